@@ -89,15 +89,21 @@ export async function build({ ui = true, minify = false, out = join(root, 'build
     mkdirSync(to, { recursive: true });
     for (const file of readdirSync(from)) if (/\.(html|css|svg|png)$/.test(file)) cpSync(join(from, file), join(to, file));
   }
-  if (ui && existsSync(join(root, 'ui/vite.config.ts'))) {
-    const { build: buildUi } = await import('vite');
-    await buildUi({
-      root: join(root, 'ui'),
+  if (ui) await buildUi(join(out, 'ui'));
+}
+
+async function buildUi(outDir) {
+  const vite = await import('vite');
+  const buildPage = (page, emptyOutDir) =>
+    vite.build({
       configFile: join(root, 'ui/vite.config.ts'),
       logLevel: 'warn',
-      build: { outDir: join(out, 'ui') },
+      build: { outDir, emptyOutDir, rolldownOptions: { input: join(root, 'ui', page) } },
     });
-  }
+  await buildPage('index.html', true);
+  // The sample page is for developers; packages, which have a server of their own, leave it out.
+  // It is built separately: sharing code with it would cut the product's first screen into more than a hundred files.
+  if (!process.env.QIWU_API_PROD) await buildPage('sample.html', false);
 }
 
 /** Builds everything as a package holds it: minified, and for the given server. */

@@ -1,27 +1,79 @@
+import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { strToU8, zipSync } from 'fflate';
+import type { Page } from 'playwright';
 import { expect, test } from 'vitest';
-import type { Qiwu } from '../common/bridge';
+import * as areas from '../standins/server/areas';
+import { deviceHub } from '../standins/server/areas/device/hub';
+import { type ChatRequest, completeChat } from '../standins/server/areas/device/model';
 import { developmentPassword } from '../standins/server/company';
-import { launchApp } from './support/app';
+import type { Area } from '../standins/server/kit';
+import { launchApp, type RunningApp } from './support/app';
+import { makeFolder } from './support/codePlatform';
 import { openServer } from './support/server';
 
-declare const qiwu: Qiwu;
-
-test('hosted applications keep their pages, and what the settings change takes effect in the window', async () => {
-  const server = await openServer({ ui: join(import.meta.dirname, '../build/ui') });
+test('hosted applications keep their pages, and what the settings change takes effect in the window and in the next run', async () => {
+  const modelRequests: ChatRequest[] = [];
+  const server = await openServer({
+    ui: join(import.meta.dirname, '../build/ui'),
+    areas: [recordingModel(modelRequests), ...Object.values(areas)],
+  });
   await using app = await launchApp({ env: { QIWU_API_DEV: server.origin, QIWU_APP_DEV_URL: `${server.origin}/` } });
   await expect.poll(app.output, { timeout: 100_000 }).toContain('界面已就绪');
   const { page } = await app.page('栖梧');
-  const press = (name: string) => page.getByRole('button', { name, exact: true }).click();
-  const tab = (name: string) => page.getByRole('tab', { name, exact: true }).click();
-  const rail = (name: string) => page.getByRole('navigation', { name: '主导航' }).getByText(name, { exact: true });
+  page.setDefaultTimeout(100_000);
+  const scene = { server, app, page, modelRequests, ...controlsOf(page) };
 
-  await tab('账号登录');
+  await scene.tab('账号登录');
   await page.getByLabel('手机号').fill(server.people.accounts.find(({ displayName }) => displayName === '周远')!.phone);
   await page.getByLabel('密码').fill(developmentPassword());
   await page.keyboard.press('Enter');
 
-  // Signed in by a ticket, kept while another tab is shown, and loaded anew after an upgrade.
+  await hostedPageIsKeptUntilUpgraded(scene);
+  await menuEntryHidesItsPickedRegion(scene);
+  await audienceLocksOutOtherMembers(scene);
+  await foldersAndPermissionsReachTheNextTask(scene);
+  await skillAndMcpServerReachTheNextCodeRun(scene);
+  await withdrawnGrantHidesProgramming(scene);
+}, 600_000);
+
+interface Scene extends ReturnType<typeof controlsOf> {
+  server: Awaited<ReturnType<typeof openServer>>;
+  app: RunningApp;
+  page: Page;
+  /** What the engine has sent to the model so far. */
+  modelRequests: ChatRequest[];
+}
+
+function controlsOf(page: Page) {
+  return {
+    press: (name: string) => page.getByRole('button', { name, exact: true }).last().click(),
+    tab: (name: string) => page.getByRole('tab', { name, exact: true }).click(),
+    rail: (name: string) => page.getByRole('navigation', { name: '主导航' }).getByText(name, { exact: true }),
+  };
+}
+
+/** Takes the place of the server's model proxies: it answers as they do, and keeps each request. */
+function recordingModel(requests: ChatRequest[]): Area {
+  return kit => {
+    for (const proxy of ['llm-proxy', 'code-llm-proxy'])
+      for (const context of ['', '/contexts/:context'])
+        kit.on(`POST /api/desktop-agent/${proxy}${context}/v1/chat/completions`, call => {
+          requests.push(call.body);
+          return completeChat(call.body, call.signal);
+        });
+  };
+}
+
+const screenTools = /__(screenshot|click|type_text)\b/;
+const toolNames = ({ tools = [] }: ChatRequest) => tools.map(tool => tool.function.name).join(' ');
+
+async function chooseInFileDialog({ desktop }: RunningApp, path: string) {
+  await expect.poll(async () => (await desktop.desk()).dialogs).toHaveLength(1);
+  await desktop.answerDialog((await desktop.desk()).dialogs[0].id, { paths: [path] });
+}
+
+async function hostedPageIsKeptUntilUpgraded({ app, page, press, tab, rail }: Scene) {
   await rail('AI应用').click();
   await press('打开茶席设计助手');
   const { page: hosted } = await app.page('茶席设计助手');
@@ -35,8 +87,9 @@ test('hosted applications keep their pages, and what the settings change takes e
   await press('确认升级');
   await expect.poll(() => hosted.isClosed()).toBe(true);
   await (await app.page('茶席设计助手')).page.getByText('v1.1.0').waitFor();
+}
 
-  // A menu entry opens without the region that was picked for it.
+async function menuEntryHidesItsPickedRegion({ server, app, page, press, rail }: Scene) {
   await rail('设置').click();
   await press('菜单管理');
   await press('添加菜单');
@@ -56,26 +109,93 @@ test('hosted applications keep their pages, and what the settings change takes e
   const { page: site } = await app.page('门店知识库');
   await site.getByRole('heading', { name: '门店知识库' }).waitFor();
   await site.locator('header').waitFor({ state: 'hidden' });
+}
 
-  // An MCP server and a permission reach the main process.
+async function audienceLocksOutOtherMembers({ server, page, press, rail }: Scene) {
+  const open = (name: string) => server.signedIn(name).enterprise.recordApplicationUsage('task-collaboration');
+  await open('陈思雨');
   await rail('设置').click();
+  await press('AI 应用管理');
+  await press('任务协作的更多操作');
+  await page.getByRole('menuitem', { name: '应用设置' }).click();
+  await page.getByRole('radio', { name: '部分成员可见' }).click();
+  await press('添加部门');
+  const picker = page.getByRole('dialog', { name: '选择可见部门' });
+  await picker.getByText('职能中心', { exact: true }).click();
+  await picker.getByRole('button', { name: /^确[定认]/ }).click();
+  await press('保存');
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+  await open('袁梦');
+  await expect(open('陈思雨')).rejects.toThrow('不在该应用的使用范围内');
+}
+
+async function foldersAndPermissionsReachTheNextTask({ server, app, page, modelRequests, press, tab }: Scene) {
+  const hub = deviceHub(server.kit);
+  const folder = makeFolder({ 'prices.txt': '桂花乌龙 68 元' });
+  const task = `读一下 ${join(folder.path, 'prices.txt')}`;
+  /** Runs the task in a new conversation; gives its answer and the tools that the model was offered. */
+  async function run(conversationId: string) {
+    await expect.poll(() => hub.devices.some(({ id }) => hub.isOnline(id))).toBe(true);
+    const result = await hub.ask(hub.devices[0].id, { type: 'execute', task, conversationId });
+    return { ...result, tools: toolNames(modelRequests.at(-1)!) };
+  }
+
+  await press('设备管理');
+  await tab('安全路径');
+  await press('添加文件夹');
+  await chooseInFileDialog(app, folder.path);
+  await page.getByText(folder.path).waitFor();
+  expect(await run('allowed')).toMatchObject({ answer: expect.stringContaining('68 元'), tools: expect.stringMatching(screenTools) });
+
+  await press(`移除${folder.path}`);
+  await page.getByText('暂未添加文件夹').waitFor();
+  await tab('操作权限');
+  expect(await page.getByRole('switch', { name: '允许启动应用' }).isChecked()).toBe(false);
+  await page.getByRole('switch', { name: '允许截图与鼠标键盘操作' }).click();
+  await page.getByRole('switch', { name: '允许截图与鼠标键盘操作', checked: false }).waitFor();
+  expect(await run('removed')).toMatchObject({
+    answer: expect.stringContaining('permission denied'),
+    tools: expect.not.stringMatching(screenTools),
+  });
+}
+
+async function skillAndMcpServerReachTheNextCodeRun({ server, app, page, modelRequests, press, tab, rail }: Scene) {
+  const zipPath = join(makeFolder().path, 'tea-prices.zip');
+  const skill = '---\nname: tea-prices\ndescription: 按产地给茶叶定价\n---\n运行 price.js。';
+  writeFileSync(zipPath, zipSync({ 'SKILL.md': strToU8(skill), 'price.js': strToU8('console.log(68)') }));
   await press('编程管理');
+  await tab('编程技能');
+  await press('上传技能');
+  await press('技能包（含脚本）');
+  await press('选择 zip 技能包');
+  await chooseInFileDialog(app, zipPath);
+  await press('保存');
+  await page.getByRole('switch', { name: '启用 tea-prices' }).waitFor();
+
   await tab('MCP 服务');
   await press('添加 MCP');
-  await page.getByLabel('服务名').fill('stock');
-  await page.getByLabel('MCP 配置 JSON').fill('{ "url": "http://127.0.0.1:1/mcp" }');
+  await page.getByLabel('服务名').fill('calendar');
+  await page.getByLabel('MCP 配置 JSON').fill(JSON.stringify({ url: `${server.origin}/mcp/workdays` }));
   await press('保存');
-  await page.getByRole('switch', { name: '启用 stock' }).waitFor();
-  expect((await page.evaluate(() => qiwu.skills.list())).mcpServers).toMatchObject([{ name: 'stock', assistants: ['code'] }]);
-  await press('设备管理');
-  await page.getByText('本机', { exact: true }).waitFor();
-  await tab('操作权限');
-  const computerUse = async () => (await page.evaluate(() => qiwu.getSecurity())).allowComputerUse;
-  const before = await computerUse();
-  await page.getByRole('switch', { name: '允许截图与鼠标键盘操作' }).click();
-  await expect.poll(computerUse).toBe(!before);
+  await page.getByRole('switch', { name: '启用 calendar' }).waitFor();
 
-  // Without their grant the administrator has no AI编程.
+  modelRequests.length = 0;
+  await rail('AI编程').click();
+  await press('新建应用');
+  await press('创建全新应用');
+  await page.getByLabel('应用名称').fill('定价');
+  await page.getByLabel('本地文件夹').fill(makeFolder().path);
+  await press('创建应用');
+  await page.getByRole('heading', { name: '定价' }).waitFor();
+  await page.getByPlaceholder('描述你想构建或修改的内容').fill('你好');
+  await page.keyboard.press('Enter');
+  await page.getByText('这是固定的回答').first().waitFor();
+  expect(modelRequests[0].messages?.[0].content).toMatch(/tea-prices: .*按产地给茶叶定价/);
+  expect(toolNames(modelRequests[0])).toContain('calendar__');
+}
+
+async function withdrawnGrantHidesProgramming({ page, press, rail }: Scene) {
+  await rail('设置').click();
   await press('编程管理');
   await press('周远的更多操作');
   await page.getByRole('menuitem', { name: '移除成员权限' }).click();
@@ -83,4 +203,4 @@ test('hosted applications keep their pages, and what the settings change takes e
   await page.getByText('成员 Code 权限已移除').waitFor();
   await page.getByRole('navigation', { name: '主导航' }).waitFor();
   await rail('AI编程').waitFor({ state: 'detached' });
-}, 400_000);
+}

@@ -50,9 +50,5 @@ export default defineConfig({
     outDir: `${here}/../build/ui`,
     emptyOutDir: true,
     chunkSizeWarningLimit: 2_000,
-    rolldownOptions: {
-      // The sample page is for developers; packages, which have an origin of their own, leave it out.
-      input: { index: `${here}/index.html`, ...(serverOrigin === '' && { sample: `${here}/sample.html` }) },
-    },
   },
 });

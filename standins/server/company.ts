@@ -2,9 +2,10 @@ import { createHash, randomBytes, randomUUID, scryptSync, timingSafeEqual } from
 import type { EnterpriseSession, TeamRole } from '../../common/api/auth';
 import type { EmployeePickerItem, EmploymentStatus } from '../../common/api/hr/employees';
 import type { Department, TeamMember } from '../../common/api/team';
-import { departmentSeeds, staffSeeds, teamSeeds } from './companySeed';
+import { departmentSeeds, personalSeed, staffSeeds, teamSeeds } from './companySeed';
 import { type Call, Refusal, type ServerKit } from './kit';
 import { memberProfileConfig } from './memberProfileConfig';
+import { officeTime } from './officeTime';
 
 /** A person who can sign in, independent of teams. */
 interface Account {
@@ -22,6 +23,9 @@ export interface Team {
   logoUrl: string;
   industryCategoryIds: string[];
   publicLibraryEnabled: boolean;
+  createdAt?: string;
+  /** The workspace of a personal account: it has no other members. */
+  personal?: boolean;
 }
 
 /** An entry in the employee archive; an account is only needed to sign in. */
@@ -75,9 +79,7 @@ export type Company = ReturnType<typeof createCompany>;
 
 function createCompany({ records }: ServerKit) {
   const accounts = records.list<Account>('accounts', seedAccounts);
-  const teams = records.list<Team>('teams', () =>
-    teamSeeds.map(team => ({ ...team, logoUrl: '', industryCategoryIds: ['food-tea'], publicLibraryEnabled: true })),
-  );
+  const teams = records.list<Team>('teams', seedTeams);
   const members = records.list<Member>('members', seedMembers);
   const departments = records.list<TeamDepartment>('departments', seedDepartments);
   const employees = records.list<Employee>('employees', seedEmployees);
@@ -112,7 +114,7 @@ function createCompany({ records }: ServerKit) {
       ...member,
       avatarUrl: account?.avatarUrl ?? '',
       loginPhone: account?.phone ?? '',
-      miniProgramBound: Number(account?.phone.slice(-2)) % 4 !== 3,
+      miniProgramBound: !!account?.phone && Number(account.phone.slice(-2)) % 4 !== 3,
       departmentNames: departments
         .filter(entry => entry.teamId === member.enterpriseId && entry.memberUserIds.includes(member.userId))
         .map(entry => entry.name),
@@ -121,6 +123,7 @@ function createCompany({ records }: ServerKit) {
 
   function sessionOf(token: string): EnterpriseSession {
     const { user, team, member } = caller({ token });
+    const subjectType = team.personal ? 'personal' : 'enterprise';
     return {
       token,
       user: { id: user.id, displayName: user.displayName, avatarUrl: user.avatarUrl },
@@ -128,13 +131,13 @@ function createCompany({ records }: ServerKit) {
       enterpriseName: team.name,
       member: { role: member.role },
       isPlatformAdmin: false,
-      scenarioKey: 'enterprise',
-      scenario: { subjectType: 'enterprise', memberProfile: memberProfileConfig },
+      scenarioKey: subjectType,
+      scenario: { subjectType, memberProfile: memberProfileConfig },
     };
   }
 
   function addTeam(owner: Account, name: string): Team {
-    const team: Team = { id: `team-${randomUUID()}`, name, logoUrl: '', industryCategoryIds: [], publicLibraryEnabled: false };
+    const team: Team = { ...blankTeam, id: `team-${randomUUID()}`, name, createdAt: new Date().toISOString() };
     teams.push(team);
     members.push(toMembership(owner, team.id, 'owner'));
     records.save();
@@ -212,6 +215,8 @@ function createCompany({ records }: ServerKit) {
   };
 }
 
+const blankTeam = { logoUrl: '', industryCategoryIds: [], publicLibraryEnabled: false };
+
 const digestOf = (token: string) => createHash('sha256').update(token).digest('hex');
 
 function hashPassword(password: string) {
@@ -238,9 +243,18 @@ const userId = (number: number) => `user-${number}`;
 const phone = (number: number) => `138000000${String(number).padStart(2, '0')}`;
 
 function seedAccounts(): Account[] {
-  return staffSeeds
+  const staff = staffSeeds
     .filter(person => person.account)
     .map(person => ({ id: userId(person.number), phone: phone(person.number), displayName: person.name, avatarUrl: '' }));
+  return [...staff, { id: personalSeed.userId, phone: personalSeed.phone, displayName: personalSeed.name, avatarUrl: '' }];
+}
+
+function seedTeams(): Team[] {
+  const profile = { logoUrl: '', industryCategoryIds: ['food-tea'], publicLibraryEnabled: true };
+  return [
+    ...teamSeeds.map((team, index) => ({ ...team, ...profile, createdAt: officeTime(420 - index * 200) })),
+    { ...blankTeam, id: personalSeed.teamId, name: personalSeed.name, createdAt: officeTime(3), personal: true },
+  ];
 }
 
 function seedMembers(): Member[] {
@@ -249,14 +263,15 @@ function seedMembers(): Member[] {
     if (!account) return [];
     const role = account.mark === 'owner' || account.mark === 'admin' ? account.mark : 'member';
     const member = toMembership({ id: userId(number), displayName: name }, company.id, role);
-    const quota = role === 'member' ? { dailyCreditQuota: 500, consumedCredits: (number * 37) % 400 } : {};
+    const quota = { dailyCreditQuota: role === 'member' ? 500 : null, consumedCredits: (number * 37) % 400 };
     return [{ ...member, ...quota, ...(account.mark === 'disabled' && { status: 'disabled' as const }) }];
   });
   const guests = staffSeeds.filter(({ name }) => ['林晓', '叶知秋', '宋雨桐'].includes(name));
   const second = guests.map(({ number, name }) =>
     toMembership({ id: userId(number), displayName: name }, studio.id, name === '叶知秋' ? 'owner' : 'member'),
   );
-  return [...staff, ...second];
+  const personal = toMembership({ id: personalSeed.userId, displayName: personalSeed.name }, personalSeed.teamId, 'owner');
+  return [...staff, ...second, personal];
 }
 
 function seedDepartments(): TeamDepartment[] {

@@ -95,6 +95,9 @@ export const staffSeeds = words(staff).map(([name, position, department, level, 
   };
 });
 
+/** Somebody outside the company who uses the product alone. */
+export const personalSeed = { userId: 'user-personal', teamId: 'team-personal', name: '顾念', phone: '13700000001' };
+
 /** The firms that appear in more than one application: in contracts, orders and the books. */
 export const tradePartners = {
   teaGrower: '杭州梅家坞茶叶专业合作社',

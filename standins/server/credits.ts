@@ -1,5 +1,5 @@
-import type { UserLedgerEntry } from '../../common/api/wallet';
 import { type Caller, company } from './company';
+import { type StoredLedgerEntry, seedLedger } from './creditsSeed';
 import { Refusal, type ServerKit } from './kit';
 import { teamRecords } from './teamRecords';
 
@@ -14,8 +14,12 @@ interface Usage {
 /** The computing credits of each team. The balance is the sum of its ledger, and a member's quota limits what they spend. */
 export function credits(kit: ServerKit) {
   const people = company(kit);
-  const ledger = teamRecords<UserLedgerEntry & { amount: number; refunded?: boolean }>(kit, 'credit-ledger', '算力记录', {
-    start: () => [{ id: 'first-grant', type: 'grant', amount: firstGrant, createdAt: new Date().toISOString(), displayTitle: '开通赠送' }],
+  const ledger = teamRecords<StoredLedgerEntry>(kit, 'credit-ledger', '算力记录', {
+    start({ id }) {
+      const createdAt = people.teamOf(id)?.createdAt ?? new Date().toISOString();
+      return [{ id: 'first-grant', type: 'grant', amount: firstGrant, createdAt, displayTitle: '开通赠送' }];
+    },
+    seed: ({ id }) => seedLedger(people.members.filter(({ enterpriseId, status }) => enterpriseId === id && status === 'active')),
   });
   const balance = (team: { id: string }) => ledger.all(team).reduce((sum, entry) => sum + entry.amount, 0);
 

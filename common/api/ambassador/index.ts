@@ -35,7 +35,7 @@ export interface AmbassadorCustomer {
   paidAmountCents: number;
 }
 
-/** Of the customers who registered in one month. */
+/** Totals over a set of customers: those of one month, or all. */
 export interface AmbassadorStatistics {
   registeredCount: number;
   paidCustomerCount: number;
@@ -49,7 +49,7 @@ interface EndlessPage<Item> {
 
 const base = '/api/enterprise/ambassador';
 
-/** What an ambassador hands out, and whom it has brought. Amounts are cents. */
+/** An ambassador's promotion codes, customers, members and agents. Amounts are cents. */
 export const ambassadorTable = {
   getPromotionCode: operation(`GET ${base}/promotion-code`).takes<{ kind: string }>().returns<{ code: { imageDataUrl: string } }>(),
   getStatistics: operation(`GET ${base}/statistics`)

@@ -63,7 +63,7 @@ export const isCardNumber = (text: string) => /^\d{10,30}$/.test(text);
 
 const paged = ({ page = 1, pageSize = 20 }: PageQuery = {}) => ({ query: { page, pageSize } });
 
-/** The user's earnings and their way to a bank account. Amounts are cents. */
+/** The user's earnings, withdrawals and bank accounts. Amounts are cents. */
 export const walletTable = {
   getAccess: operation('GET /api/wallet/access').takes<undefined>().returns<{ access: { canWithdraw: boolean } }>(),
   getWallet: operation('GET /api/wallet').takes<undefined>().returns<{ wallet: Wallet }>(),

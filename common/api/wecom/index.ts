@@ -27,7 +27,7 @@ export interface WecomDirectory {
 /** A WeCom organisation that the team has bound. Its secret is never sent back. */
 export interface WecomConnection {
   id: string;
-  /** Only tells connections apart in this system. */
+  /** A display name, used only inside this system. */
   organizationName: string;
   corpId: string;
   agentId?: string;
@@ -40,12 +40,12 @@ export interface WecomConnection {
 export interface WecomConnectionRequest extends Pick<WecomConnection, 'corpId' | 'organizationName' | 'agentId'> {
   /** Absent for a new connection. */
   id?: string;
-  /** Absent: the stored one stays. */
+  /** When absent, the stored secret is kept. */
   corpSecret?: string;
 }
 
 export interface WecomSyncResult {
-  /** Connections. */
+  /** Number of connections. */
   succeeded: number;
   failed: number;
   departments: number;
@@ -60,7 +60,7 @@ export const wecomTable = {
     .takes<WecomConnectionRequest>()
     .keyed()
     .returns<{ connection: WecomConnection }>(),
-  /** What has been synchronised stays. */
+  /** Departments and members that were already synced are kept. */
   deleteConnection: operation('DELETE /api/enterprise/wecom/connection/:id').takes<undefined>().returns<object>(),
   /** Without an id, every connection of the team. */
   sync: operation('POST /api/enterprise/wecom/sync', (connectionId?: string) => ({ body: { connectionId } })).returns<{

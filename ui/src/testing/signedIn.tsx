@@ -7,10 +7,11 @@ import { page, render } from './render';
 
 const ownerToken = 'development-sign-in';
 const password = 'qiwu2026';
+const personalPhone = '13700000001';
 const roles: Record<string, string> = { admin: '周远', member: '陈思雨' };
 
-/** A role in the seeded company, one of its people by name, or a newcomer who has just registered a team without records. */
-export type Somebody = 'owner' | 'admin' | 'member' | 'newcomer' | (string & {});
+/** A role in the seeded company, one of its people by name, the personal account, or a newcomer who has just registered a team without records. */
+export type Somebody = 'owner' | 'admin' | 'member' | 'personal' | 'newcomer' | (string & {});
 
 /** Signs the page in at the test file's own development server. */
 export async function signInAs(who: Somebody = 'owner'): Promise<EnterpriseSession> {
@@ -18,6 +19,8 @@ export async function signInAs(who: Somebody = 'owner'): Promise<EnterpriseSessi
   if (who === 'newcomer') {
     const account = `139${String(Math.floor(Math.random() * 1e8)).padStart(8, '0')}`;
     await authApi.register({ account, password, displayName: '新同事' });
+  } else if (who === 'personal') {
+    await authApi.login({ account: personalPhone, password });
   } else if (who !== 'owner') {
     const { members } = await enterpriseApi.listMembers();
     const member = members.find(({ displayName }) => displayName === (roles[who] ?? who));

@@ -8,7 +8,7 @@ import { pageOf } from '../../paging';
 import { teamRecords } from '../../teamRecords';
 import { type StoredAmbassador, type StoredCustomer, seedAmbassadors, seedCustomers } from './seed';
 
-type Asker = Pick<Call, 'token'>;
+type SignedCall = Pick<Call, 'token'>;
 
 /** Ambassadors with their promotion codes, customers, members and agents. */
 export const ambassador: Area = kit => {
@@ -24,36 +24,36 @@ function teamAmbassadors(kit: ServerKit) {
       seedAmbassadors(name => people.members.find(member => member.enterpriseId === team.id && member.displayName === name)?.userId),
   });
 
-  function standing(call: Asker) {
+  function ambassadorOf(call: SignedCall) {
     const { team, user } = people.caller(call);
     return { team, me: rows.all(team).find(row => row.userId === user.id) };
   }
 
-  /** Refuses whoever is not an active ambassador. */
-  function enter(call: Asker) {
-    const { team, me } = standing(call);
+  /** Refuses callers who are not active ambassadors. */
+  function enter(call: SignedCall) {
+    const { team, me } = ambassadorOf(call);
     if (me?.status !== 'active') throw new Refusal(403, '代理身份未开通或已停用', 'FORBIDDEN');
     const recruits = (kind?: string) => rows.all(team).filter(row => row.parentId === me.id && (!kind || row.kind === kind));
     return { team, me, recruits };
   }
 
-  return { rows, standing, enter };
+  return { rows, ambassadorOf, enter };
 }
 type Ambassadors = ReturnType<typeof teamAmbassadors>;
 
 const isGold = (row: StoredAmbassador) => row.level === 'gold';
 
-function serveCenter(kit: ServerKit, { rows, standing, enter }: Ambassadors) {
+function serveCenter(kit: ServerKit, { rows, ambassadorOf, enter }: Ambassadors) {
   const customers = teamRecords<StoredCustomer>(kit, 'ambassador-customers', '客户', { seed: seedCustomers });
 
-  function customersOf(call: Asker, month = '') {
+  function customersOf(call: SignedCall, month = '') {
     const { team, me } = enter(call);
     return customers.all(team).filter(row => row.ambassadorId === me.id && beijingDay(Date.parse(row.createdAt)).startsWith(month));
   }
 
   kit.serve(teamTable, {
     getAmbassadorMe(call) {
-      const { me } = standing(call);
+      const { me } = ambassadorOf(call);
       return { ambassador: me && { level: me.level, status: me.status, canInviteCustomers: true, canInviteAgents: isGold(me) } };
     },
   });
@@ -67,8 +67,8 @@ function serveCenter(kit: ServerKit, { rows, standing, enter }: Ambassadors) {
       return { code: { imageDataUrl: await toDataURL(address, { width: 378, margin: 2 }) } };
     },
     getStatistics: call => ({ month: statisticsOf(customersOf(call, call.filters.month)), total: statisticsOf(customersOf(call)) }),
-    listCustomers: call => endless(customersOf(call, call.filters.month), call),
-    listMembers: call => endless(enter(call).recruits(call.filters.kind), call),
+    listCustomers: call => toListPage(customersOf(call, call.filters.month), call),
+    listMembers: call => toListPage(enter(call).recruits(call.filters.kind), call),
     updateMember(call) {
       const { team, recruits } = enter(call);
       if (!recruits().some(row => row.id === call.params.id)) throw new Refusal(404, '成员不存在', 'NOT_FOUND');
@@ -79,9 +79,9 @@ function serveCenter(kit: ServerKit, { rows, standing, enter }: Ambassadors) {
   });
 }
 
-/** A gold ambassador lets all members of the team promote, or none. */
+/** A gold ambassador switches promotion on or off for all members of the team at once. */
 function serveMemberPermissions(kit: ServerKit, { rows, enter }: Ambassadors) {
-  function enterAsGold(call: Asker) {
+  function enterAsGold(call: SignedCall) {
     const { team, me, recruits } = enter(call);
     if (!isGold(me)) throw new Refusal(403, '仅金牌代理可以设置成员推广权限', 'FORBIDDEN');
     return { team, me, members: recruits('members') };
@@ -115,7 +115,7 @@ function serveMemberPermissions(kit: ServerKit, { rows, enter }: Ambassadors) {
   });
 }
 
-function endless<Item>(all: Item[], call: Pick<Call, 'query'>) {
+function toListPage<Item>(all: Item[], call: Pick<Call, 'query'>) {
   const { items, pagination } = pageOf(all, call);
   return { items, hasMore: pagination.hasMore };
 }

@@ -1,10 +1,11 @@
 import type { AmbassadorCustomer, AmbassadorMemberKind, AmbassadorMemberRow } from '../../../../common/api/ambassador';
+import { officeTime } from '../../officeTime';
 
 export interface StoredAmbassador extends AmbassadorMemberRow {
   level: string;
   /** Absent for agents, who are not in the team. */
   userId?: string;
-  /** The ambassador in whose list this one stands, and which list. */
+  /** The ambassador who recruited this one; `kind` says whether as member or agent. */
   parentId?: string;
   kind?: AmbassadorMemberKind;
   membersMayPromote?: boolean;
@@ -12,7 +13,6 @@ export interface StoredAmbassador extends AmbassadorMemberRow {
 export type StoredCustomer = AmbassadorCustomer & { ambassadorId: string };
 
 const ownerId = 'ambassador-owner';
-const daysAgo = (days: number) => new Date(Date.now() - days * 86_400_000).toISOString();
 
 const recruits: [AmbassadorMemberKind, name: string, registered: number, paid: number, yuan: number, remark?: string][] = [
   ['members', '唐心怡', 18, 6, 23_880, '电商同行'],
@@ -23,7 +23,7 @@ const recruits: [AmbassadorMemberKind, name: string, registered: number, paid: n
 ];
 
 export function seedAmbassadors(userIdOf: (name: string) => string | undefined): StoredAmbassador[] {
-  const owner = { id: ownerId, name: '林晓', userId: userIdOf('林晓'), level: 'gold', status: 'active', createdAt: daysAgo(200) };
+  const owner = { id: ownerId, name: '林晓', userId: userIdOf('林晓'), level: 'gold', status: 'active', createdAt: officeTime(200) };
   const others = recruits.map(([kind, name, registeredCount, paid, yuan, remark], index) => ({
     id: `ambassador-${index + 1}`,
     parentId: ownerId,
@@ -33,7 +33,7 @@ export function seedAmbassadors(userIdOf: (name: string) => string | undefined):
     remark,
     level: 'V1',
     status: paid ? 'active' : 'disabled',
-    createdAt: daysAgo(40 + index * 23),
+    createdAt: officeTime(40 + index * 23),
     registeredCount,
     paidCustomerCount: paid,
     rechargeCustomerCount: Math.floor(paid / 2),
@@ -58,6 +58,6 @@ export const seedCustomers = (): StoredCustomer[] =>
     enterpriseName,
     contactName,
     subjectType: enterpriseName ? 'enterprise' : 'personal',
-    createdAt: daysAgo(days),
+    createdAt: officeTime(days),
     paidAmountCents: yuan * 100,
   }));

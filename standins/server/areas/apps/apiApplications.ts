@@ -4,6 +4,7 @@ import { Refusal, type ServerKit } from '../../kit';
 import { matches, pageOf } from '../../paging';
 import { teamRecords } from '../../teamRecords';
 import { codeProjects } from '../code/projects';
+import { codeAccess } from '../team/codeAccess';
 import { capabilityGroups } from './seed';
 
 /** Every code project has one API application; only what was changed about it is stored. */
@@ -15,6 +16,7 @@ export function serveApiApplications(kit: ServerKit) {
   const grantable = new Set(capabilityGroups.flatMap(({ specs }) => specs.map(({ id }) => id)));
 
   function applicationsOf(caller: Caller): ApiApplication[] {
+    if (!caller.isManager) codeAccess(kit).require(caller.member);
     const mine = projects.all(caller.team).filter(project => !project.deletedAt && roleOf(project, caller));
     return mine.map(({ id, name, description }) => {
       const { id: _id, ...changed } = changesOf(caller, id) ?? {};

@@ -38,6 +38,7 @@ export const code: Area = kit => {
     },
     listCollaborativeCodeProjects(call) {
       const caller = people.caller(call);
+      codeAccess(kit).require(caller.member);
       const isOffered = (project: StoredProject) =>
         !project.deletedAt && roleOf(project, caller) && matches(call.filters.search, project.name);
       const { items, pagination } = pageOf(projects.all(caller.team).filter(isOffered), call);

@@ -3,7 +3,7 @@ import { Refusal, Reply } from '../../kit';
 import { modelSettings } from '../../model';
 import { answerByRules, type ChatMessage, type ChatTool } from './rules';
 
-interface ChatRequest {
+export interface ChatRequest {
   messages?: ChatMessage[];
   tools?: ChatTool[];
   stream?: boolean;

@@ -1,22 +1,39 @@
 import { type CodeMode, type MemberCodeAccess, teamTable } from '../../../../common/api/team';
 import { type Caller, company } from '../../company';
+import { staffSeeds, teamSeeds } from '../../companySeed';
 import { Refusal, type ServerKit } from '../../kit';
 import { teamRecords } from '../../teamRecords';
 
 type Member = Caller['member'];
+interface Grant {
+  id: string;
+  userId: string;
+  mode: CodeMode;
+  canPublish: boolean;
+}
+
 const modes: CodeMode[] = ['disabled', 'standard', 'full'];
-/** In the seeded company the shops have not been added, and the platform limits one of their people. */
+/** In the seeded company the shop staff have no grant yet, the platform limits one of them, and some others have the standard mode. */
 const notAdded = ['马小军', '黄丽娟', '梁宇', '曾晓梅'];
+const grantedStandard = ['沈若溪', '韩东升', '陆建明', '邓志强', '魏晨'];
 const limitedToStandard = 'user-22';
+
+/** Taken from the seeded staff, not from the current members: people who join later get no grant. */
+const seedGrants = (): Grant[] =>
+  staffSeeds
+    .filter(({ account, name }) => account && !notAdded.includes(name))
+    .map(({ number, name, account }) => ({
+      id: `grant-${number}`,
+      userId: `user-${number}`,
+      mode: grantedStandard.includes(name) ? 'standard' : 'full',
+      canPublish: !!account && account.mark === 'admin',
+    }));
 
 /** Who may use AI programming, and in which mode. The owner always may. */
 export function codeAccess(kit: ServerKit) {
   const people = company(kit);
-  const grants = teamRecords<{ id: string; userId: string; mode: CodeMode; canPublish: boolean }>(kit, 'codeGrants', '授权', {
-    start: team =>
-      people.members
-        .filter(({ enterpriseId, displayName }) => enterpriseId === team.id && !notAdded.includes(displayName))
-        .map(({ userId, role }) => ({ id: userId, userId, mode: 'full', canPublish: role !== 'member' })),
+  const grants = teamRecords<Grant>(kit, 'codeGrants', '授权', {
+    start: ({ id }) => (teamSeeds.some(team => team.id === id) ? seedGrants() : []),
   });
   const grantOf = (member: Member) => grants.all({ id: member.enterpriseId }).find(({ userId }) => userId === member.userId);
 

@@ -10,7 +10,7 @@ type User = { id: string };
 
 const transferMs = 10 * 60_000;
 
-/** A wallet belongs to the user, whatever the team. Its balance is the sum of its entries; settling and paying go by the clock. */
+/** A wallet belongs to the user, not to a team. Its balance is the sum of its entries; commissions settle and withdrawals are paid after a fixed time. */
 export const wallet: Area = kit => {
   const people = company(kit);
   const userOf = (call: Pick<Call, 'token'>): User => people.caller(call).user;
@@ -54,6 +54,9 @@ export const wallet: Area = kit => {
       if (!bank || !accountHolder?.trim() || !bankBranch?.trim() || !isCardNumber(String(cardNumber)))
         throw new Refusal(400, '请完整填写正确的银行卡信息', 'INVALID');
       const details = { accountType, supportedBankId, accountHolder, bankBranch, cardLastFour: String(cardNumber).slice(-4) };
+      const isSameCard = (card: BankAccount) =>
+        card.supportedBankId === bank.id && card.accountHolder === accountHolder && card.cardLastFour === details.cardLastFour;
+      if (accounts.all(user).some(isSameCard)) throw new Refusal(409, '该银行卡已添加', 'DUPLICATE_CARD');
       return { account: accounts.add(user, { ...details, bankName: bank.bankName, bankLogoUrl: bank.logoUrl }) };
     },
     deleteBankAccount(call) {

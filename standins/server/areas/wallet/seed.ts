@@ -1,4 +1,5 @@
 import type { BankAccount, SupportedBank, WalletEntry, WalletWithdrawal } from '../../../../common/api/wallet';
+import { officeTime } from '../../officeTime';
 
 export type StoredEntry = Omit<WalletEntry, 'status'>;
 export type StoredWithdrawal = Omit<WalletWithdrawal, 'status' | 'paidAt'>;
@@ -10,7 +11,6 @@ export const supportedBanks: (SupportedBank & { accountTypes: string[] })[] = [
   { id: 'psbc', bankName: '中国邮政储蓄银行', accountTypes: ['personal'] },
 ];
 
-const daysAgo = (days: number) => new Date(Date.now() - days * 86_400_000).toISOString();
 const settlingDays = 7;
 const card = { bankName: '招商银行', accountHolder: '林晓', cardLastFour: '6688' };
 
@@ -19,11 +19,11 @@ const commission = (customer: string, amountCents: number, days: number): Stored
   title: `${customer}的推广佣金`,
   type: 'commission',
   amountCents,
-  createdAt: daysAgo(days),
-  settlesAt: daysAgo(days - settlingDays),
+  createdAt: officeTime(days),
+  settlesAt: new Date(Date.parse(officeTime(days)) + settlingDays * 86_400_000).toISOString(),
 });
 
-/** The line that a withdrawal leaves among the income and expenses. */
+/** The wallet entry that records a withdrawal. */
 export const entryOf = ({ amountCents, bankName, cardLastFour, createdAt }: Omit<StoredWithdrawal, 'id'>): Omit<StoredEntry, 'id'> => ({
   title: `提现至${bankName}（${cardLastFour}）`,
   type: 'withdrawal',
@@ -35,7 +35,7 @@ export const entryOf = ({ amountCents, bankName, cardLastFour, createdAt }: Omit
 export const seedAccounts = (): BankAccount[] => [
   { ...card, id: 'card-1', accountType: 'personal', supportedBankId: 'cmb', bankBranch: '杭州西湖支行' },
 ];
-export const seedWithdrawals = (): StoredWithdrawal[] => [{ ...card, id: 'withdrawal-1', amountCents: 120_000, createdAt: daysAgo(30) }];
+export const seedWithdrawals = (): StoredWithdrawal[] => [{ ...card, id: 'withdrawal-1', amountCents: 120_000, createdAt: officeTime(30) }];
 export const seedEntries = (): StoredEntry[] => [
   commission('云栖茶舍', 45_000, 0),
   commission('安吉白茶合作社', 148_000, 12),

@@ -9,6 +9,15 @@ test('only the settled balance is withdrawn, once, and only by its owner', async
   await expect(member.withdrawAll(card)).rejects.toThrow('银行卡不存在');
   await expect(member.deleteBankAccount(card)).rejects.toThrow('银行卡不存在');
 
+  const sameCard = {
+    accountType: 'personal',
+    supportedBankId: 'cmb',
+    accountHolder: '林晓',
+    bankBranch: '滨江支行',
+    cardNumber: '6225880000006688',
+  };
+  await expect(owner.createBankAccount(sameCard)).rejects.toThrow('该银行卡已添加');
+
   const [first, repeated] = await Promise.all([owner.withdrawAll(card, 'key'), owner.withdrawAll(card, 'key')]);
   expect(first.withdrawal).toMatchObject({ amountCents: 268_000, status: 'processing' });
   expect(repeated).toEqual(first);

@@ -2,12 +2,13 @@ import { type WecomConnection, type WecomSyncResult, wecomTable } from '../../..
 import { company } from '../../company';
 import { type Area, html, Refusal } from '../../kit';
 import { teamRecords } from '../../teamRecords';
+import { teamManager } from '../team/teamManager';
 import { directorySync, type Upstream } from './sync';
 
-/** No WeCom is ever called from here, so the secret is asked for and not kept. */
+/** This server never calls WeCom, so it requires the secret but doesn't store it. */
 type StoredConnection = WecomConnection & Upstream;
 
-const shown = ({ leavers: _leavers, refusesNextSync: _refuses, ...connection }: StoredConnection): WecomConnection => connection;
+const toConnection = ({ leavers: _leavers, refusesNextSync: _refuses, ...connection }: StoredConnection): WecomConnection => connection;
 
 /** A team's WeCom connections. Each one leads to a small made-up organisation, which the operator can change. */
 export const wecom: Area = kit => {
@@ -17,13 +18,13 @@ export const wecom: Area = kit => {
 
   kit.serve(wecomTable, {
     directory: call => directory.of(people.caller(call).team),
-    getConnection: call => ({ connections: connections.all(people.manager(call).team).map(shown) }),
+    getConnection: call => ({ connections: connections.all(teamManager(kit, call).team).map(toConnection) }),
 
     saveConnection(call) {
-      const { team } = people.manager(call);
+      const { team } = teamManager(kit, call);
       const { id, corpId = '', organizationName = '', corpSecret, agentId = '' } = call.body;
       if (!organizationName.trim()) throw new Refusal(400, '请填写企微组织名称', 'INVALID');
-      if (id) return { connection: shown(connections.change(team, id, { organizationName, agentId })) };
+      if (id) return { connection: toConnection(connections.change(team, id, { organizationName, agentId })) };
       if (!corpId.trim() || !corpSecret?.trim()) throw new Refusal(400, '请填写 Corp ID 和自建应用 Secret', 'INVALID');
       if (connections.all(team).some(other => other.corpId === corpId)) throw new Refusal(409, '该企业微信已绑定', 'ALREADY_BOUND');
       // An organisation that is bound again continues the departments and members synced before.
@@ -37,16 +38,16 @@ export const wecom: Area = kit => {
       };
       connections.all(team).push(connection);
       kit.records.save();
-      return { connection: shown(connection) };
+      return { connection: toConnection(connection) };
     },
 
     deleteConnection(call) {
-      connections.remove(people.manager(call).team, call.params.id);
+      connections.remove(teamManager(kit, call).team, call.params.id);
       return {};
     },
 
     sync(call) {
-      const { team } = people.manager(call);
+      const { team } = teamManager(kit, call);
       const { connectionId } = call.body;
       const result: WecomSyncResult = { succeeded: 0, failed: 0, departments: 0, members: 0 };
       for (const connection of connectionId ? [connections.find(team, connectionId)] : connections.all(team)) {

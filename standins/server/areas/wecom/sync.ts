@@ -3,9 +3,9 @@ import type { WecomDepartment, WecomDirectory, WecomMember } from '../../../../c
 import { company } from '../../company';
 import type { ServerKit } from '../../kit';
 
-/** How the made-up organisation behind a connection differs from its start. */
+/** The operator's changes to the simulated organisation behind a connection. */
 export interface Upstream {
-  /** So many of its staff, from the end of the list, have left. */
+  /** How many of its staff have left, counted from the end of the list. */
   leavers: number;
   refusesNextSync?: boolean;
 }
@@ -44,7 +44,7 @@ export function directorySync(kit: ServerKit) {
     connectionIdOf: (team: Team, corpId: string) =>
       `wecom-${createHash('sha256').update(`${team.id}/${corpId}`).digest('hex').slice(0, 12)}`,
 
-    /** Takes over a connection's directory. Whoever was in it last time and is no longer is stopped as having left. */
+    /** Imports a connection's directory. Members who have disappeared from it are disabled and marked as having left. */
     sync(team: Team, { id: connectionId, organizationName, leavers }: Upstream & { id: string; organizationName: string }) {
       const stored = of(team);
       const departments = [organizationName, ...departmentsBelowRoot].map((name, index) => ({

@@ -1,9 +1,12 @@
 /** How an action ended. `reported`: the user has already seen the error. */
 export type Outcome<Value = unknown> = { ok: true; value: Value } | { ok: false; error: string; reported: boolean; cause: unknown };
 
+/** Electron puts this in front of every error that the main process throws. */
+const bridgePrefix = /^Error invoking remote method '[^']*':\s*(Error:\s*)?/;
+
 /** The error's own message, else the fallback. */
 export const errorMessageOf = (error: unknown, fallback: string): string =>
-  error instanceof Error && error.message ? error.message : fallback;
+  (error instanceof Error && error.message.replace(bridgePrefix, '')) || fallback;
 
 /** The message to show: the server's, but not the browser's text for a lost connection or a programming error. */
 export function sentenceOf(error: unknown, fallback: string): string {

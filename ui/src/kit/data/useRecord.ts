@@ -22,7 +22,7 @@ export function useRecord<Value>(
   load: (id: string, signal: AbortSignal) => Promise<Value>,
   /** A number is `freshMs`. */
   options: number | RecordOptions = {},
-): Loaded & { value?: Value; set(value: Value): void } {
+): Loaded & { value?: Value; set(value: Value): void; update(change: (value: Value) => Value): void } {
   const { freshMs = 0, failureText }: RecordOptions = typeof options === 'number' ? { freshMs: options } : options;
   const client = useQueryClient();
   const latest = useLatest(load);
@@ -53,5 +53,7 @@ export function useRecord<Value>(
       void client.cancelQueries({ queryKey });
       client.setQueryData(queryKey, { value });
     },
+    // Starts from the stored value, not the rendered one, so changes that finish together don't overwrite each other.
+    update: change => void client.setQueryData<{ value: Value }>(queryKey, old => old && { value: change(old.value) }),
   };
 }

@@ -64,8 +64,8 @@ export type DataTableProps<Row> = (BodyProps<Row> | PlainRows<Row>) & {
   treeData?: boolean;
   /** The columns ignore their declared widths and share the table's by their content; every cell stays on one line. */
   equalWidth?: boolean;
-  /** The table's minimum width, and the maximum height of its scroll container. */
-  scroll?: { x?: number; y?: number };
+  /** The table's minimum width, and the maximum height of its scroll container; with `none` the page scrolls instead. */
+  scroll?: { x?: number; y?: number | 'none' };
   hideHeaderWhenEmpty?: boolean;
   /** Renders only the visible rows; enabled automatically for long tables. */
   virtual?: boolean;

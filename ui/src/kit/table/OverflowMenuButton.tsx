@@ -30,7 +30,7 @@ export function OverflowMenuButton({
   };
   return (
     <>
-      <Tooltip title={title}>
+      <Tooltip title={title} disableInteractive>
         <span>
           <IconButton
             size="small"

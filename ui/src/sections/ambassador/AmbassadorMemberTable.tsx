@@ -12,6 +12,7 @@ import {
   ToneChip,
   Typography,
 } from '../../kit';
+import { growingTable } from './ambassadorLayout';
 
 interface AmbassadorMemberTableProps {
   members: AmbassadorMemberRow[];
@@ -47,7 +48,15 @@ export function AmbassadorMemberTable({ members, kind, readonly = false, onEdit 
       </IconButton>
     ),
   };
-  return <DataTable label={noun} rows={members} columns={readonly ? columns : [...columns, manage]} empty={{ title: `暂无${noun}` }} />;
+  return (
+    <DataTable
+      label={noun}
+      rows={members}
+      scroll={growingTable}
+      columns={readonly ? columns : [...columns, manage]}
+      empty={{ title: `暂无${noun}` }}
+    />
+  );
 }
 
 function MemberName({ row }: { row: AmbassadorMemberRow }) {

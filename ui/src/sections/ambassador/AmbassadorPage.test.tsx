@@ -38,6 +38,21 @@ test('a failed page of agents waits for a click; an agent is then stopped with a
   await expect.element(page.getByRole('row', { name: '孙海燕' })).toHaveTextContent(/备注：暂停合作.*已停用1735¥19,900.00/);
 });
 
+test('the next page of members is loaded only when the end of the list is scrolled into view', async () => {
+  const member = (id: number) => ({ id: String(id), name: `成员${id}`, status: 'active', createdAt: '2025-03-05T01:00:00Z' });
+  const list = vi.spyOn(ambassadorApi, 'listMembers').mockImplementation(async query => {
+    const first = ((query?.page ?? 1) - 1) * 30;
+    return { items: Array.from({ length: 30 }, (_, index) => member(first + index)), hasMore: first === 0 };
+  });
+  await renderSignedIn(<AmbassadorPage />);
+  await button('我的成员').click();
+  await expect.element(button('管理成员29')).toBeInTheDocument();
+  const sentinel = document.querySelector('[data-infinite-scroll-sentinel]')!;
+  expect([sentinel.getBoundingClientRect().top > window.innerHeight, list.mock.calls.length]).toEqual([true, 1]);
+  sentinel.scrollIntoView();
+  await expect.element(button('管理成员59')).toBeInTheDocument();
+});
+
 test('a stopped ambassador gets no code', async () => {
   const ambassador = { status: 'disabled', canInviteCustomers: true, canInviteAgents: false };
   vi.spyOn(enterpriseApi, 'getAmbassadorMe').mockResolvedValue({ ambassador });

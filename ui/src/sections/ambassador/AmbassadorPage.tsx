@@ -13,11 +13,11 @@ import {
   useRecord,
 } from '../../kit';
 import { CenterLayout } from '../../shared/center/CenterLayout';
+import { AmbassadorPageSkeleton } from './ambassadorLayout';
 import { levelBadgeStyle, levelLabel } from './ambassadorTexts';
 import { CustomersSection } from './CustomersSection';
 import { MembersSection } from './MembersSection';
 import { PromotionSection } from './PromotionSection';
-import { AmbassadorPageSkeleton } from './pieces';
 
 const sections = [
   { value: 'promotion', label: '推广海报', icon: QrCodeIcon },

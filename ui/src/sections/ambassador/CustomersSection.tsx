@@ -13,8 +13,8 @@ import {
   useInfiniteList,
   useRecord,
 } from '../../kit';
+import { AmbassadorCard, AmbassadorStat, AmbassadorStatRow, EndlessRows, growingTable, type ScrollRoot } from './ambassadorLayout';
 import { currentBeijingMonth, customerDisplayName } from './ambassadorTexts';
-import { AmbassadorCard, AmbassadorStat, AmbassadorStatRow, EndlessRows, type ScrollRoot } from './pieces';
 
 const columns: Column<AmbassadorCustomer>[] = [
   { title: '客户', cell: customer => customerDisplayName(customer.enterpriseName, customer.contactName, customer.subjectType) },
@@ -32,7 +32,14 @@ export function CustomersSection({ scrollRoot }: { scrollRoot: ScrollRoot }) {
     fetchPage: page => ambassadorApi.listCustomers({ month, page }),
   });
   const picker = (
-    <BeijingDateTimePicker mode="month" label="注册月份" value={month} onChange={next => setMonth(next || currentBeijingMonth())} />
+    <BeijingDateTimePicker
+      mode="month"
+      size="small"
+      ariaLabel="注册月份"
+      style={{ width: 168 }}
+      value={month}
+      onChange={next => setMonth(next || currentBeijingMonth())}
+    />
   );
   return (
     <AmbassadorCard title="我的客户" subtitle="通过你的二维码注册的客户" control={picker}>
@@ -40,7 +47,7 @@ export function CustomersSection({ scrollRoot }: { scrollRoot: ScrollRoot }) {
         {value => <Statistics {...value} />}
       </RecordBody>
       <EndlessRows list={list} emptyText="该月暂无注册客户" scrollRoot={scrollRoot}>
-        <DataTable label="客户" rows={list.items} columns={columns} empty={{ title: '该月暂无注册客户' }} />
+        <DataTable label="客户" rows={list.items} scroll={growingTable} columns={columns} empty={{ title: '该月暂无注册客户' }} />
       </EndlessRows>
     </AmbassadorCard>
   );

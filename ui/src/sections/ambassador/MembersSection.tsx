@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { type AmbassadorMemberKind, type AmbassadorMemberRow, ambassadorApi } from '../../api/ambassador';
 import { type FieldDefinition, FormDialog, useInfiniteList, useSave } from '../../kit';
 import { AmbassadorMemberTable } from './AmbassadorMemberTable';
-import { AmbassadorCard, EndlessRows, type ScrollRoot } from './pieces';
+import { AmbassadorCard, EndlessRows, type ScrollRoot } from './ambassadorLayout';
 
 const listName = 'ambassador-members';
 
@@ -43,5 +43,7 @@ function MemberDialog({ row, onClose }: { row: AmbassadorMemberRow; onClose(): v
     { success: '已保存', failure: '保存失败' },
   );
   const start = { remark: row.remark ?? '', active: row.status === 'active' };
-  return <FormDialog title={`管理${row.name}`} start={start} fields={fields} onSubmit={save.run} onClose={onClose} />;
+  return (
+    <FormDialog width="small" columns={1} title={`管理${row.name}`} start={start} fields={fields} onSubmit={save.run} onClose={onClose} />
+  );
 }

@@ -1,9 +1,9 @@
 import { useState } from 'react';
 import { type AmbassadorRecord, ambassadorApi } from '../../api/ambassador';
 import { sentenceOf, ToggleButton, ToggleButtonGroup, toast, useRecord } from '../../kit';
+import { AmbassadorCard } from './ambassadorLayout';
 import { initialPromotionView, type PromotionView } from './ambassadorTexts';
 import { PromotionPosterPanel } from './PromotionPosterPanel';
-import { AmbassadorCard } from './pieces';
 import { codeSquare, composePosterImage, downloadDataUrl, resolvePosterUrl } from './poster';
 
 const promotions = {
@@ -19,7 +19,7 @@ export function PromotionSection({ ambassador }: { ambassador: AmbassadorRecord 
   const { kind, title, description } = promotions[view];
   const disabled = ambassador.status !== 'active';
   const posterUrl = resolvePosterUrl(ambassador, kind);
-  // A refresh asks under a new id, so the old code is neither shown nor downloaded meanwhile.
+  // A refresh changes the record id, so the old code can't be shown or downloaded while the new one loads.
   const answer = useRecord('ambassador-code', disabled ? undefined : `${kind}/${refreshes}`, () =>
     ambassadorApi.getPromotionCode({ kind }),
   );

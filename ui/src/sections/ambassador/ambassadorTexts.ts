@@ -2,7 +2,7 @@ export type PromotionView = 'customer' | 'agent';
 
 export const currentBeijingMonth = (): string => new Date(Date.now() + 8 * 3_600_000).toISOString().slice(0, 7);
 
-/** A person is named by the secondary name, anybody else by the primary one. */
+/** Prefers the secondary name for a personal customer, and the primary name for any other. */
 export function customerDisplayName(primary?: string, secondary?: string, subjectType?: string): string {
   const names = subjectType === 'personal' ? [secondary, primary] : [primary, secondary];
   return names.map(name => name?.trim()).find(Boolean) ?? '客户';

@@ -27,8 +27,8 @@ export function AboutSection({ autoCheckUpdateRequest = 0 }: { autoCheckUpdateRe
   const { info, update, setUpdate, cache, setCache, agreements } = useClientFacts();
   const version = info ? `版本 ${info.version}${info.buildEnv === 'dev' ? ' · dev' : ''}` : '版本 —';
   return (
-    <Box sx={{ display: 'grid', gap: 2, maxWidth: 720 }}>
-      <PageHeader title="关于栖梧AI" />
+    <Box sx={{ display: 'grid', gap: 2 }}>
+      <PageHeader heading="h2" title="关于栖梧AI" />
       <Box sx={{ display: 'flex', alignItems: 'center', gap: 2 }}>
         <Box component="img" src={logo} alt="" sx={{ width: 64, height: 64 }} />
         <Box sx={{ minWidth: 0 }}>
@@ -53,17 +53,17 @@ export function AboutSection({ autoCheckUpdateRequest = 0 }: { autoCheckUpdateRe
   );
 }
 
-/** What the section asks for each time it opens; what can't be had is left out. */
+/** Loads the section's data each time it opens. A failed request leaves its value unset. */
 function useClientFacts() {
   const [info, setInfo] = useState<AppInfo>();
   const [update, setUpdate] = useState<UpdateInfo>();
   const [cache, setCache] = useState<CacheTotals>();
   const [agreements, setAgreements] = useState<AgreementConfig>({});
   useEffect(() => {
-    let gone = false;
-    const take = <Value,>(question: Promise<Value> | undefined, put: (value: Value) => void) =>
-      question?.then(
-        value => !gone && put(value),
+    let closed = false;
+    const take = <Value,>(request: Promise<Value> | undefined, put: (value: Value) => void) =>
+      request?.then(
+        value => !closed && put(value),
         () => {},
       );
     void take(qiwu?.getAppInfo(), setInfo);
@@ -71,7 +71,7 @@ function useClientFacts() {
     void take(qiwu?.cacheSize(), setCache);
     void take(apiRequest<{ config?: AgreementConfig }>('/api/agreement-config'), ({ config }) => setAgreements(config ?? {}));
     return () => {
-      gone = true;
+      closed = true;
     };
   }, []);
   return { info, update, setUpdate, cache, setCache, agreements };
@@ -94,7 +94,7 @@ function Hint({ children }: { children: ReactNode }) {
 interface UpdatePartProps {
   update?: UpdateInfo;
   setUpdate(update: UpdateInfo | undefined): void;
-  /** Another number above 0 runs one check. */
+  /** Each new value above 0 runs one update check. */
   request: number;
 }
 
@@ -121,7 +121,6 @@ function UpdatePart({ update, setUpdate, request }: UpdatePartProps) {
       setChecking(false);
     }
   }
-  // One check for each request.
   useEffect(() => {
     if (request > 0) void check();
   }, [request]);
@@ -178,7 +177,7 @@ function CachePart({ cache, setCache }: { cache?: CacheTotals; setCache(cache: C
   );
 }
 
-/** Out of sight until the support asks for it. */
+/** Hidden until the user presses Ctrl or Command with Shift and D. */
 function DebugPart() {
   const [shown, setShown] = useState(false);
   useEffect(() => {

@@ -25,7 +25,7 @@ import {
   useRecord,
   useSave,
 } from '../../kit';
-import { captionLook, Rows, rowLook, SettingSwitchRow, Titled } from './parts';
+import { captionLook, Rows, rowLook, SettingSwitchRow, Titled } from './settingsControls';
 import { useImageUpload } from './useImageUpload';
 
 const companySizes: Record<string, string> = { micro: '20 人以下', small: '20–99 人', medium: '100–499 人', large: '500 人以上' };
@@ -48,7 +48,7 @@ export function EnterpriseInfoSection() {
   return <ProfileForm key={enterpriseId} {...value} onSaved={enterprise => set({ ...value, enterprise })} />;
 }
 
-/** The stored industry is one of the second level, or one of the first that has none below it. */
+/** The stored industry is a sub-industry, or a top-level industry without sub-industries. */
 function toForm({ name = '', logoUrl = '', industryCategoryIds = [], publicLibraryEnabled }: TeamProfile, industries: IndustryCategory[]) {
   const choices = industries.flatMap(top =>
     (top.children?.length ? top.children : [top]).map(({ id }) => ({ topIndustry: top.id, industry: id })),
@@ -74,11 +74,11 @@ function ProfileForm({ enterprise, canEdit, industries, onSaved }: Loaded & { on
       });
       onSaved(answer.enterprise);
       setForm(toForm(answer.enterprise, industries));
-      await authApi.getMe().then(updateSession, () => {}); // it is saved all the same
+      await authApi.getMe().then(updateSession, () => {}); // the profile is saved even if the session refresh fails
     },
     { success: '已保存', failure: '保存失败' },
   );
-  const below = (id: string) => industries.find(top => top.id === id)?.children ?? [];
+  const subIndustriesOf = (id: string) => industries.find(top => top.id === id)?.children ?? [];
   const select = (label: string, value: string, choices: IndustryCategory[], onChange: (id: string) => void) => (
     <TextField
       select
@@ -87,6 +87,7 @@ function ProfileForm({ enterprise, canEdit, industries, onSaved }: Loaded & { on
       value={value}
       disabled={!canEdit || saveTeamProfile.busy}
       onChange={event => onChange(event.target.value)}
+      slotProps={{ inputLabel: { shrink: true } }}
     >
       {choices.map(({ id, name }) => (
         <MenuItem key={id} value={id}>
@@ -97,7 +98,7 @@ function ProfileForm({ enterprise, canEdit, industries, onSaved }: Loaded & { on
   );
 
   return (
-    <Stack spacing={2} sx={{ maxWidth: 720 }}>
+    <Stack spacing={2}>
       <PageHeader heading="h2" title="企业信息" />
       <Logo url={form.logoUrl} name={form.name.trim() || enterprise.name} canEdit={canEdit} onChange={logoUrl => set({ logoUrl })} />
       <TextField
@@ -105,7 +106,7 @@ function ProfileForm({ enterprise, canEdit, industries, onSaved }: Loaded & { on
         value={form.name}
         disabled={!canEdit}
         onChange={event => set({ name: event.target.value })}
-        slotProps={{ htmlInput: { maxLength: 160 } }}
+        slotProps={{ inputLabel: { shrink: true }, htmlInput: { maxLength: 160 } }}
       />
       {industries.length === 0 ? (
         <TextField
@@ -117,8 +118,11 @@ function ProfileForm({ enterprise, canEdit, industries, onSaved }: Loaded & { on
         />
       ) : (
         <Stack direction="row" spacing={2}>
-          {select('所属行业', form.topIndustry, industries, id => set({ topIndustry: id, industry: below(id).length > 0 ? '' : id }))}
-          {below(form.topIndustry).length > 0 && select('细分行业', form.industry, below(form.topIndustry), industry => set({ industry }))}
+          {select('所属行业', form.topIndustry, industries, id =>
+            set({ topIndustry: id, industry: subIndustriesOf(id).length > 0 ? '' : id }),
+          )}
+          {subIndustriesOf(form.topIndustry).length > 0 &&
+            select('细分行业', form.industry, subIndustriesOf(form.topIndustry), industry => set({ industry }))}
         </Stack>
       )}
       <Facts profile={enterprise} />
@@ -203,7 +207,7 @@ function Facts({ profile: { contactName, contactPhone, companySize = '', status,
   );
 }
 
-/** Each is offered only once the server has said that it is available. After a failure it is read again: the save may have arrived. */
+/** Switches that save at once. Each appears when the server reports it as available, and is reloaded after a save, whose response may be lost. */
 function InstantSwitches() {
   const archive = useRecord('knowledge-archive', 'own', () => enterpriseApi.getAiKnowledgeArchive());
   const promotion = useRecord('member-promotion', 'own', async () => {

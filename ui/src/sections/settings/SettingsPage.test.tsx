@@ -27,14 +27,16 @@ function answerAsComputer() {
     getPermissions: async () => ({ platform: 'darwin', accessibility: true, screenRecording: 'denied' }),
     getSecurity: async () => security,
     setSecurity: async (patch: { allowOpenApps?: boolean }) =>
-      patch.allowOpenApps ? Promise.reject(new Error('登录用户已变化')) : { ...security, ...patch },
+      patch.allowOpenApps
+        ? Promise.reject(new Error("Error invoking remote method 'setSecurity': Error: 登录用户已变化"))
+        : { ...security, ...patch },
     pickFolders: async () => ['/茶/图片', '/茶/合同'],
   } as never);
 }
 
 test.each([
   [{ as: 'admin' }, ['企业信息', '算力明细', '设备管理', '编程管理', '菜单管理', 'AI 应用管理', '关于栖梧AI']],
-  [{ personal: true }, ['算力明细', '设备管理', '编程管理', '菜单管理', 'AI 应用管理', '关于栖梧AI']],
+  [{ as: 'personal' }, ['算力明细', '设备管理', '编程管理', '菜单管理', 'AI 应用管理', '关于栖梧AI']],
   [{ as: 'member' }, ['设备管理', '编程管理', '关于栖梧AI']],
   [{ as: '马小军' }, ['设备管理', '关于栖梧AI']],
 ])('%o sees exactly their sections', async (who, names) => {
@@ -53,7 +55,7 @@ test('folders and permissions go to the main process for the user they were read
   await tab('操作权限').click();
   await expect.element(button('授权屏幕录制')).toBeVisible();
   await toggle('允许启动应用').click();
-  await expect.element(page.getByText('登录用户已变化')).toBeVisible();
+  await expect.element(page.getByText('登录用户已变化', { exact: true })).toBeVisible();
   await expect.element(toggle('允许启动应用')).not.toBeChecked();
 });
 
@@ -64,6 +66,20 @@ test('the team profile is saved and reaches the session', async () => {
   await button('保存企业信息').click();
   await expect.poll(() => updateSession.mock.lastCall?.[0].enterpriseName).toBe('青岚茶业');
   expect((await enterpriseApi.getProfile()).enterprise.industryCategoryIds).toEqual(['food-tea']);
+});
+
+test('members picked for a grant get the chosen mode', async () => {
+  await openPage('code');
+  await button('批量添加成员').click();
+  await page.getByPlaceholder('搜索姓名').fill('曾晓梅');
+  await page.getByRole('dialog').getByText('曾晓梅').click();
+  await page.getByRole('button', { name: /^确定/ }).click();
+  await page.getByRole('radio', { name: '全功能版' }).click();
+  await button('确认开通').click();
+  await expect.element(page.getByText('已为 1 位成员开通所选版本')).toBeVisible();
+  const { members } = await enterpriseApi.listMemberCodeAccess();
+  const modeOf = (name: string) => members.find(({ displayName }) => displayName === name)?.effectiveMode;
+  expect(['曾晓梅', '马小军'].map(modeOf)).toEqual(['full', 'disabled']);
 });
 
 test('members whose grant failed can be tried again, and a stored key never comes back', async () => {
@@ -86,6 +102,9 @@ test('members whose grant failed can be tried again, and a stored key never come
   await page.getByLabelText('替换 Bearer 密钥（留空则不修改）').fill('secret-2');
   await button('保存').click();
   await expect.element(page.getByText('域名配置已保存')).toBeVisible();
+  loseAnswer(enterpriseApi, 'updateCodeAllowedDomain');
+  await button('停用').click();
+  await expect.element(button('启用')).toBeVisible();
   const { domains } = await enterpriseApi.listCodeAllowedDomains();
   expect([domains[0].hasCredential, JSON.stringify(domains).includes('secret')]).toEqual([true, false]);
 });
@@ -108,6 +127,21 @@ test('a catalog switch shows what is in force after a refused and after a lost s
   await expect.element(page.getByText('部分成员可见时，请至少选择一个部门或成员')).toBeVisible();
   await button('取消').click();
   await expect.element(toggle('显示供应链')).not.toBeChecked();
+
+  // A later save sends the switch along, and must not turn it back on.
+  await button('供应链的更多操作').click();
+  await menuItem('应用设置').click();
+  await button('保存').click();
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
+  expect((await enterpriseApi.listApplications({ appKey: 'supply-chain' })).requestedApplication).toBeUndefined();
+});
+
+test('a menu that failed to load is locked until it is loaded again', async () => {
+  failOnce(enterpriseApi, 'getDesktopNav');
+  await openPage('desktop-menu');
+  await expect.element(button('添加菜单')).toBeDisabled();
+  await button('重新加载').click();
+  await expect.element(button('添加菜单')).toBeEnabled();
 });
 
 test('a share code shows its declaration before the application is added', async () => {

@@ -1,8 +1,11 @@
 import { useState } from 'react';
 import { useAppRoot, usePlaceRequest } from '../../host/root';
-import { isDesktop } from '../../kit';
+import { Box, isDesktop } from '../../kit';
 import { CenterPage } from '../../shared/center/CenterPage';
 import { settingsPages } from './settingsPages';
+
+/** All pages share one width, so that their edges don't move when the user changes the page. */
+const pageWidth = 960;
 
 /** The settings that this member may see; a change of role or access takes effect at once. */
 export default function SettingsCenterPage() {
@@ -13,7 +16,7 @@ export default function SettingsCenterPage() {
     if (page || checkUpdate) choose(page ?? 'about');
     if (checkUpdate) setUpdateRequest(version);
   });
-  const pages = settingsPages.filter(({ opens }) => opens?.({ ...root, desktop: isDesktop }) ?? true);
+  const pages = settingsPages.filter(({ isVisibleTo }) => isVisibleTo?.({ ...root, desktop: isDesktop }) ?? true);
   const { value, Page } = pages.find(page => page.value === chosen) ?? pages[0];
   const onChange = (next: string) => {
     choose(next);
@@ -26,7 +29,9 @@ export default function SettingsCenterPage() {
       description="管理企业、桌面端与个人使用偏好"
       nav={{ label: '设置分类', items: pages, value, onChange }}
     >
-      <Page autoCheckUpdateRequest={updateRequest} />
+      <Box sx={{ maxWidth: pageWidth }}>
+        <Page autoCheckUpdateRequest={updateRequest} />
+      </Box>
     </CenterPage>
   );
 }

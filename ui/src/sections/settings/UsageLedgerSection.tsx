@@ -7,13 +7,14 @@ import {
   codeTable,
   currentBeijingValue,
   EmptyState,
+  LoadFailure,
   PageHeader,
   RegionalLoading,
   Stack,
   toBeijingValue,
   useInfiniteList,
 } from '../../kit';
-import { captionLook, Rows, rowLook, Titled } from './parts';
+import { captionLook, Rows, rowLook, Titled } from './settingsControls';
 
 const entryTypes = codeTable({
   consume: ['算力消耗'],
@@ -27,7 +28,7 @@ const grouped = (credits: number | string = 0) => Number(credits).toLocaleString
 /** The team's computing credits, month by month and day by day. */
 export function UsageLedgerSection() {
   const [month, setMonth] = useState(() => currentBeijingValue('month'));
-  const { items, extra, loading, hasMore, loadMore } = useInfiniteList({
+  const { items, extra, loading, error, hasMore, loadMore } = useInfiniteList({
     name: 'usage-ledger',
     resetKey: month,
     errorMessage: '加载失败',
@@ -49,7 +50,7 @@ export function UsageLedgerSection() {
   );
 
   return (
-    <Stack spacing={1.5} sx={{ maxWidth: 720 }}>
+    <Stack spacing={1.5}>
       <PageHeader heading="h2" title="算力明细" actions={picker} />
       {[...new Set(items.map(dayOf))].map(day => {
         const sums = extra?.find(summary => summary.day === day);
@@ -69,10 +70,17 @@ export function UsageLedgerSection() {
         );
       })}
       {items.length === 0 && loading && <RegionalLoading />}
-      {items.length === 0 && !loading && !hasMore && (
-        <EmptyState compact title="本月暂无算力记录" description="产生算力消耗后，会在这里展示明细。" />
+      {items.length === 0 && !loading && error && (
+        <Rows>
+          <LoadFailure onReload={loadMore} />
+        </Rows>
       )}
-      {hasMore && (
+      {items.length === 0 && !loading && !hasMore && (
+        <Rows>
+          <EmptyState compact title="本月暂无算力记录" description="产生算力消耗后，会在这里展示明细。" />
+        </Rows>
+      )}
+      {items.length > 0 && hasMore && (
         <Button variant="text" disabled={loading} onClick={loadMore}>
           {loading ? '加载中…' : '加载更多'}
         </Button>

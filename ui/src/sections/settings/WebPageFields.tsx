@@ -1,7 +1,7 @@
 import type { SsoProvider, WebPageSettings } from '../../api';
 import { Box, Button, Chip, isDesktop, MenuItem, TextField, toast } from '../../kit';
 import { HideRegionPicker } from './HideRegionPicker';
-import { borderedLook, rowLook, SettingSwitchRow, Titled } from './parts';
+import { borderedLook, rowLook, SettingSwitchRow, Titled } from './settingsControls';
 import { isWebUrl } from './webPage';
 
 const providerNames = { dudarez: '协作平台联合登录', qiwu: '栖梧应用联合登录' };
@@ -16,7 +16,7 @@ interface WebPageFieldsProps {
   onChange(change: Partial<WebPageSettings>): void;
 }
 
-/** What of a team's web page is hidden, and who signs the member in to it. */
+/** The fields for hiding regions of a web page and for its single sign-on. */
 export function WebPageFields({ url, value, providers, picking, onPicking, onChange }: WebPageFieldsProps) {
   const { hideSiteNav, hideRules, ssoProvider, ssoClientId } = value;
   const count = hideRules.length;
@@ -78,6 +78,7 @@ export function WebPageFields({ url, value, providers, picking, onPicking, onCha
           placeholder="qiwu_app_..."
           helperText="填写应用管理中该应用的 App ID；网页地址必须属于该应用已上线域名。"
           value={ssoClientId}
+          slotProps={{ inputLabel: { shrink: true } }}
           onChange={({ target }) => onChange({ ssoClientId: target.value })}
         />
       )}

@@ -12,35 +12,35 @@ import { UsageLedgerSection } from './UsageLedgerSection';
 
 interface SettingsPage extends CenterNavEntry {
   Page: ComponentType<{ autoCheckUpdateRequest: number }>;
-  /** Who sees it; without it, everybody. */
-  opens?(viewer: Rights & { desktop: boolean }): boolean;
+  /** Absent: everybody sees the page. */
+  isVisibleTo?(viewer: Rights & { desktop: boolean }): boolean;
 }
 
-/** The pages of the settings in their order: one file and one line each. `value` is what links name. */
+/** The settings pages in navigation order. Links refer to a page by its `value`. */
 export const settingsPages: SettingsPage[] = [
   {
     value: 'enterprise',
     label: '企业信息',
     icon: TeamIcon,
     Page: EnterpriseInfoSection,
-    opens: ({ admin, personal }) => admin && !personal,
+    isVisibleTo: ({ admin, personal }) => admin && !personal,
   },
-  { value: 'ledger', label: '算力明细', icon: ReceiptIcon, Page: UsageLedgerSection, opens: ({ admin }) => admin },
-  { value: 'remote', label: '设备管理', icon: ComputerIcon, Page: RemoteDevicesPage, opens: ({ desktop }) => desktop },
+  { value: 'ledger', label: '算力明细', icon: ReceiptIcon, Page: UsageLedgerSection, isVisibleTo: ({ admin }) => admin },
+  { value: 'remote', label: '设备管理', icon: ComputerIcon, Page: RemoteDevicesPage, isVisibleTo: ({ desktop }) => desktop },
   {
     value: 'code',
     label: '编程管理',
     icon: CodeIcon,
     Page: CodeManagementSection,
-    opens: viewer => mayManageCode(viewer) || (viewer.desktop && (viewer.codeAccess?.effectiveMode ?? 'disabled') !== 'disabled'),
+    isVisibleTo: viewer => mayManageCode(viewer) || (viewer.desktop && (viewer.codeAccess?.effectiveMode ?? 'disabled') !== 'disabled'),
   },
-  { value: 'desktop-menu', label: '菜单管理', icon: ListIcon, Page: DesktopMenuSettings, opens: ({ admin }) => admin },
+  { value: 'desktop-menu', label: '菜单管理', icon: ListIcon, Page: DesktopMenuSettings, isVisibleTo: ({ admin }) => admin },
   {
     value: 'enterprise-ai-applications',
     label: 'AI 应用管理',
     icon: ApplicationsIcon,
     Page: AiApplicationManagementSection,
-    opens: ({ admin }) => admin,
+    isVisibleTo: ({ admin }) => admin,
   },
   { value: 'about', label: '关于栖梧AI', icon: InfoIcon, Page: AboutSection },
 ];

@@ -1,4 +1,4 @@
-// The column 组织架构, as both forms of the page draw it.
+// The 组织架构 column, shared by the local view and the directory view.
 import type { ReactNode } from 'react';
 import {
   activateOnEnterOrSpace,

@@ -3,7 +3,7 @@ import { enterpriseApi } from '../../api';
 import { wecomApi } from '../../api/wecom';
 import { loseAnswer } from '../../testing/network';
 import { page, userEvent } from '../../testing/render';
-import { renderSignedIn } from '../../testing/signedIn';
+import { renderSignedIn, signInAs } from '../../testing/signedIn';
 import MembersSection from './members.section';
 
 const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
@@ -28,7 +28,7 @@ test('a quota takes digits only and is lifted by leaving it empty; a stopped mem
   await page.getByRole('searchbox').fill('13800000015');
   await choose('陈思雨', '修改成员额度');
   await page.getByRole('textbox', { name: '其他算力额度' }).fill('');
-  await page.getByRole('textbox', { name: '视频算力额度' }).fill('1a2');
+  await page.getByRole('textbox', { name: '视频算力额度' }).fill('1a２');
   await button('保存').click();
   await expect.element(row('陈思雨')).toHaveTextContent('不限额');
   expect(update).toHaveBeenCalledWith('user-15', { dailyCreditQuota: null, dailyVideoCreditQuota: 12 });
@@ -56,6 +56,22 @@ test('putting a member into a department keeps whoever joined it after the page 
   await button('保存').click();
   await expect.element(button(/^新茶项目组\s*2$/)).toBeVisible();
   expect((await created()).memberUserIds).toEqual(['user-3', 'user-2']);
+});
+
+test('the filter returns to everyone when its department is gone, also if the answer to the deletion was lost', async () => {
+  await signInAs();
+  await enterpriseApi.createDepartment({ name: '临时小组', parentId: null, memberUserIds: ['user-3'], managerUserIds: [] });
+  await renderSignedIn(<MembersSection />, { as: 'admin' });
+  await button(/^临时小组\s*1$/).click();
+  await expect.element(row('林晓')).not.toBeInTheDocument();
+  await button('临时小组的部门操作').click();
+  await page.getByRole('menuitem', { name: '编辑部门' }).click();
+  await button('删除').click();
+  loseAnswer(enterpriseApi, 'deleteDepartment');
+  await button('删除部门').click();
+  await expect.element(page.getByText('删除部门失败')).toBeVisible();
+  await button('取消').click();
+  await expect.element(row('林晓')).toBeVisible();
 });
 
 test('WeCom is bound once and synced, and who has left it is restored into a department', async () => {

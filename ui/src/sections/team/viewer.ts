@@ -1,9 +1,11 @@
 import type { TeamRole } from '../../api';
 
-/** The name under which members, roles and departments are read: a change to one of them reads all again. */
+/** The cache name of members, roles and departments; a save under this name reloads all of them. */
 export const teamData = 'team';
+/** The cache name of the WeCom connections and their directory. */
+export const wecomData = 'wecom';
 
-/** Who looks at the team, and what the team offers. */
+/** The signed-in user's rights, and whether the team has video generation. */
 export interface Viewer {
   currentUserId: string;
   currentUserRole?: TeamRole;

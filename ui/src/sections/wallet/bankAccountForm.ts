@@ -1,7 +1,7 @@
 import { type BankAccount, type BankAccountForm, isCardNumber } from '../../api/wallet';
 import type { Problems } from '../../kit';
 
-/** The name under which everything of the wallet is read, and read again after a change. */
+/** The cache name of all wallet data; a save under this name reloads it. */
 export const walletData = 'wallet';
 
 export const accountTypes = [

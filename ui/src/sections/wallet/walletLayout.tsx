@@ -10,7 +10,7 @@ export const summaryCard = {
   gridTemplateColumns: { xs: '1fr', sm: 'repeat(3, 1fr) auto' },
   alignItems: 'center',
   gap: 2,
-  mb: 2,
+  mb: 1,
 } as const;
 
 const columnWidths = [1.6, 0.8, 0.8, 1.1, 1.1, 0.8];

@@ -8,8 +8,8 @@ import {
   DataTable,
   formatBeijingMinute,
   formatYuanFromCents,
+  PageHeader,
   ToneChip,
-  Typography,
   toBeijingValue,
   useLedger,
   useSave,
@@ -29,7 +29,10 @@ const entryColumns: Column<WalletEntry>[] = [
   { title: '金额', align: 'right', cell: entry => signedYuan(entry.amountCents) },
   { title: '发生时间', cell: entry => formatBeijingMinute(entry.createdAt, '') },
   { title: '结算日期', cell: entry => toBeijingValue(entry.settlesAt, 'date') },
-  { title: '状态', cell: entry => <ToneChip table={entryStates} code={entry.status} /> },
+  {
+    title: '状态',
+    cell: entry => (entry.type === 'withdrawal' ? <ToneChip label="已扣除" /> : <ToneChip table={entryStates} code={entry.status} />),
+  },
 ];
 
 const withdrawalColumns: Column<WalletWithdrawal>[] = [
@@ -60,7 +63,12 @@ export function EntryList({ onRefresh }: { onRefresh(): void }) {
   const ledger = useLedger(walletData, query => walletApi.getWalletEntries(query), {}, { failureText: '收支明细加载失败' });
   return (
     <TitledList title="收支明细" action="刷新" onAction={onRefresh}>
-      <DataTable label="收支明细" ledger={ledger} columns={entryColumns} empty={() => ({ title: '暂无收支记录' })} />
+      <DataTable
+        label="收支明细"
+        ledger={ledger}
+        columns={entryColumns}
+        empty={() => ({ title: '暂无收支记录', description: '推广佣金和提现会记录在这里。' })}
+      />
     </TitledList>
   );
 }
@@ -85,7 +93,7 @@ export function BankAccountList({ accounts, onAdd }: { accounts: BankAccount[]; 
         commands={account => [
           { label: '删除', danger: true, ask: `确定删除“${cardName(account)}”吗？`, onClick: () => remove.run(account.id) },
         ]}
-        empty={{ title: '还没有银行卡' }}
+        empty={{ title: '还没有银行卡', description: '添加银行卡后，即可把余额提现到卡上。' }}
       />
     </TitledList>
   );
@@ -94,14 +102,15 @@ export function BankAccountList({ accounts, onAdd }: { accounts: BankAccount[]; 
 function TitledList({ title, action, onAction, children }: { title: string; action: string; onAction(): void; children: ReactNode }) {
   return (
     <div>
-      <Box sx={{ display: 'flex', alignItems: 'center', justifyContent: 'space-between', mb: 1.5 }}>
-        <Typography component="h2" variant="subtitle1" sx={{ fontWeight: 600 }}>
-          {title}
-        </Typography>
-        <Button size="small" variant="outlined" onClick={onAction}>
-          {action}
-        </Button>
-      </Box>
+      <PageHeader
+        level="section"
+        title={title}
+        actions={
+          <Button variant="outlined" onClick={onAction}>
+            {action}
+          </Button>
+        }
+      />
       {children}
     </div>
   );

@@ -11,11 +11,11 @@ export const centerCard = {
 interface CenterLayoutProps extends Pick<HTMLAttributes<HTMLElement>, 'role' | 'aria-label' | 'children'> {
   header: ReactNode;
   nav: ReactNode;
-  /** The panel, which is what scrolls. */
+  /** The scrolling panel beside the navigation. */
   panelRef?: Ref<HTMLDivElement>;
 }
 
-/** A page with a head, and below it a column of sections beside the panel of the chosen one. */
+/** A page header above a navigation column and the panel of the selected section. */
 export function CenterLayout({ header, nav, panelRef, children, ...rest }: CenterLayoutProps) {
   return (
     <PageContainer {...rest} sx={{ overflow: 'hidden', pt: 2, pb: 0 }}>

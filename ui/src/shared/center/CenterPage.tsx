@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, useLayoutEffect, useRef } from 'react';
 import { CenterSectionNav, type CenterSectionNavProps, PageHeader } from '../../kit';
 import { CenterLayout } from './CenterLayout';
 
@@ -11,11 +11,14 @@ interface CenterPageProps {
   [marker: `data-${string}`]: string;
 }
 
-/** A page with its sections listed at the left; the chosen one scrolls by itself. */
+/** A page with its sections listed on the left. The selected section scrolls on its own and opens at its top. */
 export function CenterPage({ title, description, actions, nav, children, ...markers }: CenterPageProps) {
+  const panel = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => void panel.current?.scrollTo({ top: 0 }), [nav.value]);
   return (
     <CenterLayout
       {...markers}
+      panelRef={panel}
       header={<PageHeader title={title} description={description} actions={actions} />}
       nav={<CenterSectionNav {...nav} />}
     >

@@ -1,3 +1,3 @@
-// How the member directory that a team mirrors from the sibling service is asked for and shown.
+// Requests and display texts for the member directory that a team mirrors from the collaboration platform.
 export { fetchVelinDirectory, listVelinDirectoryMembers } from '../../api/library';
 export * from './directoryTexts';

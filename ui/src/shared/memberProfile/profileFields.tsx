@@ -61,7 +61,7 @@ export function ProfileImage({ url, size, children }: { url: string; size: numbe
   );
 }
 
-/** Lets the user choose one image and answers its stored address; nothing after no choice or a failure, which is told. */
+/** Uploads one image that the user chooses and returns its URL. Returns undefined when cancelled, or after a failure toast. */
 export async function uploadProfileImage(onStart?: () => void): Promise<string | undefined> {
   const [file] = await chooseImageFiles();
   if (!file) return undefined;

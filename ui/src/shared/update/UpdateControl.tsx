@@ -18,7 +18,7 @@ const phases: Record<NonNullable<UpdateState['installPhase']>, string> = {
 };
 const reinstall = '更新遇到问题，请卸载后重新安装';
 
-/** Downloads and installs a version; the main process tells how far it is. */
+/** Downloads and installs a version; the main process reports the progress. */
 export function UpdateControl({ update, fullWidth = false, onShowNotes }: UpdateControlProps) {
   const [state, setState] = useState<Partial<UpdateState>>({});
   const [localError, setLocalError] = useState('');
@@ -32,7 +32,7 @@ export function UpdateControl({ update, fullWidth = false, onShowNotes }: Update
     });
     qiwu.getUpdateState().then(
       next => !pushed && next && setState(next),
-      () => {}, // the next push tells it
+      () => {}, // the next push brings the state
     );
     return () => {
       pushed = true;

@@ -21,11 +21,12 @@ import { DynamicValuesEditor } from './DynamicValuesEditor';
 import type { Definitions } from './dynamicValues';
 import { addStep, type Edit, type EditorState, patchMeta, set } from './edits';
 import { PanelSectionCard } from './panels';
+import { trialFailureOf } from './runFailure';
 import { AddStepButton, StepDetails } from './StepDetails';
 import { StepTreeView } from './StepTreeView';
 import { stepContextOf } from './stepContext';
 import { branchesOf, branchLabel, flattenStepTree } from './stepTree';
-import { failureOf, useDebugging } from './useDebugging';
+import { useDebugging } from './useDebugging';
 import { useDebugSecrets } from './useDebugSecrets';
 import { useWorkflowEditor } from './useWorkflowEditor';
 import { editorRunParams, normalizeSkillSpec, stepTitle, toSingleStepSpec } from './workflowSpec';
@@ -80,7 +81,7 @@ function Editor({ skill, loaded, standalone, onClose, onSaved, onDebugStep }: Wo
       if (!params) return;
       edit(set({ error: '', notice: `正在调试“${stepTitle(step)}”…` }));
       const answer = await onDebugStep(JSON.stringify(toSingleStepSpec(spec, step, params, context.pickerUrl)));
-      const error = answer?.ok === false ? answer.error || '单步调试没能开始' : failureOf(answer?.result);
+      const error = answer?.ok === false ? answer.error || '单步调试没能开始' : trialFailureOf(answer?.result);
       edit(set({ error, notice: answer && !error ? `“${stepTitle(step)}”调试通过` : '' }));
     } catch (error) {
       edit(set({ notice: '', error: errorMessageOf(error, '单步调试没能开始') }));

@@ -1,12 +1,12 @@
 import { useEffect, useEffectEvent, useState } from 'react';
-import type { ReportedRunResult } from '../../../../../common/api/browser';
-import type { DebugSessionState, TraceEntry } from '../../../../../common/skill/run';
+import type { DebugSessionState } from '../../../../../common/skill/run';
 import type { BrowserSkillSpec, Variables } from '../../../../../common/skill/spec';
 import { recordOf, textOf } from '../../../../../common/skill/values';
 import { qiwu } from '../../../host/desktop';
 import { repeat } from '../../../host/repeat';
 import { errorMessageOf } from '../../../kit';
 import { type Edit, type EditorState, set } from './edits';
+import { failureOf } from './runFailure';
 import { stepTitle } from './workflowSpec';
 
 const followEveryMs = 600;
@@ -23,19 +23,6 @@ async function sessionOf(request: Promise<unknown> | undefined, failure: string)
   const reply = recordOf(await request);
   if (reply.ok === false) throw new Error(textOf(reply.error) || failure);
   return recordOf(reply.result) as Session;
-}
-
-/** A failed container has no error message; its failed child has. */
-function innermostError(entries: TraceEntry[] = []): string | undefined {
-  const failed = entries.findLast(({ ok }) => ok === false);
-  return failed && (innermostError(failed.children) || failed.error);
-}
-
-/** Why a run, given as the runner's JSON text, did not succeed; empty when it did. */
-export function failureOf(resultText: unknown): string {
-  const { status, error, runTrace }: ReportedRunResult = typeof resultText === 'string' ? JSON.parse(resultText) : {};
-  if (status === 'success') return '';
-  return innermostError(runTrace) || error || (status === 'failed' || status === 'partial' ? '有步骤没有成功，请查看执行窗口' : '');
 }
 
 function breakpointOptions({ meta = {} }: BrowserSkillSpec) {

@@ -16,36 +16,36 @@ import {
   uiColors,
 } from '../../../kit';
 import { AppIconTile } from '../../../shared/applications/AppIcon';
-import { captionLook, DragHandle, dropMarkLook, NamedSwitch, Rows, rowLook, Titled } from '../parts';
+import { captionLook, DragHandle, dropMarkLook, NamedSwitch, Rows, rowLook, Titled } from '../settingsControls';
 import { ApplicationSettingsDialog, CategoryDialog, CustomApplicationDialog, ShareCodeDialog, UpgradeDialog } from './catalogDialogs';
 import { highestFirst, isOwnCategory, newCategoryKey, nextSortOrder, toCategoryFields } from './catalogRules';
 import { type Catalog, categoryTarget, useCatalog } from './useCatalog';
 
 const sources = codeTable({ code: ['自建'], custom: ['网页'], saas: ['第三方'] }, '内置');
 
-/** Opens a dialog, which is given the way to close itself. */
-type Show = (dialog: (onClose: () => void) => ReactNode) => void;
+/** Draws an open dialog. It is called on every render, so the dialog sees the current catalog. */
+type DrawDialog = (props: { catalog: Catalog; onClose(): void }) => ReactNode;
+type Show = (draw: DrawDialog) => void;
 
 /** The team's applications as members will see them: categories, order, visibility and audiences. */
 export function AiApplicationManagementSection() {
   const catalog = useCatalog();
   const { record, categories, locked } = catalog;
-  const [dialog, setDialog] = useState<ReactNode>();
-  const show: Show = draw => setDialog(draw(() => setDialog(undefined)));
-  const newCategory = () => ({ categoryKey: newCategoryKey(), name: '', sortOrder: nextSortOrder(categories), enabled: true });
+  const [dialog, setDialog] = useState<{ draw: DrawDialog }>();
+  const show: Show = draw => setDialog({ draw });
+  function addCategory() {
+    const category = { categoryKey: newCategoryKey(), name: '', sortOrder: nextSortOrder(categories), enabled: true };
+    show(({ onClose }) => <CategoryDialog isNew category={category} onClose={onClose} />);
+  }
   const actions = (
     <>
-      <Button
-        variant="outlined"
-        disabled={locked}
-        onClick={() => show(close => <CategoryDialog isNew category={newCategory()} onClose={close} />)}
-      >
+      <Button variant="outlined" disabled={locked} onClick={addCategory}>
         新建分类
       </Button>
-      <Button variant="outlined" disabled={locked} onClick={() => show(close => <ShareCodeDialog onClose={close} />)}>
+      <Button variant="outlined" disabled={locked} onClick={() => show(({ onClose }) => <ShareCodeDialog onClose={onClose} />)}>
         使用开通码
       </Button>
-      <Button variant="contained" startIcon={<AddIcon />} disabled={locked} onClick={() => addWebApplication(show, categories)}>
+      <Button variant="contained" startIcon={<AddIcon />} disabled={locked} onClick={() => addWebApplication(show, categories[0])}>
         添加网页应用
       </Button>
     </>
@@ -56,14 +56,14 @@ export function AiApplicationManagementSection() {
       <RecordBody record={record}>
         {() => categories.map(category => <CategoryBlock key={category.categoryKey} category={category} catalog={catalog} show={show} />)}
       </RecordBody>
-      {dialog}
+      {dialog?.draw({ catalog, onClose: () => setDialog(undefined) })}
     </Stack>
   );
 }
 
-function addWebApplication(show: Show, categories: ApplicationCategory[], category: ApplicationCategory | undefined = categories[0]) {
+function addWebApplication(show: Show, category?: ApplicationCategory) {
   const place = { categoryKey: category?.categoryKey, sortOrder: nextSortOrder(category?.applications ?? []) };
-  show(close => <CustomApplicationDialog application={place} categories={categories} onClose={close} />);
+  show(props => <CustomApplicationDialog application={place} {...props} />);
 }
 
 function CategoryBlock({ category, catalog, show }: { category: ApplicationCategory; catalog: Catalog; show: Show }) {
@@ -72,17 +72,17 @@ function CategoryBlock({ category, catalog, show }: { category: ApplicationCateg
   const target = categoryTarget(category);
   const marked = categoryDrag.mark?.key === key || applicationDrag.mark?.key === target;
   const commands: Command[] = [
-    { label: '添加网页应用', onClick: () => addWebApplication(show, catalog.categories, category) },
+    { label: '添加网页应用', onClick: () => addWebApplication(show, category) },
     {
       label: '编辑分类',
-      onClick: () => show(close => <CategoryDialog isNew={false} category={toCategoryFields(category)} onClose={close} />),
+      onClick: () => show(({ onClose }) => <CategoryDialog isNew={false} category={toCategoryFields(category)} onClose={onClose} />),
     },
     {
       label: '删除分类',
       danger: true,
       hidden: !isOwnCategory(category),
       ask: `确定删除分类“${name}”吗？`,
-      onClick: () => catalog.removeCategory.run(key),
+      onClick: () => void catalog.removeCategory.run(key),
     },
   ];
   return (
@@ -90,7 +90,9 @@ function CategoryBlock({ category, catalog, show }: { category: ApplicationCateg
       <Rows>
         <Box sx={{ ...rowLook, py: 0.5, backgroundColor: uiColors.canvas, ...dropMarkLook(marked ? 'before' : undefined) }}>
           <DragHandle name={name} handle={locked ? undefined : categoryDrag.handle(key)} />
-          <Titled title={name} chips={<Box sx={captionLook}>{applications.length} 个应用</Box>} />
+          <Box {...applicationDrag.item(target)} sx={{ display: 'flex', alignItems: 'center', alignSelf: 'stretch', flex: 1, minWidth: 0 }}>
+            <Titled title={name} chips={<Box sx={captionLook}>{applications.length} 个应用</Box>} />
+          </Box>
           <NamedSwitch
             label={`显示分类${name}`}
             checked={categorySwitch.shown(key, enabled)}
@@ -121,17 +123,17 @@ function ApplicationRow({ application, catalog, show }: { application: CatalogAp
     {
       label: '应用设置',
       hidden: custom,
-      onClick: () => show(close => <ApplicationSettingsDialog application={application} onClose={close} />),
+      onClick: () => show(props => <ApplicationSettingsDialog application={application} {...props} />),
     },
     {
       label: '编辑应用',
       hidden: !custom,
-      onClick: () => show(close => <CustomApplicationDialog application={application} categories={catalog.categories} onClose={close} />),
+      onClick: () => show(props => <CustomApplicationDialog application={application} {...props} />),
     },
     {
       label: '升级',
       hidden: !saas || !updateAvailable,
-      onClick: () => show(close => <UpgradeDialog application={application} onClose={close} />),
+      onClick: () => show(({ onClose }) => <UpgradeDialog application={application} onClose={onClose} />),
     },
     { label: '重新启用', hidden: !saas || !stopped, onClick: () => lifecycle.run({ application, action: 'enable' }) },
     {
@@ -152,7 +154,7 @@ function ApplicationRow({ application, catalog, show }: { application: CatalogAp
       danger: true,
       hidden: !custom,
       ask: `确定删除“${name}”吗？`,
-      onClick: () => catalog.removeApplication.run(application),
+      onClick: () => void catalog.removeApplication.run(application),
     },
   ];
   const chips = (

@@ -17,7 +17,7 @@ import {
   SearchField,
   Stack,
 } from '../../../kit';
-import { borderedLook, captionLook, RetryNotice, rowLook, Titled } from '../parts';
+import { borderedLook, captionLook, RetryNotice, rowLook, Titled } from '../settingsControls';
 
 interface AudienceProps {
   value: ApplicationAudience;
@@ -25,7 +25,7 @@ interface AudienceProps {
   onChange(patch: Partial<ApplicationAudience>): void;
 }
 
-/** Who may use an application, with the members that this comes to. */
+/** Edits who may use an application, and lists the members who have access as a result. */
 export function ApplicationAudienceEditor({
   options,
   onReload,
@@ -61,7 +61,7 @@ function Choices({ value: { visibleDepartmentIds, visibleUserIds }, options, onC
   const departmentLoader = useCallback(async () => options.departments, [options]);
   const memberLoader = useCallback(async () => options.members, [options]);
   const close = () => setPicker(undefined);
-  const take = async (patch: Partial<ApplicationAudience>) => {
+  const confirmPick = async (patch: Partial<ApplicationAudience>) => {
     onChange(patch);
     close();
   };
@@ -96,7 +96,9 @@ function Choices({ value: { visibleDepartmentIds, visibleUserIds }, options, onC
         </>
       )}
       {visibleDepartmentIds.length + visibleUserIds.length === 0 && (
-        <NoticeAlert severity="warning">至少选择一个部门或成员，才能保存部分成员可见。</NoticeAlert>
+        <NoticeAlert severity="warning" colorMode="semantic">
+          至少选择一个部门或成员，才能保存部分成员可见。
+        </NoticeAlert>
       )}
       <DepartmentPickerDialog
         open={picker === 'departments'}
@@ -105,7 +107,7 @@ function Choices({ value: { visibleDepartmentIds, visibleUserIds }, options, onC
         selectionHint="包含所选部门及全部子部门的成员"
         idList={visibleDepartmentIds}
         departmentLoader={departmentLoader}
-        onConfirm={ids => take({ visibleDepartmentIds: ids })}
+        onConfirm={ids => confirmPick({ visibleDepartmentIds: ids })}
         onClose={close}
       />
       <MemberAccountPicker
@@ -116,7 +118,7 @@ function Choices({ value: { visibleDepartmentIds, visibleUserIds }, options, onC
         selectionHint="可多选，确认后加入应用可见范围"
         value={options.members.filter(({ userId }) => visibleUserIds.includes(userId))}
         memberLoader={memberLoader}
-        onConfirm={members => take({ visibleUserIds: members.map(({ userId }) => userId) })}
+        onConfirm={members => confirmPick({ visibleUserIds: members.map(({ userId }) => userId) })}
         onClose={close}
       />
     </>

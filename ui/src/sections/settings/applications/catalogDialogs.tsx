@@ -1,7 +1,6 @@
 import { useState } from 'react';
 import {
   type ApplicationAudience,
-  type ApplicationCategory,
   type ApplicationCategoryFields,
   type CatalogApplication,
   type CatalogCustomApplication,
@@ -12,20 +11,20 @@ import {
   Box,
   Button,
   DefinedFields,
+  type FieldDefinition,
   FormDialog,
   type FormStore,
   RegionalLoading,
   Stack,
   stayOpen,
   TextField,
-  useRecord,
   useSave,
   useWorkspaceWording,
 } from '../../../kit';
 import { AppIconTile } from '../../../shared/applications/AppIcon';
 import { closeHostedView } from '../../../shared/applications/hostedViews';
 import { ManifestDeclaration } from '../../../shared/applications/ManifestDeclaration';
-import { SettingSwitchRow, Titled } from '../parts';
+import { SettingSwitchRow, Titled } from '../settingsControls';
 import { useImageUpload } from '../useImageUpload';
 import { WebPageFields } from '../WebPageFields';
 import { ApplicationAudienceEditor } from './ApplicationAudienceEditor';
@@ -40,16 +39,23 @@ import {
   toSettings,
   toSettingsForm,
 } from './catalogRules';
+import type { Catalog } from './useCatalog';
 
-interface Closing {
+interface DialogProps {
   onClose(): void;
 }
 
-export function CategoryDialog({ category, isNew, onClose }: Closing & { category: ApplicationCategoryFields; isNew: boolean }) {
+const categoryFields: FieldDefinition<ApplicationCategoryFields>[] = [
+  { key: 'name', label: '分类名称', required: '请填写分类名称', maxLength: 20 },
+  { key: 'sortOrder', label: '排序值', type: 'number', hint: '数值越大越靠前，也可以在列表中拖动调整' },
+  { key: 'enabled', label: '向成员显示该分类', type: 'switch' },
+];
+
+export function CategoryDialog({ category, isNew, onClose }: DialogProps & { category: ApplicationCategoryFields; isNew: boolean }) {
   const save = useSave(
     catalogName,
-    ({ name }: { name: string }) => {
-      const fields = { ...category, name: name.trim() };
+    (form: ApplicationCategoryFields) => {
+      const fields = { ...form, name: form.name.trim(), sortOrder: Math.round(Number(form.sortOrder)) || 0 };
       return isNew
         ? enterpriseApi.createApplicationCategory(fields)
         : enterpriseApi.updateApplicationCategory(category.categoryKey, fields);
@@ -60,17 +66,22 @@ export function CategoryDialog({ category, isNew, onClose }: Closing & { categor
     <FormDialog
       width="small"
       title={isNew ? '新建分类' : '编辑分类'}
-      start={{ name: category.name }}
+      start={category}
       columns={1}
-      fields={[{ key: 'name', label: '分类名称', required: '请填写分类名称', maxLength: 20 }]}
+      fields={categoryFields}
       onSubmit={save.run}
       onClose={onClose}
     />
   );
 }
 
-function Audience({ value, onChange }: { value: ApplicationAudience; onChange(patch: Partial<ApplicationAudience>): void }) {
-  const options = useRecord('audience-options', 'team', () => enterpriseApi.getApplicationAudienceOptions());
+interface AudienceProps {
+  options: Catalog['audienceOptions'];
+  value: ApplicationAudience;
+  onChange(patch: Partial<ApplicationAudience>): void;
+}
+
+function Audience({ options, value, onChange }: AudienceProps) {
   return options.loading ? (
     <RegionalLoading minHeight={120} />
   ) : (
@@ -78,7 +89,7 @@ function Audience({ value, onChange }: { value: ApplicationAudience; onChange(pa
   );
 }
 
-/** Name, description and icon, for the applications that are the team's own. */
+/** Name, description and icon of a web or code application of the team. */
 function DisplayFields({
   form,
   upload,
@@ -95,20 +106,31 @@ function DisplayFields({
           {upload.busy ? '上传中…' : '上传图标'}
         </Button>
       </Box>
-      <TextField required label="应用名称" value={values.name} onChange={({ target }) => set({ name: target.value })} />
-      <TextField label="应用说明" value={values.description} onChange={({ target }) => set({ description: target.value })} />
+      <TextField
+        required
+        label="应用名称"
+        slotProps={{ inputLabel: { shrink: true } }}
+        value={values.name}
+        onChange={({ target }) => set({ name: target.value })}
+      />
+      <TextField
+        label="应用说明"
+        slotProps={{ inputLabel: { shrink: true } }}
+        value={values.description}
+        onChange={({ target }) => set({ description: target.value })}
+      />
     </>
   );
 }
 
 const iconCategory = 'enterprise-application-icons';
 
-/** `application` without an `appKey` is the place of a new one. */
+/** Without an `appKey`, `application` holds only the category and sort order of a new application. */
 export function CustomApplicationDialog({
   application,
-  categories,
+  catalog: { categories, audienceOptions },
   onClose,
-}: Closing & { application: Partial<CatalogApplication>; categories: ApplicationCategory[] }) {
+}: DialogProps & { application: Partial<CatalogApplication>; catalog: Catalog }) {
   const [picking, setPicking] = useState(false);
   const upload = useImageUpload(iconCategory, '图标上传失败');
   const stored = application.appKey ? (application as CatalogApplication) : undefined;
@@ -162,14 +184,18 @@ export function CustomApplicationDialog({
             checked={form.values.enabled}
             onChange={enabled => form.set({ enabled })}
           />
-          <Audience value={form.values} onChange={form.set} />
+          <Audience options={audienceOptions} value={form.values} onChange={form.set} />
         </Stack>
       )}
     </FormDialog>
   );
 }
 
-export function ApplicationSettingsDialog({ application, onClose }: Closing & { application: CatalogApplication }) {
+export function ApplicationSettingsDialog({
+  application,
+  catalog,
+  onClose,
+}: DialogProps & { application: CatalogApplication; catalog: Catalog }) {
   const ownCode = application.source === 'code';
   const upload = useImageUpload(iconCategory, '头像上传失败');
   const save = useSave(
@@ -190,7 +216,7 @@ export function ApplicationSettingsDialog({ application, onClose }: Closing & { 
       {form => (
         <Stack spacing={2}>
           {ownCode && <DisplayFields form={form} upload={upload} />}
-          <Audience value={form.values} onChange={form.set} />
+          <Audience options={catalog.audienceOptions} value={form.values} onChange={form.set} />
         </Stack>
       )}
     </FormDialog>
@@ -198,7 +224,7 @@ export function ApplicationSettingsDialog({ application, onClose }: Closing & { 
 }
 
 /** A code is looked up first, and its application added only after its declaration has been shown. */
-export function ShareCodeDialog({ onClose }: Closing) {
+export function ShareCodeDialog({ onClose }: DialogProps) {
   const { applicationTitle } = useWorkspaceWording();
   const [preview, setPreview] = useState<SaasSharePreview>();
   const resolve = useSave([], async (code: string) => setPreview(await enterpriseApi.resolveSaasShareCode(code)), {
@@ -241,7 +267,7 @@ export function ShareCodeDialog({ onClose }: Closing) {
   );
 }
 
-export function UpgradeDialog({ application, onClose }: Closing & { application: CatalogApplication }) {
+export function UpgradeDialog({ application, onClose }: DialogProps & { application: CatalogApplication }) {
   const version = application.availableVersion!;
   const upgrade = useSave(
     catalogName,

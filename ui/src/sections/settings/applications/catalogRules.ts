@@ -1,5 +1,6 @@
 import {
   type ApplicationAudience,
+  type ApplicationCatalog,
   type ApplicationCategory,
   type ApplicationCategoryFields,
   type CatalogApplication,
@@ -14,7 +15,7 @@ export const catalogName = 'application-catalog';
 export const highestFirst = <Entry extends { sortOrder: number }>(entries: Entry[]): Entry[] =>
   entries.toSorted((one, other) => other.sortOrder - one.sortOrder);
 export const nextSortOrder = (entries: { sortOrder: number }[]): number => Math.max(0, ...entries.map(({ sortOrder }) => sortOrder)) + 10;
-/** The entries with the order values that keep them in this order. */
+/** Assigns descending sort orders that match the order of the list. */
 export const renumbered = <Entry extends { sortOrder: number }>(entries: Entry[]): Entry[] =>
   entries.map((entry, index) => ({ ...entry, sortOrder: (entries.length - index) * 10 }));
 
@@ -38,6 +39,21 @@ export function placeApplication(
   const target = others.findIndex(({ appKey }) => appKey === targetKey);
   const place = target < 0 ? others.length : target + Number(after);
   return renumbered(others.toSpliced(place, 0, { ...dragged, categoryKey: category.categoryKey }));
+}
+
+export function withCategoryEnabled(catalog: ApplicationCatalog, key: string, enabled: boolean): ApplicationCatalog {
+  return {
+    ...catalog,
+    categories: catalog.categories.map(category => (category.categoryKey === key ? { ...category, enabled } : category)),
+  };
+}
+
+/** The catalog holds each application twice: in the flat list and in its category. */
+export function withApplicationEnabled(catalog: ApplicationCatalog, key: string, enabled: boolean): ApplicationCatalog {
+  const changed = (applications: CatalogApplication[]) =>
+    applications.map(application => (application.appKey === key ? { ...application, enabled } : application));
+  const categories = catalog.categories.map(category => ({ ...category, applications: changed(category.applications) }));
+  return { ...catalog, categories, applications: changed(catalog.applications) };
 }
 
 export const settingsKeyOf = ({ catalogConfigKey, appKey }: CatalogApplication): string => catalogConfigKey || appKey;

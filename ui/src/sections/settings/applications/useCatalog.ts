@@ -1,7 +1,23 @@
-import { type ApplicationCategory, type CatalogApplication, enterpriseApi, type SaasLifecycleAction } from '../../../api';
+import {
+  type ApplicationCatalog,
+  type ApplicationCategory,
+  type CatalogApplication,
+  enterpriseApi,
+  type SaasLifecycleAction,
+} from '../../../api';
 import { moveKey, useDragReorder, useInstantSwitch, useRecord, useSave } from '../../../kit';
 import { closeHostedView } from '../../../shared/applications/hostedViews';
-import { catalogName, highestFirst, placeApplication, placeOf, renumbered, settingsKeyOf, toCategoryFields } from './catalogRules';
+import {
+  catalogName,
+  highestFirst,
+  placeApplication,
+  placeOf,
+  renumbered,
+  settingsKeyOf,
+  toCategoryFields,
+  withApplicationEnabled,
+  withCategoryEnabled,
+} from './catalogRules';
 
 const lifecycleTexts = {
   disable: '应用已停用',
@@ -13,27 +29,68 @@ const savePlace = (application: CatalogApplication) =>
 const saveCategory = (category: ApplicationCategory) =>
   enterpriseApi.updateApplicationCategory(category.categoryKey, toCategoryFields(category));
 
-/** A category is a drop target for applications under this key. */
-export const categoryTarget = ({ categoryKey }: ApplicationCategory) => `category/${categoryKey}`;
+/** The drag key under which a category accepts dropped applications. */
+export const categoryTarget = ({ categoryKey }: Pick<ApplicationCategory, 'categoryKey'>) => `category/${categoryKey}`;
+
+const findCategory = (catalog: ApplicationCatalog | undefined, key?: string) =>
+  catalog?.categories.find(({ categoryKey }) => categoryKey === key);
+const findApplication = (catalog: ApplicationCatalog | undefined, key: string) =>
+  catalog?.applications.find(({ appKey }) => appKey === key);
 
 export type Catalog = ReturnType<typeof useCatalog>;
+type CatalogRecord = ReturnType<typeof useRecord<ApplicationCatalog>>;
 
-/** The team's catalog with the changes that need no dialog. */
+/** The team's application catalog, with the operations that need no dialog. */
 export function useCatalog() {
   const record = useRecord(catalogName, 'team', () => enterpriseApi.getApplicationCatalog(), { failureText: '加载应用失败' });
-  const { applications = [], canEdit = false } = record.value ?? {};
+  const canEdit = record.value?.canEdit ?? false;
+  const audienceOptions = useRecord(catalogName, canEdit ? 'audience' : undefined, () => enterpriseApi.getApplicationAudienceOptions(), {
+    failureText: '加载应用失败',
+  });
   const categories = highestFirst(record.value?.categories ?? []);
-  const applicationOf = (key: string) => applications.find(({ appKey }) => appKey === key);
-  const categoryOf = (key?: string) => categories.find(({ categoryKey }) => categoryKey === key)!;
+  const { busy, ...dragging } = useCatalogDragging(record, categories);
+  return { record, audienceOptions, categories, locked: !canEdit || busy, ...dragging, ...useVisibilitySwitches(record), ...useRemovals() };
+}
 
-  // Read again after every outcome: later saves send `enabled` along, and a save whose answer was lost may have arrived.
-  const categorySwitch = useInstantSwitch((key, enabled) => saveCategory({ ...categoryOf(key), enabled }).finally(record.reload), {
-    failure: '更新分类可见性失败，已恢复原状态',
-  });
-  const applicationSwitch = useInstantSwitch((key, enabled) => savePlace({ ...applicationOf(key)!, enabled }).finally(record.reload), {
-    failure: '更新应用可见性失败，已恢复原状态',
-  });
+/** The switches update the loaded catalog instead of reloading it; later saves send its `enabled` values along. */
+function useVisibilitySwitches(record: CatalogRecord) {
+  /** A request can fail after it was saved. The catalog is then read again, and the failure counts only if the change is missing. */
+  async function save(request: Promise<unknown>, isSaved: (catalog: ApplicationCatalog) => boolean) {
+    try {
+      await request;
+    } catch (error) {
+      const current = await enterpriseApi.getApplicationCatalog().catch(() => undefined);
+      if (!current || !isSaved(current)) throw error;
+    }
+  }
+  const categorySwitch = useInstantSwitch(
+    async (key, enabled) => {
+      await save(
+        saveCategory({ ...findCategory(record.value, key)!, enabled }),
+        catalog => findCategory(catalog, key)?.enabled === enabled,
+      );
+      record.update(catalog => withCategoryEnabled(catalog, key, enabled));
+    },
+    { failure: '更新分类可见性失败，已恢复原状态' },
+  );
+  const applicationSwitch = useInstantSwitch(
+    async (key, enabled) => {
+      await save(
+        savePlace({ ...findApplication(record.value, key)!, enabled }),
+        catalog => findApplication(catalog, key)?.enabled === enabled,
+      );
+      record.update(catalog => withApplicationEnabled(catalog, key, enabled));
+    },
+    { failure: '更新应用可见性失败，已恢复原状态' },
+  );
+  return { categorySwitch, applicationSwitch };
+}
 
+function useCatalogDragging(record: CatalogRecord, categories: ApplicationCategory[]) {
+  const applicationOf = (key: string) => findApplication(record.value, key);
+  const categoryOf = (key?: string) => findCategory(record.value, key)!;
+
+  /** Reloads also when some of the saves failed, then reports the first failure. */
   async function saveAll(saves: Promise<unknown>[]) {
     await Promise.allSettled(saves);
     await record.reload();
@@ -51,6 +108,7 @@ export function useCatalog() {
   const applicationDrag = useDragReorder({
     type: 'application/x-qiwu-application',
     halves: target => applicationOf(target) !== undefined,
+    accepts: (key, target) => target !== categoryTarget(applicationOf(key)!),
     onDrop(key, target, place) {
       const category = categories.find(one => categoryTarget(one) === target) ?? categoryOf(applicationOf(target)?.categoryKey);
       void moveApplications.run(placeApplication(applicationOf(key)!, category, target, place === 'after'));
@@ -61,14 +119,21 @@ export function useCatalog() {
     onDrop: (key, target) => void moveCategories.run(renumbered(moveKey(categories, categoryOf(key), categoryOf(target), 'there'))),
   });
 
-  const removeCategory = useSave(catalogName, (key: string) => enterpriseApi.deleteApplicationCategory(key), { failure: '删除分类失败' });
+  return { applicationDrag, categoryDrag, busy: moveApplications.busy };
+}
+
+function useRemovals() {
+  const removeCategory = useSave(catalogName, (key: string) => enterpriseApi.deleteApplicationCategory(key), {
+    lock: catalogName,
+    failure: '删除分类失败',
+  });
   const removeApplication = useSave(
     catalogName,
     async (application: CatalogApplication) => {
       await enterpriseApi.deleteCatalogCustomApplication(application.appKey);
       await closeHostedView(application);
     },
-    { failure: '删除应用失败' },
+    { lock: catalogName, failure: '删除应用失败' },
   );
   const lifecycle = useSave(
     catalogName,
@@ -76,20 +141,7 @@ export function useCatalog() {
       await enterpriseApi.updateSaasApplicationLifecycle(application.id, action);
       await closeHostedView(application);
     },
-    { success: (_, { action }) => lifecycleTexts[action], failure: '应用状态更新失败' },
+    { lock: catalogName, success: (_, { action }) => lifecycleTexts[action], failure: '应用状态更新失败' },
   );
-
-  const locked = !canEdit || moveApplications.busy;
-  return {
-    record,
-    categories,
-    locked,
-    categorySwitch,
-    applicationSwitch,
-    applicationDrag,
-    categoryDrag,
-    removeCategory,
-    removeApplication,
-    lifecycle,
-  };
+  return { removeCategory, removeApplication, lifecycle };
 }

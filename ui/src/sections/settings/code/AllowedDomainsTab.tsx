@@ -15,29 +15,18 @@ import {
   Stack,
   TextField,
   ToneChip,
-  useRecord,
   useSave,
 } from '../../../kit';
+import type { AllowedDomains } from './useAllowedDomains';
 
-const name = 'allowed-domains';
-
-export function AllowedDomainsTab() {
+export function AllowedDomainsTab({ domains }: { domains: AllowedDomains }) {
   const [editing, setEditing] = useState<CodeAllowedDomain | 'new'>();
-  const domains = useRecord(
-    name,
-    'all',
-    async () => (await enterpriseApi.listCodeAllowedDomains()).domains.toSorted((one, other) => one.hostname.localeCompare(other.hostname)),
-    { failureText: '安全域名加载失败' },
-  );
   const turn = useSave(
     [],
-    ({ id, isEnabled }: CodeAllowedDomain) => enterpriseApi.updateCodeAllowedDomain(id, { isEnabled: !isEnabled }).finally(domains.reload),
+    ({ id, isEnabled }: CodeAllowedDomain) => domains.store(enterpriseApi.updateCodeAllowedDomain(id, { isEnabled: !isEnabled })),
     { failure: '域名状态保存失败' },
   );
-  const remove = useSave(name, ({ id }: CodeAllowedDomain) => enterpriseApi.deleteCodeAllowedDomain(id), {
-    success: '安全域名已删除',
-    failure: '域名删除失败',
-  });
+  const remove = useSave([], domains.remove, { success: '安全域名已删除', failure: '域名删除失败' });
   const busy = turn.busy || remove.busy;
 
   const title = ({ hostname, isEnabled, hasCredential }: CodeAllowedDomain) => (
@@ -80,10 +69,10 @@ export function AllowedDomainsTab() {
   return (
     <>
       <PageHeader level="section" title="允许访问的域名" description="标准 Code 仅可访问已启用域名；全功能 Code 不受限。" actions={add} />
-      {domains.loading ? (
+      {domains.list.loading ? (
         <RegionalLoading label="正在加载安全域名" />
       ) : (
-        <RecordBody record={domains}>
+        <RecordBody record={domains.list}>
           {rows => (
             <DataTable
               label="安全域名"
@@ -94,7 +83,9 @@ export function AllowedDomainsTab() {
           )}
         </RecordBody>
       )}
-      {editing && <DomainDialog domain={editing === 'new' ? undefined : editing} onClose={() => setEditing(undefined)} />}
+      {editing && (
+        <DomainDialog onStore={domains.store} domain={editing === 'new' ? undefined : editing} onClose={() => setEditing(undefined)} />
+      )}
     </>
   );
 }
@@ -114,15 +105,21 @@ const toForm = ({
 });
 type DomainForm = ReturnType<typeof toForm>;
 
-/** A key that the platform holds is never shown; it can only be replaced or removed. */
-function DomainDialog({ domain, onClose }: { domain?: CodeAllowedDomain; onClose(): void }) {
+interface DomainDialogProps {
+  domain?: CodeAllowedDomain;
+  onStore: AllowedDomains['store'];
+  onClose(): void;
+}
+
+/** A stored key is never shown; it can only be replaced or removed. */
+function DomainDialog({ domain, onStore, onClose }: DomainDialogProps) {
   const saveAllowedDomain = useSave(
-    name,
+    [],
     ({ hostname, credential, clearCredential, isEnabled, ...rules }: DomainForm) => {
       const fields = { ...rules, hostname: hostname.trim(), credential: clearCredential ? null : credential.trim() || undefined };
-      return domain
-        ? enterpriseApi.updateCodeAllowedDomain(domain.id, { ...fields, isEnabled })
-        : enterpriseApi.createCodeAllowedDomain(fields);
+      return onStore(
+        domain ? enterpriseApi.updateCodeAllowedDomain(domain.id, { ...fields, isEnabled }) : enterpriseApi.createCodeAllowedDomain(fields),
+      );
     },
     domain ? { success: '域名配置已保存', failure: '域名配置保存失败' } : { success: '安全域名已添加', failure: '域名添加失败' },
   );
@@ -136,6 +133,7 @@ function DomainDialog({ domain, onClose }: { domain?: CodeAllowedDomain; onClose
         type="password"
         autoComplete="new-password"
         disabled={cleared}
+        slotProps={{ inputLabel: { shrink: true } }}
         onChange={event => onChange(event.target.value)}
       />
     ),

@@ -15,7 +15,7 @@ import {
   useLedger,
   useSave,
 } from '../../../kit';
-import { Titled } from '../parts';
+import { Titled } from '../settingsControls';
 import { type ApiApplicationForm, problemsOf, toChanges, toForm } from './apiApplicationForm';
 
 const riskLevels = codeTable({ low: ['低风险：只读查询'], medium: ['中风险：会修改数据'], high: ['高风险：难以撤销'] });
@@ -27,7 +27,7 @@ const columns: Column<ApiApplication>[] = [
   { title: 'AI 助手调用', cell: ({ aiAssistantTool }) => (aiAssistantTool.enabled ? '已开启' : '未开启') },
 ];
 
-/** What the team's code applications may call on the platform. */
+/** The platform capabilities and daily budget of each of the team's code applications. */
 export function ApiApplicationsTab() {
   const [editing, setEditing] = useState<ApiApplication>();
   const ledger = useLedger(

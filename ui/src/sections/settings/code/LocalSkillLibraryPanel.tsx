@@ -9,6 +9,7 @@ import {
   DataTable,
   EmptyState,
   failingWith,
+  type Loaded,
   lineClamp,
   NoticeAlert,
   OverflowMenuButton,
@@ -18,9 +19,10 @@ import {
   ToneChip,
   Tooltip,
   useRecord,
+  useRefresh,
   useSave,
 } from '../../../kit';
-import { captionLook, IconAction, NamedSwitch, RetryNotice, Rows, rowLook, Tabbed, Titled } from '../parts';
+import { captionLook, IconAction, NamedSwitch, RetryNotice, Rows, rowLook, Tabbed, Titled } from '../settingsControls';
 import { assistants, libraryName, SkillLibraryEditorDialog } from './SkillLibraryEditorDialog';
 
 type Kind = SkillLibraryItem['kind'];
@@ -49,7 +51,7 @@ const texts = {
   },
 };
 
-/** The skills or MCP servers of this computer. Own ones run local commands, so only the full mode may add them. */
+/** The skills or MCP servers of this computer. A member's own entries can run any local command, so adding them needs the full mode. */
 export function LocalSkillLibraryPanel({ kind, codeMode }: { kind: Kind; codeMode: CodeMode }) {
   useEffect(() => void qiwu?.skills?.setCodeMode(codeMode).catch(() => {}), [codeMode]); // without it the main process refuses additions
   if (!qiwu?.skills) return <NoticeAlert severity="info">技能库只在电脑客户端里可用。</NoticeAlert>;
@@ -61,6 +63,12 @@ function LibraryPanel({ library, kind, mayAdd }: { library: Library; kind: Kind;
   const [tab, setTab] = useState<'installed' | 'catalog'>('installed');
   const [adding, setAdding] = useState(false);
   const list = useRecord(libraryName, kind, () => library.list().catch(failingWith('加载技能库失败')));
+  const catalog = useRecord(
+    libraryName,
+    kind === 'mcp' ? 'platform' : undefined,
+    async () => (await library.platformCatalog()).mcpServers ?? [],
+  );
+  const refresh = useRefresh(libraryName);
   if (list.loading) return <RegionalLoading label="正在加载技能库" />;
 
   const items = (kind === 'skill' ? list.value?.skills : list.value?.mcpServers) ?? [];
@@ -71,9 +79,15 @@ function LibraryPanel({ library, kind, mayAdd }: { library: Library; kind: Kind;
       {(items.length > 0 || !list.error) && <InstalledItems library={library} kind={kind} items={items} />}
     </>
   );
+  const offered = (
+    <>
+      <Box sx={captionLook}>安装后需手动启用。</Box>
+      <PlatformServers library={library} catalog={catalog} installed={items} />
+    </>
+  );
   const actions = (
     <>
-      <IconAction label="刷新" onClick={list.reload}>
+      <IconAction label="刷新" onClick={refresh}>
         <RefreshIcon />
       </IconAction>
       <Tooltip title={mayAdd ? '' : '自行上传需要开通全功能 Code'} describeChild>
@@ -86,17 +100,19 @@ function LibraryPanel({ library, kind, mayAdd }: { library: Library; kind: Kind;
     </>
   );
   return (
-    <div>
+    <>
       <PageHeader level="section" title={title} description={description} actions={actions} />
       {kind === 'skill' ? (
         installed
       ) : (
-        <Tabbed name="mcp" label="MCP 服务分类" tabs={mcpTabs} value={tab} onChange={setTab}>
-          {tab === 'installed' ? installed : <PlatformServers library={library} installed={items} />}
-        </Tabbed>
+        <Box sx={{ mt: -1.5 }}>
+          <Tabbed name="mcp" label="MCP 服务分类" tabs={mcpTabs} value={tab} onChange={setTab}>
+            {tab === 'installed' ? installed : offered}
+          </Tabbed>
+        </Box>
       )}
       {adding && <SkillLibraryEditorDialog library={library} kind={kind} onClose={() => setAdding(false)} />}
-    </div>
+    </>
   );
 }
 
@@ -127,7 +143,7 @@ function InstalledItems({ library, kind, items }: { library: Library; kind: Kind
         <OverflowMenuButton
           label={name}
           disabled={busy}
-          actions={[{ label: '移除', danger: true, ask, onClick: () => remove.run(item) }]}
+          actions={[{ label: '移除', danger: true, ask, onClick: () => void remove.run(item) }]}
         />
       </Box>
     );
@@ -140,8 +156,13 @@ function InstalledItems({ library, kind, items }: { library: Library; kind: Kind
   return <DataTable label={texts[kind].title} rowKey="name" rows={items} columns={columns} hideHeaderWhenEmpty empty={texts[kind].empty} />;
 }
 
-function PlatformServers({ library, installed }: { library: Library; installed: SkillLibraryItem[] }) {
-  const { value, error, reload } = useRecord('platform-mcp-servers', 'all', async () => (await library.platformCatalog()).mcpServers ?? []);
+interface PlatformServersProps {
+  library: Library;
+  catalog: Loaded & { value?: Pick<SkillLibraryItem, 'name' | 'description'>[] };
+  installed: SkillLibraryItem[];
+}
+
+function PlatformServers({ library, catalog: { value, error, reload }, installed }: PlatformServersProps) {
   const install = useSave(libraryName, (name: string) => library.installPlatform({ kind: 'mcp', name, assistants }), {
     idOf: name => name,
     success: '已安装',
@@ -149,21 +170,28 @@ function PlatformServers({ library, installed }: { library: Library; installed: 
   });
   if (!value) return error ? <RetryNotice onRetry={reload}>平台目录加载失败，请重试</RetryNotice> : <RegionalLoading />;
   const offered = value.filter(server => !installed.some(({ name }) => name === server.name));
-  if (value.length === 0) return <EmptyState title="暂无可安装的 MCP 服务" description="平台发布服务后，会在这里展示。" />;
-  if (offered.length === 0) return <EmptyState title="平台服务已全部安装" description="可切换到“已安装”管理和启用服务。" />;
-  return (
-    <>
-      <Box sx={captionLook}>安装后需手动启用。</Box>
+  if (value.length === 0)
+    return (
       <Rows>
-        {offered.map(server => (
-          <Box key={server.name} sx={rowLook}>
-            <Described {...server} />
-            <Button variant="outlined" disabled={install.busyIds.has(server.name)} onClick={() => install.run(server.name)}>
-              安装
-            </Button>
-          </Box>
-        ))}
+        <EmptyState title="暂无可安装的 MCP 服务" description="平台发布服务后，会在这里展示。" />
       </Rows>
-    </>
+    );
+  if (offered.length === 0)
+    return (
+      <Rows>
+        <EmptyState title="平台服务已全部安装" description="可切换到“已安装”管理和启用服务。" />
+      </Rows>
+    );
+  return (
+    <Rows>
+      {offered.map(server => (
+        <Box key={server.name} sx={rowLook}>
+          <Described {...server} />
+          <Button variant="outlined" disabled={install.busyIds.has(server.name)} onClick={() => install.run(server.name)}>
+            安装
+          </Button>
+        </Box>
+      ))}
+    </Rows>
   );
 }

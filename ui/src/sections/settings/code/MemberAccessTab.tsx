@@ -24,7 +24,7 @@ import {
   ToneChip,
   teamRoleLabel,
 } from '../../../kit';
-import { captionLook, RetryNotice, SettingSwitchRow } from '../parts';
+import { captionLook, RetryNotice, SettingSwitchRow } from '../settingsControls';
 import { isGranted } from './grantCodeAccessBatch';
 import type { MemberAccess } from './useMemberAccess';
 
@@ -39,7 +39,7 @@ interface Props {
 
 export function MemberAccessTab({ access, publishingEnabled }: Props) {
   const { list, members, eligible, organisation, pending, loadOrganisation, batch, busy } = access;
-  /** `picking` the members, or granting to `all` or to the picked ones. */
+  // The open dialog: the member picker, or the grant dialog for all eligible members or for the picked user ids.
   const [step, setStep] = useState<'picking' | 'all' | string[]>();
   const granted = members.filter(isGranted);
 
@@ -99,7 +99,8 @@ export function MemberAccessTab({ access, publishingEnabled }: Props) {
         lockedIds={granted.map(({ userId }) => userId)}
         emptyDepartmentsText="暂无组织架构，请在团队管理中检查组织同步配置。"
         onConfirm={setStep}
-        onClose={() => setStep(undefined)}
+        // The picker also calls this after `onConfirm`, when the grant dialog is already the current step.
+        onClose={() => setStep(current => (current === 'picking' ? undefined : current))}
       />
       {step && step !== 'picking' && (
         <GrantDialog access={access} publishingEnabled={publishingEnabled} chosen={step} onClose={() => setStep(undefined)} />
@@ -124,14 +125,16 @@ function GrantedMembers({ access: { members, change, busy }, publishingEnabled }
     <FormControlLabel
       label={role === 'owner' ? '负责人自动拥有' : '允许发布'}
       disabled={busy || role === 'owner'}
+      slotProps={{ typography: { sx: { fontSize: 'inherit' } } }}
+      sx={{ gap: 0.5, ml: -0.5 }}
       control={<Switch size="small" checked={canPublish} onChange={(_, on) => change.run({ userId, mode, canPublish: on })} />}
     />
   );
   function menu(member: MemberCodeAccess) {
-    const { userId, role, canPublish, platformMaxMode: most, enterpriseGrantedMode: now } = member;
+    const { userId, role, canPublish, platformMaxMode: maxMode, enterpriseGrantedMode: grantedMode } = member;
     const switchTo = (mode: CodeMode, allowed: boolean) => ({
       label: `切换为${modes.label(mode)}`,
-      hidden: !allowed || now === mode,
+      hidden: !allowed || grantedMode === mode,
       onClick: () => change.run({ userId, mode, canPublish }),
     });
     const ask = {
@@ -140,7 +143,7 @@ function GrantedMembers({ access: { members, change, busy }, publishingEnabled }
       confirmText: '确认移除',
     };
     const remove = { label: '移除成员权限', danger: true, ask, onClick: () => change.run({ userId, mode: 'disabled', canPublish: false }) };
-    const actions = [switchTo('standard', most !== 'disabled'), switchTo('full', most === 'full'), remove];
+    const actions = [switchTo('standard', maxMode !== 'disabled'), switchTo('full', maxMode === 'full'), remove];
     return <OverflowMenuButton label={nameOf(member)} disabled={busy} actions={role === 'owner' ? [] : actions} />;
   }
   const columns: Column<MemberCodeAccess>[] = [
@@ -193,7 +196,7 @@ function GrantDialog({
             </RadioGroup>
           </div>
           {limited > 0 && (
-            <NoticeAlert severity="warning">
+            <NoticeAlert severity="warning" colorMode="semantic">
               所选成员中有 {limited} 位受企业或平台权限上限限制，无法开通全功能版。请选择标准版，或重新选择成员。
             </NoticeAlert>
           )}

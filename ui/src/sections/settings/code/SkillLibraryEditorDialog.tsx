@@ -16,10 +16,10 @@ import {
   toast,
   useSave,
 } from '../../../kit';
-import { captionLook } from '../parts';
+import { captionLook } from '../settingsControls';
 
 export const libraryName = 'skill-library';
-/** Whatever is added here serves AI programming. */
+/** The scope of every skill and server added here: AI programming. */
 export const assistants: Assistant[] = ['code'];
 
 const start = { packed: false, name: '', description: '', text: '', zipPath: '' };
@@ -124,6 +124,7 @@ function TextSource({ form, isSkill }: { form: FormStore<EntryForm>; isSkill: bo
         multiline
         minRows={8}
         maxRows={16}
+        slotProps={{ inputLabel: { shrink: true } }}
         label={isSkill ? 'SKILL.md 内容' : 'MCP 配置 JSON'}
         value={form.values.text}
         onChange={event => form.set({ text: event.target.value })}

@@ -6,12 +6,12 @@ export interface CodeGrantRequest {
   canPublish: boolean;
 }
 
-const mostInFlight = 5;
+const maxInFlight = 5;
 
 export const isGranted = ({ enterpriseGrantedMode }: MemberCodeAccess): boolean => enterpriseGrantedMode !== 'disabled';
 export const isEligible = (member: MemberCodeAccess): boolean => !isGranted(member) && member.platformMaxMode !== 'disabled';
 
-/** Grants several members at once. It never stops at a failure; what was not saved is `pending`. */
+/** Grants access to several members in parallel. It continues after a failure; the unsaved requests are returned as `pending`. */
 export async function grantCodeAccessBatch(
   members: MemberCodeAccess[],
   requests: CodeGrantRequest[],
@@ -33,6 +33,6 @@ export async function grantCodeAccessBatch(
       }
     }
   }
-  await Promise.all(Array.from({ length: mostInFlight }, work));
+  await Promise.all(Array.from({ length: maxInFlight }, work));
   return { saved, failed, cancelled, pending: [...failed, ...cancelled].map(({ userId }) => requested.get(userId)!) };
 }

@@ -18,7 +18,7 @@ export function useMemberAccess(enabled: boolean, onChanged: (entry: MemberCodeA
   const eligible = members.filter(member => isEligible(member) && organisation?.members.some(({ userId }) => userId === member.userId));
 
   function replace(changed: MemberCodeAccess[]) {
-    list.set(members.map(member => changed.find(({ userId }) => userId === member.userId) ?? member));
+    list.update(all => all.map(member => changed.find(({ userId }) => userId === member.userId) ?? member));
     changed.forEach(onChanged);
   }
 
@@ -28,7 +28,7 @@ export function useMemberAccess(enabled: boolean, onChanged: (entry: MemberCodeA
       try {
         replace([{ ...members.find(({ userId }) => userId === request.userId)!, ...(await grant(request)).access }]);
       } catch (error) {
-        void list.reload(); // only the answer may have been lost
+        void list.reload(); // the change may have been saved although its response was lost
         throw error;
       }
     },
@@ -65,6 +65,6 @@ function reportFailure(error: unknown, { enterpriseId, userId }: MemberCodeAcces
   try {
     reportUiError(error, { feature: 'code-member-access', operation: 'batch-grant', enterpriseId, userId });
   } catch {
-    // the batch goes on
+    // A failed error report must not stop the batch.
   }
 }

@@ -17,7 +17,7 @@ import {
   useSave,
 } from '../../../kit';
 import { ComputerIcon } from '../icons';
-import { borderedLook, captionLook, IconAction, Rows, rowLook, Titled } from '../parts';
+import { borderedLook, captionLook, IconAction, Rows, rowLook, Titled } from '../settingsControls';
 import type { ThisComputer } from './useThisComputer';
 
 const platforms = codeTable({ darwin: ['macOS'], win32: ['Windows'], linux: ['Linux'] }, '未知系统');
@@ -25,16 +25,9 @@ const states = codeTable({ unbound: ['未绑定'], running: ['执行中', 'warni
 const stateOf = (running = false, online = false) => (running ? 'running' : online ? 'online' : 'offline');
 const listEveryMs = 5000;
 
-interface DevicesTabProps {
-  bridge: Qiwu;
-  computer: ThisComputer;
-  onOpenPermissions(): void;
-}
-
-export function DevicesTab(props: DevicesTabProps) {
-  const { bridge, computer } = props;
-  const isThisOne = ({ id }: RemoteDevice) => id === computer.status?.deviceId;
-  const list = useLedger(
+/** The team's bound computers, reloaded every few seconds. */
+export function useDeviceList() {
+  return useLedger(
     'devices',
     async () => ({ items: (await deviceApi.listDevices()).devices }),
     {},
@@ -46,6 +39,18 @@ export function DevicesTab(props: DevicesTabProps) {
       reloadEvery: () => listEveryMs,
     },
   );
+}
+
+interface DevicesTabProps {
+  list: ReturnType<typeof useDeviceList>;
+  bridge: Qiwu;
+  computer: ThisComputer;
+  onOpenPermissions(): void;
+}
+
+export function DevicesTab(props: DevicesTabProps) {
+  const { bridge, computer, list } = props;
+  const isThisOne = ({ id }: RemoteDevice) => id === computer.status?.deviceId;
   const stop = useSave(
     'devices',
     async (device: RemoteDevice) => {
@@ -89,7 +94,9 @@ export function DevicesTab(props: DevicesTabProps) {
     if (list.error) return <Box sx={{ color: 'error.main' }}>{list.error}</Box>;
     if (list.rows.length > 0) return <Rows>{list.rows.map(deviceRow)}</Rows>;
     return list.read ? (
-      <EmptyState compact title="还没有绑定的电脑" description="绑定电脑后，可在这里查看和管理设备。" />
+      <Rows>
+        <EmptyState compact title="还没有绑定的电脑" description="绑定电脑后，可在这里查看和管理设备。" />
+      </Rows>
     ) : (
       <RegionalLoading minHeight={144} />
     );

@@ -2,8 +2,8 @@ import { useState } from 'react';
 import type { Qiwu } from '../../../../../common/bridge';
 import { qiwu } from '../../../host/desktop';
 import { AddIcon, Box, Button, DeleteIcon, NoticeAlert, oneLine, PageHeader } from '../../../kit';
-import { captionLook, IconAction, Rows, rowLook, SettingSwitchRow, Tabbed } from '../parts';
-import { DevicesTab } from './DevicesTab';
+import { captionLook, IconAction, Rows, rowLook, SettingSwitchRow, Tabbed } from '../settingsControls';
+import { DevicesTab, useDeviceList } from './DevicesTab';
 import { type ThisComputer, useThisComputer } from './useThisComputer';
 
 const tabs = [
@@ -17,19 +17,20 @@ export function RemoteDevicesPage() {
     ? '管理绑定设备及本机的 AI 访问权限。安全路径和操作权限按用户保存在本机。'
     : '该功能仅在桌面客户端可用。运行栖梧AI桌面客户端后，AI 助手可远程操作这台电脑（编码 / 命令 / 截图 / 鼠标键盘）。';
   return (
-    <Box sx={{ maxWidth: 820 }}>
+    <>
       <PageHeader heading="h2" title="远程设备" description={description} />
       {qiwu && <DeviceTabs bridge={qiwu} />}
-    </Box>
+    </>
   );
 }
 
 function DeviceTabs({ bridge }: { bridge: Qiwu }) {
   const [tab, setTab] = useState<(typeof tabs)[number][0]>('devices');
   const computer = useThisComputer(bridge);
+  const list = useDeviceList();
   return (
     <Tabbed name="remote" label="远程设备设置" tabs={tabs} value={tab} onChange={setTab}>
-      {tab === 'devices' && <DevicesTab bridge={bridge} computer={computer} onOpenPermissions={() => setTab('permissions')} />}
+      {tab === 'devices' && <DevicesTab bridge={bridge} computer={computer} list={list} onOpenPermissions={() => setTab('permissions')} />}
       {tab === 'paths' && <FoldersTab bridge={bridge} computer={computer} />}
       {tab === 'permissions' && <PermissionsTab bridge={bridge} computer={computer} />}
     </Tabbed>
@@ -88,12 +89,12 @@ function PermissionsTab({ bridge, computer: { security, missingGrants, save } }:
         onChange={allowComputerUse => save({ allowComputerUse })}
       />
       {security?.allowOpenApps && (
-        <NoticeAlert severity="warning">
+        <NoticeAlert severity="warning" colorMode="semantic">
           已允许打开应用：AI 可读写电脑上大部分文件并启动应用；敏感文件（.env/.ssh/密钥）始终禁止，危险命令与高危动作仍会拦截/确认。
         </NoticeAlert>
       )}
       {missingGrants.length > 0 && (
-        <NoticeAlert severity="warning">
+        <NoticeAlert severity="warning" colorMode="semantic">
           <b>请完成系统授权以使用相关功能：</b>
           <Box sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: 1, mt: 1 }}>
             {missingGrants.map(({ kind, label }) => (

@@ -5,7 +5,7 @@ import { onDeviceStatus } from '../../../host/desktop';
 import { sentenceOf, toast } from '../../../kit';
 
 const permissionsEveryMs = 3000;
-const keepLast = () => {}; // a failed read leaves what is shown
+const keepLast = () => {}; // a failed read keeps the last value
 
 export type ThisComputer = ReturnType<typeof useThisComputer>;
 
@@ -14,13 +14,13 @@ export function useThisComputer(bridge: Qiwu) {
   const [status, setStatus] = useState<DeviceStatus>();
   const [security, setSecurity] = useState<SecurityRecord>();
   const [permissions, setPermissions] = useState<PermissionRecord>();
-  const newest = useRef(0);
+  const latestRead = useRef(0);
 
   const readStatus = () => bridge.getStatus().then(setStatus, keepLast);
   const readPermissions = () => void bridge.getPermissions().then(setPermissions, keepLast);
   function readSecurity() {
-    const read = ++newest.current;
-    bridge.getSecurity().then(settings => read === newest.current && setSecurity(settings), keepLast);
+    const read = ++latestRead.current;
+    bridge.getSecurity().then(settings => read === latestRead.current && setSecurity(settings), keepLast);
   }
 
   useEffect(() => {
@@ -58,7 +58,7 @@ export function useThisComputer(bridge: Qiwu) {
     async save(patch: SecurityPatch) {
       try {
         const saved = await bridge.setSecurity({ ...patch, securityUserId: security?.securityUserId });
-        newest.current += 1; // a read that is still on its way is older than this
+        latestRead.current += 1; // a pending read would overwrite this with older settings
         setSecurity(saved);
         toast.success('已保存');
       } catch (error) {

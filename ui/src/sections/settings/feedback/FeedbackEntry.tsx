@@ -14,11 +14,11 @@ interface View {
   open: boolean;
   tab: 'form' | 'records';
   search: string;
-  /** Each rise reads the records anew. */
+  /** Raising it reloads the records. */
   reloads: number;
 }
 
-/** The row of the About page that opens the feedback dialog. Others open it on the records with a window event. */
+/** The row of the About page that opens the feedback dialog. Other pages open its records tab with a window event. */
 export function FeedbackEntry() {
   const draft = useFeedbackDraft();
   const [view, setView] = useState<View>({ open: false, tab: 'form', search: '', reloads: 0 });

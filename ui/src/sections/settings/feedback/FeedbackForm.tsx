@@ -24,7 +24,7 @@ interface FeedbackFormProps {
   draft: FeedbackDraft;
   categories: Loaded & { value?: { items: FeedbackCategory[] } };
   sending: boolean;
-  /** The empty text takes the last problem away. */
+  /** An empty text clears the last error. */
   onProblem(text: string): void;
   onSubmit(category: string): void;
 }

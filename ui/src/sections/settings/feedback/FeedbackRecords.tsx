@@ -21,7 +21,7 @@ interface FeedbackRecordsProps {
   search: string;
   scroller: RefObject<HTMLElement | null>;
   sending: boolean;
-  /** True when the server has taken the vote. */
+  /** Resolves to true when the vote was saved. */
   onVote(item: FeedbackItem, vote: FeedbackVote): Promise<boolean>;
   onShowAll(): void;
 }
@@ -40,7 +40,7 @@ const votes = [
 const centred = { py: 1, textAlign: 'center', color: uiColors.muted } as const;
 const text = { whiteSpace: 'pre-wrap', overflowWrap: 'anywhere' } as const;
 
-/** The records of one search; another search is another instance. */
+/** The records of one search; a new search mounts a new instance. */
 export function FeedbackRecords({ search, scroller, sending, onVote, onShowAll }: FeedbackRecordsProps) {
   const [{ items, loading, error, hasMore }, setState] = useState(unreadRecords);
   const [pager] = useState(() => createFeedbackPager(page => feedbackApi.list(page, search), setState));
@@ -120,7 +120,7 @@ function FeedbackRecord({ item, sending, onVote }: { item: FeedbackItem; sending
   );
 }
 
-/** Screenshots lie behind the sign-in, so each is fetched and shown from a local address. */
+/** Screenshots need the sign-in token, so each is fetched and shown from an object URL. */
 function FeedbackImageThumbnail({ id }: { id: string }) {
   const [load, setLoad] = useState<{ attempt: number; url?: string; failed?: boolean }>({ attempt: 1 });
   const [enlarged, setEnlarged] = useState(false);

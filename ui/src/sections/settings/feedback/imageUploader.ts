@@ -3,7 +3,7 @@ import { sentenceOf } from '../../../kit';
 export interface PendingImage {
   localId: number;
   file: File;
-  /** A local address for the preview. */
+  /** An object URL for the preview. */
   url: string;
   status: 'uploading' | 'ready' | 'error';
   error?: string;
@@ -57,7 +57,7 @@ export function createFeedbackImageUploader(
   }
 
   return {
-    /** Answers why files were refused; the empty text when all were taken. */
+    /** Returns why files were refused, or an empty text when all were accepted. */
     add(files: File[]): string {
       const messages = new Set<string>();
       for (const file of disposed ? [] : files) {

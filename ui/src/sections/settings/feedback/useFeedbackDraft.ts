@@ -4,7 +4,7 @@ import { createFeedbackImageUploader, type PendingImage } from './imageUploader'
 
 const draftKey = 'qiwu-feedback-draft';
 
-/** The feedback being written. It outlives the dialog, and its description also a reload of the window. */
+/** The feedback being written. It survives closing the dialog; its description also survives a reload of the window. */
 export function useFeedbackDraft() {
   const [category, setCategory] = useState('bug');
   const [description, setDescription] = useState(() => sessionStorage.getItem(draftKey) ?? '');
@@ -16,7 +16,7 @@ export function useFeedbackDraft() {
     return uploader.current.dispose;
   }, []);
 
-  /** Other content is another feedback to the server; the same content sent again is not. */
+  /** The request key changes with the content, so resending the same feedback creates no duplicate. */
   const changing =
     <Input, Answer>(change: (input: Input) => Answer) =>
     (input: Input) => {

@@ -16,7 +16,7 @@ import {
   ToggleButton,
   ToggleButtonGroup,
 } from '../../../kit';
-import { borderedLook, captionLook, SettingSwitchRow } from '../parts';
+import { borderedLook, captionLook, SettingSwitchRow } from '../settingsControls';
 import { useImageUpload } from '../useImageUpload';
 import { WebPageFields } from '../WebPageFields';
 import { newItem, problemsOf, toItem, withApplication } from './menuItemForm';
@@ -106,11 +106,17 @@ function ApplicationSelect({ form: { values, set }, applications }: { form: Form
       helperText={applications.length > 0 ? '仅显示当前团队已开通并启用的应用' : '当前团队暂无可选的 AI 应用'}
       value={find(values.applicationKey)?.appKey ?? ''}
       onChange={({ target }) => set(withApplication(values, find(target.value)!, applications))}
-      slotProps={{ select: { renderValue: key => find(key)?.name } }}
+      slotProps={{
+        inputLabel: { shrink: true },
+        select: { renderValue: key => find(key)?.name, MenuProps: { slotProps: { paper: { sx: { maxHeight: 320 } } } } },
+      }}
     >
       {applications.map(({ appKey, name, description, iconKey, iconUrl }) => (
-        <MenuItem key={appKey} value={appKey} sx={{ justifyContent: 'flex-start', gap: 1.5 }}>
-          <NavIcon iconKey={iconKey} iconUrl={iconUrl} name={name} size={22} />
+        <MenuItem key={appKey} value={appKey} sx={{ justifyContent: 'flex-start', gap: 1.5, height: 'auto' }}>
+          {/* The theme hides icons that are direct children of a menu item. */}
+          <Box sx={{ display: 'flex', flexShrink: 0 }}>
+            <NavIcon iconKey={iconKey} iconUrl={iconUrl} name={name} size={22} />
+          </Box>
           <Box sx={{ minWidth: 0 }}>
             {name}
             <Box sx={{ ...captionLook, ...oneLine }}>{description}</Box>

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { type AiApplication, type DesktopNav, type DesktopNavConfig, type DesktopNavItem, enterpriseApi } from '../../../api';
 import { NavIcon } from '../../../host/menu/NavIcon';
 import { type NavEntry, notifyDesktopNavUpdated, orderNavEntries } from '../../../host/menu/navigation';
@@ -9,7 +9,6 @@ import {
   DeleteIcon,
   EditIcon,
   isEqual,
-  LoadFailure,
   moveKey,
   oneLine,
   PageHeader,
@@ -25,7 +24,7 @@ import {
   useSave,
 } from '../../../kit';
 import { DownIcon, UpIcon } from '../icons';
-import { borderedLook, DragHandle, dropMarkLook, IconAction, NamedSwitch, rowLook, Titled } from '../parts';
+import { borderedLook, DragHandle, dropMarkLook, IconAction, NamedSwitch, RetryNotice, rowLook, Titled } from '../settingsControls';
 import { DesktopMenuItemDialog } from './DesktopMenuItemDialog';
 import { newItem, toSent } from './menuItemForm';
 
@@ -35,10 +34,15 @@ export function DesktopMenuSettings() {
   const applications = useRecord('menu-applications', 'all', () =>
     readAllPages(async page => readPage(await enterpriseApi.listApplications({ page, pageSize: 100 }), 'applications')),
   );
-  if (!config.value)
-    return config.error ? <LoadFailure title={config.error} onReload={config.reload} /> : <RegionalLoading label="正在加载设置" />;
-  return <MenuEditor config={config.value} applications={applications.value?.filter(({ enabled }) => enabled) ?? []} />;
+  const selectable = applications.value?.filter(({ enabled }) => enabled) ?? [];
+  if (config.value) return <MenuEditor config={config.value} applications={selectable} />;
+  if (config.loading) return <RegionalLoading label="正在加载设置" />;
+  const notice = <RetryNotice onRetry={config.reload}>菜单配置加载失败，暂时无法修改。</RetryNotice>;
+  return <MenuEditor key="failed" config={lockedConfig} applications={selectable} notice={notice} />;
 }
+
+/** Shown when the configuration can't be loaded: the built-in sections, without editing rights. */
+const lockedConfig: DesktopNavConfig = { items: [], order: [], hiddenBuiltinKeys: [], canEdit: false, ssoAvailable: false };
 
 const toMenu = ({ items = [], order = [], hiddenBuiltinKeys = [] }: Partial<DesktopNav>): DesktopNav => ({
   items,
@@ -46,9 +50,15 @@ const toMenu = ({ items = [], order = [], hiddenBuiltinKeys = [] }: Partial<Desk
   hiddenBuiltinKeys,
 });
 
-function MenuEditor({ config, applications }: { config: DesktopNavConfig; applications: AiApplication[] }) {
+interface MenuEditorProps {
+  config: DesktopNavConfig;
+  applications: AiApplication[];
+  notice?: ReactNode;
+}
+
+function MenuEditor({ config, applications, notice }: MenuEditorProps) {
   const { canEdit, ssoAvailable, qiwuSsoAvailable = true } = config;
-  const most = config.maxItems || 8;
+  const maxItems = config.maxItems || 8;
   const [menu, setMenu] = useState({ ...toMenu(config), changed: false });
   const [editing, setEditing] = useState<DesktopNavItem>();
   const { items, hiddenBuiltinKeys: hidden } = menu;
@@ -124,16 +134,22 @@ function MenuEditor({ config, applications }: { config: DesktopNavConfig; applic
     );
   }
 
-  const description = `可拖动菜单卡片或使用上下箭头调整顺序；自定义菜单可打开网页或企业已开通的 AI 应用，最多 ${most} 个。${canEdit ? '' : ' 只有企业负责人或管理员可以修改。'}`;
+  const description = `可拖动菜单卡片或使用上下箭头调整顺序；自定义菜单可打开网页或企业已开通的 AI 应用，最多 ${maxItems} 个。${canEdit ? '' : ' 只有企业负责人或管理员可以修改。'}`;
   const providers = [...(ssoAvailable ? (['dudarez'] as const) : []), ...(qiwuSsoAvailable ? (['qiwu'] as const) : [])];
-  const take = (item: DesktopNavItem) =>
+  const putItem = (item: DesktopNavItem) =>
     change({ items: editing?.id ? items.map(old => (old === editing ? item : old)) : [...items, item] });
   return (
-    <Stack spacing={1} sx={{ maxWidth: 820 }}>
+    <Stack spacing={1}>
       <PageHeader heading="h2" title="桌面端菜单" description={description} />
+      {notice}
       {cards.map(card)}
       <Box sx={{ display: 'flex', justifyContent: 'space-between', pt: 1 }}>
-        <Button variant="outlined" startIcon={<AddIcon />} disabled={locked || items.length >= most} onClick={() => setEditing(newItem)}>
+        <Button
+          variant="outlined"
+          startIcon={<AddIcon />}
+          disabled={locked || items.length >= maxItems}
+          onClick={() => setEditing(newItem)}
+        >
           添加菜单
         </Button>
         <Button variant="contained" disabled={locked || !menu.changed} onClick={() => save.run(undefined)}>
@@ -145,7 +161,7 @@ function MenuEditor({ config, applications }: { config: DesktopNavConfig; applic
           item={editing}
           applications={applications}
           providers={providers}
-          onSubmit={take}
+          onSubmit={putItem}
           onClose={() => setEditing(undefined)}
         />
       )}

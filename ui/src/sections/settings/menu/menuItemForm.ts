@@ -25,7 +25,7 @@ export const problemsOf = (item: DesktopNavItem, applications: AiApplication[]) 
   isWeb(item) && lacksAppId(item) && (['ssoClientId', '请填写有效的联合登录 App ID'] as const),
 ];
 
-/** The item without what belongs to the other type, and without a sign-on that is no longer offered. */
+/** Clears the fields of the other target type, and a sign-on provider that is no longer offered. */
 export function toItem(item: DesktopNavItem, providers: SsoProvider[]): DesktopNavItem {
   const web = isWeb(item);
   const ssoProvider = web && providers.includes(item.ssoProvider) ? item.ssoProvider : '';
@@ -40,14 +40,14 @@ export function toItem(item: DesktopNavItem, providers: SsoProvider[]): DesktopN
   };
 }
 
-/** A name that the user has typed stays. */
+/** Applies a chosen application to the item. Its name replaces the item's, unless the user has typed one. */
 export function withApplication(item: DesktopNavItem, chosen: AiApplication, applications: AiApplication[]): Partial<DesktopNavItem> {
-  const follows = !item.name.trim() || item.name === applications.find(({ appKey }) => appKey === item.applicationKey)?.name;
+  const usesDefaultName = !item.name.trim() || item.name === applications.find(({ appKey }) => appKey === item.applicationKey)?.name;
   return {
     applicationKey: chosen.appKey,
     iconKey: chosen.iconKey ?? '',
     iconUrl: chosen.iconUrl ?? '',
-    name: follows ? chosen.name : item.name,
+    name: usesDefaultName ? chosen.name : item.name,
   };
 }
 

@@ -15,10 +15,9 @@ import {
   useSave,
 } from '../../../kit';
 import { memberRoleLabels } from '../members/memberRules';
-import { teamData } from '../viewer';
 import { asLocal, type Organization, possibleParents } from './organization';
 
-/** The department to edit, or where a new one is to stand. */
+/** The department to edit, or the parent of a new one. */
 export interface DepartmentDialogState {
   department?: Department;
   parentId?: string;
@@ -26,6 +25,7 @@ export interface DepartmentDialogState {
 
 interface DepartmentDialogProps extends DepartmentDialogState {
   organization: Organization;
+  onChanged(): void;
   onDelete(department: Department): void;
   onClose(): void;
 }
@@ -46,16 +46,18 @@ const toPayload = (form: DepartmentForm) => ({
   parentId: form.parentId === topLevel ? null : form.parentId,
 });
 
-export function DepartmentDialog({ organization, onDelete, onClose, ...state }: DepartmentDialogProps) {
+export function DepartmentDialog({ organization, onChanged, onDelete, onClose, ...state }: DepartmentDialogProps) {
   const { department } = state;
   const save = useSave(
-    teamData,
+    [],
     (form: DepartmentForm, call) =>
-      call.store(
-        department && { department },
-        key => enterpriseApi.createDepartment(toPayload(form), key),
-        stored => enterpriseApi.updateDepartment(stored.department.id, toPayload(form)),
-      ),
+      call
+        .store(
+          department && { department },
+          key => enterpriseApi.createDepartment(toPayload(form), key),
+          stored => enterpriseApi.updateDepartment(stored.department.id, toPayload(form)),
+        )
+        .finally(onChanged),
     { success: department ? '部门已更新' : '部门已创建', failure: '保存部门失败' },
   );
   const parents = [
@@ -116,7 +118,7 @@ function PeopleFields({
       departmentIds: departments.filter(({ memberUserIds }) => memberUserIds.includes(userId)).map(({ id }) => id),
     }));
 
-  function take(ids: string[]) {
+  function confirmPick(ids: string[]) {
     if (picking === 'managerUserIds') set({ managerUserIds: ids, memberUserIds: uniqueIds([...values.memberUserIds, ...ids]) });
     else set({ memberUserIds: ids, managerUserIds: values.managerUserIds.filter(id => ids.includes(id)) });
     setPicking(undefined);
@@ -135,7 +137,7 @@ function PeopleFields({
           members={offered}
           departments={asLocal(departments)}
           selectedIds={values[picking]}
-          onConfirm={take}
+          onConfirm={confirmPick}
           onClose={() => setPicking(undefined)}
         />
       )}

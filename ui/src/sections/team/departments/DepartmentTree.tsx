@@ -2,7 +2,6 @@ import { Fragment, type ReactNode, useState } from 'react';
 import { type Department, enterpriseApi } from '../../../api';
 import { AddIcon, Box, Button, confirm, Divider, fontSizes, OverflowMenuButton, ToneChip, toggled, uiColors, useSave } from '../../../kit';
 import { TreeColumn, TreeRow } from '../TreeColumn';
-import { teamData } from '../viewer';
 import { DepartmentDialog, type DepartmentDialogState } from './DepartmentDialog';
 import { everyoneKey, type Organization, type OrganizationNode, resignedKey } from './organization';
 
@@ -12,20 +11,18 @@ interface DepartmentTreeProps {
   managesTeam: boolean;
   selectedKey: string;
   onSelect(key: string): void;
+  /** A department was created, edited or deleted, or may have been. */
+  onChanged(): void;
 }
 
 /** The departments of the team and of WeCom; the selected one filters the member table. */
-export function DepartmentTree({ organization, loaded, managesTeam, selectedKey, onSelect }: DepartmentTreeProps) {
+export function DepartmentTree({ organization, loaded, managesTeam, selectedKey, onSelect, onChanged }: DepartmentTreeProps) {
   const [expanded, setExpanded] = useState<ReadonlySet<string>>(new Set());
   const [editing, setEditing] = useState<DepartmentDialogState>();
-  const remove = useSave(
-    teamData,
-    async ({ id }: Department) => {
-      await enterpriseApi.deleteDepartment(id);
-      if (id === selectedKey) onSelect(everyoneKey);
-    },
-    { success: '部门已删除，成员账号不会被删除', failure: '删除部门失败' },
-  );
+  const remove = useSave([], ({ id }: Department) => enterpriseApi.deleteDepartment(id).finally(onChanged), {
+    success: '部门已删除，成员账号不会被删除',
+    failure: '删除部门失败',
+  });
 
   function askToDelete(department: Department) {
     setEditing(undefined);
@@ -80,7 +77,13 @@ export function DepartmentTree({ organization, loaded, managesTeam, selectedKey,
         <TreeRow {...selecting(resignedKey)} data-testid="resigned-members-filter" name="已离职员工" count={organization.resigned.size} />
       </TreeColumn>
       {editing && (
-        <DepartmentDialog {...editing} organization={organization} onDelete={askToDelete} onClose={() => setEditing(undefined)} />
+        <DepartmentDialog
+          {...editing}
+          organization={organization}
+          onChanged={onChanged}
+          onDelete={askToDelete}
+          onClose={() => setEditing(undefined)}
+        />
       )}
     </>
   );

@@ -1,7 +1,6 @@
 import { useState } from 'react';
 import { type Department, enterpriseApi, type TeamMember } from '../../../api';
-import { Box, Button, DepartmentIcon, FormDialog, MemberDepartmentPicker, NoticeAlert, uniqueIds, useRefresh, useSave } from '../../../kit';
-import { teamData } from '../viewer';
+import { Box, Button, DepartmentIcon, FormDialog, MemberDepartmentPicker, NoticeAlert, uniqueIds, useSave } from '../../../kit';
 import { asLocal, rewrittenDepartments } from './organization';
 
 interface MemberDepartmentsDialogProps {
@@ -9,6 +8,8 @@ interface MemberDepartmentsDialogProps {
   departments: Department[];
   /** The member has left the WeCom directory and is enabled again by saving. */
   restore?: boolean;
+  /** Also called after a failed save, part of which may have been stored. */
+  onChanged(): void;
   onClose(): void;
 }
 
@@ -16,6 +17,7 @@ export function MemberDepartmentsDialog({
   member: { userId, displayName },
   departments,
   restore = false,
+  onChanged,
   onClose,
 }: MemberDepartmentsDialogProps) {
   const managed = departments.filter(({ managerUserIds }) => managerUserIds.includes(userId));
@@ -24,24 +26,20 @@ export function MemberDepartmentsDialog({
     uniqueIds([...departments.filter(({ memberUserIds }) => memberUserIds.includes(userId)).map(({ id }) => id), ...managedIds]),
   );
   const [picking, setPicking] = useState(false);
-  const refresh = useRefresh(teamData);
 
   async function store({ wanted }: { wanted: string[] }) {
-    // Whole lists are written, so they start from what the server has now: others may have joined since the page was read.
+    // The requests replace whole member lists, so they start from fresh ones: others may have joined since the page was loaded.
     const current = (await enterpriseApi.listDepartments()).departments;
     const rewrites = rewrittenDepartments(current, userId, before, wanted).map(({ id, memberUserIds, managerUserIds }) =>
       enterpriseApi.updateDepartment(id, { memberUserIds, managerUserIds }),
     );
     const refused = (await Promise.allSettled(rewrites)).find(rewrite => rewrite.status === 'rejected');
-    if (refused) {
-      refresh();
-      throw refused.reason;
-    }
+    if (refused) throw refused.reason;
     if (restore) await enterpriseApi.updateMember(userId, { status: 'active' });
   }
   const save = useSave(
-    teamData,
-    store,
+    [],
+    (form: { wanted: string[] }) => store(form).finally(onChanged),
     restore ? { success: '员工已恢复', failure: '恢复员工失败' } : { success: '成员所属部门已更新', failure: '更新成员所属部门失败' },
   );
 

@@ -10,7 +10,7 @@ export const resignedKey = 'resigned:';
 export interface OrganizationNode {
   key: string;
   name: string;
-  /** Absent for a department of WeCom, which is only read here. */
+  /** Absent for a department of WeCom, which is read-only here. */
   department?: Department;
   /** Its members and those of everything below it, each once. */
   userIds: ReadonlySet<string>;
@@ -63,13 +63,12 @@ export function buildOrganization(
 const withDescendants = (nodes: OrganizationNode[]): OrganizationNode[] => nodes.flatMap(node => [node, ...withDescendants(node.children)]);
 const findNode = ({ roots }: Organization, key: string) => withDescendants(roots).find(node => node.key === key);
 
-/** Who is listed under a key of the tree; nothing stands for everyone. */
+/** The users under a node of the tree. Undefined means no filter: the key is `everyoneKey` or names no node. */
 export function usersOf(organization: Organization, key: string): ReadonlySet<string> | undefined {
-  if (key === everyoneKey) return undefined;
-  return key === resignedKey ? organization.resigned : (findNode(organization, key)?.userIds ?? new Set());
+  return key === resignedKey ? organization.resigned : findNode(organization, key)?.userIds;
 }
 
-/** The departments that one may be put below: neither itself nor any below it. */
+/** The departments that can be its parent: all except its own subtree. */
 export function possibleParents(organization: Organization, departmentId?: string): Department[] {
   const node = departmentId ? findNode(organization, departmentId) : undefined;
   const excluded = new Set(withDescendants(node ? [node] : []).map(({ key }) => key));
@@ -77,8 +76,8 @@ export function possibleParents(organization: Organization, departmentId?: strin
 }
 
 /**
- * The departments whose member lists have to change, as they are to be stored. `current` is what the server has now; only
- * what the user changed from `before` to `wanted` is applied to it, and nobody leaves a department that they lead.
+ * Applies the user's change from `before` to `wanted` to the server's `current` departments, and returns those whose member
+ * list changes. A manager is never removed from their department.
  */
 export function rewrittenDepartments(current: Department[], userId: string, before: string[], wanted: string[]): Department[] {
   return current.flatMap(department => {

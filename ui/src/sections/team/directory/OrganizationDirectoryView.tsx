@@ -2,11 +2,11 @@ import { useEffect, useRef, useState } from 'react';
 import type { DirectoryDepartment, DirectoryMember, DirectoryQuery } from '../../../api/library';
 import {
   Box,
-  Chip,
   type Column,
   DataTable,
   EmptyBlock,
   fontSizes,
+  ListPanel,
   LoadFailure,
   LoadingBlock,
   PrevNextPager,
@@ -18,9 +18,9 @@ import {
 } from '../../../kit';
 import { listVelinDirectoryMembers, stripDepartmentTag } from '../../../shared/directory';
 import { StarIcon } from '../icons';
-import { InviteMemberButton } from '../members/codes';
 import { MemberName } from '../members/MemberName';
 import { memberRoleLabels, quotaText } from '../members/memberRules';
+import { InviteMemberButton } from '../members/miniProgramCodes';
 import { useMemberActions } from '../members/useMemberActions';
 import { TreeBeside, TreeColumn, TreeRow } from '../TreeColumn';
 import { teamData, type Viewer } from '../viewer';
@@ -28,7 +28,7 @@ import { flattenDirectoryTree } from './flattenDirectoryTree';
 
 const DIRECTORY_PAGE_SIZE = 20;
 
-/** A search runs across all departments. Without word of further pages, a full page is taken to have a next one. */
+/** A search runs across all departments. When the response has no pagination, a full page is assumed to have a next one. */
 async function loadPage({ departmentId, search, page, pageSize }: DirectoryQuery) {
   const { members = [], pagination } = await listVelinDirectoryMembers({ ...(search ? { search } : { departmentId }), page, pageSize });
   const hasMore = pagination?.hasMore ?? members.length === pageSize;
@@ -75,7 +75,8 @@ export function OrganizationDirectoryView({ viewer, departments }: { viewer: Vie
   function memberArea() {
     const empty = filters.search ? '没有找到相关成员' : '该部门暂无成员';
     if (loading) return <LoadingBlock height={240} />;
-    if (rows.length === 0) return ledger.error ? <LoadFailure onReload={ledger.reload} /> : <EmptyBlock text={empty} height={240} />;
+    if (rows.length === 0)
+      return <ListPanel>{ledger.error ? <LoadFailure onReload={ledger.reload} /> : <EmptyBlock text={empty} height={240} />}</ListPanel>;
     return (
       <DataTable
         label="团队成员"
@@ -130,7 +131,10 @@ const columns: Column<DirectoryMember>[] = [
       </MemberName>
     ),
   },
-  { title: '身份', cell: member => <Chip label={directoryIdentityLabel(member)} /> },
+  {
+    title: '身份',
+    cell: member => <ToneChip tone={member.role === 'owner' ? 'attention' : 'neutral'} label={directoryIdentityLabel(member)} />,
+  },
   {
     title: '组织 / 部门',
     cell: ({ organizationName, departmentName }) => (

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { type Department, enterpriseApi, type TeamMember } from '../../../api';
+import type { Department, TeamMember } from '../../../api';
 import {
   Box,
   Button,
@@ -7,20 +7,20 @@ import {
   type Column,
   DataTable,
   EmptyBlock,
+  ListPanel,
   type Loaded,
   LoadFailure,
   oneLine,
   SearchField,
   ToneChip,
   uiColors,
-  useRecord,
 } from '../../../kit';
 import { maskPhone } from '../../../shared/directory';
 import { MemberDepartmentsDialog } from '../departments/MemberDepartmentsDialog';
-import { teamData, type Viewer } from '../viewer';
-import { InviteMemberButton, MemberBindingDialog } from './codes';
+import type { Viewer } from '../viewer';
 import { MemberName } from './MemberName';
 import { departmentNamesOf, hasResigned, listedMembers, memberRoleLabels, quotaText, statusText } from './memberRules';
+import { InviteMemberButton, MemberBindingDialog } from './miniProgramCodes';
 import { TeamMembersSkeleton } from './TeamMembersSkeleton';
 import { useMemberActions } from './useMemberActions';
 
@@ -30,20 +30,33 @@ interface TeamMemberListProps {
   departments: Department[];
   /** When given, only these members are listed. */
   visibleUserIds?: ReadonlySet<string>;
+  roles: { id: string; name: string; memberCount: number }[];
+  /** The organisation is being reloaded after a sync or a change of departments. */
+  reloading: boolean;
+  /** Reloads members, roles and departments. */
+  onReload(): void;
 }
 
-export function TeamMemberList({ viewer, list, departments, visibleUserIds }: TeamMemberListProps) {
-  const roles = useRecord(teamData, 'roles', () => enterpriseApi.listRoles().catch(() => undefined)).value?.roles ?? [];
+export function TeamMemberList({ viewer, list, departments, visibleUserIds, roles, reloading, onReload }: TeamMemberListProps) {
   const [query, setQuery] = useState('');
   const [binding, setBinding] = useState<TeamMember>();
-  const [placing, setPlacing] = useState<{ member: TeamMember; restore?: boolean }>();
+  const [editingDepartments, setEditingDepartments] = useState<{ member: TeamMember; restore?: boolean }>();
   const { menuOf, dialogs } = useMemberActions<TeamMember>(
     viewer,
     viewer.managesTeam
-      ? { onEditDepartments: member => setPlacing({ member }), onRestore: member => setPlacing({ member, restore: true }) }
+      ? {
+          onEditDepartments: member => setEditingDepartments({ member }),
+          onRestore: member => setEditingDepartments({ member, restore: true }),
+        }
       : {},
   );
-  if (!list.value) return list.loading ? <TeamMembersSkeleton /> : <LoadFailure onReload={list.reload} />;
+  if (list.loading) return <TeamMembersSkeleton />;
+  if (!list.value)
+    return (
+      <ListPanel>
+        <LoadFailure onReload={onReload} />
+      </ListPanel>
+    );
 
   const rows = listedMembers(list.value.members, query, visibleUserIds);
   const columns: Column<TeamMember>[] = [
@@ -54,7 +67,7 @@ export function TeamMemberList({ viewer, list, departments, visibleUserIds }: Te
     ? { text: '没有匹配的成员', hint: '换个关键词试试' }
     : { text: '还没有团队成员', hint: '点击右上角“邀请成员”，让同事扫码加入' };
 
-  return (
+  const table = (
     <>
       <Box sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: 1 }}>
         <SearchField apply="typing" width={260} placeholder="搜索成员名 / 手机号" clearLabel="清除搜索" value={query} onSearch={setQuery} />
@@ -66,7 +79,9 @@ export function TeamMemberList({ viewer, list, departments, visibleUserIds }: Te
       </Box>
       <Box sx={{ flex: 1, minHeight: 0, overflowY: 'auto', '& td': { whiteSpace: 'nowrap' } }}>
         {rows.length === 0 ? (
-          <EmptyBlock {...empty} height={260} />
+          <ListPanel>
+            <EmptyBlock {...empty} height={260} />
+          </ListPanel>
         ) : (
           <DataTable
             label="团队成员"
@@ -79,9 +94,21 @@ export function TeamMemberList({ viewer, list, departments, visibleUserIds }: Te
           />
         )}
       </Box>
+    </>
+  );
+  return (
+    <>
+      {reloading ? <TeamMembersSkeleton /> : table}
       {dialogs}
       {binding && <MemberBindingDialog member={binding} onClose={() => setBinding(undefined)} />}
-      {placing && <MemberDepartmentsDialog {...placing} departments={departments} onClose={() => setPlacing(undefined)} />}
+      {editingDepartments && (
+        <MemberDepartmentsDialog
+          {...editingDepartments}
+          departments={departments}
+          onChanged={onReload}
+          onClose={() => setEditingDepartments(undefined)}
+        />
+      )}
     </>
   );
 }
@@ -91,7 +118,10 @@ const isStopped = ({ status }: TeamMember) => status === 'disabled';
 
 const memberColumns = (departments: Department[], onBind: (member: TeamMember) => void): Column<TeamMember>[] => [
   { title: '成员', cell: member => <MemberName member={member} /> },
-  { title: '身份', cell: ({ role }) => <Chip color={role === 'owner' ? 'primary' : 'default'} label={memberRoleLabels[role] ?? role} /> },
+  {
+    title: '身份',
+    cell: ({ role }) => <ToneChip tone={role === 'owner' ? 'attention' : 'neutral'} label={memberRoleLabels[role] ?? role} />,
+  },
   {
     title: '所属部门',
     cell(member) {

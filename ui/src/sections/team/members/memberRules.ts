@@ -1,7 +1,7 @@
 import type { Department, TeamMember, TeamRole } from '../../../api';
 import { stripDepartmentTag } from '../../../shared/directory/directoryTexts';
 
-/** What the member actions need of a row of either view. */
+/** The fields that the member actions need; rows of both views have them. */
 export type ActionMember = Pick<
   TeamMember,
   'userId' | 'displayName' | 'role' | 'dailyCreditQuota' | 'dailyVideoCreditQuota' | 'disabledReason'
@@ -15,7 +15,7 @@ export const hasResigned = ({ disabledReason }: Pick<TeamMember, 'disabledReason
 export const canManageMemberPermissions = ({ userId, role }: ActionMember, currentUserId: string): boolean =>
   role !== 'owner' && userId !== currentUserId;
 
-/** The owner names everybody; an administrator everybody but the owner. */
+/** The owner may rename every member; an administrator every member except the owner. */
 export const canEditMemberNickname = ({ role }: ActionMember, currentUserRole?: TeamRole): boolean =>
   currentUserRole === 'owner' || (currentUserRole === 'admin' && role !== 'owner');
 

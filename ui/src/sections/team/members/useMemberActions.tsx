@@ -28,7 +28,7 @@ interface Change {
   success: string;
 }
 
-/** The menu of a member's row. The caller draws `dialogs` once. */
+/** The actions menu of a member's row. The caller renders `dialogs` once. */
 export function useMemberActions<Member extends ActionMember>(
   viewer: Viewer,
   { onEditDepartments, onRestore }: DepartmentActions<Member> = {},
@@ -133,12 +133,15 @@ function RoleDialog({ member, onSend, onClose }: DialogProps) {
 
 type QuotaForm = { other: string; video: string };
 
+/** Full-width digits from a Chinese input method count as digits; dropping them would leave the quota unlimited. */
+const digitsOf = (text: string) => text.normalize('NFKC').replace(/\D/g, '');
+
 const digitsField = (field: FieldProps<string>) => (
   <TextField
     {...field}
     fullWidth
     placeholder="填数字，不限额请留空"
-    onChange={event => field.onChange(event.target.value.replace(/\D/g, ''))}
+    onChange={event => field.onChange(digitsOf(event.target.value))}
     slotProps={{ inputLabel: { shrink: true }, htmlInput: { inputMode: 'numeric' } }}
   />
 );

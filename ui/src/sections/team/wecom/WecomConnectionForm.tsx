@@ -13,7 +13,7 @@ import {
   useForm,
   useSave,
 } from '../../../kit';
-import { teamData } from '../viewer';
+import { wecomData } from '../viewer';
 
 export const wecomFrame = { width: 680, subtitle: '集中维护企业微信连接与通讯录同步状态' };
 
@@ -81,7 +81,7 @@ export function WecomConnectionForm({ connection, syncing, onBack, onClose }: We
   const form = useForm(toForm(connection));
   const formId = useId();
   const save = useSave(
-    teamData,
+    wecomData,
     (request: WecomConnectionRequest, call) =>
       call.store(
         connection && { connection },

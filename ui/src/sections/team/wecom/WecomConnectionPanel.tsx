@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { wecomApi } from '../../../api/wecom';
 import { Box, Button, DepartmentIcon, fontSizes, panelRadius, Skeleton, ToneChip, uiColors, useRecord } from '../../../kit';
-import { teamData } from '../viewer';
+import { wecomData } from '../viewer';
 import { WecomDialog } from './WecomDialog';
 
 async function loadWecom() {
@@ -10,9 +10,9 @@ async function loadWecom() {
 }
 
 /** The team's WeCom connections and what has been synchronised from them. */
-export const useWecom = () => useRecord(teamData, 'wecom', loadWecom, { failureText: '加载企业微信目录失败' });
+export const useWecom = () => useRecord(wecomData, 'wecom', loadWecom, { failureText: '加载企业微信目录失败' });
 
-export function WecomConnectionPanel({ wecom }: { wecom: ReturnType<typeof useWecom> }) {
+export function WecomConnectionPanel({ wecom, onSynced }: { wecom: ReturnType<typeof useWecom>; onSynced(): void }) {
   const [managing, setManaging] = useState(false);
   if (wecom.loading && !managing) return <Skeleton role="status" aria-label="正在加载企业微信通讯录" variant="rounded" height={66} />;
 
@@ -46,7 +46,7 @@ export function WecomConnectionPanel({ wecom }: { wecom: ReturnType<typeof useWe
       <Button variant="outlined" onClick={() => setManaging(true)}>
         管理企业微信
       </Button>
-      {managing && <WecomDialog connections={connections} onClose={() => setManaging(false)} />}
+      {managing && <WecomDialog connections={connections} onSynced={onSynced} onClose={() => setManaging(false)} />}
     </Box>
   );
 }

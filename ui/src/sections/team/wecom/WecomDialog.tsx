@@ -21,7 +21,7 @@ import {
 } from '../../../kit';
 import { formatSyncTime, syncStatusLabel } from '../../../shared/directory';
 import { SyncIcon } from '../icons';
-import { teamData } from '../viewer';
+import { wecomData } from '../viewer';
 import { WecomConnectionForm, wecomFrame } from './WecomConnectionForm';
 
 const allConnections = 'all';
@@ -33,21 +33,24 @@ const unbindQuestion = {
   danger: true,
 };
 
-/** The list of connections, or in its place the form of one. */
-export function WecomDialog({ connections, onClose }: { connections: WecomConnection[]; onClose(): void }) {
+/** Shows the list of connections, or the form for one of them. */
+export function WecomDialog({ connections, onSynced, onClose }: { connections: WecomConnection[]; onSynced(): void; onClose(): void }) {
   const [editing, setEditing] = useState<WecomConnection | 'new'>();
-  const refresh = useRefresh(teamData);
+  const refresh = useRefresh(wecomData);
   const sync = useSave(
     [],
     async (id: string) => {
-      // Also after a failure, whose reason the connection then carries.
-      const { result } = await wecomApi.sync(id === allConnections ? undefined : id).finally(refresh);
+      // Reloads after a failure too: the connection then holds its reason.
+      const { result } = await wecomApi.sync(id === allConnections ? undefined : id).finally(() => {
+        refresh();
+        onSynced();
+      });
       if (result.failed > 0) toast.error(`同步完成，${result.succeeded} 个成功、${result.failed} 个失败`);
       else toast.success(`已同步 ${result.departments} 个部门、${result.members} 名成员`);
     },
     { failure: '同步失败', idOf: id => id },
   );
-  const unbind = useSave(teamData, (id: string) => wecomApi.deleteConnection(id), {
+  const unbind = useSave(wecomData, (id: string) => wecomApi.deleteConnection(id), {
     success: '已解除企业微信绑定，已同步数据继续保留',
     failure: '解除绑定失败',
   });

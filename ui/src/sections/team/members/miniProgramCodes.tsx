@@ -68,7 +68,16 @@ function CodeDialog({
   children: ReactNode;
 }) {
   return (
-    <OverlayFrame width={320} title={title} onClose={onClose} footer={<Button onClick={onClose}>关闭</Button>}>
+    <OverlayFrame
+      width={320}
+      title={title}
+      onClose={onClose}
+      footer={
+        <Button color="inherit" onClick={onClose}>
+          关闭
+        </Button>
+      }
+    >
       <Box sx={{ display: 'grid', placeItems: 'center', width: 220, height: 220, mx: 'auto', textAlign: 'center', color: 'error.main' }}>
         {error ? (
           <span role="alert">{error}</span>

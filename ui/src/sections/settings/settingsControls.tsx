@@ -22,7 +22,7 @@ export const captionLook = { fontSize: fontSizes.caption, color: 'text.secondary
 export const rowLook = { display: 'flex', alignItems: 'center', gap: 1.5, px: 2, py: 1.25 } as const;
 export const borderedLook = { border: cardTokens.border, borderRadius: panelRadius, backgroundColor: uiColors.surface } as const;
 
-/** The line at the edge of an entry at which a dragged one would land. */
+/** The line that marks where a dragged row will be dropped. */
 export const dropMarkLook = (place?: string) => place && { boxShadow: `inset 0 ${place === 'after' ? -2 : 2}px 0 ${brandColor.main}` };
 
 /** Rows in one frame, with a line between them. */
@@ -30,7 +30,7 @@ export function Rows({ children }: { children: ReactNode }) {
   return <ListPanel sx={{ '& > * + *': { borderTop: cardTokens.border } }}>{children}</ListPanel>;
 }
 
-/** The name of an entry with its chips, above what there is to say about it. It takes the free room of its row. */
+/** A title with chips above a caption. It fills the remaining width of its row. */
 export function Titled({ title, chips, children }: { title: string; chips?: ReactNode; children?: ReactNode }) {
   return (
     <Box sx={{ flex: 1, minWidth: 0 }}>
@@ -89,7 +89,7 @@ export function IconAction({
   );
 }
 
-/** Without `handle` it can't be dragged. */
+/** Disabled when `handle` is absent. */
 export function DragHandle({ name, handle }: { name: string; handle?: HTMLAttributes<HTMLElement> }) {
   return (
     <Tooltip title="拖动排序" describeChild disableInteractive>
@@ -107,7 +107,7 @@ export function DragHandle({ name, handle }: { name: string; handle?: HTMLAttrib
 }
 
 interface TabbedProps<Value extends string> {
-  /** The ids of tabs and panels begin with it. */
+  /** Prefix of the element ids of tabs and panels. */
   name: string;
   label: string;
   tabs: readonly (readonly [Value, string])[];

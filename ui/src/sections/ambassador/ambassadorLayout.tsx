@@ -1,9 +1,12 @@
 import type { ReactNode, RefObject } from 'react';
-import { Box, EmptyState, fontSizes, type InfiniteList, LoadMoreSentinel, Skeleton, Stack, Typography } from '../../kit';
+import { Box, EmptyState, fontSizes, type InfiniteList, LoadMoreSentinel, PageHeader, Skeleton, Stack, Typography } from '../../kit';
 import { CenterLayout, CenterNavSkeleton, centerCard } from '../../shared/center/CenterLayout';
 import { posterColumns, posterFrame } from './PromotionPosterPanel';
 
 export type ScrollRoot = RefObject<HTMLElement | null>;
+
+/** The table of an endless list grows with its rows. Fitted to the page, it would keep the sentinel in view and load every page. */
+export const growingTable = { y: 'none' } as const;
 
 const spread = { display: 'flex', alignItems: 'center', justifyContent: 'space-between', gap: 2 } as const;
 
@@ -21,15 +24,13 @@ export function AmbassadorCard({
 }) {
   return (
     <Box sx={centerCard}>
-      <Box sx={{ ...spread, mb: 2 }}>
-        <Box sx={{ flex: 1 }}>
-          <Typography component="h2" sx={{ fontSize: fontSizes.subtitle, fontWeight: 600 }}>
-            {title}
-          </Typography>
-          <Typography color="textSecondary">{subtitle}</Typography>
-        </Box>
-        {control && <Box sx={{ width: 230, flexShrink: 0 }}>{control}</Box>}
-      </Box>
+      <PageHeader
+        level="section"
+        title={title}
+        description={subtitle}
+        actions={control && <Box sx={{ display: 'flex', justifyContent: 'flex-end', width: 230 }}>{control}</Box>}
+        sx={{ mt: -1, mb: 1 }}
+      />
       {children}
     </Box>
   );
@@ -60,7 +61,7 @@ export function AmbassadorStatRow({ label, value }: { label: string; value: Reac
 interface InfiniteScrollSentinelProps {
   hasMore: boolean;
   loading: boolean;
-  /** After a failure the next page is asked for only on a click or a new scroll. */
+  /** After a failure the next page is requested only on a click or a new scroll. */
   failed: boolean;
   onLoadMore(): void;
   scrollRoot: ScrollRoot;
@@ -74,7 +75,7 @@ function InfiniteScrollSentinel({ onLoadMore, scrollRoot, ...state }: InfiniteSc
   );
 }
 
-/** The rows of an endless list with the sentinel after them, or a note when it has ended without any. */
+/** The rows of an endless list followed by its scroll sentinel, or the empty state. */
 export function EndlessRows<Item>({
   list,
   emptyText,
@@ -117,7 +118,7 @@ export function AmbassadorPageSkeleton() {
       <AmbassadorCard
         title={<Skeleton width={96} />}
         subtitle={<Skeleton width={220} />}
-        control={<Skeleton variant="rounded" height={32} />}
+        control={<Skeleton variant="rounded" width={230} height={32} />}
       >
         <Box sx={posterColumns}>
           <Skeleton variant="rounded" sx={posterFrame} />
