@@ -16,7 +16,7 @@ const mb = 1024 * 1024;
 /** The largest file of a category; others take 50 MB, images 20 MB. */
 const limits: Record<string, number> = {
   'knowledge-files': 200 * mb,
-  'video-reference': 200 * mb,
+  'video-reference': 500 * mb,
   'code-artifacts': 100 * mb,
   'finance-vouchers': 20 * mb,
   'recruitment-resumes': 20 * mb,
