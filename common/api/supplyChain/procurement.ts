@@ -173,8 +173,6 @@ export const procurementTable = {
   listPurchaseOrders: operation(`GET ${base}/purchase-orders`).takes<ListQuery>().returns<ItemPage<PurchaseOrder>>(),
   getPurchaseOrder: operation(`GET ${base}/purchase-orders/:id`).takes<undefined>().returns<Order>(),
   createPurchaseOrder: operation(`POST ${base}/purchase-orders`).takes<PurchaseOrderPayload>().keyed().returns<Order>(),
-  /** Replaces a draft's content: for an order that was edited after the response to its creation was lost. */
-  updatePurchaseOrder: operation(`PUT ${base}/purchase-orders/:id`).takes<PurchaseOrderPayload>().returns<Order>(),
   submitPurchaseOrder: operation(`POST ${base}/purchase-orders/:id/submit`, withoutContent).returns<Order>(),
   closePurchaseOrder: operation(`POST ${base}/purchase-orders/:id/close`, withReason).returns<Order>(),
   createPurchaseReceipt: operation(`POST ${base}/purchase-orders/:id/receipts`)

@@ -124,8 +124,6 @@ export const productionTable = {
   listProductionOrders: operation(`GET ${base}/production-orders`).takes<ListQuery>().returns<ItemPage<ProductionOrder>>(),
   getProductionOrder: operation(`GET ${base}/production-orders/:id`).takes<undefined>().returns<Order>(),
   createProductionOrder: operation(`POST ${base}/production-orders`).takes<ProductionOrderPayload>().keyed().returns<Order>(),
-  /** Replaces a draft's content: for an order that was edited after the response to its creation was lost. */
-  updateProductionOrder: operation(`PUT ${base}/production-orders/:id`).takes<ProductionOrderPayload>().returns<Order>(),
   releaseProductionOrder: operation(`POST ${base}/production-orders/:id/release`, withoutContent).returns<Order>(),
   runProductionMaterialAction: operation(
     `POST ${base}/production-orders/:id/:action`,

@@ -134,8 +134,6 @@ export const salesTable = {
   listSalesOrders: operation(`GET ${base}/sales-orders`).takes<ListQuery>().returns<ItemPage<SalesOrder>>(),
   getSalesOrder: operation(`GET ${base}/sales-orders/:id`).takes<undefined>().returns<OneItem<SalesOrder>>(),
   createSalesOrder: operation(`POST ${base}/sales-orders`).takes<SalesOrderPayload>().keyed().returns<OneItem<SalesOrder>>(),
-  /** Replaces a draft's content: for an order that was edited after the response to its creation was lost. */
-  updateSalesOrder: operation(`PUT ${base}/sales-orders/:id`).takes<SalesOrderPayload>().returns<OneItem<SalesOrder>>(),
   runSalesOrderAction: operation(
     `POST ${base}/sales-orders/:id/:action`,
     (id: string, action: SalesOrderAction, body: { reason?: string }) => ({

@@ -113,17 +113,6 @@ export function requireStatus({ status }: { status: string }, allowed: string[],
   if (!allowed.includes(status)) throw new Refusal(409, `当前状态不能${action}`, 'WRONG_STATUS');
 }
 
-/** Adds a new order, or puts it in place of the draft with its id. */
-export function keepDraft<Order extends { id: string; status: string }>(orders: Order[], order: Order): Order {
-  const index = orders.findIndex(({ id }) => id === order.id);
-  if (index < 0) orders.unshift(order);
-  else {
-    requireStatus(orders[index], ['DRAFT'], '修改');
-    orders[index] = order;
-  }
-  return order;
-}
-
 export function nextNumber(books: Books, prefix: string, digits: number): string {
   const key = `#${prefix}`;
   books.counters[key] = (books.counters[key] ?? 0) + 1;

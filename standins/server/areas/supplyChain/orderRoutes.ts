@@ -27,8 +27,6 @@ export function serveProcurement(kit: ServerKit, store: BooksStore): void {
     listPurchaseOrders: call => listed(read(call).purchaseOrders, call, order => [order.purchaseOrderNo, order.supplierName]),
     getPurchaseOrder: call => ({ item: purchasing.purchaseOrder(read(call), call.params.id) }),
     createPurchaseOrder: call => change(call, books => purchasing.createPurchaseOrder(books, call.body)),
-    updatePurchaseOrder: call =>
-      change(call, books => purchasing.createPurchaseOrder(books, call.body, purchasing.purchaseOrder(books, call.params.id))),
     submitPurchaseOrder: call => change(call, books => purchasing.submitPurchaseOrder(books, call.params.id)),
     closePurchaseOrder: call => change(call, books => purchasing.closePurchaseOrder(books, call.params.id, call.body.reason)),
     createPurchaseReceipt: call => change(call, books => purchasing.receiveGoods(books, call.params.id, call.body)),
@@ -65,8 +63,6 @@ export function serveProduction(kit: ServerKit, store: BooksStore): void {
       return { item: production.withInspections(books, production.productionOrder(books, call.params.id)) };
     },
     createProductionOrder: call => changeOrder(call, books => production.createProductionOrder(books, call.body)),
-    updateProductionOrder: call =>
-      changeOrder(call, books => production.createProductionOrder(books, call.body, production.productionOrder(books, call.params.id))),
     releaseProductionOrder: call => changeOrder(call, books => production.releaseOrder(books, call.params.id)),
     runProductionMaterialAction: call =>
       changeOrder(call, books => production.moveMaterials(books, call.params.id, call.params.action, call.body)),
@@ -85,7 +81,6 @@ export function serveSales(kit: ServerKit, store: BooksStore): void {
     listSalesOrders: call => listed(read(call).salesOrders, call, order => [order.salesOrderNo, order.externalId, order.customerName]),
     getSalesOrder: call => ({ item: sales.salesOrder(read(call), call.params.id) }),
     createSalesOrder: call => change(call, books => sales.createSalesOrder(books, call.body)),
-    updateSalesOrder: call => change(call, books => sales.createSalesOrder(books, call.body, sales.salesOrder(books, call.params.id))),
     runSalesOrderAction: call => change(call, books => sales.actOnOrder(books, call.params.id, call.params.action, call.body.reason)),
     createSalesShipment: call => change(call, books => sales.ship(books, call.params.id, call.body)),
     listSalesShipments: call => listed(sales.allShipments(read(call)), call),

@@ -20,7 +20,6 @@ import {
   documentNumber,
   found,
   invalid,
-  keepDraft,
   masterRecord,
   newId,
   now,
@@ -51,8 +50,7 @@ export function withInspections(books: Books, order: ProductionOrder): Productio
   return { ...order, completions };
 }
 
-/** With `draft`, the order replaces that draft and keeps its id and number. */
-export function createProductionOrder(books: Books, sent: ProductionOrderPayload, draft?: ProductionOrder): ProductionOrder {
+export function createProductionOrder(books: Books, sent: ProductionOrderPayload): ProductionOrder {
   const { bom, version } = versionInForce(books, sent.bomVersionId);
   const item = activeRecord(books, 'items', sent.itemId);
   if (version.lines.some(line => line.componentItemId === item.id)) throw invalid('产出商品不能是这份 BOM 的子项');
@@ -60,8 +58,8 @@ export function createProductionOrder(books: Books, sent: ProductionOrderPayload
   const [plannedStartDate, plannedEndDate] = [day(sent.plannedStartDate) || today(), day(sent.plannedEndDate)];
   if (plannedEndDate && plannedEndDate < plannedStartDate) throw invalid('计划完工日期不能早于计划开工日期');
   const order: ProductionOrder = {
-    id: draft?.id ?? newId(),
-    productionOrderNo: draft?.productionOrderNo ?? documentNumber(books, 'SC', plannedStartDate),
+    id: newId(),
+    productionOrderNo: documentNumber(books, 'SC', plannedStartDate),
     status: 'DRAFT',
     bomId: bom.id,
     bomVersionId: version.id,
@@ -84,7 +82,8 @@ export function createProductionOrder(books: Books, sent: ProductionOrderPayload
     completions: [],
     createdAt: now(),
   };
-  return keepDraft(books.productionOrders, order);
+  books.productionOrders.unshift(order);
+  return order;
 }
 
 /** Copies the BOM's current materials into the order and raises an exception for each shortage. */

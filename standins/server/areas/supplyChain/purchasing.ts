@@ -21,7 +21,6 @@ import {
   found,
   type Inspection,
   invalid,
-  keepDraft,
   newId,
   now,
   price,
@@ -38,14 +37,13 @@ const running = [...awaitingGoods, 'RECEIVED', 'PART_PAID', 'PAID'];
 
 export const purchaseOrder = (books: Books, id: string) => found(books.purchaseOrders, id, '采购订单');
 
-/** With `draft`, the order replaces that draft and keeps its id and number. */
-export function createPurchaseOrder(books: Books, sent: PurchaseOrderPayload, draft?: PurchaseOrder): PurchaseOrder {
+export function createPurchaseOrder(books: Books, sent: PurchaseOrderPayload): PurchaseOrder {
   const supplier = activeRecord(books, 'suppliers', sent.supplierId);
   const warehouse = activeRecord(books, 'warehouses', sent.receiptWarehouseId);
   const orderDate = day(sent.orderDate) || today();
   const order: PurchaseOrder = {
-    id: draft?.id ?? newId(),
-    purchaseOrderNo: draft?.purchaseOrderNo ?? documentNumber(books, 'CG', orderDate),
+    id: newId(),
+    purchaseOrderNo: documentNumber(books, 'CG', orderDate),
     status: 'DRAFT',
     supplierId: supplier.id,
     supplierName: supplier.supplierName,
@@ -64,7 +62,8 @@ export function createPurchaseOrder(books: Books, sent: PurchaseOrderPayload, dr
     payments: [],
     createdAt: now(),
   };
-  return recount(keepDraft(books.purchaseOrders, order));
+  books.purchaseOrders.unshift(order);
+  return recount(order);
 }
 
 export function submitPurchaseOrder(books: Books, id: string): PurchaseOrder {

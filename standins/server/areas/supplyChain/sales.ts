@@ -21,7 +21,6 @@ import {
   documentNumber,
   found,
   invalid,
-  keepDraft,
   masterRecord,
   newId,
   price,
@@ -42,15 +41,14 @@ export const salesOrder = (books: Books, id: string) => found(books.salesOrders,
 export const allShipments = (books: Books) =>
   books.salesOrders.flatMap(order => order.shipments).sort((one, other) => other.shipmentNo.localeCompare(one.shipmentNo));
 
-/** With `draft`, the order replaces that draft and keeps its id and number. */
-export function createSalesOrder(books: Books, sent: SalesOrderPayload, draft?: Order): Order {
+export function createSalesOrder(books: Books, sent: SalesOrderPayload): Order {
   const customer = activeRecord(books, 'customers', sent.customerId);
   const warehouse = activeRecord(books, 'warehouses', sent.shipWarehouseId);
   const orderDate = day(sent.orderDate) || today();
   const lines = someLines(sent.lines).map(line => toLine(books, line));
   const order: Order = {
-    id: draft?.id ?? newId(),
-    salesOrderNo: draft?.salesOrderNo ?? documentNumber(books, 'XS', orderDate),
+    id: newId(),
+    salesOrderNo: documentNumber(books, 'XS', orderDate),
     status: 'DRAFT',
     customerId: customer.id,
     customerName: customer.customerName,
@@ -70,7 +68,8 @@ export function createSalesOrder(books: Books, sent: SalesOrderPayload, draft?: 
     reservations: [],
     shipments: [],
   };
-  return keepDraft(books.salesOrders, order);
+  books.salesOrders.unshift(order);
+  return order;
 }
 
 export function actOnOrder(books: Books, id: string, action: string, reason = ''): Order {

@@ -74,7 +74,6 @@ test('materials are bought, inspected and made into a product, which is sold, sh
   const lines = [{ itemId: leaf, orderedQty: 10, unitPrice: 100, taxRate: 13 }];
   const { item: purchase } = await api.createPurchaseOrder({ supplierId, receiptWarehouseId: warehouseId, lines });
   await api.submitPurchaseOrder(purchase.id);
-  await expect(api.updatePurchaseOrder(purchase.id, { supplierId, receiptWarehouseId: warehouseId, lines })).rejects.toThrow('不能修改');
   const arrive = (receivedQty: number, key?: string) =>
     api.createPurchaseReceipt(
       purchase.id,

@@ -66,11 +66,7 @@ export function PurchaseOrderDialog({ onCreated, onClose }: { onCreated(id: stri
         receiptWarehouseId: warehouse!.value,
         lines: lines.map(({ item, key: _local, ...line }) => ({ ...line, itemId: item!.value })),
       };
-      const { item } = await call.store(
-        undefined,
-        key => supplyChainApi.createPurchaseOrder(order, key),
-        draft => supplyChainApi.updatePurchaseOrder(draft.item.id, order),
-      );
+      const { item } = await supplyChainApi.createPurchaseOrder(order, call.requestKey);
       onCreated(item.id);
     },
     { success: '采购订单草稿创建成功', failure: '采购订单创建失败' },

@@ -96,19 +96,13 @@ export function ProductionOrderDialog({ onCreated, onClose }: { onCreated(id: st
   const save = useSave(
     supplyData,
     async ({ version, item, issueWarehouse, receiptWarehouse, ...plan }: Form, call) => {
-      const order = {
-        ...plan,
+      const ids = {
         bomVersionId: version!.value,
         itemId: item!.value,
         issueWarehouseId: issueWarehouse?.value,
         receiptWarehouseId: receiptWarehouse!.value,
       };
-      const stored = await call.store(
-        undefined,
-        key => supplyChainApi.createProductionOrder(order, key),
-        draft => supplyChainApi.updateProductionOrder(draft.item.id, order),
-      );
-      onCreated(stored.item.id);
+      onCreated((await supplyChainApi.createProductionOrder({ ...plan, ...ids }, call.requestKey)).item.id);
     },
     { success: '生产工单草稿已创建', failure: '生产工单创建失败' },
   );

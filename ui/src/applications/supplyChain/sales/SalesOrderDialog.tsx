@@ -86,12 +86,7 @@ export function SalesOrderDialog({ draft, onCreated, onClose }: { draft: RefObje
   const save = useSave(
     supplyData,
     async (form: Form, call) => {
-      const order = toPayload(form);
-      const { item } = await call.store(
-        undefined,
-        key => supplyChainApi.createSalesOrder(order, key),
-        stored => supplyChainApi.updateSalesOrder(stored.item.id, order),
-      );
+      const { item } = await supplyChainApi.createSalesOrder(toPayload(form), call.requestKey);
       draft.current = newSalesOrderForm();
       onCreated(item.id);
       return item;
