@@ -65,6 +65,16 @@ test('a retry is charged once and refunded when it fails again', async () => {
   expect(spent()).toBe(0);
 });
 
+test('a script that is confirmed again without its idempotency key is charged once', async () => {
+  const { api, spent } = await open();
+  const { conversation } = await api.createVideoCreationConversation({ prompt: '龙井' });
+  const confirm = async (prompt: string) =>
+    (await api.createVideoGenerationTask({ prompt, creationConversationId: conversation.id })).task.id;
+  const first = await confirm('第一稿');
+  expect([await confirm('第一稿'), spent()]).toEqual([first, 100]);
+  expect(await confirm('第二稿')).not.toBe(first);
+});
+
 test('too few credits leave no task behind, also in a batch that could be paid in part', async () => {
   const { api, images, leaveCredits } = await open();
   leaveCredits(15);

@@ -60,7 +60,7 @@ test('what entries refer to cannot be deleted, and the subject tree pages its ro
   expect([data.length, total, data[0].children?.map(child => child.code)]).toEqual([2, 6, ['600101', '600102', '600103']]);
 });
 
-test('no two companies or subjects share a code', async () => {
+test('no two companies or subjects share a code, and no two partners a name', async () => {
   const { finance } = (await openServer()).signedIn('林晓');
   const add = async (name: string) => (await finance.createCompany({ name })).data;
   const [first, second] = [await add('甲'), await add('乙')];
@@ -68,6 +68,10 @@ test('no two companies or subjects share a code', async () => {
   expect((await add('丙')).code).not.toBe(second.code);
   const { data: subject } = await finance.createSubject({ name: '差旅', code: '990001' });
   await expect(finance.updateSubject(subject.id, { name: '差旅', code: '600101' })).rejects.toEqual(refusal(409, 'CODE_EXISTS'));
+  const { data: partner } = await finance.createPartner({ name: '新茶行' });
+  await finance.updatePartner(partner.id, { name: '新茶行', taxNo: '1' });
+  await expect(finance.createPartner({ name: '新茶行 ' })).rejects.toEqual(refusal(409, 'NAME_EXISTS'));
+  await expect(finance.updatePartner(partner.id, { name: '西子大酒店' })).rejects.toEqual(refusal(409, 'NAME_EXISTS'));
 });
 
 test.each([
@@ -143,7 +147,30 @@ test('no record is put below itself, and a member works only behind the granted 
   const userId = server.people.accounts.find(account => account.displayName === '袁梦')!.id;
   await owner.client(financeAccessTable).save({ userId, displayName: '', menuKeys: ['receivable'] });
   const { finance } = server.signedIn('袁梦');
-  await finance.listAccruals();
+  await finance.listAccruals({ direction: 'receivable' });
+  await finance.createAccrual({ direction: 'receivable', period: '2026-03', amount: 1 });
+  const payable = { direction: 'payable', period: '2026-03', amount: 10 };
+  const { id } = (await owner.finance.createAccrual(payable)).data;
+  const payment = {
+    sourceType: 'accrual' as const,
+    sourceId: id,
+    settleAmount: 1,
+    settleDate: '2026-03-08',
+    accountId: 1,
+    subjectCode: '',
+    remark: '',
+  };
+  const { data: paid } = await owner.finance.createSettlement(payment);
+  for (const touchPayables of [
+    () => finance.listAccruals(),
+    () => finance.listAccruals({ direction: 'payable' }),
+    () => finance.createAccrual(payable),
+    () => finance.listAccrualSettlements(id),
+    () => finance.createSettlement(payment),
+    () => finance.deleteSettlement(paid.id),
+    () => finance.deleteAccrual(id),
+  ])
+    await expect(touchPayables()).rejects.toEqual(refusal(403, 'FORBIDDEN'));
   await finance.createPartner({ name: '新客户' });
   await expect(finance.listAdvances()).rejects.toEqual(refusal(403, 'FORBIDDEN'));
   await expect(finance.updateAccount(1, { name: '改名' })).rejects.toEqual(refusal(403, 'FORBIDDEN'));

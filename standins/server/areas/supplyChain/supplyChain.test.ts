@@ -213,6 +213,8 @@ test('everybody may work until the first member is listed; then only the granted
   await api.saveSupplyChainMemberMenus(userId, ['movements']);
   await expect(designer.loadSupplyChainOptions()).rejects.toThrow('暂未开通');
   await expect(keeper.listSalesOrders()).rejects.toThrow('暂未开通');
+  await expect(keeper.listSupplyChainRecords('suppliers')).rejects.toThrow('暂未开通');
+  expect((await keeper.listSupplyChainRecords('items')).total).toBeGreaterThan(0);
   await expect(keeper.createSupplyChainRecordByName('customers', '新客户')).rejects.toThrow('暂未开通');
   expect((await keeper.createSupplyChainRecordByName('warehouses', '二号仓')).item.created).toBe(true);
   await api.removeSupplyChainMember(userId);

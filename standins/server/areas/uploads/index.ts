@@ -16,7 +16,7 @@ const mb = 1024 * 1024;
 /** The size limits by category; the default is 50 MB, or 20 MB for images. */
 const limits: Record<string, number> = {
   'knowledge-files': 200 * mb,
-  'video-reference': 200 * mb,
+  'video-reference': 500 * mb,
   'code-artifacts': 100 * mb,
   'finance-vouchers': 20 * mb,
   'recruitment-resumes': 20 * mb,

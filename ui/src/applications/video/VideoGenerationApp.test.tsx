@@ -5,7 +5,7 @@ import { noticeStore } from '../../host/notices/store';
 import { jsonStorage } from '../../kit';
 import { choose, enterWhileComposing, paste, picture } from '../../testing/files';
 import { loseAnswer } from '../../testing/network';
-import { page } from '../../testing/render';
+import { later, page } from '../../testing/render';
 import { renderSignedIn, signInAs } from '../../testing/signedIn';
 import { VideoGenerationApp } from './VideoGenerationApp';
 
@@ -131,6 +131,22 @@ test('erased subtitles are a version of their own, and a failed video can be tri
   await shows('本次生成算力已返还');
   await button('重新生成').click();
   await expect.element(page.getByText('本次生成算力已返还')).not.toBeInTheDocument();
+});
+
+test('of two records clicked in a row the second opens, even if the first answers sooner', async () => {
+  await renderSignedIn(<VideoGenerationApp />);
+  const [first, second] = await Promise.all(['video-1', 'video-3'].map(id => enterpriseApi.getVideoGenerationTask(id)));
+  const answers = [later<typeof first>(), later<typeof first>()];
+  vi.spyOn(enterpriseApi, 'getVideoGenerationTask').mockReturnValueOnce(answers[0].promise).mockReturnValueOnce(answers[1].promise);
+  await tab('记录').click();
+  await button(/双罐礼盒开箱/).click();
+  await button(/龙井茶叶在玻璃杯中/)
+    .last()
+    .click();
+  answers[0].resolve(first);
+  await button('相册').click();
+  answers[1].resolve(second);
+  await expect.element(page.getByRole('article', { name: '第 1 次生成' })).toHaveTextContent('龙井茶叶在玻璃杯中');
 });
 
 test('the album loads no video that has a cover or is out of sight, and releases the others after one frame', async () => {

@@ -171,7 +171,7 @@ test('held-back steps load when the process is expanded, again after a failure, 
   const steps = [{ ...toolStep('a', '查询', 'done'), detail: '细节' }];
   const panel = <ProcessHistory steps={steps} running={false} cacheKey="s:m" detailsDeferred onRequestDetails={load} />;
   const { unmount } = render(panel);
-  await button('展开执行过程').click();
+  await button('共执行 1 轮，展开执行过程').click();
   await page.getByText('共执行 1 轮 · 加载失败，点击重试').click();
   await expect.element(page.getByText('细节')).toBeVisible();
   unmount();

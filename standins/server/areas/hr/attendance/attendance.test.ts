@@ -66,6 +66,23 @@ test('a month: an approved correction changes its reports, settling locks them, 
   expect((await days()).total).toBeLessThan(settled.total);
 });
 
+test('an employee who resigns keeps the days up to the last one, and stays in the report of that month', async () => {
+  const hr = (await openServer()).signedIn('林晓').enterprise;
+  const month = monthFromNow(-1);
+  const daysUntil = async (day: string) =>
+    (await hr.listHrAttendanceDaily({ startDate: `${month}-01`, endDate: `${month}-${day}`, keyword: '周远' })).items;
+  const worked = await daysUntil('15');
+  expect(worked).toHaveLength(15);
+
+  const { archive } = await hr.getHrEmployeeArchive(worked[0].archiveId);
+  Object.assign(archive.employment, { employmentStatus: 'resigned', resignationDate: `${month}-15` });
+  await hr.updateHrEmployeeArchive(archive.id, archive);
+  await hr.recalculateHrAttendanceMonth({ month });
+  expect(await daysUntil('28')).toEqual(worked);
+  const { items } = await hr.listHrAttendanceMonthly({ month, pageSize: 100 });
+  expect(items.find(row => row.archiveId === archive.id)?.expectedWorkDays).toBe(worked.filter(day => day.baseStatus !== 'rest').length);
+});
+
 test('a member with the menu reads but changes nothing, and a rule of the same priority is not enabled', async () => {
   const server = await openServer();
   const [owner, member] = [server.signedIn('林晓').enterprise, server.signedIn('潘晓彤').enterprise];

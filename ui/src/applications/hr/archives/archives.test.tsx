@@ -106,7 +106,7 @@ test('walking through the editor and saving changes nothing, also with categorie
   expect(await enterpriseApi.getHrEmployeeArchive('employee-2')).toEqual(before);
 });
 
-test('a reading that ends while the user types keeps what was typed; the draft waits for it and remembers its archive', async () => {
+test('a reading that ends while the user types keeps what was typed; the draft waits for it, remembers its archive and goes once that is saved', async () => {
   await open();
   const answer = later<Awaited<ReturnType<typeof enterpriseApi.parseHrEmployeeArchiveDocument>>>();
   vi.spyOn(enterpriseApi, 'parseHrEmployeeArchiveDocument').mockRejectedValueOnce(new Error('图片模糊')).mockReturnValue(answer.promise);
@@ -124,6 +124,9 @@ test('a reading that ends while the user types keeps what was typed; the draft w
   await press('保存草稿');
   const draftsOfArchive = async () => (await enterpriseApi.listHrEmployeeArchiveDrafts()).drafts.filter(draft => draft.archiveId);
   await expect.poll(draftsOfArchive).toMatchObject([{ archiveId: 'employee-3', realNameSnapshot: '沈若希' }]);
+  await press('保存');
+  await expect.element(row('沈若希')).toBeVisible();
+  expect(await draftsOfArchive()).toEqual([]);
 });
 
 test('taking over a department asks first; categories are chosen with the keys', async () => {

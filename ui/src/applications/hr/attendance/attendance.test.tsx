@@ -33,7 +33,6 @@ test('an active rule of a taken priority is refused; with another it is stored o
   await renderSignedIn(<AttendanceManagementPage canManage activeTab="rules" />);
   await button('新建规则').click();
   await page.getByRole('textbox', { name: '规则名称' }).fill('法务专用班');
-  await page.getByRole('textbox', { name: '优先级' }).fill('10');
   await page.getByRole('combobox', { name: '保存状态' }).click();
   await page.getByRole('option', { name: '保存并启用' }).click();
   await button('选择员工').click();
@@ -41,10 +40,18 @@ test('an active rule of a taken priority is refused; with another it is stored o
   await picker.getByText('林晓').click();
   await picker.getByRole('button', { name: /^确/ }).click();
   await button('添加地点').click();
+  await button('保存规则').click();
+  await sees('请填写打卡地点的名称');
+
+  // A save that the server refused doesn't switch the conflict check off.
+  const refused = vi.spyOn(enterpriseApi, 'createHrAttendanceRule');
   await page.getByRole('textbox', { name: '地点名称' }).fill('总部');
+  await page.getByRole('textbox', { name: '优先级' }).fill('10');
   await button('保存规则').click();
   await sees('存在 1 名员工命中同优先级规则');
   await sees('预计覆盖 1 名员工');
+  expect(refused).not.toHaveBeenCalled();
+  refused.mockRestore();
 
   await page.getByRole('textbox', { name: '优先级' }).fill('40');
   const create = loseAnswer(enterpriseApi, 'createHrAttendanceRule');

@@ -2,7 +2,7 @@ import { strToU8, zipSync } from 'fflate';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { enterpriseApi, uploadResumeFile } from '../../../api';
 import { choose } from '../../../testing/files';
-import { loseAnswer } from '../../../testing/network';
+import { failOnce, loseAnswer } from '../../../testing/network';
 import { eventually, later, page, userEvent } from '../../../testing/render';
 import { renderSignedIn, type Somebody, signInAs } from '../../../testing/signedIn';
 import HumanResources from '../human-resources.application';
@@ -165,10 +165,13 @@ test('an uploaded résumé from a stranger runs nothing on its way through two i
   expect(document.title).not.toBe('1');
 });
 
-test('the attachments of one choice are added together or not at all, five at most', async () => {
+test('offer settings that failed to load are loaded again; the attachments of one choice are added together or not at all, five at most', async () => {
   await open('招聘进展');
   await tab('已面试通过');
+  failOnce(enterpriseApi, 'listHrOfferTemplates');
   await button('发送 Offer').click();
+  await press(within(dialog, '重新加载'));
+  await expect.element(textbox('邮件主题')).toBeEnabled();
   const attach = (...names: string[]) => {
     choose(...names.map(name => new File(['内容'], `${name}.txt`)));
     return press(button('上传附件'));

@@ -21,7 +21,8 @@ const processor = unified()
   .use(remarkGfm)
   .use(remarkRehype, { handlers: { html: htmlAsText } });
 
-function parse(text: string) {
+/** Parses the Markdown dialect of messages into an element tree. */
+export function parseMarkdown(text: string) {
   const syntax = processor.parse(text);
   trimAutolinkPunctuation(syntax, text);
   return processor.runSync(syntax);
@@ -29,11 +30,11 @@ function parse(text: string) {
 const clean = (text: string) => (text.includes('<') || text.includes(vendorMarker) ? cleanMessageMarkup(text) : text.trim());
 
 const cleanedTexts = new Map<string, string>();
-const trees = new Map<string, ReturnType<typeof parse>>();
+const trees = new Map<string, ReturnType<typeof parseMarkdown>>();
 
 /** Only finished messages have a key: streaming text is never cached. */
 export const cleanedText = (text: string, messageKey?: string) => cached(cleanedTexts, clean, text, messageKey);
-export const documentTree = (text: string, messageKey?: string) => cached(trees, parse, text, messageKey);
+export const documentTree = (text: string, messageKey?: string) => cached(trees, parseMarkdown, text, messageKey);
 
 function cached<Value>(cache: Map<string, Value>, compute: (text: string) => Value, text: string, messageKey?: string): Value {
   if (!messageKey) return compute(text);
