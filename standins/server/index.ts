@@ -55,6 +55,7 @@ export async function startServer({ data, port = 5555, areas: chosen = Object.va
     serve(table, handlers) {
       for (const [name, handler] of Object.entries(handlers))
         on(table[name].route, call => {
+          call.body ??= {}; // a request without a body is checked like one whose fields are all missing
           const answer = (handler as Handler)(Object.assign(call, { filters: Object.fromEntries([...call.query].reverse()) }));
           return table[name].kind === 'events' ? eventStream(answer as AsyncIterable<unknown>) : answer;
         });

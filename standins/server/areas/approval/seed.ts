@@ -1,6 +1,7 @@
 import { type Caller, company } from '../../company';
 import { teamSeeds } from '../../companySeed';
 import { type Call, Refusal, type ServerKit } from '../../kit';
+import { audienceCheck } from '../apps/audience';
 import { officeTime } from '../hr/seedDays';
 import { approvalDesk } from './desk';
 import { submitSample } from './samples';
@@ -28,6 +29,7 @@ const minutesPerDecision = 47;
 /** Tells who is calling. The first call also plays the seeded requests through their flows, which books the balances they touch. */
 export function approvalDoor(kit: ServerKit) {
   const people = company(kit);
+  const reader = audienceCheck(kit, 'approval-management');
   const seed = () => void kit.records.list('approval-seeded', () => playRequests(kit));
   const seeded = (caller: Caller) => {
     if (caller.team.id === teamSeeds[0].id) seed();
@@ -35,7 +37,7 @@ export function approvalDoor(kit: ServerKit) {
   };
   return {
     seed,
-    caller: (call: Pick<Call, 'token'>) => seeded(people.caller(call)),
+    caller: (call: Pick<Call, 'token'>) => seeded(reader(call)),
     manager: (call: Pick<Call, 'token'>) => seeded(people.manager(call)),
   };
 }

@@ -1,11 +1,10 @@
 import { archiveFiles, type LicenseDownloadRequest, registryTable } from '../../../../common/api/archive';
 import { beijingDay } from '../../beijingDay';
-import { company } from '../../company';
 import { Refusal, type ServerKit } from '../../kit';
 import { readStored, serveStored, storeFile } from '../../storage';
 import { teamRecords } from '../../teamRecords';
 import { registryOf } from './registry';
-import { archiveSubjects } from './subjects';
+import { archiveReader, archiveSubjects } from './subjects';
 import { stampImage, stampPdf } from './watermark';
 
 interface Download {
@@ -18,12 +17,12 @@ const dayIn = (days: number) => beijingDay(Date.now() + days * 86_400_000);
 
 /** Licences are downloaded only as copies watermarked with their purpose and expiry. */
 export function serveLicenseDownloads(kit: ServerKit): void {
-  const people = company(kit);
+  const reader = archiveReader(kit);
   const downloads = teamRecords<Download>(kit, 'license-downloads', '下载记录');
 
   kit.serve(registryTable, {
     async createEnterpriseLicenseDownload(call) {
-      const { team } = people.caller(call);
+      const { team } = reader(call);
       const subject = archiveSubjects(kit).find(team, call.filters.subjectId ?? '');
       const license = registryOf(kit, team, subject).licenses.find(entry => entry.id === call.params.id);
       if (!license) throw new Refusal(404, '证照不存在或已被删除', 'NOT_FOUND');
@@ -40,7 +39,7 @@ export function serveLicenseDownloads(kit: ServerKit): void {
   });
   kit.serve(archiveFiles, {
     licenseFile(call) {
-      const { url, lastDay } = downloads.find(people.caller(call).team, call.params.id);
+      const { url, lastDay } = downloads.find(reader(call).team, call.params.id);
       if (lastDay < dayIn(0)) throw new Refusal(410, '该下载已过有效期', 'DOWNLOAD_EXPIRED');
       return serveStored(readStored(kit, url));
     },

@@ -7,12 +7,11 @@ import {
   type EnterpriseShareholder,
   registryTable,
 } from '../../../../common/api/archive';
-import { company } from '../../company';
 import { Refusal, type ServerKit } from '../../kit';
 import { readStored } from '../../storage';
 import { teamRecords } from '../../teamRecords';
 import { seedRegistries } from './seed';
-import { archiveSubjects, editableSubject } from './subjects';
+import { archiveReader, archiveSubjects, editableSubject } from './subjects';
 
 /** A subject's registry data; `id` is the subject's id. */
 export interface Registry extends Pick<BusinessRegistryData, 'externalProfile' | 'shareholders' | 'personnel' | 'licenses'> {
@@ -54,6 +53,7 @@ export function serveRegistry(kit: ServerKit): void {
     };
   }
 
+  const reader = archiveReader(kit);
   const shareholders = recordHandlers(registry => registry.shareholders, readShareholder);
   const personnel = recordHandlers(registry => registry.personnel, readPerson);
   const licenses = recordHandlers(
@@ -63,7 +63,7 @@ export function serveRegistry(kit: ServerKit): void {
 
   kit.serve(registryTable, {
     getBusinessData(call) {
-      const { team } = company(kit).caller(call);
+      const { team } = reader(call);
       const subject = archiveSubjects(kit).find(team, call.filters.subjectId ?? '');
       const registry = registryOf(kit, team, subject);
       const { registrationStatus, unifiedSocialCreditCode, legalRepresentative } = subject;

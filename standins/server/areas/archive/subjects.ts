@@ -9,6 +9,7 @@ import { company, type Team } from '../../company';
 import { teamSeeds } from '../../companySeed';
 import { Refusal, type ServerKit } from '../../kit';
 import { teamRecords } from '../../teamRecords';
+import { audienceCheck } from '../apps/audience';
 import { ownProfile, shopsProfile } from './seed';
 
 export const teamName = (kit: ServerKit, id: string) => company(kit).teams.find(team => team.id === id)?.name ?? '';
@@ -28,6 +29,9 @@ export const archiveSubjects = (kit: ServerKit) =>
     seed: () => [{ ...shopsProfile, id: 'subject-shops', isPrimary: false }],
   });
 
+/** Checks who may read the archive. The list of enterprises is exempt: legal affairs choose from it. */
+export const archiveReader = (kit: ServerKit) => audienceCheck(kit, 'enterprise-management');
+
 /** The owner edits the team's own enterprise, and managers edit the others. */
 export function editableSubject(kit: ServerKit, call: { token: string }, subjectId = '') {
   const caller = company(kit).manager(call);
@@ -44,6 +48,7 @@ export function profileFieldsOf(given: object = {}): Partial<ArchiveProfileField
 
 export function serveSubjects(kit: ServerKit): void {
   const people = company(kit);
+  const reader = archiveReader(kit);
   const subjects = archiveSubjects(kit);
 
   function checked(team: Team, sent: object | undefined, stored?: ArchiveSubjectProfile) {
@@ -73,7 +78,7 @@ export function serveSubjects(kit: ServerKit): void {
       subjects.remove(team, call.params.id);
       return {};
     },
-    getArchiveSubjectProfile: call => ({ profile: subjects.find(people.caller(call).team, call.params.id) }),
+    getArchiveSubjectProfile: call => ({ profile: subjects.find(reader(call).team, call.params.id) }),
     updateArchiveSubjectProfile(call) {
       const { team, subject } = editableSubject(kit, call, call.params.id);
       return { profile: subjects.change(team, subject.id, checked(team, call.body, subject)) };

@@ -2,6 +2,7 @@ import { type Brand, type BrandFields, brandsTable } from '../../../../common/ap
 import { company } from '../../company';
 import { type Area, Refusal, type ServerKit } from '../../kit';
 import { teamRecords } from '../../teamRecords';
+import { supplyChainAccess } from '../supplyChain/access';
 
 const seeds = { qinglan: '青岚', shanye: '山野茶事', chaxiaoman: '茶小满' };
 
@@ -12,8 +13,10 @@ export const teamBrands = (kit: ServerKit) =>
       Object.entries(seeds).map(([key, name], sortOrder) => ({ id: `brand-${key}`, name, logoUrl: '', sortOrder, isActive: true })),
   });
 
+/** Every member sees the brands; changing them takes the supply chain's menu. */
 export const brands: Area = kit => {
   const people = company(kit);
+  const access = supplyChainAccess(kit);
   const rows = teamBrands(kit);
 
   function checked(team: { id: string }, sent: Partial<BrandFields> = {}, stored?: Brand): BrandFields {
@@ -26,11 +29,11 @@ export const brands: Area = kit => {
   kit.serve(brandsTable, {
     listBrands: call => ({ brands: [...rows.all(people.caller(call).team)].sort((one, other) => one.sortOrder - other.sortOrder) }),
     createBrand(call) {
-      const { team } = people.caller(call);
+      const { team } = access.enter(call, 'brands');
       return { brand: rows.add(team, checked(team, call.body)) };
     },
     updateBrand(call) {
-      const { team } = people.caller(call);
+      const { team } = access.enter(call, 'brands');
       return { brand: rows.change(team, call.params.id, checked(team, call.body, rows.find(team, call.params.id))) };
     },
   });

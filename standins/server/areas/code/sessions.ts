@@ -77,15 +77,16 @@ function codeSessions(kit: ServerKit) {
 /** The conversations with the coding assistant. Tasks run on the users' computers, which store the results here. */
 export function serveSessions(kit: ServerKit) {
   const { records } = kit;
-  const { projects, ofCaller } = codeProjects(kit);
+  const { projects, ofCaller, roleOf } = codeProjects(kit);
   const { sessions, messages, messagesOf, sessionsOf, latestTurn, replyStatus, toSession, sessionOf, append } = codeSessions(kit);
 
   kit.serve(codeTable, {
     listCodeProjectActivity(call) {
-      const { team, user } = company(kit).caller(call);
+      const caller = company(kit).caller(call);
+      const mine = projects.all(caller.team).filter(project => roleOf(project, caller));
       return {
-        projects: projects.all(team).map(({ id }) => {
-          const own = sessionsOf(id, user.id).map(toSession);
+        projects: mine.map(({ id }) => {
+          const own = sessionsOf(id, caller.user.id).map(toSession);
           const ids = (isMeant: (session: CodeSession) => boolean) => own.filter(isMeant).map(session => session.id);
           return {
             projectId: id,

@@ -93,8 +93,8 @@ export function serveArchives(kit: ServerKit, { access, companies, accounts, sub
       return envelope(companies.add(team, { parentCode: '', type: 'company', ...named(call.body), code }));
     },
     updateCompany(call) {
-      const { code: _kept, ...changes } = named(call.body);
       const team = keeper(call, 'company');
+      const { code: _kept, ...changes } = named(call.body);
       refuseLoop(companies.all(team), companies.find(team, call.params.id).code, changes.parentCode);
       return envelope(companies.change(team, call.params.id, changes));
     },

@@ -65,6 +65,7 @@ export function serveDocuments(kit: ServerKit, { access, accounts, subjects, boo
     listAdvanceSettlements: call => history(enterDocument(call, 'advance', call.params.id), 'advance', call.params.id),
 
     createSettlement(call) {
+      access.enter(call);
       const { sourceType, sourceId } = call.body ?? {};
       if (sourceType !== 'accrual' && sourceType !== 'advance') throw new Refusal(400, '单据类型无效', 'INVALID_TYPE');
       return envelope(settle(enterDocument(call, sourceType, sourceId).team, call.body));

@@ -3,6 +3,7 @@ import { company } from '../../company';
 import { type Area, Refusal } from '../../kit';
 import { pageOf } from '../../paging';
 import { teamRecords } from '../../teamRecords';
+import { audienceCheck } from '../apps/audience';
 import { type StoredStore, storeSeeds } from './seed';
 
 /** The verdicts follow from the amounts, which are kept in whole fen. */
@@ -18,18 +19,19 @@ function toRecord({ currencyCode, balances, ...store }: StoredStore): StoreRecor
   return { ...store, finance: { currencyCode, balanceRequirements } };
 }
 
-/** The team's shops. Every member sees them; managers change them. */
+/** The team's shops. The application's audience sees them; managers change them. */
 export const stores: Area = kit => {
   const people = company(kit);
+  const reader = audienceCheck(kit, 'store-management');
   const rows = teamRecords<StoredStore>(kit, 'stores', '店铺', { seed: storeSeeds });
 
   kit.serve(storesTable, {
     listStores(call) {
-      const { team, isManager } = people.caller(call);
+      const { team, isManager } = reader(call);
       const { items, total } = pageOf(rows.all(team), call);
       return { items: items.map(toRecord), total, manageable: isManager };
     },
-    getStore: call => toRecord(rows.find(people.caller(call).team, call.params.id)),
+    getStore: call => toRecord(rows.find(reader(call).team, call.params.id)),
     updateStore(call) {
       const { team } = people.manager(call);
       const { storeName = '', avatarUrl = '', storeStatus } = call.body ?? {};

@@ -1,8 +1,8 @@
-import { type SupplyChainMenuKey, supplyChainMenus } from '../../../../common/api/supplyChain';
-import { applicationAccess } from '../../applicationAccess';
+import type { SupplyChainMenuKey } from '../../../../common/api/supplyChain';
 import { teamSeeds } from '../../companySeed';
 import type { Call, ServerKit } from '../../kit';
 import { teamBrands } from '../brands';
+import { supplyChainAccess } from './access';
 import { type Books, emptyBooks } from './books';
 import { seedBooks } from './seed';
 
@@ -10,8 +10,7 @@ type Request = Pick<Call, 'token'>;
 
 /** Gives a request access to its team's books. When no menu is named, any user of the application is allowed. */
 export function createBooksStore(kit: ServerKit) {
-  const menuKeys = supplyChainMenus.map(menu => menu.key);
-  const access = applicationAccess(kit, 'supply-chain', '供应链', menuKeys, { openUntilFirstMember: true });
+  const access = supplyChainAccess(kit);
   const brands = teamBrands(kit);
 
   const withoutBrands = ({ brands: _shared, ...own }: Books) => own;

@@ -141,8 +141,10 @@ function serveMasterData(kit: ServerKit, { read, change }: BooksStore): void {
       item: change(call, ['boms'], books => describedBom(books, changeVersion(books, params.id, params.versionId, call.body))),
     }),
     setBomVersionStatus({ params, ...call }) {
-      if (params.state !== 'effective') throw invalid('BOM 版本只能设为生效');
-      change(call, ['boms'], books => putInForce(books, params.id, params.versionId));
+      change(call, ['boms'], books => {
+        if (params.state !== 'effective') throw invalid('BOM 版本只能设为生效');
+        putInForce(books, params.id, params.versionId);
+      });
       return {};
     },
     listDataSourceRecords: call => (call.params.resource === 'brands' ? pageOf(read(call).brands, call) : list(call)),

@@ -52,6 +52,9 @@ export function serveProfile(kit: ServerKit) {
       kit.records.save();
       return { enterprise: profileOf(team) };
     },
-    listIndustryCategories: () => ({ categories: industries }),
+    listIndustryCategories(call) {
+      people.caller(call);
+      return { categories: industries };
+    },
   });
 }

@@ -29,7 +29,7 @@ export function serveRules(kit: ServerKit, { rules }: AttendanceStore) {
 
   function coverageOf(
     team: Team,
-    { priority, assignments }: Pick<HrAttendanceRulePayload, 'priority' | 'assignments'>,
+    { priority, assignments = [] }: Pick<HrAttendanceRulePayload, 'priority' | 'assignments'>,
     id?: string,
   ): HrAttendanceRuleCoverage {
     const staff = staffOf(kit, team);

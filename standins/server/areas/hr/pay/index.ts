@@ -72,7 +72,7 @@ function serveFormulas(kit: ServerKit, { formulas, employeesOf, templateOf }: Pa
     },
     async assistHrPayrollFormulaDraft(call) {
       teamOf(call);
-      const text = call.body.messages.at(-1)?.content ?? '';
+      const text = call.body.messages?.at(-1)?.content ?? '';
       return { snapshot: await askModel({ task: draftTask, text, read: draftFormula, rules: () => draftFormula(text) }, call.signal) };
     },
     listHrPayrollFormulaAssignmentOptions(call) {

@@ -138,7 +138,7 @@ function serveGrades(kit: ServerKit, { grades }: PerformanceStore) {
     listHrPerformanceGradeRules: call => ({ rules: grades.all(access.manage(call).team) }),
     saveHrPerformanceGradeRules(call) {
       const stored = grades.all(access.manage(call).team);
-      const problem = problemOf(call.body.rules);
+      const problem = problemOf(call.body.rules ?? []);
       if (problem) throw new Refusal(400, problem, 'INVALID_GRADES');
       stored.splice(0, stored.length, ...call.body.rules.map(rule => ({ ...rule, id: rule.grade })));
       kit.records.save();
