@@ -21,7 +21,7 @@ test.each<[string, typeof fixed, DayEvidence, string[], number]>([
   expect(dailyResult(rule, monday, evidence)).toMatchObject({ exceptionCodes, actualWorkMinutes });
 });
 
-test('nothing is missing that can still come, and special days win over the week', () => {
+test('a clock-in that is not due yet is not missing, and special days override the weekly schedule', () => {
   expect(dailyResult(fixed, monday, { clocks: ['08:50'] }, '14:00').exceptionCodes).toEqual([]);
   const day = (date: string, dayType: 'rest' | 'workday') => ({ date, dayType, sourceType: 'company', name: '调休' });
   const rule = { ...fixed, specialDays: [day(monday, 'rest'), day('2025-03-02', 'workday')] };
