@@ -64,14 +64,17 @@ describe('401', () => {
     expect(expired).toHaveBeenCalledOnce();
   });
 
-  test.each(Object.entries(refusals))('a late one for %s does not sign out the account that has signed in meanwhile', async (_name, send) => {
-    setAuthToken('old');
-    const late = send(respondingWith('/api/x', { status: 401, delayMs: 150 })).catch(() => {});
-    setAuthToken('new');
-    await late;
-    expect(getAuthToken()).toBe('new');
-    expect(expired).not.toHaveBeenCalled();
-  });
+  test.each(Object.entries(refusals))(
+    'a late one for %s does not sign out the account that has signed in meanwhile',
+    async (_name, send) => {
+      setAuthToken('old');
+      const late = send(respondingWith('/api/x', { status: 401, delayMs: 150 })).catch(() => {});
+      setAuthToken('new');
+      await late;
+      expect(getAuthToken()).toBe('new');
+      expect(expired).not.toHaveBeenCalled();
+    },
+  );
 });
 
 test.each([
