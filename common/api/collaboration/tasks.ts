@@ -16,7 +16,7 @@ export interface TaskFilter {
   keyword?: string;
 }
 
-/** Without either entry: every task that the user may see. */
+/** With neither field set: every task that the user may see. */
 export interface TaskView {
   view?: 'mine' | 'all';
   groupId?: string;
