@@ -24,7 +24,7 @@ const menus = {
 };
 const menusFor = (source: DocumentSource, incoming: boolean) => [menus[source].both, menus[source][incoming ? 'incoming' : 'outgoing']];
 
-/** Receivables, payables and advances, and the settlements that turn them into money. */
+/** Receivables, payables and advances, and the settlements that book their cash. */
 export function serveDocuments(kit: ServerKit, { access, accounts, subjects, books, toRow, book }: Books) {
   const settlements = teamRecords<Settlement>(kit, 'finance-settlements', '核销记录', {
     numbered: true,
