@@ -178,7 +178,7 @@ test('a restarted server leaves the reply marked as broken, and the queue contin
 
 test.each([
   ['only the send fails', /stream$/],
-  ['the server is away for a while', /./],
+  ['the server is unreachable for a while', /./],
 ])('a message that never arrived can be resent in its place when %s', async (_case, blocked) => {
   const world = await openWorld();
   const { chat } = await openPage('chat-autumn-launch');

@@ -29,7 +29,7 @@ export interface Operation<Args extends Values, Input extends Sent, Answer, Kind
   readonly answer?: Answer;
 }
 
-// biome-ignore lint/suspicious/noExplicitAny: stands for an operation with whatever arguments and answer
+// biome-ignore lint/suspicious/noExplicitAny: matches an operation with any arguments and response
 export type AnyOperation = Operation<any, Sent, any, AnswerKind>;
 export type ApiTable = Record<string, AnyOperation>;
 

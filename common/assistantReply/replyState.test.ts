@@ -12,14 +12,14 @@ const outline = (steps: ProcessStep[]) => steps.map(({ id, status, detail }) => 
 test.each<[string, AssistantStreamEvent[], string[], object]>([
   ['a repeated line is one step', [thinking('正在想'), thinking('正在想')], ['thinking running'], {}],
   [
-    'the same line after a tool is another',
+    'the same line after a tool is a new step',
     [thinking('甲'), tool('t'), thinking('甲')],
     ['thinking done', 't done', 'thinking-2 running'],
     {},
   ],
   ['text before a tool is not the answer', [delta('先查'), tool('t'), delta('答案')], ['t done'], { content: '答案' }],
   [
-    'reasoning joins until a tool',
+    'reasoning is joined until a tool starts',
     [reasoning('一'), reasoning('二'), tool('t'), reasoning('三')],
     ['reasoning done 一二', 't done', 'reasoning-2 running 三'],
     {},

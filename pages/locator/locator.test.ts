@@ -20,23 +20,29 @@ const box = (x: number, y: number, w: number, h: number) => `position:absolute;l
 
 test.for([
   [
-    'an identifying attribute alone names the element',
+    'an identifying attribute is enough on its own',
     '<button id="go" data-testid="x">a</button>',
     'button',
     'button[data-testid="x"]',
     '//*[@id="go"]',
   ],
-  ['generated ids name nothing', '<main><p id="el-id-9">a</p></main>', 'p', 'p', '/html/body/main/p'],
+  ['generated ids are not used', '<main><p id="el-id-9">a</p></main>', 'p', 'p', '/html/body/main/p'],
   ['state classes are left out', '<p class="menu-open is-checked opener">a</p><p>b</p>', 'p', 'p.opener', '/html/body/p[1]'],
   [
-    'twins without classes are told apart by position',
+    'identical siblings without classes are distinguished by position',
     '<ul><li>a</li><li>b</li></ul>',
     'li + li',
     'li:nth-of-type(2)',
     '/html/body/ul/li[2]',
   ],
   ['a path ends at an ancestor with a unique name', '<div name="f"><b></b><i><b>c</b></i></div>', 'i b', 'b', '/html/body/div/i/b'],
-  ['an id with a quote is still an XPath', "<div id='a\"b'><p>x</p></div><p></p>", 'div p', 'p:nth-of-type(1)', "//*[@id='a\"b']/p"],
+  [
+    'an id with a quote still gives a valid XPath',
+    "<div id='a\"b'><p>x</p></div><p></p>",
+    'div p',
+    'p:nth-of-type(1)',
+    "//*[@id='a\"b']/p",
+  ],
 ] as const)('%s', async ([, html, selector, css, xpath], { page }) => {
   await open(page, html);
   const [recorded, picked] = await both(page, selector);
@@ -107,12 +113,12 @@ const cover =
 test.for([
   ['every button of a list counts', rows, 3],
   [
-    'hidden, faded and disabled copies do not',
+    'hidden, faded and disabled copies do not count',
     `${rows}<div aria-hidden=true><button>领取</button></div><button style="opacity:.01">领取</button><button disabled>领取</button>`,
     3,
   ],
   ['a covered copy counts among duplicates, so that no position depends on a cover', rows + cover, 4],
-  ['a button below the fold does', `${rows}<div style="height:2000px"></div><button>领取</button>`, 4],
+  ['a button below the fold counts', `${rows}<div style="height:2000px"></div><button>领取</button>`, 4],
   ['a button behind a dialog counts for the page', `${rows}<div role=dialog><button>取消</button></div>`, 3],
 ] as const)('duplicates: %s', async ([, html, count], { page }) => {
   await open(page, html);

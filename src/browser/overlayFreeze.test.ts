@@ -42,7 +42,7 @@ test('the screenshot is shown before the view is removed, and the view is restor
 });
 
 test.each([
-  ['a dialog goes before a page that has no picture', 'browser-dialog:teach', ['detached']],
+  ['a dialog takes precedence over a page without a screenshot', 'browser-dialog:teach', ['detached']],
   ['for other reasons such a page stays', 'teach', []],
 ])('%s', async (_behaviour, reason, expected) => {
   const { freeze, events, page } = setUp();

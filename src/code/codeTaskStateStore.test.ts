@@ -115,7 +115,7 @@ const event = { ...ids, stream: 'text' };
 test.each([
   ['whole', valid, true],
   ['an event of another execution', { ...valid, events: [{ ...event, executionId: 'x', revision: 1 }] }, false],
-  ['revisions that stand still', { ...valid, events: [1, 1].map(revision => ({ ...event, revision })) }, false],
+  ['revisions that do not increase', { ...valid, events: [1, 1].map(revision => ({ ...event, revision })) }, false],
   ['an event beyond the revision', { ...valid, events: [{ ...event, revision: 3 }] }, false],
   ['completed without a result', { ...valid, status: 'completed' }, false],
   ['an unknown status', { ...valid, status: 'paused' }, false],

@@ -147,7 +147,7 @@ test.each([
   ['the file itself', '/a.pdf', 4, true],
   ['a file of another length', '/a.pdf', 5, false],
   ['a page that asks for a login instead', '/secret.pdf', 0, false],
-  ['an address with a credential that ends', '/a.pdf?X-Amz-Date=1', 4, false],
+  ['an address with an expiring credential', '/a.pdf?X-Amz-Date=1', 4, false],
   ['nothing', '/gone.pdf', 4, false],
 ])('%s counts as public: %s (%i bytes) %s', async (_what, path, totalBytes, isPublic) => {
   expect(await isPublicAddress({ url: origin + path, mimeType: 'application/pdf', totalBytes })).toBe(isPublic);

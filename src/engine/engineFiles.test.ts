@@ -148,7 +148,7 @@ function writeConfig(options: Partial<ZaruTaskOptions>, sandbox: 'off' | 'qiwu-d
     bridges: { computerUse: () => ({ url: 'cu', token: 'cu-token' }), mediaCapture: () => ({ url: 'm', token: 'm-token' }) },
     skillLibrary: { syncSkillsForUsage() {}, mcpServersForUsage: () => userServers },
   })({ deviceToken: 'device', userDataDir, ...options }, runKind(options), sandbox);
-  // biome-ignore lint/suspicious/noExplicitAny: a file as the engine reads it
+  // biome-ignore lint/suspicious/noExplicitAny: parsed TOML has no static type
   return parse(readFileSync(join(homeDir, '.zaru/config.toml'), 'utf8')) as any;
 }
 

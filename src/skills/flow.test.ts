@@ -126,7 +126,7 @@ test.concurrent('a list in a frame is iterated too', async () => {
 
 test.concurrent.each<[string, string, Partial<BrowserSkillStep>, object, string, object]>([
   ['chosen items stay on their page', '/orders', {}, { page: 2, indexes: [2] }, '2-2 ', { ok: true }],
-  ['pages that come again end the loop', '/circle', {}, {}, '1-1 2-1 ', { ok: true }],
+  ['repeating pages end the loop', '/circle', {}, {}, '1-1 2-1 ', { ok: true }],
   [
     'a lost list is found around the first target',
     '/orders',

@@ -10,7 +10,7 @@ test.each([
   ['paths reach into lists', '{{rows.0.name}}', '乙'],
   ['what is missing is empty', '[{{a.b}}{{nothing}}]', '[]'],
   ['inherited properties are missing', '{{constructor}}', ''],
-  ['other names are no placeholders', '{{名称}}', '{{名称}}'],
+  ['other names are not placeholders', '{{名称}}', '{{名称}}'],
 ])('%s', (_behaviour, text, expected) => expect(subst(text, vars)).toEqual(expected));
 
 test('placeholders in a step are filled in, except in its names and code', () => {

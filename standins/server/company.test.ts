@@ -29,7 +29,7 @@ describe('sign-in', () => {
     ['an unknown phone', { account: '13900000000', password: developmentPassword() }, refusal(400, 'WRONG_CREDENTIALS')],
     ['a disabled account', { account: '13800000034', password: developmentPassword() }, refusal(403, 'ACCOUNT_DISABLED')],
     [
-      'a team of others',
+      'a team that the user is not in',
       { account: '13800000002', password: developmentPassword(), enterpriseId: 'team-studio' },
       refusal(403, 'NOT_A_MEMBER'),
     ],

@@ -73,8 +73,13 @@ describe('a reply that cannot be used ends in its own error', () => {
     ['nothing said', json(say('')), 'No tool_call nor message content is present', undefined],
     ['prose', json(say('我不知道')), 'No tool_call and the message content does not contain valid JSON', undefined],
     ['broken arguments', json(call('AgentOutput', '{"action": {')), 'Failed to parse tool arguments as JSON', 'invalid_tool_args'],
-    ['a list for an answer', json(call('AgentOutput', '[1]')), 'Tool arguments validation failed', 'invalid_tool_args'],
-    ['an action that is no object', json(call('AgentOutput', '{"action": 7}')), 'Tool arguments validation failed', 'invalid_tool_args'],
+    ['a list as the response', json(call('AgentOutput', '[1]')), 'Tool arguments validation failed', 'invalid_tool_args'],
+    [
+      'an action that is not an object',
+      json(call('AgentOutput', '{"action": 7}')),
+      'Tool arguments validation failed',
+      'invalid_tool_args',
+    ],
     [
       'a tool that is switched off',
       json(call('AgentOutput', '{"action": {"execute_javascript": {"script": "alert(1)"}}}')),
@@ -88,7 +93,7 @@ describe('a reply that cannot be used ends in its own error', () => {
       'invalid_tool_args',
     ],
     [
-      'an index that is none',
+      'an invalid index',
       json(call('AgentOutput', '{"action": {"click_element_by_index": {"index": "1; alert(1)"}}}')),
       'Invalid input for action "click_element_by_index": index: expected a number, got "1; alert(1)"',
       'invalid_tool_args',

@@ -22,7 +22,7 @@ export async function newPage(options: BrowserContextOptions = {}): Promise<Page
 
 /** `test` with a fresh page of a real Chromium: `test('…', async ({ page }) => { await page.setContent('<p>') })`. */
 export const test = base.extend<{ page: Page }>({
-  // biome-ignore lint/correctness/noEmptyPattern: fixtures are told apart by their destructured arguments
+  // biome-ignore lint/correctness/noEmptyPattern: the test runner requires a destructured first argument
   page: async ({}, use) => {
     const page = await newPage();
     await use(page);

@@ -46,8 +46,8 @@ test('secrets, data, build output and links are never packaged, even if the igno
 });
 
 test.each<[string, string, string[]]>([
-  ['a later rule brings back one file', 'reports/**\n!reports/public.json', ['a/b.txt', 'b.txt', 'reports/public.json', 'reports2/c.txt']],
-  ['a name means any depth, and never half a name', 'b.txt\r\nreports', ['reports2/c.txt']],
+  ['a later rule re-includes one file', 'reports/**\n!reports/public.json', ['a/b.txt', 'b.txt', 'reports/public.json', 'reports2/c.txt']],
+  ['a name matches at any depth, and never partially', 'b.txt\r\nreports', ['reports2/c.txt']],
   ['a leading slash means the root', '/b.txt\n# reports', ['a/b.txt', 'reports/private.json', 'reports/public.json', 'reports2/c.txt']],
   ['two stars before a slash need a folder', '**/b.txt\nreports?/', ['b.txt', 'reports/private.json', 'reports/public.json']],
   ['one star stays in its folder', '/*.txt\n*.json\n/r*/c.t?t', ['a/b.txt']],

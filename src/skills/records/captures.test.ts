@@ -24,7 +24,7 @@ const steps: BrowserSkillStep[] = [
   { id: 'lost/1', action: 'click', locator: { text: '没有' }, waitForMs: 1000 },
 ];
 test.each<[string, SkillRunOptions, string[][]]>([
-  ['only of failures, when nothing is said', {}, [[], [], ['failure']]],
+  ['only of failures, by default', {}, [[], [], ['failure']]],
   ['of what matters', { snapshotPolicy: 'critical', domSnapshotPolicy: 'off' }, [['before', 'after'], [], ['before', 'failure']]],
   ['none', { captureSnapshots: false, domSnapshotPolicy: 'off' }, [[], [], []]],
 ])('screenshots are taken: %s', async (_what, options, phases) => {

@@ -168,7 +168,7 @@ test('the clipboard is restored with all its content, unless the user has copied
 
 test.each([
   ['no display', ''],
-  ['a display that nobody serves', ':4321'],
+  ['a display without a server', ':4321'],
 ])('mouse and keyboard are unavailable with %s, and requesting them is harmless', async (_what, name) => {
   vi.stubEnv('DISPLAY', name);
   const { bridge, connection } = await openBridge();

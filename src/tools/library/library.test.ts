@@ -69,11 +69,15 @@ const many: Zippable = Object.fromEntries(Array.from({ length: 501 }, (_, at) =>
 test.each<[string, Uint8Array, string]>([
   ['a link', zipSync(link), '技能包不能包含符号链接'],
   [
-    'a way out of its folder',
+    'a path that escapes its folder',
     zipSync({ 'SKILL.md': strToU8(skillMd), 'a/../../../out.txt': strToU8('x') }),
     '技能包里有指向目录之外的文件',
   ],
-  ['a way out with backslashes', zipSync({ 'SKILL.md': strToU8(skillMd), '..\\out.txt': strToU8('x') }), '技能包里有指向目录之外的文件'],
+  [
+    'an escaping path with backslashes',
+    zipSync({ 'SKILL.md': strToU8(skillMd), '..\\out.txt': strToU8('x') }),
+    '技能包里有指向目录之外的文件',
+  ],
   ['a whole path', zipSync({ 'SKILL.md': strToU8(skillMd), '/out.txt': strToU8('x') }), '技能包里有指向目录之外的文件'],
   ['no SKILL.md', zipSync({ 'readme.md': strToU8('x') }), '技能包里必须有 SKILL.md'],
   ['too many files', zipSync({ 'SKILL.md': strToU8(skillMd), ...many }), '技能包不能超过 500 个文件'],
@@ -83,7 +87,7 @@ test.each<[string, Uint8Array, string]>([
     zipSync({ 'SKILL.md': strToU8(skillMd), a: new Uint8Array(101 * 1024 * 1024) }, { level: 1 }),
     '技能包解压后不能超过 100MB',
   ],
-  ['something else than a zip', strToU8('not a zip'), '技能包不是有效的 zip 文件'],
+  ['content that is not a zip', strToU8('not a zip'), '技能包不是有效的 zip 文件'],
 ])('a package with %s is rejected entirely', async (_what, zip, sentence) => {
   const { ask, uploadZip } = await open();
   await expect(uploadZip(zip)).rejects.toThrow(sentence);

@@ -29,7 +29,7 @@ afterEach(() => {
 
 test.each([
   ['an empty answer', { status: 204 }, {}],
-  ['an answer that is no JSON', { body: '<p>' }, {}],
+  ['a response that is not JSON', { body: '<p>' }, {}],
   ['a record', { body: { a: 1 } }, { a: 1 }],
 ])('%s becomes a record', async (_case, answer, expected) => {
   expect(await apiRequest(respondingWith('/api/x', answer))).toEqual(expected);

@@ -26,10 +26,10 @@ const comments = { approve: '', reject: '缺少发票，请补充后重新提交
 const minutesPerDecision = 47;
 
 /**
- * Returns a function that identifies the caller. Its first call also runs the seeded requests through their flows, which books the affected
+ * Identifies the caller. The seeded team's first request also runs the seeded requests through their flows, which books the affected
  * balances.
  */
-export function approvalDoor(kit: ServerKit) {
+export function approvalAccess(kit: ServerKit) {
   const people = company(kit);
   const seed = () => void kit.records.list('approval-seeded', () => playRequests(kit));
   const seeded = (caller: Caller) => {
@@ -42,7 +42,7 @@ export function approvalDoor(kit: ServerKit) {
     manager: (call: Pick<Call, 'token'>) => seeded(people.manager(call)),
   };
 }
-export type ApprovalDoor = ReturnType<typeof approvalDoor>;
+export type ApprovalAccess = ReturnType<typeof approvalAccess>;
 
 function playRequests(kit: ServerKit): string[] {
   return requests

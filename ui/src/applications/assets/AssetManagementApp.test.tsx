@@ -221,7 +221,7 @@ test('Ctrl+Enter saves nothing while the page is hidden', async () => {
 
 test.each([
   ['a member with one menu sees that page', { allowed: true, manageable: false, menuKeys: ['ledger'] }, '集中管理固定资产与虚拟资产', 1],
-  ['whoever is not allowed sees none', { allowed: false, manageable: false, menuKeys: ['ledger'] }, '当前暂无资产管理权限', 0],
+  ['a member without access sees no page', { allowed: false, manageable: false, menuKeys: ['ledger'] }, '当前暂无资产管理权限', 0],
   ['a failed reading shows its reason', new Error('服务器正在维护'), '服务器正在维护', 0],
 ])('%s', async (_what, access, text, modules) => {
   const read = vi.spyOn(assetApi, 'getAssetAccess');

@@ -43,10 +43,10 @@ test('a draft is sent back unchanged, without blank texts and with all fields of
 
 const draft = draftFromAsset(stored);
 test.each([
-  ['as many units less as lie idle', { quantity: '3' }, undefined],
+  ['a reduction by exactly the idle units', { quantity: '3' }, undefined],
   ['more units', { quantity: '900' }, undefined],
   ['one unit too few', { quantity: '2' }, '数量最多可减少 2 件空闲在库资产'],
-  ['fewer although none is idle', { quantity: '4', idleQuantity: 0 }, '当前没有空闲在库的资产，不能减少数量'],
+  ['a reduction although no unit is idle', { quantity: '4', idleQuantity: 0 }, '当前没有空闲在库的资产，不能减少数量'],
   ['a broken number', { quantity: '1.5' }, '数量必须是大于 0 的整数'],
   ['no number', { quantity: '' }, '数量必须是大于 0 的整数'],
   ['a category of the other type', { assetCategory: '域名', quantity: '' }, '请选择资产类别'],

@@ -20,7 +20,7 @@ function requestOf(change: Partial<CreationValues>, chosen?: VideoGenerationTemp
 test.each([
   ['the first of what the model offers', {}, { aspectRatio: '9:16', resolution: '480P', durationSeconds: 4 }],
   ["the template's defaults", { defaultAspectRatio: '1:1', defaultDurationSeconds: 8 }, { aspectRatio: '1:1', durationSeconds: 8 }],
-  ['the usual values for a bare model', { supportedModelIds: ['bare'] }, { ratios: ['16:9', '9:16', '1:1'], durations: [5, 10] }],
+  ['the default values for a bare model', { supportedModelIds: ['bare'] }, { ratios: ['16:9', '9:16', '1:1'], durations: [5, 10] }],
   ['all ratios where none fits', { supportedAspectRatios: ['21:9'] }, { ratios: ['9:16', '1:1'] }],
   ['720P where no resolution fits', { supportedResolutions: ['4K'] }, { resolution: '720P' }],
 ])('the output takes %s', (_case, fields, output) => {

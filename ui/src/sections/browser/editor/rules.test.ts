@@ -126,7 +126,7 @@ test('a field picked in one row of a list is found in every row, whatever its te
 test.each([
   ['ran', 'success', { ok: true }, ''],
   ['failed inside a container', 'failed', { ok: false, children: [{ ok: false, error: '没有找到元素' }] }, '没有找到元素'],
-  ['failed but lets the flow go on', 'success', { ok: false, failurePolicy: 'continue', error: '没有找到元素' }, '没有找到元素'],
+  ['failed but lets the flow continue', 'success', { ok: false, failurePolicy: 'continue', error: '没有找到元素' }, '没有找到元素'],
   ['only warns about a missed outcome', 'needs_confirmation', { ok: true, outcomeReached: false }, '成果验证未通过'],
   ['is disabled', 'success', { ok: true, skipped: true, reason: 'disabled' }, '这个节点已停用，没有执行；请先启用再调试'],
 ])('the verdict on a tried step that %s', (_case, status, entry, failure) =>
