@@ -21,12 +21,9 @@ const menus = {
 };
 
 /** Receivables, payables and advances, and the settlements that turn them into money. */
-export function serveDocuments(kit: ServerKit, { access, accounts, subjects, books, toRow, book }: Books) {
-  const settlements = teamRecords<Settlement>(kit, 'finance-settlements', '核销记录', {
-    numbered: true,
-    // A data folder whose journal was seeded without these settlements gets none.
-    seed: team => seedLedger().settlements.filter(({ id }) => books.journal.all(team).some(entry => entry.settlementId === id)),
-  });
+export function serveDocuments(kit: ServerKit, finance: Books) {
+  const { access, subjects, books, toRow, book } = finance;
+  serveSettlements(kit, finance);
 
   kit.serve(financeTable, {
     /** Also allowed with the quick entry menu, which deletes an entry that it replaces after a lost response. */
@@ -45,7 +42,6 @@ export function serveDocuments(kit: ServerKit, { access, accounts, subjects, boo
       return create(access.enter(call, ...menus.accrual), 'accrual', { ...fields, entryType }, sellerName, accrualItem, toAccrual);
     },
     deleteAccrual: call => removeDocument(access.enter(call, ...menus.accrual, 'journal', 'quickentry'), 'accrual', call.params.id),
-    listAccrualSettlements: call => history(access.enter(call, ...menus.accrual), 'accrual', call.params.id),
 
     listAdvances: call => documents(access.enter(call, ...menus.advance), 'advance', call, toAdvance),
     createAdvance(call) {
@@ -54,21 +50,6 @@ export function serveDocuments(kit: ServerKit, { access, accounts, subjects, boo
       return create(access.enter(call, ...menus.advance), 'advance', { ...fields, entryType }, counterpartyName, advanceItem, toAdvance);
     },
     deleteAdvance: call => removeDocument(access.enter(call, ...menus.advance, 'journal', 'quickentry'), 'advance', call.params.id),
-    listAdvanceSettlements: call => history(access.enter(call, ...menus.advance), 'advance', call.params.id),
-
-    createSettlement: call =>
-      envelope(settle(access.enter(call, ...menus[call.body?.sourceType === 'advance' ? 'advance' : 'accrual']).team, call.body)),
-    /** Removes the settlement's cash entry and reopens the document by that amount. */
-    deleteSettlement(call) {
-      const { team } = access.enter(call);
-      const { id, sourceType, sourceId, journalId, fen } = settlements.find(team, call.params.id);
-      access.enter(call, ...menus[sourceType]);
-      const document = books[sourceType].find(team, sourceId);
-      books[sourceType].change(team, sourceId, { settledFen: document.settledFen - fen });
-      books.journal.remove(team, journalId);
-      settlements.remove(team, id);
-      return envelope(null);
-    },
   });
 
   /** A document has only a month; its entry is dated the first of that month. */
@@ -141,6 +122,32 @@ export function serveDocuments(kit: ServerKit, { access, accounts, subjects, boo
     books[source].remove(team, id);
     return envelope(null);
   }
+}
+
+function serveSettlements(kit: ServerKit, { access, accounts, books, book }: Books) {
+  const settlements = teamRecords<Settlement>(kit, 'finance-settlements', '核销记录', {
+    numbered: true,
+    // A data folder whose journal was seeded without these settlements gets none.
+    seed: team => seedLedger().settlements.filter(({ id }) => books.journal.all(team).some(entry => entry.settlementId === id)),
+  });
+
+  kit.serve(financeTable, {
+    listAccrualSettlements: call => history(access.enter(call, ...menus.accrual), 'accrual', call.params.id),
+    listAdvanceSettlements: call => history(access.enter(call, ...menus.advance), 'advance', call.params.id),
+    createSettlement: call =>
+      envelope(settle(access.enter(call, ...menus[call.body?.sourceType === 'advance' ? 'advance' : 'accrual']).team, call.body)),
+    /** Removes the settlement's cash entry and reopens the document by that amount. */
+    deleteSettlement(call) {
+      const { team } = access.enter(call);
+      const { id, sourceType, sourceId, journalId, fen } = settlements.find(team, call.params.id);
+      access.enter(call, ...menus[sourceType]);
+      const document = books[sourceType].find(team, sourceId);
+      books[sourceType].change(team, sourceId, { settledFen: document.settledFen - fen });
+      books.journal.remove(team, journalId);
+      settlements.remove(team, id);
+      return envelope(null);
+    },
+  });
 
   function toSettlementRow(team: Owner, { id, sourceType, sourceId, fen, settleDate, accountId, remark }: Settlement): SettlementRow {
     const document = books[sourceType].find(team, sourceId);
