@@ -102,7 +102,7 @@ test.for<[string, string, string, PageOptions?]>([
   expect(await list(await shared, html, config)).toBe(expected);
 });
 
-test('new elements are marked, and an element is named by its line from the second look on', async ({ page }) => {
+test('new elements are marked, and from the second read on an element is named by its line', async ({ page }) => {
   await load(
     page,
     "<button onclick=\"this.after(Object.assign(document.createElement('a'), { href: '#', textContent: '新' }))\">加</button>",
@@ -176,7 +176,7 @@ describe.concurrent('actions', { timeout: 90_000 }, () => {
   const clicked = 'pointerover pointerenter mouseover mouseenter pointerdown mousedown focus pointerup mouseup click'.split(' ');
   const released = 'pointerout pointerleave mouseout mouseleave blur'.split(' ');
 
-  test('a click and a text come as from a user, in a field whose value the page watches', async ({ page }) => {
+  test('clicks and typing arrive like user input, also in a field whose value the page watches', async ({ page }) => {
     await load(
       page,
       `<input>${recorded}<script>Object.defineProperty(document.querySelector('input'), 'value', { set() { seen.push('own setter') }, configurable: true })</script>`,
@@ -199,7 +199,7 @@ describe.concurrent('actions', { timeout: 90_000 }, () => {
     });
   });
 
-  test('a busy page that begins to scroll late is not taken for one at its end', async ({ page }) => {
+  test('a busy page that starts scrolling late is not mistaken for one at its end', async ({ page }) => {
     await load(
       page,
       `<body style="margin: 0"><main style="height: 800px; overflow: auto"><p style="height: 5000px; margin: 0"></p></main><script>

@@ -47,7 +47,7 @@ test('a state can be rebuilt from its own events, and shown without steps', () =
   expect(outline(replyProcessSteps({ ...state, processSteps: [] }))).toEqual(['a done', 'b running', 'reasoning done 因为']);
 });
 
-test('only the newest 200 steps stay, each under an id of its own', () => {
+test('only the newest 200 steps are kept, each with a unique id', () => {
   const steps = replay(Array.from({ length: 205 }, (_, index) => thinking(`第 ${index} 步`))).processSteps;
   expect([new Set(steps.map(({ id }) => id)).size, steps[0].runText]).toEqual([200, '第 5 步']);
   expect(upsertProcessStep(steps, toolStep('new', '查询', 'done'))[0].runText).toBe('第 6 步');

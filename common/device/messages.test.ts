@@ -21,6 +21,6 @@ test.each([
   expect(readServerMessage(frame)).toEqual(message);
 });
 
-test('the server reads what the device sends as tolerantly', () => {
+test('the server parses device messages with the same tolerance', () => {
   expect(readDeviceMessage('{"type":"progress","taskId":"t","event":"none"}')).toEqual({ type: 'progress', taskId: 't', event: {} });
 });

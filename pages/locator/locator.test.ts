@@ -46,7 +46,7 @@ test.for([
   expect([found, recorded.cssSelector]).toEqual([true, expect.stringContaining(css.split(':')[0])]);
 });
 
-test('what is typed into a secret field is in no locator', async ({ page }) => {
+test('text typed into a secret field never appears in a locator', async ({ page }) => {
   await open(page, '<input type=password id=p><input id=card autocomplete="cc-number"><input id=name>');
   for (const id of ['p', 'card', 'name']) await page.fill(`#${id}`, 'geheim-4111');
   const texts = await Promise.all(['#p', '#card', '#name'].map(async selector => JSON.stringify(await both(page, selector))));
@@ -65,14 +65,14 @@ test('both builders recognize dialogs, labels and toggles', async ({ page }) => 
   expect([toggle.checked, 'checkedAfter' in toggle, toggle.scope]).toEqual([false, false, 'page']);
 });
 
-test('fields that are called like properties hide nothing of their form', async ({ page }) => {
+test('fields named like DOM properties do not shadow the properties of their form', async ({ page }) => {
   await open(page, '<form id=search><input name=id><input name=children><b>a</b><b>b</b></form>');
   const [form] = await both(page, 'form');
   const [second] = await both(page, 'b + b');
   expect([form.id, second.cssSelector, second.xpath]).toEqual(['search', 'b:nth-of-type(2)', '//*[@id="search"]/b[2]']);
 });
 
-test('a transparent box over a drawn one is there; a transparent text field is not', async ({ page }) => {
+test('a transparent checkbox over a drawn one counts as visible; a transparent text field does not', async ({ page }) => {
   await open(page, '<label><input type=checkbox style="opacity:0"></label><input style="opacity:0">');
   const seen = await page.evaluate(() => Array.from(document.querySelectorAll('input'), locator.isHitTestVisible));
   expect(seen).toEqual([true, false]);

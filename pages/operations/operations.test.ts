@@ -99,7 +99,7 @@ describe('a target', () => {
   });
 });
 
-describe('the dialog in front', () => {
+describe('the topmost dialog', () => {
   const parts = (name: string) =>
     `<div class="${name}-header">编辑</div><div class="${name}-body"><input></div><div class="${name}-footer"><button id=ok>确定</button></div>`;
   const full = 'position:fixed;inset:0;z-index:';
@@ -254,7 +254,7 @@ describe('an action', () => {
   });
 });
 
-test('only what is new or in the way makes a page busy', async ({ page }) => {
+test('only a new or covering loading indicator makes a page busy', async ({ page }) => {
   const bar = `<div role=progressbar ${box(0, 300, 200, 20)}></div>`;
   await page.setContent(
     `<main ${box(0, 0, 800, 600)}><ul><li id=i ${box(0, 0, 300, 100)}>一项</li></ul>${bar}<div class="page-loading" style="height:200px"></div></main>`,
@@ -372,7 +372,7 @@ describe('replayed input', () => {
   const watch = `<script>heard = []; for (const type of 'pointerover mouseover mouseenter mouseout mousemove pointerdown mousedown focus blur pointerup mouseup click keydown keypress keyup'.split(' '))
     document.addEventListener(type, ({ target, keyCode, which, code }) => target.id && heard.push([type, target.id, ...(code ? [code, keyCode, which] : [])].join(' ')), true)</script>`;
 
-  test('a click and a key bring the events that a person’s bring', async ({ page }) => {
+  test('a replayed click and key fire the same events as real input', async ({ page }) => {
     const html = `<input id="field"><button id="button"><b id="inner">确定</b></button>${watch}`;
     const heard = async () => (await page.evaluate<string[]>('heard.splice(0)')).filter((one, place, all) => one !== all[place - 1]);
     await page.setContent(html);

@@ -53,7 +53,7 @@ test.each([
   expect(events).toEqual(expected);
 });
 
-test('a picture that never gets to the screen is taken back', async () => {
+test('a screenshot that is never displayed is withdrawn', async () => {
   const { freeze, events } = setUp();
   const frozen = freeze.setFrozen(true, 'shell');
   await vi.advanceTimersByTimeAsync(600);
@@ -71,7 +71,7 @@ test('a dialog that closes at once leaves the page as it was', async () => {
   expect(events).not.toContain('detached');
 });
 
-test('another page under the dialog gets a picture of its own', async () => {
+test('another page under the dialog gets a screenshot of its own', async () => {
   const { freeze, events, show } = setUp();
   const frozen = freeze.setFrozen(true, 'shell');
   await vi.advanceTimersByTimeAsync(1);

@@ -258,7 +258,7 @@ test('a resumed session that stays silent is repaired once, then replaced', asyn
   expect(state.zaruSessions?.talk).not.toMatchObject({ id });
 });
 
-test('the next task leaves the engine files alone until the engine before it has read them', async () => {
+test('the next task does not rewrite the engine files until the previous engine has read them', async () => {
   const written: string[] = [];
   const { engine, options } = start({
     times: { startLockMs: 5000 },

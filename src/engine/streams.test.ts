@@ -151,7 +151,7 @@ test('tools of tool servers are shown by their own name, without their input or 
   ]);
 });
 
-test('lines cut anywhere, other text and unknown events all arrive', () => {
+test('lines split at any point, non-JSON text and unknown events are all delivered', () => {
   const { stream, progress, guards } = openStream();
   for (const piece of ['{"type":"te', 'xt","data":"一"}\r\nplain {text}\n\n{"type":"new_thing"}\n{"type":"text"']) stream.stdout(piece);
   expect(progress).toEqual([
@@ -206,7 +206,7 @@ test.each([
   expect(stream.outcome(code)).toMatchObject(outcome);
 });
 
-test('an abnormal exit names the code and keeps the error text, also of a flood of it', () => {
+test('an abnormal exit reports the code and keeps the error output, even when there is a lot of it', () => {
   const { stream } = openStream();
   expect(() => stream.outcome(null)).toThrow('AI 执行引擎异常退出（null）：未收到执行引擎错误详情');
   stream.stderr('no such session\n');

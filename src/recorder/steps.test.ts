@@ -96,7 +96,7 @@ describe('events become steps', () => {
     expect(seen).toEqual(expected);
   });
 
-  test('only what is meant to be kept is kept', () => {
+  test('only the intended data is kept', () => {
     const loaders = Array.from({ length: 30 }, (_, n) => ({
       signature: n ? 's'.repeat(400) : '',
       rect: { x: 1.5, y: Number.NaN, width: -3, height: 2 },
@@ -163,7 +163,7 @@ describe('a recording stays within its size', () => {
     expect(steps.map(({ ui }) => ui)).toEqual(Array(4).fill({ nearby: 'n' }));
     expect(log.mock.calls).toEqual([[expect.stringMatching(/^录制过大，已精简 interactive（当前 \d+ 字符）$/)]]);
   });
-  test('then what elements can do without; steps never', () => {
+  test('then optional element details are dropped, but never steps', () => {
     const recording = shrinkToFit(big({ element: { cssSelector: '#a', classes: text }, ui: null }), () => {});
     expect(recording.steps.map(({ element }) => element)).toEqual(Array(4).fill({ cssSelector: '#a' }));
     const tooBig = shrinkToFit(big({ value: text }), () => {});

@@ -113,7 +113,7 @@ describe('showing', () => {
     return { popover, window, page, events };
   }
 
-  test('the page answers first, or the timer shows the window', () => {
+  test('the window is shown when the page responds, or else by the timer', () => {
     const { popover, window, events } = setUp();
     popover.show();
     popover.ready(1);

@@ -88,7 +88,7 @@ test.each<[string, string, Partial<BrowserSkillStep>, object]>([
   expect(stages().includes('waiting-for-data')).toBe(step.waitForMs !== undefined || step.locator?.css === '#blank');
 });
 
-test('files of one run: two of a name stay apart, one key shares a file, and each is complete after each value', async () => {
+test('files of one run: two with the same name stay separate, one key shares a file, and each is valid after every value', async () => {
   const { run, events } = await setup.open(`${site.origin}/fields`);
   const folder = join(setup.folder, '结果');
   const into = (id: string, more: Partial<BrowserSkillStep>): BrowserSkillStep => ({

@@ -66,7 +66,7 @@ test.each<[string, TraceEntry[], object]>([
   ],
 ])('summary: %s', (_case, trace, summary) => expect(summarize(trace)).toMatchObject(summary));
 
-test('a run is named so that it can be a folder', () => {
+test('a run’s name is a valid folder name', () => {
   expect(taskRunId('task/1 ä', 1)).toBe('browser-run-task_1__');
   expect(taskRunId('x'.repeat(150), 1)).toHaveLength('browser-run-'.length + 100);
   expect(taskRunId('', 7)).toMatch(/^browser-run-\d+-7$/);

@@ -43,7 +43,7 @@ afterAll(async () => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-test('the bridge is there before page scripts in every frame but a blank one, under a strict policy, and keeps values and errors', async () => {
+test('the bridge exists before page scripts in every frame except a blank one, under a strict policy, and preserves values and errors', async () => {
   const window = new BrowserWindow({ webPreferences: { preload, nodeIntegrationInSubFrames: true } });
   const { webContents } = window;
   ipcMain.handle('ask', (event, value) => {
@@ -150,7 +150,7 @@ test('the history is up to date when the page reports a navigation', async () =>
   await expect.poll(() => webContents.isLoading()).toBe(false); // the next test works in this document
 });
 
-test('a debugger session has its own commands and events, and what it set ends with it', async () => {
+test('a debugger session has its own commands and events, and its settings end with it', async () => {
   const { debugger: inspector } = window.webContents;
   const events: string[] = [];
   inspector.on('message', (_event, method) => events.push(method));
@@ -165,7 +165,7 @@ test('a debugger session has its own commands and events, and what it set ends w
   expect(inspector.isAttached()).toBe(false);
 });
 
-test('a page that fails to load is reported as Electron does, and a call into the document before it never ends', async () => {
+test('a failed page load is reported as in Electron, and a call into the previous document never settles', async () => {
   const { webContents } = window;
   const events: string[] = [];
   for (const name of ['did-navigate', 'did-fail-load', 'did-finish-load'])

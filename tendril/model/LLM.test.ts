@@ -127,12 +127,12 @@ test.each<[string, Reply, unknown]>([
     call('AgentOutput', '{"action": {"scroll": {"index": 2}, "done": {}}}'),
     { action: { scroll: { down: true, num_pages: 0.1, index: 2 } } },
   ],
-])('a reply is mended: %s', async (_case, reply, expected) => {
+])('a reply is repaired: %s', async (_case, reply, expected) => {
   const { outcome } = await ask(json(reply));
   expect(outcome).toMatchObject({ toolCall: { name: 'AgentOutput', args: expected } });
 });
 
-test('what may pass by itself is tried again, a refusal is not', async () => {
+test('a transient failure is retried, a rejection is not', async () => {
   let count = 0;
   const good = json(call('AgentOutput', '{"action": {"wait": {}}}'));
   const flaky = await ask(() => (++count < 3 ? new Response('', { status: 500 }) : good()), { maxRetries: 2 });

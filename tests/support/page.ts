@@ -4,7 +4,7 @@ import { launchOptions } from '../../standins/chromium';
 
 let browser: Promise<Browser> | undefined;
 
-/** One Chromium for a test file, started when the first page is asked for. */
+/** One Chromium for each test file, started on first use. */
 export function testBrowser(): Promise<Browser> {
   browser ??= chromium.launch(launchOptions('--disable-site-isolation-trials'));
   return browser;

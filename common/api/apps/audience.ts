@@ -1,4 +1,4 @@
-/** Who may use an application of the team. A department includes all below it. */
+/** Who may use an application of the team. A department includes its subdepartments. */
 export interface ApplicationAudience {
   visibilityMode: 'all' | 'restricted';
   visibleDepartmentIds: string[];
@@ -28,7 +28,7 @@ export interface ApplicationAudienceOptions {
 export function membersWithAccess({ departments, members }: ApplicationAudienceOptions, audience: ApplicationAudience): AudienceMember[] {
   if (audience.visibilityMode !== 'restricted') return members;
   const included = new Set(audience.visibleDepartmentIds);
-  // The walk also visits what it adds, each department once, so a loop of parents ends it.
+  // Iterating a Set also visits entries added meanwhile, each only once, so a cycle of parents can't loop forever.
   for (const id of included) for (const department of departments) if (department.parentId === id) included.add(department.id);
   return members.filter(
     ({ userId, departmentIds = [] }) => audience.visibleUserIds.includes(userId) || departmentIds.some(id => included.has(id)),

@@ -8,7 +8,7 @@ export const codeAppPrefix = 'code-app:';
 
 /** An application that a team has: part of the product, built by the team, added from the marketplace, or a web address. */
 export interface AiApplication {
-  /** Of a marketplace application its installation, of a code application its project. */
+  /** The installation id for a marketplace application, the project id for a code application. */
   id: string;
   appKey: string;
   name: string;
@@ -97,7 +97,7 @@ export interface CatalogCustomApplication extends ApplicationAudience, WebPageSe
 
 /** The applications of a team, and the catalog in which administrators arrange them. */
 export const applicationsTable = {
-  /** `appKey` asks for that application besides, whatever page it is on. */
+  /** With `appKey`, that application is also returned as `requestedApplication`, whichever page it is on. */
   listApplications: operation('GET /api/enterprise/ai-apps')
     .takes<PageQuery & { appKey?: string }>()
     .returns<{ applications: AiApplication[]; requestedApplication?: AiApplication; pagination: Pagination }>(),

@@ -1,6 +1,6 @@
 import { operation } from '../contract';
 
-/** Who signs the member in to a team's web page; empty: nobody. */
+/** The single sign-on provider for a team's web page; empty for none. */
 export type SsoProvider = '' | 'dudarez' | 'qiwu';
 
 /** The sign-on did not work; the page opens without it. */

@@ -19,7 +19,7 @@ import type {
 const base = '/api/enterprise/ai-assistant';
 const session = `${base}/sessions/:id` as const;
 
-/** Names the reply of a streamed send; the page makes the value. */
+/** Identifies the reply to a streamed send; the client generates the value. */
 export const traceIdHeader = 'x-ai-assistant-trace-id';
 
 export interface SessionsQuery {
@@ -117,7 +117,7 @@ export const assistantTable = {
     .takes<{ content: string }>()
     .returns<{ message: AssistantPendingMessage }>(),
   deletePendingMessage: operation(`DELETE ${session}/pending-messages/:pendingId`).takes<undefined>().returns<unknown>(),
-  /** Ends the running reply and hands the message out, claimed. */
+  /** Stops the running reply, then claims and returns the message. */
   guidePendingMessage: operation(`POST ${session}/pending-messages/:pendingId/guide`)
     .takes<undefined>()
     .returns<{ guided: boolean; message?: AssistantPendingMessage }>(),
@@ -156,7 +156,7 @@ export const assistantTable = {
   disbandGroupSession: operation(`POST ${session}/disband`).takes<undefined>().returns<unknown>(),
 };
 
-/** Reached through the stream readers of the assistant client. */
+/** Event streams, which the assistant client reads with its own streaming functions. */
 export const assistantStreams = {
   streamAssistantMessage: operation(`POST ${session}/messages/stream`).takes<StreamRequest>().streams<AssistantStreamEvent>(),
   attachAssistantStream: operation(`GET ${session}/messages/stream/attach`)

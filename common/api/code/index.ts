@@ -7,9 +7,9 @@ export interface CodeProject {
   name: string;
   description: string;
   iconUrl: string;
-  /** The caller's part in it. */
+  /** The caller's role in the project. */
   accessRole: CodeProjectRole;
-  /** The folder given when it was made. */
+  /** The local folder that was given when the project was created. */
   localPath: string;
   updatedAt: string;
 }
@@ -62,7 +62,7 @@ export interface CodeSessionMessage {
 }
 export type NewCodeSessionMessage = Pick<CodeSessionMessage, 'role' | 'content'> &
   Partial<Pick<CodeSessionMessage, 'status' | 'metadata'>> & {
-    /** A repeated call gets the message that is already stored. */
+    /** A repeated request returns the message that is already stored. */
     idempotencyKey?: string;
   };
 
@@ -75,7 +75,7 @@ export interface CodeAllowedDomain {
   isEnabled: boolean;
 }
 
-/** A `credential` replaces the key that the platform holds for the domain, null removes it. It never comes back. */
+/** A `credential` replaces the key that the platform holds for the domain, null removes it. Responses never include it. */
 export type CodeAllowedDomainChanges = Partial<Omit<CodeAllowedDomain, 'id' | 'hasCredential'>> & { credential?: string | null };
 
 export interface CodeApiSpec {
@@ -119,7 +119,7 @@ export interface CodeRelease {
   createdAt: string;
 }
 
-/** What is deployed: a release package that is uploaded already, and the commit that it was made of. */
+/** What is deployed: an uploaded release package, and the commit it was built from. */
 export interface CodeDeployment {
   artifactUrl: string;
   applicationType: string;
@@ -214,7 +214,7 @@ export const codeTable = {
       query: { limit, beforeCreatedAt, beforeId },
     }),
   ).returns<{ messages: CodeSessionMessage[] }>(),
-  /** With the steps that a page of messages may leave out. */
+  /** Includes the process steps, which a page of messages may omit. */
   getCodeSessionMessage: operation('GET /api/enterprise/code/projects/:projectId/sessions/:sessionId/messages/:messageId')
     .takes<undefined>()
     .returns<{ message: CodeSessionMessage }>(),
@@ -224,7 +224,7 @@ export const codeTable = {
   getCodeSessionTaskState: operation('GET /api/enterprise/code/projects/:projectId/sessions/:sessionId/task-state')
     .takes<undefined>()
     .returns<{ replyStatus: CodeReplyStatus; message?: CodeSessionMessage }>(),
-  /** `available`: one of the user's computers is online. `found`: one of them holds the run, and stores its end. */
+  /** `available`: one of the user's computers is online. `found`: one of them is running the task and will store its result. */
   stopCodeSessionTask: operation('POST /api/enterprise/code/projects/:projectId/sessions/:sessionId/stop')
     .takes<undefined>()
     .returns<{ available: boolean; found?: boolean }>(),

@@ -17,7 +17,7 @@ export interface ImageGenerationTemplate {
   modelIds?: string[];
   defaultModelId?: string;
   allowedAspectRatios?: string[];
-  /** The single ratio, where no list is given. */
+  /** The only ratio, used when `allowedAspectRatios` is empty. */
   aspectRatio?: string;
   allowCustomAspectRatio?: boolean;
   /** Empty: every resolution. */
@@ -46,17 +46,17 @@ export interface ImageModelOption {
 }
 
 export interface ImageSizeOption {
-  /** Pixels: 1200x675. */
+  /** The size in pixels, such as 1200x675. */
   id: string;
   name?: string;
-  /** 16:9. */
+  /** Such as 16:9. */
   ratio?: string;
 }
 
 export interface GenerationOptions {
   imageModelOptions?: ImageModelOption[];
   imageRatios?: ImageSizeOption[];
-  /** Read where `imageRatios` is absent. */
+  /** The fallback when `imageRatios` is absent. */
   sizes?: ImageSizeOption[];
   imageCountOptions?: { options?: number[] };
 }
@@ -75,7 +75,7 @@ export interface ImageGenerationRequest {
   includeMemberProfile?: boolean;
   memberProfileRecordIds?: string[];
   recordId?: string;
-  /** The marked copy of each source, by the source's item id, else by its address. */
+  /** The mask URL of each source image, keyed by its item id, or by its URL if it has none. */
   sourceMaskUrls?: Record<string, string>;
   skipKnowledgeRetrieval?: true;
   sourceItemIds?: string[];
@@ -141,7 +141,7 @@ export const imageTable = {
     .returns<{ records: ImageGenerationRecord[]; page?: number; total?: number; hasMore?: boolean }>(),
 };
 
-/** The calls that the image screens make by themselves: their refusals never sign the user out. */
+/** Called outside `enterpriseApi`, so a 401 response doesn't sign the user out. */
 export const imageGenerationTable = {
   loadGenerationOptions: operation('GET /api/enterprise/generation/options', (modelIds: string[] = []) => ({
     query: { modelIds: modelIds.join(',') },

@@ -4,11 +4,11 @@ import type { GenerationTaskStatus, RecordsScope } from './status';
 export interface PromptKeywordGroup {
   label: string;
   options: (string | { name?: string })[];
-  /** `single`: one choice replaces the other. */
+  /** `single` allows one option; any other value allows several. */
   selectionMode?: string;
 }
 
-/** Entries of a list may carry fewer fields than the template asked for by its id. */
+/** List entries may have fewer fields than a template fetched by its id. */
 export interface VideoGenerationTemplate {
   id: string;
   name: string;
@@ -58,9 +58,9 @@ export interface VideoModelOption {
   defaultAspectRatio?: string;
   defaultResolution?: string;
   defaultDurationSeconds?: number;
-  /** What one creation costs at least. */
+  /** The minimum price of one video. */
   minCredits?: number;
-  /** Only an explicit false turns them off. */
+  /** Defaults to true. */
   supportsReferenceImages?: boolean;
   supportsReferenceVideo?: boolean;
   supportsFirstLastFrame?: boolean;
@@ -81,7 +81,7 @@ export interface VideoScenario {
   videoHeroImageUrl?: string;
 }
 
-/** What a video is made from, apart from its text. */
+/** A video's template, model, materials and output settings; everything except the prompt. */
 export interface VideoConfiguration {
   templateId?: string;
   modelId?: string;
@@ -98,7 +98,7 @@ export interface VideoGenerationRequest extends VideoConfiguration {
   prompt: string;
   creationConversationId?: string;
   promptKeywordSelections?: { label: string; options: string[] }[];
-  /** The slot of each reference image. */
+  /** The slot label of each reference image, in the same order. */
   referenceImageLabels?: string[];
 }
 
@@ -108,7 +108,7 @@ export interface VideoGenerationTask extends VideoConfiguration {
   /** Groups the versions of one creation; absent: the task's own id. */
   recordId?: string;
   status: GenerationTaskStatus;
-  /** `subtitle_erase`, or a generation. */
+  /** `subtitle_erase` for an erase version; any other value is a generation. */
   operationType?: string;
   templateName?: string;
   prompt?: string;
@@ -118,7 +118,7 @@ export interface VideoGenerationTask extends VideoConfiguration {
   resultCoverImageUrl?: string;
   coverImageUrl?: string;
   errorMessage?: string;
-  /** Only an explicit false takes the retry away. */
+  /** Defaults to true. */
   retryable?: boolean;
   createdAt?: string;
 }
@@ -206,7 +206,7 @@ export const videoTable = {
     .returns<{ conversation: VideoCreationConversation; messages: VideoScriptMessage[]; replying: boolean }>(),
 };
 
-/** Reached through `streamVideoConversation`. */
+/** The UI calls this through its `streamVideoConversation` function. */
 export const creationStreams = {
   streamVideoConversation: operation('POST /api/enterprise/video-generation/conversations/:id/messages/stream')
     .takes<Required<VideoConversationMessage>>()

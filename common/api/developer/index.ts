@@ -17,7 +17,7 @@ export interface DeveloperVerificationForm {
   legalPersonIdCardBackUrl: string;
 }
 
-/** Identity numbers never come back. */
+/** Responses never include identity numbers. */
 export interface DeveloperVerification extends Partial<Omit<DeveloperVerificationForm, 'idNumber' | 'legalPersonIdNumber'>> {
   status?: 'pending' | 'approved' | 'rejected';
   reviewNote?: string;

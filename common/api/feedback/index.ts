@@ -8,7 +8,7 @@ export interface FeedbackCategory {
 }
 
 export interface FeedbackSubmission {
-  /** The same again when the same content is sent a second time, so that it is stored once. */
+  /** An idempotency key: resending the same content repeats it, so the feedback is stored once. */
   eventId: string;
   platform: 'desktop';
   category: string;
@@ -22,7 +22,7 @@ export type FeedbackVote = 1 | -1;
 
 export interface FeedbackItem {
   id: string;
-  /** `error`: the product recorded the problem by itself. */
+  /** `error` for a problem that was recorded automatically. */
   source: string;
   category: string;
   categoryLabel?: string;
@@ -32,7 +32,7 @@ export interface FeedbackItem {
   images: { id: string }[];
   firstSeenAt: string;
   resolution?: string;
-  /** Counts the explanations given; a vote belongs to one of them. */
+  /** Increases with each new resolution text; a vote applies to one version. */
   resolutionVersion: number;
   ownVote?: FeedbackVote;
 }

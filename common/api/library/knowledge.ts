@@ -13,13 +13,13 @@ import type {
 /** Stands for the top level of a space wherever a list request expects a folder id. */
 export const knowledgeRootFolderId = 'root';
 
-/** Folders that the system or the sibling service keeps are never renamed, moved or deleted. */
+/** Folders managed by the system or the sibling service are never renamed, moved or deleted. */
 export const isSystemFolder = ({ folderType }: Pick<KnowledgeFolder, 'folderType'>): boolean =>
   folderType === 'dudarez-folder' || Boolean(folderType?.endsWith('-root'));
 
 export type SpaceFields = Pick<KnowledgeSpace, 'name' | 'description'>;
 
-/** Where a new item is filed; without a folder at the top level of the space. */
+/** The location of a new item; without `folderId`, the top level of the space. */
 export interface KnowledgePlace {
   knowledgeBaseId?: string;
   spaceId?: string;
@@ -29,7 +29,7 @@ export interface KnowledgePlace {
 export type SourceFields = KnowledgePlace &
   Pick<KnowledgeSource, 'sourceType' | 'scopeType' | 'url' | 'title' | 'content' | 'tags' | 'isActive'>;
 
-/** An uploaded file that is to become an item. */
+/** The fields for creating an item from an uploaded file. */
 export interface FileSourceFields extends KnowledgePlace {
   title: string;
   filePath: string;
@@ -75,7 +75,7 @@ interface FolderFilters extends InDataSource {
 interface SourceFilters extends InDataSource {
   knowledgeBaseId?: string;
   spaceId?: string;
-  /** The empty text asks for the top level, which differs from asking for no folder. */
+  /** An empty string selects the top level; if absent, the items of all folders are listed. */
   folderId?: string;
   entityId?: string;
   sourceType?: string;

@@ -9,21 +9,21 @@ export interface MemberProfileField {
   required?: boolean;
   multiline?: boolean;
   placeholder?: string;
-  /** What a record's row or card shows it as. */
+  /** The field's role in a record's row or card: title, subtitle or avatar. */
   listRole?: 'primary' | 'secondary' | 'avatar';
 }
 
-/** What a team's scenario says about its extra profile fields. */
+/** The configuration of the extra profile fields in a team's scenario. */
 export interface MemberProfileConfig {
   enabled?: boolean;
   title?: string;
   description?: string;
   fields?: MemberProfileField[];
-  /** The card of the image creation panel. */
+  /** The texts of the card in the image creation panel. */
   generationCardTitle?: string;
   generationCardDescription?: string;
   addButtonLabel?: string;
-  /** The tab of the library page. */
+  /** The texts of the tab on the library page. */
   ownerMenuTitle?: string;
   ownerMenuDescription?: string;
 }

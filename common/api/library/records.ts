@@ -1,11 +1,11 @@
-/** Whose library: the account's own, the brand libraries that a team has added, or the mirror of the sibling service. */
+/** Which library is read: the account's own, the brand libraries that a team has added, or the mirror of the sibling service. */
 export type KnowledgeDataSource = 'self' | 'public' | 'dudarez';
 
 export interface KnowledgeSpace {
   id: string;
   name: string;
   description?: string;
-  /** The library that every account starts with: it keeps its name and can't be deleted. */
+  /** Marks the space that every account starts with; it can't be renamed or deleted. */
   isDefault?: boolean;
   avatarUrl?: string;
   iconUrl?: string;
@@ -77,12 +77,12 @@ export interface DeletedKnowledgeEntry {
   kind: 'space' | 'folder' | 'source';
   id: string;
   name: string;
-  /** Where it returns to: the names of its space and folders. */
+  /** The path to which it is restored: the names of its space and folders. */
   location: string;
   deletedAt: string;
 }
 
-/** A named thing that items can be about, such as a product or a shop. */
+/** A subject that items describe, such as a product or a shop. */
 export interface KnowledgeEntity {
   id: string;
   name: string;

@@ -5,20 +5,20 @@ export type ScheduleType = 'once' | 'daily' | 'weekly' | 'monthly';
 /** When a task fires. Times of day are Beijing time. */
 export interface Schedule {
   scheduleType: ScheduleType;
-  /** For `once`: an ISO moment. */
+  /** For `once`: an ISO date and time. */
   runAt?: string;
-  /** For the repeating types: 09:00. */
+  /** For the repeating types: hours and minutes, such as 09:00. */
   timeOfDay?: string;
   /** 0 is Sunday. */
   weekday?: number;
-  /** 1 to 31; in a shorter month its last day. */
+  /** 1 to 31; a shorter month uses its last day. */
   dayOfMonth?: number;
 }
 
 export interface ScheduledTaskFields extends Schedule {
   title: string;
   description?: string;
-  /** What the assistant is sent when the task fires. */
+  /** The message sent to the assistant when the task fires. */
   prompt: string;
 }
 
@@ -37,7 +37,7 @@ export interface ScheduledRun {
   /** Absent when the task was deleted. */
   taskTitle?: string;
   status: 'running' | 'success' | 'failed' | 'skipped';
-  /** `manual` for a run that the user started; anything else came by the schedule. */
+  /** `manual` for a run that the user started; any other value means a scheduled run. */
   triggerType?: string;
   /** The result, unless it has to be fetched with `getRunContent`. */
   summary?: string;
@@ -54,7 +54,7 @@ interface RunPage {
 
 const paged = (page: number, pageSize: number) => ({ query: { page, pageSize } });
 
-/** Tasks that the assistant carries out by the clock. */
+/** Tasks that the assistant runs on a schedule. */
 export const scheduledTasksTable = {
   list: operation('GET /api/enterprise/scheduled-tasks', paged).returns<{ tasks: ScheduledTask[]; total: number }>(),
   listAllRuns: operation('GET /api/enterprise/scheduled-tasks/runs/all', paged).returns<RunPage>(),

@@ -1,11 +1,11 @@
 import { operation } from '../contract';
 
-/** Where one file may be posted: the form's texts in their order, then the file as `file`. */
+/** Permits one upload: a multipart form with the given fields in order, then the file as `file`. */
 export interface UploadCredential {
   uploadUrl: string;
   method: string;
   formData: Record<string, string>;
-  /** The address under which the stored file is read: this is what records keep. */
+  /** The URL of the stored file, which is the value to save in records. */
   accessUrl: string;
   objectKey: string;
   /** Bytes. */
@@ -15,7 +15,7 @@ export interface UploadCredential {
 export interface CredentialRequest {
   fileName: string;
   contentType?: string;
-  /** What the file is for; the server derives place and limit from it. */
+  /** What the file is for; the server derives the storage path and size limit from it. */
   category: string;
   modelId?: string;
 }

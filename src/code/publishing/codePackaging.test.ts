@@ -33,7 +33,7 @@ const project = (scripts: object, more: Record<string, unknown> = {}) => ({
 });
 const collected = (includePaths?: string[]) => collectProjectFiles(root, { includePaths }).map(({ relativePath }) => relativePath);
 
-test('secrets, data, built files and links stay here, whatever the ignore file brings back', () => {
+test('secrets, data, build output and links are never packaged, even if the ignore file re-includes them', () => {
   const kept = ['database/schema.sql', 'environment.js', 'src/index.js', 'src/keys/pem.js', '说明.md'];
   const secret = ['.env', 'a/.ENV.local', 'cert.pem', 'a/x.Key', 'a/id_rsa'];
   const data = ['data/app.sqlite', 'data/app.sqlite-wal', 'backup/prod.sql.gz', 'a.bak'];
@@ -120,7 +120,7 @@ test('a package holds the sources and the platform’s own files in place of the
   expect(normalizedIncludePaths(['a\\b', '/a', 'a/../b', 'a//b', '.', '', null, 'a/b/', 'c'])).toEqual(['a/b', 'c']);
 });
 
-test('the site’s server gives files, its start page for everything else, and nothing outside', async () => {
+test('the site’s server serves its files, falls back to the start page, and serves nothing outside its folder', async () => {
   const { files } = generatedDeploymentFiles({ applicationType: 'static', outputDirectory: 'dist', startTarget: '', port: 8080 });
   write({ 'server.mjs': files[3].content, 'dist/index.html': '首页', 'dist/a b.CSS': 'body{}', 'distant/secret.txt': 'no' });
   const port = 20_000 + Math.floor(Math.random() * 20_000);

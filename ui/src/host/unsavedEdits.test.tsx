@@ -1,5 +1,5 @@
-import { afterEach, expect, test } from 'vitest';
-import { clearAuthToken, setAuthToken } from '../api';
+import { afterEach, expect, test, vi } from 'vitest';
+import { authApi, clearAuthToken, setAuthToken } from '../api';
 import { AppRoot } from '../app/AppRoot';
 import { jsonStorage } from '../kit';
 import { page, render } from '../testing/render';
@@ -13,7 +13,7 @@ afterEach(() => {
 const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
 const mainEntry = (name: string) => page.getByRole('navigation', { name: '主导航' }).getByRole('button', { name });
 
-test('another section, a refresh and closing the tab all ask before they discard an application’s edits', async () => {
+test('another section or team, a refresh, closing the tab and signing out all ask before they discard an application’s edits', async () => {
   setAuthToken('development-sign-in');
   jsonStorage.set('qiwu-active-section', 'apps');
   history.replaceState(null, '', `${location.pathname}?app=approval-management`);
@@ -28,6 +28,15 @@ test('another section, a refresh and closing the tab all ask before they discard
     await button('取消').click();
     await expect.element(name).toHaveValue('加班登记');
   }
+  const switchEnterprise = vi.spyOn(authApi, 'switchEnterprise');
+  await button(/打开个人菜单/).click();
+  for (const entry of ['青岚茶文化工作室', '退出登录']) {
+    await page.getByRole('menuitem', { name: entry }).click();
+    await button('取消').click();
+  }
+  await expect.element(name).toHaveValue('加班登记');
+  expect(switchEnterprise).not.toHaveBeenCalled();
+
   await mainEntry('资料库').click();
   await button('放弃修改').click();
   await expect.element(mainEntry('资料库')).toHaveAttribute('aria-current', 'page');

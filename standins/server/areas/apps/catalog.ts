@@ -23,7 +23,7 @@ export function serveCatalog(kit: ServerKit) {
   serveCategories(kit);
 }
 
-/** What every member asks: the list, and the way into an application. */
+/** The operations open to every member: listing and opening applications. */
 function serveMembers(kit: ServerKit) {
   const people = company(kit);
   const catalog = teamCatalog(kit);
@@ -72,7 +72,7 @@ function serveMembers(kit: ServerKit) {
   });
 }
 
-/** Who else may use an application is the administrators' business. */
+/** Removes the audience lists, which only administrators may see. */
 function forMembers({ visibleDepartmentIds: _departments, visibleUserIds: _users, ...application }: CatalogApplication): AiApplication {
   return application;
 }
@@ -156,7 +156,7 @@ function serveCategories(kit: ServerKit) {
   }
 
   kit.serve(applicationsTable, {
-    /** The page makes up the key, so a repeated request finds its category. */
+    /** The client generates the key, so a repeated request updates the same category. */
     createApplicationCategory(call) {
       const { team } = people.manager(call);
       const fields = read(call.body);

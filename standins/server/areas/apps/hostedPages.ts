@@ -3,7 +3,7 @@ import type { Caller } from '../../company';
 import { html, Refusal, Reply, type ServerKit } from '../../kit';
 import { pictures } from './pictures';
 
-/** The application that a member is let into. */
+/** The application that a ticket grants access to. */
 interface Visited {
   id: string;
   name: string;
@@ -14,14 +14,14 @@ type Visit = Visited & { member: string; team: string; expiresAt: number };
 const ticketLifeMs = 60_000;
 const tickets = new Map<string, Visit>();
 
-/** Seeds name this server's files by their path, since its port can change. */
+/** Makes a seeded path absolute. Seeds store only paths, because the server's port can change. */
 export const ownAddress = (kit: ServerKit, address: string) => (address.startsWith('/') ? kit.origin() + address : address);
 
-/** The same for pages, under the server's other name: they must not share the product's storage. */
+/** Like `ownAddress`, but on `localhost`, so that hosted pages don't share the product's browser storage. */
 export const hostedAddress = (kit: ServerKit, address: string) =>
   address.startsWith('/') ? kit.origin().replace('127.0.0.1', 'localhost') + address : address;
 
-/** The address with a ticket that signs the caller in, once. */
+/** Adds a single-use sign-in ticket for the caller to the address. */
 export function withTicket(address: string, { member, team }: Caller, visited: Visited): string {
   for (const [ticket, { expiresAt }] of tickets) if (expiresAt < Date.now()) tickets.delete(ticket);
   const ticket = randomUUID();

@@ -20,7 +20,7 @@ export function serveMarketplace(kit: ServerKit) {
   serveInstances(kit);
 }
 
-/** Administrators confirm one declaration; a request for any other is refused. */
+/** Refuses the request unless the administrator confirmed exactly this version's manifest. */
 function checkConfirmed(version: StoredVersion, manifestHash: string | undefined) {
   if (version.manifestHash !== manifestHash) throw new Refusal(409, '应用版本或声明已变化，请刷新后重新确认', 'MANIFEST_CHANGED');
 }

@@ -3,7 +3,7 @@ import { type Caller, company } from '../../company';
 import { Refusal, type ServerKit } from '../../kit';
 
 const mostItems = 8;
-/** Texts that are empty are left out of a save. */
+/** Defaults for the fields that the client omits when they are empty. */
 const unsent = { iconKey: '', iconUrl: '', applicationKey: '', ssoProvider: '', ssoClientId: '' } satisfies Partial<DesktopNavItem>;
 
 export function serveDesktopMenu(kit: ServerKit) {

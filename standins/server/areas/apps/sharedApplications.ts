@@ -14,7 +14,7 @@ import { listingSeeds } from './seed';
 
 export interface StoredVersion extends SaasVersion {
   sourceReleaseId: string;
-  /** Teams on an earlier version can't go on without this one. */
+  /** Teams on an earlier version must upgrade before they can open the application. */
   required?: boolean;
 }
 
@@ -80,7 +80,7 @@ export function sharedApplications({ records }: ServerKit) {
   const applicationOf = ({ appId }: Installation) => applications.find(({ id }) => id === appId)!;
   const versionOf = ({ versions }: SharedApplication, id: string) => versions.find(version => version.id === id)!;
 
-  /** The reviewed version that an installation can move on to, and whether it has to. */
+  /** The reviewed version that an installation can upgrade to, and whether the upgrade is required. */
   function updateOf(installation: Installation): { version: StoredVersion; required: boolean } | undefined {
     const { listing, versions } = applicationOf(installation);
     if (listing?.status !== 'listed') return undefined;

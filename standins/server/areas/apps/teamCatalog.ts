@@ -17,7 +17,7 @@ import { hostedAddress, ownAddress } from './hostedPages';
 import { builtInApplications, customApplicationSeed, platformCategories } from './seed';
 import { sharedApplications, toSaasVersion } from './sharedApplications';
 
-/** An application as its source gives it, before the team's settings. */
+/** An application before the team's settings are applied. */
 type Offered = Omit<CatalogApplication, 'categoryName' | 'categorySortOrder' | 'enabled'> & { enabled?: boolean };
 
 export const everybody: ApplicationAudience = { visibilityMode: 'all', visibleDepartmentIds: [], visibleUserIds: [] };
@@ -107,7 +107,7 @@ export function teamCatalog(kit: ServerKit) {
     };
   }
 
-  /** What is switched on for the team, each with whether this member is in its audience. */
+  /** The team's enabled applications, each marked with whether the caller is in its audience. */
   function offeredTo({ team, user }: Caller): CatalogApplication[] {
     const options = audienceOptions(team);
     const hidden = categories.all(team).flatMap(({ categoryKey, enabled }) => (enabled ? [] : categoryKey));

@@ -22,7 +22,7 @@ export const accounts: Area = kit => {
   const scans = new Map<string, Scan>();
   const isOpen = (scan: Scan) => !scan.signedIn && scan.expiresAt > Date.now();
 
-  // Accounts that a directory sync made have no number and can't sign in with a password.
+  // Accounts created by a directory sync have no phone number and can't sign in with a password.
   const findPhone = (phone: unknown) =>
     people.accounts.find(account => account.phone !== '' && account.phone === String(phone ?? '').trim());
 
@@ -70,7 +70,7 @@ export const accounts: Area = kit => {
       if (!scan) throw new Refusal(404, '二维码不存在，请刷新', 'NOT_FOUND');
       const ticket = await ticketOf(scan);
       if (!scan.signedIn) return ticket;
-      scans.delete(scan.id); // a code signs in once
+      scans.delete(scan.id); // a code can be used only once
       return { ...ticket, session: people.signIn(scan.signedIn.userId, scan.signedIn.teamId) };
     },
 
@@ -126,7 +126,7 @@ export const accounts: Area = kit => {
       scan.signedIn = { userId: known.id, teamId: member.enterpriseId };
       return `已确认：${known.displayName}登录`;
     }
-    // A further account of the same person keeps the person's id and gets a team of its own.
+    // A known person who registers again keeps their user id and gets a new team.
     const { account, team } = known
       ? { account: known, team: people.addTeam(known, name || `${known.displayName}的新团队`) }
       : people.addAccount({ phone: '', displayName: name || '微信用户' });

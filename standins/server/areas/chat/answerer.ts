@@ -19,7 +19,7 @@ import type { Turn } from './turn';
 
 type Rule = [applies: RegExp | ((turn: Turn) => unknown), reply: (turn: Turn) => Promise<void>];
 
-/** Wishes that need a tool, with or without a model. The first that applies answers. */
+/** Requests that need a tool, with or without a model. The first matching rule writes the reply. */
 const toolRules: Rule[] = [
   [/"qiwu-browser-skill"/, importSkillPackage],
   [({ context }) => context.browserRecordingCard, describeRecording],
@@ -54,7 +54,7 @@ const scriptedRules: Rule[] = [
   [/模拟失败/, scripted.fail],
 ];
 
-/** Writes the reply to a message. What it throws ends the reply as failed. */
+/** Writes the reply to a message. An exception ends the reply as failed. */
 export async function answer(turn: Turn): Promise<void> {
   const rules = modelSettings() ? toolRules : [...toolRules, ...scriptedRules];
   const rule = rules.find(([applies]) => (applies instanceof RegExp ? applies.test(turn.text) : applies(turn)));

@@ -7,7 +7,7 @@ import { chatStore } from './store';
 
 /**
  * Sends a message for a user, as scheduled tasks do: into the given session once that is idle, or into a new one when it is gone.
- * `ended` tells how the reply ended.
+ * `ended` resolves with the reply's outcome.
  */
 export function askAssistant(
   kit: ServerKit,

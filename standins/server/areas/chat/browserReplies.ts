@@ -14,7 +14,7 @@ export function namedSkill({ kit, caller, context, text }: Turn): BrowserSkill |
     .find(skill => (picked ? skill.id === picked.id : text.includes(skill.name)));
 }
 
-/** In the browser's chat a run is proposed on a card; from elsewhere the computer's browser is asked to offer it. */
+/** The browser's chat proposes the run on a card; other chats open a prompt in the built-in browser of the user's computer. */
 export async function proposeRun(turn: Turn): Promise<void> {
   const skill = namedSkill(turn)!;
   const { name } = skill;

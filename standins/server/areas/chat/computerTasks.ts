@@ -11,7 +11,7 @@ function onlineDevice({ kit, caller }: Turn) {
   return hub.devices.findLast(device => device.userId === caller.user.id && hub.isOnline(device.id));
 }
 
-/** Hands the wish to the user's computer. Its progress becomes the reply's steps and its result the answer. */
+/** Sends the request to the user's computer. Its progress becomes the reply's steps and its result the answer. */
 export async function runOnComputer(turn: Turn, channel: 'desktop' | 'browser'): Promise<void> {
   const { kit, run, session, text, metadata } = turn;
   const hub = deviceHub(kit);

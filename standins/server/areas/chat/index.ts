@@ -163,7 +163,7 @@ function serveReplies(kit: ServerKit) {
       const events = on(store.news, session.id, { signal: call.signal });
       yield { type: 'connected', sessionId: session.id };
       for await (const [event] of events) {
-        // A removed member is told that something has changed, and nothing after that.
+        // A removed member receives this last event, then the stream ends.
         const isStillIn = store.lookUp(caller, session.id);
         yield event;
         if (!isStillIn) return;

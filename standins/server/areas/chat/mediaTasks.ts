@@ -4,7 +4,7 @@ import { perServer } from './store';
 import type { Turn } from './turn';
 
 type MediaType = 'image' | 'video';
-/** Starts a generation task and answers its id. */
+/** Starts a generation task and returns its id. */
 type StartTask = (caller: Caller, mediaType: MediaType, prompt: string) => string | Promise<string>;
 
 const generation = perServer((): { start?: StartTask } => ({}));

@@ -13,7 +13,7 @@ interface Queued extends Omit<AssistantPendingMessage, 'status'> {
   sent?: boolean;
 }
 
-/** A page that claimed a message and then went away gives it up after this time. */
+/** A claim expires after this time, in case the page that made it was closed. */
 const claimLifeMs = 30_000;
 
 const isWaiting = ({ sent, claimedAt = 0 }: Queued) => !sent && Date.now() - claimedAt > claimLifeMs;

@@ -11,7 +11,7 @@ type Ending = Exclude<AssistantRunStatus, 'running'>;
 
 const interrupted = '服务已重启，本次回复已中断';
 
-/** The replies of a server. A reply is a job: it goes on when the page that asked for it leaves. */
+/** The replies of a server. A reply is a job: it continues when the requesting page disconnects. */
 export const assistantReplies = perServer(kit => {
   const store = chatStore(kit);
   const runs = new Map<string, Run>();
@@ -93,7 +93,7 @@ export const assistantReplies = perServer(kit => {
       return { ...known, lastEventSeq: run.events.length, streamSnapshot: run.snapshot(), processSummary: thinking, finalDraft: content };
     },
 
-    /** The reply so far and what follows; of an ended reply its end; `disconnected` for one that the server doesn't know. */
+    /** Streams a running reply's snapshot and later events, a finished reply's closing events, or `disconnected` for an unknown one. */
     async *attach(session: StoredSession, traceId: string, signal: AbortSignal): AsyncGenerator<AssistantStreamEvent> {
       const run = runs.get(session.id);
       if (run?.traceId === traceId) {

@@ -9,7 +9,7 @@ const piecePauseMs = 25;
 const pieceLength = 8;
 const decidedAlone: InteractionAnswer = { decision: 'delegate', reason: 'timeout', instruction: '请根据当前上下文自行判断并继续执行。' };
 
-/** One reply while it is written: its numbered events, for any number of readers, and what its writer does to add to them. */
+/** A running reply: its numbered events, which any number of clients can follow, and the methods that emit them. */
 export class Run {
   readonly events: AssistantStreamEvent[] = [];
   state = freshReply();
@@ -32,7 +32,7 @@ export class Run {
     this.news.emit('event');
   }
 
-  /** Everything so far but the end, which a follower must get as an event of its own. */
+  /** All events so far except the terminal one, which a follower must receive separately. */
   snapshot(): AssistantStreamSnapshot {
     const events = this.events.filter(event => !isTerminalEvent(event));
     return { version: 1, lastEventSeq: events.length, events };

@@ -15,7 +15,7 @@ export interface StoredSession {
   title: string;
   scene: string;
   isGroup: boolean;
-  /** Everybody who sees the session, the owner too. */
+  /** All members of the session, including the owner. */
   members: { userId: string; readAt: string; pinnedAt?: string }[];
   /** The message of the reply that is being written. */
   replyingId?: string;
@@ -28,7 +28,7 @@ export interface StoredMessage extends Pick<AssistantMessage, 'id' | 'role' | 'c
   metadata: AssistantMessageMetadata;
 }
 
-/** One thing for each server, made when it is first asked for. */
+/** Creates one instance per server, on first use. */
 export function perServer<Thing>(create: (kit: ServerKit) => Thing): (kit: ServerKit) => Thing {
   const things = new WeakMap<ServerKit, Thing>();
   return kit => {
@@ -49,7 +49,7 @@ export const chatStore = perServer(kit => {
     }),
   );
   const news = new EventEmitter().setMaxListeners(0);
-  /** Also writes the messages that were asked for since the last time. */
+  /** Also writes the message lists that were accessed since the last save. */
   const save = () => records.save('chatSessions');
 
   const seatOf = (session: StoredSession, { user, team }: Caller) =>
@@ -92,7 +92,7 @@ export const chatStore = perServer(kit => {
     },
 
     addMessage(session: StoredSession, fields: Omit<StoredMessage, 'id' | 'createdAt'>): StoredMessage {
-      // Pages order messages by their time, so no two of a session share one.
+      // Clients sort messages by time, so timestamps must be unique within a session.
       session.updatedAt = new Date(Math.max(Date.now(), Date.parse(session.updatedAt) + 1)).toISOString();
       const message = { ...fields, id: randomUUID(), createdAt: session.updatedAt };
       messagesOf(session).push(message);

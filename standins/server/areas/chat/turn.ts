@@ -14,10 +14,10 @@ export interface Turn {
   context: AssistantClientContext;
   /** The latest messages before this one. */
   earlier: StoredMessage[];
-  /** The reply that reached its step limit and is to go on. */
+  /** The reply that reached its step limit and is being continued. */
   continued?: StoredMessage;
   run: Run;
-  /** Of the stored reply: cards and tasks are added here. */
+  /** The stored reply's metadata; cards and tasks are added here. */
   metadata: AssistantMessageMetadata;
 }
 

@@ -15,10 +15,10 @@ const loaders: Record<string, Loader> = {
   '.css': 'css',
   '.json': 'json',
 };
-/** The packages of the starter application, which the product has itself. Nothing is installed for a release. */
+/** The starter application's packages, taken from the product's own dependencies. Nothing is installed for a release. */
 const offeredPackages = /^(react|react-dom)(\/[\w-]+)?$/;
 
-/** Builds a start page that names its sources; nothing when it names none. The package's own build scripts are never run. */
+/** Bundles the source files that a start page refers to; undefined if it refers to none. The package's own build scripts are never run. */
 export async function bundlePage(files: Files): Promise<Files | undefined> {
   const page = strFromU8(files['index.html']);
   const entry = moduleScript.exec(page)?.[1];

@@ -9,7 +9,7 @@ import { codeProjects, type StoredProject } from './projects';
 import { codeRepositories } from './repositories';
 import { serveSessions } from './sessions';
 
-/** AI programming: projects with their members and sessions, and what a task is told of the team's rules. */
+/** AI programming: projects with their members and sessions, and the team rules that are passed to a task. */
 export const code: Area = kit => {
   const { records } = kit;
   const people = company(kit);
@@ -19,7 +19,7 @@ export const code: Area = kit => {
   const now = () => new Date().toISOString();
   const toProject = ({ members, deletedAt: _deletedAt, ...project }: StoredProject, caller: Caller): CodeProject => ({
     ...project,
-    // The folder is one on its maker's computer.
+    // The path is valid only on the computer of the project's creator.
     localPath: members[0]?.userId === caller.user.id ? project.localPath : '',
     accessRole: roleOf({ ...project, members: members }, caller) ?? 'collaborator',
   });
@@ -105,7 +105,7 @@ export const code: Area = kit => {
         domain: domains.add(team, { hostname, includeSubdomains, allowEnterpriseData, isEnabled: true, hasCredential: !!credential }),
       };
     },
-    /** No gateway runs here, so of a key only the fact that there is one is kept. */
+    /** This server has no gateway, so it stores only whether a key was given, not the key. */
     updateCodeAllowedDomain(call) {
       const { team } = people.manager(call);
       const { credential, ...changes } = call.body ?? {};
@@ -140,7 +140,7 @@ export const code: Area = kit => {
   });
 };
 
-/** No screen deletes a project: the platform does. */
+/** Projects are deleted on the operator page; the product has no screen for it. */
 function serveDeletion(kit: ServerKit) {
   const { projects } = codeProjects(kit);
   const living = () =>

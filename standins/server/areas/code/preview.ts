@@ -1,6 +1,6 @@
 import { type Area, Refusal } from '../../kit';
 
-/** What the preview of an application asks while it is developed, with the token of its development session. */
+/** The requests that an application's preview makes during development, authorized by its development session token. */
 export const preview: Area = kit => {
   const development = '/api/code-runtime/development';
   const check = (token: string) => {
@@ -10,7 +10,7 @@ export const preview: Area = kit => {
     check(token);
     return { ok: true };
   });
-  // Applications have no sign-in of the platform here: the page itself is the address that needs none.
+  // This server has no platform sign-in for applications, so the target address is returned unchanged.
   kit.on(`POST ${development}/preview-login-url`, ({ token, body }) => {
     check(token);
     return { url: body?.targetUrl };

@@ -7,13 +7,13 @@ import { codeAccess } from '../team/codeAccess';
 
 export interface StoredProject extends Omit<CodeProject, 'accessRole'> {
   members: { userId: string; role: CodeProjectRole }[];
-  /** Of a deleted project only this is told. */
+  /** Set for a deleted project, of which clients get only the id, the name and this time. */
   deletedAt?: number;
 }
 export type StoredSession = Omit<CodeSession, 'replyStatus'> & { projectId: string; userId: string };
 export type StoredMessage = CodeSessionMessage & { key?: string };
 
-/** The applications that teams build, for every area that knows them. */
+/** The teams' code projects, shared by all areas that use them. */
 export function codeProjects(kit: ServerKit) {
   const people = company(kit);
   const hub = deviceHub(kit);
@@ -47,7 +47,7 @@ export function codeProjects(kit: ServerKit) {
     projects,
     roleOf,
 
-    /** The caller's project; refused to whoever has no part in it. */
+    /** The requested project; refused if the caller has no role in it. */
     ofCaller(call: Pick<Call, 'token' | 'params'>) {
       const caller = people.caller(call);
       codeAccess(kit).require(caller.member);
@@ -57,7 +57,7 @@ export function codeProjects(kit: ServerKit) {
       return { ...caller, project, role };
     },
 
-    /** The project that a bound computer names, for the user it is bound to. */
+    /** The project that a bound computer requests on behalf of its user. */
     ofDevice({ token, params }: Pick<Call, 'token' | 'params'>) {
       const device = hub.deviceOf(token);
       if (!device) throw new Refusal(401, '设备凭证无效', 'DEVICE_UNAUTHORIZED');

@@ -7,7 +7,7 @@ interface Review {
   projectId: string;
   name: string;
   status: NonNullable<CodeAppPublicAccess['review']>['status'];
-  /** The platform has closed an access that it had allowed. */
+  /** The platform has revoked access that it had approved. */
   blocked?: boolean;
   reason?: string;
 }
@@ -77,7 +77,7 @@ export function servePublicAccess(kit: ServerKit) {
   return {
     statusOf: (projectId: string) => reviewOf(projectId)?.status ?? 'not_applied',
 
-    /** Every new version of a public application, also a rollback, is reviewed anew. */
+    /** Every new version of a public application, including a rollback, is reviewed again. */
     reviewAgain(projectId: string) {
       const review = reviewOf(projectId);
       if (review?.status === 'approved') review.status = 'pending';

@@ -5,10 +5,10 @@ import { typeOf } from '../../fileTypes';
 import type { ServerKit } from '../../kit';
 import { bundlePage, type Files } from './bundlePage';
 
-/** Folders that hold a start page which is ready as it is. */
+/** Folders that can hold a start page which needs no build. */
 const builtFolders = ['dist/', 'build/', 'public/'];
 
-/** The files that visitors of a package may see; nothing when it has no start page. */
+/** The files that visitors of a package may see; undefined if it has no start page. */
 export async function siteFiles(zip: Buffer, isService: boolean): Promise<Files | undefined> {
   const files = unzipSync(zip);
   const below = (start: string): Files =>
@@ -20,11 +20,11 @@ export async function siteFiles(zip: Buffer, isService: boolean): Promise<Files 
   if (!files['index.html']) return undefined;
   const built = await bundlePage(files);
   if (built) return { ...below('public/'), ...built };
-  // The root of a service holds its program.
+  // A service's root folder holds its server code, which must not be served.
   return isService ? undefined : { ...files, ...below('public/') };
 }
 
-/** Published sites, each at an address of its own, so that none can read what another one or the product has stored. */
+/** Published sites, each on its own origin, so that none can read the browser storage of another site or of the product. */
 export function publishedSites(kit: ServerKit) {
   const sites = new Map<string, { server: Server; files: Files }>();
   kit.onClose(() => {
@@ -35,7 +35,7 @@ export function publishedSites(kit: ServerKit) {
   });
 
   return {
-    /** Shows the files of a project's version. `port` is where the site was before. */
+    /** Serves the files of a project's version, on its previous `port` if that is free. */
     async open(projectId: string, files: Files, port = 0): Promise<number> {
       const known = sites.get(projectId);
       if (known) {
@@ -56,7 +56,7 @@ export function publishedSites(kit: ServerKit) {
       };
       const listen = (wished: number) =>
         new Promise<void>((done, fail) => site.server.once('error', fail).listen(wished, '127.0.0.1', done));
-      await listen(port).catch(() => listen(0)); // somebody else has the port now
+      await listen(port).catch(() => listen(0)); // the previous port is in use
       site.server.unref();
       sites.set(projectId, site);
       return (site.server.address() as AddressInfo).port;

@@ -13,7 +13,7 @@ import { codePublishing } from './publishing';
 const areas = [codePublishing];
 const base = '/api/desktop-agent/code/projects/tea-orders';
 
-test('a published site is there again after a restart; a page that can’t be built fails and leaves it alone', async () => {
+test('a published site survives a restart; a failed build leaves it unchanged', async () => {
   const data = mkdtempSync(join(tmpdir(), 'server-'));
   onTestFinished(() => rmSync(data, { recursive: true, force: true }));
   const server = await openServer({ areas, data });

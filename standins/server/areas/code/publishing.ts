@@ -16,7 +16,7 @@ const maxArtifact = 100 * 1024 ** 2;
 const maxBundle = 1024 ** 3;
 const keptForRollback = 3;
 
-/** Where applications go: their shared code, releases with the sites that they serve, and templates. */
+/** Publishing an application: its cloud code, its releases and their sites, and templates. */
 export const codePublishing: Area = kit => {
   const { records } = kit;
   const people = company(kit);
@@ -59,7 +59,7 @@ export const codePublishing: Area = kit => {
     release.sitePort = await sites.open(release.projectId, files, before);
     return '';
   }
-  // The sites are there again after a restart.
+  // Reopens the sites of active releases after a restart.
   for (const release of releases)
     if (release.status === 'active')
       show(release).then(
@@ -147,7 +147,7 @@ export const codePublishing: Area = kit => {
 function serveUploads(kit: ServerKit) {
   const uploads = new Map<string, number>();
 
-  /** One credential, one file. */
+  /** Issues an upload credential that is valid for one file. */
   function permit(fileName: unknown, size: unknown, maxSize: number) {
     if (Number(size) > maxSize) throw new Refusal(413, '文件超过大小限制', 'FILE_TOO_LARGE');
     const key = randomUUID();

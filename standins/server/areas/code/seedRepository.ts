@@ -27,7 +27,7 @@ export async function seedRepository(projectId: string, folder: string): Promise
     await git('add', '.');
     await git('commit', '--quiet', '--no-verify', '-m', '首次发布');
     await git('config', 'core.bare', 'true');
-    // Of two requests at once, the first one's repository is kept.
+    // If two requests run at once, the repository that was created first is kept.
     if (!existsSync(folder)) renameSync(join(work, '.git'), folder);
   } finally {
     rmSync(work, { recursive: true, force: true });

@@ -9,7 +9,7 @@ import { seededMessages, seededSessions } from './seed';
 
 const untitled = '新会话';
 const toMessage = ({ key: _key, ...message }: StoredMessage) => message;
-/** A session's place in the list. Unlike an offset, it still holds after an earlier session was deleted. */
+/** A session's paging cursor. Unlike an offset, it stays valid after an earlier session is deleted. */
 const cursorOf = ({ updatedAt, id }: StoredSession) => `${updatedAt}_${id}`;
 
 function codeSessions(kit: ServerKit) {
@@ -48,7 +48,7 @@ function codeSessions(kit: ServerKit) {
       replyStatus: replyStatus(session.id),
     }),
 
-    /** A session is its user's own. */
+    /** The requested session; only its own user can access it. */
     sessionOf(call: Pick<Call, 'token' | 'params'>) {
       const { user, project } = ofCaller(call);
       const session = sessionsOf(project.id, user.id).find(({ id }) => id === call.params.sessionId);
@@ -61,7 +61,7 @@ function codeSessions(kit: ServerKit) {
       const known = key ? earlier.find(message => message.key === key) : undefined;
       if (known) return { message: toMessage(known) };
       if (!['user', 'assistant', 'system'].includes(role)) throw new Refusal(400, '消息内容不合法');
-      // Pages order messages by their time, so no two have the same.
+      // Clients sort messages by time, so timestamps must be unique.
       const createdAt = new Date(Math.max(Date.now(), Date.parse(session.updatedAt) + 1)).toISOString();
       const message = { id: randomUUID(), sessionId: session.id, role, content: String(content ?? ''), status, metadata, createdAt, key };
       const isFirst = role === 'user' && earlier.length === 0 && session.title === untitled;
@@ -74,7 +74,7 @@ function codeSessions(kit: ServerKit) {
   };
 }
 
-/** The conversations with the coding assistant. Runs take place on the users' computers, whose pages store their ends here. */
+/** The conversations with the coding assistant. Tasks run on the users' computers, which store the results here. */
 export function serveSessions(kit: ServerKit) {
   const { records } = kit;
   const { projects, ofCaller } = codeProjects(kit);
@@ -154,7 +154,7 @@ export function serveSessions(kit: ServerKit) {
   });
 }
 
-/** Stops the session on each of its user's computers, and finds out whether one of them has the run of its latest message. */
+/** Stops the session on each of its user's computers, and checks whether one of them is running its latest message. */
 async function stopOnComputers(kit: ServerKit, { id: sessionId, userId }: StoredSession, executionId?: string) {
   const hub = deviceHub(kit);
   const online = hub.devices.filter(device => device.userId === userId && hub.isOnline(device.id));

@@ -25,7 +25,7 @@ export const smallService = {
   'app.mjs': program,
 };
 
-/** A start page with a list that the visitor's browser keeps. */
+/** A start page with a list that is stored in the visitor's browser. */
 export const listPage = (title: string, colour: string) => `<!doctype html>
 <html lang="zh-CN">
 <meta charset="utf-8">

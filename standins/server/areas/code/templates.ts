@@ -138,7 +138,7 @@ function toSubmission(entry: Version, all: Version[]): CodeTemplateSubmission {
   };
 }
 
-/** A small application with its name to fill in. */
+/** A small application with a placeholder for its name. */
 function platformPackage(colour: string) {
   const files = Object.entries({ ...smallService, 'public/index.html': listPage('{{appName}}', colour) });
   return Buffer.from(zipSync(Object.fromEntries(files.map(([path, text]) => [path, strToU8(text)]))));

@@ -26,7 +26,7 @@ async function open() {
   };
 }
 
-test('pictures have the asked size, a modification joins their record, and a failure is refunded', async () => {
+test('images have the requested size, a modification joins their record, and a failure is refunded', async () => {
   const { api, images, spent, end } = await open();
   const { task } = await images.createImageGenerationTask({ userPrompt: '龙井', count: 2, size: '16x9', resolution: '2K' });
   expect(spent()).toBe(24);
@@ -63,6 +63,16 @@ test('a retry is charged once and refunded when it fails again', async () => {
   expect(spent()).toBe(100);
   await end('video-1', 'fail');
   expect(spent()).toBe(0);
+});
+
+test('a script that is confirmed again without its idempotency key is charged once', async () => {
+  const { api, spent } = await open();
+  const { conversation } = await api.createVideoCreationConversation({ prompt: '龙井' });
+  const confirm = async (prompt: string) =>
+    (await api.createVideoGenerationTask({ prompt, creationConversationId: conversation.id })).task.id;
+  const first = await confirm('第一稿');
+  expect([await confirm('第一稿'), spent()]).toEqual([first, 100]);
+  expect(await confirm('第二稿')).not.toBe(first);
 });
 
 test('too few credits leave no task behind, also in a batch that could be paid in part', async () => {

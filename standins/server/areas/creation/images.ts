@@ -15,7 +15,7 @@ import { drawImages, type StoredImageTask } from './results';
 import { withSampleUrls } from './samples';
 import { seedImageTasks } from './seed';
 
-/** Answers the function that starts a generation. */
+/** Serves the image tasks and returns the function that creates one. */
 export function serveImages(kit: ServerKit) {
   const people = company(kit);
   const tasks = teamRecords<StoredImageTask>(kit, 'image-tasks', '任务', { seed: () => seedImageTasks(kit) });
@@ -33,7 +33,7 @@ export function serveImages(kit: ServerKit) {
     return record;
   }
 
-  /** The pictures that a modification starts from: the marked copy where there is one. */
+  /** The source image URLs of a modification; an image with regions is replaced by its mask. */
   function sourcesOf(caller: Caller, { recordId, sourceItemIds = [], sourceImageUrls = [], sourceMaskUrls = {} }: ImageGenerationRequest) {
     const items = recordId ? findRecord(caller, recordId).tasks!.flatMap(task => task.taskItems ?? []) : [];
     const itemUrls = sourceItemIds.map(id => {
@@ -119,7 +119,7 @@ function checkedSettings({
   };
 }
 
-/** A failed task has no items; those of the others share its status. */
+/** A failed task has no items; otherwise every item has the task's status. */
 function toTask({ userId: _userId, transparent: _transparent, resultImages = [], ...task }: StoredImageTask): ImageGenerationTask {
   const taskItems = Array.from({ length: task.status === 'failed' ? 0 : task.imageCount }, (_, index) => ({
     id: `${task.id}-${index + 1}`,
@@ -129,7 +129,7 @@ function toTask({ userId: _userId, transparent: _transparent, resultImages = [],
   return { ...task, taskItems };
 }
 
-/** Takes tasks newest first and answers their records in that order. */
+/** Groups tasks, given newest first, into records in the same order. */
 function toRecords(tasks: StoredImageTask[]): ImageGenerationRecord[] {
   const histories = new Map<string, ImageGenerationTask[]>();
   for (const task of tasks) histories.set(task.recordId, [toTask(task), ...(histories.get(task.recordId) ?? [])]);

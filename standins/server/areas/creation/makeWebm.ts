@@ -44,7 +44,7 @@ export function makeWebm(frames: Canvas[], frameMs: number): Buffer {
     element('cluster', whole('timestamp', index * frameMs), element('block', blockHead, keyFrame(frame))),
   );
 
-  // Numbers have a fixed width, so the index is equally long wherever the clusters begin.
+  // Numbers have a fixed width, so the index's length doesn't depend on the cluster offsets.
   const indexFrom = (start: number) => {
     let position = start;
     const points = clusters.map((cluster, index) => {

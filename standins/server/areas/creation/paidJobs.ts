@@ -21,7 +21,7 @@ interface PaidJobKind<Task> {
   applicationName: string;
   seconds: number;
   failure: string;
-  /** The fields that hold the results of a task that has succeeded. */
+  /** Produces the result fields of a successful task. */
   results(task: Task): Partial<Task>;
 }
 
@@ -47,7 +47,7 @@ export function paidJobs<Task extends PaidTask>(kit: ServerKit, tasks: TeamRecor
     },
   });
 
-  /** `store` is called only once the credits are taken, so a refusal leaves nothing behind. */
+  /** `store` is called only after the credits are charged, so a refused charge creates no task. */
   return (caller: Caller, price: number, usageItem: string, store: () => Task): Task => {
     const chargeId = account.charge(caller, price, { applicationName, usageItem });
     const task = store();

@@ -7,9 +7,11 @@ import { drawCover, drawVideo } from './samples';
 type With<Task, Field extends keyof Task> = Task & Required<Pick<Task, Field>> & { userId: string };
 
 export type StoredImageTask = With<ImageGenerationTask, 'recordId' | 'size' | 'imageCount'> & { transparent?: boolean };
-export type StoredVideoTask = With<VideoGenerationTask, 'recordId' | 'aspectRatio' | 'resolution' | 'durationSeconds'>;
+export type StoredVideoTask = With<VideoGenerationTask, 'recordId' | 'aspectRatio' | 'resolution' | 'durationSeconds'> & {
+  creationConversationId?: string;
+};
 
-/** A custom size such as 16x9 is only a ratio; very large ones are scaled down as well. */
+/** The picture's size in pixels. A tiny custom size such as 16x9, or a very large one, is treated as a ratio. */
 function pixelsOf(size: string) {
   const [width, height] = size.split('x').map(Number);
   const longSide = Math.max(width, height);
@@ -19,7 +21,7 @@ function pixelsOf(size: string) {
 
 const variantOf = (taskId: string) => taskId.charCodeAt(taskId.length - 1);
 
-/** Draws and stores the pictures of a task; answers their addresses. */
+/** Draws and stores the pictures of a task; returns their URLs. */
 export function drawImages(kit: ServerKit, { id, size, imageCount, userPrompt, templateName, transparent }: StoredImageTask): string[] {
   const caption = userPrompt || templateName || '';
   return Array.from({ length: imageCount }, (_, index) => {
@@ -28,7 +30,7 @@ export function drawImages(kit: ServerKit, { id, size, imageCount, userPrompt, t
   });
 }
 
-/** Draws and stores the video of a task with its cover. The caption is its subtitle, which erasing leaves out. */
+/** Draws and stores a task's video and cover. The caption serves as the subtitle, so an erase task has none. */
 export function drawVideoResult(
   kit: ServerKit,
   { id, recordId, operationType, templateName, aspectRatio, durationSeconds }: StoredVideoTask,

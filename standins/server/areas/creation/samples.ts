@@ -13,7 +13,7 @@ function videoSize(aspectRatio: string) {
   return { width: evenPixels(across), height: evenPixels(down) };
 }
 
-/** A sunrise of the asked shape and length: what stands in for a generated video. */
+/** Draws the placeholder for a generated video: a sunrise with the given ratio and duration. */
 export function drawVideo(caption: string, aspectRatio: string, seconds: number, variant = 0): Buffer {
   const count = seconds * framesPerSecond;
   const frames = Array.from({ length: count }, (_, index) =>
@@ -27,14 +27,14 @@ export const drawCover = (caption: string, aspectRatio: string, variant = 0): Bu
 
 const samples = new Map<string, () => Buffer>();
 
-/** Declares a picture or video of the templates. Answers its path on the server. */
+/** Registers a template's picture or video, which is drawn on first request. Returns its server path. */
 export function sample(name: string, draw: () => Buffer): string {
   let content: Buffer | undefined;
   samples.set(name, () => (content ??= draw()));
   return `/creation-samples/${name}`;
 }
 
-/** A copy of templates in which the paths of samples are addresses of this server. */
+/** Copies a value, turning each sample path into an absolute URL of this server. */
 export function withSampleUrls<Value>(kit: ServerKit, value: Value): Value {
   const isSample = (field: unknown) => typeof field === 'string' && field.startsWith('/creation-samples/');
   return JSON.parse(JSON.stringify(value), (_name, field) => (isSample(field) ? kit.origin() + field : field));

@@ -34,7 +34,7 @@ const message = (role: VideoScriptMessage['role'], content: string): VideoScript
 
 const withoutMessages = ({ userId: _userId, messages: _messages, ...conversation }: StoredConversation) => conversation;
 
-/** The conversations in which a script is written. They cost nothing. */
+/** Serves the script conversations, which are free of charge. */
 export function serveScripts(kit: ServerKit) {
   const people = company(kit);
   const conversations = teamRecords<StoredConversation>(kit, 'video-conversations', '创作会话');

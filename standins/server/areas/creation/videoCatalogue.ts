@@ -120,7 +120,7 @@ export function serveVideoCatalogue(kit: ServerKit) {
   });
 }
 
-/** The configuration of a request with the model's defaults filled in; what the model cannot do is refused. */
+/** Fills in a request's defaults and refuses settings that the model doesn't support. */
 export function checkedConfiguration(request: VideoConfiguration) {
   const { templateId, modelId, referenceImages = [], referenceVideoUrl, firstFrameUrl, lastFrameUrl } = request;
   const { aspectRatio = '16:9', resolution = '720P', durationSeconds = 5 } = request;
@@ -139,7 +139,7 @@ export function checkedConfiguration(request: VideoConfiguration) {
   return { template, model, configuration: { templateId, modelId: model.id, ...materials, aspectRatio, resolution, durationSeconds } };
 }
 
-/** The text of a request with its quick keywords. */
+/** The request's prompt followed by its quick keywords. */
 export function wishOf({ prompt = '', promptKeywordSelections = [] }: VideoGenerationRequest): string {
   const keywords = promptKeywordSelections.map(({ label, options }) => `${label}：${options.join('、')}`);
   const wish = [prompt.trim(), ...keywords].filter(Boolean).join('；');

@@ -19,7 +19,7 @@ function chargeOf(task: Omit<StoredVideoTask, 'id'>): [price: number, usageItem:
   return [estimateVideoCredits(checkedConfiguration(task).model, resolution, seconds), `生成视频 ${seconds} 秒`];
 }
 
-/** Answers the function that starts a generation. */
+/** Serves the video tasks and returns the function that creates one. */
 export function serveVideos(kit: ServerKit) {
   const people = company(kit);
   const tasks = teamRecords<StoredVideoTask>(kit, 'video-tasks', '任务', { seed: () => seedVideoTasks(kit) });
@@ -38,12 +38,17 @@ export function serveVideos(kit: ServerKit) {
   function create(caller: Caller, request: VideoGenerationRequest): StoredVideoTask {
     const { template, configuration } = checkedConfiguration(request);
     const prompt = wishOf(request);
-    // A redo names no record: it is recognised by repeating a finished version.
+    const { creationConversationId } = request;
+    // Idempotency keys end with the sign-in, but a script can be confirmed again later. It is still charged only once.
+    const isSameScript = (task: StoredVideoTask) => task.creationConversationId === creationConversationId && task.prompt === prompt;
+    const confirmed = creationConversationId && visible(caller, 'mine').find(isSameScript);
+    if (confirmed) return confirmed;
+    // A redo request has no record id; it joins the record of a finished version with the same prompt and configuration.
     const isOriginal = (task: StoredVideoTask) =>
       task.status === 'completed' && task.prompt === prompt && isDeepStrictEqual(checkedConfiguration(task).configuration, configuration);
-    const original = request.creationConversationId ? undefined : visible(caller).find(isOriginal);
+    const original = creationConversationId ? undefined : visible(caller).find(isOriginal);
     const recordId = original?.recordId ?? crypto.randomUUID();
-    return add(caller, { ...configuration, ...fresh(caller), prompt, recordId, templateName: template?.name });
+    return add(caller, { ...configuration, ...fresh(caller), prompt, recordId, creationConversationId, templateName: template?.name });
   }
 
   function eraseSubtitles(caller: Caller, taskIds: string[]): StoredVideoTask[] {
@@ -60,7 +65,7 @@ export function serveVideos(kit: ServerKit) {
         operationType: 'subtitle_erase',
       };
     });
-    // All or none: a refusal halfway would leave paid versions that the caller knows nothing of.
+    // Check the total first: a refusal halfway would leave paid versions that the response doesn't report.
     credits(kit).check(
       caller,
       versions.reduce((sum, version) => sum + chargeOf(version)[0], 0),
@@ -70,7 +75,7 @@ export function serveVideos(kit: ServerKit) {
 
   kit.serve(videoTable, {
     listVideoGenerationTasksPaged(call) {
-      // Both views page over this one list, since the page mixes their pages.
+      // `view` is ignored, because the client appends pages of both views to one list.
       const { items, pagination } = pageOf(visible(people.caller(call), call.filters.scope ?? 'mine'), call);
       return { tasks: items, hasMore: pagination.hasMore };
     },

@@ -7,7 +7,7 @@ type UserTask = OnboardingTask & { userId: string; taskKey: string };
 
 const agreements: Record<string, string> = { privacy: '用户隐私协议', user: '会员服务协议' };
 
-/** The first steps of somebody who has just registered. */
+/** Creates the onboarding task for a user who has just registered. */
 export function welcome(kit: ServerKit, userId: string) {
   const taskKey = 'registration_ai_intro_v1';
   kit.records
@@ -16,7 +16,7 @@ export function welcome(kit: ServerKit, userId: string) {
   kit.records.save();
 }
 
-/** What the desktop's shell asks first: the member's credits, first steps. */
+/** The data that the desktop shell loads at start: the member's credits and onboarding tasks. */
 export const desktop: Area = kit => {
   const people = company(kit);
   const tasks = kit.records.list<UserTask>('onboarding');

@@ -95,7 +95,7 @@ function serveIdentity(kit: ServerKit) {
   });
 }
 
-/** The programming assistant submits from a bound computer; sharing and making the version are part of its one request. */
+/** The programming assistant's submission from a bound computer: one request shares, creates the version and submits it. */
 function serveAssistant(kit: ServerKit) {
   const { ofDevice } = codeProjects(kit);
   const { applicationsOf, publishVersion, submit } = sharing(kit);

@@ -10,7 +10,7 @@ import { codeReleases } from '../code/releases';
 
 const applicationId = (projectId: string) => `saas-${projectId}`;
 
-/** The way of a team's code application to the review: it is shared, gets versions, and one of them is submitted. */
+/** The steps before a marketplace review: sharing a code application, creating versions and submitting one. */
 export function sharing(kit: ServerKit) {
   const shared = sharedApplications(kit);
   const { projects } = codeProjects(kit);
@@ -56,7 +56,7 @@ export function sharing(kit: ServerKit) {
     };
   }
 
-  /** Published projects that are not shared yet; their release stands for the version that sharing would make. */
+  /** Published projects that are not shared yet; the latest release is reported as the version that sharing would create. */
   function candidatesOf(team: Team): DeveloperSaasApplication[] {
     return projects.all(team).flatMap(({ id, name, description, iconUrl, deletedAt }) => {
       const release = latestRelease(id);
@@ -66,7 +66,7 @@ export function sharing(kit: ServerKit) {
     });
   }
 
-  /** A release becomes one version, however often it is asked for. */
+  /** Creates at most one version per release; a repeated request returns the existing one. */
   function publishVersion(team: Team, asked: { projectId: string; sourceReleaseId: string; displayVersion?: string }) {
     let application = sharedBy(team).find(({ projectId }) => projectId === asked.projectId);
     const { name, description, iconUrl } = projects.all(team).find(({ id }) => id === asked.projectId) ?? application ?? {};

@@ -26,7 +26,7 @@ export interface BindingCode {
   deviceId?: string;
 }
 
-/** Anything that was asked of a device. The first answer counts; later ones change nothing. */
+/** A request sent to a device. Only its first response is used. */
 interface DeviceTask {
   taskId: string;
   deviceId: string;
@@ -35,7 +35,7 @@ interface DeviceTask {
   endedAt?: number;
   success?: boolean;
   answer?: string;
-  /** Of a task that runs a browser skill. */
+  /** Set if the task runs a browser skill. */
   skill?: { skillId: string; skillName: string };
 }
 
@@ -56,7 +56,7 @@ function skillOf({ channel, task }: Record<string, unknown>): DeviceTask['skill'
     const { skillId = '', name = '浏览器技能' } = JSON.parse(String(task)).meta ?? {};
     return { skillId, skillName: name };
   } catch {
-    return undefined; // the device says what is wrong with it
+    return undefined; // the device reports the invalid skill itself
   }
 }
 
@@ -90,7 +90,7 @@ function createDeviceHub({ records, onClose }: ServerKit) {
 
   function addDevice({ userId, teamId, clientId, name, platform }: NewDevice): Device {
     const known = clientId ? devices.find(device => device.clientId === clientId) : undefined;
-    // The same user keeps the token, so that what runs on the computer goes on; another user never gets it.
+    // The same user keeps the token, so running tasks continue; another user never gets it.
     if (known?.userId === userId) {
       Object.assign(known, { name, teamId });
       records.save();
@@ -105,7 +105,7 @@ function createDeviceHub({ records, onClose }: ServerKit) {
     return device;
   }
 
-  /** Ends a binding; the device learns it from the close code. */
+  /** Removes a binding and notifies the device through the WebSocket close code. */
   function revoke(deviceId: string) {
     const index = devices.findIndex(device => device.id === deviceId);
     if (index < 0) return;
@@ -123,7 +123,7 @@ function createDeviceHub({ records, onClose }: ServerKit) {
       const message = readDeviceMessage(String(data));
       if (message) receive(device.id, message);
     });
-    socket.on('error', () => {}); // its close follows
+    socket.on('error', () => {}); // a close event follows
     socket.on('close', () => {
       if (sockets.get(device.id) !== socket) return;
       sockets.delete(device.id);
@@ -150,7 +150,7 @@ function createDeviceHub({ records, onClose }: ServerKit) {
     addEvent(deviceId, 'from', message);
   }
 
-  /** Sends any message; one that expects an answer gets a `taskId`. Nothing when the device is offline. */
+  /** Sends a message, adding a `taskId` if it expects a response. Returns undefined when the device is offline. */
   function send(deviceId: string, message: Record<string, unknown>): string | undefined {
     const socket = sockets.get(deviceId);
     if (!socket) return undefined;
@@ -177,7 +177,7 @@ function createDeviceHub({ records, onClose }: ServerKit) {
     send,
     follow,
     ...createBindingCodes(records, addDevice, () => addEvent('', 'state', { type: 'code' })),
-    /** Any text, also one that is no message. */
+    /** Sends a raw frame, which need not be a valid message. */
     sendRaw: (deviceId: string, frame: string) => sockets.get(deviceId)?.send(frame),
     isOnline: (deviceId: string) => sockets.has(deviceId),
     capabilitiesOf: (deviceId: string) => ready.get(deviceId),
@@ -210,7 +210,7 @@ function createBindingCodes(records: ServerKit['records'], addDevice: (device: N
       return code;
     },
     findCode: (id: string) => codes.find(code => code.id === id),
-    /** Those that wait. A computer asks again with every load of its page: of its codes only the newest is named. */
+    /** The unconfirmed codes. A computer requests a code on every page load, so only its newest one is listed. */
     openCodes: () => codes.filter(isOpen).filter((code, index, open) => !open.slice(index + 1).some(later => isSameComputer(later, code))),
     confirmCode(code: BindingCode, userId: string, teamId: string) {
       const device = addDevice({ userId, teamId, clientId: '', name: code.deviceName, platform: code.platform });
@@ -237,7 +237,7 @@ function createEventLog() {
   return {
     events,
     addEvent,
-    /** What happened lately, then everything new until the listener has gone. */
+    /** Yields the recent events, then each new one until the signal is aborted. */
     async *follow(signal: AbortSignal): AsyncGenerator<DeviceEvent> {
       const queue = [...events];
       let wake = () => {};

@@ -8,7 +8,7 @@ import { devicePanel } from './panel';
 
 const base = '/api/desktop-agent';
 
-/** Bound computers: binding, identity, uploads, their WebSocket, the model proxies, and the operator's place to send them work. */
+/** Bound computers: binding, identity, uploads, their WebSocket, the model proxies, and the operator panel that sends them tasks. */
 export const device: Area = kit => {
   const hub = deviceHub(kit);
   const people = company(kit);

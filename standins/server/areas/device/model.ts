@@ -10,7 +10,7 @@ export interface ChatRequest {
   [option: string]: unknown;
 }
 
-// Callers add options of their own model's maker, which other servers refuse.
+// Only these options are forwarded: callers add provider-specific ones that other servers reject.
 const commonOptions = [
   'messages',
   'tools',

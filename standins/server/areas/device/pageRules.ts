@@ -1,11 +1,11 @@
-// What the in-page agent does while no model is connected. It sends the request, its history and the page's elements as
-// text and wants one action. Each page starts with an empty history, so that everything follows from what the page shows.
+// Scripted actions for the in-page agent when no model is configured. The agent sends the request, its history and the page's elements as
+// text and expects one action. The history is empty on each new page, so every decision is based on the page's content.
 
 interface PageElement {
   /** Absent for text that can't be acted on. */
   index?: number;
   tag: string;
-  /** What a person reads there; an element without text is known by its attributes. */
+  /** The visible text; an element without text is identified by its attributes. */
   text: string;
   attributes: string;
 }
@@ -44,7 +44,7 @@ function readPrompt(prompt: string): PageView {
   const addTexts = (text: string) => {
     for (const line of text.split('\n')) if (line.trim()) elements.push({ tag: '', text: line.trim(), attributes: '' });
   };
-  // Around the list stand lines about the page itself.
+  // Strips the page header and footer lines around the element list.
   const list = state
     .replace(/^[\s\S]*?(\[Start of page\]|pixels above[^\n]*)/, '')
     .replace(/(\[End of page\]|\.\.\. \d+ pixels below[^\n]*)$/, '');
@@ -86,7 +86,7 @@ function followWishes({ request, history, elements, title }: PageView, wishes: R
     const { index } = target;
     return { next_goal: goalOf(wish), action: types ? { input_text: { index, text } } : { click_element_by_index: { index } } };
   }
-  // Only a click leads to another page: a single one that comes last has been made.
+  // Only a click can navigate. If the request's only click is its last action, a new page means that it was done.
   const isOnlyClick = wishes.findIndex(([, , verb]) => verb.startsWith('点')) === wishes.length - 1;
   if (isLaterPage(request) && isOnlyClick) return done(`已经完成：${firstLine(request)}。现在的页面是“${title}”。`);
   const [, field, verb, text] = left[0];
@@ -122,7 +122,7 @@ function buyCheapest({ request, history, elements, title }: PageView): PageStep 
   return way ? click(way) : done(`页面“${title}”上没有找到商品和价格。`, false);
 }
 
-/** What to click for the price at this place: its own element, the basket button after it, else the nearest link before it. */
+/** The element to click for the price at this index: its own element, the basket button after it, else the nearest link before it. */
 function articleAt(elements: PageElement[], place: number): PageElement | undefined {
   const after = elements.slice(place + 1);
   const nextPrice = after.findIndex(({ text }) => priceOf(text) >= 0);

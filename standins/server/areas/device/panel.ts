@@ -52,7 +52,7 @@ function runDevicePanel(root: HTMLElement) {
   /** The tasks without an answer, with their device. */
   const running = new Map<string, string>();
 
-  /** Stops what began last; without an id the computer stops what it is at. */
+  /** Stops the most recently started task; without an id the computer stops its current one. */
   function stop() {
     const taskId = [...running.keys()].findLast(id => running.get(id) === list.chosen());
     void send({ type: 'stop', taskId });
@@ -124,7 +124,7 @@ function createMessageEditor(send: Send, conversationId: () => string, log: Log)
   const file = make('input', { type: 'file', hidden: true });
   const presets = make('div', { className: 'row' });
 
-  /** Other messages to start from; their fields are there to be changed. */
+  /** Templates for other messages, to be edited before sending. */
   const starts: [string, () => Fields][] = [
     ['截图', () => ({ type: 'screenshot', hint: '' })],
     ['打开网页', () => ({ type: 'navigate', url: 'https://example.com', newTab: true })],
@@ -176,7 +176,7 @@ function createDeviceList(post: Post) {
     if (!state.devices.some(device => device.id === chosen))
       chosen = (state.devices.find(device => device.online) ?? state.devices[0])?.id ?? '';
     const openCodes = state.codes.map(code => code.id).join();
-    // Drawn again only for a new code: somebody may be choosing an account.
+    // Redrawn only for a new code, so that an account selection in progress is not lost.
     if (openCodes !== shownCodes) codes.replaceChildren(...state.codes.map(code => codeRow(code, state, post)));
     shownCodes = openCodes;
     devices.replaceChildren(...state.devices.map(device => deviceCard(device, state, { chosen, choose, post })));
@@ -225,9 +225,9 @@ function createLog() {
   return { element: log, say };
 }
 
-/** Answers a function that writes a computer's message into the log. */
+/** Returns a function that writes a computer's message into the log. */
 function createReporter({ element: log, say }: Log) {
-  /** Pieces of one text follow each other in one line. */
+  /** The log line to which chunks of the same streamed text are appended. */
   let flowing: { key: string; line: HTMLElement } | undefined;
   return (message: Fields) => {
     if (message.type === 'progress') {

@@ -1,5 +1,5 @@
-// Answers without a model: enough for a person to see an agent work. The words of the request choose tools of those
-// that the agent offers; the answer then tells what the tools gave.
+// Scripted responses used without a model, enough to watch an agent work. Keywords in the request select from the tools
+// that the agent offers, and the final response reports their results.
 
 import { codeWish, planCodeTask, toolAnswers } from '../code/rules';
 import { nextPageStep } from './pageRules';
@@ -118,7 +118,7 @@ function tellResult(skill: Skill, part: string, result: string) {
   return /^\W*error|denied|错误/i.test(result.slice(0, 80)) ? `没有做成：${result}` : skill.tell(result, part);
 }
 
-/** Tools name the same thing differently: `path`, `file_path`. */
+/** Tools use different names for the same parameter: `path`, `file_path`. */
 function toInput(wanted: Record<string, string>, names: string[]) {
   return Object.fromEntries(
     Object.entries(wanted).map(([name, value]) => [

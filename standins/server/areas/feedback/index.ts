@@ -7,7 +7,7 @@ import { notify } from '../notices';
 
 type StoredFeedback = FeedbackItem & { userId: string; teamId: string; eventId: string; diagnostics: unknown };
 
-/** Screenshots are kept apart from uploaded files: only the member who sent one may read it. */
+/** Screenshots are stored separately from the public uploads, because only their sender may read them. */
 interface Screenshot {
   id: string;
   userId: string;

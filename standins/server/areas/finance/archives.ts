@@ -14,6 +14,11 @@ export function serveArchives(kit: ServerKit, { access, companies, accounts, sub
     if (subjects.all(team).some(subject => subject.code === code)) throw new Refusal(409, '科目编码已存在', 'CODE_EXISTS');
   }
 
+  /** Entries refer to a partner by name, so a second partner of that name would take them over. */
+  function refuseKnownPartner(team: Owner, name: string) {
+    if (partners.all(team).some(partner => partner.name === name)) throw new Refusal(409, '已有同名的往来企业', 'NAME_EXISTS');
+  }
+
   /** Deletes a record that no entry refers to and that has no children. */
   function removal<Row extends { id: number; code?: string; parentCode?: string }>(
     archive: TeamRecords<Row>,
@@ -101,11 +106,18 @@ export function serveArchives(kit: ServerKit, { access, companies, accounts, sub
     deleteSubject: removal(subjects, 'accountsubject', '科目', (entry, { code }) => entry.subjectCode === code),
 
     listPartners: call => listing(partners.all(access.enter(call).team), call, row => [row.taxNo, row.bankName, row.bankAccount]),
-    createPartner: call => envelope(partners.add(access.enter(call).team, { type: 'customer', ...named(call.body) })),
+    createPartner(call) {
+      const { team } = access.enter(call);
+      const fields = named(call.body);
+      refuseKnownPartner(team, fields.name);
+      return envelope(partners.add(team, { type: 'customer', ...fields }));
+    },
     updatePartner(call) {
       const team = keeper(call, 'partner');
       const before = partners.find(team, call.params.id).name;
-      const partner = partners.change(team, call.params.id, named(call.body));
+      const changes = named(call.body);
+      if (changes.name !== before) refuseKnownPartner(team, changes.name);
+      const partner = partners.change(team, call.params.id, changes);
       for (const source of sources)
         for (const entry of books[source].all(team)) if (entry.counterpartyName === before) entry.counterpartyName = partner.name;
       return envelope(partner);

@@ -7,22 +7,27 @@ import {
   type SettlementRow,
 } from '../../../../common/api/finance';
 import type { Caller } from '../../company';
-import { type OperationCall, Refusal, type ServerKit } from '../../kit';
+import { type Call, type OperationCall, Refusal, type ServerKit } from '../../kit';
 import { matches, pageOf } from '../../paging';
 import { teamRecords } from '../../teamRecords';
 import { type Books, dateOf, entryTypeLabels, envelope, fenOf, type Owner, open, textOf, yuan } from './books';
 import { type Entry, isIncoming, type Settlement } from './entries';
 import { seedLedger } from './seed';
 
-/** The menus that show each kind of document. */
+type DocumentSource = Settlement['sourceType'];
+type Request = Pick<Call, 'token'>;
+
+/** The menus that show each kind of document: both directions, or only one. */
 const menus = {
-  accrual: ['receivablepayable', 'receivable', 'payable'],
-  advance: ['advancepayment', 'advancereceipt', 'advancepaymentout'],
+  accrual: { both: 'receivablepayable', incoming: 'receivable', outgoing: 'payable' },
+  advance: { both: 'advancepayment', incoming: 'advancereceipt', outgoing: 'advancepaymentout' },
 };
+const menusFor = (source: DocumentSource, incoming: boolean) => [menus[source].both, menus[source][incoming ? 'incoming' : 'outgoing']];
 
 /** Receivables, payables and advances, and the settlements that turn them into money. */
 export function serveDocuments(kit: ServerKit, finance: Books) {
   const { access, subjects, books, toRow, book } = finance;
+  const { enterList, enterDocument } = documentAccess(finance);
   serveSettlements(kit, finance);
 
   kit.serve(financeTable, {
@@ -35,21 +40,25 @@ export function serveDocuments(kit: ServerKit, finance: Books) {
       return envelope(null);
     },
 
-    listAccruals: call => documents(access.enter(call, ...menus.accrual), 'accrual', call, toAccrual),
+    listAccruals: call => documents(enterList(call, 'accrual', call.filters.direction), 'accrual', call, toAccrual),
     createAccrual(call) {
       const { direction, sellerName, accrualItem, ...fields } = call.body ?? {};
       const entryType = direction === 'payable' ? 'payable' : 'receivable';
-      return create(access.enter(call, ...menus.accrual), 'accrual', { ...fields, entryType }, sellerName, accrualItem, toAccrual);
+      const caller = access.enter(call, ...menusFor('accrual', isIncoming(entryType)));
+      return create(caller, 'accrual', { ...fields, entryType }, sellerName, accrualItem, toAccrual);
     },
-    deleteAccrual: call => removeDocument(access.enter(call, ...menus.accrual, 'journal', 'quickentry'), 'accrual', call.params.id),
+    deleteAccrual: call =>
+      removeDocument(enterDocument(call, 'accrual', call.params.id, 'journal', 'quickentry'), 'accrual', call.params.id),
 
-    listAdvances: call => documents(access.enter(call, ...menus.advance), 'advance', call, toAdvance),
+    listAdvances: call => documents(enterList(call, 'advance', call.filters.direction), 'advance', call, toAdvance),
     createAdvance(call) {
       const { direction, counterpartyName, advanceItem, ...fields } = call.body ?? {};
       const entryType = direction === 'payment' ? 'advance_payment' : 'advance_receipt';
-      return create(access.enter(call, ...menus.advance), 'advance', { ...fields, entryType }, counterpartyName, advanceItem, toAdvance);
+      const caller = access.enter(call, ...menusFor('advance', isIncoming(entryType)));
+      return create(caller, 'advance', { ...fields, entryType }, counterpartyName, advanceItem, toAdvance);
     },
-    deleteAdvance: call => removeDocument(access.enter(call, ...menus.advance, 'journal', 'quickentry'), 'advance', call.params.id),
+    deleteAdvance: call =>
+      removeDocument(enterDocument(call, 'advance', call.params.id, 'journal', 'quickentry'), 'advance', call.params.id),
   });
 
   /** A document has only a month; its entry is dated the first of that month. */
@@ -124,7 +133,25 @@ export function serveDocuments(kit: ServerKit, finance: Books) {
   }
 }
 
-function serveSettlements(kit: ServerKit, { access, accounts, books, book }: Books) {
+function documentAccess({ access, books }: Books) {
+  /** A list of one direction is also open to that direction's own menu. */
+  function enterList(call: Request, source: DocumentSource, direction: string | undefined): Caller {
+    if (!direction) return access.enter(call, menus[source].both);
+    return access.enter(call, ...menusFor(source, direction === 'receivable' || direction === 'receipt'));
+  }
+
+  /** The caller, provided that a menu of theirs shows this document or is one of `otherMenus`. */
+  function enterDocument(call: Request, source: DocumentSource, id: string | number, ...otherMenus: string[]): Caller {
+    const { entryType } = books[source].find(access.enter(call).team, id);
+    return access.enter(call, ...menusFor(source, isIncoming(entryType)), ...otherMenus);
+  }
+
+  return { enterList, enterDocument };
+}
+
+function serveSettlements(kit: ServerKit, finance: Books) {
+  const { access, accounts, books, book } = finance;
+  const { enterDocument } = documentAccess(finance);
   const settlements = teamRecords<Settlement>(kit, 'finance-settlements', '核销记录', {
     numbered: true,
     // A data folder whose journal was seeded without these settlements gets none.
@@ -132,15 +159,18 @@ function serveSettlements(kit: ServerKit, { access, accounts, books, book }: Boo
   });
 
   kit.serve(financeTable, {
-    listAccrualSettlements: call => history(access.enter(call, ...menus.accrual), 'accrual', call.params.id),
-    listAdvanceSettlements: call => history(access.enter(call, ...menus.advance), 'advance', call.params.id),
-    createSettlement: call =>
-      envelope(settle(access.enter(call, ...menus[call.body?.sourceType === 'advance' ? 'advance' : 'accrual']).team, call.body)),
+    listAccrualSettlements: call => history(enterDocument(call, 'accrual', call.params.id), 'accrual', call.params.id),
+    listAdvanceSettlements: call => history(enterDocument(call, 'advance', call.params.id), 'advance', call.params.id),
+    createSettlement(call) {
+      const { sourceType, sourceId } = call.body ?? {};
+      if (sourceType !== 'accrual' && sourceType !== 'advance') throw new Refusal(400, '单据类型无效', 'INVALID_TYPE');
+      return envelope(settle(enterDocument(call, sourceType, sourceId).team, call.body));
+    },
     /** Removes the settlement's cash entry and reopens the document by that amount. */
     deleteSettlement(call) {
       const { team } = access.enter(call);
       const { id, sourceType, sourceId, journalId, fen } = settlements.find(team, call.params.id);
-      access.enter(call, ...menus[sourceType]);
+      enterDocument(call, sourceType, sourceId);
       const document = books[sourceType].find(team, sourceId);
       books[sourceType].change(team, sourceId, { settledFen: document.settledFen - fen });
       books.journal.remove(team, journalId);
@@ -169,8 +199,7 @@ function serveSettlements(kit: ServerKit, { access, accounts, books, book }: Boo
 
   /** Settles at most the open amount and books the matching cash entry. */
   function settle(team: Owner, body: SettlementBody): SettlementRow {
-    const { sourceType, sourceId, remark = '' } = body ?? {};
-    if (sourceType !== 'accrual' && sourceType !== 'advance') throw new Refusal(400, '单据类型无效', 'INVALID_TYPE');
+    const { sourceType, sourceId, remark = '' } = body;
     const document = books[sourceType].find(team, sourceId);
     const fen = fenOf(body.settleAmount);
     if (fen > open(document)) throw new Refusal(409, `核销金额不能超过未核销的 ${yuan(open(document)).toFixed(2)} 元`, 'ABOVE_OPEN_AMOUNT');

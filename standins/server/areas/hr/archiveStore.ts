@@ -67,6 +67,9 @@ function createStore(kit: ServerKit) {
     careerStartOf: ({ id, teamId }: Employee) =>
       rows.all({ id: teamId }).find(row => row.id === id)?.employment.careerStartDate || undefined,
 
+    /** The last day of an employee who has resigned. */
+    resignationDateOf: ({ id, teamId }: Employee) => rows.all({ id: teamId }).find(row => row.id === id)?.employment.resignationDate,
+
     /** Attendance says here which clock-in rule applies to an employee. */
     nameAttendanceRules(nameOf: typeof attendanceRuleOf) {
       attendanceRuleOf = nameOf;

@@ -24,9 +24,9 @@ export function staffOf(kit: ServerKit, team: Team) {
     isIn,
     find: (id: string | undefined) => all.find(employee => employee.id === id),
     departmentNameOf: (employee: Employee) => departments.get(employee.departmentId ?? '')?.name ?? '',
-    /** Everybody who still works here and is in one of the departments or named alone, each once. */
-    chosen: (departmentIds: string[], archiveIds: string[]) =>
-      working.filter(employee => archiveIds.includes(employee.id) || isIn(employee, departmentIds)),
+    /** Everybody who is in one of the departments or named alone, each once; by default only those who still work here. */
+    chosen: (departmentIds: string[], archiveIds: string[], among = working) =>
+      among.filter(employee => archiveIds.includes(employee.id) || isIn(employee, departmentIds)),
   };
 }
 export type Staff = ReturnType<typeof staffOf>;

@@ -75,7 +75,7 @@ export function serveBrowsing(kit: ServerKit, shelves: Shelves) {
       return { items, total, counts: { folder: folders.length, source: sources.length } };
     },
 
-    /** What the assistant may cite: items that are switched on. */
+    /** Searches the items that the assistant may cite, which are the enabled ones. */
     searchKnowledge(call) {
       const { q, spaceId, folderId, limit } = call.filters;
       const sources = shelves

@@ -3,7 +3,7 @@ import { company } from '../../company';
 import { html, Refusal, type ServerKit } from '../../kit';
 import { matches, pageOf } from '../../paging';
 
-/** The mirror of a team's organisation. It is off until the operator switches it on, and then shows the team's own departments. */
+/** Serves the mirrored member directory. It is disabled until enabled on the operator page, and then lists the team's own departments. */
 export function serveDirectory(kit: ServerKit) {
   const people = company(kit);
   const mirroredTeams = kit.records.list<string>('mirrored-directories');

@@ -5,7 +5,7 @@ import { matches } from '../../paging';
 import { teamRecords } from '../../teamRecords';
 import { requiredName } from './shelves';
 
-/** The named things that items can be about. Products are one kind of them. */
+/** Serves knowledge entities, the subjects that items describe. A product is one entity type. */
 export function serveEntities(kit: ServerKit) {
   const people = company(kit);
   const entities = teamRecords<KnowledgeEntity>(kit, 'knowledge-entities', '知识对象');

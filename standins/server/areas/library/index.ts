@@ -7,7 +7,7 @@ import { serveMemberProfiles } from './memberProfiles';
 import { serveOrganizing } from './organizing';
 import { libraryShelves } from './shelves';
 
-/** The knowledge library, the member profiles beside it, and the mirrored member directory. */
+/** The knowledge library, the member profiles, and the mirrored member directory. */
 export const library: Area = kit => {
   const shelves = libraryShelves(kit);
   serveBrowsing(kit, shelves);

@@ -11,13 +11,13 @@ const recognition = 'knowledge-recognition';
 const ready = () => ({ status: 'ready', syncStatus: 'indexed', updatedAt: new Date().toISOString() }) as const;
 const isImage = (file: ReadFile) => file.type.startsWith('image/');
 
-/** The text of a document; for anything else a placeholder that names it. */
+/** A document's text, or a placeholder with the file name if it has none. */
 function textOf(file: ReadFile): string {
   const kind = isImage(file) ? '图片' : file.type.startsWith('video/') ? '视频' : '文件';
   return documentText(file).trim() || `[${kind}:${file.name}]`;
 }
 
-/** What a file is about. Without a model that is the beginning of its text, or what its name and size tell. */
+/** Summarizes a file. Without a model, the summary is the start of its text, or else its name and size. */
 function summarize(file: ReadFile): Promise<string> {
   const text = documentText(file).trim();
   return askModel({
@@ -31,7 +31,7 @@ function summarize(file: ReadFile): Promise<string> {
   });
 }
 
-/** How texts, links and files become items, and how their content is read. */
+/** Serves creating, editing and importing items, and content recognition. */
 export function serveIntake(kit: ServerKit, shelves: Shelves) {
   const { sources } = shelves;
   const imports = teamRecords<FileSourceFields & { id: string; sourceId?: string }>(kit, 'knowledge-imports', '导入任务');
@@ -71,7 +71,7 @@ export function serveIntake(kit: ServerKit, shelves: Shelves) {
     createKnowledgeSourcesFromImages(call) {
       const shelf = shelves.adding(call);
       const { spaceId, folderId, imageUrls = [] } = call.body;
-      // All or none: an unknown address refuses the request before anything is stored.
+      // Check every URL first, so that an unknown one fails the request before anything is stored.
       for (const url of imageUrls) readStored(kit, url);
       return { sources: imageUrls.map(filePath => addFile(shelf, { spaceId, folderId, filePath })) };
     },
@@ -102,7 +102,7 @@ export function serveIntake(kit: ServerKit, shelves: Shelves) {
       const job = imports.find(shelf.owner, call.params.id);
       const { title, tags } = call.body;
       const content = requiredName(call.body.content, '解析内容');
-      // A second confirmation, after a lost answer, changes the item that the first one made.
+      // A repeated approval, after a lost response, updates the item that the first one created.
       if (job.sourceId) return { source: sources.change(shelf.owner, job.sourceId, { title: title || undefined, tags, content }) };
       const source = addFile(shelf, { ...job, title, tags }, content);
       imports.change(shelf.owner, job.id, { sourceId: source.id });

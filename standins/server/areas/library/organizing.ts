@@ -23,17 +23,17 @@ function ownSpace(shelf: Shelf, id: string) {
   return space;
 }
 
-/** Spaces and knowledge bases are matched by name, so each name is there once. */
+/** Space names must be unique, because clients match spaces to knowledge bases by name. */
 function freeSpaceName(shelf: Shelf, typed: string, ownId?: string): string {
   const name = requiredName(typed, '资料库名称');
   if (shelf.liveSpaces().some(space => space.name === name && space.id !== ownId)) throw new Refusal(409, '已有同名资料库', 'NAME_TAKEN');
   return name;
 }
 
-/** Making, renaming, moving, deleting and restoring. */
+/** Serves creating, renaming, moving, deleting and restoring. */
 export function serveOrganizing(kit: ServerKit, shelves: Shelves) {
   const { spaces, folders, sources } = shelves;
-  /** Answers nothing but success. */
+  /** Builds a handler for managers that returns an empty response. */
   const act = (work: (shelf: Shelf, id: string, body: MoveTarget) => unknown) => (call: Pick<Call, 'token' | 'params' | 'body'>) => {
     work(shelves.managing(call), call.params.id, call.body);
     return {};
@@ -130,7 +130,7 @@ export function serveOrganizing(kit: ServerKit, shelves: Shelves) {
 
 type Step = (shelf: Shelf, id: string) => unknown;
 
-/** Items come first and inner folders before outer ones, so that nothing fails only because its folder went before it. */
+/** Processes items first, then folders from the deepest up, so that no entry fails because its parent was already deleted. */
 function eachOf(shelf: Shelf, { folders = [], sources = [] }: KnowledgeBatch, onFolder: Step, onSource: Step) {
   const innerFirst = [...folders].sort((a, b) => shelf.chain(b).length - shelf.chain(a).length);
   const steps = [...sources.map(id => () => onSource(shelf, id)), ...innerFirst.map(id => () => onFolder(shelf, id))];
@@ -146,7 +146,7 @@ function eachOf(shelf: Shelf, { folders = [], sources = [] }: KnowledgeBatch, on
   return { done: steps.length - failed, failed };
 }
 
-/** What can be restored now, the latest deletion first. What lies in something deleted comes back with that. */
+/** The entries that can be restored, newest deletion first. Entries inside a deleted folder or space are not listed. */
 function deletedEntries({ spaces, folders, sources }: Shelves, shelf: Shelf): DeletedKnowledgeEntry[] {
   const { owner } = shelf;
   function inside(kind: 'folder' | 'source', row: { id: string; spaceId: string; deletedAt?: string }, name: string, parentId?: string) {

@@ -4,7 +4,7 @@ import { drawPicture } from '../../drawPicture';
 import type { ServerKit } from '../../kit';
 import { makeDocx, storeFile } from '../../storage';
 
-/** The owners of the libraries that no team writes to. */
+/** The owner ids of the read-only libraries. */
 export const sharedOwners = { public: 'shared-public', dudarez: 'shared-mirror', none: 'shared-none' };
 
 type Owner = { id: string };
@@ -104,7 +104,7 @@ function spacesOf({ id }: Owner): Space[] {
   return id.startsWith('shared-') ? [] : [defaultSpace(id)];
 }
 
-/** Every level of a space with the id of the folder that it is; the top level has none. */
+/** Flattens a space into its levels, each with its folder id, which is empty for the top level. */
 function levelsOf(level: Level, parentId?: string): { level: Level; parentId?: string; folderId: string }[] {
   const folderId = parentId === undefined ? '' : level.id;
   return [{ level, parentId, folderId }, ...(level.folders ?? []).flatMap(child => levelsOf(child, folderId))];

@@ -4,22 +4,22 @@ import { type Call, Refusal, type ServerKit } from '../../kit';
 import { teamRecords } from '../../teamRecords';
 import { seedFolders, seedSources, seedSpaces, sharedOwners } from './seed';
 
-/** A deleted row stays until it is restored; what lies in a deleted folder or space is hidden with it. */
-type Kept<Row> = Row & { deletedAt?: string };
+/** Deletion only marks a row, so that it can be restored. The contents of a deleted folder or space are hidden too. */
+type Deletable<Row> = Row & { deletedAt?: string };
 type Owner = { id: string };
 
 export const baseIdOf = (spaceId: string) => `base-${spaceId}`;
 
-/** The libraries of a server: one for each team, and those that teams only read. */
+/** The server's libraries: one for each team, plus the read-only ones. A shelf is the library of one owner. */
 export function libraryShelves(kit: ServerKit) {
   const people = company(kit);
-  const spaces = teamRecords<Kept<KnowledgeSpace>>(kit, 'knowledge-spaces', '资料库', { start: seedSpaces });
-  const folders = teamRecords<Kept<KnowledgeFolder>>(kit, 'knowledge-folders', '目录', { start: seedFolders });
-  const sources = teamRecords<Kept<KnowledgeSource>>(kit, 'knowledge-sources', '资料', { start: owner => seedSources(kit, owner) });
+  const spaces = teamRecords<Deletable<KnowledgeSpace>>(kit, 'knowledge-spaces', '资料库', { start: seedSpaces });
+  const folders = teamRecords<Deletable<KnowledgeFolder>>(kit, 'knowledge-folders', '目录', { start: seedFolders });
+  const sources = teamRecords<Deletable<KnowledgeSource>>(kit, 'knowledge-sources', '资料', { start: owner => seedSources(kit, owner) });
 
   function of(owner: Owner) {
-    /** A folder and those above it, the nearest first. */
-    function chain(folderId: string | undefined): Kept<KnowledgeFolder>[] {
+    /** A folder followed by its ancestors, nearest first. */
+    function chain(folderId: string | undefined): Deletable<KnowledgeFolder>[] {
       const folder = folders.all(owner).find(({ id }) => id === folderId);
       return folder ? [folder, ...chain(folder.parentId)] : [];
     }
@@ -41,7 +41,7 @@ export function libraryShelves(kit: ServerKit) {
       space,
       folder,
       source: (id: string) => pick(liveSources(), id, '资料'),
-      /** Checks where something is to be put. Without a space it is the one that every team has. */
+      /** Validates a target location. Without a space id, the team's default space is used. */
       place(spaceId: string | undefined, folderId: string | undefined) {
         const { id } = space(spaceId || liveSpaces().find(entry => entry.isDefault)?.id || '');
         if (folderId && folder(folderId).spaceId !== id) throw new Refusal(400, '目录不在所选资料库中', 'WRONG_PLACE');
@@ -61,7 +61,7 @@ export function libraryShelves(kit: ServerKit) {
     folders,
     sources,
     of,
-    /** The library that a request reads: that of its data source, else the one that holds its space, else the team's own. */
+    /** The library that a request reads, chosen by its `dataSource`, else by its `spaceId`; the team's own by default. */
     reading(call: Pick<Call, 'token' | 'query'>) {
       const owners = readable(people.caller(call));
       const [dataSource, spaceId] = [call.query.get('dataSource'), call.query.get('spaceId')];
@@ -70,7 +70,7 @@ export function libraryShelves(kit: ServerKit) {
       );
       return of(asked?.[1] ?? owners.self);
     },
-    /** Every member may add to the team's library, as when saving a generated picture. */
+    /** Every member may add files to the team's library, for example to save a generated picture. */
     adding: (call: Pick<Call, 'token'>) => of(people.caller(call).team),
     managing: (call: Pick<Call, 'token'>) => of(people.manager(call).team),
   };

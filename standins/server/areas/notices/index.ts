@@ -5,7 +5,7 @@ import { type Area, html, type ServerKit } from '../../kit';
 
 type StoredNotice = ServerNotice & { userId: string };
 
-/** Puts a notice into a user's list; their desktop shows it with its next question. */
+/** Adds a notice to a user's list; their desktop shows it after its next poll. */
 export function notify(kit: ServerKit, userId: string, notice: Partial<ServerNotice> & Pick<ServerNotice, 'title' | 'enterpriseId'>) {
   kit.records.list<StoredNotice>('notices').unshift({
     id: randomUUID(),
@@ -23,7 +23,7 @@ export function notify(kit: ServerKit, userId: string, notice: Partial<ServerNot
   kit.records.save();
 }
 
-/** Where the operator's notices can lead. */
+/** The link targets that the operator can choose for a notice. */
 const places = { 'legal-compliance': '法务合规', 'asset-management': '资产管理', finance: '财务管理' };
 
 export const notices: Area = kit => {
@@ -52,7 +52,7 @@ export const notices: Area = kit => {
   });
 
   kit.serve(collaborationTable, {
-    /** Tells to which team a notice's target belongs. */
+    /** Returns the team that a notice's target belongs to. */
     resolveNotificationTarget(call) {
       const caller = people.caller(call);
       const { notificationId, section, appKey, targetId } = call.body ?? {};

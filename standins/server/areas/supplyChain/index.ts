@@ -1,6 +1,7 @@
 import {
   defaultExpiryRules,
   expiryRulesProblem,
+  type MasterResource,
   masterDataTable,
   noDataSource,
   type SupplyChainMenuKey,
@@ -81,14 +82,22 @@ const creatingMenus: Record<string, SupplyChainMenuKey[]> = {
   customers: ['sales'],
 };
 
+/** Records that hold bank accounts, contacts or recipes are listed only behind the menus that use them. */
+const listingMenus: Partial<Record<MasterResource, SupplyChainMenuKey[]>> = {
+  suppliers: ['suppliers', 'procurement'],
+  customers: ['customers', 'sales'],
+  boms: ['boms', 'production'],
+};
+
 function serveMasterData(kit: ServerKit, { read, change }: BooksStore): void {
   type Routes = Required<Handlers<typeof masterDataTable>>;
-  // Every module lists records for its selects. Reading one record needs its own menu; production may also read a BOM.
   const list: Routes['listSupplyChainRecords'] = call => {
-    const books = read(call);
-    const { items, total } = pageOf(listRecords(books, toResource(call.params.resource), call.filters), call);
+    const resource = toResource(call.params.resource);
+    const books = read(call, ...(listingMenus[resource] ?? []));
+    const { items, total } = pageOf(listRecords(books, resource, call.filters), call);
     return { items: items.map(record => described(books, record)), total };
   };
+  // Reading one record needs its own menu; production may also read a BOM.
   const one: Routes['getSupplyChainRecord'] = call => {
     const resource = toResource(call.params.resource);
     const books = read(call, resource, ...(resource === 'boms' ? (['production'] as const) : []));

@@ -7,7 +7,7 @@ import { type Owned, type StoredRun, type StoredTask, taskRunner } from './runne
 import { nextRunAt, readSchedule } from './schedule';
 import { seedRuns, seedTasks } from './seed';
 
-type Asking = Pick<Call, 'token' | 'params' | 'query'>;
+type TaskCall = Pick<Call, 'token' | 'params' | 'query'>;
 
 const shownRun = ({ userId: _user, teamId: _team, content: _content, ...run }: StoredRun): ScheduledRun => run;
 
@@ -17,18 +17,18 @@ function readFields(fields: ScheduledTaskFields): ScheduledTaskFields {
   return { title, prompt, description: fields.description?.trim(), ...readSchedule(fields) };
 }
 
-/** Prompts that the assistant is sent by the clock. Each member has their own. */
+/** Prompts that are sent to the assistant on a schedule. Each member sees only their own tasks. */
 export const scheduledTasks: Area = kit => {
   const people = company(kit);
   const tasks = kit.records.list<StoredTask>('scheduledTasks', seedTasks);
   const runs = kit.records.list<StoredRun>('scheduledRuns', seedRuns);
   const runner = taskRunner(kit, tasks, runs);
 
-  function mine<Row extends Owned>(call: Asking, rows: Row[]): Row[] {
+  function mine<Row extends Owned>(call: TaskCall, rows: Row[]): Row[] {
     const { user, team } = people.caller(call);
     return rows.filter(row => row.userId === user.id && row.teamId === team.id);
   }
-  function asked<Row extends Owned & { id: string }>(call: Asking, rows: Row[]): Row {
+  function findOwn<Row extends Owned & { id: string }>(call: TaskCall, rows: Row[]): Row {
     const row = mine(call, rows).find(({ id }) => id === call.params.id);
     if (!row) throw new Refusal(404, '定时任务或执行记录不存在', 'NOT_FOUND');
     return row;
@@ -37,7 +37,7 @@ export const scheduledTasks: Area = kit => {
     ...task,
     lastRunStatus: runs.find(run => run.taskId === task.id)?.status,
   });
-  function runPage(call: Asking, taskId?: string) {
+  function runPage(call: TaskCall, taskId?: string) {
     const { items, total } = pageOf(
       mine(call, runs).filter(run => !taskId || run.taskId === taskId),
       call,
@@ -56,7 +56,7 @@ export const scheduledTasks: Area = kit => {
       return { tasks: items.map(shownTask), total };
     },
     listAllRuns: call => runPage(call),
-    get: call => runPage(call, asked(call, tasks).id),
+    get: call => runPage(call, findOwn(call, tasks).id),
     listRunsSince(call) {
       const since = Date.parse(call.filters.since ?? '') || 0;
       return {
@@ -67,7 +67,7 @@ export const scheduledTasks: Area = kit => {
       };
     },
     getRunContent(call) {
-      const { content, summary = '' } = asked(call, runs);
+      const { content, summary = '' } = findOwn(call, runs);
       return { content: content ?? summary };
     },
     create(call) {
@@ -84,7 +84,7 @@ export const scheduledTasks: Area = kit => {
       return saved(task);
     },
     update(call) {
-      const task = asked(call, tasks);
+      const task = findOwn(call, tasks);
       if (!('status' in call.body))
         return saved(Object.assign(task, readFields(call.body), task.status === 'completed' && { status: 'active' }));
       const status = call.body.status === 'paused' ? 'paused' : 'active';
@@ -92,12 +92,12 @@ export const scheduledTasks: Area = kit => {
       return saved(Object.assign(task, { status }));
     },
     runNow(call) {
-      const task = asked(call, tasks);
+      const task = findOwn(call, tasks);
       if (runner.isRunning(task)) throw new Refusal(409, '任务正在执行，请稍后再试', 'RUNNING');
       return { run: shownRun(runner.start(task, 'manual')) };
     },
     remove(call) {
-      const task = asked(call, tasks);
+      const task = findOwn(call, tasks);
       tasks.splice(tasks.indexOf(task), 1);
       runs.splice(0, runs.length, ...runs.filter(run => run.taskId !== task.id));
       kit.records.save();

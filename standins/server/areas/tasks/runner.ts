@@ -12,10 +12,10 @@ export interface Owned {
 export type StoredTask = ScheduledTask & Owned;
 export type StoredRun = ScheduledRun & Owned & { content?: string };
 
-/** A longer answer is fetched when its run is opened. */
+/** Longer results are left out of run lists; clients fetch them with `getRunContent`. */
 const longestSummary = 2000;
 
-/** Fires due tasks by the clock, and others on request. Runs are kept newest first. */
+/** Starts tasks when they are due or on request. Runs are stored newest first. */
 export function taskRunner(kit: ServerKit, tasks: StoredTask[], runs: StoredRun[]) {
   function end(run: StoredRun, status: ScheduledRun['status'], content: string) {
     Object.assign(

@@ -19,7 +19,7 @@ export function nextRunAt({ scheduleType, runAt = '', timeOfDay, weekday, dayOfM
   return undefined;
 }
 
-/** Only the fields of a schedule's type; one that would never fire is refused. */
+/** Keeps only the fields of the schedule's type, and refuses a schedule that would never fire. */
 export function readSchedule({ scheduleType, runAt, timeOfDay = '09:00', weekday = 1, dayOfMonth = 1 }: Schedule): Schedule {
   const schedule: Schedule = {
     scheduleType,

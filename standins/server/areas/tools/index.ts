@@ -38,7 +38,7 @@ const sizes: Record<string, [number, number]> = {
   '3:4': [864, 1152],
 };
 
-/** What the tool servers of a bound computer ask for: cloud skills, MCP servers of the platform, backups and generated pictures. */
+/** The endpoints that a bound computer's tool servers call: cloud skills, MCP servers of the platform, backups and generated pictures. */
 export const tools: Area = kit => {
   const { records } = kit;
   const hub = deviceHub(kit);
@@ -154,7 +154,7 @@ function addImages(kit: ServerKit, deviceOf: (call: Call) => { id: string }) {
   });
 }
 
-/** A picture that shows what was asked for, since nobody here can paint it. */
+/** A placeholder picture that displays the prompt, because this server has no image model. */
 function draw({ prompt, size, transparent }: ImageTask, at: number): Buffer {
   const [width, height] = sizes[size];
   const canvas = createCanvas(width, height);
@@ -174,7 +174,7 @@ function draw({ prompt, size, transparent }: ImageTask, at: number): Buffer {
   return canvas.toBuffer('image/png');
 }
 
-/** One question to an MCP server, answered at once. */
+/** Handles one MCP request without a session and returns a JSON response. */
 async function answerMcp(server: McpServer, { raw, request }: Call) {
   const transport = new WebStandardStreamableHTTPServerTransport({ sessionIdGenerator: undefined, enableJsonResponse: true });
   await server.connect(transport);

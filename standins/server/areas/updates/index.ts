@@ -9,7 +9,7 @@ interface Release {
   version: string;
   minimumSupportedVersion: string;
   notes: string;
-  /** An installer on this computer; without one, 24 MB that take a while. */
+  /** The path of a local installer; if empty, a 24 MB dummy file is served slowly. */
   file: string;
   fault: keyof typeof faults;
 }
@@ -57,7 +57,7 @@ export const updates: Area = kit => {
         if (release.fault === 'damaged') chunk[0] ^= 1;
         if (release.fault === 'cut' && at + chunkBytes > half) {
           yield chunk.subarray(0, chunk.length / 2);
-          await wait(100); // so that it leaves before the connection breaks
+          await wait(100); // lets the chunk be sent before the connection is cut
           throw new Error('The connection breaks off, as asked');
         }
         yield chunk;
@@ -67,7 +67,7 @@ export const updates: Area = kit => {
     return new Reply(body(), { headers: { 'content-type': 'application/octet-stream', 'content-length': String(content.length) } });
   });
 
-  // What a client has to be built or started with (QIWU_UPDATE_PUBLIC_KEY) to trust these installers.
+  // The public key that a client needs (as QIWU_UPDATE_PUBLIC_KEY) to trust these installers.
   kit.on('GET /client-releases/key', () => new Reply(publicKey.export({ format: 'der', type: 'spki' }).toString('base64')));
 
   kit.operator.section('客户端新版本', () => {

@@ -13,17 +13,17 @@ interface Permission {
 }
 
 const mb = 1024 * 1024;
-/** The largest file of a category; others take 50 MB, images 20 MB. */
+/** The size limits by category; the default is 50 MB, or 20 MB for images. */
 const limits: Record<string, number> = {
   'knowledge-files': 200 * mb,
-  'video-reference': 200 * mb,
+  'video-reference': 500 * mb,
   'code-artifacts': 100 * mb,
   'finance-vouchers': 20 * mb,
   'recruitment-resumes': 20 * mb,
   'enterprise-licenses': 20 * mb,
 };
 
-/** The storage service that credentials lead to, and the addresses under which its files are read. */
+/** The storage service that accepts uploads with a credential and serves the stored files. */
 export const files: Area = kit => {
   const people = company(kit);
   const permissions = new Map<string, Permission>();
@@ -65,7 +65,7 @@ export const files: Area = kit => {
     const file = form?.get('file');
     if (!(file instanceof Blob)) throw new Refusal(400, '缺少文件', 'NO_FILE');
     if (file.size > permission.maxSize) throw new Refusal(413, '文件超过大小限制', 'FILE_TOO_LARGE');
-    permissions.delete(policy); // one credential, one file
+    permissions.delete(policy); // a credential is valid for one file
     const [, , ...name] = String(form?.get('key')).split('/');
     storeFile(kit, name.join('/'), Buffer.from(await file.arrayBuffer()), file.type || permission.contentType, policy);
     return {};

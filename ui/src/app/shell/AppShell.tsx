@@ -6,6 +6,7 @@ import { orderNavEntries } from '../../host/menu/navigation';
 import { type DesktopNotice, noticeStore } from '../../host/notices/store';
 import { useNotices } from '../../host/notices/useNotices';
 import { builtinSections, findSection, type Section, sections } from '../../host/sections';
+import { confirmLeaving } from '../../host/unsavedEdits';
 import { watchHostOverlays } from '../../host/webViews/hostOverlays';
 import { AppUnreadNoticesContext, Box, fontSizes, isDesktop, OfflineIcon, semanticTones, useLatest } from '../../kit';
 import { NotificationCenter } from '../notices/NotificationCenter';
@@ -49,17 +50,19 @@ export function AppShell(props: AppShellProps) {
   // Recomputed whenever the list changes.
   const unreadByApp = useMemo(noticeStore.countAppUnreadNotices, [notices]);
   const { switchingTo, switchEnterpriseAndReload } = useTeamSwitch(session.enterpriseId);
+  const switchTeam = (...request: Parameters<typeof switchEnterpriseAndReload>) =>
+    confirmLeaving(() => void switchEnterpriseAndReload(...request));
   const { openingId, resolveAndOpenNoticeTarget } = useNoticeOpening({
     teamId: session.enterpriseId,
     onFound: close,
     onOpen: props.onOpenNotificationTarget,
     onMarkRead: props.onMarkNotificationRead,
-    switchTeam: switchEnterpriseAndReload,
+    switchTeam,
   });
   useAmbassadorStatus(props.onAmbassadorAccessChange);
   useEffect(() => (isDesktop ? watchHostOverlays(active) : undefined), [active]);
-  const switchTeam = useLatest(switchEnterpriseAndReload);
-  const enterNewTeam = useCallback((enterpriseId: string) => switchTeam.current({ enterpriseId }), [switchTeam]);
+  const latestSwitch = useLatest(switchTeam);
+  const enterNewTeam = useCallback((enterpriseId: string) => latestSwitch.current({ enterpriseId }), [latestSwitch]);
 
   const closed = new Set<string>(sections.filter(section => !props.isOpen(section)).map(({ id }) => id));
   const items = orderNavEntries(props.customNavItems ?? [], props.desktopNavOrder)
@@ -101,8 +104,8 @@ export function AppShell(props: AppShellProps) {
           onNewAccount={() => setOverlay('newAccount')}
           onOpenWallet={() => onNavigate('wallet')}
           onOpenAmbassador={() => onNavigate('ambassador')}
-          onSwitchTeam={switchEnterpriseAndReload}
-          onLogout={props.onLogout}
+          onSwitchTeam={switchTeam}
+          onLogout={() => confirmLeaving(props.onLogout)}
         />
       )}
       <NotificationCenter

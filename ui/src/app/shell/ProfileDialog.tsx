@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { authApi, type EnterpriseSession, uploadImageByCredential } from '../../api';
+import { confirmLeaving } from '../../host/unsavedEdits';
 import {
   Box,
   Button,
@@ -65,13 +66,13 @@ function OpenDialog({ session, canJoinEnterprise, onClose, onSaved, onEnterprise
       onClose();
     });
   const inviteCode = code.trim().toUpperCase();
-  const join = () =>
-    run('joining', '加入团队失败', async () => {
-      if (!inviteCode) return;
-      const joined = await authApi.acceptEnterpriseInvite(inviteCode);
-      toast.success(`已加入${joined.enterpriseName || '团队'}`);
-      onEnterpriseJoined(joined);
-    });
+  async function acceptInvite() {
+    const joined = await authApi.acceptEnterpriseInvite(inviteCode);
+    toast.success(`已加入${joined.enterpriseName || '团队'}`);
+    onEnterpriseJoined(joined);
+  }
+  // Joining enters the new team, which closes every application.
+  const join = () => inviteCode && confirmLeaving(() => void run('joining', '加入团队失败', acceptInvite));
 
   const footer = (
     <>

@@ -25,7 +25,7 @@ const stored: Asset = {
   createdAt: '2026-03-01T01:00:00Z',
 };
 
-test('a draft goes back as it came, without blank texts and with everything an image carries', () => {
+test('a draft is sent back unchanged, without blank texts and with all fields of its images', () => {
   const draft = draftFromAsset(stored);
   expect(toPayload({ ...draft, name: ' 笔记本电脑 ', code: ' ', remark: '\n' })).toEqual({
     name: '笔记本电脑',
@@ -68,7 +68,7 @@ test('a deleted category stays a choice for the asset that has it', () => {
   ]);
 });
 
-test('a reading brings no unknown category, and its photo becomes the cover without standing there twice', () => {
+test('an AI reading adds no unknown category, and its photo becomes the cover without being listed twice', () => {
   expect(valuesFromReading({ name: '打印机', assetCategory: '家电' }, ['电子设备'])).toMatchObject({ name: '打印机', assetCategory: '' });
   const other = { fileUrl: '/b.png' };
   expect(withCover([other, photo], photo)).toEqual([photo, other]);

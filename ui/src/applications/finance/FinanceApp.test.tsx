@@ -32,10 +32,11 @@ test('a receivable is settled in two parts, once each, and a reversal opens the 
 
   await inRow('样品款', '核销').click();
   await pick('收款账户', '招行基本户');
-  await amount.fill('300.10');
+  await amount.fill('300');
   loseAnswer(financeApi, 'createSettlement');
   await button('确定').click();
   await shows('操作失败');
+  await amount.fill('300.10');
   await button('确定').click();
   await expect.element(row(/样品款.*1,000.00 300.10 699.90/)).toBeVisible();
   await expect.element(inRow('样品款', '删除')).not.toBeInTheDocument();
@@ -65,7 +66,7 @@ test('a receivable is settled in two parts, once each, and a reversal opens the 
   await expect.element(row('+300.10')).not.toBeInTheDocument();
 }, 120_000);
 
-test('an advance keeps its number and the direction of its page, and a lost answer does not double it', async () => {
+test('an advance keeps its number and the direction of its page, and an edit after a lost response does not double it', async () => {
   await open('预付款');
   await button('新增预付').click();
   await button('确定').click();
@@ -73,12 +74,13 @@ test('an advance keeps its number and the direction of its page, and a lost answ
   await page.getByPlaceholder('请选择日期').click();
   await page.getByRole('button', { name: /^(\d+年)?3月$/ }).click();
   await button('确认').click();
-  await page.getByPlaceholder('请输入金额').fill('88.8');
+  await page.getByPlaceholder('请输入金额').fill('88');
   await page.getByPlaceholder('请输入摘要').fill('茶样定金');
   await page.getByPlaceholder('请输入单号').fill('YF-88');
   loseAnswer(financeApi, 'createAdvance');
   await button('确定').click();
   await shows('操作失败');
+  await page.getByPlaceholder('请输入金额').fill('88.8');
   await button('确定').click();
   await expect.element(row('茶样定金')).toBeVisible();
   expect((await financeApi.listAdvances({ search: 'YF-88' })).data).toMatchObject([
@@ -86,7 +88,7 @@ test('an advance keeps its number and the direction of its page, and a lost answ
   ]);
 });
 
-test('a failed load is told as one, never as no permission or as empty books', async () => {
+test('a failed load is reported as a failure, never as missing permission or empty books', async () => {
   failOnce(financeAccessApi, 'getAccess');
   await renderSignedIn(<FinanceApp />);
   await button('重新加载').click();
@@ -158,7 +160,7 @@ test('a company is not offered its own branch as parent, also beyond the first 5
   await expect.element(page.getByRole('dialog').getByText('该公司已有账目，不能删除')).toBeVisible();
 });
 
-test('a failed removal of a member says why inside its question', async () => {
+test('a failed removal of a member shows the reason in its confirmation dialog', async () => {
   await renderSignedIn(<FinanceApp />);
   await go('基础设置');
   await page.getByRole('tab', { name: '账号权限' }).click();

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { enterpriseApi } from '../../api';
 import type { VideoGenerationTask } from '../../api/creation';
 import { Button, LoadingBlock, sentenceOf, toast } from '../../kit';
@@ -23,6 +23,7 @@ export function VideoGenerationApp({ appName, isEnterpriseAdmin = false, request
   /** A tab, or the task whose detail is shown. */
   const [view, setView] = useState<CreationTab | VideoGenerationTask>('compose');
   const [preview, setPreview] = useState<PreviewMedia>();
+  const lastOpenedId = useRef('');
   const creation = useVideoCreation();
   const lists = useVideoLists(isEnterpriseAdmin ? 'enterprise' : 'mine', creation.takeCatalogue);
   const drafts = useCreationDraft();
@@ -44,9 +45,11 @@ export function VideoGenerationApp({ appName, isEnterpriseAdmin = false, request
   const task = typeof view === 'object' ? view : undefined;
   const previewVideo = (url: string) => setPreview({ type: 'video', url, name: task?.templateName || '生成视频' });
 
+  /** A late response is ignored if the user has clicked another task or left the records meanwhile. */
   async function openTask(listed: VideoGenerationTask) {
+    lastOpenedId.current = listed.id;
     const answer = await enterpriseApi.getVideoGenerationTask(listed.id).catch(() => undefined);
-    setView(answer?.task ?? listed);
+    if (lastOpenedId.current === listed.id) setView(shown => (shown === 'records' ? (answer?.task ?? listed) : shown));
   }
 
   function backToRecords() {

@@ -18,17 +18,20 @@ export type Selection = ReturnType<typeof useSelection>;
 export function useSelection(visible: AiApplication[], link: DeepLink, hideBreadcrumb: boolean) {
   const [chosenKey, choose] = useState('');
   const [tabKeys, setTabKeys] = useState<string[]>([]);
+  /** The link that was current when the user last chose a view. That choice also overrides `directApplicationKey`. */
+  const [overriddenLink, setOverriddenLink] = useState<string>();
+  const linkId = JSON.stringify([link.directApplicationKey, link.requestedAppKey, link.requestedTaskId, link.taskRequestVersion]);
   const find = (key: string) => visible.find(({ appKey }) => appKey === key);
   const selectable = (key: string) => visible.find(application => application.appKey === key && isSelectable(application));
 
   const tabsMode = !hideBreadcrumb && visible.length >= minApplicationsForTabs;
   const fewAppsMode = !hideBreadcrumb && visible.length > 0 && visible.length < fewAppsBound;
-  const selected = selectable(link.directApplicationKey || chosenKey) ?? (fewAppsMode ? visible.find(isSelectable) : undefined);
+  const shownKey = overriddenLink === linkId ? chosenKey : link.directApplicationKey || chosenKey;
+  const selected = selectable(shownKey) ?? (fewAppsMode ? visible.find(isSelectable) : undefined);
   if (tabsMode && selected && !tabKeys.includes(selected.appKey)) setTabKeys([...tabKeys, selected.appKey]);
 
   // A link to an application that isn't listed yet waits for the list to change.
   const followed = useRef<string>(undefined);
-  const linkId = JSON.stringify([link.directApplicationKey, link.requestedAppKey, link.requestedTaskId, link.taskRequestVersion]);
   useLayoutEffect(() => {
     const key = wantedKey(link, location.search);
     if (followed.current === linkId || (key && !find(key))) return;
@@ -49,6 +52,7 @@ export function useSelection(visible: AiApplication[], link: DeepLink, hideBread
   /** The empty key is the home view. */
   function select(key: string) {
     followed.current = linkId; // the user's choice overrides a pending link
+    setOverriddenLink(linkId);
     choose(key);
     const address = new URL(location.href);
     address.searchParams.delete('taskId');

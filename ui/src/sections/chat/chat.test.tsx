@@ -78,6 +78,12 @@ test('a session is renamed, shared, made a group, handed over and left', async (
   await userEvent.type(composer, '@袁');
   await page.getByRole('option', { name: '袁梦' }).click();
   await expect.element(composer).toHaveValue('@袁梦 ');
+  await composer.fill('@周');
+  await expect.element(page.getByRole('option', { name: '周远' })).toBeVisible();
+  await composer.fill('@周某');
+  await expect.element(page.getByRole('option', { name: '周远' })).not.toBeInTheDocument();
+  await userEvent.keyboard('{Enter}');
+  await expect.element(composer).toHaveValue('@周某\n');
 
   await chooseFromMenu('群成员');
   await button('转让').first().click();
@@ -88,7 +94,7 @@ test('a session is renamed, shared, made a group, handed over and left', async (
   await expect.element(page.getByText('我是梧宝，很高兴见到你！')).toBeVisible();
 });
 
-test('a session whose deletion lost its response goes with the second try, and a new one is ready for typing', async () => {
+test('a session whose delete response was lost is removed on the second try, and a new one is ready for typing', async () => {
   await renderSignedIn(section, { as: 'admin', initialSend: { text: '临时会话', nonce: 1 } });
   await expect.element(thread.getByText('共执行 1 轮')).toBeVisible();
   const row = button('会话操作：临时会话');

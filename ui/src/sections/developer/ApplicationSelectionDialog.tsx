@@ -14,6 +14,7 @@ import {
   Radio,
   RegionalLoading,
   SearchField,
+  toast,
   useInfiniteList,
   workspaceTokens,
 } from '../../kit';
@@ -38,6 +39,7 @@ export function ApplicationSelectionDialog({ confirming, onConfirm, onNone, onCl
     name: 'sharing-candidates',
     resetKey: search,
     errorMessage: loadFailure,
+    report: 'caller',
     async fetchPage(page) {
       const { applications, pagination } = await enterpriseApi
         .listDeveloperSaasApplications({
@@ -55,6 +57,11 @@ export function ApplicationSelectionDialog({ confirming, onConfirm, onNone, onCl
   useEffect(() => {
     if (empty && !search) onNone();
   }, [empty, search]);
+  // A failed first page is shown in place of the list.
+  const nextPageError = failed && items.length > 0 ? error : undefined;
+  useEffect(() => {
+    if (nextPageError) toast.error(nextPageError);
+  }, [nextPageError]);
 
   return (
     <OverlayFrame

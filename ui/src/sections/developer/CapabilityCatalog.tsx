@@ -30,6 +30,7 @@ export function DeveloperCapabilityCatalog({ onClose }: { onClose(): void }) {
     name: 'developer-capabilities',
     resetKey: '',
     errorMessage: '团队能力加载失败，请稍后重试',
+    report: 'caller',
     async fetchPage(page) {
       const { groups, pagination } = await enterpriseApi.listDeveloperCapabilities({ page, pageSize: 12 });
       return { items: groups, hasMore: pagination.hasMore };

@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, useEffect, useRef } from 'react';
 import type { DeveloperSaasApplication, DeveloperSaasInstallation } from '../../../../common/api/developer';
 import { enterpriseApi } from '../../api';
 import {
@@ -20,6 +20,7 @@ import {
   Skeleton,
   StatCard,
   ToneChip,
+  toast,
   useLedger,
 } from '../../kit';
 import { type DateRange, orDefaultRange, rangeToQuery } from './dateRange';
@@ -44,6 +45,11 @@ export function useCustomerUsage(appId: string | undefined, range: DateRange) {
   const failure = appId
     ? { totals: '应用统计加载失败', customers: '客户明细加载失败' }
     : { totals: '开发者数据加载失败，请稍后重试', customers: '客户使用明细加载失败，请稍后重试' };
+  const hasLoaded = useRef(false);
+  function failureText({ page, enterpriseSearch }: { page: number; enterpriseSearch: string }) {
+    if (appId && !hasLoaded.current) return '应用详情加载失败';
+    return page > 1 || enterpriseSearch ? failure.customers : failure.totals;
+  }
   return useLedger(
     'customer-usage',
     async ({ start, end, ...query }) => {
@@ -52,7 +58,8 @@ export function useCustomerUsage(appId: string | undefined, range: DateRange) {
           ...query,
           ...rangeToQuery({ start, end }),
         })
-        .catch(failingWith(query.page > 1 || query.enterpriseSearch ? failure.customers : failure.totals));
+        .catch(failingWith(failureText(query)));
+      hasLoaded.current = true;
       return { items: enterprises, total: enterprisePagination.total, extra: totals };
     },
     { appId, ...range, enterpriseSearch: '' },
@@ -207,6 +214,10 @@ interface AppUsageDetailProps {
 
 export function AppUsageDetail({ application, range, onRange, onClose }: AppUsageDetailProps) {
   const usage = useCustomerUsage(application.id, range);
+  const openingError = usage.read ? undefined : usage.error;
+  useEffect(() => {
+    if (openingError) toast.error(openingError);
+  }, [openingError]);
   const back = (
     <Button variant="outlined" color="inherit" startIcon={<BackIcon />} onClick={onClose}>
       返回

@@ -65,7 +65,7 @@ test('a team without a verification submits its documents', async () => {
   await expect.element(page.getByText('审核期间不能修改')).toBeVisible();
 });
 
-test('a developer finds a customer and goes on to the application', async () => {
+test('a developer finds a customer and continues to the application', async () => {
   await page.viewport(1280, 800);
   await signInAs('叶知秋');
   await authApi.switchEnterprise('team-studio');
@@ -86,4 +86,8 @@ test('a developer finds a customer and goes on to the application', async () => 
   await expect.element(page.getByRole('table', { name: '安装客户' })).toHaveTextContent('福州半山茶馆有限公司');
   await button('返回').click();
   await expect.element(page.getByPlaceholder('搜索客户名称')).toHaveValue('云栖');
+
+  failOnce(enterpriseApi, 'getDeveloperSaasAnalytics');
+  await button('查看应用').click();
+  await expect.element(page.getByText('应用详情加载失败').first()).toBeVisible();
 });

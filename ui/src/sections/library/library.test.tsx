@@ -77,6 +77,19 @@ test('a folder can be dragged into another one but not below itself, and comes b
   expect(await titlesIn('folder-products')).toEqual(['春季价格表']);
 });
 
+test('deleting the open space closes its item before the spaces are reloaded', async () => {
+  await openSpace();
+  await button('品牌素材库').click();
+  await button('青岚品牌主视觉').click();
+  await expect.element(button('下载')).toBeVisible();
+  vi.spyOn(enterpriseApi, 'listKnowledgeSpaces').mockReturnValueOnce(later<never>().promise);
+  await page.getByRole('button', { name: /品牌素材库.*更多操作|更多操作.*品牌素材库/ }).click();
+  await page.getByRole('menuitem', { name: '删除' }).click();
+  await button('删除').click();
+  await expect.element(page.getByText('选择一个资料库')).toBeVisible();
+  await enterpriseApi.restoreKnowledgeSpace('space-brand');
+});
+
 test('editing from the menu keeps a long text whole', async () => {
   await openSpace();
   const content = `${'茶'.repeat(400)}结尾`;

@@ -17,6 +17,7 @@ export * from './markdown/hashFnv1aBase36';
 export * from './markdown/MarkdownMessage';
 export { cleanMessageMarkup } from './markdown/messageMarkup';
 export * from './markdown/PromptBlock';
+export { parseMarkdown } from './markdown/renderCaches';
 export * from './markdown/resolveConversationAttachment';
 export * from './mergeServerMessages';
 export * from './PendingAttachmentStrip';

@@ -23,7 +23,7 @@ test.each([
   ['a stored message outside the page goes', [user('old')], [user('a')], ['a']],
 ])('%s', (_behaviour, shown, page, ids) => expect(mergeServerMessages(page)(shown).map(({ id }) => id)).toEqual(ids));
 
-test('loaded steps survive a page that holds them back, and unchanged messages stay the same objects', () => {
+test('loaded steps survive a page that omits them, and unchanged messages stay the same objects', () => {
   const shown = [user('old'), user('a', { processSteps: [{ id: 'x', detail: '细节' }], processDetailsDeferred: false })];
   const merged = mergeServerMessages([user('a', { processSteps: [{ id: 'x' }], processDetailsDeferred: true })], {
     preserveAllMissing: true,

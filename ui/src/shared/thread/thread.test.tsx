@@ -30,6 +30,7 @@ test('a hostile reply runs nothing and breaks nothing', async () => {
     expect([...box.querySelectorAll('button:disabled')].map(each => each.textContent)).toEqual(Array(4).fill('不支持打开')),
   );
   expect(box.querySelectorAll('script, img, b')).toHaveLength(0);
+  expect(box.textContent).toContain('<b>粗</b>');
   expect([...box.querySelectorAll('a')].map(link => [link.href, link.target, link.rel])).toEqual([
     ['https://law.example/1', '_blank', 'noopener noreferrer'],
   ]);
@@ -101,7 +102,7 @@ test('the list opens at its end, follows it, and keeps the reader’s place once
     ['b', 'virtual'],
   ]) {
     if (mode === 'virtual') {
-      // A conversation whose heights are all known before its first show.
+      // A conversation whose row heights are all known before it is first shown.
       for (const { key, version } of rows(50, 81)) rememberHeight('b', key, version, 61.3 + (Number(key) % 5) * 20);
       rerender(list(rows(50, 81), { conversationId }));
       await eventually(() => expect(box.querySelectorAll('[data-virtual-conversation-key]').length).toBeGreaterThan(0));
@@ -165,12 +166,12 @@ test('questions are answered one by one, and a failed submission keeps every cho
   ]);
 });
 
-test('held-back steps load when the process is expanded, again after a failure, and it stays expanded', async () => {
+test('omitted steps load when the process is expanded, and again after a failure, and it stays expanded', async () => {
   const load = vi.fn().mockRejectedValueOnce(new Error()).mockResolvedValue(undefined);
   const steps = [{ ...toolStep('a', '查询', 'done'), detail: '细节' }];
   const panel = <ProcessHistory steps={steps} running={false} cacheKey="s:m" detailsDeferred onRequestDetails={load} />;
   const { unmount } = render(panel);
-  await button('展开执行过程').click();
+  await button('共执行 1 轮，展开执行过程').click();
   await page.getByText('共执行 1 轮 · 加载失败，点击重试').click();
   await expect.element(page.getByText('细节')).toBeVisible();
   unmount();

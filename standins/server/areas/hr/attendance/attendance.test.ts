@@ -21,7 +21,7 @@ test.each<[string, typeof fixed, DayEvidence, string[], number]>([
   expect(dailyResult(rule, monday, evidence)).toMatchObject({ exceptionCodes, actualWorkMinutes });
 });
 
-test('nothing is missing that can still come, and special days win over the week', () => {
+test('a clock-in that is not due yet is not missing, and special days override the weekly schedule', () => {
   expect(dailyResult(fixed, monday, { clocks: ['08:50'] }, '14:00').exceptionCodes).toEqual([]);
   const day = (date: string, dayType: 'rest' | 'workday') => ({ date, dayType, sourceType: 'company', name: '调休' });
   const rule = { ...fixed, specialDays: [day(monday, 'rest'), day('2025-03-02', 'workday')] };
@@ -64,6 +64,23 @@ test('a month: an approved correction changes its reports, settling locks them, 
 
   await hr.unlockHrAttendanceMonth({ month, reason: '规则有误' });
   expect((await days()).total).toBeLessThan(settled.total);
+});
+
+test('an employee who resigns keeps the days up to the last one, and stays in the report of that month', async () => {
+  const hr = (await openServer()).signedIn('林晓').enterprise;
+  const month = monthFromNow(-1);
+  const daysUntil = async (day: string) =>
+    (await hr.listHrAttendanceDaily({ startDate: `${month}-01`, endDate: `${month}-${day}`, keyword: '周远' })).items;
+  const worked = await daysUntil('15');
+  expect(worked).toHaveLength(15);
+
+  const { archive } = await hr.getHrEmployeeArchive(worked[0].archiveId);
+  Object.assign(archive.employment, { employmentStatus: 'resigned', resignationDate: `${month}-15` });
+  await hr.updateHrEmployeeArchive(archive.id, archive);
+  await hr.recalculateHrAttendanceMonth({ month });
+  expect(await daysUntil('28')).toEqual(worked);
+  const { items } = await hr.listHrAttendanceMonthly({ month, pageSize: 100 });
+  expect(items.find(row => row.archiveId === archive.id)?.expectedWorkDays).toBe(worked.filter(day => day.baseStatus !== 'rest').length);
 });
 
 test('a member with the menu reads but changes nothing, and a rule of the same priority is not enabled', async () => {

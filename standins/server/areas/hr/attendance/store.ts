@@ -9,6 +9,7 @@ import { beijingDay } from '../../../beijingDay';
 import type { Employee } from '../../../company';
 import { Refusal, type ServerKit } from '../../../kit';
 import { teamRecords } from '../../../teamRecords';
+import { employeeArchives } from '../archiveStore';
 import { monthFromNow, type Staff, staffOf, type Team } from '../staff';
 import { dailyResult } from './dailyResult';
 import { seedClocks, seedCorrections, seedRules } from './seed';
@@ -38,17 +39,17 @@ export function daysBetween(first: string, last: string): string[] {
   return Array.from({ length: count }, (_, index) => new Date(Date.parse(first) + index * 86_400_000).toISOString().slice(0, 10));
 }
 
-export function coveredBy(staff: Staff, assignments: HrAttendanceAssignment[]): Employee[] {
+export function coveredBy(staff: Staff, assignments: HrAttendanceAssignment[], among = staff.working): Employee[] {
   const idsOf = (type: string) => assignments.filter(entry => entry.subjectType === type).map(entry => entry.subjectId);
-  return staff.chosen(idsOf('department'), idsOf('employee'));
+  return staff.chosen(idsOf('department'), idsOf('employee'), among);
 }
 
 /** Gives the rule that holds for an employee on a day: the active one of the highest priority. */
-export function ruleFinder(staff: Staff, rules: HrAttendanceRule[]) {
+export function ruleFinder(staff: Staff, rules: HrAttendanceRule[], among = staff.working) {
   const ranked = rules
     .filter(rule => rule.ruleStatus === 'active')
     .sort((one, other) => other.priority - one.priority)
-    .map(rule => ({ rule, ids: new Set(coveredBy(staff, rule.assignments).map(({ id }) => id)) }));
+    .map(rule => ({ rule, ids: new Set(coveredBy(staff, rule.assignments, among).map(({ id }) => id)) }));
   return (archiveId: string, date: string) =>
     ranked.find(({ rule, ids }) => ids.has(archiveId) && rule.effectiveFrom <= date && date <= (rule.effectiveTo ?? date))?.rule;
 }
@@ -68,13 +69,19 @@ export function attendanceStore(kit: ServerKit) {
 
   function calculateDays(team: Team, dates: string[]): HrAttendanceDailyRecord[] {
     const staff = staffOf(kit, team);
-    const ruleOf = ruleFinder(staff, rules.all(team));
+    const ruleOf = ruleFinder(staff, rules.all(team), staff.all);
     const clocked = new Map(clocks.all(team).map(({ id, times }) => [id, times]));
     const approved = corrections.all(team).filter(({ requestStatus }) => requestStatus === 'approved');
     const today = beijingDay(Date.now());
 
+    /** Whoever has resigned keeps the days up to their last one. */
+    function isEmployed(employee: Employee, date: string): boolean {
+      const lastDay = employee.employmentStatus === 'resigned' ? employeeArchives(kit).resignationDateOf(employee) : date;
+      return employee.hiredAt <= date && !!lastDay && date <= lastDay;
+    }
+
     function dayOf(employee: Employee, date: string): HrAttendanceDailyRecord[] {
-      const rule = employee.hiredAt <= date && ruleOf(employee.id, date);
+      const rule = isEmployed(employee, date) && ruleOf(employee.id, date);
       if (!rule) return [];
       const id = dayId(employee.id, date);
       const corrected = (type: string) => {
@@ -85,7 +92,7 @@ export function attendanceStore(kit: ServerKit) {
       const result = dailyResult(rule, date, evidence, date === today ? beijingTimeOfDay(Date.now()) : undefined);
       return [{ id, attendanceDate: date, ...identityOf(employee), departmentName: staff.departmentNameOf(employee), ...result }];
     }
-    return dates.flatMap(date => staff.working.flatMap(employee => dayOf(employee, date)));
+    return dates.flatMap(date => staff.all.flatMap(employee => dayOf(employee, date)));
   }
 
   /** The daily results of the dates, in their order. A settled month keeps the results that it was settled with. */

@@ -11,7 +11,7 @@ afterEach(() => void vi.unstubAllEnvs());
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 const sees = (text: string) => expect.element(page.getByText(text).first()).toBeVisible();
 
-test('a rule is checked in order', () => {
+test('a rule is validated in order', () => {
   const day = { date: '2025-10-01', dayType: 'rest' as const, sourceType: 'statutory', name: '国庆节' };
   let form = { ...toAttendanceRuleForm(), name: ' ', specialDays: [day, day] };
   form.config.workdays = [];
@@ -29,11 +29,10 @@ test('a rule is checked in order', () => {
   expect(ruleProblem(form, false)).toBeUndefined();
 });
 
-test('an active rule of a taken priority is refused; with another it is stored once although an answer is lost', async () => {
+test('an active rule with a priority already in use is rejected; with another it is stored once although a response is lost', async () => {
   await renderSignedIn(<AttendanceManagementPage canManage activeTab="rules" />);
   await button('新建规则').click();
   await page.getByRole('textbox', { name: '规则名称' }).fill('法务专用班');
-  await page.getByRole('textbox', { name: '优先级' }).fill('10');
   await page.getByRole('combobox', { name: '保存状态' }).click();
   await page.getByRole('option', { name: '保存并启用' }).click();
   await button('选择员工').click();
@@ -41,10 +40,18 @@ test('an active rule of a taken priority is refused; with another it is stored o
   await picker.getByText('林晓').click();
   await picker.getByRole('button', { name: /^确/ }).click();
   await button('添加地点').click();
+  await button('保存规则').click();
+  await sees('请填写打卡地点的名称');
+
+  // A save that the server refused doesn't switch the conflict check off.
+  const refused = vi.spyOn(enterpriseApi, 'createHrAttendanceRule');
   await page.getByRole('textbox', { name: '地点名称' }).fill('总部');
+  await page.getByRole('textbox', { name: '优先级' }).fill('10');
   await button('保存规则').click();
   await sees('存在 1 名员工命中同优先级规则');
   await sees('预计覆盖 1 名员工');
+  expect(refused).not.toHaveBeenCalled();
+  refused.mockRestore();
 
   await page.getByRole('textbox', { name: '优先级' }).fill('40');
   const create = loseAnswer(enterpriseApi, 'createHrAttendanceRule');

@@ -26,7 +26,7 @@ type Draft = Pick<PayrollFormulaDraftSnapshot, 'inputFields' | 'resultFields' | 
 
 /** Reuses the stored fields if the rule is unchanged: a new AI draft could rename the columns of templates already in use. */
 export function keptDraft(form: FormulaForm, stored: HrPayrollFormulaDetail | undefined): Draft | undefined {
-  if (!stored || form.rule.trim() !== stored.naturalLanguageDescription.trim()) return undefined;
+  if (!stored || form.rule.trim() !== toFormulaForm(stored).rule.trim()) return undefined;
   return { inputFields: stored.inputFields, resultFields: stored.resultFields };
 }
 

@@ -63,7 +63,7 @@ const lineFields: FieldDefinition<Line>[] = [
   { key: 'receivedQty', label: '收货数量', type: 'number' },
   { key: 'unitCost', label: '入库单价', type: 'number' },
   { key: 'producedDate', label: '生产日期', type: 'date' },
-  { key: 'expiryDate', label: '到期日期', type: 'date', placeholder: '留空按保质期计算' },
+  { key: 'expiryDate', label: '到期日期', type: 'date', placeholder: '留空按生产日期推算' },
   { key: 'batchNo', label: '批次号', placeholder: '留空自动生成' },
   { key: 'inspectionRequired', label: '需要质检', type: 'switch' },
   { key: 'overReceiptReason', label: '超收原因', required: true, wide: true, shown: isOver },

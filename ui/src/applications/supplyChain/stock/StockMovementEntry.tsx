@@ -188,6 +188,7 @@ function HeadFields({ form, set, references }: FormProps & { references: ReturnT
   const inbound = form.direction === 'IN';
   const dateLabel = `${directions[form.direction].label}日期`;
   const dateMissing = inbound && !form.businessDate;
+  const warehouses = references.options.warehouses.filter(({ id, status }) => status === 'ACTIVE' || id === form.warehouseId);
 
   async function createWarehouse(name: string) {
     const { item } = await supplyChainApi.createSupplyChainRecordByName('warehouses', name);
@@ -211,7 +212,7 @@ function HeadFields({ form, set, references }: FormProps & { references: ReturnT
         label="仓库"
         clearable={false}
         value={form.warehouseId}
-        options={withEmpty('默认仓库（不存在时自动创建）', references.options.warehouses.map(warehouseChoice))}
+        options={withEmpty('默认仓库（不存在时自动创建）', warehouses.map(warehouseChoice))}
         onChange={warehouseId => set({ warehouseId })}
         onCreate={name => createWarehouse(name).catch(failingWith('新建仓库失败'))}
       />

@@ -75,7 +75,7 @@ test.each([
   [2.5, undefined, 5, 13],
   [undefined, 30, 5, 150],
   [0, 30, 9, 30],
-])('%s a second and at least %s cost for %i seconds %i', (creditsPerSecond, minCredits, seconds, price) => {
+])('a price of %s a second with a minimum of %s: %i seconds cost %i', (creditsPerSecond, minCredits, seconds, price) => {
   expect(estimateVideoCredits({ id: '', name: '', minCredits, resolutions: [{ id: 'r', creditsPerSecond }] }, 'r', seconds)).toBe(price);
 });
 

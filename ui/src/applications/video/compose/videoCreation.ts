@@ -140,7 +140,7 @@ function composePrompt(text: string, template: VideoGenerationTemplate | undefin
   return [text && `【本次修改要求】${text}`, script && `【模板脚本】${script}`].filter(Boolean).join('\n\n') || '请按该同款模板生成视频。';
 }
 
-/** Only what the panel shows is sent: the slots of a same-style template, else the materials of the chosen mode. */
+/** The materials to send: the slots of a same-style template, else those of the chosen reference mode. */
 function materialsOf(values: CreationValues, template: VideoGenerationTemplate | undefined): Partial<VideoGenerationRequest> {
   if (template && isSameStyle(template)) {
     const slots = template.slots ?? [];

@@ -5,6 +5,7 @@ import {
   Box,
   Button,
   ButtonBase,
+  CoverButton,
   cardTokens,
   Divider,
   EmptyState,
@@ -258,11 +259,7 @@ function ListingCard({ listing, onOpen, ...actions }: ListingActions & { listing
         '&:hover': { boxShadow: cardTokens.softShadow },
       }}
     >
-      <ButtonBase
-        aria-label={`查看${name}详情`}
-        onClick={onOpen}
-        sx={{ alignItems: 'flex-start', gap: 1.5, width: '100%', p: 2, font: 'inherit', textAlign: 'left' }}
-      >
+      <Box sx={{ position: 'relative', display: 'flex', alignItems: 'flex-start', gap: 1.5, p: 2 }}>
         <MarketplaceAppIcon listing={listing} size={48} />
         <Box
           component="span"
@@ -284,8 +281,9 @@ function ListingCard({ listing, onOpen, ...actions }: ListingActions & { listing
           </Box>
           <DeveloperLine listing={listing} />
         </Box>
-      </ButtonBase>
-      <Box sx={{ position: 'absolute', top: 14, right: 16 }}>
+        <CoverButton aria-label={`查看${name}详情`} onClick={onOpen} />
+      </Box>
+      <Box sx={{ position: 'absolute', top: 14, right: 16, zIndex: 2 }}>
         <ListingActionButton listing={listing} {...actions} />
       </Box>
       {introductionImages[0] && (

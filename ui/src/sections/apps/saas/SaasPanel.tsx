@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, useState } from 'react';
 import type { AiApplication } from '../../../../../common/api/apps';
 import { enterpriseApi } from '../../../api';
 import { Button, confirm, NoticeAlert, OverlayFrame, RegionalLoading, Stack, useSave } from '../../../kit';
@@ -32,12 +32,19 @@ export function SaasPanel({
   children,
 }: SaasPanelProps) {
   const deployment = useSaasDeployment(application.id, manager, onChange);
+  // A team's only application stays selected because there is no home view, so leaving must also close the dialog.
+  const [dismissedStatus, setDismissedStatus] = useState<string>();
+  function leave() {
+    setDismissedStatus(deployment.status);
+    onLeave();
+  }
+
   if (deployment.status !== 'active')
     return (
       <>
         <RegionalLoading data-saas-deployment-loading="" minHeight="100%" label="正在部署应用" />
-        {deployment.status && (
-          <DeploymentDialog application={application} deployment={deployment} manager={manager} onLeave={onLeave} onRemoved={onRemoved} />
+        {deployment.status && deployment.status !== dismissedStatus && (
+          <DeploymentDialog application={application} deployment={deployment} manager={manager} onLeave={leave} onRemoved={onRemoved} />
         )}
       </>
     );

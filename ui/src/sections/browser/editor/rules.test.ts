@@ -59,7 +59,7 @@ test('steps that share an id, or have none, run after a save as they did before'
   expect([byId.get('in')?.durationMs, byId.has('step-4'), byId.size]).toEqual([5, false, 6]);
 });
 
-test('a tried step takes all the steps below it', () => {
+test('a test run of a step includes all the steps nested in it', () => {
   const { steps } = normalizeSkillSpec('{"steps":[{"id":"a"},{"id":"b","body":["c"]},{"id":"c","elseBody":["d"]},{"id":"d"}]}');
   expect(toSingleStepSpec({ steps }, steps[1], {}, '').steps.map(({ id }) => id)).toEqual(['b', 'c', 'd']);
 });
@@ -105,7 +105,7 @@ test('a new target drops the old anchors but keeps those that its pick brought',
   expect(near.locator.anchors).toEqual([{ relation: 'near', maxDistance: 300, locator: { text: '乙' } }]);
 });
 
-test('a field picked in one row of a list is found in every row, whatever it says there', () => {
+test('a field picked in one row of a list is found in every row, whatever its text is', () => {
   const cell = answer({
     tag: 'td',
     text: '3860',

@@ -20,7 +20,7 @@ const deletion = (title: string, what: string, note = '删除后可以在回收�
 const withContents = '其中的内容会一并删除，之后可以在回收站恢复。';
 
 /** The browser's changes that need no form. Each one reloads the library afterwards. */
-export function useBrowserActions({ dataSource, space, setPosition, setSelection, setDialog }: BrowserState) {
+export function useBrowserActions({ dataSource, space, goTo, setPosition, setSelection, setDialog }: BrowserState) {
   const spaceId = space?.id ?? '';
   const afterRemoval =
     <Answer>(entries: Entry[]) =>
@@ -34,7 +34,15 @@ export function useBrowserActions({ dataSource, space, setPosition, setSelection
     return answer;
   };
 
-  const deleteSpace = useSave(knowledgeData, (id: string) => enterpriseApi.deleteKnowledgeSpace(id), { failure: '资料库删除失败' });
+  const deleteSpace = useSave(
+    knowledgeData,
+    async (id: string) => {
+      await enterpriseApi.deleteKnowledgeSpace(id);
+      // Leave the space now; otherwise its open item is reloaded and reported as missing.
+      if (id === spaceId) goTo(undefined);
+    },
+    { failure: '资料库删除失败' },
+  );
   const deleteFolder = useSave(
     knowledgeData,
     (entry: Entry) => enterpriseApi.deleteKnowledgeFolder(idOf(entry)).then(afterRemoval([entry])),

@@ -17,6 +17,12 @@ test('HTML keeps only what shows something, and its links open elsewhere', async
   expect(view.querySelector('a')).toMatchObject({ target: '_blank', rel: 'noopener noreferrer' });
 });
 
+test('plain text keeps its lines, and a bare address leaves out its trailing Chinese punctuation', async () => {
+  const view = await show('第一行\n第二行  \n详见 https://a.cn/tea。');
+  expect(view.innerText).toBe('第一行\n第二行\n详见 https://a.cn/tea。');
+  expect(view.querySelector('a')?.href).toBe('https://a.cn/tea');
+});
+
 test('Markdown shows documents as attachments and opens pictures large', async () => {
   const view = await show(
     '[📎](https://a.cn/%E8%8C%B6.pdf?v=1) [首页](https://a.cn/) [坏](javascript:alert) ![茶园](/favicon.ico) ![空]()',

@@ -1,11 +1,8 @@
 import { toJsxRuntime } from 'hast-util-to-jsx-runtime';
 import { Children, type ComponentProps, isValidElement, type MouseEvent, type ReactNode, useMemo, useState } from 'react';
 import { Fragment, jsx, jsxs } from 'react/jsx-runtime';
-import remarkGfm from 'remark-gfm';
-import remarkParse from 'remark-parse';
-import remarkRehype from 'remark-rehype';
-import { unified } from 'unified';
 import { Box, brandColor, FileIcon, fontSizes, OpenInNewIcon, uiColors } from '../../../kit';
+import { parseMarkdown } from '../../../shared/thread';
 import { lastPathSegment } from '../knowledgeItems';
 import { cleanItemHtml, linkTo, looksLikeHtml, tableScrollClass } from './foreignContent';
 import { KnowledgeImagePreview, type PreviewedImage } from './KnowledgeImagePreview';
@@ -24,7 +21,7 @@ export function KnowledgeContentViewer({ content = '', emptyText = '暂无正文
     () =>
       looksLikeHtml(text)
         ? { dangerouslySetInnerHTML: { __html: cleanItemHtml(text) } }
-        : { children: toJsxRuntime(markdown.runSync(markdown.parse(text)), { Fragment, jsx, jsxs, components }) },
+        : { children: toJsxRuntime(parseMarkdown(text), { Fragment, jsx, jsxs, components }) },
     [text],
   );
   if (!text) return <Box sx={{ color: uiColors.muted }}>{emptyText}</Box>;
@@ -42,7 +39,6 @@ export function KnowledgeContentViewer({ content = '', emptyText = '暂无正文
   );
 }
 
-const markdown = unified().use(remarkParse).use(remarkGfm).use(remarkRehype);
 const documentEnding = /\.(pdf|docx?|xlsx?|pptx?|zip|rar|7z|csv|txt)([?#].*)?$/i;
 
 const flatText = (node: ReactNode): string =>
@@ -64,6 +60,7 @@ function MarkdownLink({ href = '', children }: ComponentProps<'a'>) {
 
 const components = {
   a: MarkdownLink,
+  p: (props: ComponentProps<'p'>) => <p data-keeps-lines="" {...props} />,
   img: ({ src, alt = '' }: ComponentProps<'img'>) => (src ? <img src={src} alt={alt} loading="lazy" referrerPolicy="no-referrer" /> : null),
   table: (props: ComponentProps<'table'>) => (
     <div className={tableScrollClass}>
@@ -80,6 +77,8 @@ const look = {
   userSelect: 'text',
   '& p, & ul, & ol, & blockquote, & pre': { mt: 0, mb: 1.25 },
   '& h1, & h2, & h3, & h4, & h5, & h6': { my: 1, fontSize: fontSizes.subtitle },
+  // Plain text and extracted documents separate their lines with single line breaks. A Markdown <br> is followed by one too.
+  '& p[data-keeps-lines]': { whiteSpace: 'pre-line', '& br': { display: 'none' } },
   '& a[href]': { color: brandColor.main },
   '& a[data-attachment]': {
     display: 'inline-flex',

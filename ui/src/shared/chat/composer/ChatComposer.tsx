@@ -54,7 +54,8 @@ export const ChatComposer = memo(function ChatComposer({ chat, inputRef, hero, s
 
   const send = (typed: string) => void sendChatMessage(chat, { text: typed, attachments, skills: pickedSkills });
   function onKeyDown(event: KeyboardEvent<HTMLTextAreaElement>) {
-    if (suggestions.handleKey(event) || event.key !== 'Enter' || event.shiftKey || isComposing(event)) return;
+    if (suggestions.handleKey(event) || suggestions.isMentionOpen) return;
+    if (event.key !== 'Enter' || event.shiftKey || isComposing(event)) return;
     event.preventDefault();
     send(event.currentTarget.value);
   }
@@ -149,6 +150,8 @@ function useComposerSuggestions(chat: Chat, input: InputRef, draftVersion: strin
   }, [draftVersion]);
 
   return {
+    /** True while a name is being typed after "@", even if no member matches it. */
+    isMentionOpen: mentions.opening !== undefined,
     handleKey: (event: KeyboardEvent) => (!isSearching && picker.handleKey(event)) || mentions.handleKey(event),
 
     followText(text: string, caret: number) {

@@ -16,6 +16,12 @@ export function useAttachmentUpload(chat: Chat, draftKey: string) {
     return relayed ? { ...attachment, ...relay } : attachment;
   }
 
+  async function uploadInOrder(files: File[]): Promise<AssistantAttachment[]> {
+    const uploaded: AssistantAttachment[] = [];
+    for (const file of files) uploaded.push(await upload(file));
+    return uploaded;
+  }
+
   async function addFiles(files: File[]) {
     if (files.length === 0) return;
     const room = maxAttachments - chat.drafts.of(draftKey).attachments.length - uploadingCount;
@@ -23,9 +29,7 @@ export function useAttachmentUpload(chat: Chat, draftKey: string) {
     const taken = files.slice(0, room);
     setUploadingCount(count => count + taken.length);
     try {
-      const uploaded: AssistantAttachment[] = [];
-      for (const file of taken) uploaded.push(await upload(file));
-      chat.drafts.change(draftKey, { attachments: [...chat.drafts.of(draftKey).attachments, ...uploaded] });
+      await chat.drafts.addUploaded(draftKey, uploadInOrder(taken));
     } catch (error) {
       chat.report(error, '上传失败');
     }

@@ -17,6 +17,9 @@ export function createDrafts(stored: DraftTable = {}, onChange: (drafts: DraftTa
   const store = createStore({ drafts: stored, revision: 0, pickedSkills: [] as SkillRef[] });
   const of = (key: string): Draft => store.get().drafts[key] ?? emptyDraft;
 
+  /** The draft that each running upload will be added to. */
+  const uploadTargets = new Set<{ key: string }>();
+
   function change(key: string, fields: Partial<Draft>) {
     const { [key]: _old, ...others } = store.get().drafts;
     const draft = { ...of(key), ...fields };
@@ -43,8 +46,18 @@ export function createDrafts(stored: DraftTable = {}, onChange: (drafts: DraftTa
       if (!pickedSkills.some(({ id }) => id === skill.id)) store.set({ pickedSkills: [...pickedSkills, skill] });
     },
 
-    /** A new conversation's draft follows it into the session that was made for it. */
+    /** Adds the attachments once they are uploaded, also when the draft has moved to another session meanwhile. */
+    async addUploaded(key: string, uploading: Promise<AssistantAttachment[]>) {
+      const target = { key };
+      uploadTargets.add(target);
+      const uploaded = await uploading.finally(() => uploadTargets.delete(target));
+      change(target.key, { attachments: [...of(target.key).attachments, ...uploaded] });
+    },
+
+    /** Moves a draft, with its running uploads, to the session in which its conversation continues. */
     move(from: string, to: string) {
+      for (const target of uploadTargets) if (target.key === from) target.key = to;
+      if (of(from) === emptyDraft) return;
       change(to, of(from));
       change(from, emptyDraft);
     },

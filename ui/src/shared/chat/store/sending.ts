@@ -201,6 +201,7 @@ async function streamReply(chat: Chat, { sessionId, traceId, localId, request, c
 }
 
 function switchSession(chat: Chat, from: string, to: string) {
+  chat.drafts.move(from, to);
   viewSession(chat, to);
   dropSession(chat, from);
   return refreshSessions(chat);

@@ -11,10 +11,18 @@ const messageRenderCacheLimit = 400;
 const expandedStorageKey = 'qiwu-expanded-long-messages-v1';
 const maxExpandedKeys = 500;
 
-// HTML inside the text is left out, so nothing of it can become part of the page.
-const processor = unified().use(remarkParse).use(remarkGfm).use(remarkRehype);
+/** HTML never becomes an element. It stays text, so that `List<String>` can be read; line-break tags and comments become a blank. */
+const htmlAsText = (_state: unknown, { value }: { value: string }) => ({
+  type: 'text' as const,
+  value: value.replace(/<br\s*\/?>|<!--[\s\S]*?-->/gi, ' '),
+});
+const processor = unified()
+  .use(remarkParse)
+  .use(remarkGfm)
+  .use(remarkRehype, { handlers: { html: htmlAsText } });
 
-function parse(text: string) {
+/** Parses the Markdown dialect of messages into an element tree. */
+export function parseMarkdown(text: string) {
   const syntax = processor.parse(text);
   trimAutolinkPunctuation(syntax, text);
   return processor.runSync(syntax);
@@ -22,11 +30,11 @@ function parse(text: string) {
 const clean = (text: string) => (text.includes('<') || text.includes(vendorMarker) ? cleanMessageMarkup(text) : text.trim());
 
 const cleanedTexts = new Map<string, string>();
-const trees = new Map<string, ReturnType<typeof parse>>();
+const trees = new Map<string, ReturnType<typeof parseMarkdown>>();
 
 /** Only finished messages have a key: streaming text is never cached. */
 export const cleanedText = (text: string, messageKey?: string) => cached(cleanedTexts, clean, text, messageKey);
-export const documentTree = (text: string, messageKey?: string) => cached(trees, parse, text, messageKey);
+export const documentTree = (text: string, messageKey?: string) => cached(trees, parseMarkdown, text, messageKey);
 
 function cached<Value>(cache: Map<string, Value>, compute: (text: string) => Value, text: string, messageKey?: string): Value {
   if (!messageKey) return compute(text);

@@ -73,6 +73,7 @@ export function ProcessHistory({
     ) : null;
 
   const counted = `${running ? '已执行' : '共执行'} ${count} 轮`;
+  const summary = load === 'loading' ? '正在加载过程…' : load === 'failed' ? `${counted} · 加载失败，点击重试` : counted;
   return (
     <Box
       data-assistant-process=""
@@ -82,12 +83,12 @@ export function ProcessHistory({
       {count > 0 && (
         <ButtonBase
           disabled={load === 'loading'}
-          aria-label={expanded ? '收起执行过程' : '展开执行过程'}
+          aria-label={`${summary}，${expanded ? '收起执行过程' : '展开执行过程'}`}
           aria-expanded={expanded}
           onClick={togglePanel}
           sx={lineLook}
         >
-          {load === 'loading' ? '正在加载过程…' : load === 'failed' ? `${counted} · 加载失败，点击重试` : counted}
+          {summary}
           <Chevron open={expanded} />
         </ButtonBase>
       )}

@@ -44,6 +44,9 @@ export function useArchiveSaving(archiveId: string | undefined, givenDraft: HrEm
             : enterpriseApi.createHrEmployeeArchive(payload, options, key),
         stored => enterpriseApi.updateHrEmployeeArchive(stored.archive.id, payload, options),
       );
+      // A draft saved during this edit is now outdated, and submitting it later would undo the newer changes.
+      // The archive is saved either way, so a draft that can't be deleted just stays in the drafts box.
+      if (archiveId && draft) await enterpriseApi.deleteHrEmployeeArchiveDraft(draft.id).catch(() => undefined);
       return archive.id;
     },
     { failure: '提交档案失败', report: 'caller' },

@@ -13,7 +13,7 @@ import {
   CheckIcon,
   DialogButtons,
   OverlayFrame,
-  RegionalLoading,
+  RecordBody,
   RichTextField,
   Spinner,
   TextField,
@@ -38,8 +38,10 @@ async function readSettings() {
 
 /** Writes and sends the offer mail. It isn't a `<form>`, so that Enter in a field never sends it. */
 export function OfferSendDrawer({ progress, onSent, onClose }: { progress: HrRecruitmentProgress; onSent(): void; onClose(): void }) {
-  const { value, loading } = useRecord('hr-offer-settings', 'all', readSettings, { failureText: '加载发送配置失败' });
-  const { mailboxes = [], templates = [] } = value ?? {};
+  const settings = useRecord('hr-offer-settings', 'all', readSettings, { failureText: '加载发送配置失败' });
+  const { mailboxes = [], templates = [] } = settings.value ?? {};
+  // Text typed before the templates are there would take the place of the template's.
+  const loading = !settings.value;
   const fromTemplate = (template?: HrOfferTemplate) =>
     template ? { templateId: template.id, ...fillOfferTemplate(template, progress) } : { templateId: '', subject: '', contentHtml: '' };
   const [edits, setEdits] = useState<Partial<Mail>>({});
@@ -86,11 +88,16 @@ export function OfferSendDrawer({ progress, onSent, onClose }: { progress: HrRec
     >
       <Addresses name={progress.candidateName} mail={mail} mailboxes={mailboxes} busy={busy} loading={loading} onChange={edit} />
       <EditorSection title="选择模板">
-        {loading ? (
-          <RegionalLoading minHeight={96} />
-        ) : (
-          <TemplateCards templates={templates} chosenId={mail.templateId} busy={busy} onChoose={template => edit(fromTemplate(template))} />
-        )}
+        <RecordBody record={settings} minHeight={96}>
+          {() => (
+            <TemplateCards
+              templates={templates}
+              chosenId={mail.templateId}
+              busy={busy}
+              onChoose={template => edit(fromTemplate(template))}
+            />
+          )}
+        </RecordBody>
       </EditorSection>
       <EditorSection title="邮件内容">
         <TextField
