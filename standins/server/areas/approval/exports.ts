@@ -16,7 +16,7 @@ import { readStored, storeFile } from '../../storage';
 import { approvalDesk } from './desk';
 import type { ApprovalDoor } from './seed';
 
-/** The file is written when the job is created, from the records as they are then, and handed out once the job has ended well. */
+/** The file is written when the job is created, from the records at that time, and can be downloaded once the job has succeeded. */
 type StoredExport = ApprovalExportJob & { teamId: string; userId: string; url: string };
 
 const listedJobs = 10;

@@ -16,7 +16,7 @@ export function addApprovalOperator(kit: ServerKit, door: ApprovalDoor): void {
   const desk = approvalDesk(kit);
   const books = leaveBooks(kit);
 
-  /** A refusal is the page's notice, like any other outcome. */
+  /** A refusal is shown as the page's notice, like any other outcome. */
   const action = (path: string, run: (form: Record<string, string>) => StoredInstance) =>
     kit.operator.action(path, form => {
       door.seed();

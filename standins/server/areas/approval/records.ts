@@ -20,7 +20,7 @@ export function serveRecords(kit: ServerKit, door: ApprovalDoor): void {
     },
     listApprovalHistoryFilterOptions(call) {
       const { team } = door.caller(call);
-      // The records of a deleted template can still be looked for.
+      // The records of a deleted template can still be searched.
       const names = new Map(desk.instances.all(team).map(entry => [entry.templateId, entry.templateName]));
       for (const { id, name } of approvalTemplates(kit).all(team)) names.set(id, name);
       const departments = people.departments.filter(entry => entry.teamId === team.id).map(({ id, name }) => ({ id, name }));

@@ -25,7 +25,10 @@ const actions = { '+': 'approve', '-': 'reject', '<': 'withdraw' } as const;
 const comments = { approve: '', reject: '缺少发票，请补充后重新提交', withdraw: '' };
 const minutesPerDecision = 47;
 
-/** Tells who is calling. The first call also plays the seeded requests through their flows, which books the balances they touch. */
+/**
+ * Returns a function that identifies the caller. Its first call also runs the seeded requests through their flows, which books the affected
+ * balances.
+ */
 export function approvalDoor(kit: ServerKit) {
   const people = company(kit);
   const seed = () => void kit.records.list('approval-seeded', () => playRequests(kit));
@@ -49,7 +52,7 @@ function playRequests(kit: ServerKit): string[] {
       try {
         return [playRequest(kit, line)];
       } catch (error) {
-        // Somebody has changed the template or the employee before the first look at the records; the other requests still play.
+        // The template or the employee was changed before the records were first read; the other requests are still seeded.
         if (error instanceof Refusal) return [];
         throw error;
       }

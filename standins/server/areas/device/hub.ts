@@ -183,7 +183,7 @@ function createDeviceHub({ records, onClose }: ServerKit) {
     capabilitiesOf: (deviceId: string) => ready.get(deviceId),
     deviceOf: (token: string) => devices.find(device => token && device.token === token),
 
-    /** Sends a task and waits for its one answer. */
+    /** Sends a task and waits for its single response. */
     async ask(deviceId: string, message: Record<string, unknown>): Promise<DeviceTask> {
       const taskId = String(message.taskId || randomUUID());
       const answered = new Promise<DeviceTask>(done => answers.once(`answer:${taskId}`, done));

@@ -24,7 +24,7 @@ const menus = {
 };
 const menusFor = (source: DocumentSource, incoming: boolean) => [menus[source].both, menus[source][incoming ? 'incoming' : 'outgoing']];
 
-/** Receivables, payables and advances, and the settlements that turn them into money. */
+/** Receivables, payables and advances, and the settlements that book their cash. */
 export function serveDocuments(kit: ServerKit, finance: Books) {
   const { access, subjects, books, toRow, book } = finance;
   const { enterList, enterDocument } = documentAccess(finance);

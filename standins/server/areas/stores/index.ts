@@ -5,7 +5,7 @@ import { pageOf } from '../../paging';
 import { teamRecords } from '../../teamRecords';
 import { type StoredStore, storeSeeds } from './seed';
 
-/** The verdicts follow from the amounts, which are kept in whole fen. */
+/** The statuses are derived from the amounts, which are stored in whole fen. */
 function toRecord({ currencyCode, balances, ...store }: StoredStore): StoreRecord {
   const balanceRequirements = balances.map(({ code, label, fen, requiredFen }) => ({
     code,

@@ -11,7 +11,7 @@ import { expiryProblem, quantityProblem, toCount } from './quantities';
 
 const headings = ['工号', '姓名', '假期编码', '额度', '到期日期', '原因'];
 
-/** A file that passed its check. It is booked once, whatever key a repeated request carries. */
+/** A validated file. It is booked once, whatever key a repeated request carries. */
 interface Batch {
   id: string;
   rows: HrLeaveImportRow[];
@@ -67,7 +67,7 @@ function readRows([head = [], ...lines]: string[][]): HrLeaveImportRow[] {
 
 function checkRows(books: LeaveBooks, team: Team, rows: HrLeaveImportRow[]) {
   const errors: HrLeaveImportError[] = [];
-  /** What each account will have once the rows above are booked. */
+  /** The balance of each account after the preceding rows are booked. */
   const running = new Map<string, number>();
   const bookings = rows.flatMap(row => {
     const refuse = (field: string, message: string): [] => {

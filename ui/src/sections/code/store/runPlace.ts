@@ -18,7 +18,7 @@ export interface RunPlace {
   metadata: Metadata;
 }
 
-/** The message's own publishing task. A session that submits a template goes on in its copy with every later message. */
+/** The message's own publishing task. A session that submits a template keeps using its copy for every later message. */
 async function publishingTaskOf(ws: Workspace, session: SessionRef, metadata: Metadata): Promise<CodeTask | undefined> {
   if (metadata.codeTask) return metadata.codeTask as CodeTask;
   const messages = await withUserMessage('消息加载失败', () => readCurrentMessages(ws, session));
@@ -54,7 +54,7 @@ export async function findRunPlace(ws: Workspace, bridge: Qiwu, project: CodePro
   return undefined;
 }
 
-/** Binds this computer to the user when it is not yet. False when the sign-in has expired and the user was signed out. */
+/** Binds this computer to the user if it isn't bound yet. False when the sign-in has expired and the user was signed out. */
 export const ensureDeviceBound = (ws: Workspace, bridge: Qiwu) =>
   withUserMessage('桌面端设备自动绑定失败', async () => {
     if ((await bridge.getStatus()).bound) return true;
