@@ -138,6 +138,12 @@ test.each([
   expect(steps.at(-1)?.navigationEffect).toBe(isEffect);
 });
 
+test('the navigation that starts the capture is told apart from a page that was already open', () => {
+  const steps: RecordedStep[] = [];
+  addNavigation(steps, '/a', '', 0);
+  expect(steps[0].ts).toBeGreaterThan(0);
+});
+
 test('a download or file dialog belongs to the click before it', () => {
   const steps = stepsOf([0, click]);
   expect([bindDownload(steps, 'd', 4000), bindDownload(steps, 'd', 2000), steps.length]).toEqual([false, true, 1]);

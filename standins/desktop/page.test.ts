@@ -1,7 +1,7 @@
 import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { BrowserWindow, type DownloadItem, ipcMain } from 'electron';
+import { BrowserWindow, type DownloadItem, ipcMain, type NativeImage } from 'electron';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type Site, startSite } from '../../tests/support/site';
 
@@ -117,6 +117,19 @@ test('zoom enlarges the page, and its picture keeps the size of the window', asy
   expect(Array.from(picture.crop({ x: 590, y: 390, width: 1, height: 1 }).toBitmap())).toEqual([0, 0, 255, 255]);
   expect(picture.resize({ width: 60 }).getSize()).toEqual({ width: 60, height: 40 });
   window.webContents.setZoomFactor(1);
+});
+
+test('a picture that is requested during a navigation arrives', async () => {
+  const window = new BrowserWindow({ width: 300, height: 200, frame: false });
+  const { webContents } = window;
+  await window.loadURL(site.origin);
+  for (const path of ['/next', '/', '/next']) {
+    const atStart = new Promise<NativeImage>(done => webContents.once('did-start-navigation', () => done(webContents.capturePage())));
+    const pictures = Promise.all([webContents.capturePage(), atStart]);
+    await window.loadURL(site.origin + path);
+    expect((await pictures).map(picture => picture.getSize())).toEqual(Array(2).fill({ width: 300, height: 200 }));
+  }
+  window.destroy();
 });
 
 test('the history is up to date when the page reports a navigation', async () => {

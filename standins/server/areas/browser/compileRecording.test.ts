@@ -92,6 +92,11 @@ describe('a demonstration', () => {
     ]);
   });
 
+  test('an address typed right after the start is opened, but not the redirect that follows it', () => {
+    const { steps } = compile({ type: 'navigate', ts: 1500, url: 'http://x/b' }, { type: 'navigate', ts: 1800, url: 'http://x/login' });
+    expect(steps.map(({ url }) => url)).toEqual(['http://x/a', 'http://x/b']);
+  });
+
   test('focus clicks and modifier keys are left out', () => {
     const typed = { type: 'input', element: search, value: '龙井' } as const;
     expect(

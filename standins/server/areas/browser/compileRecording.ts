@@ -97,10 +97,14 @@ function withoutPreparatorySteps(steps: RecordedStep[]): RecordedStep[] {
     if (step.type === 'scroll' && !step.nodeAction)
       return !steps.slice(index).find(({ type }) => type !== 'scroll')?.iteration?.continuation;
     if (step.type !== 'navigate' || step.navigationEffect || !before) return true;
-    // Drop the navigation of a new tab, and a redirect that follows a navigation.
-    return before.type !== 'tab' && !(before.type === 'navigate' && step.ts - before.ts < redirectMs);
+    // Drop the navigation of a new tab, and redirects.
+    return before.type !== 'tab' && !isRedirect(step, before);
   });
 }
+
+/** A redirect closely follows a load. The step at time 0 is no load: that page was already open when the recording started. */
+const isRedirect = (step: RecordedStep, before: RecordedStep) =>
+  before.type === 'navigate' && before.ts > 0 && step.ts - before.ts < redirectMs;
 
 /** Whether a step's element is inside an item of the list, judged by its recorded containers. */
 function isInListItem({ ui, element }: RecordedStep, over: string): boolean {

@@ -65,6 +65,8 @@ test('only a member of the project with the publishing right can change its rele
 
   codeAccess(kit).grant(member, 'full', false);
   await expect(deploy()).rejects.toThrow('没有正式发布权限');
+  const rollBackTemplate = signedIn('陈思雨').enterprise.rollbackCodeProjectTemplate('origin-trace', 'template', 'version');
+  await expect(rollBackTemplate).rejects.toThrow('没有正式发布权限');
   for (const path of ['releases', 'template-submissions']) {
     const init = { method: 'POST', headers: { authorization: `Bearer ${token}` } };
     expect((await fetch(`${origin}/api/desktop-agent/code/projects/origin-trace/${path}`, init)).status).toBe(403);

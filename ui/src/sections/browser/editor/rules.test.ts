@@ -6,7 +6,7 @@ import { conditionOf, withConditionType } from './conditions';
 import { coerceNumberOrTemplate, readDefaultValue, toValuesText } from './dynamicValues';
 import { listAround, withPickedAnchor, withPickedTarget } from './locatorEdits';
 import { trialFailureOf } from './runFailure';
-import { normalizeSkillSpec, toSingleStepSpec, toStoredSpec } from './workflowSpec';
+import { isBlankManualSkill, normalizeSkillSpec, toSingleStepSpec, toStoredSpec } from './workflowSpec';
 
 const resave = (spec: object) => {
   const opened = normalizeSkillSpec(JSON.stringify(spec));
@@ -132,3 +132,11 @@ test.each([
 ])('the verdict on a tried step that %s', (_case, status, entry, failure) =>
   expect(trialFailureOf(JSON.stringify({ status, runTrace: [entry] }))).toBe(failure),
 );
+
+test.each([
+  ['a hand-made skill without steps', 'manual', [], true],
+  ['a hand-made skill that the user switched off', 'manual', [{ action: 'navigate', intent: '打开网页' }], false],
+  ['a recorded skill', 'recording', [], false],
+])('whether saving enables %s', (_case, source, steps, enables) => {
+  expect(isBlankManualSkill({ isEnabled: false, spec: JSON.stringify({ meta: { source }, steps }) })).toBe(enables);
+});

@@ -119,8 +119,7 @@ export function createStep(action: StepAction, count: number): BrowserSkillStep 
 /** A manually created skill that is still empty; its first save enables it. */
 export function isBlankManualSkill({ isEnabled, spec }: { isEnabled?: boolean; spec?: string }): boolean {
   const { meta, steps } = recordOf<BrowserSkillSpec>(parseOrNothing(spec ?? ''));
-  if (isEnabled || meta?.source !== 'manual' || !Array.isArray(steps)) return false;
-  return steps.length === 0 || (steps.length === 1 && steps[0]?.action === 'navigate' && steps[0].intent === '打开网页');
+  return !isEnabled && meta?.source === 'manual' && Array.isArray(steps) && steps.length === 0;
 }
 
 /** The name of the run parameter that gives a step its files or its folder. */

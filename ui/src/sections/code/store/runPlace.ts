@@ -4,9 +4,9 @@ import { toast } from '../../../kit';
 import type { CodeTask } from '../model/assistantTasks';
 import { enabledPaths } from '../model/workspaces';
 import { withUserMessage } from './failures';
-import { messagesOf } from './messages';
+import { readCurrentMessages } from './messages';
 import { pickPrimaryFolder } from './projects';
-import type { Workspace } from './workspace';
+import type { SessionRef, Workspace } from './workspace';
 
 type Metadata = Record<string, unknown>;
 
@@ -19,15 +19,16 @@ export interface RunPlace {
 }
 
 /** The message's own publishing task. A session that submits a template keeps using its copy for every later message. */
-function publishingTaskOf(ws: Workspace, sessionId: string, metadata: Metadata): CodeTask | undefined {
+async function publishingTaskOf(ws: Workspace, session: SessionRef, metadata: Metadata): Promise<CodeTask | undefined> {
   if (metadata.codeTask) return metadata.codeTask as CodeTask;
-  const latest = messagesOf(ws, sessionId).findLast(message => message.metadata.codeTask)?.metadata.codeTask as CodeTask | undefined;
+  const messages = await withUserMessage('消息加载失败', () => readCurrentMessages(ws, session));
+  const latest = messages.findLast(message => message.metadata.codeTask)?.metadata.codeTask as CodeTask | undefined;
   return latest?.type === 'template_submission' ? latest : undefined;
 }
 
 /** Undefined when the user was asked for a folder and cancelled. */
 export async function findRunPlace(ws: Workspace, bridge: Qiwu, project: CodeProject, sessionId: string, metadata: Metadata) {
-  const task = publishingTaskOf(ws, sessionId, metadata);
+  const task = await publishingTaskOf(ws, { projectId: project.id, sessionId }, metadata);
   const publishPath = typeof task?.publishPath === 'string' ? task.publishPath.trim() : '';
 
   if (task?.type === 'template_submission') {

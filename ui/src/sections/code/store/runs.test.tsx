@@ -255,6 +255,27 @@ test('a reply at the turn limit is continued by itself, and a template session s
   });
 });
 
+test('a template session stays in its copy while its history is missing, and sends nothing while that cannot be read', async () => {
+  const copy = { workspacePath: '/copies/qiwu-template-1', sourcePath: '', recoveryPath: '', fileCount: 1 };
+  const { kill, session, runs, run, stored } = await openProject({ prepareTemplateWorkspace: () => copy });
+  const { projectId, sessionId } = session;
+  kill();
+  const codeTask = { type: 'template_submission', publishPath: copy.workspacePath };
+  await enterpriseApi.appendCodeSessionMessage(projectId, sessionId, { role: 'user', content: '投稿', metadata: { codeTask } });
+  await enterpriseApi.appendCodeSessionMessage(projectId, sessionId, { role: 'assistant', content: '已提交' });
+
+  const list = vi.spyOn(enterpriseApi, 'listCodeSessionMessages').mockRejectedValue(new TypeError('Failed to fetch'));
+  const { ws } = await openPage();
+  select(ws, projectId, sessionId);
+  await expect.poll(() => ws.get().history.loaded).toBe(true);
+  await sendCodeMessage(ws, '删掉示例数据');
+  list.mockRestore();
+  expect([runs, ws.drafts.of(sessionId).text, await stored()]).toEqual([[], '删掉示例数据', ['投稿', '已提交']]);
+
+  void sendCodeMessage(ws);
+  expect((await run(1)).request).toMatchObject({ cwd: copy.workspacePath, workspacePaths: [copy.workspacePath] });
+});
+
 test('a conflict without a session is a failure, and a repaired release continues from the folder that was published', async () => {
   const { ws, project } = await openProject({ repositoryPull: () => ({ updated: false, conflict: true }), repositoryPush: () => ({}) });
   failOnce(enterpriseApi, 'createCodeSession');
