@@ -9,7 +9,7 @@ import { TourFirst } from './tests/support/sequencer';
 import { uiServer } from './tests/support/uiServer';
 
 const root = import.meta.dirname;
-// Most test files start a browser of several processes, a whole application two of them: the kinds take turns.
+// Most test files start a multi-process browser, and a whole application starts two, so the test groups run one after another.
 const cores = availableParallelism();
 /** Long enough for a busy machine; a test that waits for a condition ends as soon as it holds. */
 const patience = 60_000;
@@ -40,8 +40,8 @@ export default defineConfig({
         plugins: [react(), uiServer(), moduleCache()],
         cacheDir: '.cache/vite-ui',
         server: { fs: { strict: false } },
-        // Every package the UI uses is prepared before the first test, each time anew: one that is found later, such as a new
-        // icon, would reload the page under the tests.
+        // Pre-bundle every package that the UI uses on each run: one discovered later, such as a new icon, would reload the page during the
+        // tests.
         optimizeDeps: { entries: ['ui/src/**/*.{ts,tsx}', '!ui/src/**/*.test.ts'], force: true },
         test: {
           name: 'ui',

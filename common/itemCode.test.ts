@@ -20,6 +20,6 @@ test('a rule that does not allow typed codes gives no preview', () => {
   expect([{ allowManualCode: false }, {}, { allowManualCode: true }].map(codeBy)).toEqual(['', '', 'LC-LJ']);
 });
 
-test('a typed code loses its blanks and full-width signs', () => {
+test('a typed code has its spaces removed and its full-width characters converted', () => {
   expect(normalizeManualItemCode('ab （1）× 2／c＿d')).toBe('ab(1)-2/c_d');
 });

@@ -57,7 +57,7 @@ test('a failed download is explained and remembered, until the user or a new Nod
   expect(runs()).toBe(3);
 });
 
-test('a download that never ends is given up', () => {
+test('a download that never ends times out', () => {
   const { choose, logged } = packageThat('hangs');
   expect(choose({ limitMs: 300 })).toBe('drawn');
   expect(logged()).toContain('it took too long');

@@ -21,7 +21,7 @@ test.each([
   ['src/node_modules/a/index.ts', false],
 ])('a change of %s restarts the application: %s', (path, expected) => expect(shouldRestartApp(path)).toBe(expected));
 
-test('a UI server that never answers is given up', async () => {
+test('waiting for a UI server that never responds times out', async () => {
   const silent = createServer().listen(0, '127.0.0.1');
   await once(silent, 'listening');
   onTestFinished(() => void silent.close());

@@ -20,7 +20,7 @@ test.each([
   ['app/shell/AppShell.tsx', 'applications/hr/HrApp', true],
   ['app/sectionPages.ts', 'sections/chat/wubao.section', false],
   ['app/EditorWindow.tsx', 'sections/browser/editor', false],
-])('%s importing %s burdens the first screen: %s', (from, to, burdens) => {
+])('%s importing %s adds to the start-up bundle: %s', (from, to, burdens) => {
   expect(burdensFirstScreen(from, to)).toBe(burdens);
 });
 

@@ -32,7 +32,7 @@ test.each([
   await ended;
 });
 
-test('a call waits for the load, outlasts a download, and leaves no listener behind', async () => {
+test('a call waits for the load, survives a download, and leaves no listener behind', async () => {
   const page = openPage();
   expect(await callInPage(page, 'document.title')).toBe('甲');
   const listeners = page.listenerCount('did-fail-load');

@@ -26,7 +26,7 @@ test.each([
   expect([env.BUILD_ENV, env.SERVER_BASE_URL]).toEqual([build, origin]);
 });
 
-test('addresses take ids and tokens as one safe piece', () => {
+test('ids and tokens are encoded as a single URL segment', () => {
   const { apiBase, wsUrl, codeLlmProxyBaseUrl } = createAddresses({ SERVER_BASE_URL: 'HTTPS://host//', API_NAMESPACE: 'desktop-agent' });
   expect(apiBase()).toBe('HTTPS://host/api/desktop-agent');
   expect(wsUrl('a+b/c=')).toBe('wsS://host/api/desktop-agent/ws?token=a%2Bb%2Fc%3D');

@@ -7,7 +7,7 @@ import { build } from 'esbuild';
 import { expect, test } from 'vitest';
 import { isGroupRunning } from '../tests/support/processes';
 
-test('a process that ignores the soft signal ends with an application that is killed, and so does what it started', async () => {
+test('when the application is killed, a process that ignores the soft signal ends too, with its children', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'private-'));
   const application = `import { spawn } from 'node:child_process';
     import { guardProcess } from './guardProcess';

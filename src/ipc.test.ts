@@ -31,7 +31,7 @@ test('messages are accepted only from the application’s own pages at their own
   expect(listener.mock.calls).toEqual([[400]]);
 });
 
-test('an own page stays where it is; links go elsewhere', () => {
+test('an application page cannot navigate away; links open elsewhere', () => {
   const { main, openLink } = createTestIpc();
   const refused = ['https://site/x', 'file:///dropped.html', `${ownPage}#/chat`].map(url => {
     const event = { url, preventDefault: vi.fn() };

@@ -36,7 +36,7 @@ const contentOf = (parent: string) =>
 test.each([
   ['replaced', (folder: string) => replaceFolder(folder, fill('new')), ['skill: old,old', 'skill: new,new']],
   ['removed', removeFolder, ['']],
-])('a kill at any moment while a folder is %s leaves a whole one or none, and nothing else', (_what, change, outcomes) => {
+])('a kill at any moment while a folder is %s leaves a complete folder or none, and no leftovers', (_what, change, outcomes) => {
   const root = mkdtempSync(join(tmpdir(), 'replace-'));
   onTestFinished(() => rmSync(root, { recursive: true }));
   const parent = join(root, 'skills');

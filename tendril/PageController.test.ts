@@ -39,17 +39,17 @@ test.for<[string, string, string, PageOptions?]>([
     '[0]<a >首页 />\n[1]<input type=text placeholder=搜索 />\n[2]<button  />',
   ],
   [
-    'hidden parts with all they hold',
+    'hidden parts with all their content',
     '<div aria-hidden="true"><button>1</button></div><div data-tendril-ignore="true"><button>2</button></div><p style="display: none"><button>3</button></p><div>文</div>',
     '文',
   ],
   [
-    'switched-off controls, unless the pointer says otherwise',
+    'disabled controls, unless the cursor style marks them as clickable',
     '<button disabled style="cursor: default">1</button><button disabled style="cursor: pointer">2</button><input readonly value="3" style="cursor: default"><a>没有</a><a></a>',
     '1\n[0]<button >2 />\n[1]<a >没有 />',
   ],
   [
-    'what a control inside a control is',
+    'a control nested in another control',
     '<ul><li style="cursor: pointer">行 <a href="#">详情</a></li></ul><button><span>保存</span></button>',
     '[0]<li >行 />\n\t[1]<a >详情 />\n[2]<button >保存 />',
   ],
@@ -60,7 +60,7 @@ test.for<[string, string, string, PageOptions?]>([
     '[0]<input type=checkbox checked=false name=same12 />\n[1]<button >保存 />\n[2]<input name=a value=a placeholder=12345678901234567890... />\n[3]<a >x />',
   ],
   [
-    'a scrolling area with the way left',
+    'a scrolling area with its remaining distance',
     '<div style="height: 50px; overflow-y: auto"><p style="height: 170px; margin: 0">内容</p></div>',
     '[0]<div data-scrollable="bottom=120" >内容 />',
   ],
@@ -70,7 +70,7 @@ test.for<[string, string, string, PageOptions?]>([
     '[0]<div data-scrollable="bottom=120" >乙 />\n\t[1]<p >甲\n急 />\n\t[2]<i title=删除>× />',
   ],
   [
-    'shadow content before the light one, and frames in their place',
+    'shadow content before light content, and frames in place',
     '<div id="host"><button>轻</button></div><iframe srcdoc="<button>框</button>"></iframe><button>后</button><script>host.attachShadow({ mode: "open" }).innerHTML = "<button>影</button><slot></slot>"</script>',
     '[0]<button >影 />\n[1]<button >轻 />\n[2]<button >框 />\n[3]<button >后 />',
   ],
@@ -102,7 +102,7 @@ test.for<[string, string, string, PageOptions?]>([
   expect(await list(await shared, html, config)).toBe(expected);
 });
 
-test('new elements are marked, and an element is named by its line from the second look on', async ({ page }) => {
+test('new elements are marked, and from the second read on an element is named by its line', async ({ page }) => {
   await load(
     page,
     "<button onclick=\"this.after(Object.assign(document.createElement('a'), { href: '#', textContent: '新' }))\">加</button>",
@@ -176,7 +176,7 @@ describe.concurrent('actions', { timeout: 90_000 }, () => {
   const clicked = 'pointerover pointerenter mouseover mouseenter pointerdown mousedown focus pointerup mouseup click'.split(' ');
   const released = 'pointerout pointerleave mouseout mouseleave blur'.split(' ');
 
-  test('a click and a text come as from a user, in a field whose value the page watches', async ({ page }) => {
+  test('clicks and typing arrive like user input, also in a field whose value the page watches', async ({ page }) => {
     await load(
       page,
       `<input>${recorded}<script>Object.defineProperty(document.querySelector('input'), 'value', { set() { seen.push('own setter') }, configurable: true })</script>`,
@@ -199,7 +199,7 @@ describe.concurrent('actions', { timeout: 90_000 }, () => {
     });
   });
 
-  test('a busy page that begins to scroll late is not taken for one at its end', async ({ page }) => {
+  test('a busy page that starts scrolling late is not mistaken for one at its end', async ({ page }) => {
     await load(
       page,
       `<body style="margin: 0"><main style="height: 800px; overflow: auto"><p style="height: 5000px; margin: 0"></p></main><script>
@@ -338,13 +338,13 @@ test.for<[string, string, string[], string]>([
     '甲',
   ],
   [
-    'a click picks an option of an open list, beside others where there may be several',
+    'a click picks an option of an open list, keeping the others in a multi-select',
     `${titled('multiple')}<option>甲<option>乙<option>丙</select>`,
     ['clickElement(1)', 'clickElement(2)', 'clickElement(3)', 'clickElement(2)'],
     '甲,丙',
   ],
   [
-    'a date field keeps its date when the text is none',
+    'a date field keeps its date when the text is not a date',
     '<input type="date" value="2026-01-05" onblur="document.title = this.value">',
     ['inputText(0, "2026-01-06")', 'inputText(0, "2026/1/7")'],
     '2026-01-06',

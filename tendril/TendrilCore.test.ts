@@ -104,7 +104,7 @@ FOOTER
 `);
   });
 
-  test('warns near the limit and ends one step behind it', async () => {
+  test('warns near the limit and ends one step after it', async () => {
     const { agent, prompts } = createAgent(() => click, { maxSteps: 6 });
     expect(await agent.execute('x')).toMatchObject({ success: false, data: 'Step count exceeded maximum limit' });
     expect(agent.status).toBe('error');

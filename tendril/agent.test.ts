@@ -117,7 +117,7 @@ const fillForm = inOrder(
 const formValues = (page: Page) => page.evaluate(() => [document.querySelector('input')!.value, document.querySelector('select')!.value]);
 
 describe.concurrent('pages that make it hard', patient, () => {
-  test('works under the strictest content policy without breaking it once', async ({ page }) => {
+  test('works under the strictest content policy without a single violation', async ({ page }) => {
     await open(
       page,
       () =>
@@ -233,7 +233,7 @@ describe.concurrent('the user and the agent', patient, () => {
     expect(tasks).toEqual(['填写', '填写', '下一个']);
   });
 
-  test('the mask lights the edges and keeps the user off the page while the panel stays in reach', async ({ page }) => {
+  test('the mask lights the edges and blocks the page while the panel stays usable', async ({ page }) => {
     await open(page, () => '<button style="position: fixed; inset: 0" onclick="document.title += 1">按</button>', '/');
     const picture = (x: number) => page.screenshot({ clip: { x, y: 300, width: 10, height: 10 } });
     const before = { edge: await picture(10), inside: await picture(400) };

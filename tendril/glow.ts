@@ -56,7 +56,7 @@ export function createGlow({ mode, styles }: { mode: 'dark' | 'light'; styles: P
   }
   gl.linkProgram(program);
   if (!gl.getProgramParameter(program, gl.LINK_STATUS)) throw new Error(`Glow: ${gl.getProgramInfoLog(program)}`);
-  // biome-ignore lint/correctness/useHookAtTopLevel: a WebGL call, no hook
+  // biome-ignore lint/correctness/useHookAtTopLevel: a WebGL call, not a hook
   gl.useProgram(program);
   gl.bindBuffer(gl.ARRAY_BUFFER, gl.createBuffer());
   gl.bufferData(gl.ARRAY_BUFFER, new Float32Array([-1, -1, 3, -1, -1, 3]), gl.STATIC_DRAW);

@@ -13,7 +13,7 @@ declare const qiwu: Qiwu;
 const folder = mkdtempSync(join(tmpdir(), 'application-'));
 let site: Site;
 beforeAll(async () => {
-  // A product UI that does what the real one does with the shell, and no more.
+  // A minimal product UI that makes only the real UI's calls to the shell.
   site = await startSite({
     '/': `<meta charset="utf-8"><title></title><body style="margin:0"><script>
       const isTray = location.hash === '#tray';
@@ -39,7 +39,7 @@ const processesOf = (name: string) =>
   execFileSync('ps', ['axww', '-o', 'args'], { encoding: 'utf8' })
     .split('\n')
     .filter(line => line.includes(join(folder, name)));
-/** The main window's page, after the second load that a start makes. */
+/** The main window's page, after the second load of the start-up sequence. */
 async function mainPage(app: RunningApp) {
   await expect.poll(app.output, { timeout: 100_000 }).toContain('界面已就绪');
   return app.page('主界面');
@@ -72,7 +72,7 @@ test('a person writes, closes the window, starts again, and ends the application
   await expect.poll(() => processesOf('person')).toEqual([]);
 });
 
-test('the bridge belongs to the own page of a window, and the window stays on it', async () => {
+test('the bridge is available only to a window’s own page, and the window cannot navigate away', async () => {
   await using app = await start('bridge');
   const { page, window } = await mainPage(app);
   await expect(page.evaluate(() => qiwu.code.getCanvasState())).rejects.toThrow('该操作只能在 AI编程预览窗口中执行');
@@ -96,7 +96,7 @@ test('the bridge belongs to the own page of a window, and the window stays on it
   await expect.poll(app.output).toContain('[error] [renderer] unhandledrejection: 没有人接');
 });
 
-test('private pictures are for the application’s own pages, and no page gets a permission unasked', async () => {
+test('private images are served only to the application’s pages, and no page gets a permission without a prompt', async () => {
   await using app = await start('private');
   const { page } = await mainPage(app);
   writeFileSync(join(folder, 'private.svg'), '<svg xmlns="http://www.w3.org/2000/svg"/>');
@@ -129,7 +129,7 @@ test('a product UI that fails to load does not count as a successful start', asy
   expect(app.output()).not.toContain('界面已就绪');
 });
 
-test('the product UI of a package is a file, and reaches a server that knows nothing of it', async () => {
+test('a packaged product UI loads from a file, and reaches a server that is not configured for it', async () => {
   await using app = await start('packaged', { QIWU_APP_DEV_URL: '' });
   const { page } = await app.page('build/ui/index.html');
   await page.getByRole('tab', { name: '账号登录' }).waitFor();
@@ -148,11 +148,11 @@ test('the product UI of a package is a file, and reaches a server that knows not
   expect(await page.evaluate(() => localStorage.getItem('qiwu-desktop-theme-mode-v1'))).toBe('clean-preview');
 });
 
-test('every method of the bridge has an answer, whatever a page sends', async () => {
+test('every bridge method responds, whatever a page sends', async () => {
   await using app = await start('senseless');
   const { page } = await mainPage(app);
   const asked = await page.evaluate(() => {
-    // these wait for the user, or end the application
+    // Skipped: these wait for the user or quit the application.
     const left = /^on[A-Z]|^pick|^restartApp$/;
     let asked = 0;
     const pending = new Set<string>();
@@ -183,7 +183,7 @@ test('every method of the bridge has an answer, whatever a page sends', async ()
   expect(app.output()).not.toMatch(/主进程未/);
 });
 
-test('a crashed page can be loaded again, and the maker hears of the crash', async () => {
+test('a crashed page can be reloaded, and the crash is reported to the server', async () => {
   let reported = '';
   const api = await startSite(request => {
     request.on('data', data => (reported += data));
@@ -193,7 +193,7 @@ test('a crashed page can be loaded again, and the maker hears of the crash', asy
   await using app = await start('crashed', { QIWU_API_DEV: api.origin });
   const { page, window } = await mainPage(app);
   const devtools = await page.context().newCDPSession(page);
-  devtools.send('Page.crash').catch(() => {}); // nobody is left to answer
+  devtools.send('Page.crash').catch(() => {}); // the crashed page never responds
   await expect.poll(async () => (await app.desktop.desk()).dialogs.map(({ title }) => title)).toEqual(['界面崩溃了']);
   const [{ id }] = (await app.desktop.desk()).dialogs;
   await app.desktop.answerDialog(id, { button: '重新加载' });
@@ -208,7 +208,7 @@ test('a crashed page can be loaded again, and the maker hears of the crash', asy
   expect(reported).toContain('"kind":"child_process"');
 });
 
-test('a torn state file is set aside, and the user hears of it', async () => {
+test('a corrupt state file is moved aside, and the user is notified', async () => {
   const userData = join(folder, 'torn/栖梧AI-dev');
   mkdirSync(userData, { recursive: true });
   writeFileSync(join(userData, 'desktop-agent-state.json'), '{"browserBookmarks": [{"ti');
@@ -220,10 +220,10 @@ test('a torn state file is set aside, and the user hears of it', async () => {
   expect(readFileSync(join(userData, aside), 'utf8')).toBe('{"browserBookmarks": [{"ti');
 });
 
-test('a restarted application is there again with all it kept', async () => {
+test('a restarted application comes back with all its stored data', async () => {
   await using app = await start('restarted');
   const { page } = await mainPage(app);
-  page.evaluate(() => qiwu.restartApp()).catch(() => {}); // the page goes before the answer comes
+  page.evaluate(() => qiwu.restartApp()).catch(() => {}); // the page closes before the response arrives
   expect(await app.exited).toBe(0);
   await expect.poll(() => app.output().split('界面已就绪').length).toBe(3);
   const { pid } = JSON.parse(readFileSync(join(app.data, 'desktop.json'), 'utf8'));

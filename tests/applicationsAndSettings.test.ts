@@ -53,7 +53,7 @@ function controlsOf(page: Page) {
   };
 }
 
-/** Takes the place of the server's model proxies: it answers as they do, and keeps each request. */
+/** Replaces the server's model proxies: it responds as they do and records each request. */
 function recordingModel(requests: ChatRequest[]): Area {
   return kit => {
     for (const proxy of ['llm-proxy', 'code-llm-proxy'])
@@ -133,7 +133,7 @@ async function foldersAndPermissionsReachTheNextTask({ server, app, page, modelR
   const hub = deviceHub(server.kit);
   const folder = makeFolder({ 'prices.txt': '桂花乌龙 68 元' });
   const task = `读一下 ${join(folder.path, 'prices.txt')}`;
-  /** Runs the task in a new conversation; gives its answer and the tools that the model was offered. */
+  /** Runs the task in a new conversation; returns its answer and the tools that the model was offered. */
   async function run(conversationId: string) {
     await expect.poll(() => hub.devices.some(({ id }) => hub.isOnline(id))).toBe(true);
     const result = await hub.ask(hub.devices[0].id, { type: 'execute', task, conversationId });

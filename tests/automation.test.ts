@@ -20,7 +20,7 @@ async function choose(page: Page, select: string, option: string | RegExp) {
   await page.getByRole('option', { name: option, exact: true }).click();
 }
 
-/** A step that follows a run of several pages has to wait long on a busy machine. */
+/** Waits for a page with a long timeout: on a busy machine a run over several pages is slow. */
 async function pageOf(app: RunningApp, part: string) {
   const { page } = await app.page(part);
   page.setDefaultTimeout(150_000);
@@ -61,12 +61,12 @@ async function openBrowserSection() {
   started ??= start();
   const { server, app, main } = await started;
   await main.page.getByRole('navigation', { name: '主导航' }).getByText('AI浏览器', { exact: true }).click();
-  /** A native view lies over everything that the page draws, including its dialogs. */
+  /** A native view covers everything that the page draws, including its dialogs. */
   const showsNativeView = async () => (await app.desktop.desk()).windows.find(({ id }) => id === main.window)!.surfaces.length > 1;
   return { server, app, page: main.page, showsNativeView };
 }
 
-/** Presses a button of the editor and points at an element in the picker's window. `answer` settles a question about duplicates. */
+/** Presses an editor button and picks an element in the picker's window. `answer` is the choice for the duplicates prompt. */
 async function pick(app: RunningApp, start: Locator, text: string, answer?: string) {
   await start.click();
   const toolbar = await pageOf(app, 'element-picker');

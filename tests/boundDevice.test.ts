@@ -30,7 +30,7 @@ test('a computer that is bound by its code carries out a task from the server', 
   const task = { type: 'execute', task: '写一个文件 你好.txt，然后运行 `cat 你好.txt`', conversationId: 'c' };
   expect(await hub.ask(id, task)).toMatchObject({ success: true, answer: expect.stringContaining('命令的输出') });
 
-  // A task in the browser goes along from page to page and into new tabs, in a window of its own.
+  // A browser task runs in its own window and continues across pages and into new tabs.
   const shop = await startSite({
     '/': '<title>茶铺</title><a href="/list">全部商品</a>',
     '/list': '<title>全部商品</title><p><a href="/green">绿茶</a> ¥35</p><p><a href="/black" target="_blank">红茶</a> ¥28.5</p>',

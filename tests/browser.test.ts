@@ -42,13 +42,13 @@ function processorMs({ process: { pid } }: RunningApp) {
   return (Number(fields[11]) + Number(fields[12])) * 10;
 }
 
-test('a sign-in outlasts the application; many tabs cost nothing; a dialog lies above a picture of the page', async () => {
+test('a sign-in survives a restart; many tabs use little CPU; a dialog is shown over a screenshot of the page', async () => {
   {
     const { app, page } = await start();
     await using _app = app;
     await page.evaluate(url => qiwu.browser.newTab(url), `${site.origin}/sign-in`);
     await expect.poll(() => titles(app)).toContain('已登录');
-    await app.desktop.quit().catch(() => {}); // it may be gone before it answers
+    await app.desktop.quit().catch(() => {}); // the application may exit before it responds
     expect(await app.exited).toBe(0);
   }
   const { app, page } = await start();

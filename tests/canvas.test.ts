@@ -15,7 +15,7 @@ beforeAll(async () => {
 });
 afterAll(() => site.close());
 
-/** The programs that work in a folder. */
+/** The processes whose working directory is in a folder. */
 const processesIn = (folder: string) =>
   execFileSync('sh', ['-c', 'readlink /proc/[0-9]*/cwd || true'], { encoding: 'utf8' })
     .split('\n')
@@ -36,7 +36,7 @@ test('a fresh application runs in its canvas while it is written, beside another
   const open = (cwd: string) =>
     main.evaluate(([cwd, runtimeToken]) => qiwu.code.openCanvas({ cwd, runtimeToken, runtimeAppId: cwd }), [cwd, token]);
 
-  // Both at once, and one of them twice: the second call finds what the first one builds.
+  // Open both concurrently, one of them twice: the second call reuses what the first one creates.
   await Promise.all([open(shop.root), open(bakery.root), open(shop.root)]);
   const { page: canvas, window } = await app.page('windows/canvas');
   const state = () => canvas.evaluate(() => qiwu.code.getCanvasState());

@@ -1,5 +1,5 @@
 /// <reference types="vite/client" />
-// The chat's store with the real client against a development server; only the network between them is the test's.
+// Tests the chat store with the real client against a development server; the test controls only the network between them.
 
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -125,7 +125,7 @@ test('the draft and a running upload follow the conversation into the session wh
   expect([chat.get().viewedId, chat.drafts.get().drafts]).toEqual([switchedTo, { [switchedTo]: { text: '还没写完', attachments } }]);
 });
 
-test('queued messages wait for the plan, one guides, and each is sent once although the confirmations are lost', async () => {
+test('queued messages wait for the plan, one is sent as guidance, and each is sent once although the confirmations are lost', async () => {
   const world = await openWorld();
   const { chat, told } = await openPage();
   const { sessionId } = await startPlan(chat);
@@ -139,7 +139,7 @@ test('queued messages wait for the plan, one guides, and each is sent once altho
   expect(await chat.api.listPendingMessages(sessionId)).toEqual({ messages: [] });
 });
 
-test('a reloaded page takes the reply up with its open plan, and the closed page hears nothing more', async () => {
+test('a reloaded page resumes the reply with its open plan, and the closed page receives nothing more', async () => {
   await openWorld();
   const first = await openPage();
   const { sessionId } = await startPlan(first.chat);
@@ -151,7 +151,7 @@ test('a reloaded page takes the reply up with its open plan, and the closed page
   expect([outline(first.chat).includes('completed'), first.addNotice.mock.calls]).toEqual([false, []]);
 });
 
-test('a reply survives a lost connection, once and whole', async () => {
+test('a reply survives a lost connection, complete and without duplicates', async () => {
   const world = await openWorld();
   const { chat } = await openPage();
   void sendChatMessage(chat, { text: '800 字长文' });
@@ -166,7 +166,7 @@ test('a reply survives a lost connection, once and whole', async () => {
   expect(sections).toEqual(Array.from({ length: 9 }, (_, index) => `第 ${index + 1} 节`));
 });
 
-test('a restarted server leaves the reply marked as broken, and the queue goes on', async () => {
+test('a restarted server leaves the reply marked as broken, and the queue continues', async () => {
   const world = await openWorld();
   const { chat } = await openPage();
   await startPlan(chat);
@@ -178,7 +178,7 @@ test('a restarted server leaves the reply marked as broken, and the queue goes o
 
 test.each([
   ['only the send fails', /stream$/],
-  ['the server is away for a while', /./],
+  ['the server is unreachable for a while', /./],
 ])('a message that never arrived can be resent in its place when %s', async (_case, blocked) => {
   const world = await openWorld();
   const { chat } = await openPage('chat-autumn-launch');
@@ -191,7 +191,7 @@ test.each([
   await settlesAs(chat, [...earlier, '在吗', 'completed']);
 });
 
-test('a message sent during a stop waits for it; a reply at its step limit goes on when asked', async () => {
+test('a message sent during a stop waits for it; a reply at its step limit continues on request', async () => {
   await openWorld();
   const { chat, told } = await openPage();
   await startPlan(chat);
@@ -214,7 +214,7 @@ test('a reply in another session ends there and is announced', async () => {
   expect(outline(chat)).toEqual(['帮我排一下新品桂花乌龙的上市节奏', 'completed']);
 });
 
-test('in a group only a mention is answered; others’ messages arrive, and a disbanded group goes', async () => {
+test('in a group only a mention is answered; others’ messages arrive, and a disbanded group is removed', async () => {
   const { server } = await openWorld();
   const colleague = server.signedIn('周远').client(assistantTable);
   const { session } = await colleague.createSession('评审');

@@ -6,7 +6,7 @@ import { makeFolder, openPlatform } from './support/codePlatform';
 
 declare const qiwu: Qiwu;
 
-test('a task publishes its application; a second computer’s changes are kept, and a conflict is told', async () => {
+test('a task publishes its application; a second computer’s changes are kept, and a conflict is reported', async () => {
   const { origin, kit, people, product, projectId, bindComputer } = await openPlatform();
   const releases = async () => (await product.listCodeReleases()).releases.filter(release => release.projectId === projectId);
   const { path: cwd, write, read } = makeFolder();

@@ -12,7 +12,7 @@ import { openServer } from './support/server';
 declare const qiwu: Qiwu;
 declare const window: { heard: CodeTaskProgressEvent[] };
 
-test('a code task asks, builds an application, is stopped, continued, and tells the truth after a crash', async () => {
+test('a code task asks a question, builds an application, is stopped and continued, and reports its real state after a crash', async () => {
   const server = await openServer({ areas: [device] });
   const { people } = server;
   const data = mkdtempSync(join(tmpdir(), 'code-task-'));
@@ -38,7 +38,7 @@ test('a code task asks, builds an application, is stopped, continued, and tells 
         executionId,
         sessionId: 's',
       });
-    /** The question that a task has asked, once it has. */
+    /** Waits for the question that a task asks. */
     async function question(executionId: string) {
       const find = () =>
         page.evaluate(
@@ -65,13 +65,13 @@ test('a code task asks, builds an application, is stopped, continued, and tells 
   const interrupted = first.run('e2', '做一个“日历”应用');
   await first.question('e2');
   expect(await first.page.evaluate(() => qiwu.code.stopTask({ sessionId: 's' }))).toEqual({ stopped: true, executionId: 'e2' });
-  // The engine's own words follow as soon as it has gone.
+  // The engine's own message follows once the engine has exited.
   expect(await first.state()).toMatchObject({ status: 'aborted', error: expect.stringMatching(/^(已停止本次回复|任务已被停止)$/) });
   expect(await first.run('e3', '把标题改成“清单”')).toMatchObject({ status: 'completed' });
   expect(await interrupted).toContain('停止');
   expect(readFileSync(join(cwd, 'public/index.html'), 'utf8')).toContain('<h1>清单</h1>');
 
-  // An engine that neither speaks nor listens would work on unseen.
+  // An engine that neither writes output nor reads input would otherwise keep running unnoticed.
   void first.run('e4', 'zaru-scene:deaf').catch(() => {}); // its page dies with the application
   const stateFile = join(await first.app.userData(), 'code-task-state-v1.json');
   const engines = () => /pids (\d+) (\d+)/.exec(readFileSync(stateFile, 'utf8'))?.slice(1).map(Number) ?? [];

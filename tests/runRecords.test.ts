@@ -32,7 +32,7 @@ async function start() {
   return (await app.page('主界面')).page;
 }
 
-test('a run leaves its files, and the next start tells which run was cut off by the end of the application', async () => {
+test('a run leaves its files, and the next start reports which run was interrupted by the application’s exit', async () => {
   const before = await start();
   const open: BrowserSkillStep = { id: 'open', action: 'navigate', url: `${site.origin}/list` };
   const code = 'def main(input, vars):\n    return input.upper()';

@@ -10,7 +10,7 @@ import { openServer } from './support/server';
 
 declare const qiwu: Qiwu;
 
-test('a skill that is uploaded in the window is there for the next run, which sees the screen, and gone after its removal', async () => {
+test('a skill uploaded in the window is available to the next run, which sees the screen, and is unavailable after its removal', async () => {
   const server = await openServer({ areas: [device, tools] });
   const hub = deviceHub(server.kit);
   await using app = await launchApp({ env: { QIWU_API_DEV: server.origin } });

@@ -9,7 +9,7 @@ import { type Site, startSite } from './support/site';
 
 declare const qiwu: Qiwu;
 
-/** A contract is saved after a question; `look` changes what a new release of the page changes. */
+/** A page that saves a contract after a confirmation; `look` imitates the changes of a new release of the page. */
 const contract = (look: { before: string; css: string }) => `<title>合同</title><style>${look.css}</style>${look.before}
   <form onsubmit="return false"><label>合同名称 <input name="title" placeholder="请输入合同名称"></label>
   <label><input type="checkbox" name="urgent"> 加急</label><button type="button" onclick="setTimeout(() => ask.hidden = false, 200)">保存</button></form>
@@ -38,7 +38,7 @@ afterAll(async () => {
   await site.close();
 });
 
-test('a skill runs in a window of its own, is debugged in one, and is inspected before', async () => {
+test('a skill runs in its own window, is debugged in one, and is inspected beforehand', async () => {
   await expect.poll(app.output, { timeout: 100_000 }).toContain('界面已就绪');
   const { page } = await app.page('主界面');
   const steps: BrowserSkillStep[] = [
@@ -68,7 +68,7 @@ test('a skill runs in a window of its own, is debugged in one, and is inspected 
   expect(wrong.ok).toBe(false);
 });
 
-test('what was shown once is done again, also when the page has changed its look', async () => {
+test('a demonstration is replayed, even after the page’s layout has changed', async () => {
   const { page } = await app.page('主界面');
   await page.evaluate(() => qiwu.browser.setBounds({ x: 0, y: 0, width: 1200, height: 800 }));
   await page.evaluate(url => qiwu.browser.newTab(url), `${site.origin}/contract`);

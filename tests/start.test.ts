@@ -69,7 +69,7 @@ test('two instances start side by side, a third start finds the first, and nothi
   await expect.poll(processes).toEqual([]);
 });
 
-test('a development server that dies takes the application along', async () => {
+test('the application exits when its development server dies', async () => {
   const start = npmStart('alone', await freePort());
   await expect.poll(start.output, { timeout: 110_000 }).toContain('Ready in');
   const server = processes().find(line => line.includes('server.js') && line.includes(join(folder, 'alone')));
@@ -79,7 +79,7 @@ test('a development server that dies takes the application along', async () => {
   await expect.poll(processes).toEqual([]);
 });
 
-test('the development server comes back on the port of its folder, where the sign-in is kept', async () => {
+test('the development server restarts on the port saved for its folder, so the sign-in is kept', async () => {
   const data = join(folder, 'server');
   const env = { ...process.env, PORT: undefined };
   mkdirSync(data);

@@ -29,7 +29,7 @@ afterAll(async () => {
 });
 const setup = setUpRunner();
 
-test('what was shown in a frame full of library components is done again', async () => {
+test('a demonstration in a frame full of library components is replayed', async () => {
   const { see, press, type, withoutQuestions } = createHand(browser);
   const url = `${site.origin}/office`;
   await browser.browserView.navigateActiveOrNew(url, false);

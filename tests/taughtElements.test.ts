@@ -11,7 +11,7 @@ import { test } from './support/page';
 const packages = join(__dirname, '../node_modules');
 const types: Record<string, string> = { css: 'text/css', js: 'text/javascript', html: 'text/html', svg: 'image/svg+xml' };
 
-/** Opens a demo page that a package ships, as if it came from the web. */
+/** Opens a demo page from an installed package as if it came from the web. */
 async function openDemo(page: Page, folder: string, name: string) {
   await page.route('**/*', route => {
     const { hostname, pathname } = new URL(route.request().url());
@@ -32,7 +32,7 @@ test.for([
   ['cards', '@tabler/preview/dist', 'users.html'],
   ['forms', '@tabler/preview/dist', 'settings.html'],
   ['tables', 'startbootstrap-sb-admin-2', 'tables.html'],
-])('what was recorded on a foreign page with %s is found again after it has changed', async ([, folder, name], { page }) => {
+])('elements recorded on a third-party page with %s are found again after the page has changed', async ([, folder, name], { page }) => {
   const open = await openDemo(page, folder, name);
   await open();
   const recorded = await page.evaluate<{ index: number; element: ElementLocator }[]>('taught.recordAll(14)');
@@ -50,7 +50,7 @@ test.for([
     await apply();
     const results = await page.evaluate<string[]>(`taught.findAll(${JSON.stringify(locators)})`);
     results.forEach((result, place) => {
-      // Where nothing but its position tells an element from others, a new order hides it.
+      // An element identified only by its position cannot be found after reordering.
       const isHidden = change === 'sorted the other way' && locators[place].matchPolicy === 'nth';
       if (result && !isHidden) lost.push(`${change}: ${recorded[place].element.cssSelector} ${result}`);
     });

@@ -1,4 +1,4 @@
-// Taught with real input and replayed on a fresh page: the page must end as the person left it.
+// Each widget is taught with real input and replayed on a fresh page, which must end in the state that the user left.
 import { readFileSync } from 'node:fs';
 import { extname, join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
@@ -12,7 +12,7 @@ import { compileRecording } from '../standins/server/areas/browser/compileRecord
 import { type Site, startSite } from './support/site';
 
 interface Person {
-  /** Clicks what an expression gives, once that stands still and uncovered. */
+  /** Clicks the element that an expression returns, once it is stable and uncovered. */
   click(element: string): Promise<void>;
   type(text: string): void;
   key(name: string): void;
@@ -22,9 +22,9 @@ interface Case {
   name: string;
   html: string;
   teach(person: Person): Promise<unknown>;
-  /** An expression, and what it gives at the end. */
+  /** An expression and its expected final value. */
   outcome: [string, unknown];
-  /** The actions of the compiled skill after the opening of the page. */
+  /** The actions of the compiled skill that follow the opening of the page. */
   actions?: string;
 }
 

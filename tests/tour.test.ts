@@ -7,11 +7,11 @@ import { launchApp } from './support/app';
 import { openServer } from './support/server';
 import { tourOf } from './support/tour';
 
-/** With `QIWU_TOUR_PICTURES=<folder>` a picture of each page is saved there; `QIWU_TOUR_WIDTH` takes another window. */
+/** With `QIWU_TOUR_PICTURES=<folder>` a screenshot of each page is saved there; `QIWU_TOUR_WIDTH` sets the window width. */
 const { QIWU_TOUR_PICTURES: pictures, QIWU_TOUR_WIDTH: width = '1280' } = process.env;
 const failureMarks = '[data-global-empty-state][role=alert], [data-page-failure], [data-global-toast=error]';
 
-/** What is wrong with the page as it stands. The colours of the look are given, so their contrast is not judged. */
+/** The problems of the page in its current state. The theme's colours are fixed, so contrast is not checked. */
 async function findingsOn(page: Page): Promise<string[]> {
   const failures = await page.locator(failureMarks).filter({ visible: true }).allInnerTexts();
   const others = await page.evaluate(async () => {

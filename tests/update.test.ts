@@ -15,7 +15,7 @@ const folder = realpathSync(mkdtempSync(join(tmpdir(), 'update-')));
 const file = (name: string) => join(folder, name);
 const isRunning = (pid: number) => existsSync(`/proc/${pid}`);
 
-/** The built application as an installed one of this version. */
+/** Writes an entry script that runs the built application as an installed copy of this version. */
 function writeMain(version: string) {
   const main = file(`${version}.cjs`);
   writeFileSync(
@@ -27,7 +27,7 @@ function writeMain(version: string) {
   );
   return main;
 }
-/** Does what an AppImage does: it is the application, or its runtime for a plain script. */
+/** Imitates an AppImage: it runs the application, or acts as the runtime for a plain script. */
 function writeAppImage(path: string, version: string) {
   const desktop = join(root, 'build/standins/desktop.js');
   writeFileSync(
@@ -72,7 +72,7 @@ test('a new version is found, survives a broken and a damaged download, replaces
     },
   });
   onTestFinished(async () => {
-    // The new version holds the old one's output open, so it goes first.
+    // The new version keeps the old one's output open, so end it first.
     const pid = existsSync(file('pid')) && Number(readFileSync(file('pid'), 'utf8'));
     if (pid && isRunning(pid)) process.kill(pid);
     await expect.poll(() => pid && isRunning(pid), { timeout: 20_000 }).toBeFalsy();

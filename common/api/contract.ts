@@ -29,7 +29,7 @@ export interface Operation<Args extends Values, Input extends Sent, Answer, Kind
   readonly answer?: Answer;
 }
 
-// biome-ignore lint/suspicious/noExplicitAny: stands for an operation with whatever arguments and answer
+// biome-ignore lint/suspicious/noExplicitAny: matches an operation with any arguments and response
 export type AnyOperation = Operation<any, Sent, any, AnswerKind>;
 export type ApiTable = Record<string, AnyOperation>;
 
@@ -39,18 +39,21 @@ type IdsOf<Path extends string> = Path extends `${string}/:${infer Rest}`
     ? [id: Id, ...IdsOf<Rest>]
     : [];
 type InputOf<Input> = [Input] extends [undefined] ? [] : object extends Input ? [input?: Input] : [input: Input];
+/** The key's position is counted at run time, where the types are unknown, so an absent record still takes up its place. */
+type InputBeforeKey<Input> = [Input] extends [undefined] ? [input?: undefined] : InputOf<Input>;
 type Asks<Route extends string> = Route extends `GET ${string}` | `DELETE ${string}` ? true : false;
 type Packed<Route extends string, Input> = Asks<Route> extends true ? { query: Input } : { body: Input };
 
 /** An operation under construction; its methods declare the input and output types. */
-interface Draft<Route extends string, Args extends Values, Input extends Sent> extends Operation<Args, Input, unknown> {
+interface Draft<Route extends string, Args extends Values, Input extends Sent, BeforeKey extends Values = Args>
+  extends Operation<Args, Input, unknown> {
   /** The type of the filter record (GET, DELETE) or body that follows the ids; `undefined`: there is none. */
-  takes<Value>(): Draft<Route, [...IdsOf<Route>, ...InputOf<Value>], Packed<Route, Value>>;
+  takes<Value>(): Draft<Route, [...IdsOf<Route>, ...InputOf<Value>], Packed<Route, Value>, [...IdsOf<Route>, ...InputBeforeKey<Value>]>;
   /**
    * Adds a last argument, the idempotency key: repeated requests with the same key run once and get the first response. The key is located
    * by counting the other parameters, so a custom `pack` must not give them default values.
    */
-  keyed(): Draft<Route, [...Args, requestKey?: string], Input>;
+  keyed(): Draft<Route, [...BeforeKey, requestKey?: string], Input>;
   returns<Answer>(): Operation<Args, Input, Answer>;
   /** Responds with the bytes of a file. */
   returnsFile(): Operation<Args, Input, never, 'file'>;

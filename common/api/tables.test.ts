@@ -28,6 +28,13 @@ test('arguments go in order: ids, then one record', () => {
   expect(operation('GET /a/:one').pack('x', { page: 2 })).toEqual({ path: { one: 'x' }, query: { page: 2 } });
 });
 
+test('the key of an operation without a record is typed where it is read', () => {
+  const { pack } = operation('POST /a/:one').takes<undefined>().keyed();
+  expect(pack('x', undefined, 'k')).toEqual({ path: { one: 'x' }, headers: { 'Idempotency-Key': 'k' } });
+  // @ts-expect-error: here the key would be sent as the body
+  pack('x', 'k');
+});
+
 test('tables are joined only when no name occurs in two of them', () => {
   const [list, remove] = [operation('GET /a'), operation('DELETE /a/:id')];
   expect(joinTables({ list }, { remove })).toEqual({ list, remove });

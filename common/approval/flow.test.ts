@@ -44,7 +44,7 @@ test('a new condition has two branches that meet again, listed depth first', () 
   expect(removeFlowNode(flow, nodeId)).toBe(flow);
 });
 
-test('a branch added after the first one lost its only node still passes the step behind the condition', () => {
+test('a branch added after the first one lost its only node still leads to the step after the condition', () => {
   const last = insertFlowNode(empty, 'start', 'approver');
   const condition = insertFlowNode(last.flow, 'start', 'condition');
   const emptied = removeFlowNode(condition.flow, edgesFrom(condition.flow, condition.nodeId)[0].to);

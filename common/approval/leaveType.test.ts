@@ -72,7 +72,7 @@ test.each<[string | undefined, Changes]>([
   expect(validateLeaveType(buildLeaveTypePayload({ ...annual, ...changes }))).toBe(problem);
 });
 
-test('a grant mode brings its own defaults, and a quota rule keeps the tiers that it can use', () => {
+test('a grant mode sets its own defaults, and a quota rule keeps the tiers that it can use', () => {
   const back = applyLeaveGrantMode(applyLeaveGrantMode({ ...annual, grantMonth: 6 }, 'monthly_auto'), 'annual_auto');
   expect(back).toMatchObject({
     grantMonth: 1,
@@ -86,7 +86,7 @@ test('a grant mode brings its own defaults, and a quota rule keeps the tiers tha
   expect(applyLeaveQuotaRule(annual, 'company_tenure').tiers).toEqual(annual.tiers.map(tier => ({ ...tier, tenureBasis: 'company' })));
 });
 
-test('tiers stay joined when one is added, moved or removed', () => {
+test('tiers stay contiguous when one is added, moved or removed', () => {
   const type = { ...annual, ...tiers([0, 30], [30, null]) };
   expect(addLeaveTier(type)).toEqual(tiers([0, 30], [30, 42], [42, null]).tiers);
   expect(setLeaveTierBound(type, 0, 0)).toEqual(tiers([0, 1], [1, null]).tiers);

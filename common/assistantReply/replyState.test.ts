@@ -12,14 +12,14 @@ const outline = (steps: ProcessStep[]) => steps.map(({ id, status, detail }) => 
 test.each<[string, AssistantStreamEvent[], string[], object]>([
   ['a repeated line is one step', [thinking('正在想'), thinking('正在想')], ['thinking running'], {}],
   [
-    'the same line after a tool is another',
+    'the same line after a tool is a new step',
     [thinking('甲'), tool('t'), thinking('甲')],
     ['thinking done', 't done', 'thinking-2 running'],
     {},
   ],
   ['text before a tool is not the answer', [delta('先查'), tool('t'), delta('答案')], ['t done'], { content: '答案' }],
   [
-    'reasoning joins until a tool',
+    'reasoning is joined until a tool starts',
     [reasoning('一'), reasoning('二'), tool('t'), reasoning('三')],
     ['reasoning done 一二', 't done', 'reasoning-2 running 三'],
     {},
@@ -47,7 +47,7 @@ test('a state can be rebuilt from its own events, and shown without steps', () =
   expect(outline(replyProcessSteps({ ...state, processSteps: [] }))).toEqual(['a done', 'b running', 'reasoning done 因为']);
 });
 
-test('only the newest 200 steps stay, each under an id of its own', () => {
+test('only the newest 200 steps are kept, each with a unique id', () => {
   const steps = replay(Array.from({ length: 205 }, (_, index) => thinking(`第 ${index} 步`))).processSteps;
   expect([new Set(steps.map(({ id }) => id)).size, steps[0].runText]).toEqual([200, '第 5 步']);
   expect(upsertProcessStep(steps, toolStep('new', '查询', 'done'))[0].runText).toBe('第 6 步');

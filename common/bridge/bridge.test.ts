@@ -27,7 +27,7 @@ test('the bridge has all its methods, each on a channel of its own', () => {
   expect(new Set(channels).size).toBe(channels.length);
 });
 
-test('channels follow from the names, but for the known exceptions', () => {
+test('channels are derived from the method names, except for the known exceptions', () => {
   const byRule = (name: string, method: AnyMethod) => {
     const [group, member] = name.includes('.') ? name.split('.') : ['', name];
     if (method.kind === 'listen') {

@@ -5,10 +5,10 @@ test.each([
   ['no JSON', '{"type":', undefined],
   ['no message', '["ping"]', undefined],
   ['an unknown type', '{"type":"reboot"}', undefined],
-  ['a name that every object has', '{"type":"constructor"}', undefined],
-  ['a stop of something that is no task, which must not stop the running one', '{"type":"stop","taskId":5}', { type: 'stop', taskId: '5' }],
+  ['a type named like a property of every object', '{"type":"constructor"}', undefined],
+  ['a stop with a non-string task id, which must not stop the running task', '{"type":"stop","taskId":5}', { type: 'stop', taskId: '5' }],
   [
-    'fields of the wrong kind, and one too many',
+    'fields of the wrong type, and an extra one',
     '{"type":"navigate","taskId":"t","url":5,"newTab":"yes","extra":1}',
     {
       type: 'navigate',
@@ -21,6 +21,6 @@ test.each([
   expect(readServerMessage(frame)).toEqual(message);
 });
 
-test('the server reads what the device sends as tolerantly', () => {
+test('the server parses device messages with the same tolerance', () => {
   expect(readDeviceMessage('{"type":"progress","taskId":"t","event":"none"}')).toEqual({ type: 'progress', taskId: 't', event: {} });
 });

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { parameterizeRecordedInputs, skillParamFields } from './parameters';
 import type { BrowserSkillSpec } from './spec';
 
-test('typed texts become fields named by their place; passwords are marked, placeholders are left alone', () => {
+test('typed texts become fields named by their position; passwords are marked, placeholders are left alone', () => {
   const spec: BrowserSkillSpec = {
     params: { day: '' },
     meta: { paramDefinitions: { file: { type: 'file', multiple: true }, day: { type: 'date', description: ' 日期 ' } } },

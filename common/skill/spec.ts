@@ -61,7 +61,7 @@ export interface BrowserSkillStep extends ReadingRules {
   body?: string[];
   elseBody?: string[];
   over?: ListSelector;
-  // biome-ignore lint/suspicious/noExplicitAny: the rest belongs to single actions
+  // biome-ignore lint/suspicious/noExplicitAny: the other fields are specific to each action
   [field: string]: any;
 }
 

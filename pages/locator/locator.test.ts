@@ -20,23 +20,29 @@ const box = (x: number, y: number, w: number, h: number) => `position:absolute;l
 
 test.for([
   [
-    'an identifying attribute alone names the element',
+    'an identifying attribute is enough on its own',
     '<button id="go" data-testid="x">a</button>',
     'button',
     'button[data-testid="x"]',
     '//*[@id="go"]',
   ],
-  ['generated ids name nothing', '<main><p id="el-id-9">a</p></main>', 'p', 'p', '/html/body/main/p'],
+  ['generated ids are not used', '<main><p id="el-id-9">a</p></main>', 'p', 'p', '/html/body/main/p'],
   ['state classes are left out', '<p class="menu-open is-checked opener">a</p><p>b</p>', 'p', 'p.opener', '/html/body/p[1]'],
   [
-    'twins without classes are told apart by position',
+    'identical siblings without classes are distinguished by position',
     '<ul><li>a</li><li>b</li></ul>',
     'li + li',
     'li:nth-of-type(2)',
     '/html/body/ul/li[2]',
   ],
   ['a path ends at an ancestor with a unique name', '<div name="f"><b></b><i><b>c</b></i></div>', 'i b', 'b', '/html/body/div/i/b'],
-  ['an id with a quote is still an XPath', "<div id='a\"b'><p>x</p></div><p></p>", 'div p', 'p:nth-of-type(1)', "//*[@id='a\"b']/p"],
+  [
+    'an id with a quote still gives a valid XPath',
+    "<div id='a\"b'><p>x</p></div><p></p>",
+    'div p',
+    'p:nth-of-type(1)',
+    "//*[@id='a\"b']/p",
+  ],
 ] as const)('%s', async ([, html, selector, css, xpath], { page }) => {
   await open(page, html);
   const [recorded, picked] = await both(page, selector);
@@ -46,7 +52,7 @@ test.for([
   expect([found, recorded.cssSelector]).toEqual([true, expect.stringContaining(css.split(':')[0])]);
 });
 
-test('what is typed into a secret field is in no locator', async ({ page }) => {
+test('text typed into a secret field never appears in a locator', async ({ page }) => {
   await open(page, '<input type=password id=p><input id=card autocomplete="cc-number"><input id=name>');
   for (const id of ['p', 'card', 'name']) await page.fill(`#${id}`, 'geheim-4111');
   const texts = await Promise.all(['#p', '#card', '#name'].map(async selector => JSON.stringify(await both(page, selector))));
@@ -65,14 +71,14 @@ test('both builders recognize dialogs, labels and toggles', async ({ page }) => 
   expect([toggle.checked, 'checkedAfter' in toggle, toggle.scope]).toEqual([false, false, 'page']);
 });
 
-test('fields that are called like properties hide nothing of their form', async ({ page }) => {
+test('fields named like DOM properties do not shadow the properties of their form', async ({ page }) => {
   await open(page, '<form id=search><input name=id><input name=children><b>a</b><b>b</b></form>');
   const [form] = await both(page, 'form');
   const [second] = await both(page, 'b + b');
   expect([form.id, second.cssSelector, second.xpath]).toEqual(['search', 'b:nth-of-type(2)', '//*[@id="search"]/b[2]']);
 });
 
-test('a transparent box over a drawn one is there; a transparent text field is not', async ({ page }) => {
+test('a transparent checkbox over a drawn one counts as visible; a transparent text field does not', async ({ page }) => {
   await open(page, '<label><input type=checkbox style="opacity:0"></label><input style="opacity:0">');
   const seen = await page.evaluate(() => Array.from(document.querySelectorAll('input'), locator.isHitTestVisible));
   expect(seen).toEqual([true, false]);
@@ -107,12 +113,12 @@ const cover =
 test.for([
   ['every button of a list counts', rows, 3],
   [
-    'hidden, faded and disabled copies do not',
+    'hidden, faded and disabled copies do not count',
     `${rows}<div aria-hidden=true><button>领取</button></div><button style="opacity:.01">领取</button><button disabled>领取</button>`,
     3,
   ],
   ['a covered copy counts among duplicates, so that no position depends on a cover', rows + cover, 4],
-  ['a button below the fold does', `${rows}<div style="height:2000px"></div><button>领取</button>`, 4],
+  ['a button below the fold counts', `${rows}<div style="height:2000px"></div><button>领取</button>`, 4],
   ['a button behind a dialog counts for the page', `${rows}<div role=dialog><button>取消</button></div>`, 3],
 ] as const)('duplicates: %s', async ([, html, count], { page }) => {
   await open(page, html);

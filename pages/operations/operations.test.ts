@@ -25,15 +25,15 @@ const dialogs = `<button>领取</button><div class="el-dialog" ${box(100, 100, 3
 describe('a target', () => {
   test.for<[string, string, StepLocator, string | Record<string, unknown>]>([
     ['a unique path does not hide duplicates', list + decoys, { ...claim, css: '#b0' }, { status: 'ambiguous', count: 3 }],
-    ['a position chooses among them', list + decoys, { ...claim, css: '#b1', matchPolicy: 'nth', matchIndex: 2 }, 'b1'],
+    ['a position selects among duplicates', list + decoys, { ...claim, css: '#b1', matchPolicy: 'nth', matchIndex: 2 }, 'b1'],
     [
-      'a position beyond them misses',
+      'a position beyond the duplicates is a miss',
       list,
       { ...claim, matchPolicy: 'nth', matchIndex: 9 },
       { status: 'miss', count: 3, reason: 'match-index-out-of-range' },
     ],
-    ['an anchor in the row chooses', list + decoys, { ...claim, anchors: [rowAnchor('主播丙')] }, 'b2'],
-    ['an anchor that is gone drops all', list, { ...claim, anchors: [rowAnchor('主播丁')] }, { status: 'miss', count: 0 }],
+    ['an anchor in the row selects the target', list + decoys, { ...claim, anchors: [rowAnchor('主播丙')] }, 'b2'],
+    ['a missing anchor eliminates all candidates', list, { ...claim, anchors: [rowAnchor('主播丁')] }, { status: 'miss', count: 0 }],
     [
       'a path that now hits another button misses',
       '<button id=x>删除</button><button id=y>保存</button>',
@@ -60,25 +60,25 @@ describe('a target', () => {
       'c',
     ],
     [
-      'a long caption is known by its recorded beginning',
+      'a long caption is matched by its recorded beginning',
       `<input type=checkbox id=c><label for=c>${terms}</label>`,
       { tag: 'input', css: '#c', labelText: terms.slice(0, 40) },
       'c',
     ],
     [
-      'a caption of several parts is known as it stands in the document',
+      'a caption of several parts is matched by its DOM text',
       '<label>\n  <input type=checkbox id=c>\n  <b>同意</b>\n  <p>协议</p></label>',
       { tag: 'input', css: '#c', labelText: '同意\n  协议' },
       'c',
     ],
     [
-      'so is a long text',
+      'a long text is matched the same way',
       `<div id=c>\n    <p>订单</p>\n    <p>${story.repeat(20)}</p></div>`,
       { tag: 'div', css: '#c', domText: `订单\n    ${story.repeat(20)}`.slice(0, 160) },
       'c',
     ],
-    ['a step of a dialog stays in the dialog in front', dialogs, { ...claim, scope: 'dialog' }, 'top'],
-    ['without a dialog there is none', list, { ...claim, scope: 'dialog' }, { status: 'miss', reason: 'dialog-missing' }],
+    ['a dialog step stays in the topmost dialog', dialogs, { ...claim, scope: 'dialog' }, 'top'],
+    ['a dialog step finds nothing without a dialog', list, { ...claim, scope: 'dialog' }, { status: 'miss', reason: 'dialog-missing' }],
   ])('%s', async ([, html, locator, expected], { page }) => {
     await page.setContent(html);
     const answer = await ask(page, { kind: 'prepareTarget', locator });
@@ -99,7 +99,7 @@ describe('a target', () => {
   });
 });
 
-describe('the dialog in front', () => {
+describe('the topmost dialog', () => {
   const parts = (name: string) =>
     `<div class="${name}-header">编辑</div><div class="${name}-body"><input></div><div class="${name}-footer"><button id=ok>确定</button></div>`;
   const full = 'position:fixed;inset:0;z-index:';
@@ -113,11 +113,11 @@ describe('the dialog in front', () => {
       `<div class=el-dialog__wrapper style="${full}2001"><div class=el-dialog>${parts('el-dialog_')}</div></div><div class=v-modal style="${full}2000"></div>`,
     ],
     [
-      'under a shade that comes later, with a drawer that is shut',
+      'under a later backdrop, with a closed drawer',
       `<div class=modal style="${full}1055"><div class=modal-dialog><div class=modal-content>${parts('modal')}</div></div></div><div class=modal-backdrop style="${full}1050"></div><nav class=drawer ${box(1280, 0, 300, 600, 'z-index:9999')}><a>首页</a></nav>`,
     ],
     [
-      'a small question at a button',
+      'a small confirmation popup at a button',
       `<div class=ant-popover ${box(90, 90, 200, 70)}><div class=ant-popover-inner><div class=ant-popover-message>确定删除？</div><div class=ant-popover-buttons><button id=ok>确定</button></div></div></div>`,
     ],
     [
@@ -142,13 +142,13 @@ describe('an action', () => {
       '你好',
     ],
     [
-      'a field that shortens the text is told, not the text',
+      'a field that shortens the text is reported, without the text',
       '<input id=f oninput="value = value.slice(0, 2)">',
       { kind: 'act', action: 'input', value: 'abcd', locator: { css: '#f' } },
       { status: 'action-mismatch', error: 'input-value-mismatch', actualLength: 2, expectedLength: 4 },
     ],
     [
-      'of equal boxes the one that is meant tells its state',
+      'among equal checkboxes the intended one reports its state',
       '<input type=checkbox><input type=checkbox checked>',
       { kind: 'checkState', locator: { css: 'input', matchPolicy: 'nth', matchIndex: 2 } },
       { status: 'ok', checked: true },
@@ -174,7 +174,7 @@ describe('an action', () => {
       '',
     ],
     [
-      'a switch that is on stays on, also when its knob is meant',
+      'a switch that is on stays on, even when its knob is the target',
       '<div role=switch aria-checked=true onclick="document.title = 1"><i id=k style="display:block;width:20px;height:20px"></i></div>',
       { kind: 'act', locator: { css: '#k', toggle: true, wantChecked: true } },
       { skipped: 'already-in-target-state' },
@@ -194,13 +194,13 @@ describe('an action', () => {
       '1',
     ],
     [
-      'lines of another system are the same lines',
+      'line endings of another system count as equal',
       '<textarea id=f></textarea>',
       { kind: 'act', action: 'input', value: '甲\r\n乙', locator: { css: '#f' } },
       { status: 'ok', valueVerified: true },
     ],
     [
-      'lines stay lines in a text that is edited in the page',
+      'line breaks are kept in an editable element',
       '<div id=f contenteditable oninput="document.title = event.inputType">旧</div>',
       { kind: 'act', action: 'input', value: '甲\n乙', locator: { css: '#f' } },
       { status: 'ok', valueVerified: true },
@@ -220,7 +220,7 @@ describe('an action', () => {
       { status: 'ok', tag: 'path' },
       '1',
     ],
-    ['without a name a key is Enter', '<body onkeydown="document.title = event.key">', { kind: 'key', key: '' }, { status: 'ok' }, 'Enter'],
+    ['the default key is Enter', '<body onkeydown="document.title = event.key">', { kind: 'key', key: '' }, { status: 'ok' }, 'Enter'],
     [
       'a key goes to the focused element',
       '<input autofocus onkeydown="document.title = event.key + event.ctrlKey">',
@@ -229,7 +229,7 @@ describe('an action', () => {
       'atrue',
     ],
     [
-      'a styled button hands on its file input',
+      'a styled button leads to its file input',
       '<label id=u>上传<input type=file hidden></label>',
       { kind: 'markFileInput', locator: { css: '#u' } },
       { status: 'ok', selector: expect.stringMatching(/^\[data-qiwu-upload="qiwu-upload-\d+-/) },
@@ -246,7 +246,7 @@ describe('an action', () => {
       { kind: 'markFileInput', locator: { css: '#u' } },
       { status: 'miss', reason: 'not-file-input' },
     ],
-    ['an unknown operation is told', '', { kind: 'constructor' } as never, { status: 'unknown-op' }],
+    ['an unknown operation is reported', '', { kind: 'constructor' } as never, { status: 'unknown-op' }],
   ])('%s', async ([, html, operation, expected, title], { page }) => {
     await page.setContent(html);
     expect(await ask(page, operation)).toMatchObject(expected);
@@ -254,7 +254,7 @@ describe('an action', () => {
   });
 });
 
-test('only what is new or in the way makes a page busy', async ({ page }) => {
+test('only a new or covering loading indicator makes a page busy', async ({ page }) => {
   const bar = `<div role=progressbar ${box(0, 300, 200, 20)}></div>`;
   await page.setContent(
     `<main ${box(0, 0, 800, 600)}><ul><li id=i ${box(0, 0, 300, 100)}>一项</li></ul>${bar}<div class="page-loading" style="height:200px"></div></main>`,
@@ -285,7 +285,7 @@ describe('reading', () => {
     ['an empty field is a value', '<input id=v>', { kind: 'extractDom', locator: { css: '#v' } }, { status: 'ok', value: '', empty: true }],
     ['a list item is its text', '<ul><li id=v>甲', { kind: 'extractDom', locator: { css: '#v' } }, { value: '甲' }],
     [
-      'a field without text has no size, but is there',
+      'a field without text has no size, but is found',
       '<p>备注：<span id=v></span></p>',
       { kind: 'extractDom', locator: { css: '#v' } },
       { status: 'miss', reason: 'empty-field' },
@@ -308,7 +308,12 @@ describe('reading', () => {
       { kind: 'extractDom', regex: '(\\d+) 元', group: 1, locator: { css: '#v' } },
       { value: '12' },
     ],
-    ['a broken rule is told', '<p id=v>x</p>', { kind: 'extractDom', regex: '(', locator: { css: '#v' } }, { reason: 'invalid-regex' }],
+    [
+      'an invalid rule is reported',
+      '<p id=v>x</p>',
+      { kind: 'extractDom', regex: '(', locator: { css: '#v' } },
+      { reason: 'invalid-regex' },
+    ],
     [
       'a rectangle is read in reading order',
       card,
@@ -316,7 +321,7 @@ describe('reading', () => {
       { value: '右一\n右二\n右三', selectedElements: 3 },
     ],
     [
-      'an empty list says so',
+      'an empty list is reported as empty',
       '<p>暂无数据</p>',
       { kind: 'listState', over: { css: '.none' } },
       { count: 0, explicitEmpty: true, busy: false },
@@ -334,7 +339,7 @@ describe('reading', () => {
       { matched: false, genericSuccess: true },
     ],
     [
-      'one that the page keeps for later does not',
+      'a hidden one that the page keeps for later does not count',
       '<div class="alert" style="display:none">保存成功</div>',
       { kind: 'verifyOutcome', expectText: '保存成功' },
       { matched: false, genericSuccess: false, notices: [] },
@@ -372,7 +377,7 @@ describe('replayed input', () => {
   const watch = `<script>heard = []; for (const type of 'pointerover mouseover mouseenter mouseout mousemove pointerdown mousedown focus blur pointerup mouseup click keydown keypress keyup'.split(' '))
     document.addEventListener(type, ({ target, keyCode, which, code }) => target.id && heard.push([type, target.id, ...(code ? [code, keyCode, which] : [])].join(' ')), true)</script>`;
 
-  test('a click and a key bring the events that a person’s bring', async ({ page }) => {
+  test('a replayed click and key fire the same events as real input', async ({ page }) => {
     const html = `<input id="field"><button id="button"><b id="inner">确定</b></button>${watch}`;
     const heard = async () => (await page.evaluate<string[]>('heard.splice(0)')).filter((one, place, all) => one !== all[place - 1]);
     await page.setContent(html);

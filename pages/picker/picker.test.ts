@@ -159,7 +159,7 @@ describe('for a target that is known', () => {
   });
 });
 
-test('a region is known by its place in what contains it, and by the text in it', async ({ page }) => {
+test('a region is identified by its position in its container and by its text', async ({ page }) => {
   const item = (text: string, x: number, y: number) =>
     `<p style="position:absolute;margin:0;left:${x}px;top:${y}px;width:40px">${text}</p>`;
   const secret = '<input id=password type=password value=机密 style="position:absolute;left:60px;top:42px;width:20px;height:10px">';
@@ -230,7 +230,7 @@ test('Escape ends it, also while a pick is being checked', async ({ page }) => {
   expect(received.slice(2)).toEqual([{ cancelled: true }]);
 });
 
-test('only what outlives the data is recommended', async ({ page }) => {
+test('only anchors that do not depend on the data are recommended', async ({ page }) => {
   await page.setContent(`<label>金额</label><label>2026年</label><p class="ant-form-item-label">收款人</p><p class="x label">收款人</p><a>下载</a><a>Download</a><a>下载合同</a>
     <p>王小明</p><p data-testid="total">￥8</p><p id="row-1234">甲</p><p id="{{id}}">甲</p><table><tr><th>客户<td><a>下载</a><td><b>甲</b></table>`);
   await page.evaluate(await bundleModule(join(__dirname, 'recommendation.ts'), 'recommendation'));

@@ -3,7 +3,7 @@ import { test } from '../../tests/support/page';
 import { record } from '../../tests/support/recordingPage';
 
 describe('typing', () => {
-  test('each letter brings the value so far, and what the page repeats is dropped', async ({ page }) => {
+  test('each keystroke reports the current value, and duplicate events from the page are dropped', async ({ page }) => {
     const { brief, flush } = await record(page, '<form onsubmit="return false"><input id=q autofocus></form>');
     await flush();
     await page.locator('#q').pressSequentially('abc');
@@ -63,8 +63,8 @@ describe('typing', () => {
   });
 });
 
-describe('clicks without questions', () => {
-  test('each click is one event, whatever the browser and the page click in its wake', async ({ page }) => {
+describe('clicks without the node menu', () => {
+  test('each click is one event, whatever further clicks the browser or the page trigger', async ({ page }) => {
     const { brief, events } = await record(
       page,
       `<label id=l><input type=checkbox id=c> 同意</label><button id=b onclick="o.click()">开始</button><button id=o>其他</button>
@@ -85,7 +85,7 @@ describe('clicks without questions', () => {
     expect((await brief('nodeAction')).every(([, action]) => action === undefined)).toBe(true);
   });
 
-  test('a list that opens on the press does not take the click away', async ({ page }) => {
+  test('a list that opens on mouse down does not swallow the click', async ({ page }) => {
     const { events } = await record(
       page,
       '<div id=s role=combobox onmousedown="m.hidden = false">全部</div><div id=m hidden style="position:fixed;inset:0"></div>',
@@ -136,7 +136,7 @@ describe('clicks without questions', () => {
     ]);
   });
 
-  test('a picture is clicked itself where it takes the click, and what holds it where that does', async ({ page }) => {
+  test('the click target is the image if it handles the click, otherwise the container that does', async ({ page }) => {
     const picture = (more: string) => `<img ${more} width=20 height=20 src="data:image/gif;base64,R0lGODlhAQABAAAAACw=">`;
     const { events } = await record(
       page,
@@ -146,7 +146,7 @@ describe('clicks without questions', () => {
     expect((await events()).map(({ element }) => element?.id)).toEqual(['edit', 'off', 'card']);
   });
 
-  test('what was there before the hover was not opened by it', async ({ page }) => {
+  test('content that was present before a hover does not count as opened by it', async ({ page }) => {
     const { events } = await record(
       page,
       `<button id=h>刷新</button><ul class=el-menu><li id=one>订单</ul><div style="position:absolute;inset:100px 0 0"><button id=two>保存</button></div>`,
@@ -197,7 +197,7 @@ test('a page on standby shows its bar and records nothing', async ({ page }) => 
   expect(await page.locator('#__qiwu_rec_hud').count()).toBe(0);
 });
 
-test('a page’s script can neither make up steps nor work the bar', async ({ page }) => {
+test('a page’s script can neither forge steps nor operate the bar', async ({ page }) => {
   const { brief } = await record(page, '<input id="field" value="假的"><p id="from">甲</p><p id="to">乙</p>');
   await page.evaluate(`
     for (const type of ['compositionstart', 'compositionend']) field.dispatchEvent(new CompositionEvent(type, { bubbles: true }));

@@ -66,7 +66,7 @@ function pin(runtime: 'node' | 'git', target: string, content: Uint8Array) {
   put(pinFiles.runtimes, JSON.stringify(pins));
 }
 
-test('what is not set is named, and nothing is downloaded for it', async () => {
+test('missing settings are listed, and nothing is downloaded for them', async () => {
   const unset = (name: string, value: unknown) => (/^(url|downloads)$/.test(name) || /^[0-9a-f]{64}$/.test(String(value)) ? '' : value);
   for (const file of Object.values(pinFiles)) put(file, JSON.stringify(JSON.parse(readFileSync(join(repository, file), 'utf8')), unset));
   const fetch = answers('');
@@ -117,7 +117,7 @@ test('an archive for Windows writes nothing outside its folder', async () => {
   expect(read('bin/win32-x64/node-runtime/node.exe')).toBe('node');
 });
 
-test('Git replaces an older one, and only when it is whole', async () => {
+test('Git replaces an older copy only when it is complete', async () => {
   put('bin/linux-x64/git-runtime/bin/git', 'old');
   const prepare = (content: Uint8Array, fetch = answers(content)) => {
     pin('git', 'linux-x64', content);
@@ -167,7 +167,7 @@ const wheel = (entries: Record<string, [mode: number, text: string]>) =>
     ) as Zippable,
   );
 
-test('a wheel is unpacked below its folders only', () => {
+test('a wheel is unpacked only inside its target folders', () => {
   const install = (entries: Parameters<typeof wheel>[0]) =>
     installWheel(put('a.whl', wheel(entries)), join(root, 'python/site'), join(root, 'python'), 'linux');
   install({
@@ -311,7 +311,7 @@ test('after packing the runtimes are there, and every macOS bundle has the name 
   expect(written).toEqual(['CFBundleName=栖梧AI', 'CFBundleDisplayName=栖梧AI', 'CFBundleName=栖梧AI Helper', 'CFBundleName=栖梧AI']);
 });
 
-test('a macOS package is handed out only when it is made for its target, signed and accepted by the system', () => {
+test('a macOS package is released only when it is built for its target, signed and accepted by the system', () => {
   const resources = 'mac-arm64/栖梧AI.app/Contents/Resources/bin';
   for (const file of ['zaru', 'workflow-python-runner', 'scrapling-sidecar-runtime/scrapling-sidecar'])
     put(`${resources}/${file}`, 'x', 0o755);
@@ -340,7 +340,7 @@ test('a macOS package is handed out only when it is made for its target, signed 
   expect(check(run(engine))).toThrow('程序不可执行');
 });
 
-test('the installed application learns its server', () => {
+test('the installed application is given its server address', () => {
   for (const [asked, env] of [
     ['prod', 'prod'],
     ['staging', 'dev'],

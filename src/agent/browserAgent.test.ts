@@ -148,7 +148,7 @@ test('a task follows a switch to another tab', async () => {
   await expect(running).resolves.toBe('在新标签页完成');
 });
 
-test('a window that only brings a file does not take the task away', async () => {
+test('a window that only downloads a file does not take over the task', async () => {
   const { browserExecutionWindow, browserView, controls } = browser;
   controls.onTabActivated.mockImplementation((_task, target, tab) => agentModule.browserAgent.migrateToWebContents(target, tab));
   const taken: string[] = [];
@@ -183,7 +183,7 @@ test('a dead link ends the task with a reason', async () => {
   await expect(agentModule.browserAgent.runTask('买茶')).rejects.toThrow('网页打开失败，无法继续浏览器任务');
 });
 
-test('a page can’t put its own agent in place of ours, and its frames reach neither model nor progress', async () => {
+test('a page cannot substitute its own agent, and its frames can reach neither the model nor progress reporting', async () => {
   await browser.browserView.navigateActiveOrNew(`${site.origin}/impostor`, false);
   think = () => undefined;
   const stages: string[] = [];

@@ -61,7 +61,7 @@ describe.concurrent('the in-page extractor', () => {
     expect(await extract(page, { action: 'page', selector: 'th', format: 'html' })).toMatchObject({ content: '<th>头</th>' });
   });
 
-  test('follows the next-page control until it is switched off', async ({ page }) => {
+  test('follows the next-page control until it is disabled', async ({ page }) => {
     await page.setContent(orders(3));
     const seen: string[] = [];
     const all = await extract(page, { itemSelector: '.order', fields, paginate: true }, { onProgress: event => seen.push(event.text) });

@@ -71,7 +71,7 @@ test('a task continues after its window is closed, and the window is destroyed w
   expect(windows.finishTask({ taskId: 'T1' })).toBe(false);
 });
 
-test('a browser task is found through the browser until the user looks there again', async () => {
+test('a browser task’s page is the browser’s active page until the user returns to the browser', async () => {
   const { browserExecutionWindow: windows, browserView, controls, ask } = browser;
   await ask(browserBridge.setBounds, { x: 0, y: 0, width: 800, height: 600 });
   await ask(browserBridge.setVisible, true);
@@ -99,7 +99,7 @@ test('a browser task is found through the browser until the user looks there aga
   expect(browserView.getActiveWebContents()).toBe(own);
 });
 
-test('an inspection leads the browser to its page, and back when it closes', async () => {
+test('an inspection navigates the browser to its page, and back when it closes', async () => {
   const { browserExecutionWindow: windows, browserView } = browser;
   await expect(windows.openInspection({ initialUrl: '' })).rejects.toThrow('该技能没有可用于元素检查的起始网页');
   const page = await windows.openInspection({ skillName: '查单', initialUrl: `${site.origin}/a` });

@@ -52,7 +52,7 @@ afterAll(async () => {
   await site.close();
 });
 
-test('a hostile page gains nothing, and the browser stays the user’s', async () => {
+test('a hostile page gains no privileges, and the user keeps control of the browser', async () => {
   const { browserView, ask, recorder } = browser;
   const questions = vi.spyOn(dialog, 'showMessageBox').mockResolvedValue({ response: 1, checkboxChecked: false });
   const { id } = await ask(browserBridge.newTab, `${site.origin}/hostile`);

@@ -42,7 +42,7 @@ test('the screenshot is shown before the view is removed, and the view is restor
 });
 
 test.each([
-  ['a dialog goes before a page that has no picture', 'browser-dialog:teach', ['detached']],
+  ['a dialog takes precedence over a page without a screenshot', 'browser-dialog:teach', ['detached']],
   ['for other reasons such a page stays', 'teach', []],
 ])('%s', async (_behaviour, reason, expected) => {
   const { freeze, events, page } = setUp();
@@ -53,7 +53,7 @@ test.each([
   expect(events).toEqual(expected);
 });
 
-test('a picture that never gets to the screen is taken back', async () => {
+test('a screenshot that is never displayed is withdrawn', async () => {
   const { freeze, events } = setUp();
   const frozen = freeze.setFrozen(true, 'shell');
   await vi.advanceTimersByTimeAsync(600);
@@ -71,7 +71,7 @@ test('a dialog that closes at once leaves the page as it was', async () => {
   expect(events).not.toContain('detached');
 });
 
-test('another page under the dialog gets a picture of its own', async () => {
+test('another page under the dialog gets a screenshot of its own', async () => {
   const { freeze, events, show } = setUp();
   const frozen = freeze.setFrozen(true, 'shell');
   await vi.advanceTimersByTimeAsync(1);

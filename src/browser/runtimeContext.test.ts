@@ -22,7 +22,7 @@ beforeAll(async () => {
 });
 afterAll(() => server.close());
 
-test('a hosted application learns for whom it runs, never with what key', async () => {
+test('a hosted application receives the identity it runs for, but never the credential', async () => {
   await expect(askFrom(page, pageBridge.runtimeContext, ' 9/1 ')).resolves.toEqual({ user: '李四' });
   expect(seen?.url).toBe('/api/public/code-runtime/context?sessionId=9%2F1&deploymentOrigin=https%3A%2F%2Fshop.example');
   expect(seen?.headers).toMatchObject({ authorization: 'Bearer T', 'x-qiwu-desktop-runtime': '1', accept: 'application/json' });

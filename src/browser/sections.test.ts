@@ -149,7 +149,7 @@ test('a page that fails to load shows why', async () => {
   expect(browserView.listAutomationTabs().find(({ active }) => active)).toMatchObject({ title: '甲', url: address('/a') });
 });
 
-test('no file chooser opens while the AI works, and it is noted', async () => {
+test('no file chooser opens while the AI works, and the attempt is recorded', async () => {
   const { browserView, recorder } = browser;
   await browserView.navigateActiveOrNew(address('/a'));
   const page = browserView.getActiveWebContents()!;
@@ -237,7 +237,7 @@ test('regions are picked on the page that was asked for, and nowhere else', asyn
   await expect.poll(() => pushed(browserBridge.onPickState).at(-1)).toEqual({ active: false, selections, finished: 'cancel' });
 });
 
-test('a skill sees pages as wide as they were recorded, and the user gets the own zoom back', async () => {
+test('a skill sees pages at their recorded width, and the user’s zoom is restored afterwards', async () => {
   const { ask, browserView, recorder } = browser;
   await ask(browserBridge.setVisible, true);
   await ask(browserBridge.setZoomFactor, 1.25);

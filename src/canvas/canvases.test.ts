@@ -111,7 +111,7 @@ test('the model opens, refreshes and restarts the preview of its own task, and t
   expect([sessions, windows().length, window.isMinimized()]).toEqual([2, 1, true]);
 });
 
-test('tabs and terminals are opened and closed; a preview without sign-in opens all the same', async () => {
+test('tabs and terminals are opened and closed; a preview without sign-in still opens', async () => {
   const folder = createProject({ 'package.json': manifest('shop', 'node index.js'), 'index.js': server });
   const { canvases, windows, openExternal, page, inspect } = start(folder);
   loginAnswer = () => [200, { url: 'http://elsewhere.test/' }];

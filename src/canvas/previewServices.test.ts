@@ -51,7 +51,7 @@ test.each([
   expect(lines).toEqual(expected);
 });
 
-test('services of several folders carry the name of theirs', () => {
+test('services in several folders are named after their folder', () => {
   const deck = createProject({ 'package.json': manifest('deck-app', 'vite', 'vite') });
   const studio = createProject({ 'package.json': manifest('studio-app', 'next dev', 'next') });
   const labels = [`${basename(deck)} · deck-app`, `${basename(studio)} · studio-app`];

@@ -6,7 +6,7 @@ import { isGroupRunning } from '../../tests/support/processes';
 import { createProcessEnder } from './processTree';
 import { createProject } from './testing/project';
 
-test('on Windows, which finds a tree only by its running root, nothing of it stays', async () => {
+test('on Windows, where a process tree is found only through its running root, no process is left', async () => {
   const folder = createProject({ taskkill: '#!/bin/sh\nkill -0 "$2" && kill -s KILL -- "-$2"' });
   chmodSync(join(folder, 'taskkill'), 0o755);
   const { PATH } = process.env;

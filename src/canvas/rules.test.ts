@@ -48,12 +48,12 @@ test.each([
   const target = resolvePreviewCaptureTarget(contexts, '/shop', url, path);
   expect(target && target.url + (target.reusePage ? ' reused' : '')).toBe(expected);
 });
-test('a picture never leaves the application', () => {
+test('a screenshot path cannot leave the application’s origin', () => {
   expect(resolvePreviewCaptureTarget(contexts, '/deleted', '', '')).toBeUndefined();
   expect(() => resolvePreviewCaptureTarget(contexts, '/shop', '', '//elsewhere.test/x')).toThrow('截图路径不能切换应用来源');
 });
 
-test('the model reads no credential and no engine name', () => {
+test('the model sees neither credentials nor the engine’s name', () => {
   const text = `zaru 出错 secret-1 Authorization: bearer abc.def NEXT_PUBLIC_QIWU_CODE_DEV_TOKEN = x1 qiwu_key_A-b1 qiwu_keys`;
   expect(redact(text, 'secret-1')).toBe(
     'AI 编程引擎 出错 [已托管开发凭证] Authorization: Bearer [已托管] NEXT_PUBLIC_QIWU_CODE_DEV_TOKEN = [已托管] [已脱敏凭证] qiwu_keys',

@@ -19,7 +19,7 @@ afterEach(() => rmSync(folder, { recursive: true, force: true }));
 const open = () => createCodeTaskStateStore({ userDataDir: folder, persistDelayMs: 0, now: () => clock++, log: line => lines.push(line) });
 const ids = { executionId: 'e', sessionId: 's' };
 
-test('pages get each piece, the snapshot holds them merged, and a reader of both sees every piece once', () => {
+test('pages get each chunk, the snapshot holds them merged, and a reader of both sees every chunk once', () => {
   const store = open();
   store.start(ids);
   const pieces = [
@@ -49,7 +49,7 @@ test('pages get each piece, the snapshot holds them merged, and a reader of both
   ]);
 });
 
-test('what is kept of one execution has an end', () => {
+test('the data kept for one execution is bounded', () => {
   const store = open();
   store.start(ids);
   for (let index = 0; index < 3; index++) store.append('e', { stream: 'text', text: String(index).repeat(50_000) });
@@ -61,7 +61,7 @@ test('what is kept of one execution has an end', () => {
   expect([events.length, events[0].revision, events.at(-1)!.revision]).toEqual([1200, 2, 1201]);
 });
 
-test('a new start reads back what ended, and what ran as interrupted', () => {
+test('after a restart finished executions are restored, and running ones are marked as interrupted', () => {
   const store = open();
   store.start({ ...ids, projectId: ' p ', resourceDeviceId: 'd' });
   store.finish('e', { status: 'completed', result: { content: '最终结果', status: 'completed' } });
@@ -115,7 +115,7 @@ const event = { ...ids, stream: 'text' };
 test.each([
   ['whole', valid, true],
   ['an event of another execution', { ...valid, events: [{ ...event, executionId: 'x', revision: 1 }] }, false],
-  ['revisions that stand still', { ...valid, events: [1, 1].map(revision => ({ ...event, revision })) }, false],
+  ['revisions that do not increase', { ...valid, events: [1, 1].map(revision => ({ ...event, revision })) }, false],
   ['an event beyond the revision', { ...valid, events: [{ ...event, revision: 3 }] }, false],
   ['completed without a result', { ...valid, status: 'completed' }, false],
   ['an unknown status', { ...valid, status: 'paused' }, false],

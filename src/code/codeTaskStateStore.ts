@@ -43,66 +43,7 @@ export type CodeTaskStateStore = ReturnType<typeof createCodeTaskStateStore>;
  * application quit is restored as failed. All returned values are copies.
  */
 export function createCodeTaskStateStore({ userDataDir = '', persistDelayMs = 200, now = Date.now, log = () => {} }: Options = {}) {
-  const folder = userDataDir.trim();
-  const file = join(folder, fileName);
-  const tasks = new Map<string, CodeTaskSnapshot>();
-  let timer: NodeJS.Timeout | undefined;
-  let isForeign = false;
-
-  if (folder && existsSync(file)) restore();
-
-  function restore() {
-    let stored: unknown;
-    isForeign = true; // until the format has been recognized
-    try {
-      stored = JSON.parse(readFileSync(file, 'utf8'));
-    } catch (error) {
-      return log(`[code task state] restore ignored: ${(error as Error).message}`);
-    }
-    if (!isRecord(stored) || stored.version !== 1 || !Array.isArray(stored.tasks)) return;
-    isForeign = false;
-    let interrupted = false;
-    for (const task of stored.tasks.filter(isSnapshot)) {
-      const snapshot = { ...task, startedAt: Number(task.startedAt) || now(), updatedAt: Number(task.updatedAt) || now() };
-      snapshot.events = task.events.slice(-keptEvents);
-      if (task.status === 'running') {
-        Object.assign(snapshot, { status: 'failed', error: RESTART_INTERRUPTED_MESSAGE, updatedAt: now() });
-        interrupted = true;
-      }
-      tasks.set(task.executionId, snapshot);
-    }
-    if (interrupted) flush();
-  }
-
-  /** `isLasting` syncs the file to disk, so that it survives a power loss. */
-  function flush(syncToDisk = false) {
-    clearTimeout(timer);
-    timer = undefined;
-    if (!folder) return;
-    try {
-      mkdirSync(folder, { recursive: true });
-      // Keep a file that this version can't read: another version may have written it.
-      if (isForeign && existsSync(file)) renameSync(file, `${file}.damaged-${now()}`);
-      isForeign = false;
-      if (tasks.size === 0) return rmSync(file, { force: true });
-      const temporary = `${file}.tmp`;
-      const open = openSync(temporary, 'w', 0o600);
-      try {
-        writeFileSync(open, JSON.stringify({ version: 1, tasks: [...tasks.values()].sort(byStart) }));
-        if (syncToDisk) fsyncSync(open);
-      } finally {
-        closeSync(open);
-      }
-      renameSync(temporary, file);
-    } catch (error) {
-      log(`[code task state] persist failed: ${(error as Error).message}`);
-    }
-  }
-
-  function flushSoon() {
-    if (persistDelayMs <= 0) return flush();
-    timer ??= setTimeout(flush, persistDelayMs).unref();
-  }
+  const { tasks, flush, flushSoon } = openTaskFile({ userDataDir, persistDelayMs, now, log });
 
   const latestOf = (sessionId: string, isWanted: (task: CodeTaskSnapshot) => boolean = () => true) =>
     [...tasks.values()]
@@ -187,6 +128,72 @@ export function createCodeTaskStateStore({ userDataDir = '', persistDelayMs = 20
 
     flush,
   };
+}
+
+/** The stored executions by id, and the functions that write them back. */
+function openTaskFile({ userDataDir, persistDelayMs, now, log }: Required<Options>) {
+  const folder = userDataDir.trim();
+  const file = join(folder, fileName);
+  const tasks = new Map<string, CodeTaskSnapshot>();
+  let timer: NodeJS.Timeout | undefined;
+  let isForeign = false;
+
+  if (folder && existsSync(file)) restore();
+
+  function restore() {
+    let stored: unknown;
+    isForeign = true; // until the format has been recognized
+    try {
+      stored = JSON.parse(readFileSync(file, 'utf8'));
+    } catch (error) {
+      return log(`[code task state] restore ignored: ${(error as Error).message}`);
+    }
+    if (!isRecord(stored) || stored.version !== 1 || !Array.isArray(stored.tasks)) return;
+    isForeign = false;
+    let interrupted = false;
+    for (const task of stored.tasks.filter(isSnapshot)) {
+      const snapshot = { ...task, startedAt: Number(task.startedAt) || now(), updatedAt: Number(task.updatedAt) || now() };
+      snapshot.events = task.events.slice(-keptEvents);
+      if (task.status === 'running') {
+        Object.assign(snapshot, { status: 'failed', error: RESTART_INTERRUPTED_MESSAGE, updatedAt: now() });
+        interrupted = true;
+      }
+      tasks.set(task.executionId, snapshot);
+    }
+    if (interrupted) flush();
+  }
+
+  /** With `syncToDisk` the file survives a power loss. */
+  function flush(syncToDisk = false) {
+    clearTimeout(timer);
+    timer = undefined;
+    if (!folder) return;
+    try {
+      mkdirSync(folder, { recursive: true });
+      // Keep a file that this version can't read: another version may have written it.
+      if (isForeign && existsSync(file)) renameSync(file, `${file}.damaged-${now()}`);
+      isForeign = false;
+      if (tasks.size === 0) return rmSync(file, { force: true });
+      const temporary = `${file}.tmp`;
+      const open = openSync(temporary, 'w', 0o600);
+      try {
+        writeFileSync(open, JSON.stringify({ version: 1, tasks: [...tasks.values()].sort(byStart) }));
+        if (syncToDisk) fsyncSync(open);
+      } finally {
+        closeSync(open);
+      }
+      renameSync(temporary, file);
+    } catch (error) {
+      log(`[code task state] persist failed: ${(error as Error).message}`);
+    }
+  }
+
+  function flushSoon() {
+    if (persistDelayMs <= 0) return flush();
+    timer ??= setTimeout(flush, persistDelayMs).unref();
+  }
+
+  return { tasks, flush, flushSoon };
 }
 
 function isSnapshot(task: unknown): task is CodeTaskSnapshot {

@@ -86,7 +86,7 @@ const stateOf = async (sessionId: string) => (await ipc.ask(codeBridge.getTaskSt
 const pushed = (channel: string) => ipc.main.sender.send.mock.calls.filter(([sent]) => sent === channel).map(([, payload]) => payload);
 const done = { text: 'zaru 写好了', status: 'completed' } as const;
 
-test('progress and end reach every page, also one that came later', async () => {
+test('progress and completion reach every page, including one opened later', async () => {
   const answer = start('s', { projectId: 'p' });
   const run = await engineRun();
   expect(run.options).toMatchObject({ usage: 'code', conversationId: 'code:s', executionId: 's1', structuredResult: true, maxTurns: 40 });
@@ -106,7 +106,7 @@ test('progress and end reach every page, also one that came later', async () => 
   ]);
 });
 
-test('one task for each session, three in all; what is refused leaves nothing behind', async () => {
+test('one task for each session, three in all; a rejected task leaves nothing behind', async () => {
   await expect(start('', {})).rejects.toThrow('会话参数无效');
   await expect(start('a', { task: ' ' })).rejects.toThrow('请输入开发需求');
   token = '';
@@ -125,7 +125,7 @@ test('one task for each session, three in all; what is refused leaves nothing be
   await engineRun(4);
 });
 
-test('a stop counts at once, and a late engine neither revives the task nor frees the next one’s slot', async () => {
+test('a stop takes effect immediately, and a late engine neither revives the task nor frees the next task’s slot', async () => {
   const first = start('s');
   const late = await engineRun();
   expect(await ipc.ask(codeBridge.stopTask, { sessionId: 's', executionId: 'older' })).toEqual({ stopped: false });

@@ -135,7 +135,7 @@ test('requests to the application name the task, and only the tools’ own secre
   expect([handler.mock.calls.length, notices.length]).toEqual([0, 0]);
 });
 
-test('a request that is too long, no JSON, or for another path', async () => {
+test('a request that is too long, not JSON, or for another path', async () => {
   const send = (path: string, body: string) =>
     fetch(bridge.getUrl() + path, { method: 'POST', body, headers: { authorization: `Bearer ${bridge.getPublishSecret()}` } });
   expect(await (await send('/publish', '{')).json()).toEqual({ error: 'invalid_json' });
@@ -143,7 +143,7 @@ test('a request that is too long, no JSON, or for another path', async () => {
   await expect(send('/publish', JSON.stringify('x'.repeat(262_144)))).rejects.toThrow();
 });
 
-test('the switches decide which tools there are, and a call of another one sends nothing', async () => {
+test('the switches decide which tools exist, and calling a disabled tool sends nothing', async () => {
   const templates = { QIWU_CODE_TEMPLATE_SUBMISSION_ENABLED: 'TRUE', QIWU_CODE_TEMPLATE_HISTORY_ENABLED: 'true' };
   const copy = await connect({ QIWU_CODE_PUBLISH_PROJECT_ENABLED: 'FALSE', ...templates });
   const always = ['present_plan', 'ask_user_questions', 'check_subagent_controls', 'inspect_current_preview', 'control_current_preview'];

@@ -33,9 +33,9 @@ test.each<[string | undefined, string]>([
     text,
   ]),
   [undefined, ''],
-])('what users read instead of %s', (text, shown) => expect(publicText(text)).toBe(shown));
+])('the message that users see instead of %s', (text, shown) => expect(publicText(text)).toBe(shown));
 
-test('a request is read once: folders checked, switches decided', () => {
+test('a request is parsed once: its folders are checked and its switches resolved', () => {
   const main = make('main');
   const others = Array.from({ length: 13 }, (_, index) => make(`w${index}`));
   const read = (fields: object) => readCodeTaskRequest({ cwd: main, ...fields });

@@ -133,7 +133,7 @@ test('another account’s sign-in drops the old token before the request, even i
   expect(events.filter(event => event === 'account ended')).toHaveLength(3);
 });
 
-test('nothing that is known of one account is left for the next', async () => {
+test('no state of one account is left for the next', async () => {
   const { binding, store } = await start({
     bind: call => bound(userOf(call)),
     me: ({ token }) =>
@@ -183,7 +183,7 @@ test('settings of an older version go to the user whose device token they came w
   expect(store.getState()).toMatchObject({ securityUserId: 'bert', securityProfiles: { anna: settings } });
 });
 
-test('a server that names no owner is asked for the one who signed in', async () => {
+test('if the server names no owner, it is asked who signed in', async () => {
   const { binding, store } = await start({
     bind: () => ({ deviceToken: 'device-anna', device: { id: 'd7', name: '办公室' } }),
     owner: call => ({ user: { id: userOf(call) } }),
@@ -192,7 +192,7 @@ test('a server that names no owner is asked for the one who signed in', async ()
   expect(store.getState()).toMatchObject({ securityUserId: 'anna', deviceName: '办公室' });
 });
 
-test('a sign-in token is in no message, also when it can not be sent', async () => {
+test('a sign-in token appears in no message, even when it cannot be sent', async () => {
   const { binding } = await start({ bind: () => ({}) });
   expect(JSON.stringify(await binding.syncAuth('ge\nheim'))).not.toMatch(/heim/);
 });

@@ -119,7 +119,7 @@ test('the server reads only files inside the folders that the user allowed', asy
   expect((uploads[1].get('file') as File).type).toBe('text/csv');
 });
 
-test('a name from outside is one that its system can save', () => {
+test('an external file name is made valid for the operating system', () => {
   const names = ['../会议 10:30?.pdf', 'a\\b'];
   expect(names.map(name => safeBaseName(name, 'win32'))).toEqual(['会议 10_30_.pdf', 'ab']);
   expect(names.map(name => safeBaseName(name, 'linux'))).toEqual(['会议 10:30?.pdf', 'ab']);
@@ -134,7 +134,7 @@ test.each([
   expect(isDenied(path, ['**/.env', '/etc/id'])).toBe(denied);
 });
 
-test('a computer without a token uploads nothing, and neither does a task of an account that has left', async () => {
+test('a computer without a token uploads nothing, and neither does a task of an account that has signed out', async () => {
   expect(await start({ token: '' }).ask({ type: 'screenshot' })).toBe('设备未绑定');
   const { account, upload } = start();
   const { accountEnded } = account.request('t');
@@ -147,7 +147,7 @@ test.each([
   ['the file itself', '/a.pdf', 4, true],
   ['a file of another length', '/a.pdf', 5, false],
   ['a page that asks for a login instead', '/secret.pdf', 0, false],
-  ['an address with a credential that ends', '/a.pdf?X-Amz-Date=1', 4, false],
+  ['an address with an expiring credential', '/a.pdf?X-Amz-Date=1', 4, false],
   ['nothing', '/gone.pdf', 4, false],
 ])('%s counts as public: %s (%i bytes) %s', async (_what, path, totalBytes, isPublic) => {
   expect(await isPublicAddress({ url: origin + path, mimeType: 'application/pdf', totalBytes })).toBe(isPublic);

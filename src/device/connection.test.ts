@@ -110,7 +110,7 @@ test('responses of a signed-out account are never sent, neither kept nor late on
   expect(sockets[0].frames.map(frame => JSON.parse(frame).taskId)).toEqual(['new']);
 });
 
-test('what a replaced socket still does changes nothing, also when it fails', () => {
+test('late events and failures of a replaced socket have no effect', () => {
   const { connection, sockets, closed } = start();
   sockets[0].open();
   connection.disconnect();
@@ -123,7 +123,7 @@ test('what a replaced socket still does changes nothing, also when it fails', ()
   expect(connection.isOpen()).toBe(true);
 });
 
-test('a connection whose other end fell silent is given up after a minute; a busy one is not', () => {
+test('a silent connection is dropped after a minute; a busy one is not', () => {
   const { connection, sockets, closed } = start();
   sockets[0].open();
   for (let beat = 0; beat < 5; beat++) {

@@ -106,7 +106,7 @@ test('a computer is bound by a code that somebody confirms on the server', async
   await expect(bridge.pollBinding('missing')).rejects.toThrow('查询绑定失败：404');
 });
 
-test('a result that ends while the server is away arrives after it is back, and counts once', async () => {
+test('a result produced while the server is offline is delivered after it returns, and counts once', async () => {
   const { runs, zaruRunner } = controlledEngine();
   const { bridge, hub, signIn, isOnline, stopServer, restartServer } = await start({ zaruRunner });
   await bridge.syncAuth(signIn(0));

@@ -67,7 +67,7 @@ test('a task from the server is run by the engine with its tools, and a follow-u
   expect(lines.join('\n')).not.toContain(token);
 });
 
-test('a stopped task ends by itself, before anybody gives up on it, and the next one can start', async () => {
+test('a stopped task ends before the stop times out, and the next one can start', async () => {
   const { ask, toolCalls, hub, id } = await start();
   const running = ask('运行 `sleep 50`');
   await vi.waitFor(() => expect(toolCalls()).not.toHaveLength(0), 15_000);

@@ -167,7 +167,7 @@ test('a task that is stopped while its files are still downloading is not a succ
   expect(sent).toEqual([error('export', '任务已停止')]);
 });
 
-test('a page that hangs holds up no task, and a stop least of all', async () => {
+test('a hanging page blocks neither a task nor a stop', async () => {
   const { names, execute, context, tasks, sent } = start();
   context.browserView.setAiFileChooserBlocked = () => new Promise(() => {});
   await execute('patient');

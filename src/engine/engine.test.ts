@@ -160,7 +160,7 @@ test.each([
     undefined,
   ],
   [
-    'it falls silent at work, and its child ignores the soft signal',
+    'it falls silent while working, and its child ignores the soft signal',
     'stubborn-child',
     { silenceMs: 300 },
     {
@@ -172,7 +172,7 @@ test.each([
   ],
   ['it lingers after its answer', 'linger', { finishGraceMs: 100 }, { status: 'completed', text: '完成' }, {}],
   [
-    'only the session file tells of the turn limit',
+    'only the session file reports the turn limit',
     'turn-limit',
     { finishGraceMs: 300 },
     { status: 'loop_limit', maxTurns: 2, text: '（本轮尚未产生最终结果）' },
@@ -258,7 +258,7 @@ test('a resumed session that stays silent is repaired once, then replaced', asyn
   expect(state.zaruSessions?.talk).not.toMatchObject({ id });
 });
 
-test('the next task leaves the engine files alone until the engine before it has read them', async () => {
+test('the next task does not rewrite the engine files until the previous engine has read them', async () => {
   const written: string[] = [];
   const { engine, options } = start({
     times: { startLockMs: 5000 },

@@ -34,7 +34,7 @@ const security = () => createSecuritySettings({ store, env, homeDir });
 const standard = { usage: 'code', codeMode: 'standard' } as const;
 const full = { usage: 'code', codeMode: 'full' } as const;
 
-test('only booleans and texts are saved, and defaults fill what a user never chose', () => {
+test('only booleans and strings are saved, and defaults fill what a user never chose', () => {
   const { saveSecuritySettings } = security();
   saveSecuritySettings({ allowShell: 'false', allowNetwork: false, allowedDirs: [' ~/文档 ', '', 5, '/a'], denyPaths: [], denyRules: [] });
   expect(saved).toEqual({
@@ -103,7 +103,7 @@ test.each([
   }
 });
 
-test('a code profile keeps protected workspaces and attachments readable only', () => {
+test('a code profile keeps protected workspaces and attachments read-only', () => {
   const write = createSandboxWriter({ security: security(), env, homeDir });
   write({
     userDataDir,
@@ -148,7 +148,7 @@ function writeConfig(options: Partial<ZaruTaskOptions>, sandbox: 'off' | 'qiwu-d
     bridges: { computerUse: () => ({ url: 'cu', token: 'cu-token' }), mediaCapture: () => ({ url: 'm', token: 'm-token' }) },
     skillLibrary: { syncSkillsForUsage() {}, mcpServersForUsage: () => userServers },
   })({ deviceToken: 'device', userDataDir, ...options }, runKind(options), sandbox);
-  // biome-ignore lint/suspicious/noExplicitAny: a file as the engine reads it
+  // biome-ignore lint/suspicious/noExplicitAny: parsed TOML has no static type
   return parse(readFileSync(join(homeDir, '.zaru/config.toml'), 'utf8')) as any;
 }
 
@@ -209,7 +209,7 @@ function args(options: Partial<ZaruTaskOptions>, more = {}) {
   return { list, after, rules: after('--rules')[0] };
 }
 
-test('tools and rules are taken away by the kind of run and the user’s settings', () => {
+test('tools and rules are removed according to the kind of run and the user’s settings', () => {
   expect(args({}).after('--disallowed-tools')).toEqual([]);
   expect(args({}).after('--deny')).toEqual(env.SECURITY.DENY_RULES);
   saved = { allowShell: false, allowNetwork: false, allowSubagents: false, allowOpenApps: true };
@@ -249,7 +249,7 @@ test.each([
   expect(normalizeMaxTurns(requested, env)).toBe(limit);
 });
 
-test('time limits have floors, and settings without a number their standard', () => {
+test('time limits have minimums, and non-numeric settings use their defaults', () => {
   const zaru = { ...env.ZARU, STUCK_TIMEOUT_SEC: 1, CODE_STUCK_TIMEOUT_SEC: 0, FINISH_GRACE_SEC: Number.NaN };
   expect(runTimes(zaru, false)).toMatchObject({ silenceMs: 30_000, startupMs: 120_000, finishGraceMs: 20_000 });
   expect(runTimes(zaru, true).silenceMs).toBe(600_000);
@@ -264,12 +264,12 @@ test.each([
   ['no folder', { cwd: undefined }, false],
   ['a workspace now protected', { readOnlyWorkspacePaths: ['/w'] }, false],
   ['another tool switch', { templateHistoryToolEnabled: true }, false],
-])('a code session is resumed only on its own terms: %s', (_behaviour, change, expected) => {
+])('a code session is resumed only under matching conditions: %s', (_behaviour, change, expected) => {
   const terms = (options: ZaruTaskOptions) => sessionTerms(options, runKind(options), 'qiwu-desktop-code');
   expect(canResume({ id: 'a', ...terms(task) }, terms({ ...task, ...change }))).toBe(expected);
 });
 
-test('skills: code runs get the bundled ones whole, built-in texts win, what others installed stays', () => {
+test('skills: code runs get complete bundled skills, built-in texts take precedence, and skills installed by others are kept', () => {
   const base = join(homeDir, '.zaru/skills');
   const sync = () => {
     throw new Error('library broken');

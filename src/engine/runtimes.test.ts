@@ -21,7 +21,7 @@ const npmScript = 'node_modules/npm/bin/npm-cli.js';
 const npmMissing = '桌面端 Node.js/npm 运行环境缺失或不完整，请更新或重新安装桌面端后重试';
 const at = (platform: string) => ({ platform, arch: 'arm64', resourcesPath: join(folder, 'resources'), sourceRoot: join(folder, 'app') });
 
-test('the kept Node.js runs npm, ahead of the search path and without changing the caller’s variables', () => {
+test('the bundled Node.js runs npm, comes first in the search path and does not change the caller’s variables', () => {
   const environment = { PATH: '/usr/bin:/bin', PORT: '53123' };
   put('app/bin/darwin-arm64/node-runtime/bin/node', `app/bin/darwin-arm64/node-runtime/lib/${npmScript}`);
   const development = join(folder, 'app/bin/darwin-arm64/node-runtime/bin');
@@ -43,7 +43,7 @@ test('Windows ends up with one path variable, whatever its spellings were', () =
   expect(env).toEqual({ PATH: `${join(folder, 'resources/bin/node-runtime')};C:\\Windows;D:\\tools` });
 });
 
-test('without a kept Node.js the search path serves, and an empty one fails before anything starts', () => {
+test('without a bundled Node.js the search path is used, and an empty path fails before anything starts', () => {
   expect(() => resolveNpmLaunch([], { PATH: '' }, at('linux'))).toThrow(npmMissing);
   put('a/node', 'b/npm');
   const [a, b] = [join(folder, 'a'), join(folder, 'b')];

@@ -11,7 +11,7 @@ const usage = (stopReason: string) => ({ type: 'usage', stopReason });
 
 test.each([
   [
-    'narration before a tool call is no part of the answer',
+    'narration before a tool call is not part of the answer',
     [
       textEvent('先读'),
       textEvent('文件'),
@@ -32,7 +32,7 @@ test.each([
   ['the limit after a tool turn leaves no answer', [textEvent('正在读'), usage('tool_use'), end('max_turn_requests')], ['', '正在读']],
   ['the end of a tool turn in any spelling', [textEvent('A'), end(' Tool_Use ')], ['', 'A']],
   ['an end without a reason closes an answer', [textEvent('A'), null, 'text', { type: 'text', data: 1 }, end()], ['A', 'A']],
-  ['text under way is the latest', [textEvent('A'), end(), textEvent(' B ')], ['A', 'B']],
+  ['the text being streamed is the latest', [textEvent('A'), end(), textEvent(' B ')], ['A', 'B']],
 ])('%s', (_behaviour, events, texts) => {
   const collector = createZaruResponseTextCollector();
   events.forEach(collector.accept);
@@ -41,12 +41,12 @@ test.each([
 
 test.each([
   ['an API error comes first', 'x\napi error (status 400): bad\n{"promptUsage": {"inputTokens": 1}}', 'api error (status 400): bad'],
-  ['the last line that is no statistics', '\u001b[31mfailed to read\u001b[0m\r\n"inputTokens": 1\n"numTurns": 2\n', 'failed to read'],
+  ['the last line that is not statistics', '\u001b[31mfailed to read\u001b[0m\r\n"inputTokens": 1\n"numTurns": 2\n', 'failed to read'],
   ['statistics alone give their first line', '"inputTokens": 1\n"numTurns": 2', '"inputTokens": 1'],
   ['colours alone give nothing', '\u001b[1;31m \n\u001b[m', ''],
   ['an agent result is decoded', 'x\n{"agent_result" : "第一行\\n第二行"}\ny', '第一行\n第二行'],
   ['an agent result with a raw line break stays as it is', '"agent_result":"a\\tb\nc"', 'a\\tb\nc'],
-  ['an empty agent result is passed over', '"agent_result":""\nlast', 'last'],
+  ['an empty agent result is skipped', '"agent_result":""\nlast', 'last'],
   ['never longer than 1500', 'x'.repeat(2000), 'x'.repeat(1500)],
 ])('the failure line: %s', (_behaviour, stderr, summary) => {
   expect(summarizeZaruFailure(stderr)).toBe(summary);
@@ -81,7 +81,7 @@ const subagent = { stream: 'subagent', subagentId: 'a1', description: '查资料
 const spawned = { ...subagent, action: 'spawned', subagentType: 'explore', model: '' };
 
 test.each([
-  ['a spawn is told by its result', [spawnCall, { ...spawnResult, status: 'in_progress' }, spawnResult], [spawned]],
+  ['a spawn is recognised from its result', [spawnCall, { ...spawnResult, status: 'in_progress' }, spawnResult], [spawned]],
   ['a spawn that gives no id', [spawnCall, { ...spawnResult, status: 'failed', rawOutput: 'no' }], []],
   [
     'polls tell progress, then the end',
@@ -151,7 +151,7 @@ test('tools of tool servers are shown by their own name, without their input or 
   ]);
 });
 
-test('lines cut anywhere, other text and unknown events all arrive', () => {
+test('lines split at any point, non-JSON text and unknown events are all delivered', () => {
   const { stream, progress, guards } = openStream();
   for (const piece of ['{"type":"te', 'xt","data":"一"}\r\nplain {text}\n\n{"type":"new_thing"}\n{"type":"text"']) stream.stdout(piece);
   expect(progress).toEqual([
@@ -177,7 +177,7 @@ test.each([
   ['an answer', [textEvent('好'), end('end_turn')], '', 0, { text: '好', overflow: false }],
   ['nothing said', [end()], '', 0, { text: '（任务完成，无文本输出）' }],
   [
-    'the limit told on the output, whatever the exit code',
+    'the limit reported on the output, whatever the exit code',
     [{ type: 'max_turns_reached' }],
     'context window',
     1,
@@ -206,7 +206,7 @@ test.each([
   expect(stream.outcome(code)).toMatchObject(outcome);
 });
 
-test('an abnormal exit names the code and keeps the error text, also of a flood of it', () => {
+test('an abnormal exit reports the code and keeps the error output, even when there is a lot of it', () => {
   const { stream } = openStream();
   expect(() => stream.outcome(null)).toThrow('AI 执行引擎异常退出（null）：未收到执行引擎错误详情');
   stream.stderr('no such session\n');

@@ -68,7 +68,7 @@ async function openedAt(path: string) {
   };
 }
 
-test('the user picks an element of a real page, and the asking window has the focus again', async () => {
+test('the user picks an element of a real page, and the focus returns to the requesting window', async () => {
   const editor = new BrowserWindow({ width: 600, height: 400 });
   browser.ipc.admit(editor.webContents, 'editor', [ownPages.product]);
   const answer = browser.askFrom<PickerResult>(editor, browserBridge.pickElement, { url: `${site.origin}/shop`, title: '下单' });
@@ -109,7 +109,7 @@ test('a rich-text editor, whose frame has no script of ours, can be picked', asy
   expect(await answer).toMatchObject({ ok: true, locator: { id: 'text', inFrame: true, frameUrl: 'about:blank#frame=#editor' } });
 });
 
-test('it ends cancelled by its toolbar, by its window and by a newer request', async () => {
+test('picking is cancelled by the toolbar, by closing the window and by a newer request', async () => {
   const url = `${site.origin}/shop`;
   const cancelled = { ok: false, cancelled: true };
   const first = picker.openPicker({ url });
@@ -127,7 +127,7 @@ test('it ends cancelled by its toolbar, by its window and by a newer request', a
   expect(await fourth).toEqual(cancelled);
 });
 
-test('a page that can’t be had or dies ends it with a reason', async () => {
+test('a page that fails to load or crashes ends picking with a reason', async () => {
   expect(await picker.openPicker({ url: 'file:///etc/passwd' })).toEqual({
     ok: false,
     error: '当前流程没有可打开的网页地址，请先在流程中添加“打开网页”步骤。',
@@ -143,7 +143,7 @@ test('a page that can’t be had or dies ends it with a reason', async () => {
   expect(logged().at(-1)).toBe('[element-picker] 元素选择页面异常退出：reason=crashed exitCode=5');
 });
 
-test('what comes from outside is read strictly', () => {
+test('external input is validated strictly', () => {
   expect([' https://a.test ', 'HTTP://a.test/x', 'javascript:1', 'a.test', 7].map(validPageUrl)).toEqual([
     'https://a.test/',
     'http://a.test/x',

@@ -77,7 +77,7 @@ test('a demonstration begins with the first real page and goes through frames, l
   expect(await see(`document.querySelector('#__qiwu_rec_hud')`)).toBeNull();
 });
 
-test('no page opens a file dialog, also one that came during the recording', async () => {
+test('no page opens a file dialog, including one opened during the recording', async () => {
   await browser.ask(browserBridge.newTab);
   await browser.ask(browserBridge.recordStart, {});
   await open('/claim');
@@ -88,7 +88,7 @@ test('no page opens a file dialog, also one that came during the recording', asy
   expect((await stop()).steps[1]).toMatchObject({ type: 'upload', nodeAction: 'upload' });
 });
 
-test('what is typed in a frame when the recording ends is in it', async () => {
+test('text being typed in a frame when the recording ends is included', async () => {
   const { active, capturing } = hand;
   await open('/shop');
   await browser.ask(browserBridge.recordStart, { url: `${site.origin}/shop`, title: '商城' });
@@ -110,7 +110,7 @@ test('a page that no longer responds does not block the recording', async () => 
   expect([typesOf(recording), recording.outcome]).toEqual([['navigate'], null]);
 });
 
-test('the page of a running task takes no part', async () => {
+test('the page of a running task is not recorded', async () => {
   const { see, pressOn, type } = hand;
   await open('/shop');
   await browser.ask(browserBridge.recordStart, { url: `${site.origin}/shop` });

@@ -34,24 +34,53 @@ type Stopped = { ok: true; recording: Recording } | { ok: false; error: string }
 const outcomeMs = 3000;
 
 /** Records what the user does in the browser's own pages, one demonstration at a time. */
-export function createBrowserRecorder({ ipc, log: writeLog, browser }: Deps) {
-  const log = (message: string) => writeLog('info', `[browser-recorder] ${message}`);
-  let recording = false;
-  let stopping = false;
-  let current = begin();
+export function createBrowserRecorder(deps: Deps) {
+  const context = createRecorderContext(deps);
   const flush = createFlush((frame, token) => frame.send(recorderPageBridge.onFlush.channel, token));
-  const holds = createHoverHolds({ isRecording: () => recording, log });
+  const controls = createControls(context, flush);
+  handleControls(deps, controls);
+  listenToPages(context, flush);
+  return { ...createHooks(context), ...controls };
+}
 
-  const elapsed = () => Math.max(0, Date.now() - current.startTs);
+type RecorderContext = ReturnType<typeof createRecorderContext>;
+type Flush = ReturnType<typeof createFlush>;
+
+/** The state and the steps that the controls, the browser's hooks and the pages' messages share. */
+function createRecorderContext({ ipc, log: writeLog, browser }: Deps) {
+  const log = (message: string) => writeLog('info', `[browser-recorder] ${message}`);
+  const state = { recording: false, current: begin() };
+  const holds = createHoverHolds({ isRecording: () => state.recording, log });
+
+  const elapsed = () => Math.max(0, Date.now() - state.current.startTs);
   const activePage = () => {
     const page = browser.getActiveWebContents();
     return page && !page.isDestroyed() && browser.isOwnPage(page) ? page : null;
   };
-  const livePages = () =>
-    Array.from(new Set([...current.pages, activePage()])).filter(page => page !== null && !page.isDestroyed()) as WebContents[];
-
   const toggle = (page: WebContents, active: boolean, capture: boolean) =>
-    pushToFrames(page, recorderPageBridge.onToggle, toggleFor(current, page, active, capture));
+    pushToFrames(page, recorderPageBridge.onToggle, toggleFor(state.current, page, active, capture));
+  function pushState(more: { result?: Recording; cancelled?: true } = {}) {
+    ipc.push('main', browserBridge.onRecordState, {
+      recording: state.recording,
+      count: state.current.steps.length,
+      meta: state.current.meta,
+      ...more,
+    });
+  }
+  function enrollRecordablePage(page: WebContents | null | undefined, fallbackUrl = '', title = ''): boolean {
+    if (!state.recording || !page || page.isDestroyed() || !browser.isOwnPage(page)) return false;
+    return enroll(state.current, page, fallbackUrl, title);
+  }
+
+  return { ipc, browser, log, state, holds, elapsed, activePage, toggle, pushState, enrollRecordablePage };
+}
+
+function createControls(context: RecorderContext, flush: Flush): Controls {
+  const { browser, log, state, holds, activePage, toggle, pushState, enrollRecordablePage } = context;
+  let stopping = false;
+  const livePages = () =>
+    Array.from(new Set([...state.current.pages, activePage()])).filter(page => page !== null && !page.isDestroyed()) as WebContents[];
+
   function toggleRecordedTabs(active: boolean) {
     try {
       for (const page of livePages()) toggle(page, active, active && recordableUrl(page.getURL()) !== '');
@@ -59,30 +88,21 @@ export function createBrowserRecorder({ ipc, log: writeLog, browser }: Deps) {
       log(`toggle 失败：${(error as Error).message}`);
     }
   }
-  function pushState(more: { result?: Recording; cancelled?: true } = {}) {
-    ipc.push('main', browserBridge.onRecordState, { recording, count: current.steps.length, meta: current.meta, ...more });
-  }
   function blockFileChoosers(blocked: boolean) {
     browser.resetAiFileChooserBlockedResult();
     browser.setAiFileChooserBlocked(blocked).catch(error => log(`切换文件选择拦截失败：${error.message}`));
   }
 
-  function enrollRecordablePage(page: WebContents | null | undefined, fallbackUrl = '', title = ''): boolean {
-    if (!recording || !page || page.isDestroyed() || !browser.isOwnPage(page)) return false;
-    return enroll(current, page, fallbackUrl, title);
-  }
-  const taking = (pageId: number) => Array.from(current.pages).find(page => page.id === pageId && !page.isDestroyed());
-
   function start({ url: given, title = '', intent }: StartRequest = {}): { ok: boolean; error?: string } {
-    if (recording) return { ok: false, error: '已在录制中' };
+    if (state.recording) return { ok: false, error: '已在录制中' };
     browser.lockFitWidth(0); // restore the user's zoom, which a trial run may have changed
     void holds.clearHoverHold();
-    current = begin();
-    recording = true;
+    state.current = begin();
+    state.recording = true;
     stopping = false;
     enrollRecordablePage(activePage(), given, title);
     const url = recordableUrl(given);
-    setOpening(current, { url, title, intent });
+    setOpening(state.current, { url, title, intent });
     blockFileChoosers(true);
     toggleRecordedTabs(true);
     pushState();
@@ -92,19 +112,19 @@ export function createBrowserRecorder({ ipc, log: writeLog, browser }: Deps) {
 
   async function stop(): Promise<Stopped> {
     if (stopping) return { ok: false, error: '正在完成录制' };
-    if (!recording) return { ok: false, error: '当前没有在录制' };
-    const demonstration = current;
+    if (!state.recording) return { ok: false, error: '当前没有在录制' };
+    const demonstration = state.current;
     stopping = true;
     void holds.clearHoverHold();
     await flush.flushRecordedTabs(livePages());
     // The recording was cancelled meanwhile, and a new one may have started.
-    if (!recording || current !== demonstration) return { ok: false, error: '当前没有在录制' };
-    recording = false;
+    if (!state.recording || state.current !== demonstration) return { ok: false, error: '当前没有在录制' };
+    state.recording = false;
     stopping = false;
     blockFileChoosers(false);
     toggleRecordedTabs(false);
     const page = activePage();
-    if (page) learnTitle(current, page);
+    if (page) learnTitle(state.current, page);
     const outcome = page && (await captureOutcome(page, log));
     const result = buildRecording({ ...demonstration, now: Date.now(), outcome, zoomFactor: page?.getZoomFactor(), log });
     demonstration.captureStarted = false;
@@ -116,45 +136,42 @@ export function createBrowserRecorder({ ipc, log: writeLog, browser }: Deps) {
   }
 
   function cancel(): { ok: boolean } {
-    if (!recording) return { ok: false };
-    recording = false;
+    if (!state.recording) return { ok: false };
+    state.recording = false;
     stopping = false;
     void holds.clearHoverHold();
     blockFileChoosers(false);
     toggleRecordedTabs(false);
-    current = { ...begin(), meta: current.meta };
+    state.current = { ...begin(), meta: state.current.meta };
     pushState({ cancelled: true });
     log('录制已取消');
     return { ok: true };
   }
 
-  function pushEvent(event: RecordEvent, page: WebContents) {
-    if (!recording || !event || typeof event !== 'object' || !current.pages.has(page)) return;
-    learnTitle(current, page);
-    if (!takeEvent(current, event, page, elapsed())) return;
-    // The bar counts the events of its own document itself; send it the count for events from frames.
-    if (event.url !== page.getURL()) ipc.push(page, recorderPageBridge.onCount, current.steps.length);
-    pushState();
-  }
+  return { start, stop, cancel };
+}
 
-  const hooks: RecorderHooks = {
-    isRecording: () => recording,
+function createHooks({ browser, log, state, holds, elapsed, toggle, pushState, enrollRecordablePage }: RecorderContext): RecorderHooks {
+  const taking = (pageId: number) => Array.from(state.current.pages).find(page => page.id === pageId && !page.isDestroyed());
+
+  return {
+    isRecording: () => state.recording,
     onNavigate(url, title, pageId) {
       const page = recordableUrl(url) ? webContents.fromId(pageId) : undefined;
       if (!page || !enrollRecordablePage(page, url, title)) return;
-      if (!addNavigation(current.steps, url, title, elapsed())) return;
+      if (!addNavigation(state.current.steps, url, title, elapsed())) return;
       toggle(page, true, true);
       pushState();
     },
     onTabCreated(pageId, url) {
-      const page = recording && recordableUrl(url) ? webContents.fromId(pageId) : undefined;
-      if (!page || current.pages.has(page) || !browser.isOwnPage(page)) return;
-      current.pages.add(page);
-      addTab(current.steps, url, elapsed());
+      const page = state.recording && recordableUrl(url) ? webContents.fromId(pageId) : undefined;
+      if (!page || state.current.pages.has(page) || !browser.isOwnPage(page)) return;
+      state.current.pages.add(page);
+      addTab(state.current.steps, url, elapsed());
       pushState();
     },
     onActiveWebContentsChanged(page) {
-      if (!recording || !page || page.isDestroyed() || !browser.isOwnPage(page)) return;
+      if (!state.recording || !page || page.isDestroyed() || !browser.isOwnPage(page)) return;
       void holds.clearHoverHold();
       try {
         toggle(page, true, enrollRecordablePage(page));
@@ -164,31 +181,40 @@ export function createBrowserRecorder({ ipc, log: writeLog, browser }: Deps) {
       pushState(); // the product UI may have been reloaded, for example after a change of team
     },
     onDownloadTriggered(pageId, url) {
-      if (recording && taking(pageId) && bindDownload(current.steps, url, elapsed())) pushState();
+      if (state.recording && taking(pageId) && bindDownload(state.current.steps, url, elapsed())) pushState();
     },
     onFileChooserTriggered(pageId, chooser) {
-      if (recording && taking(pageId) && bindUpload(current.steps, chooser, elapsed())) pushState();
+      if (state.recording && taking(pageId) && bindUpload(state.current.steps, chooser, elapsed())) pushState();
     },
   };
+}
 
-  handleControls({ ipc, browser }, { start, stop, cancel });
-  const isEnrolled = (page: WebContents) => recording && (!current.pages.size || current.pages.has(page));
+/** Handles the messages of the script in the recorded pages. */
+function listenToPages({ ipc, browser, state, holds, elapsed, pushState, enrollRecordablePage }: RecorderContext, flush: Flush) {
+  function pushEvent(event: RecordEvent, page: WebContents) {
+    if (!state.recording || !event || typeof event !== 'object' || !state.current.pages.has(page)) return;
+    learnTitle(state.current, page);
+    if (!takeEvent(state.current, event, page, elapsed())) return;
+    // The bar counts the events of its own document itself; send it the count for events from frames.
+    if (event.url !== page.getURL()) ipc.push(page, recorderPageBridge.onCount, state.current.steps.length);
+    pushState();
+  }
+
+  const isEnrolled = (page: WebContents) => state.recording && (!state.current.pages.size || state.current.pages.has(page));
   ipc.handleFrom(recorderPageBridge.query, page => {
-    const active = recording && browser.isOwnPage(page);
-    return toggleFor(current, page, active, active && enrollRecordablePage(page));
+    const active = state.recording && browser.isOwnPage(page);
+    return toggleFor(state.current, page, active, active && enrollRecordablePage(page));
   });
   ipc.listenFrom(recorderPageBridge.event, (page, event) => pushEvent(event, page));
   ipc.listenFrom(recorderPageBridge.flushed, (page, token) => flush.acknowledge(page.id, token));
   ipc.listenFrom(recorderPageBridge.annotationMode, (page, on) => {
-    if (!recording || !current.pages.has(page)) return;
-    current.annotationOff[on === true ? 'delete' : 'add'](page);
+    if (!state.recording || !state.current.pages.has(page)) return;
+    state.current.annotationOff[on === true ? 'delete' : 'add'](page);
     pushToFrames(page, recorderPageBridge.onAnnotationMode, on === true);
   });
   ipc.listenFrom(recorderPageBridge.hoverPreview, (page, preview) => {
     if (isEnrolled(page) && browser.isOwnPage(page)) void holds.preview(page, preview ?? {});
   });
-
-  return { ...hooks, start, stop, cancel };
 }
 
 interface Controls {

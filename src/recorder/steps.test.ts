@@ -18,7 +18,7 @@ const enter = { type: 'key', key: 'Enter' } as const;
 describe('events become steps', () => {
   test.each<[string, Sent[], unknown[]]>([
     [
-      'a double click is one',
+      'a double click is one step',
       [
         [0, click],
         [200, click],
@@ -26,7 +26,7 @@ describe('events become steps', () => {
       [['click', 0]],
     ],
     [
-      'slower clicks are two',
+      'slower clicks are two steps',
       [
         [0, click],
         [300, click],
@@ -37,7 +37,7 @@ describe('events become steps', () => {
       ],
     ],
     [
-      'the last letter counts',
+      'the value after the last keystroke is kept',
       [
         [0, typed('a')],
         [9, typed('ab', { element: on('#a', { tag: 'x' }) })],
@@ -78,7 +78,7 @@ describe('events become steps', () => {
       [['input', 7, 'a', 'input']],
     ],
     [
-      'fields of two frames stay two',
+      'fields in two frames stay two steps',
       [
         [0, typed('a')],
         [1, typed('b', { element: on('#a', { frameUrl: 'f' }) })],
@@ -88,7 +88,7 @@ describe('events become steps', () => {
         ['input', 1, 'b'],
       ],
     ],
-    ['an unknown kind is nothing', [[0, { type: 'dance' as never }]], []],
+    ['an unknown kind gives no step', [[0, { type: 'dance' as never }]], []],
   ])('%s', (_name, events, expected) => {
     const seen = stepsOf(...events).map(({ type, ts, value, nodeAction }) =>
       [type, ts, value, nodeAction].filter(one => one !== undefined),
@@ -96,7 +96,7 @@ describe('events become steps', () => {
     expect(seen).toEqual(expected);
   });
 
-  test('only what is meant to be kept is kept', () => {
+  test('only the intended data is kept', () => {
     const loaders = Array.from({ length: 30 }, (_, n) => ({
       signature: n ? 's'.repeat(400) : '',
       rect: { x: 1.5, y: Number.NaN, width: -3, height: 2 },
@@ -126,8 +126,8 @@ describe('events become steps', () => {
 });
 
 test.each([
-  ['soon after a click it is its effect', [[0, click]], 4000, true],
-  ['later it is an address of its own', [[0, click]], 6000, undefined],
+  ['soon after a click it is the effect of the click', [[0, click]], 4000, true],
+  ['later it is a separate navigation', [[0, click]], 6000, undefined],
   ['scrolling leads nowhere', [[0, { type: 'scroll' }]], 100, undefined],
 ] as [string, Sent[], number, true | undefined][])('a navigation: %s', (_name, events, ts, isEffect) => {
   const steps = stepsOf(...events);
@@ -136,6 +136,12 @@ test.each([
   expect(addNavigation(steps, '/b', '', ts + 1)).toBe(false);
   addNavigation(steps, '/c', '', ts + 10_000);
   expect(steps.at(-1)?.navigationEffect).toBe(isEffect);
+});
+
+test('the navigation that starts the capture is told apart from a page that was already open', () => {
+  const steps: RecordedStep[] = [];
+  addNavigation(steps, '/a', '', 0);
+  expect(steps[0].ts).toBeGreaterThan(0);
 });
 
 test('a download or file dialog belongs to the click before it', () => {
@@ -157,7 +163,7 @@ describe('a recording stays within its size', () => {
     expect(steps.map(({ ui }) => ui)).toEqual(Array(4).fill({ nearby: 'n' }));
     expect(log.mock.calls).toEqual([[expect.stringMatching(/^录制过大，已精简 interactive（当前 \d+ 字符）$/)]]);
   });
-  test('then what elements can do without; steps never', () => {
+  test('then optional element details are dropped, but never steps', () => {
     const recording = shrinkToFit(big({ element: { cssSelector: '#a', classes: text }, ui: null }), () => {});
     expect(recording.steps.map(({ element }) => element)).toEqual(Array(4).fill({ cssSelector: '#a' }));
     const tooBig = shrinkToFit(big({ value: text }), () => {});

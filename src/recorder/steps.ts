@@ -140,7 +140,8 @@ export function addNavigation(steps: RecordedStep[], url: string, title: string,
   if (last?.type === 'navigate' && last.url === url) return false;
   const since = last ? ts - last.ts : -1;
   const isEffect = !!last && since >= 0 && since <= (last.navigationEffect ? 15_000 : actions.has(last.type) ? 5000 : -1);
-  steps.push({ type: 'navigate', ts, url, title, ...(isEffect && { navigationEffect: true }) });
+  // Time 0 identifies the page that was already open when the recording started.
+  steps.push({ type: 'navigate', ts: Math.max(1, ts), url, title, ...(isEffect && { navigationEffect: true }) });
   return true;
 }
 

@@ -150,7 +150,7 @@ test('a demonstration is replayed in a shop that has re-sorted its goods', async
   expect(await other.see('cart.textContent')).toBe('毛尖/绿茶/tea;');
 });
 
-test('a button hands its files to the input that it opens', async () => {
+test('a button passes its files to the file input that it opens', async () => {
   const { see, pressOn, withoutQuestions } = createHand(browser);
   await browser.browserView.navigateActiveOrNew(`${site.origin}/claims`, false);
   await browser.ask(browserBridge.recordStart, { url: `${site.origin}/claims`, title: '报销', intent: '' });
@@ -172,7 +172,7 @@ test('a button hands its files to the input that it opens', async () => {
   expect(await other.see('got.textContent')).toBe('invoice:发票.pdf;new:行程单.pdf;');
 });
 
-test('dates are chosen again, in a field of the browser and in a calendar of buttons', async () => {
+test('dates are replayed in a native date field and in a calendar made of buttons', async () => {
   const { see, pressOn, type, withoutQuestions } = createHand(browser);
   await browser.browserView.navigateActiveOrNew(`${site.origin}/leave`, false);
   await browser.ask(browserBridge.recordStart, { url: `${site.origin}/leave`, title: '请假', intent: '' });

@@ -58,7 +58,7 @@ test("each user's settings survive sign-out, restart and other users", () => {
   expect(() => second.activateSecurityUser(' ')).toThrow('缺少安全设置所属用户');
 });
 
-test('what callers get and give are copies', () => {
+test('values passed in and returned are copies', () => {
   const store = open();
   const bookmarks = [{ url: 'a' }];
   store.saveState({ browserBookmarks: bookmarks });
@@ -69,7 +69,7 @@ test('what callers get and give are copies', () => {
   expect(onFile()).not.toHaveProperty('browserBookmarks');
 });
 
-test('settings of the older form go to the owner of their token only', () => {
+test('settings in the older format go only to the owner of their token', () => {
   const older = { clientId: 'c'.repeat(32), deviceToken: 'T', security: settings('/old') };
   const migrated = (securityProfiles?: object) => {
     writeFileSync(path(), JSON.stringify({ ...older, securityProfiles }));
@@ -114,7 +114,7 @@ test.each([
   expect(aside.map(name => readFileSync(join(folder, name), 'utf8'))).toEqual([text]);
 });
 
-test('when the file cannot be written, the old one stays, memory keeps the change and the reason is reported', () => {
+test('when the file cannot be written, the old file is kept, memory keeps the change and the reason is reported', () => {
   const onFailure = vi.fn();
   const store = open({ onFailure });
   // a folder at this path makes the write fail even for root, which ignores permissions

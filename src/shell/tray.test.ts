@@ -31,7 +31,7 @@ const screen = { x: 0, y: 0, width: 1920, height: 1040 };
 test.each([
   ['above a taskbar at the bottom', { x: 1840, y: 1040, width: 24, height: 24 }, 330, screen, { x: 1588, y: 706 }],
   ['below a menu bar', { x: 900, y: 0, width: 24, height: 24 }, 330, { ...screen, y: 24, height: 1056 }, { x: 748, y: 28 }],
-  ['in the corner when the tray has no place', { x: 0, y: 0, width: 0, height: 0 }, 330, screen, { x: 4, y: 4 }],
+  ['in the corner when the tray position is unknown', { x: 0, y: 0, width: 0, height: 0 }, 330, screen, { x: 4, y: 4 }],
 ])('the popover is placed %s', (_where, icon, height, area, expected) => {
   expect(trayPopoverPlace(icon, { width: 328, height }, area)).toEqual(expected);
 });
@@ -113,7 +113,7 @@ describe('showing', () => {
     return { popover, window, page, events };
   }
 
-  test('the page answers first, or the timer shows the window', () => {
+  test('the window is shown when the page responds, or else by the timer', () => {
     const { popover, window, events } = setUp();
     popover.show();
     popover.ready(1);

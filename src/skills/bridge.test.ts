@@ -59,7 +59,7 @@ const flow = {
   ],
 };
 
-test('a skill of the library runs in a window of its own, which learns who may manage it', async () => {
+test('a library skill runs in its own window, which is informed who may manage the skill', async () => {
   const { ask, windowCalls, dispose } = await connect();
   const specJson = JSON.stringify({ ...flow, meta: { ...flow.meta, startUrl: 'https://a.cn/{{path}}' } });
   const run = (canManageSkill: boolean) => ask(browserBridge.runSkillInWindow, { specJson, skillId: 's1', canManageSkill });

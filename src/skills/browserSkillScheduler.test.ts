@@ -47,7 +47,7 @@ afterEach(() => {
   rmSync(userDataDir, { recursive: true, force: true });
 });
 
-test('a schedule is due once at its time, and not at all when the computer slept over it', () => {
+test('a schedule is due once at its time, and not at all if the computer was asleep then', () => {
   const scheduler = start();
   expect(() => scheduler.upsert({ skillId: 'a' })).toThrow('请先登录后再设置定时执行');
   scheduler.setContext(signIn);
@@ -96,7 +96,7 @@ test('schedules survive a restart, belong to their account, and are removed with
   expect([after.remove('a'), after.remove('a'), after.get('a')]).toEqual([{ removed: true }, { removed: false }, null]);
 });
 
-test('a torn file is put aside, not overwritten', () => {
+test('a corrupt file is moved aside, not overwritten', () => {
   const torn = '{"version":1,"schedules":[{"skillId":"old"';
   writeFileSync(join(userDataDir, 'browser-skill-schedules.json'), torn);
   const scheduler = start();

@@ -65,12 +65,17 @@ test('a list of 300 on 12 pages is collected whole and in order while two other 
 const old = { text: '李四', textStable: '李四', domText: '李四', ariaLabel: '李四' };
 const frameOf = (origin: string) => ({ frameUrl: `${origin}/fields` });
 test.each<[string, string, Partial<BrowserSkillStep>, object]>([
-  ['the place counts, not the text of then', '/fields', { locator: { css: '#who', ...old } }, { ok: true, value: '张三' }],
+  ['the position counts, not the recorded text', '/fields', { locator: { css: '#who', ...old } }, { ok: true, value: '张三' }],
   ['an empty field is data', '/fields', { locator: { css: '#none' } }, { ok: true, value: '', collected: 1 }],
-  ['so is one that takes no room', '/fields', { locator: { css: '#blank' } }, { ok: true, value: '', collected: 1 }],
+  ['an empty field without a size is data too', '/fields', { locator: { css: '#blank' } }, { ok: true, value: '', collected: 1 }],
   ['an attribute', '/fields', { locator: { css: '#who' }, attribute: 'title' }, { ok: true, value: '全名' }],
-  ['a field in a frame that the locator does not tell of', '/frame', { locator: { css: '#who' } }, { ok: true, value: '张三' }],
-  ['what cannot heal is told at once', '/fields', { locator: { css: '#price' }, regex: '\\d{5}' }, { ok: false, collected: 0 }],
+  ['a field in a frame that the locator does not name', '/frame', { locator: { css: '#who' } }, { ok: true, value: '张三' }],
+  [
+    'an error that waiting cannot fix is reported immediately',
+    '/fields',
+    { locator: { css: '#price' }, regex: '\\d{5}' },
+    { ok: false, collected: 0 },
+  ],
   [
     'a missing field',
     '/fields',
@@ -88,7 +93,7 @@ test.each<[string, string, Partial<BrowserSkillStep>, object]>([
   expect(stages().includes('waiting-for-data')).toBe(step.waitForMs !== undefined || step.locator?.css === '#blank');
 });
 
-test('files of one run: two of a name stay apart, one key shares a file, and each is complete after each value', async () => {
+test('files of one run: two with the same name stay separate, one key shares a file, and each is valid after every value', async () => {
   const { run, events } = await setup.open(`${site.origin}/fields`);
   const folder = join(setup.folder, '结果');
   const into = (id: string, more: Partial<BrowserSkillStep>): BrowserSkillStep => ({

@@ -17,7 +17,7 @@ const pause = (id: string, durationMs: number): BrowserSkillStep => ({ id, actio
 const params = { log: '', pin: 's3cret' };
 const spec = (steps: BrowserSkillStep[]) => ({ steps, params, meta: { paramDefinitions: { pin: { secret: true } } } });
 
-test('a pause lets the step end and holds the next one; a stop ends everything at once', async () => {
+test('a pause lets the current step finish and holds the next one; a stop ends everything immediately', async () => {
   const { runner, events, stages } = await setup.open(site.origin);
   expect([runner.pause(), runner.resume(), runner.stop()]).toEqual([false, false, false]);
   const paused: boolean[] = [];

@@ -77,7 +77,7 @@ test.concurrent.each<[string, (string | undefined)[], number, object]>([
   expect([tasks.length, result.ok]).toEqual([count, 'ok' in entry && entry.ok]);
 });
 
-test.concurrent('of a box that the agent has found but not ticked the page decides, and it is set right once', async () => {
+test.concurrent('for a checkbox that the agent found but did not tick, the page’s state decides, and it is corrected once', async () => {
   const { agent } = scripted();
   const { run, browser } = await setup.open(site.origin, {
     createAgent: ({ getActiveWebContents }) => ({

@@ -47,7 +47,7 @@ test('a file from the server reaches the field that the hint describes', async (
   await expect(upload('/a.pdf')).rejects.toThrow('当前不是可操作的网页，请先打开一个普通网页');
 });
 
-test('a page that never ends loading gets its file, too', async () => {
+test('a page that never finishes loading still gets its file', async () => {
   const { webContents } = window;
   window.loadURL(`${site.origin}/stuck`).catch(() => {}); // aborted by the next navigation
   const see = (code: string) => webContents.mainFrame.executeJavaScript(code).catch(() => undefined);
@@ -56,7 +56,7 @@ test('a page that never ends loading gets its file, too', async () => {
   expect(await see('document.title')).toBe('a.pdf');
 });
 
-test('the main picture of a page is taken with the sign-in of the page', async () => {
+test('a page’s main image is downloaded with the page’s session', async () => {
   const take = async (path: string, hint = '') => {
     const webContents = await open(path);
     return captureActiveBrowserMedia({ webContents, hint, uploadBuffer: async (bytes, name, type) => [name, type, bytes.length] });

@@ -36,7 +36,7 @@ const add = (id: string, by: string): BrowserSkillStep => ({ id, action: 'assign
 const ids = (entries: TraceEntry[] = []): unknown[] => entries.map(({ stepId, children }) => (children ? [stepId, ids(children)] : stepId));
 const log = (entries: TraceEntry[]) => entries.at(-1)?.valuePreview;
 
-test.concurrent('branches, rounds and sub-flows: who runs, who leaves whom, and what stays', async () => {
+test.concurrent('branches, loops and sub-flows: which steps run, which blocks are exited, and what is kept', async () => {
   const { run } = await setup.open(site.origin);
   const result = await run(
     [
@@ -74,7 +74,7 @@ test.concurrent('branches, rounds and sub-flows: who runs, who leaves whom, and 
   expect(result.runTrace[2].children).toMatchObject([{ valuePreview: '"aaacaaa!"' }, { action: 'missing', error: '引用的子步骤不存在' }]);
 });
 
-test.concurrent('rounds without an end are ended, and a flow that names itself too', async () => {
+test.concurrent('endless loops are stopped, and so is a flow that calls itself', async () => {
   const { run } = await setup.open(site.origin);
   const result = await run(
     [
@@ -107,7 +107,7 @@ const list = (more: Partial<BrowserSkillStep> = {}): BrowserSkillStep => ({
   ...more,
 });
 
-test.concurrent('a list is walked over its pages, every item once and in order', async () => {
+test.concurrent('a list is iterated across its pages, every item once and in order', async () => {
   const { run, browser } = await setup.open(`${site.origin}/orders`);
   const result = await run([list(), handle]);
   expect(await browser.see('seen.textContent')).toBe('1-1 1-2 2-1 2-2 3-1 3-2 ');
@@ -115,7 +115,7 @@ test.concurrent('a list is walked over its pages, every item once and in order',
   expect(result.runTrace[0].children?.at(-1)).toMatchObject({ path: 'guard', ok: true, reason: 'page-not-changed' });
 });
 
-test.concurrent('so is one in a frame', async () => {
+test.concurrent('a list in a frame is iterated too', async () => {
   const { run, browser } = await setup.open(`${site.origin}/framed`);
   const frame = { inFrame: true, frameUrl: `${site.origin}/orders` };
   const inFrame = { ...handle, locator: { ...handle.locator, ...frame } };
@@ -126,7 +126,7 @@ test.concurrent('so is one in a frame', async () => {
 
 test.concurrent.each<[string, string, Partial<BrowserSkillStep>, object, string, object]>([
   ['chosen items stay on their page', '/orders', {}, { page: 2, indexes: [2] }, '2-2 ', { ok: true }],
-  ['pages that come again end the loop', '/circle', {}, {}, '1-1 2-1 ', { ok: true }],
+  ['repeating pages end the loop', '/circle', {}, {}, '1-1 2-1 ', { ok: true }],
   [
     'a lost list is found around the first target',
     '/orders',
@@ -179,7 +179,7 @@ test.concurrent('a batch runs the flow for each row, and a failed row leaves the
   expect(browser.facade.listAutomationTabs()).toHaveLength(2);
 });
 
-test.concurrent('a branch within a list loop asks about the record just read, and acts on the item it came from', async () => {
+test.concurrent('a branch in a list loop tests the record just read, and acts on the item it came from', async () => {
   const { run } = await setup.open(`${site.origin}/orders`);
   const inItem = { scope: 'loopItem' } as const;
   const result = await run([

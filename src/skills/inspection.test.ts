@@ -67,7 +67,7 @@ test('locators are checked without touching the page, on one page or across navi
   expect(statuses(live)).toEqual(['unique', 'ambiguous', 'not-applicable', 'unique', 'not-applicable', 'unique']);
 });
 
-test('what a step brings forth only after a moment is found before the next one', async () => {
+test('an element that appears shortly after a step is found before the next step', async () => {
   const { runner, browser } = await setup.open(`${site.origin}/slow`);
   const records = createPlainRecords(setup.folder);
   const { probeWorkflow } = createInspection({ main: runner.main, browser: browser.facade, records, log() {} });
@@ -78,7 +78,7 @@ test('what a step brings forth only after a moment is found before the next one'
   expect(await probeWorkflow({ steps }, { executeSteps: true })).toMatchObject({ summary: { unique: 2 } });
 });
 
-test('a past run is searched in the pages that it has kept', async () => {
+test('a past run is inspected in its saved pages', async () => {
   const { runner, browser } = await setup.open(site.origin);
   const localPath = join(setup.folder, 'kept.dom.json.gz');
   const html =

@@ -41,7 +41,7 @@ test('dialogs after a loop run once for each item, and the stored skill stays as
   expect(stored).toEqual(before);
 });
 
-test('a page change after an interaction is awaited, in recorded skills alone', () => {
+test('a page change after an interaction is awaited only in recorded skills', () => {
   const steps = [
     step('n0', 'navigate'),
     step('c', 'click'),

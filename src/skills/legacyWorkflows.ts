@@ -40,7 +40,7 @@ export function normalizeLegacyLoopDialogChains<Spec extends BrowserSkillSpec>(s
   return { ...spec, steps: steps.filter(step => !bridges.has(String(step?.id))) };
 }
 
-/** Makes a navigation caused by an interaction a wait, where older compilers load the recorded address. */
+/** Older compilers load the recorded address after an interaction; this turns such steps into a wait for the navigation. */
 export function normalizeLegacyInteractionNavigations<Spec extends BrowserSkillSpec>(spec: Spec): Spec {
   if (!Array.isArray(spec?.steps)) return spec;
   const { recordingCompiled, recordedViewportWidth, recordedZoomFactor } = spec.meta ?? {};

@@ -28,7 +28,7 @@ function open(userDataDir: string, userId: string, isAvailable = true) {
   };
 }
 
-test('a password outlives a restart, sealed and for its own account only, until it is removed', async () => {
+test('a password survives a restart, encrypted and for its own account only, until it is removed', async () => {
   const path = folder();
   await open(path, 'a').write('龙井-2026');
   const stored = readFileSync(join(path, readdirSync(path)[0]), 'utf8');
@@ -38,7 +38,7 @@ test('a password outlives a restart, sealed and for its own account only, until 
   expect(await open(path, 'a').read()).toBe('');
 });
 
-test('without the protection of the system nothing is stored, and the caller learns it', async () => {
+test('without system encryption nothing is stored, and the caller is informed', async () => {
   const path = folder();
   expect(await open(path, 'a', false).write('龙井-2026')).toMatchObject({ ok: false });
   expect(readdirSync(path)).toEqual([]);

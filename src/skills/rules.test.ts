@@ -42,31 +42,31 @@ const entry = (more: Partial<TraceEntry> = {}): TraceEntry => ({ stepId: 's', ac
 const failed = entry({ ok: false });
 test.each<[string, TraceEntry[], object]>([
   [
-    'a tolerated failure is none',
+    'a tolerated failure does not count as one',
     [entry({ ok: false, failurePolicy: 'continue' })],
     { status: 'success', continuedSteps: 1, failedSteps: 0 },
   ],
   ['one of three', [entry(), failed, entry()], { status: 'partial', fastSteps: 3, failedSteps: 1 }],
   ['the only one', [failed], { status: 'failed' }],
   [
-    'what was not seen has to be confirmed',
+    'an outcome that was not observed needs confirmation',
     [entry({ action: 'verify', ok: false, outcomeReached: false })],
     { status: 'needs_confirmation', failedSteps: 0 },
   ],
-  ['a check that is switched off asks for nothing', [entry({ action: 'verify', path: 'skipped', skipped: true })], { status: 'success' }],
+  ['a disabled check needs no confirmation', [entry({ action: 'verify', path: 'skipped', skipped: true })], { status: 'success' }],
   [
     'a loop counts by its steps',
     [entry({ action: 'forEach', items: 2, children: [entry(), entry()] })],
     { fastSteps: 2, outcome: { processedItems: 2 } },
   ],
   [
-    'a list that was found again is not done twice',
+    'a recovered list is not counted twice',
     [entry({ action: 'forEach', items: 1, children: [entry({ action: 'forEach', path: 'recovered', items: 1 }), entry()] })],
     { outcome: { processedItems: 1 } },
   ],
 ])('summary: %s', (_case, trace, summary) => expect(summarize(trace)).toMatchObject(summary));
 
-test('a run is named so that it can be a folder', () => {
+test('a run’s name is a valid folder name', () => {
   expect(taskRunId('task/1 ä', 1)).toBe('browser-run-task_1__');
   expect(taskRunId('x'.repeat(150), 1)).toHaveLength('browser-run-'.length + 100);
   expect(taskRunId('', 7)).toMatch(/^browser-run-\d+-7$/);

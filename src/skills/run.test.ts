@@ -87,7 +87,7 @@ test.concurrent.each<[string, string, Partial<BrowserSkillStep>, Record<string, 
     { reason: 'occluded', error: '未能完成「点击」' },
   ],
   [
-    'two equal targets are one too many',
+    'two equal targets are ambiguous',
     '/twins',
     {},
     { reason: 'ambiguous', error: '定位到 2 个“点击「保存」”候选元素，请配置元素匹配方式' },
@@ -99,7 +99,7 @@ test.concurrent.each<[string, string, Partial<BrowserSkillStep>, Record<string, 
     { error: '等不到弹窗出现（上一步可能没成功打开弹窗）' },
   ],
   [
-    'a page that wants a sign-in says why',
+    'a sign-in page is given as the reason',
     '/form',
     { locator: { text: '保存' }, waitForMs: 1000 },
     { reason: 'miss', error: '未能完成「点击「保存」」：当前网页需要登录' },
@@ -119,7 +119,7 @@ test.concurrent('a page that failed to load is given as the reason for a missing
   expect(error).toBe('未能完成「点击「保存」」：网页没有打开，网站没有响应');
 });
 
-test.concurrent('a step in a dialog waits for it, and the last one for its end', async () => {
+test.concurrent('a step in a dialog waits for it to open, and the last one waits for it to close', async () => {
   const { run, browser } = await setup.open(`${site.origin}/dialog`);
   const result = await run([
     { id: 'delete', action: 'click', locator: { text: '删除' } },
@@ -129,7 +129,7 @@ test.concurrent('a step in a dialog waits for it, and the last one for its end',
   expect(await browser.see('[document.title, box.hidden]')).toEqual(['x', true]);
 });
 
-test.concurrent('so does one in a frame, whose texts belong to the page', async () => {
+test.concurrent('a step in a frame waits too, and the frame’s texts count as page text', async () => {
   const { run, browser } = await setup.open(`${site.origin}/frame`);
   const frame = { inFrame: true, frameUrl: `${site.origin}/dialog` };
   const result = await run([
@@ -142,7 +142,7 @@ test.concurrent('so does one in a frame, whose texts belong to the page', async 
   expect(await browser.see('[frames[0].document.title, frames[0].box.hidden]')).toEqual(['x', true]);
 });
 
-test.concurrent('a dialog that stays open after its button is neither sent again nor left to the agent', async () => {
+test.concurrent('a dialog that stays open after its button is clicked is neither submitted again nor handed to the agent', async () => {
   const asked: string[] = [];
   const agent = {
     runTask: async (task: string) => asked.push(task),
@@ -158,7 +158,7 @@ test.concurrent('a dialog that stays open after its button is neither sent again
   expect([await browser.see('document.title'), asked]).toEqual(['tx', []]);
 });
 
-test.concurrent('a page that never ends loading is worked on all the same', async ({ expect }) => {
+test.concurrent('steps run on a page that never finishes loading', async ({ expect }) => {
   const { run, browser } = await setup.open(`${site.origin}/twins`);
   await browser.see(`location.href = '/loading'; 0`);
   await expect.poll(() => browser.page().mainFrame.url).toBe(`${site.origin}/loading`);
@@ -166,7 +166,7 @@ test.concurrent('a page that never ends loading is worked on all the same', asyn
   expect(await browser.page().mainFrame.executeJavaScript('log.textContent')).toBe('1');
 });
 
-test.concurrent('a click that the page holds with a question of its own is not made again', async () => {
+test.concurrent('a click that the page blocks with its own dialog is not repeated', async () => {
   const { run } = await setup.open(`${site.origin}/asks`);
   const remove: BrowserSkillStep = { id: 'remove', action: 'click', locator: { text: '删除' }, retryCount: 2 };
   const result = await run([remove], { captureSnapshots: false, domSnapshotPolicy: 'off' });
@@ -192,7 +192,7 @@ test.concurrent('a link is followed to its end, and the recorded address is not 
   expect(site.requests).not.toContain('GET /form?old');
 });
 
-test.concurrent('a secret is typed, but it is in no event and no result', async () => {
+test.concurrent('a secret is typed, but appears in no event or result', async () => {
   const { run, browser, events } = await setup.open(`${site.origin}/form`);
   const result = await run(
     [

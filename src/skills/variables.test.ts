@@ -10,10 +10,10 @@ test.each([
   ['paths reach into lists', '{{rows.0.name}}', '乙'],
   ['what is missing is empty', '[{{a.b}}{{nothing}}]', '[]'],
   ['inherited properties are missing', '{{constructor}}', ''],
-  ['other names are no placeholders', '{{名称}}', '{{名称}}'],
+  ['other names are not placeholders', '{{名称}}', '{{名称}}'],
 ])('%s', (_behaviour, text, expected) => expect(subst(text, vars)).toEqual(expected));
 
-test('a step is filled in but for its names and code', () => {
+test('placeholders in a step are filled in, except in its names and code', () => {
   const step = { id: '{{name}}', action: 'script', script: { code: '{{name}}' }, locator: { text: '{{name}}', id: '{{name}}' } };
   expect(resolveStepInputs(step, vars)).toEqual({ ...step, locator: { text: '甲', id: '{{name}}' } });
 });
@@ -48,7 +48,7 @@ test('assignments keep or change the type', () => {
   expect(() => assign({ sourceType: 'number', value: 'x' })).toThrow('赋值内容不是有效数字');
 });
 
-test('secret values are in nothing that is shown', () => {
+test('secret values appear in no displayed output', () => {
   const conceal = createConcealer({ pin: 'a1', long: 'a1b2', shown: 'x' }, new Set(['pin', 'long']));
   const entry = { stepId: 'a1', path: 'fast', outputs: { path: 'a1' }, error: '没有 a1' };
   expect(conceal(entry)).toEqual({ stepId: 'a1', path: 'fast', outputs: { path: '••••••' }, error: '没有 ••••••' });

@@ -11,7 +11,7 @@ import { appRoot } from '../paths';
 const skills = join(appRoot, 'resources/skills');
 const run = promisify(execFile);
 
-test('every code skill says what it is for, and every file it points to is there', () => {
+test('every code skill has a description, and every file it refers to exists', () => {
   for (const name of readdirSync(skills)) {
     const text = readFileSync(join(skills, name, 'SKILL.md'), 'utf8');
     expect(text).toMatch(new RegExp(`^---\nname: ${name}\ndescription: .{20,}\n---\n`));
@@ -25,7 +25,7 @@ test('every code skill says what it is for, and every file it points to is there
   }
 });
 
-test('the colours of every design style can be read on each other', async () => {
+test('the colours of every design style have enough contrast', async () => {
   const { contrast } = (await import(join(skills, 'ui-ux-pro-max/scripts/contrast.mjs'))) as {
     contrast(text: string, background: string): number;
   };

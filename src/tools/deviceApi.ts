@@ -46,7 +46,7 @@ const requestMs = 20_000;
 const transferMs = 35_000;
 
 export function createDeviceApi({ base, token }: { base: string; token: string }) {
-  // biome-ignore lint/suspicious/noExplicitAny: each operation reads its own answer
+  // biome-ignore lint/suspicious/noExplicitAny: each operation has its own response shape
   async function send(path: string, init: RequestInit = {}, limitMs = requestMs): Promise<any> {
     const response = await fetch(base + path, {
       ...init,

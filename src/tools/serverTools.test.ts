@@ -166,7 +166,7 @@ test('only the preview of a running task on this computer is captured', async ()
   expect((await fetch(bridge.getCaptureUrl(), { method: 'POST', body: '{}' })).status).toBe(401);
 });
 
-test('a batch of demo pages says of each page whether it can be shown', async () => {
+test('a batch of demo pages reports for each page whether it can be shown', async () => {
   const { call } = await openMedia();
   const { pages } = await call('capture_demo_pages', { pages: ['/', '/closed', '/login', '/old'].map(path => ({ path })) });
   expect(pages).toMatchObject([

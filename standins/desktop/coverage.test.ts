@@ -57,6 +57,6 @@ function missingInStandIn(): string[] {
   return stdout.split('\n').filter(line => /^(main\.ts|src\/).*error TS(2339|2551|2305|2724)/.test(line));
 }
 
-test('the stand-in has everything of the desktop that the application uses', () => {
+test('the stand-in implements every desktop API that the application uses', () => {
   expect(missingInStandIn()).toEqual([]);
 });

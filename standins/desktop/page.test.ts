@@ -1,7 +1,7 @@
 import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { BrowserWindow, type DownloadItem, ipcMain } from 'electron';
+import { BrowserWindow, type DownloadItem, ipcMain, type NativeImage } from 'electron';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type Site, startSite } from '../../tests/support/site';
 
@@ -43,7 +43,7 @@ afterAll(async () => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-test('the bridge is there before page scripts in every frame but a blank one, under a strict policy, and keeps values and errors', async () => {
+test('the bridge exists before page scripts in every frame except a blank one, under a strict policy, and preserves values and errors', async () => {
   const window = new BrowserWindow({ webPreferences: { preload, nodeIntegrationInSubFrames: true } });
   const { webContents } = window;
   ipcMain.handle('ask', (event, value) => {
@@ -119,6 +119,19 @@ test('zoom enlarges the page, and its picture keeps the size of the window', asy
   window.webContents.setZoomFactor(1);
 });
 
+test('a picture that is requested during a navigation arrives', async () => {
+  const window = new BrowserWindow({ width: 300, height: 200, frame: false });
+  const { webContents } = window;
+  await window.loadURL(site.origin);
+  for (const path of ['/next', '/', '/next']) {
+    const atStart = new Promise<NativeImage>(done => webContents.once('did-start-navigation', () => done(webContents.capturePage())));
+    const pictures = Promise.all([webContents.capturePage(), atStart]);
+    await window.loadURL(site.origin + path);
+    expect((await pictures).map(picture => picture.getSize())).toEqual(Array(2).fill({ width: 300, height: 200 }));
+  }
+  window.destroy();
+});
+
 test('the history is up to date when the page reports a navigation', async () => {
   const { webContents } = window;
   const seen: [string, boolean, boolean][] = [];
@@ -137,7 +150,7 @@ test('the history is up to date when the page reports a navigation', async () =>
   await expect.poll(() => webContents.isLoading()).toBe(false); // the next test works in this document
 });
 
-test('a debugger session has its own commands and events, and what it set ends with it', async () => {
+test('a debugger session has its own commands and events, and its settings end with it', async () => {
   const { debugger: inspector } = window.webContents;
   const events: string[] = [];
   inspector.on('message', (_event, method) => events.push(method));
@@ -152,7 +165,7 @@ test('a debugger session has its own commands and events, and what it set ends w
   expect(inspector.isAttached()).toBe(false);
 });
 
-test('a page that fails to load is reported as Electron does, and a call into the document before it never ends', async () => {
+test('a failed page load is reported as in Electron, and a call into the previous document never settles', async () => {
   const { webContents } = window;
   const events: string[] = [];
   for (const name of ['did-navigate', 'did-fail-load', 'did-finish-load'])

@@ -142,7 +142,7 @@ test('a session resumes under its id, and only with the sandbox it began with', 
   expect(await zaru('-r', 's1', '--sandbox', 'off')).toMatchObject({ code: 1, stderr: expect.stringContaining('cannot resume') });
 });
 
-test('a sub-agent works in the background, and its story is in the session file', async () => {
+test('a sub-agent works in the background, and its progress is in the session file', async () => {
   script = [[{ name: 'spawn_subagent', input: { description: '查资料', prompt: '查' } }], '查到了', '好了'];
   await zaru('--session-id', 's1');
   const file = join(folder, '.zaru/sessions', encodeURIComponent(join(folder, 'work')), 's1/updates.jsonl');

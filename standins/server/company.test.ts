@@ -29,7 +29,7 @@ describe('sign-in', () => {
     ['an unknown phone', { account: '13900000000', password: developmentPassword() }, refusal(400, 'WRONG_CREDENTIALS')],
     ['a disabled account', { account: '13800000034', password: developmentPassword() }, refusal(403, 'ACCOUNT_DISABLED')],
     [
-      'a team of others',
+      'a team that the user is not in',
       { account: '13800000002', password: developmentPassword(), enterpriseId: 'team-studio' },
       refusal(403, 'NOT_A_MEMBER'),
     ],
@@ -38,7 +38,7 @@ describe('sign-in', () => {
     await expect(auth.login(credentials)).rejects.toEqual(expected);
   });
 
-  test('a scanned code signs in whom the operator page confirms, once', async () => {
+  test('a scanned code signs in the user whom the operator page confirms, once', async () => {
     const server = await openServer();
     const { auth } = server.as();
     const { scanLogin, miniProgramCode } = await auth.createScanLogin();
@@ -87,7 +87,7 @@ describe('team', () => {
     await expect(member.updateMember('user-1', { dailyCreditQuota: 1 })).rejects.toEqual(refusal(403, 'FORBIDDEN'));
   });
 
-  test('an invite leads into the team', async () => {
+  test('an invitation adds the user to the team', async () => {
     const server = await openServer();
     const { invite } = await server.signedIn('林晓').enterprise.createInvite({ role: 'member', expiresInDays: 7 });
     const guest = await server.as().auth.register({ account: '13911113333', password: '123456', displayName: '新同事' });

@@ -35,7 +35,7 @@ describe('files', () => {
     expect((await upload(credential, new Blob(['again']))).status).toBe(403);
   });
 
-  test('an uploaded page cannot run as one of the server, and images must be images', async () => {
+  test('an uploaded page cannot run under the server’s origin, and images must be real images', async () => {
     const { enterprise } = (await openServer()).signedIn('林晓');
     const { credential } = await enterprise.createFileUploadCredential({ fileName: 'a.html', contentType: 'text/html', category: 'files' });
     await upload(credential, new Blob(['<script>1</script>'], { type: 'text/html' }));
@@ -64,7 +64,7 @@ test('documents of every kind are read, and a broken one is not an error', () =>
   expect(texts.map(text => text.trim())).toEqual(['品名,单价\n龙井,880', '甲方 & 乙方\n第二段', '', '', '']);
 });
 
-test('the built product UI is served with its types, and nothing beside it', async () => {
+test('the built product UI is served with its types, and nothing outside its folder', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'ui-'));
   mkdirSync(join(folder, 'ui/assets'), { recursive: true });
   writeFileSync(join(folder, 'secret.txt'), 'x');
@@ -80,7 +80,7 @@ test('the built product UI is served with its types, and nothing beside it', asy
   expect(await ask('/..%2fsecret.txt')).toEqual([501, 'application/json; charset=utf-8']);
 });
 
-test('an operation without a route answers 501 with its name', async () => {
+test('an operation without a route responds with 501 with its name', async () => {
   const server = await openServer({ areas: [accounts] });
   await expect(server.signedIn('林晓').enterprise.listMembers()).rejects.toMatchObject({
     answer: { status: 501, code: 'NOT_IMPLEMENTED', operation: 'team.listMembers' },

@@ -36,7 +36,7 @@ test('a configured model answers, pictures included', async () => {
 
 test.each([
   ['refuses', 500, '{}'],
-  ['talks past the question', 200, '我不知道'],
+  ['gives an unusable reply', 200, '我不知道'],
 ])('a model that %s is reported as a failure, not replaced by the rules', async (_case, status, content) => {
   const model = await openModel(status, content);
   vi.spyOn(console, 'error').mockImplementation(() => {});

@@ -73,8 +73,13 @@ describe('a reply that cannot be used ends in its own error', () => {
     ['nothing said', json(say('')), 'No tool_call nor message content is present', undefined],
     ['prose', json(say('我不知道')), 'No tool_call and the message content does not contain valid JSON', undefined],
     ['broken arguments', json(call('AgentOutput', '{"action": {')), 'Failed to parse tool arguments as JSON', 'invalid_tool_args'],
-    ['a list for an answer', json(call('AgentOutput', '[1]')), 'Tool arguments validation failed', 'invalid_tool_args'],
-    ['an action that is no object', json(call('AgentOutput', '{"action": 7}')), 'Tool arguments validation failed', 'invalid_tool_args'],
+    ['a list as the response', json(call('AgentOutput', '[1]')), 'Tool arguments validation failed', 'invalid_tool_args'],
+    [
+      'an action that is not an object',
+      json(call('AgentOutput', '{"action": 7}')),
+      'Tool arguments validation failed',
+      'invalid_tool_args',
+    ],
     [
       'a tool that is switched off',
       json(call('AgentOutput', '{"action": {"execute_javascript": {"script": "alert(1)"}}}')),
@@ -88,7 +93,7 @@ describe('a reply that cannot be used ends in its own error', () => {
       'invalid_tool_args',
     ],
     [
-      'an index that is none',
+      'an invalid index',
       json(call('AgentOutput', '{"action": {"click_element_by_index": {"index": "1; alert(1)"}}}')),
       'Invalid input for action "click_element_by_index": index: expected a number, got "1; alert(1)"',
       'invalid_tool_args',
@@ -127,12 +132,12 @@ test.each<[string, Reply, unknown]>([
     call('AgentOutput', '{"action": {"scroll": {"index": 2}, "done": {}}}'),
     { action: { scroll: { down: true, num_pages: 0.1, index: 2 } } },
   ],
-])('a reply is mended: %s', async (_case, reply, expected) => {
+])('a reply is repaired: %s', async (_case, reply, expected) => {
   const { outcome } = await ask(json(reply));
   expect(outcome).toMatchObject({ toolCall: { name: 'AgentOutput', args: expected } });
 });
 
-test('what may pass by itself is tried again, a refusal is not', async () => {
+test('a transient failure is retried, a rejection is not', async () => {
   let count = 0;
   const good = json(call('AgentOutput', '{"action": {"wait": {}}}'));
   const flaky = await ask(() => (++count < 3 ? new Response('', { status: 500 }) : good()), { maxRetries: 2 });

@@ -18,18 +18,18 @@ type Remote<Api> = {
 export interface AppOptions {
   /** Added to the environment; the application sees nothing else of the test's settings. */
   env?: Record<string, string>;
-  /** The folder below which everything lies; a new one, which goes with the application, when absent. */
+  /** The root folder for all data. Default: a new folder that is removed when the application closes. */
   data?: string;
-  /** Another script than the built application. */
+  /** A script to run instead of the built application. */
   main?: string;
 }
 
 /** A window or view of the running application. */
 export interface AppPage {
-  /** The page in Playwright's hands. It closes the page's `alert` and `confirm` unless the test listens to `dialog`. */
+  /** The Playwright page. Playwright dismisses `alert` and `confirm` unless the test listens to `dialog`. */
   page: Page;
   id: number;
-  /** The native window around it. */
+  /** The id of the native window that contains it. */
   window: number;
 }
 
@@ -37,20 +37,20 @@ export interface RunningApp extends AsyncDisposable {
   /** What the person at the desktop can see and do: windows, tray, dialogs, notifications. */
   desktop: Remote<Control>;
   data: string;
-  /** Where `app.getPath('userData')` lies. */
+  /** The path of `app.getPath('userData')`. */
   userData(): Promise<string>;
   /** Waits for the page whose title or address contains this text. */
   page(part: string): Promise<AppPage>;
-  /** What the main process has written so far. */
+  /** The main process's output so far. */
   output(): string;
   process: ChildProcess;
   /** Resolves with the exit code once the main process has ended by itself. */
   exited: Promise<number | null>;
-  /** Quits as its own command does; an application that stays is killed. */
+  /** Quits like the application's own quit command; kills the application if it doesn't exit. */
   close(): Promise<void>;
 }
 
-/** Starts the built application on the stand-in desktop, as a person would, and ends with it all that it started. */
+/** Starts the built application on the stand-in desktop. Closing it also ends every process that it started. */
 export async function launchApp({ env = {}, data: given, main }: AppOptions = {}): Promise<RunningApp> {
   const data = given ?? mkdtempSync(join(tmpdir(), 'app-'));
   mkdirSync(data, { recursive: true });
@@ -82,7 +82,7 @@ export async function launchApp({ env = {}, data: given, main }: AppOptions = {}
     if (!browser) browsers.set(port, (browser = chromium.connectOverCDP(`http://127.0.0.1:${port}`)));
     for (const context of (await browser).contexts())
       for (const page of context.pages()) {
-        const session = await context.newCDPSession(page).catch(() => undefined); // the page closes meanwhile
+        const session = await context.newCDPSession(page).catch(() => undefined); // the page may close meanwhile
         const info = await session?.send('Target.getTargetInfo').catch(() => undefined);
         await session?.detach().catch(() => {});
         if (info?.targetInfo.targetId === target) return page;
@@ -126,11 +126,11 @@ export async function launchApp({ env = {}, data: given, main }: AppOptions = {}
   };
 }
 
-/** As a person does on this system: by a right click, on Linux through the icon's menu. */
+/** Opens the popover as a user would: by a right click, or on Linux through the icon's menu. */
 export const openTrayPopover = ({ desktop }: RunningApp) =>
   process.platform === 'linux' ? desktop.chooseInTrayMenu('个人中心') : desktop.clickTray('right-click');
 
-/** Chromium needs a moment to notice that its application has gone, and writes into the data folder until then. */
+/** Chromium needs a moment to notice that its application has exited, and writes into the data folder until then. */
 function hasBrowsers(data: string): boolean {
   if (process.platform !== 'linux') return false;
   return readdirSync('/proc').some(pid => {

@@ -1,7 +1,7 @@
 import { build } from 'esbuild';
 import type { Page } from 'playwright';
 
-/** Bundles a module of page code and gives its exports to the page under `globalName`. */
+/** Bundles a module of page code and exposes its exports in the page as `globalName`. */
 export async function addModule(page: Page, entry: string, globalName: string): Promise<void> {
   await page.evaluate(await bundleModule(entry, globalName));
 }

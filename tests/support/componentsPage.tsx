@@ -1,4 +1,4 @@
-// An order form made of library components: its list and its menu open on the press, over a shade, at the end of the body.
+// An order form made of library components. Its list and menu open on mouse down, over a backdrop, at the end of the body.
 import { Button, Dialog, DialogActions, DialogContent, Menu, MenuItem, Select, TextField } from '@mui/material';
 import { useState } from 'react';
 import { createRoot } from 'react-dom/client';

@@ -3,16 +3,16 @@ import { type Browser, chromium, type Page } from 'playwright';
 import { launchOptions } from '../../standins/chromium';
 
 export interface Display {
-  /** For the variable `DISPLAY`. */
+  /** The value for the `DISPLAY` variable. */
   name: string;
-  /** A browser window that lies on the display, with this content. */
+  /** Opens a browser window with this content on the display. */
   show(html: string): Promise<Page>;
-  /** Where on the display the middle of an element is. */
+  /** The display coordinates of an element's centre. */
   placeOf(page: Page, selector: string): Promise<{ x: number; y: number }>;
   close(): Promise<void>;
 }
 
-/** A display of its own for real mouse and keyboard. */
+/** Starts a separate display for real mouse and keyboard input. */
 export async function startDisplay(size = '1000x700'): Promise<Display> {
   const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', `${size}x24`, '-nolisten', 'tcp'], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe'],

@@ -5,13 +5,13 @@ import { createIpc } from '../../src/ipc';
 
 export const ownPage = 'file:///app/ui/index.html';
 
-/** A page that speaks over the channel of `createTestIpc`; `sender.send` has what was pushed to it. */
+/** A fake page for `createTestIpc`; `sender.send` records the messages pushed to it. */
 export function testPage(url = ownPage, parent: object | null = null) {
   const contents = Object.assign(new EventEmitter(), { isDestroyed: () => false, send: vi.fn(), setWindowOpenHandler: vi.fn() });
   return { sender: contents as unknown as WebContents & typeof contents, senderFrame: { url, parent } };
 }
 
-/** The main process's message channel without a desktop: `ask` and `tell` speak as a page, by default the main window's. */
+/** The main process's IPC without a desktop: `ask` and `tell` send messages as a page, by default the main window's. */
 export function createTestIpc() {
   const handlers = new Map<string, (event: object, ...sent: unknown[]) => unknown>();
   const listeners = new EventEmitter();

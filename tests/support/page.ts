@@ -4,7 +4,7 @@ import { launchOptions } from '../../standins/chromium';
 
 let browser: Promise<Browser> | undefined;
 
-/** One Chromium for a test file, started when the first page is asked for. */
+/** One Chromium for each test file, started on first use. */
 export function testBrowser(): Promise<Browser> {
   browser ??= chromium.launch(launchOptions('--disable-site-isolation-trials'));
   return browser;
@@ -22,7 +22,7 @@ export async function newPage(options: BrowserContextOptions = {}): Promise<Page
 
 /** `test` with a fresh page of a real Chromium: `test('…', async ({ page }) => { await page.setContent('<p>') })`. */
 export const test = base.extend<{ page: Page }>({
-  // biome-ignore lint/correctness/noEmptyPattern: fixtures are told apart by their destructured arguments
+  // biome-ignore lint/correctness/noEmptyPattern: the test runner requires a destructured first argument
   page: async ({}, use) => {
     const page = await newPage();
     await use(page);

@@ -1,14 +1,14 @@
 import { execFileSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 
-/** Whether anything of a process group still runs. One that has ended may stay listed until somebody asks for its end. */
+/** Whether any process of a group is still running. Zombie processes, which stay listed until they are reaped, don't count. */
 export const isGroupRunning = (group: number) =>
   execFileSync('ps', ['-A', '-o', 'pgid=,stat='], { encoding: 'utf8' })
     .split('\n')
     .map(line => line.trim().split(/\s+/))
     .some(([id, state]) => Number(id) === group && !state.startsWith('Z'));
 
-/** Whether a process still runs; one that has ended and is only listed does not. */
+/** Whether a process is still running; a zombie process is not. */
 export function isAlive(pid: number) {
   try {
     process.kill(pid, 0);

@@ -3,11 +3,11 @@ import type { Page } from 'playwright';
 import { RECORDING_NODE_CATALOG, type RecordEvent } from '../../common/recording';
 import { bundleModule } from './bundle';
 
-/** Opens a page that records; `events()` are those that the recorder has sent. */
+/** Opens a page with the recorder active; `events()` returns the events that it has sent. */
 export async function record(page: Page, html: string, { annotates = false, captures = true } = {}) {
   const toggle = { active: true, capture: captures, count: 0, annotates: true, nodes: RECORDING_NODE_CATALOG, iterationCapture: null };
   await page.route('http://page.test/**', route => route.fulfill({ contentType: 'text/html; charset=utf-8', body: html }));
-  // The review's shadow tree is closed to pages; a test looks into it.
+  // The review's shadow root is closed to pages; open it so that tests can inspect it.
   await page.addInitScript(`const attach = Element.prototype.attachShadow;
     Element.prototype.attachShadow = function (options) { return attach.call(this, { ...options, mode: 'open' }); };
     ${await bundleModule(join(__dirname, '../../pages/recorder/index.ts'), 'recorder')}
@@ -28,7 +28,7 @@ export async function record(page: Page, html: string, { annotates = false, capt
     flush: () => page.evaluate("heard.flush('t')"),
     menu: page.locator('#__qiwu_rec_node_menu'),
     status: () => page.locator('#__qiwu_rec_hud .status').textContent(),
-    /** Presses a button of the review of duplicates; returns what the review said. */
+    /** Presses a button in the duplicates review; returns the review's text. */
     async pressInReview(label: string) {
       const review = page.locator('#__qiwu_rec_duplicate_review section');
       const text = (await review.innerText()).replace(/\s+/g, ' ');

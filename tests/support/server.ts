@@ -14,14 +14,14 @@ import { type ServerOptions, startServer } from '../../standins/server';
 import { company } from '../../standins/server/company';
 import { createClient, type Transport } from '../../ui/src/api/client';
 
-/** What the server refused: `{ status, error, code, … }`. */
+/** An error response of the server: `{ status, error, code, … }`. */
 export class Refused extends Error {
   constructor(readonly answer: Record<string, unknown>) {
     super(String(answer.error));
   }
 }
 
-/** A development server of its own for one test, and the product's clients to ask it with. */
+/** Starts a development server for one test, with the product's API clients for it. */
 export async function openServer(options: Partial<ServerOptions> = {}) {
   const data = options.data ?? mkdtempSync(join(tmpdir(), 'server-'));
   const server = await startServer({ port: 0, ...options, data });

@@ -5,12 +5,12 @@ type Answer = string | { body?: string | Buffer; status?: number; headers?: Outg
 
 export interface Site {
   origin: string;
-  /** Method and path of everything that was asked for, icons left out. */
+  /** Method and path of every request, except those for icons. */
   requests: string[];
   close(): Promise<void>;
 }
 
-/** A small web server for a test: what lies at each path, or a function that answers. */
+/** A small web server for a test. Takes the response for each path, or a function that produces it. */
 export async function startSite(pages: Record<string, Answer> | ((request: IncomingMessage) => Answer)): Promise<Site> {
   const requests: string[] = [];
   const server = createServer((request, response) => {

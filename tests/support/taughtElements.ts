@@ -1,4 +1,4 @@
-// What the test of taught steps needs in a page: the recorder's way to name an element, and a run's way to find it.
+// The page code for the tests of taught steps: the recorder's locator builder and the runner's element lookup.
 import type { ElementLocator } from '../../common/locator';
 import type { RecorderPageApi } from '../../common/recording';
 import type { StepLocator } from '../../common/skill/pageOperations';
@@ -9,7 +9,7 @@ import { createRecorderState, createSession } from '../../pages/recorder/session
 const session = createSession(createRecorderState(), {} as RecorderPageApi, () => {});
 const controls = 'a, button, input:not([type=hidden]), select, textarea, [role=button], label';
 
-/** Each control of the page as a click on it would record it, with its place in the document. */
+/** The locator that a click would record for each control of the page, with its index in the document. */
 export function recordAll(most: number): { index: number; element: ElementLocator }[] {
   const all = Array.from(document.querySelectorAll('*'));
   const found = Array.from(new Set(Array.from(document.querySelectorAll(controls), recordedElement)));
@@ -21,13 +21,13 @@ export function recordAll(most: number): { index: number; element: ElementLocato
 }
 
 const expected: Element[] = [];
-/** Remembers the recorded elements, so that they are known after the page has changed. */
+/** Remembers the recorded elements, so that they can be identified after the page has changed. */
 export function remember(indexes: number[]) {
   const all = document.querySelectorAll('*');
   expected.push(...indexes.map(index => all[index]));
 }
 
-/** What became of each locator: empty when it finds its element. */
+/** The problem with each locator; empty when it finds its element. */
 export function findAll(locators: StepLocator[]): string[] {
   return locators.map((locator, place) => {
     const target = expected[place];
@@ -37,12 +37,12 @@ export function findAll(locators: StepLocator[]): string[] {
   });
 }
 
-/** Sorts every table and list the other way round. */
+/** Reverses every table and list. */
 export function reorder() {
   for (const list of document.querySelectorAll('tbody, ul, ol, .row, .list-group')) list.append(...Array.from(list.children).reverse());
 }
 
-/** Writes other words wherever nothing was recorded. */
+/** Replaces the texts that were not recorded. */
 export function translateAround(neighbours: string[]) {
   const texts = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT);
   const isRecorded = (node: Node) =>

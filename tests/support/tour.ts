@@ -5,11 +5,11 @@ export type Visit = (path: string[]) => Promise<void>;
 
 const loadingMarks = '[data-regional-loading], [role=status][aria-label=加载中], table[aria-busy=true], .MuiSkeleton-root';
 
-/** Gives a function that waits until the page's requests are answered and nothing says that it is loading. */
+/** Returns a function that waits until the page has no pending requests and no loading indicator. */
 function watchLoading(page: Page) {
   const pending = new Set<Request>();
   page.on('request', request => request.resourceType() !== 'media' && pending.add(request));
-  // A stream stays open, so its first answer counts.
+  // A stream stays open, so it counts as done when its response starts.
   page.on('response', response => /event-stream/.test(response.headers()['content-type'] ?? '') && pending.delete(response.request()));
   page.on('requestfinished', request => pending.delete(request));
   page.on('requestfailed', request => pending.delete(request));
@@ -18,7 +18,7 @@ function watchLoading(page: Page) {
 
   return async (path: string[]) => {
     const deadline = Date.now() + 30_000;
-    // Twice running, since an answer can lead to the next request.
+    // Require two quiet checks in a row, since a response can trigger the next request.
     for (let quiet = 0; quiet < 2; quiet = (await isQuiet()) ? quiet + 1 : 0) {
       if (Date.now() > deadline) throw new Error(`${path.join(' › ')} stays loading ${[...pending].map(request => request.url())}`);
       await drawn();
@@ -40,7 +40,7 @@ export function tourOf(page: Page) {
   );
   const tabs = shown('[role=tablist]:not([aria-label^="AI 应用"]) [role=tab]:enabled');
 
-  /** A guide or notice that a page opens by itself is left by Escape, or else by its last button. */
+  /** Closes a guide or notice that a page opens by itself, with Escape or else with its last button. */
   async function dismissDialogs(path: string[]) {
     for (let tries = 0; (await dialogs.count()) > 0; tries++) {
       if (tries === 6) throw new Error(`${path.join(' › ')}: a dialog can't be left`);
@@ -51,7 +51,7 @@ export function tourOf(page: Page) {
     }
   }
 
-  /** Presses each of the controls in turn; one that a press brings up is pressed too. */
+  /** Presses each control in turn, including those that a press reveals. */
   async function each(controls: Locator, path: string[], then: Visit) {
     for (let index = 0; index < (await controls.count()); index++) {
       const inner = [...path, await labelOf(controls.nth(index))];
@@ -70,7 +70,7 @@ export function tourOf(page: Page) {
     }
     const throughModules = async (path: string[]) => ((await modules.count()) > 0 ? each(modules, path, throughTabs) : throughTabs(path));
 
-    /** Follows a section's button to a page that no menu lists. The way may lead through a dialog. */
+    /** Follows a section's button to a page that no menu lists, possibly through a dialog. */
     async function throughLinkedPage(path: string[]) {
       const link = shown('[data-opens-page]');
       if ((await link.count()) === 0) return;

@@ -6,21 +6,21 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Connect, Plugin } from 'vite';
 
-// The test script builds it before.
+// The test script builds this file beforehand.
 const program = join(import.meta.dirname, '../../build/standins/server.js');
 
-/** What a test wants to be answered: `?answer=` with this record as JSON. */
+/** The response that a test requests by passing this record as JSON in `?answer=`. */
 export interface ScriptedAnswer {
   status?: number;
-  /** A text is sent as it is, anything else as JSON. */
+  /** A string is sent as it is, anything else as JSON. */
   body?: unknown;
   headers?: Record<string, string>;
   delayMs?: number;
 }
 
 /**
- * Lets each test file that runs in a page ask a development server of its own at the page's origin, as the built UI does. A request
- * whose query holds `answer` gets that answer instead, so that failures can be tried.
+ * Gives each page test file its own development server at the page's origin, as the built UI has. A request with `answer` in its query gets
+ * that response instead, so that failures can be tested.
  */
 export function uiServer(): Plugin {
   const servers = new Map<string, ReturnType<typeof startProgram> | 'ended'>();
@@ -50,14 +50,14 @@ export function uiServer(): Plugin {
           answer.on('error', () => outgoing.destroy()).pipe(outgoing);
         });
         forwarded.on('error', () => (outgoing.headersSent ? outgoing.destroy() : outgoing.writeHead(502).end()));
-        outgoing.on('close', () => forwarded.destroy()); // a stream that the page has left
+        outgoing.on('close', () => forwarded.destroy()); // the page may abandon a stream
         incoming.pipe(forwarded);
       });
     },
   };
 }
 
-/** It also ends by itself when this process has gone. */
+/** The server also exits by itself when this process exits. */
 function startProgram() {
   const data = mkdtempSync(join(tmpdir(), 'ui-server-'));
   const server = spawn(process.execPath, [program, '--port', '0', '--data', data, '--while-stdin'], { stdio: ['pipe', 'pipe', 'inherit'] });

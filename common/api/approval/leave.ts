@@ -11,7 +11,7 @@ export interface HrLeaveTypeScope {
   scopeValueId: string | null;
 }
 
-/** One band of tenure in months: the lower bound belongs to it, the upper one does not. */
+/** A tenure range in months; the lower bound is inclusive, the upper bound exclusive. */
 export interface HrLeaveTypeTier {
   id?: string;
   tenureBasis: 'work' | 'company';
@@ -21,7 +21,7 @@ export interface HrLeaveTypeTier {
   sortOrder: number;
 }
 
-/** A leave type as the editor holds and sends it. Decimals travel as text. Stored types may still hold the older values. */
+/** A leave type as the editor holds and sends it. Decimals are sent as strings. Stored types may still hold the older values. */
 export interface HrLeaveTypeForm {
   id?: string;
   typeCode: string;
@@ -77,7 +77,7 @@ export interface HrLeaveBalance {
   nextExpiresAt: string | null;
 }
 
-/** One grant or adjustment of a balance. Kind and state come as the words that the user reads. */
+/** One grant or adjustment of a balance. Kind and state arrive as display texts. */
 export interface HrLeaveBalanceLot {
   id: string;
   sourceType: string;
@@ -97,7 +97,7 @@ export interface HrLeaveBalanceLot {
 export interface HrLeaveBalanceLedgerEntry {
   id: string;
   entryType: string;
-  /** Signed: what the movement did to the available quantity. */
+  /** The signed change of the available quantity. */
   quantity: string;
   availableBefore: string;
   availableAfter: string;

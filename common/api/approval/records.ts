@@ -9,7 +9,7 @@ export type ApprovalExceptionCode =
 
 export interface ApprovalAction {
   id: string;
-  /** Empty for what the system did. */
+  /** Empty for system actions. */
   actorName: string;
   actionType: ApprovalActionType;
   createdAt: string;
@@ -33,7 +33,7 @@ export interface ApprovalAttachment {
   mimeType: string;
 }
 
-/** A submitted request, with the template and the route as they were then. */
+/** A submitted request, with the template and route as they were at submission. */
 export interface ApprovalInstance {
   id: string;
   instanceNo: string;

@@ -96,7 +96,7 @@ export type ApprovalTemplateRules = {
   visibility: { mode: 'all' | 'selected'; departmentIds: string[]; archiveIds: string[] };
 } & { [Key in ApprovalRuleSwitch]?: boolean };
 
-/** What a template says, as a draft and in each published version. */
+/** The content of a template, in its draft and in each published version. */
 export interface ApprovalTemplateContent {
   name: string;
   icon: string;
@@ -126,7 +126,7 @@ export interface ApprovalBuiltinTemplate {
   name: string;
   description: string;
   groupKey: string;
-  /** A new team starts with it. */
+  /** New teams get this template enabled. */
   enabledByDefault: boolean;
 }
 

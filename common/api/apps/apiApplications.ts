@@ -10,7 +10,7 @@ export interface ApiApplication {
   codeProjectId: string;
   /** The API specifications that it may call. */
   specIds: string[];
-  /** Computing credits for one day; null is no budget. */
+  /** The daily limit in computing credits; null means no limit. */
   dailyCreditBudget: number | null;
   /** The service through which the assistant may call the application. */
   aiAssistantTool: { enabled: boolean; path: string; riskLevel: ToolRiskLevel };
@@ -31,7 +31,7 @@ export interface ApiCapabilityGroup {
   scope: 'platform' | 'enterprise';
   /** `confidential`, `enterprise`, or another value for public data. */
   dataClassification: string;
-  /** `restricted`, `review`, or another value when data may leave. */
+  /** `restricted`, `review`, or another value when data may be sent outside. */
   egressPolicy: string;
   specs: { id: string; name: string; description: string; version: string; isBillable: boolean }[];
 }

@@ -35,6 +35,6 @@ export function membersWithAccess({ departments, members }: ApplicationAudienceO
   );
 }
 
-/** An audience that nobody is in can't be saved. */
+/** An empty audience can't be saved. */
 export const isEmptyAudience = ({ visibilityMode, visibleDepartmentIds, visibleUserIds }: ApplicationAudience): boolean =>
   visibilityMode === 'restricted' && visibleDepartmentIds.length === 0 && visibleUserIds.length === 0;

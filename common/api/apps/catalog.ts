@@ -38,7 +38,7 @@ export interface AiApplication {
   availableVersion?: SaasVersion;
 }
 
-/** How the page of a web application is signed in to and shown. */
+/** The sign-in and display settings of a web application's page. */
 export interface WebPageSettings {
   ssoProvider: SsoProvider;
   ssoClientId: string;

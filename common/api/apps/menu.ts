@@ -3,7 +3,7 @@ import { operation } from '../contract';
 /** The single sign-on provider for a team's web page; empty for none. */
 export type SsoProvider = '' | 'dudarez' | 'qiwu';
 
-/** The sign-on did not work; the page opens without it. */
+/** Single sign-on failed; the page opens without it. */
 export interface SsoFallback {
   message: string;
   requestId: string;

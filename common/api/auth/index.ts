@@ -19,7 +19,7 @@ export interface EnterpriseChoice {
   enterpriseName: string;
 }
 
-/** The password belongs to an account of several teams: one must be chosen. */
+/** The account belongs to several teams, and the user must choose one. */
 export interface ChoiceAnswer {
   enterpriseChoices: EnterpriseChoice[];
 }

@@ -12,7 +12,7 @@ export interface BrowserSkill {
   spec: string;
   /** Counts the saves of `spec`. */
   version?: number;
-  /** The assistant and schedules may run it. */
+  /** Whether the assistant and schedules may run it. */
   isEnabled: boolean;
   isCreator: boolean;
   canManage: boolean;
@@ -61,13 +61,13 @@ export interface BrowserRunPlan {
   id: string;
   name: string;
   mode: 'single' | 'batch';
-  /** Parameter to column of a sheet. */
+  /** Maps each parameter to a sheet column. */
   headerByField: Record<string, string>;
   /** Values for every row. */
   fixedValues: RunRow;
   imageMatchField?: string;
   rows: RunRow[];
-  /** The step of each recorded input, since their names change when steps are added or moved. Older plans lack it. */
+  /** The step id of each recorded input, since input names change when steps are added or moved. Older plans lack it. */
   stepIdByField?: Record<string, string>;
   updatedAt: string;
 }
@@ -80,7 +80,7 @@ export interface ServerRunPlanEntry {
   updatedAt: string;
 }
 
-/** What a run came to, as far as it is known: one that could not start has only its error. */
+/** The result of a run, as far as it is known; a run that could not start has only an error. */
 export interface ReportedRunResult {
   ok?: boolean;
   status?: string;
@@ -95,7 +95,7 @@ export interface ReportedRunResult {
   collectionPreview?: unknown;
   batch?: SkillBatchOutcome;
   runTrace?: TraceEntry[];
-  /** The runner's answer, when it could not be read. */
+  /** The runner's raw response, when it could not be parsed. */
   rawResult?: string;
   /** Given by the server once the run is reported. */
   runId?: string;

@@ -71,7 +71,7 @@ export interface BrowserSkillCard {
   skillName: string;
 }
 
-/** The cards that travel with a user message: in its client context, and afterwards in its metadata. */
+/** The cards sent with a user message: in its client context, and afterwards in its metadata. */
 export interface MessageCards {
   browserRecordingCard?: BrowserRecordingCard;
   browserSkillCards?: BrowserSkillCard[];
@@ -88,7 +88,7 @@ export interface AssistantMessageMetadata extends MessageCards {
   failureContentKind?: 'final' | 'none';
   processSteps?: ProcessStep[];
   processSummary?: string;
-  /** The server holds the details of the steps back until they are asked for. */
+  /** The server omits the step details until they are requested. */
   processDetailsDeferred?: boolean;
   continuationOf?: string;
   continuationOfTraceId?: string;
@@ -125,7 +125,7 @@ export interface AssistantClientContext extends MessageCards {
   skillRefs?: SkillRef[];
   browserRun?: { content: string };
   capabilities?: string[];
-  /** The hosting page adds what it knows, such as the active web page. */
+  /** The hosting page adds its own context, such as the active web page. */
   [key: string]: unknown;
 }
 

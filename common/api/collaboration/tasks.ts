@@ -16,7 +16,7 @@ export interface TaskFilter {
   keyword?: string;
 }
 
-/** Without either entry: every task that the user may see. */
+/** With neither field set: every task that the user may see. */
 export interface TaskView {
   view?: 'mine' | 'all';
   groupId?: string;
@@ -26,7 +26,7 @@ export interface TaskView {
 export type TaskListQuery = TaskFilter & TaskView & PageQuery & { parentTaskId?: string };
 
 /** Empty values (empty string, zero, false, undefined) are not sent. */
-const telling = <Filters extends object>(filters?: Filters) => ({
+const nonEmptyQuery = <Filters extends object>(filters?: Filters) => ({
   query: Object.fromEntries(Object.entries(filters ?? {}).filter(([, value]) => value)) as Filters,
 });
 
@@ -34,14 +34,14 @@ type OneTask = { task: CollaborationTask };
 
 export const collaborationTasksTable = {
   list: operation('GET /api/enterprise/collaboration/tasks', (filters?: TaskListQuery) => ({
-    ...telling(filters),
+    ...nonEmptyQuery(filters),
     alwaysQuery: true,
   })).returns<CollaborationPage & { tasks: CollaborationTask[] }>(),
-  counts: operation('GET /api/enterprise/collaboration/task-counts', (filters?: TaskFilter) => telling(filters)).returns<{
+  counts: operation('GET /api/enterprise/collaboration/task-counts', (filters?: TaskFilter) => nonEmptyQuery(filters)).returns<{
     counts: TaskCounts;
   }>(),
   artifacts: operation('GET /api/enterprise/collaboration/artifacts', (filters?: TaskView & PageQuery & { keyword?: string }) =>
-    telling(filters),
+    nonEmptyQuery(filters),
   ).returns<CollaborationPage & { artifacts: TaskArtifact[] }>(),
 
   get: operation('GET /api/enterprise/collaboration/tasks/:id').takes<undefined>().returns<OneTask>(),

@@ -1,6 +1,6 @@
 import type { EmploymentStatus } from './employees';
 
-/** What a form field holds is text, also numbers, dates (YYYY-MM-DD) and yes or no ("1", "0"). */
+/** Form fields hold strings, including numbers, dates (YYYY-MM-DD) and booleans ("1", "0"). */
 type Texts<Key extends string> = { [Name in Key]?: string };
 
 export type HrArchiveBase = Texts<
@@ -178,7 +178,7 @@ export function cloneArchivePayload(payload: Partial<HrEmployeeArchivePayload> =
   };
 }
 
-/** Blank text is no value; 0 and false are. */
+/** A blank string counts as no value; 0 and false are values. */
 export const hasArchiveValue = (value: unknown): boolean =>
   value !== undefined && value !== null && (typeof value !== 'string' || value.trim() !== '');
 

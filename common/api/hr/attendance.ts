@@ -54,7 +54,7 @@ export interface HrAttendanceRulePayload {
   name: string;
   ruleType: HrAttendanceRuleType;
   ruleStatus: HrAttendanceRuleStatus;
-  /** Of several active rules for an employee, the highest holds. */
+  /** When several active rules apply to an employee, the highest priority wins. */
   priority: number;
   effectiveFrom: string;
   effectiveTo: string | null;
@@ -123,7 +123,7 @@ interface OfEmployee {
   employeeNo: string;
 }
 
-/** Moments are instants; null where there is none. */
+/** Times are instants, or null when absent. */
 export interface HrAttendanceDailyRecord extends OfEmployee {
   attendanceDate: string;
   departmentName: string;

@@ -10,7 +10,7 @@ export interface HrPayrollField {
   sortOrder: number;
   /** False keeps an input field out of the salary detail. */
   excelVisible?: boolean;
-  /** How the server works a result out of the other fields' names. */
+  /** The expression by which the server calculates a result; it refers to other fields by name. */
   expression?: string;
 }
 

@@ -64,7 +64,7 @@ export const recruitmentTable = {
   getHrRecruitmentCandidate: operation('GET /api/enterprise/hr/recruitment/candidates/:id')
     .takes<undefined>()
     .returns<{ candidate: HrRecruitmentCandidateDetail }>(),
-  /** One uploaded file makes one candidate: sent again, it sets that candidate's job and source. */
+  /** Each uploaded file creates one candidate; sending it again sets that candidate's job and source. */
   createHrRecruitmentCandidate: operation('POST /api/enterprise/hr/recruitment/candidates')
     .takes<HrUploadedResume>()
     .returns<{ candidate: HrRecruitmentCandidate }>(),

@@ -180,7 +180,7 @@ export interface HrRecruitmentOfferRequest {
   attachments: HrOfferAttachment[];
 }
 
-/** Why these files cannot go with one offer. */
+/** The validation message if these files cannot be attached to one offer. */
 export function offerAttachmentsProblem(sizes: number[]): string | undefined {
   if (sizes.length > mostOfferAttachments) return '邮件附件最多上传 5 个';
   return sizes.reduce((sum, size) => sum + size, 0) > 20 * 1024 * 1024 ? '邮件附件总大小不能超过 20MB' : undefined;
@@ -190,7 +190,7 @@ export const mostOfferAttachments = 5;
 /** One plain address, without a display name or a second recipient. */
 export const isMailAddress = (text: string): boolean => /^[^\s@<>,;"]+@[^\s@<>,;".]+(\.[^\s@<>,;".]+)+$/.test(text);
 
-/** As the server answers it: never with its authorisation code. */
+/** A mailbox as the server returns it, never with its authorisation code. */
 export interface HrRecruitmentMailbox {
   id: string;
   name: string;
@@ -204,7 +204,7 @@ export interface HrRecruitmentMailbox {
 }
 
 export interface HrMailboxFields extends Omit<HrRecruitmentMailbox, 'id'> {
-  /** The authorisation code. Blank for a stored mailbox: the stored code. */
+  /** The authorisation code. For an existing mailbox, blank keeps the stored code. */
   credential?: string;
 }
 

@@ -10,7 +10,7 @@ import type {
   KnowledgeStorageUsage,
 } from './records';
 
-/** Stands for the top level of a space wherever a list request expects a folder id. */
+/** Represents the top level of a space wherever a list request expects a folder id. */
 export const knowledgeRootFolderId = 'root';
 
 /** Folders managed by the system or the sibling service are never renamed, moved or deleted. */

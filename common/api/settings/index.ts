@@ -6,7 +6,7 @@ export interface RemoteDevice {
   name: string;
   platform: string;
   online: boolean;
-  /** A task runs on it. */
+  /** A task is running on it. */
   running: boolean;
 }
 

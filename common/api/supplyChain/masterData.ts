@@ -111,7 +111,7 @@ export interface BomVersion {
   versionNo: string;
   status: 'DRAFT' | 'EFFECTIVE' | 'EXPIRED';
   outputQty: Decimal;
-  /** Of one unit of the output. */
+  /** The cost of one unit of the output. */
   referenceCost: Decimal;
   remark: string;
   lines: BomLine[];
@@ -160,7 +160,7 @@ export const masterKeys = {
 export const codeOfRecord = (resource: MasterResource, record: object): string => Reflect.get(record, masterKeys[resource].codeKey) ?? '';
 export const nameOfRecord = (resource: MasterResource, record: object): string => Reflect.get(record, masterKeys[resource].nameKey) ?? '';
 
-/** The version in force, else the first. */
+/** The active version, or else the first. */
 export const currentBomVersion = ({ versions }: Pick<BillOfMaterials, 'versions'>): BomVersion | undefined =>
   versions.find(version => version.status === 'EFFECTIVE') ?? versions[0];
 

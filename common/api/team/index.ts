@@ -42,7 +42,7 @@ export interface TeamProfile {
   name: string;
   logoUrl: string;
   industryCategoryIds: string[];
-  /** On when it is absent. */
+  /** Defaults to true. */
   publicLibraryEnabled?: boolean;
   contactName?: string;
   contactPhone?: string;

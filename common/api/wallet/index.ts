@@ -14,7 +14,7 @@ export interface MemberQuota {
 export interface UserLedgerEntry {
   id: string;
   type: string;
-  /** Signed: 0 and above were added. */
+  /** Signed: 0 or more means that credits were added. */
   amount: number | string;
   createdAt: string;
   applicationName?: string;

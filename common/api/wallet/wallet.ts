@@ -51,7 +51,7 @@ export interface BankAccountForm {
   cardNumber: string;
 }
 
-/** A saved card. Its full number never comes back from the server. */
+/** A saved card. The server never returns its full number. */
 export interface BankAccount extends Omit<BankAccountForm, 'cardNumber'> {
   id: string;
   bankName: string;

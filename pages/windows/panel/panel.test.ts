@@ -49,7 +49,7 @@ test('a computer is bound by scanning', async ({ page }) => {
   await page.getByText('连不上服务器，请检查 env 里的 SERVER_BASE_URL').waitFor();
 });
 
-test('a refused change shows what is in force, and why', async ({ page }) => {
+test('a rejected change shows the setting in effect and the reason', async ({ page }) => {
   const reason = '登录用户已变化，请刷新后重新设置';
   const { calls, answer } = await openPanel(page, { getStatus: bound, getSecurity: security, setSecurity: { fails: reason } });
   await page.getByRole('heading', { name: '安全区' }).click();
@@ -67,7 +67,7 @@ test('a refused change shows what is in force, and why', async ({ page }) => {
   expect(await calls('setSecurity')).toEqual(Array(2).fill({ securityUserId: 'li', allowOpenApps: true }));
 });
 
-test('folders chosen while another user signs in belong to who opened the picker', async ({ page }) => {
+test('folders chosen while another user signs in belong to the user who opened the picker', async ({ page }) => {
   const { calls, answer } = await openPanel(page, { getStatus: bound, getSecurity: security, setSecurity: { fails: '登录用户已变化' } });
   await page.getByRole('heading', { name: '安全区' }).click();
   await page.evaluate('void (answers.pickFolders = new Promise(done => { window.choose = done }))');
@@ -100,7 +100,7 @@ test('folders are added once and removed; a cancelled choice saves nothing', asy
     ]);
 });
 
-test('missing permissions of macOS are named until they are given', async ({ page }) => {
+test('missing macOS permissions are listed until they are granted', async ({ page }) => {
   const missing = { platform: 'darwin', accessibility: false, screenRecording: 'denied' };
   const { answer } = await openPanel(page, { getStatus: bound, getSecurity: security, getPermissions: missing });
   const notice = page.locator('#permissions');

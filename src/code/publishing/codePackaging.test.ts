@@ -33,7 +33,7 @@ const project = (scripts: object, more: Record<string, unknown> = {}) => ({
 });
 const collected = (includePaths?: string[]) => collectProjectFiles(root, { includePaths }).map(({ relativePath }) => relativePath);
 
-test('secrets, data, built files and links stay here, whatever the ignore file brings back', () => {
+test('secrets, data, build output and links are never packaged, even if the ignore file re-includes them', () => {
   const kept = ['database/schema.sql', 'environment.js', 'src/index.js', 'src/keys/pem.js', '说明.md'];
   const secret = ['.env', 'a/.ENV.local', 'cert.pem', 'a/x.Key', 'a/id_rsa'];
   const data = ['data/app.sqlite', 'data/app.sqlite-wal', 'backup/prod.sql.gz', 'a.bak'];
@@ -46,8 +46,8 @@ test('secrets, data, built files and links stay here, whatever the ignore file b
 });
 
 test.each<[string, string, string[]]>([
-  ['a later rule brings back one file', 'reports/**\n!reports/public.json', ['a/b.txt', 'b.txt', 'reports/public.json', 'reports2/c.txt']],
-  ['a name means any depth, and never half a name', 'b.txt\r\nreports', ['reports2/c.txt']],
+  ['a later rule re-includes one file', 'reports/**\n!reports/public.json', ['a/b.txt', 'b.txt', 'reports/public.json', 'reports2/c.txt']],
+  ['a name matches at any depth, and never partially', 'b.txt\r\nreports', ['reports2/c.txt']],
   ['a leading slash means the root', '/b.txt\n# reports', ['a/b.txt', 'reports/private.json', 'reports/public.json', 'reports2/c.txt']],
   ['two stars before a slash need a folder', '**/b.txt\nreports?/', ['b.txt', 'reports/private.json', 'reports/public.json']],
   ['one star stays in its folder', '/*.txt\n*.json\n/r*/c.t?t', ['a/b.txt']],
@@ -120,7 +120,7 @@ test('a package holds the sources and the platform’s own files in place of the
   expect(normalizedIncludePaths(['a\\b', '/a', 'a/../b', 'a//b', '.', '', null, 'a/b/', 'c'])).toEqual(['a/b', 'c']);
 });
 
-test('the site’s server gives files, its start page for everything else, and nothing outside', async () => {
+test('the site’s server serves its files, falls back to the start page, and serves nothing outside its folder', async () => {
   const { files } = generatedDeploymentFiles({ applicationType: 'static', outputDirectory: 'dist', startTarget: '', port: 8080 });
   write({ 'server.mjs': files[3].content, 'dist/index.html': '首页', 'dist/a b.CSS': 'body{}', 'distant/secret.txt': 'no' });
   const port = 20_000 + Math.floor(Math.random() * 20_000);

@@ -56,7 +56,7 @@ test('a published site opens, a new version replaces it, and an earlier one can 
   ]);
 });
 
-test('a colleague’s changes are merged before publishing, and a conflict ends it until it is solved', async () => {
+test('a colleague’s changes are merged before publishing, and a conflict blocks publishing until it is resolved', async () => {
   const { publish } = open();
   await publish();
   const { projectId } = platform;
@@ -84,7 +84,7 @@ test('a colleague’s changes are merged before publishing, and a conflict ends 
   expect(await publish()).toMatchObject({ success: true, version: 3 });
 });
 
-test('only the running task’s own application is published, once at a time, with a note', async () => {
+test('only the running task’s own application is published, one publication at a time, with a note', async () => {
   const { publishCurrentCodeProject: publish, repositoryCurrentCodeProject: collaborate, request } = open();
   await expect(publish({ ...request, executionId: 'other' })).rejects.toThrow('正式发布工具只能操作当前正在执行的编程应用');
   await expect(collaborate({ ...request, projectId: 'other' })).rejects.toThrow('应用协作只能操作当前会话的应用');
@@ -149,7 +149,7 @@ test('a template comes only from its copy, with the chosen files, and is install
   expect(target.read('index.html')).toBe(app['index.html']);
 });
 
-test('what the packager refuses has a code by which it is mended', () => {
+test('a packaging rejection carries an error code that says how to fix it', () => {
   expect(releaseValidationIssue(new Error('zaru：应用文件超过 10000 个，无法发布'))).toMatchObject({
     code: 'PROJECT_TOO_LARGE',
     message: 'AI 编程引擎：应用文件超过 10000 个，无法发布',

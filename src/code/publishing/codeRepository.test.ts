@@ -52,7 +52,7 @@ test('two computers work on one application, and neither loses anything', async 
   expect([first.read('说明.md'), first.read('two.txt'), first.read('one.txt')]).toEqual(['两台\n', '2', '1']);
 });
 
-test('a conflict solved in favour of this side ends its merge, though nothing differs from the last commit', async () => {
+test('a conflict resolved in favour of the local side completes the merge, although nothing differs from the last commit', async () => {
   const { projectId, bindComputer } = await openPlatform();
   const { repository } = bindComputer('one');
   const [mine, theirs] = [makeFolder({ 'a.txt': '二' }), makeFolder({ 'a.txt': '一' })];
@@ -64,7 +64,7 @@ test('a conflict solved in favour of this side ends its merge, though nothing di
   expect(mine.git('log', '-1', '--format=%p').split(' ')).toHaveLength(2);
 });
 
-test('secrets and installed packages never reach the cloud copy, and stay as they are when it has the like', async () => {
+test('secrets and installed packages never reach the cloud copy, and are not overwritten by files of the same name in it', async () => {
   const { projectId, bindComputer } = await openPlatform();
   const { repository } = bindComputer('one');
   const secrets = { '.env': 'KEY=1', 'a/.env.local': '', 'keys/x.PEM': '', 'node_modules/p/index.js': '', '.qiwu/attachments/a': '' };
@@ -85,7 +85,7 @@ test('secrets and installed packages never reach the cloud copy, and stay as the
   expect([mine.read('.env'), mine.read('.qiwu/replaced/.env')]).toEqual(['KEY=theirs', 'KEY=1']);
 });
 
-test('a developer’s own Git settings and hooks neither refuse a sync nor keep a change back', async () => {
+test('a developer’s own Git settings and hooks neither block a sync nor exclude a change', async () => {
   const { projectId, bindComputer } = await openPlatform();
   const { repository } = bindComputer('one');
   const [mine, theirs] = [makeFolder({ 'a.txt': '' }), makeFolder()];

@@ -7,7 +7,7 @@ export type DesktopAgentJson = ReturnType<typeof createDesktopAgentJson>;
  */
 export const createDesktopAgentJson =
   (httpBase: () => string) =>
-  // biome-ignore lint/suspicious/noExplicitAny: each caller reads its own answer
+  // biome-ignore lint/suspicious/noExplicitAny: each caller expects its own response shape
   async (path: string, deviceToken: string, init: RequestInit = {}): Promise<any> => {
     const headers = new Headers({ 'Content-Type': 'application/json', Authorization: `Bearer ${deviceToken}` });
     new Headers(init.headers).forEach((value, name) => {

@@ -40,7 +40,7 @@ test.each([
 const images = [image('1'), image('2')];
 const skip = { mediaDecision: 'skip' };
 test.each<[string, object, object, object]>([
-  ['a name is no key', { categoryKey: general.name }, {}, { status: 'invalid_category', categories: [general] }],
+  ['a name given instead of a key', { categoryKey: general.name }, {}, { status: 'invalid_category', categories: [general] }],
   ['nothing is there', {}, {}, { status: 'needs_user_input', missing: ['introductionPage', 'introductionImages'] }],
   ['no page, but also no image', skip, {}, { status: 'needs_user_input' }],
   ['saved images wait for a decision', { ...skip, introductionImages: images }, old, { existingImages: [image('old')] }],

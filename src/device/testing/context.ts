@@ -5,7 +5,7 @@ import type { DeviceStatus } from '../../../common/bridge';
 import type { AiDownloadRequest } from '../../browser';
 import { createEnv } from '../../env';
 import type { Store } from '../../shell';
-// biome-ignore lint/style/noRestrictedImports: the room's door would start a desktop for each test file
+// biome-ignore lint/style/noRestrictedImports: the module's entry point would start a desktop for each test file
 import { createStore } from '../../shell/store';
 import type { BridgeContext } from '../context';
 

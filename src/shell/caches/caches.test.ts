@@ -54,7 +54,7 @@ test.each([
   await expect.poll(() => readdirSync(join(userDataDir, 'image-cache'))).toEqual([]);
 });
 
-test('only whole digests are served, with a type by their first bytes', async () => {
+test('only complete digests are served, with a content type detected from the first bytes', async () => {
   const cache = createImageCache({ userDataDir, log, fetch });
   const status = async (name: string) => (await cache.serve({ url: `qiwu-cache://c/${name}` })).status;
   expect(await Promise.all([digest, digest.toUpperCase(), digest.slice(1), '..%2Fdesktop-agent-state.json'].map(status))).toEqual([
@@ -80,7 +80,7 @@ const key = { scope: 'team', sessionId: 's1' };
 const messages = [{ id: 'm1', text: '你好' }];
 const snapshotFiles = () => readdirSync(join(userDataDir, 'conversation-cache'));
 
-test('a conversation reads back for its own key, until its file is of another version', async () => {
+test('a conversation is read back under its own key, unless its file has another version', async () => {
   const cache = createConversationCache({ userDataDir, log });
   expect(await cache.write({ ...key, scope: 'a'.repeat(170), messages })).toEqual({ written: true });
   expect(await cache.read({ ...key, scope: `${'a'.repeat(160)}b`, scene: 'assistant' })).toMatchObject({ messages });
@@ -94,7 +94,7 @@ test('a conversation reads back for its own key, until its file is of another ve
   expect(await cache.read({ ...key, scope: 'a'.repeat(160) })).toBeNull();
 });
 
-test('removing and clearing win over the writes asked for before them', async () => {
+test('removing and clearing override writes requested earlier', async () => {
   const cache = createConversationCache({ userDataDir, log });
   const [, removed] = await Promise.all([cache.write({ ...key, messages }), cache.remove(key)]);
   expect([removed, snapshotFiles()]).toEqual([{ removed: true }, []]);

@@ -40,7 +40,7 @@ function put(path: string, content: string | Buffer = 'x') {
   return whole;
 }
 
-test('a picture of a project is found by every way a text writes its path', async () => {
+test('a project’s image is found however a text spells its path', async () => {
   const spaced = put('截图/第 1 张.png', 'picture');
   const literal = put('a%20b.png');
   put('a b.png');
@@ -100,7 +100,7 @@ test('files elsewhere are not available', () => {
     expect(resolveConversationLocalResource({ projectRoot: root, ...input }, 'd1'), what).toEqual({ available: false });
 });
 
-test('on Windows no path makes the computer sign in at another one', () => {
+test('on Windows no path can trigger a network sign-in to another computer', () => {
   const realpath = vi.fn(() => {
     throw Object.assign(new Error('missing'), { code: 'ENOENT' });
   });
@@ -224,7 +224,7 @@ test('the files of a folder are listed level by level, without hidden ones and l
   expect(await names({ maxFiles: 3 })).toHaveLength(3);
 });
 
-test('documents of the server become local files, again the same ones', async () => {
+test('server documents are saved as local files, and a repeated request reuses them', async () => {
   const answers = vi.fn(async (_url: string) => new Response('内容'));
   const materials = createRemoteMaterials({ userDataDir: folder, fetch: answers });
   const items = [{ url: 'ftp://host/x' }, { url: ' https://host/a ', name: 'a/b:c.pdf' }, { url: 'https://host/b', name: '//' }];

@@ -151,7 +151,7 @@ test('a download shows its progress, appears when it is complete and replaces an
   await expect(manager.download({ latestVersion: '1.3.0' })).rejects.toThrow('缺少更新安装包信息');
 });
 
-test('long downloads report how far they are', async () => {
+test('long downloads report their progress', async () => {
   const { download, served, states } = setUp('linux');
   let now = 0;
   vi.spyOn(Date, 'now').mockImplementation(() => (now += 300));
@@ -214,7 +214,7 @@ test('on Linux only a signed installer takes over; another one is left to the us
   expect(kept()).toEqual(['new.AppImage', 'pending-install.json', 'update-helper.js']);
 });
 
-test('a copy that was not started as an AppImage reports that', async () => {
+test('a copy that was not started as an AppImage reports that it cannot update itself', async () => {
   const { manager, download } = setUp('linux', { appImage: undefined });
   await download();
   await expect(manager.install()).rejects.toThrow('无法确定当前应用安装位置');
@@ -277,7 +277,7 @@ test.each([
   expect([versionOf(bundle), visible(), kept()]).toEqual(['1.2.0', ['栖梧AI.app'], ['new.dmg']]);
 });
 
-test('on macOS a version that can not be put in place leads back to the old one', async () => {
+test('on macOS the old version is restored if the new one cannot be put in place', async () => {
   for (const [damage, reason] of [
     [(staging: string) => rmSync(staging, { recursive: true }), '已准备的更新文件不存在'],
     [(staging: string) => writeBundle(staging, '1.3.0', 'broken'), 'a sealed resource is missing or invalid'],
@@ -291,7 +291,7 @@ test('on macOS a version that can not be put in place leads back to the old one'
   }
 });
 
-test('on macOS a whole application is there wherever an update is cut short', async () => {
+test('on macOS a complete application remains wherever an update is interrupted', async () => {
   let calls = 1;
   for (let lasting = 0; lasting < calls; lasting++) {
     const mac = createFakeMac();
@@ -361,7 +361,7 @@ test.each([
   else expect(() => manager.prepareManualInstall()).toThrow('更新安装包不存在，请重新下载');
 });
 
-test('a marker can not name files elsewhere', () => {
+test('a marker cannot point to files elsewhere', () => {
   mkdirSync(updates, { recursive: true });
   const [elsewhere, document] = [join(folder, '文稿'), join(folder, '论文.AppImage')];
   mkdirSync(elsewhere);

@@ -24,10 +24,10 @@ const steps: BrowserSkillStep[] = [
   { id: 'lost/1', action: 'click', locator: { text: '没有' }, waitForMs: 1000 },
 ];
 test.each<[string, SkillRunOptions, string[][]]>([
-  ['only of failures, when nothing is said', {}, [[], [], ['failure']]],
+  ['only of failures, by default', {}, [[], [], ['failure']]],
   ['of what matters', { snapshotPolicy: 'critical', domSnapshotPolicy: 'off' }, [['before', 'after'], [], ['before', 'failure']]],
   ['none', { captureSnapshots: false, domSnapshotPolicy: 'off' }, [[], [], []]],
-])('pictures are taken: %s', async (_what, options, phases) => {
+])('screenshots are taken: %s', async (_what, options, phases) => {
   const { run } = await setup.open(site.origin);
   const { runTrace } = await run(steps, options);
   const isFailedTab = runTrace[1].ok === false; // that step's failure is captured too
@@ -35,7 +35,7 @@ test.each<[string, SkillRunOptions, string[][]]>([
   expect(runTrace.map(({ snapshots }) => snapshots?.map(({ phase }) => phase))).toEqual(wanted);
 });
 
-test('a failure keeps the page, without what was typed into it', async () => {
+test('a failure saves the page, without the typed values', async () => {
   const { run, events } = await setup.open(site.origin);
   const { runTrace } = await run(steps);
   const { snapshots = [], domSnapshots = [] } = runTrace[2];

@@ -17,7 +17,7 @@ const nameText = (text: string) =>
     .replace(/scrapling/gi, 'SC')
     .replace(/\bdom\b/gi, 'DO');
 
-/** Use short engine names, because users may share this file. */
+/** Replaces the engine names with short ones, because users may share this file. */
 function withShortNames(value: unknown): unknown {
   if (typeof value === 'string') return nameText(value);
   if (Array.isArray(value)) return value.map(withShortNames);

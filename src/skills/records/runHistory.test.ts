@@ -50,7 +50,7 @@ test('a truncated line is skipped without losing the others', () => {
   expect(statSync(file()).mode & 0o777).toBe(0o600);
 });
 
-test('200 runs are kept, with their pictures and those of runs that are going on', () => {
+test('200 runs are kept with their screenshots, as are the screenshots of runs in progress', () => {
   const records = startApplication();
   const lines = Array.from({ length: 200 }, (_, at) => JSON.stringify({ localRunId: `browser-run-${at}`, name: `第${at}次` }));
   writeFileSync(file(), `${lines.join('\n')}\n{torn\n`);
@@ -67,7 +67,7 @@ test('200 runs are kept, with their pictures and those of runs that are going on
   expect([ids({ name: ' 第7次 ' }), ids({ name: '第7' })]).toEqual([['7'], []]);
 });
 
-test('a run that the end of the application cuts off is in the history at the next start, once', () => {
+test('a run interrupted by the application’s exit appears once in the history at the next start', () => {
   const before = startApplication();
   const run = runOf('browser-run-cut');
   before.begin(run);

@@ -10,7 +10,7 @@ type RunBeginning = Pick<LocalRunRecord, 'localRunId' | 'skillId' | 'name' | 'st
 export type RunNote = { entry: TraceEntry } | { artifact: RunArtifact };
 
 /**
- * Records each running run's progress in its own file, which is deleted when the run ends. A file found at the next start belongs to a run
+ * Records the progress of each active run in its own file, which is deleted when the run ends. A file found at the next start belongs to a run
  * that was interrupted by the application's exit.
  */
 export function createRunJournals({ folder, log }: { folder: string; log(message: string): void }) {

@@ -140,7 +140,7 @@ export function readingOf(field: BrowserSkillStep, item?: ListItem, takesRegion 
   return region && takesRegion ? { kind: 'extractRegion', ...rules, region } : { kind: 'extractDom', ...rules, attribute };
 }
 
-/** Locates a field by its position only: its text will differ from the text it had when it was picked. */
+/** Drops a field's text from its locator if anything else identifies it: the text changes after the field was picked. */
 function dynamicExtractLocator(locator?: StepLocator | null): StepLocator {
   const { text, textStable, domText, ...place } = { ...locator };
   if (!(place.css || place.xpath || place.placeholder || place.labelText)) return { ...locator };

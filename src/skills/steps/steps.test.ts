@@ -25,7 +25,7 @@ afterAll(() => Promise.all([site.close(), other.close()]));
 const setup = setUpRunner();
 type Row = [what: string, step: Partial<BrowserSkillStep>, entry: object, look?: string, seen?: unknown];
 
-test.concurrent('what is done on a page besides clicking and typing', async () => {
+test.concurrent('page actions other than clicking and typing', async () => {
   const { run, browser } = await setup.open(`${site.origin}/things`);
   const rows: Row[] = [
     [
@@ -66,7 +66,7 @@ test.concurrent('what is done on a page besides clicking and typing', async () =
   }
 });
 
-test.concurrent('the mouse finds its target also on a page that is shown smaller', async () => {
+test.concurrent('the mouse hits its target on a zoomed-out page too', async () => {
   const { run, browser } = await setup.open(`${site.origin}/things`);
   browser.page().setZoomFactor(0.5);
   const { runTrace } = await run([{ id: 's', action: 'hover', locator: { css: '#b' }, durationMs: 0 }]);

@@ -83,14 +83,14 @@ describe.each(actions)('%s', (tool, action, input, detail, effect) => {
   });
 });
 
-test('an unreachable confirmation blocks, and looking is never asked about', async () => {
+test('an unreachable confirmation blocks the action, and viewing never needs confirmation', async () => {
   const { call, done } = await open({ confirmUrl: 'http://127.0.0.1:9/confirm' });
   await expect(call('click')).rejects.toThrow('确认通道不可用，已阻止「点击」：');
   expect(await call('screenshot')).toEqual({ width: 800, height: 600 });
   expect(done).toEqual([]);
 });
 
-test('what is not on the screen or beyond the limits is refused before anything happens', async () => {
+test('off-screen or out-of-range input is rejected before anything happens', async () => {
   const { call, done } = await open();
   await expect(call('click', { x: 800, y: 10 })).rejects.toThrow('坐标 (800, 10) 不在屏幕内，屏幕大小为 800×600');
   await expect(call('click', { x: 5 })).rejects.toThrow('x 和 y 必须同时提供');
@@ -168,8 +168,8 @@ test('the clipboard is restored with all its content, unless the user has copied
 
 test.each([
   ['no display', ''],
-  ['a display that nobody serves', ':4321'],
-])('mouse and keyboard are not there with %s, and asking for them harms nothing', async (_what, name) => {
+  ['a display without a server', ':4321'],
+])('mouse and keyboard are unavailable with %s, and requesting them is harmless', async (_what, name) => {
   vi.stubEnv('DISPLAY', name);
   const { bridge, connection } = await openBridge();
   const input = createInput(bridge);

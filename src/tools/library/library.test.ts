@@ -69,11 +69,15 @@ const many: Zippable = Object.fromEntries(Array.from({ length: 501 }, (_, at) =>
 test.each<[string, Uint8Array, string]>([
   ['a link', zipSync(link), '技能包不能包含符号链接'],
   [
-    'a way out of its folder',
+    'a path that escapes its folder',
     zipSync({ 'SKILL.md': strToU8(skillMd), 'a/../../../out.txt': strToU8('x') }),
     '技能包里有指向目录之外的文件',
   ],
-  ['a way out with backslashes', zipSync({ 'SKILL.md': strToU8(skillMd), '..\\out.txt': strToU8('x') }), '技能包里有指向目录之外的文件'],
+  [
+    'an escaping path with backslashes',
+    zipSync({ 'SKILL.md': strToU8(skillMd), '..\\out.txt': strToU8('x') }),
+    '技能包里有指向目录之外的文件',
+  ],
   ['a whole path', zipSync({ 'SKILL.md': strToU8(skillMd), '/out.txt': strToU8('x') }), '技能包里有指向目录之外的文件'],
   ['no SKILL.md', zipSync({ 'readme.md': strToU8('x') }), '技能包里必须有 SKILL.md'],
   ['too many files', zipSync({ 'SKILL.md': strToU8(skillMd), ...many }), '技能包不能超过 500 个文件'],
@@ -83,8 +87,8 @@ test.each<[string, Uint8Array, string]>([
     zipSync({ 'SKILL.md': strToU8(skillMd), a: new Uint8Array(101 * 1024 * 1024) }, { level: 1 }),
     '技能包解压后不能超过 100MB',
   ],
-  ['something else than a zip', strToU8('not a zip'), '技能包不是有效的 zip 文件'],
-])('a package with %s is refused whole', async (_what, zip, sentence) => {
+  ['content that is not a zip', strToU8('not a zip'), '技能包不是有效的 zip 文件'],
+])('a package with %s is rejected entirely', async (_what, zip, sentence) => {
   const { ask, uploadZip } = await open();
   await expect(uploadZip(zip)).rejects.toThrow(sentence);
   expect(readdirSync(home).sort()).toEqual(['data', 'skill.zip']);
@@ -130,7 +134,7 @@ describe('MCP servers', () => {
     await expect(ask(skillsBridge.upsertMcp, { name: 'tool', config })).rejects.toThrow(sentence);
   });
 
-  test('one given under its name is kept, and offered to the runs of its scope', async () => {
+  test('a configuration nested under its name is stored, and offered to the runs of its scope', async () => {
     const { ask, library } = await open();
     const config = JSON.stringify({ mcpServers: { tool: inner } });
     await ask(skillsBridge.upsertMcp, { name: 'Tool', config, assistants: ['code'] });
@@ -141,7 +145,7 @@ describe('MCP servers', () => {
   });
 });
 
-test('only the full mode lets in what the user brings', async () => {
+test('only the full mode allows what the user has added', async () => {
   const { ask, upload } = await open({ mode: 'standard' });
   const sentence = '自行上传技能需要开通全功能 AI 编程';
   await expect(upload({ content: skillMd })).rejects.toThrow(sentence);
@@ -187,7 +191,7 @@ test.each([
   ['# 没有', ''],
 ])('the description of %j', (text, description) => expect(descriptionOf(text)).toBe(description));
 
-test('a skill whose replacement was cut short by a kill is there again at the next start', () => {
+test('a skill whose replacement was interrupted by a kill is restored at the next start', () => {
   const start = () => createSkillLibrary({ userDataDir, homeDir: home, log: vi.fn() });
   const interrupted = join(userDataDir, 'skills/.周报.0123abcd.old');
   mkdirSync(interrupted, { recursive: true });

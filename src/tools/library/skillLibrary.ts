@@ -38,17 +38,11 @@ export function createSkillLibrary({ userDataDir, homeDir = homedir(), log }: Op
   const file = openStateFile(join(userDataDir, 'skill-library.json'), message => log('error', `[skills] ${message}`));
   const stored = recordOf(file.read(isRecord));
   const entries = { skills: readEntries(stored.skills), mcpServers: readEntries(stored.mcpServers) };
-  const kept = (name: string) => join(userDataDir, 'skills', name);
-  const deployedFolder = join(homeDir, '.zaru', 'skills');
-  const deployed = (name: string) => join(deployedFolder, name);
-  for (const folder of [join(userDataDir, 'skills'), deployedFolder]) {
-    try {
-      recoverFolders(folder);
-    } catch (error) {
-      log('error', `[skills] 无法整理上次中断的技能更新：${(error as Error).message}`);
-    }
-  }
+  const folders = skillFolders(userDataDir, homeDir);
+  const { keptFolder, kept, deployed } = folders;
+  recoverInterruptedUpdates(folders, log);
 
+  const unmanaged = () => unmanagedSkills(folders, entries.skills);
   const toItem = (kind: Kind, name: string, entry: Entry): SkillLibraryItem => ({ kind, name, ...entry });
   const listed = (kind: Kind) => [...entries[folderOf[kind]]].map(([name, entry]) => toItem(kind, name, entry));
   const forUsage = (kind: Kind, usage: Usage) =>
@@ -64,26 +58,6 @@ export function createSkillLibrary({ userDataDir, homeDir = homedir(), log }: Op
     if (before) list.set(name, before);
     else list.delete(name);
     throw new Error('技能库无法保存，请检查磁盘空间和权限');
-  }
-
-  /** Skills that the engine installed on request: folders without a marker. */
-  function unmanaged(): SkillLibraryItem[] {
-    if (!existsSync(deployedFolder)) return [];
-    return readdirSync(deployedFolder, { withFileTypes: true })
-      .filter(({ name }) => !name.startsWith('.') && !builtin.has(name) && !entries.skills.has(name))
-      .filter(entry => entry.isDirectory() && existsSync(join(deployed(entry.name), 'SKILL.md')))
-      .filter(({ name }) => ![libraryMarker, cloudMarker].some(marker => existsSync(join(deployed(name), marker))))
-      .map(({ name }) => ({
-        kind: 'skill',
-        name,
-        description: descriptionOf(readFileSync(join(deployed(name), 'SKILL.md'), 'utf8')),
-        source: 'user',
-        format: readdirSync(deployed(name)).length > 1 ? 'zip' : 'md',
-        version: '',
-        assistants: ['code'],
-        enabled: true,
-        updatedAt: lstatSync(deployed(name)).mtime.toISOString(),
-      }));
   }
 
   /** The entry for a name; a skill that the engine installed is imported into the library first. */
@@ -115,15 +89,6 @@ export function createSkillLibrary({ userDataDir, homeDir = homedir(), log }: Op
     };
     change(kind, name, entry);
     return toItem(kind, name, entry);
-  }
-
-  /** A failure to copy or remove one skill must not affect the others. */
-  function attempt(name: string, work: () => void) {
-    try {
-      work();
-    } catch (error) {
-      log('error', `[skills] 技能 ${name} 无法更新到引擎：${(error as Error).message}`);
-    }
   }
 
   return {
@@ -160,33 +125,87 @@ export function createSkillLibrary({ userDataDir, homeDir = homedir(), log }: Op
 
     /** Reads a file of a stored skill, by an absolute path or one relative to the library's folder. */
     readFile(path: string): string {
-      const file = insideFolder(join(userDataDir, 'skills'), path);
+      const file = insideFolder(keptFolder, path);
       if (!file || !existsSync(file)) throw new Error('文件不存在');
       return readFileSync(file, 'utf8');
     },
 
     /** Syncs the engine's skills folder with the library for a run of this usage. Other folders there are kept. */
-    syncSkillsForUsage(usage: Usage) {
-      mkdirSync(deployedFolder, { recursive: true });
-      const wanted = forUsage('skill', usage);
-      const isOurs = (name: string) => existsSync(join(deployed(name), libraryMarker));
-      const unwanted = readdirSync(deployedFolder).filter(name => isOurs(name) && !wanted.some(item => item.name === name));
-      for (const name of unwanted) attempt(name, () => removeFolder(deployed(name)));
-      for (const { name, version = '' } of wanted) {
-        if (!existsSync(join(kept(name), 'SKILL.md'))) continue;
-        attempt(name, () =>
-          replaceFolder(deployed(name), staging => {
-            writeFileSync(join(staging, libraryMarker), version);
-            copyFiles(kept(name), staging);
-          }),
-        );
-      }
-    },
+    syncSkillsForUsage: (usage: Usage) => deploySkills(forUsage('skill', usage), folders, log),
 
     mcpServersForUsage: (usage: Usage) => forUsage('mcp', usage).map(item => ({ ...item, config: recordOf(item.config) })),
   };
 }
 export type SkillLibrary = ReturnType<typeof createSkillLibrary>;
+
+type SkillFolders = ReturnType<typeof skillFolders>;
+
+/** Where the library keeps its skills, and where the engine reads them. */
+function skillFolders(userDataDir: string, homeDir: string) {
+  const keptFolder = join(userDataDir, 'skills');
+  const deployedFolder = join(homeDir, '.zaru', 'skills');
+  return {
+    keptFolder,
+    deployedFolder,
+    kept: (name: string) => join(keptFolder, name),
+    deployed: (name: string) => join(deployedFolder, name),
+  };
+}
+
+function recoverInterruptedUpdates({ keptFolder, deployedFolder }: SkillFolders, log: Options['log']) {
+  for (const folder of [keptFolder, deployedFolder]) {
+    try {
+      recoverFolders(folder);
+    } catch (error) {
+      log('error', `[skills] 无法整理上次中断的技能更新：${(error as Error).message}`);
+    }
+  }
+}
+
+/** Skills that the engine installed on request: folders without a marker. */
+function unmanagedSkills({ deployedFolder, deployed }: SkillFolders, managed: Map<string, Entry>): SkillLibraryItem[] {
+  if (!existsSync(deployedFolder)) return [];
+  return readdirSync(deployedFolder, { withFileTypes: true })
+    .filter(({ name }) => !name.startsWith('.') && !builtin.has(name) && !managed.has(name))
+    .filter(entry => entry.isDirectory() && existsSync(join(deployed(entry.name), 'SKILL.md')))
+    .filter(({ name }) => ![libraryMarker, cloudMarker].some(marker => existsSync(join(deployed(name), marker))))
+    .map(({ name }) => ({
+      kind: 'skill',
+      name,
+      description: descriptionOf(readFileSync(join(deployed(name), 'SKILL.md'), 'utf8')),
+      source: 'user',
+      format: readdirSync(deployed(name)).length > 1 ? 'zip' : 'md',
+      version: '',
+      assistants: ['code'],
+      enabled: true,
+      updatedAt: lstatSync(deployed(name)).mtime.toISOString(),
+    }));
+}
+
+function deploySkills(wanted: SkillLibraryItem[], { kept, deployedFolder, deployed }: SkillFolders, log: Options['log']) {
+  /** A failure to copy or remove one skill must not affect the others. */
+  function attempt(name: string, work: () => void) {
+    try {
+      work();
+    } catch (error) {
+      log('error', `[skills] 技能 ${name} 无法更新到引擎：${(error as Error).message}`);
+    }
+  }
+
+  mkdirSync(deployedFolder, { recursive: true });
+  const isOurs = (name: string) => existsSync(join(deployed(name), libraryMarker));
+  const unwanted = readdirSync(deployedFolder).filter(name => isOurs(name) && !wanted.some(item => item.name === name));
+  for (const name of unwanted) attempt(name, () => removeFolder(deployed(name)));
+  for (const { name, version = '' } of wanted) {
+    if (!existsSync(join(kept(name), 'SKILL.md'))) continue;
+    attempt(name, () =>
+      replaceFolder(deployed(name), staging => {
+        writeFileSync(join(staging, libraryMarker), version);
+        copyFiles(kept(name), staging);
+      }),
+    );
+  }
+}
 
 function copyFiles(from: string, to: string) {
   const isOwnFile = (path: string) => !lstatSync(path).isSymbolicLink() && path !== join(from, libraryMarker);

@@ -51,7 +51,7 @@ test('clicks reach the view under them, keys and Chinese input the field that ha
   window.destroy();
 });
 
-test('a choice in a drop-down list is one change, made by a person', async () => {
+test('a choice in a drop-down list fires one trusted change event', async () => {
   const list = `<body style="margin:0"><select style="width:200px;height:40px"><option>甲</option><option disabled>乙</option>
     <option>丙</option><option>丁</option></select>
     <script>onchange = event => parent.postMessage([event.isTrusted, event.target.value], '*')</script>`;
@@ -87,7 +87,7 @@ test('a window moves by its drag region, and what is draggable in it stays in it
   window.destroy();
 });
 
-test('the clipboard is one: of the application, its pages and the person', async () => {
+test('the application, its pages and the user share one clipboard', async () => {
   const { window, ask } = await open('<textarea style="position:absolute;left:0;top:0;width:300px;height:200px"></textarea>');
   const text = () => ask(`document.querySelector('textarea').value`);
   await person.mouse.click(150, 100);

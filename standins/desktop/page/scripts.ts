@@ -74,7 +74,7 @@ export function addScripts(page: WebContents, session: DevtoolsSession) {
   });
   session.trySend('Runtime.addBinding', { name: watcher.binding, executionContextName: watcher.worldName });
   add({ source: ownPageScript('watcher'), worldName: watcher.worldName });
-  if (schemes.length) add({ source: withSettings('schemes', { schemes, door: schemeProxyUrl }) });
+  if (schemes.length) add({ source: withSettings('schemes', { schemes, proxyUrl: schemeProxyUrl }) });
   if (permissionHandler || permissionCheck) guardPermissions(page, session);
   session.trySend('Runtime.addBinding', { name: preloadWorld.binding, executionContextName: preloadWorld.name });
   for (const script of preloadScripts(page.preferences)) add(script);

@@ -7,7 +7,6 @@ import type { PageTarget } from '../chromium/chromiumProcess';
 import type { DevtoolsSession } from '../chromium/devtools';
 import type { Protocol } from '../chromium/protocol';
 import { defaultSession, fromPartition, type Session } from '../session/session';
-import { NativeImage } from '../system/nativeImage';
 import { focusedPage, focusPage } from '../window/focus';
 import { reportConsole } from './console';
 import { PageDebugger } from './debugger';
@@ -20,6 +19,7 @@ import { Navigation } from './navigation';
 import { handlePageDialogs } from './pageDialogs';
 import { noteWindowOpen, setWindowOpenHandler } from './popups';
 import { Requests } from './requests';
+import { takeScreenshot } from './screenshot';
 import { addScripts, watcher } from './scripts';
 import { PageZoom } from './zoom';
 
@@ -186,14 +186,7 @@ export class WebContents extends EventEmitter {
     this.trySend('Emulation.setUserAgentOverride', { userAgent });
   }
 
-  async capturePage(area?: Rectangle): Promise<NativeImage> {
-    const { data } = await this.command('Page.captureScreenshot', {
-      format: 'png',
-      optimizeForSpeed: true,
-      ...(area && { clip: { ...area, scale: 1 } }),
-    });
-    return new NativeImage(Buffer.from(data, 'base64'));
-  }
+  capturePage = (area?: Rectangle) => takeScreenshot(this, area);
   async printToPDF({ pageSize, landscape, printBackground, scale, margins }: PrintToPDFOptions = {}): Promise<Buffer> {
     const { data } = await this.command('Page.printToPDF', {
       landscape,

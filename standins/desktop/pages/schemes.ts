@@ -1,10 +1,10 @@
 // Runs in the page's main world if the application handles its own schemes. Chromium doesn't let scripts request an unknown scheme, so such
 // requests are redirected to a web address that only the stand-in serves.
-declare const settings: { schemes: string[]; door: string };
+declare const settings: { schemes: string[]; proxyUrl: string };
 
 const translate = (address: string) => {
   const [, scheme = '', rest = ''] = /^([a-z][a-z0-9+.-]*):(?:\/\/)?(.*)$/i.exec(address) ?? [];
-  return settings.schemes.includes(scheme.toLowerCase()) ? `${settings.door}${scheme.toLowerCase()}/${rest}` : undefined;
+  return settings.schemes.includes(scheme.toLowerCase()) ? `${settings.proxyUrl}${scheme.toLowerCase()}/${rest}` : undefined;
 };
 
 const { fetch: fetchNow } = window;

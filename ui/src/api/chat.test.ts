@@ -20,7 +20,7 @@ function answerWith(...answers: (number | object)[]) {
   return requests;
 }
 
-test('a follower drops what it has seen, waits longer after each failure, and stops at the end', async () => {
+test('following a stream skips events already seen, waits longer after each failure, and stops at the end', async () => {
   const delta = (seq: number) => ({ type: 'delta', seq });
   const snapshot = { type: 'stream_snapshot', snapshot: { lastEventSeq: 9, events: [] } };
   const requests = answerWith(
@@ -51,7 +51,7 @@ test('a subscription gives up only when it is refused', async () => {
 test.each([
   [404, true],
   [500, false],
-])('a send answered %i counts as not accepted: %s', async (status, requestRejected) => {
+])('a send with response status %i counts as not accepted: %s', async (status, requestRejected) => {
   answerWith(status);
   const sent = streamAssistantMessage('s', { content: '好' }, { traceId: 't', onEvent() {} });
   await expect(sent).rejects.toMatchObject({ message: `发送失败：${status}`, requestRejected });

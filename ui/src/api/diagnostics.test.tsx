@@ -34,7 +34,7 @@ afterEach(async () => {
   deliveries.length = 0;
 });
 
-test('the same problem within three seconds is one event; batches of five leave every five seconds', async () => {
+test('the same problem within three seconds is one event; batches of five are sent every five seconds', async () => {
   reportUiError(new Error('坏了'), { feature: 'x', status: 404, skipped: {} });
   await wait(2_000);
   reportUiError('坏了');
@@ -65,7 +65,7 @@ test('a refused delivery waits longer each time, and coming online ends the wait
   expect(deliveries).toHaveLength(3);
 });
 
-test('events never leave under another account', async () => {
+test('events are never sent under another account', async () => {
   reportUiError('旧账号的问题');
   token = 'two';
   reportUiError('新账号的问题');
@@ -73,7 +73,7 @@ test('events never leave under another account', async () => {
   expect(deliveries).toEqual([{ authorization: 'Bearer two', events: [expect.objectContaining({ title: '新账号的问题' })] }]);
 });
 
-test('requests get an id and a trail; refusals and reported failures become events', async () => {
+test('requests get an id and a breadcrumb; refusals and reported failures become events', async () => {
   const answer = await fetch(respondingWith('/api/tasks/t1/x', { status: 500, body: {} }), { headers: { 'X-Request-ID': 'mine' } });
   expect(answer.status).toBe(500);
   await fetch(respondingWith('/api/y', { body: { success: false, error: '余额不足', code: 'LOW' } }));

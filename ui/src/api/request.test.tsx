@@ -29,7 +29,7 @@ afterEach(() => {
 
 test.each([
   ['an empty answer', { status: 204 }, {}],
-  ['an answer that is no JSON', { body: '<p>' }, {}],
+  ['a response that is not JSON', { body: '<p>' }, {}],
   ['a record', { body: { a: 1 } }, { a: 1 }],
 ])('%s becomes a record', async (_case, answer, expected) => {
   expect(await apiRequest(respondingWith('/api/x', answer))).toEqual(expected);
@@ -64,14 +64,17 @@ describe('401', () => {
     expect(expired).toHaveBeenCalledOnce();
   });
 
-  test.each(Object.entries(refusals))('a late one of %s leaves the account that has signed in meanwhile', async (_name, send) => {
-    setAuthToken('old');
-    const late = send(respondingWith('/api/x', { status: 401, delayMs: 150 })).catch(() => {});
-    setAuthToken('new');
-    await late;
-    expect(getAuthToken()).toBe('new');
-    expect(expired).not.toHaveBeenCalled();
-  });
+  test.each(Object.entries(refusals))(
+    'a late one for %s does not sign out the account that has signed in meanwhile',
+    async (_name, send) => {
+      setAuthToken('old');
+      const late = send(respondingWith('/api/x', { status: 401, delayMs: 150 })).catch(() => {});
+      setAuthToken('new');
+      await late;
+      expect(getAuthToken()).toBe('new');
+      expect(expired).not.toHaveBeenCalled();
+    },
+  );
 });
 
 test.each([
@@ -129,7 +132,7 @@ describe('clients', () => {
     expect(getAuthToken()).toBe('');
   });
 
-  test('signing out ends here even when the server refuses', async () => {
+  test('signing out completes locally even when the server rejects it', async () => {
     setAuthToken('unknown');
     await authApi.logout().catch(() => {});
     expect(getAuthToken()).toBe('');

@@ -4,7 +4,7 @@ import { jsonStorage } from '../kit';
 import { eventually, page, render } from '../testing/render';
 import { AppRoot } from './AppRoot';
 
-// The development server answers, and knows this sign-in as the owner of its company.
+// The development server accepts this sign-in as the owner of its company.
 const address = location.href;
 beforeEach(() => setAuthToken('development-sign-in'));
 afterEach(() => {
@@ -19,7 +19,7 @@ const kept = () =>
     ({ dataset, ariaHidden }) => `${dataset.keptAliveWorkspace}${ariaHidden ? ' hidden' : ''}`,
   );
 
-test('a section that the member may not enter shows the assistant, and stays remembered', async () => {
+test('a section that the member may not open falls back to the assistant, and stays remembered', async () => {
   const me = await authApi.getMe();
   vi.spyOn(authApi, 'getMe').mockResolvedValue({ ...me, member: { role: 'member' } });
   jsonStorage.set('qiwu-active-section', 'members');
@@ -28,7 +28,7 @@ test('a section that the member may not enter shows the assistant, and stays rem
   expect([jsonStorage.get('qiwu-active-section', ''), document.querySelector('[data-developer-center-nav]')]).toEqual(['members', null]);
 });
 
-test('the place that was wanted before the team switch opens once, and only in its team', async () => {
+test('the destination requested before a team switch opens once, and only in its team', async () => {
   const { enterpriseId } = await authApi.getMe();
   const target = { section: 'tasks', enterpriseId: 'another' };
   jsonStorage.set('qiwu-pending-notification-target', target);
@@ -42,7 +42,7 @@ test('the place that was wanted before the team switch opens once, and only in i
   expect(jsonStorage.get('qiwu-pending-notification-target', undefined)).toBeUndefined();
 });
 
-test('pages of some sections stay alive, an entry of the team opens outside the page, and a removed one gives way', async () => {
+test('pages of some sections stay mounted, a team’s menu entry opens outside the page, and a removed entry is closed', async () => {
   const shop = { id: 'shop', name: '商城', iconKey: 'storefront', iconUrl: '', url: 'https://shop.example', enabled: true };
   const menu = await enterpriseApi.getDesktopNav();
   const getDesktopNav = vi.spyOn(enterpriseApi, 'getDesktopNav').mockResolvedValue({ ...menu, items: [shop as never] });

@@ -16,7 +16,7 @@ test.each([
   ['what the team shows', session, { hiddenBuiltinKeys: ['builtin:library'] }, '林晓 梧宝 浏览器 退出应用'],
   ['no shortcut without a menu', session, new TypeError('Failed to fetch'), '林晓 退出应用'],
   ['no shortcut for a menu that hides nothing by name', session, {}, '林晓 退出应用'],
-  ['the way into the main window to strangers', new Error('401'), {}, '尚未登录 打开主界面 退出应用'],
+  ['a link to the main window when nobody is signed in', new Error('401'), {}, '尚未登录 打开主界面 退出应用'],
 ])('the window beside the tray icon shows %s, in its height', async (_what, me, menu, content) => {
   const answer = (value: unknown) => () => (value instanceof Error ? Promise.reject(value) : Promise.resolve(value as never));
   vi.spyOn(authApi, 'getMe').mockImplementation(answer(me));

@@ -45,7 +45,7 @@ export function TrayPopover() {
     };
   }, []);
 
-  // The window is as high as its content.
+  // Keep the window as tall as its content.
   useEffect(() => {
     const element = outer.current;
     if (!element) return;

@@ -41,7 +41,7 @@ test('somebody who has just registered is invited to ask, until the chat has sen
   expect(complete).toHaveBeenCalledExactlyOnceWith('t');
 });
 
-test('a guide that waits for a project opens one; once all was visited, it is over for good', async () => {
+test('a guide that needs a project opens one; once everything was visited, it never appears again', async () => {
   const first = await begin([task('create_code_project')]);
   await eventually(() => expect(first.resume).toHaveBeenCalledExactlyOnceWith('t'));
   expect([first.open.mock.calls, first.complete.mock.calls.length]).toEqual([[[{ section: 'code', createProject: true }]], 0]);

@@ -73,7 +73,7 @@ test('skills of one site run one after the other, others beside them', async () 
   );
 });
 
-test('what was recorded is run with the values of the plan', async () => {
+test('a recorded skill runs with the values of its plan', async () => {
   const plan = { version: 2, id: 'p', name: '', headerByField: {}, updatedAt: '' } as const;
   saveLocalRunPlan('a', { ...plan, mode: 'batch', fixedValues: {}, rows: [{ inputStep1: '张三' }, { inputStep1: '李四' }] });
   const { due } = start();
@@ -87,7 +87,7 @@ test('what was recorded is run with the values of the plan', async () => {
   });
 });
 
-test('a skill that is gone loses its schedule; one that cannot be read has failed', async () => {
+test('a deleted skill loses its schedule; one that cannot be loaded counts as failed', async () => {
   const getBrowserSkill = async (id: string) => {
     throw id === 'gone' ? new ApiError({}, 404) : new Error('没有网络');
   };

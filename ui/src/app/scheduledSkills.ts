@@ -13,7 +13,7 @@ const maxPages = 100;
 /** The last queued run of each site. It survives a change of account, so that two runs never use a site at once. */
 export type SiteRunChains = Map<string, Promise<void>>;
 
-/** Runs the skills whose time has come, for as long as this user is signed in. */
+/** Runs scheduled skills when they are due, while this user is signed in. */
 export function useScheduledSkills(session?: EnterpriseSession) {
   const [siteRunChains] = useState<SiteRunChains>(() => new Map());
   const enterpriseId = session?.enterpriseId ?? '';
@@ -76,7 +76,7 @@ export function runScheduledSkills(
       const runSpec = await buildScheduledRunSpec(skillId, skill, api);
       if (isCancelled()) return 'cancelled';
       const result = readRunReply(await browser!.runSkillInWindow(runSpec, { skillId, canManageSkill: skill.canManage }));
-      // The run is in this computer's history in any case; after a change of account it must not be reported as the new one's.
+      // The run is in the local history anyway; after an account change it must not be reported under the new account.
       if (!stopped) await api.reportBrowserSkillRun(skillId, result).catch(ignore);
       return result.ok === true ? 'success' : 'failed';
     } catch {

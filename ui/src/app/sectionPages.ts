@@ -11,7 +11,7 @@ const pages = new Map<string, ComponentType<SectionProps>>(
     return [id, onDemand(load, findSection(id)?.loading)];
   }),
 );
-// The chat is the usual first screen, so its code comes with the shell's.
+// The chat is the usual first screen, so it is bundled with the shell.
 pages.set('wubao', ChatSection);
 
 /** The page that serves a section. Except for the chat, its code is loaded when it is first shown. */

@@ -20,7 +20,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-test('a start without the server keeps the sign-in and this computer bound, and enters by itself later', async () => {
+test('a start without the server keeps the sign-in and the binding, and signs in automatically later', async () => {
   const getMe = vi.spyOn(authApi, 'getMe').mockRejectedValueOnce(new TypeError('Failed to fetch')).mockRejectedValueOnce(refused(502));
   const hook = await renderHook(useSignIn);
   await eventually(() => expect(hook.current.state).toBe('unreachable'));
@@ -34,14 +34,14 @@ test('a start without the server keeps the sign-in and this computer bound, and 
   expect(getMe).toHaveBeenCalledTimes(3);
 });
 
-test.each([401, 403])('a sign-in that the server refuses with %i is over, here and at the main process', async status => {
+test.each([401, 403])('a sign-in that the server rejects with %i ends in the page and in the main process', async status => {
   vi.spyOn(authApi, 'getMe').mockRejectedValue(refused(status));
   const hook = await renderHook(useSignIn);
   await eventually(() => expect(hook.current.state).toBe('settled'));
   await eventually(() => expect([getAuthToken(), syncs()]).toEqual(['', ['']]));
 });
 
-test('a refused binding signs out; after the user has left it changes nothing', async () => {
+test('a rejected binding signs the user out; after a sign-out it changes nothing', async () => {
   vi.spyOn(authApi, 'getMe').mockResolvedValue(session);
   const logout = vi.spyOn(authApi, 'logout').mockRejectedValue(new TypeError('Failed to fetch'));
   let answer: (answer: { ok: boolean; status: number }) => void = () => {};

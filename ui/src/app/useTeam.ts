@@ -16,7 +16,7 @@ export function useCodeAccess(): [access: CodeAccess | undefined, set: (access: 
     };
     let cancelled = false;
     const stop = repeat(accessEveryMs, read);
-    const onFocus = () => void read(() => cancelled).catch(() => {}); // the last good state stays
+    const onFocus = () => void read(() => cancelled).catch(() => {}); // keep the last loaded state
     window.addEventListener('focus', onFocus);
     return () => {
       cancelled = true;
@@ -57,7 +57,7 @@ export function useMarketplaceEnabled(): boolean {
     let cancelled = false;
     enterpriseApi.getAiApplicationConfig().then(
       ({ config }) => !cancelled && setEnabled(config?.applicationMarketplaceEnabled === true),
-      () => {}, // stays off
+      () => {}, // the feature stays off
     );
     return () => {
       cancelled = true;

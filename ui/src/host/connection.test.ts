@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { createConnection } from './connection';
 
-test('a server that keeps silent is out of reach, one that refuses is not', async () => {
+test('a server that does not respond is unreachable; one that rejects the request is not', async () => {
   const connection = createConnection({ timeoutMs: 20 });
   await expect(connection.watch(new Promise(() => {}))).rejects.toThrow(TypeError);
   expect(connection.isOnline()).toBe(false);

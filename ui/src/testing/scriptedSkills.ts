@@ -3,7 +3,7 @@ import type { BrowserSkillSpec } from '../../../common/skill/spec';
 import type { ReportedRunResult } from '../api/browser';
 import { desktop } from './desktop';
 
-/** One run of a browser skill, which goes on as the test says. */
+/** One run of a browser skill, controlled by the test. */
 interface ScriptedSkillRun {
   spec: BrowserSkillSpec;
   inWindow: boolean;

@@ -1,5 +1,8 @@
 import { afterAll, afterEach, beforeEach, vi } from 'vitest';
 
+// Where these exist, React's development build records every element and render for the browser's profiler. Its warnings stay.
+Object.assign(console, { createTask: undefined, timeStamp: undefined });
+
 // Each test file has its own development server, started by its first request; the cookie identifies it.
 // biome-ignore lint/suspicious/noDocumentCookie: it must be set before the file's first request
 document.cookie = `test-server=${crypto.randomUUID()}; path=/`;

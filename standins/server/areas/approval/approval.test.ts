@@ -14,7 +14,7 @@ import { builtins, contentOf, field } from './builtins';
 
 type Server = Awaited<ReturnType<typeof openServer>>;
 
-/** Presses a button of the operator page and answers its notice. */
+/** Presses a button on the operator page and returns the resulting notice. */
 async function operate(server: Server, path: string, form: Record<string, string>): Promise<string> {
   const { headers } = await fetch(`${server.origin}/operator/${path}`, {
     method: 'POST',
@@ -61,7 +61,7 @@ test('requests follow the published flow, above and below its amount, and hide s
   expect(await operate(server, 'approval/decide', { id, how: 'approve' })).toContain('已通过');
 });
 
-test('of two saves on one revision the first stands, and an older flow keeps its meaning', async () => {
+test('of two saves on one revision the first wins, and an older flow keeps its meaning', async () => {
   const server = await openServer();
   const [owner, admin, member] = ['林晓', '周远', '陈思雨'].map(name => server.signedIn(name).enterprise);
   const opened = normalizeApprovalTemplate((await owner.getApprovalTemplateDraft('template-materials')).template);
@@ -75,7 +75,7 @@ test('of two saves on one revision the first stands, and an older flow keeps its
   expect((await owner.listApprovalHistory()).items[0].templateName).toBe('先保存的');
 });
 
-test('a stuck request is reassigned once, goes on, and is exported with the chosen columns', async () => {
+test('a stuck request is reassigned once, continues, and is exported with the chosen columns', async () => {
   const server = await openServer();
   const api = server.signedIn('林晓').enterprise;
   const { items, total } = await api.listApprovalExceptions();

@@ -20,7 +20,7 @@ interface Submission extends Applicant {
   at?: string;
 }
 
-/** The requests of each team. Members submit and decide them on their phones; here the operator page and the seed do. */
+/** The requests of each team. Members submit and decide them on their phones; here the operator page and the seed data do that. */
 export function approvalDesk(kit: ServerKit) {
   const people = company(kit);
   const books = leaveBooks(kit);
@@ -72,7 +72,7 @@ export function approvalDesk(kit: ServerKit) {
     return instance;
   }
 
-  /** A request as this member may read it: sensitive values are for managers and whoever has to decide now. */
+  /** A request as this member may read it: sensitive values are visible only to managers and the current approvers. */
   function toInstance({ user, isManager }: Caller, stored: StoredInstance): ApprovalInstance {
     const own = people.employees.filter(employee => employee.userId === user.id).map(employee => employee.id);
     const seesAll = isManager || pendingTasks(stored).some(task => own.includes(task.assigneeArchiveId));
@@ -119,7 +119,7 @@ export function approvalDesk(kit: ServerKit) {
   };
 }
 
-/** The version that an employee's request is submitted with; refused when the template is not open to them. */
+/** The published version that an employee's request uses; refused when the template is not available to them. */
 function publishedFor(people: Company, employee: Employee, { name, templateStatus, published }: StoredTemplate) {
   if (templateStatus !== 'active' || !published) throw new Refusal(409, `“${name}”尚未发布或已停用`, 'TEMPLATE_UNAVAILABLE');
   const { mode, departmentIds, archiveIds } = published.rules.visibility;

@@ -14,14 +14,14 @@ import { Refusal, type ServerKit } from '../../kit';
 import { makeSheet, sheetReply } from '../../sheets';
 import { readStored, storeFile } from '../../storage';
 import { approvalDesk } from './desk';
-import type { ApprovalDoor } from './seed';
+import type { ApprovalAccess } from './seed';
 
-/** The file is written when the job is created, from the records as they are then, and handed out once the job has ended well. */
+/** The file is written when the job is created, from the records at that time, and can be downloaded once the job has succeeded. */
 type StoredExport = ApprovalExportJob & { teamId: string; userId: string; url: string };
 
 const listedJobs = 10;
 
-export function serveExports(kit: ServerKit, door: ApprovalDoor): void {
+export function serveExports(kit: ServerKit, access: ApprovalAccess): void {
   const desk = approvalDesk(kit);
   const all = kit.records.list<StoredExport>('approval-exports');
   // A manager's file holds sensitive values, so members get only their own.
@@ -47,9 +47,9 @@ export function serveExports(kit: ServerKit, door: ApprovalDoor): void {
   });
 
   kit.serve(approvalRecordsTable, {
-    listApprovalExports: call => ({ jobs: visibleTo(door.caller(call)).slice(0, listedJobs).map(toJob) }),
+    listApprovalExports: call => ({ jobs: visibleTo(access.caller(call)).slice(0, listedJobs).map(toJob) }),
     createApprovalExport(call) {
-      const caller = door.caller(call);
+      const caller = access.caller(call);
       const { filters = {}, fields = [] } = call.body ?? {};
       const instances = desk.search(caller.team, filters).map(instance => desk.toInstance(caller, instance));
       if (fields.length === 0) throw new Refusal(400, '请至少选择一个导出字段', 'FIELD_REQUIRED');
@@ -71,13 +71,13 @@ export function serveExports(kit: ServerKit, door: ApprovalDoor): void {
       return { job: toJob(job) };
     },
     cancelApprovalExport(call) {
-      const { id, jobStatus } = find(door.caller(call), call.params.id);
+      const { id, jobStatus } = find(access.caller(call), call.params.id);
       if (jobStatus === 'succeeded' || jobStatus === 'failed') throw new Refusal(409, '导出任务已经结束', 'JOB_ENDED');
       jobs(kit).cancel(id);
       return {};
     },
     downloadApprovalExport(call) {
-      const { jobStatus, url } = find(door.caller(call), call.params.id);
+      const { jobStatus, url } = find(access.caller(call), call.params.id);
       if (jobStatus !== 'succeeded') throw new Refusal(409, '导出文件尚未生成', 'JOB_NOT_DONE');
       return sheetReply(readStored(kit, url).content);
     },

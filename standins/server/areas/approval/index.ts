@@ -5,17 +5,17 @@ import { serveLeaveBalances } from './leave/balances';
 import { serveLeaveTypes } from './leave/types';
 import { addApprovalOperator } from './operator';
 import { serveRecords } from './records';
-import { approvalDoor } from './seed';
+import { approvalAccess } from './seed';
 import { serveTemplates } from './templates';
 
 /** Approval templates and requests, and the leave that they book. */
 export const approval: Area = kit => {
-  const door = approvalDoor(kit);
+  const access = approvalAccess(kit);
   serveTemplates(kit);
-  serveRecords(kit, door);
-  serveExports(kit, door);
+  serveRecords(kit, access);
+  serveExports(kit, access);
   serveLeaveTypes(kit);
-  serveLeaveBalances(kit, door);
-  serveLeaveImport(kit, door);
-  addApprovalOperator(kit, door);
+  serveLeaveBalances(kit, access);
+  serveLeaveImport(kit, access);
+  addApprovalOperator(kit, access);
 };

@@ -13,7 +13,7 @@ import { Refusal } from '../../kit';
 interface RouteStep {
   nodeId: string;
   title: string;
-  /** `cc`: the members are only told. */
+  /** `cc`: the members are only notified. */
   mode: 'all' | 'any' | 'cc';
   archiveIds: string[];
   whenEmpty: ApprovalExceptionCode;
@@ -31,7 +31,7 @@ export interface StoredInstance extends ApprovalInstance {
   attachments: (ApprovalAttachment & { url: string })[];
 }
 
-/** One change of a request: when it happens, and who works for the team then. */
+/** The context of one change to a request: its time, and the team's employees at that time. */
 interface Moment {
   at: string;
   staff: Employee[];
@@ -44,7 +44,7 @@ export function note(instance: StoredInstance, at: string, actorName: string, ac
 
 export const pendingTasks = (instance: StoredInstance) => instance.tasks.filter(task => task.taskStatus === 'pending');
 
-/** Goes on from the current step until somebody has to decide, the flow is stuck, or it ends. */
+/** Advances from the current step until a decision is needed, the flow is stuck, or it ends. */
 export function advance(instance: StoredInstance, moment: Moment): void {
   for (; instance.stepIndex < instance.routeSnapshot.steps.length; instance.stepIndex += 1) {
     const step = instance.routeSnapshot.steps[instance.stepIndex];

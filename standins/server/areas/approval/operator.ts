@@ -5,21 +5,21 @@ import { approvalDesk } from './desk';
 import { pendingTasks, type StoredInstance } from './instance';
 import { leaveBooks } from './leave/books';
 import { submitSample } from './samples';
-import type { ApprovalDoor } from './seed';
+import type { ApprovalAccess } from './seed';
 import { approvalTemplates } from './templates';
 
 const [team] = teamSeeds;
 const shownRequests = 15;
 
 /** Submits and decides requests, as members do on their phones. */
-export function addApprovalOperator(kit: ServerKit, door: ApprovalDoor): void {
+export function addApprovalOperator(kit: ServerKit, access: ApprovalAccess): void {
   const desk = approvalDesk(kit);
   const books = leaveBooks(kit);
 
-  /** A refusal is the page's notice, like any other outcome. */
+  /** A refusal is shown as the page's notice, like any other outcome. */
   const action = (path: string, run: (form: Record<string, string>) => StoredInstance) =>
     kit.operator.action(path, form => {
-      door.seed();
+      access.seed();
       try {
         const instance = run(form);
         return `${instance.instanceNo}：${stateOf(instance)}`;
@@ -40,7 +40,7 @@ export function addApprovalOperator(kit: ServerKit, door: ApprovalDoor): void {
   );
 
   kit.operator.section('审批', () => {
-    door.seed();
+    access.seed();
     const option = (id: string, name: string) => html`<option value="${id}">${name}</option>`;
     const templates = approvalTemplates(kit)
       .all(team)

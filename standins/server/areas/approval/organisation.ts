@@ -30,7 +30,7 @@ export interface Applicant {
   chosenIds: string[];
 }
 
-/** The archives that a selector means for one request, and the reason to give when there are none. */
+/** Resolves a selector to employee archives for one request, with the reason to report when there are none. */
 export function resolveMembers(
   kit: ServerKit,
   selector: ApprovalMemberSelector,

@@ -5,33 +5,33 @@ import { pageOf } from '../../paging';
 import { readStored, serveStored } from '../../storage';
 import { approvalDesk } from './desk';
 import { reassign } from './instance';
-import type { ApprovalDoor } from './seed';
+import type { ApprovalAccess } from './seed';
 import { approvalTemplates } from './templates';
 
-export function serveRecords(kit: ServerKit, door: ApprovalDoor): void {
+export function serveRecords(kit: ServerKit, access: ApprovalAccess): void {
   const people = company(kit);
   const desk = approvalDesk(kit);
 
   kit.serve(approvalRecordsTable, {
     listApprovalHistory(call) {
-      const caller = door.caller(call);
+      const caller = access.caller(call);
       const { items, total } = pageOf(desk.search(caller.team, call.filters), call);
       return { items: items.map(item => desk.toInstance(caller, item)), total };
     },
     listApprovalHistoryFilterOptions(call) {
-      const { team } = door.caller(call);
-      // The records of a deleted template can still be looked for.
+      const { team } = access.caller(call);
+      // The records of a deleted template can still be searched.
       const names = new Map(desk.instances.all(team).map(entry => [entry.templateId, entry.templateName]));
       for (const { id, name } of approvalTemplates(kit).all(team)) names.set(id, name);
       const departments = people.departments.filter(entry => entry.teamId === team.id).map(({ id, name }) => ({ id, name }));
       return { templates: [...names].map(([id, name]) => ({ id, name })), departments };
     },
     getApprovalHistoryDetail(call) {
-      const caller = door.caller(call);
+      const caller = access.caller(call);
       return { instance: desk.toInstance(caller, desk.instances.find(caller.team, call.params.instanceId)) };
     },
     downloadApprovalAttachment(call) {
-      const caller = door.caller(call);
+      const caller = access.caller(call);
       const isAsked = ({ id }: { id: string }) => id === call.params.id;
       const instance = desk.instances.all(caller.team).find(entry => desk.toInstance(caller, entry).attachments.some(isAsked));
       if (!instance) throw new Refusal(404, '附件不存在或无权查看', 'NOT_FOUND');
@@ -39,7 +39,7 @@ export function serveRecords(kit: ServerKit, door: ApprovalDoor): void {
     },
 
     listApprovalExceptions(call) {
-      const { items, total } = pageOf(desk.search(door.caller(call).team, { status: 'exception' }), call);
+      const { items, total } = pageOf(desk.search(access.caller(call).team, { status: 'exception' }), call);
       const listed = items.map(({ id, instanceNo, templateName, initiatorName, initiatorDepartmentName, ...rest }) => {
         const { exceptionCode, submittedAt, instanceVersion } = rest;
         return { id, instanceNo, templateName, initiatorName, initiatorDepartmentName, exceptionCode, submittedAt, instanceVersion };
@@ -47,7 +47,7 @@ export function serveRecords(kit: ServerKit, door: ApprovalDoor): void {
       return { items: listed, total };
     },
     reassignApprovalException(call) {
-      const { team, member } = door.manager(call);
+      const { team, member } = access.manager(call);
       const { replacementArchiveId, reason = '', expectedVersion } = call.body ?? {};
       const instance = desk.instances.find(team, call.params.id);
       if (instance.instanceStatus !== 'exception' || instance.instanceVersion !== expectedVersion)

@@ -1,7 +1,7 @@
 import type { ApprovalApproverNode, ApprovalBranchComparison, ApprovalCcNode, ApprovalFlow } from '../../../../common/api/approval';
 import { branchesOf, findNode, formatApprovalFieldValue } from '../../../../common/approval';
 
-/** The approver and carbon-copy nodes that a request with these values passes, in order. The flow has passed its check. */
+/** The approver and carbon-copy nodes that a request with these values passes, in order. The flow must be valid. */
 export function routeOf(flow: ApprovalFlow, formValues: Record<string, unknown>): (ApprovalApproverNode | ApprovalCcNode)[] {
   const route: (ApprovalApproverNode | ApprovalCcNode)[] = [];
   let node = findNode(flow, flow.entryNodeId);

@@ -12,15 +12,15 @@ import { leaveBooks } from './leave/books';
 import type { BusinessValue } from './leave/requests';
 import { approvalTemplates } from './templates';
 
-/** What differs between sample requests; every other value is made up by the type of its control. */
+/** The values that differ between sample requests; all others are generated from their control's type. */
 interface Sample {
   templateId: string;
   employee: Employee;
   reason: string;
-  /** For sums and numbers. */
+  /** The value of amount and number controls. */
   amount: number;
   duration: number;
-  /** Taken where the control allows it; otherwise the first type that it does allow. */
+  /** Used if the control allows it; otherwise the first allowed type. */
   leaveTypeId?: string;
   /** The option of a single choice; by default its first. */
   option?: string;

@@ -26,8 +26,11 @@ const actions = { '+': 'approve', '-': 'reject', '<': 'withdraw' } as const;
 const comments = { approve: '', reject: '缺少发票，请补充后重新提交', withdraw: '' };
 const minutesPerDecision = 47;
 
-/** Tells who is calling. The first call also plays the seeded requests through their flows, which books the balances they touch. */
-export function approvalDoor(kit: ServerKit) {
+/**
+ * Identifies the caller. The seeded team's first request also runs the seeded requests through their flows, which books the affected
+ * balances.
+ */
+export function approvalAccess(kit: ServerKit) {
   const people = company(kit);
   const reader = audienceCheck(kit, 'approval-management');
   const seed = () => void kit.records.list('approval-seeded', () => playRequests(kit));
@@ -41,7 +44,7 @@ export function approvalDoor(kit: ServerKit) {
     manager: (call: Pick<Call, 'token'>) => seeded(people.manager(call)),
   };
 }
-export type ApprovalDoor = ReturnType<typeof approvalDoor>;
+export type ApprovalAccess = ReturnType<typeof approvalAccess>;
 
 function playRequests(kit: ServerKit): string[] {
   return requests
@@ -51,7 +54,7 @@ function playRequests(kit: ServerKit): string[] {
       try {
         return [playRequest(kit, line)];
       } catch (error) {
-        // Somebody has changed the template or the employee before the first look at the records; the other requests still play.
+        // The template or the employee was changed before the records were first read; the other requests are still seeded.
         if (error instanceof Refusal) return [];
         throw error;
       }

@@ -6,7 +6,7 @@ import { teamRecords } from '../../teamRecords';
 import { builtins, contentOf } from './builtins';
 import { seedTemplates, startTemplates } from './templateSeed';
 
-/** The draft, and beside it the version that requests are submitted with. */
+/** The draft, together with the published version that requests use. */
 export type StoredTemplate = ApprovalTemplateDraft & { published?: ApprovalTemplateContent };
 
 export const approvalTemplates = (kit: ServerKit) =>
@@ -94,7 +94,7 @@ export function serveTemplates(kit: ServerKit): void {
   });
 }
 
-/** Only what a template says, in the current format; ids, revisions and status are the server's own. */
+/** Validates a template's content and converts it to the current format; ids, revisions and status are set by the server. */
 function checked(sent: Partial<ApprovalTemplateContent> = {}, problemOf: typeof templateProblem): ApprovalTemplateContent {
   const { name, icon, groupKey, printLayout, form, rules, flow } = normalizeApprovalTemplate(sent);
   const content = { name: name.trim(), icon, groupKey, printLayout, form, rules, flow };

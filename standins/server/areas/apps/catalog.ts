@@ -77,7 +77,7 @@ function forMembers({ visibleDepartmentIds: _departments, visibleUserIds: _users
   return application;
 }
 
-/** What administrators set for single applications. */
+/** The settings that administrators make for individual applications. */
 function serveArrangement(kit: ServerKit) {
   const people = company(kit);
   const { categories, customApplications, settings, applicationsOf, audienceOptions } = teamCatalog(kit);

@@ -12,7 +12,7 @@ export const platformCategories = [
   { categoryKey: 'third-party', name: '第三方应用', sortOrder: 10 },
 ];
 
-// Key, name, category, icon, description; in their first order.
+// Key, name, category, icon, description; in their default order.
 export const builtInApplications = [
   ['task-collaboration', '任务协作', 'office', 'checklist', '分派任务、跟进进展，沉淀每一份交付物'],
   ['approval-management', '审批管理', 'office', 'approval', '请假、报销与自定义审批，流程一目了然'],

@@ -32,7 +32,7 @@ test('an update is paid once, within its quote, by somebody who may edit the sub
   await expect(owner.createArchiveSubject({ name: '同一家', unifiedSocialCreditCode: '93330523MA2AB0003Z' })).rejects.toThrow('已在档案中');
 });
 
-test('a licence leaves the archive as a stamped copy for a stated reason', async () => {
+test('a licence is exported as a watermarked copy for a stated reason', async () => {
   const person = (await openServer()).signedIn('陈思雨');
   const issue = (request: object) =>
     person.enterprise.createEnterpriseLicenseDownload('license-1', { reason: '平台入驻', ...request }, own);

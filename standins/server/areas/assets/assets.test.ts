@@ -28,7 +28,7 @@ test('a unit is assigned, handed back and approved, and each step stays in its h
   expect(lifecycle.map(step => step.actionLabel)).toEqual(['归还入库', '申请归还', '分配使用', '入库建档']);
 });
 
-test('a renamed category goes along on its assets, a deleted one stays on them', async () => {
+test('renaming a category updates its assets; a deleted category stays on them', async () => {
   const { assets } = (await openServer()).signedIn('林晓');
   const { id } = await assets.createAsset(laptop);
   const category = (await assets.listAssetCategories('fixed')).find(entry => entry.name === '电子设备')!;

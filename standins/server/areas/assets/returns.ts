@@ -10,7 +10,7 @@ export function serveReturns(kit: ServerKit, { access, units, requests, records,
   kit.serve(assetsTable, {
     listAssetReturnRequests(call) {
       const { team } = access.enter(call, 'requests');
-      records.all(team); // a team's first assets bring their requests along
+      records.all(team); // seeding a team's assets also creates their requests
       const { keyword, assetType, status } = call.filters;
       const found = requests
         .all(team)

@@ -82,7 +82,7 @@ export function assetStore(kit: ServerKit, now = () => new Date().toISOString())
   }
 
   function findUnit(team: Owner, id: string): StoredUnit {
-    records.all(team); // a team's first assets bring their units along
+    records.all(team); // seeding a team's assets also creates their units
     const unit = units.find(team, id);
     if (unit.deleted) throw new Refusal(404, '资产单件不存在或已被删除', 'NOT_FOUND');
     return unit;
@@ -137,7 +137,7 @@ export type AssetStore = ReturnType<typeof assetStore>;
 
 const officeTimes = ['09:40', '14:15', '11:05', '16:30'];
 
-/** The seeded assets, with a history that lies on past days. */
+/** The seeded assets, with a backdated history. */
 function seedAssets(kit: ServerKit, team: Owner): StoredAsset[] {
   let daysAgo = 0;
   const { now, addUnits, hold, unitsOf, askReturn, review } = assetStore(kit, () =>

@@ -61,7 +61,7 @@ describe('an element', () => {
     expect({ domText: undefined, text: undefined, ...toStepLocator(recorded as ElementLocator, use) }).toMatchObject(expected);
   });
 
-  test('without a text it is looked for at its place in the record that a neighbour names', () => {
+  test('without a text it is located by its position in the record that a neighbour identifies', () => {
     const anchors = [{ relation: 'sameRow' as const, maxDistance: 24, locator: element({ tag: 'td', domText: '甲' }) }];
     const icon = element({ cssSelector: 'tr:nth-of-type(4) > td:nth-of-type(3) > button:nth-of-type(2)', anchors });
     expect(toStepLocator(icon).css).toBe('tr > td:nth-of-type(3) > button:nth-of-type(2)');
@@ -83,13 +83,18 @@ describe('an element', () => {
 });
 
 describe('a demonstration', () => {
-  test('what an action led to is awaited, not opened', () => {
+  test('a page that an action led to is awaited, not opened', () => {
     const { steps } = compile({ element: save }, { type: 'navigate', url: 'http://x/b?id=7', navigationEffect: true }, { element: save });
     expect(steps.map(({ action, url, waitForNavigation }) => [action, url, waitForNavigation])).toEqual([
       ['navigate', 'http://x/a', undefined],
       ['click', undefined, true],
       ['click', undefined, undefined],
     ]);
+  });
+
+  test('an address typed right after the start is opened, but not the redirect that follows it', () => {
+    const { steps } = compile({ type: 'navigate', ts: 1500, url: 'http://x/b' }, { type: 'navigate', ts: 1800, url: 'http://x/login' });
+    expect(steps.map(({ url }) => url)).toEqual(['http://x/a', 'http://x/b']);
   });
 
   test('focus clicks and modifier keys are left out', () => {
@@ -120,7 +125,7 @@ describe('a demonstration', () => {
     expect(meta).toMatchObject({ recordingCompiled: true, recordedViewportWidth: 1200, recordedZoomFactor: 0.84 });
   });
 
-  test('a ticked box means its state; a chosen node its action', () => {
+  test('a checkbox is compiled to its state, and a chosen node to its action', () => {
     const box = element({ tag: 'input', type: 'checkbox', checkedAfter: true, checked: true, labelText: '同意' });
     const { steps } = compile(
       { element: box },
@@ -140,7 +145,7 @@ describe('a demonstration', () => {
     ]);
   });
 
-  test('a batch holds its steps until it ends', () => {
+  test('a batch contains the steps recorded until it ends', () => {
     const item = (more: object) =>
       ({ element: save, iteration: { over: { css: 'tr' }, count: 3, matchedIndex: 0, source: 'recording-review', ...more } }) as const;
     const { steps } = compile(item({ requested: true }), item({ continuation: true }), item({ endBefore: true }), { element: save });
@@ -153,7 +158,7 @@ describe('a demonstration', () => {
     ]);
   });
 
-  test('turning the page within a batch makes the list go on, and what is shown there again adds nothing', () => {
+  test('turning the page within a batch paginates the list, and steps repeated on the next page add nothing', () => {
     const inBatch = (more: object) => ({ over: { css: 'tr' }, count: 3, matchedIndex: 0, source: 'recording-review', ...more }) as const;
     const next = element({ ariaLabel: 'Go to next page' });
     const { steps } = compile(

@@ -97,12 +97,16 @@ function withoutPreparatorySteps(steps: RecordedStep[]): RecordedStep[] {
     if (step.type === 'scroll' && !step.nodeAction)
       return !steps.slice(index).find(({ type }) => type !== 'scroll')?.iteration?.continuation;
     if (step.type !== 'navigate' || step.navigationEffect || !before) return true;
-    // Drop the navigation of a new tab, and a redirect that follows a navigation.
-    return before.type !== 'tab' && !(before.type === 'navigate' && step.ts - before.ts < redirectMs);
+    // Drop the navigation of a new tab, and redirects.
+    return before.type !== 'tab' && !isRedirect(step, before);
   });
 }
 
-/** Whether a step's element lies within an item of the list, by what was recorded of the containers around it. */
+/** A redirect closely follows a load. The step at time 0 is no load: that page was already open when the recording started. */
+const isRedirect = (step: RecordedStep, before: RecordedStep) =>
+  before.type === 'navigate' && before.ts > 0 && step.ts - before.ts < redirectMs;
+
+/** Whether a step's element is inside an item of the list, judged by its recorded containers. */
 function isInListItem({ ui, element }: RecordedStep, over: string): boolean {
   if (element?.scope === 'dialog') return false;
   const [tag = '', ...classes] = (over.split(/[\s>]+/).at(-1) ?? '').replace(/[:[].*$/, '').split('.');
@@ -112,7 +116,7 @@ function isInListItem({ ui, element }: RecordedStep, over: string): boolean {
 const nextPageName = /^(下一?页|后一页|(go to )?next( page)?)?\s*[›»>→]*$/i;
 const nextPageClass = /pag\S*next|btn-next/i;
 
-/** Whether a click asks for the next page of the list whose items were worked on. */
+/** Whether a click goes to the next page of the list being processed. */
 function turnsPage(step: RecordedStep, over: string): boolean {
   const { type, nodeAction = 'click', element, ui } = step;
   if (type !== 'click' || nodeAction !== 'click' || !element || element.scope === 'dialog' || isInListItem(step, over)) return false;
@@ -120,7 +124,7 @@ function turnsPage(step: RecordedStep, over: string): boolean {
   return name ? nextPageName.test(name) : nextPageClass.test([...(element.classes ?? []), ui?.ancestors?.[0]?.cls].join(' '));
 }
 
-/** On the last page another element may stand where the control was. */
+/** On the last page another element may be in the control's position. */
 function toNextLocator(element: ElementLocator): StepLocator {
   const { fallbacks = [], ...locator } = toStepLocator(element);
   return { ...locator, fallbacks: fallbacks.filter(({ tag, xpath }) => tag || !xpath) };

@@ -14,7 +14,7 @@ const recording: Recording = {
 };
 const refusal = (status: number, code: string) => expect.objectContaining({ answer: expect.objectContaining({ status, code }) });
 
-test('a recording is kept as a skill, as a record or as its text; rubbish is refused', async () => {
+test('a recording is kept as a skill, as a record or as its text; invalid input is rejected', async () => {
   const server = await openServer();
   const { browserAgent } = server.signedIn('林晓');
   const { recordingKey, skill } = await browserAgent.saveBrowserRecording({ content: recording });

@@ -39,7 +39,7 @@ test('each saved flow is a new version; a broken one and an import under a taken
   expect((await browserAgent.listBrowserSkillVersions(id)).versions.map(({ reason }) => reason)).toEqual(['加等待', '从技能包导入']);
 });
 
-test('plans belong to one user, of which one is active; runs are seen by their user and the managers', async () => {
+test('plans belong to one user and one of them is active; runs are visible to their user and the managers', async () => {
   const server = await openServer();
   const [user, colleague, owner] = ['陈思雨', '袁梦', '林晓'].map(name => server.signedIn(name).browserAgent);
   const skillId = 'browser-skill-list-product';

@@ -24,7 +24,7 @@ const withoutEmpty = <Fields extends object>(fields: Fields): Partial<Fields> =>
     Object.entries(fields).filter(([, value]) => value !== '' && value !== undefined && value !== false),
   ) as Partial<Fields>;
 
-/** The longest piece of a text that stays when its numbers change. */
+/** The longest part of a text that is unaffected when its numbers change. */
 function stableText(text: string): string {
   const pieces = fold(text)
     .split(/\d+/)

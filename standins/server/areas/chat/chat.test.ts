@@ -48,7 +48,7 @@ test('pages of sessions and of messages leave nothing out and repeat nothing', a
   expect([...older.messages, ...newest.messages].map(({ content }) => content).sort()).toEqual(['甲', '乙', '丙'].sort());
 });
 
-test('messages that the server sends for a user take turns in their session, and held-back steps can be read', async () => {
+test('messages that the server sends for a user run one at a time in their session, and omitted steps can be fetched', async () => {
   const { kit, people, signedIn } = await openServer();
   const caller = people.caller({ token: developmentToken() });
   const ask = (text: string) => askAssistant(kit, caller, { sessionId: 'chat-autumn-launch', title: '日报', text }).ended;

@@ -88,7 +88,7 @@ export const pendingMessages = perServer(kit => {
       const { entry } = enter(call);
       if (!entry || entry.claimToken !== call.body.claimToken) return { finished: false };
       remove(entry);
-      // A message that was stored after all can't be taken back.
+      // A message that was stored after all can't be discarded.
       return { finished: !(call.body.discard && entry.sent) };
     },
   });

@@ -53,7 +53,7 @@ function describeAnswer(answer: InteractionAnswer, id: string): string {
   return 'skipped' in given ? '已跳过' : [...given.selected, given.custom].filter(Boolean).join('、');
 }
 
-/** As long as the message asks for, such as "写一篇 20000 字的长文". */
+/** Writes a text of the length that the message asks for, such as "写一篇 20000 字的长文". */
 export async function writeLongText({ run, text }: Turn): Promise<void> {
   const length = Math.min(Number(/(\d+)\s*字/.exec(text)?.[1] ?? 3000), 50_000);
   const paragraph = '好茶讲究**产地**、工艺和火候。鲜叶采下后要经过萎凋、做青、杀青、揉捻和烘焙，每一步都会改变香气和滋味。';

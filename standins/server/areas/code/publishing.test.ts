@@ -13,7 +13,7 @@ import { codePublishing } from './publishing';
 const areas = [codePublishing];
 const base = '/api/desktop-agent/code/projects/tea-orders';
 
-test('a published site is there again after a restart; a page that can’t be built fails and leaves it alone', async () => {
+test('a published site survives a restart; a failed build leaves it unchanged', async () => {
   const data = mkdtempSync(join(tmpdir(), 'server-'));
   onTestFinished(() => rmSync(data, { recursive: true, force: true }));
   const server = await openServer({ areas, data });
@@ -65,6 +65,8 @@ test('only a member of the project with the publishing right can change its rele
 
   codeAccess(kit).grant(member, 'full', false);
   await expect(deploy()).rejects.toThrow('没有正式发布权限');
+  const rollBackTemplate = signedIn('陈思雨').enterprise.rollbackCodeProjectTemplate('origin-trace', 'template', 'version');
+  await expect(rollBackTemplate).rejects.toThrow('没有正式发布权限');
   for (const path of ['releases', 'template-submissions']) {
     const init = { method: 'POST', headers: { authorization: `Bearer ${token}` } };
     expect((await fetch(`${origin}/api/desktop-agent/code/projects/origin-trace/${path}`, init)).status).toBe(403);

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { type CodeDeployment, type CodeRelease, codeTable } from '../../../../common/api/code';
 import { company } from '../../company';
-import { type Area, type Call, Refusal, Reply } from '../../kit';
+import { type Area, type Call, Refusal, Reply, type ServerKit } from '../../kit';
 import { readStored, storeFile } from '../../storage';
 import { codeAccess } from '../team/codeAccess';
 import { codeProjects } from './projects';
@@ -26,51 +26,9 @@ export const codePublishing: Area = kit => {
   const releases = codeReleases(kit);
   const publicAccess = servePublicAccess(kit);
   serveTemplates(kit);
-  const uploads = new Map<string, number>();
+  const permit = serveUploads(kit);
+  serveRepositories(kit, repositories, permit);
   const now = () => new Date().toISOString();
-
-  /** Issues an upload credential that is valid for one file. */
-  function permit(fileName: unknown, size: unknown, maxSize: number) {
-    if (Number(size) > maxSize) throw new Refusal(413, '文件超过大小限制', 'FILE_TOO_LARGE');
-    const key = randomUUID();
-    uploads.set(key, maxSize);
-    const name = String(fileName || 'file');
-    const accessUrl = `${kit.origin()}/files/${key}/${encodeURIComponent(name)}`;
-    return { credential: { uploadUrl: `${kit.origin()}/code-uploads`, method: 'POST', formData: { key, name }, accessUrl, maxSize } };
-  }
-  kit.on('POST /code-uploads', async ({ form }) => {
-    const key = String(form?.get('key') ?? '');
-    const file = form?.get('file');
-    const maxSize = uploads.get(key);
-    if (maxSize === undefined) throw new Refusal(403, '上传凭证无效或已过期', 'INVALID_POLICY');
-    if (!(file instanceof Blob)) throw new Refusal(400, '缺少文件', 'NO_FILE');
-    if (file.size > maxSize) throw new Refusal(413, '文件超过大小限制', 'FILE_TOO_LARGE');
-    uploads.delete(key);
-    storeFile(kit, String(form?.get('name')), Buffer.from(await file.arrayBuffer()), file.type, key);
-    return {};
-  });
-
-  const repositoryOf = async (projectId: string) => {
-    const headCommitSha = await repositories.headOf(projectId);
-    return { defaultBranch: 'main', ...(headCommitSha && { headCommitSha }) };
-  };
-  kit.on(`GET ${project}/repository`, async call => ({ repository: await repositoryOf(ofDevice(call).project.id) }));
-  kit.on(`POST ${project}/repository-upload-credential`, call => {
-    ofDevice(call);
-    return permit(call.body?.fileName, call.body?.size, maxBundle);
-  });
-  kit.on(`POST ${project}/repository/push`, async call => {
-    const { id } = ofDevice(call).project;
-    const { expectedHeadCommitSha = '', headCommitSha = '', bundleUrl = '' } = call.body ?? {};
-    const { content } = readStored(kit, String(bundleUrl));
-    await repositories.push(id, { expected: String(expectedHeadCommitSha), head: String(headCommitSha), bundle: content });
-    return { repository: await repositoryOf(id), push: { beforeCommitSha: expectedHeadCommitSha, afterCommitSha: headCommitSha } };
-  });
-  kit.on(`GET ${project}/repository/bundle`, async call => {
-    const { id } = ofDevice(call).project;
-    if (!(await repositories.headOf(id))) throw new Refusal(404, '云端仓库还没有代码', 'REPOSITORY_EMPTY');
-    return new Reply(await repositories.bundle(id), { headers: { 'content-type': 'application/octet-stream' } });
-  });
 
   const releasesOf = (projectId: string) => releases.filter(release => release.projectId === projectId);
   function toRelease({ sitePort, artifactUrl: _artifact, ...release }: StoredRelease): CodeRelease {
@@ -184,3 +142,56 @@ export const codePublishing: Area = kit => {
     },
   });
 };
+
+/** Accepts uploaded packages and bundles. Returns the function that issues their credentials. */
+function serveUploads(kit: ServerKit) {
+  const uploads = new Map<string, number>();
+
+  /** Issues an upload credential that is valid for one file. */
+  function permit(fileName: unknown, size: unknown, maxSize: number) {
+    if (Number(size) > maxSize) throw new Refusal(413, '文件超过大小限制', 'FILE_TOO_LARGE');
+    const key = randomUUID();
+    uploads.set(key, maxSize);
+    const name = String(fileName || 'file');
+    const accessUrl = `${kit.origin()}/files/${key}/${encodeURIComponent(name)}`;
+    return { credential: { uploadUrl: `${kit.origin()}/code-uploads`, method: 'POST', formData: { key, name }, accessUrl, maxSize } };
+  }
+  kit.on('POST /code-uploads', async ({ form }) => {
+    const key = String(form?.get('key') ?? '');
+    const file = form?.get('file');
+    const maxSize = uploads.get(key);
+    if (maxSize === undefined) throw new Refusal(403, '上传凭证无效或已过期', 'INVALID_POLICY');
+    if (!(file instanceof Blob)) throw new Refusal(400, '缺少文件', 'NO_FILE');
+    if (file.size > maxSize) throw new Refusal(413, '文件超过大小限制', 'FILE_TOO_LARGE');
+    uploads.delete(key);
+    storeFile(kit, String(form?.get('name')), Buffer.from(await file.arrayBuffer()), file.type, key);
+    return {};
+  });
+
+  return permit;
+}
+
+function serveRepositories(kit: ServerKit, repositories: ReturnType<typeof codeRepositories>, permit: ReturnType<typeof serveUploads>) {
+  const { ofDevice } = codeProjects(kit);
+  const repositoryOf = async (projectId: string) => {
+    const headCommitSha = await repositories.headOf(projectId);
+    return { defaultBranch: 'main', ...(headCommitSha && { headCommitSha }) };
+  };
+  kit.on(`GET ${project}/repository`, async call => ({ repository: await repositoryOf(ofDevice(call).project.id) }));
+  kit.on(`POST ${project}/repository-upload-credential`, call => {
+    ofDevice(call);
+    return permit(call.body?.fileName, call.body?.size, maxBundle);
+  });
+  kit.on(`POST ${project}/repository/push`, async call => {
+    const { id } = ofDevice(call).project;
+    const { expectedHeadCommitSha = '', headCommitSha = '', bundleUrl = '' } = call.body ?? {};
+    const { content } = readStored(kit, String(bundleUrl));
+    await repositories.push(id, { expected: String(expectedHeadCommitSha), head: String(headCommitSha), bundle: content });
+    return { repository: await repositoryOf(id), push: { beforeCommitSha: expectedHeadCommitSha, afterCommitSha: headCommitSha } };
+  });
+  kit.on(`GET ${project}/repository/bundle`, async call => {
+    const { id } = ofDevice(call).project;
+    if (!(await repositories.headOf(id))) throw new Refusal(404, '云端仓库还没有代码', 'REPOSITORY_EMPTY');
+    return new Reply(await repositories.bundle(id), { headers: { 'content-type': 'application/octet-stream' } });
+  });
+}

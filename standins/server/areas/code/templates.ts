@@ -94,7 +94,9 @@ export function serveTemplates(kit: ServerKit) {
     },
     listCodeProjectTemplateSubmissions: call => ({ templates: historyOf(ofCaller(call).project.id) }),
     rollbackCodeProjectTemplate(call) {
-      const earlier = versionsOf(ofCaller(call).project.id).find(({ id }) => id === call.body?.versionId);
+      const { member, project } = ofCaller(call);
+      codeAccess(kit).requirePublishing(member); // a rollback submits a version too
+      const earlier = versionsOf(project.id).find(({ id }) => id === call.body?.versionId);
       if (earlier?.status !== 'disabled') throw new Refusal(409, '该版本不能回滚', 'ROLLBACK_UNAVAILABLE');
       submit({ ...earlier, reviewNote: `申请回滚到 v${earlier.version}` });
       return {};

@@ -17,7 +17,7 @@ async function openTeam() {
   return { as, sees };
 }
 
-test('a confidential task is for its people: viewers only comment, and nobody else finds it', async () => {
+test('a confidential task is visible only to its participants, and viewers can only comment', async () => {
   const { as, sees } = await openTeam();
   const fields = { ...schedule, title: '调薪方案', assigneeUserId: chen, collaboratorUserIds: [fang], viewerUserIds: [yuan] };
   const { task } = await as('唐心怡').create(fields);
@@ -37,7 +37,7 @@ test('a confidential task is for its people: viewers only comment, and nobody el
   expect((await as('陈思雨').updates(task.id)).updates).toMatchObject([{ content: '已起草', feedbacks: [] }]);
 });
 
-test('a group lends its audience to its tasks, collects those of its departments, and leaves them when it goes', async () => {
+test('a group’s audience applies to its tasks, it collects its departments’ tasks, and deleting it keeps the tasks', async () => {
   const { as, sees } = await openTeam();
   const { task } = await as('周远').create({ ...schedule, title: '滨江店巡检', assigneeUserId: 'user-22' });
   expect(task.groupIds).toEqual(['group-stores']);
@@ -55,7 +55,7 @@ test('a group lends its audience to its tasks, collects those of its departments
   expect([(await as('梁宇').get(task.id)).task.groupIds, await sees('黄丽娟', task.id)]).toEqual([[], false]);
 });
 
-test('lists and counts agree, and a sub-task stands at the root where its parent is not listed', async () => {
+test('lists and counts agree, and a sub-task is listed at the root when its parent is not listed', async () => {
   const { as } = await openTeam();
   const owner = as('林晓');
   const roots = async (api: typeof owner, query = {}) => (await api.list({ ...query, parentTaskId: 'root' })).tasks.map(task => task.id);

@@ -26,7 +26,7 @@ async function open() {
   };
 }
 
-test('pictures have the asked size, a modification joins their record, and a failure is refunded', async () => {
+test('images have the requested size, a modification joins their record, and a failure is refunded', async () => {
   const { api, images, spent, end } = await open();
   const { task } = await images.createImageGenerationTask({ userPrompt: '龙井', count: 2, size: '16x9', resolution: '2K' });
   expect(spent()).toBe(24);

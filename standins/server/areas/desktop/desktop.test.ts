@@ -28,7 +28,7 @@ test('a team has one menu, which its managers change', async () => {
   await expect(member.updateDesktopNav([], [], [])).rejects.toThrow('管理员');
 });
 
-test('a new account has its first steps before it, an old one has none', async () => {
+test('a new account has onboarding steps, an old one has none', async () => {
   const server = await openServer();
   const { token } = await server.as().auth.register({ account: '13911114444', password: '123456' });
   const { onboarding } = server.as(token);
@@ -38,7 +38,7 @@ test('a new account has its first steps before it, an old one has none', async (
   expect(await server.signedIn('林晓').onboarding.getTask('registration_ai_intro_v1', 'desktop')).toEqual({});
 });
 
-test('a notice reaches its user until it is read, and tells its team', async () => {
+test('a notice is delivered to its user until it is read, and names its team', async () => {
   const server = await openServer();
   const body = new URLSearchParams({ userId: 'user-2', title: '周会改到三点', body: '' });
   await fetch(`${server.origin}/operator/notices`, { method: 'POST', headers: { origin: server.origin }, body });

@@ -34,7 +34,7 @@ const signIn = (number: number) => {
   return people.signIn(people.accounts[number].id, people.teams[0].id).token;
 };
 
-/** A bound device that answers as the test says. */
+/** A bound device whose responses the test scripts. */
 async function connect(clientId: string) {
   const { deviceToken, deviceId } = await (await post('/binding/self', signIn(0), { clientId, deviceName: '测试电脑' })).json();
   const socket = new WebSocket(`${server.origin.replace('http', 'ws')}/api/desktop-agent/ws?token=${deviceToken}`);
@@ -46,7 +46,7 @@ async function connect(clientId: string) {
 
 test('an operator confirms a code, sends a task and sees what comes back', async ({ page }) => {
   const { binding } = await (await post('/binding', '', { deviceName: '客厅电脑' })).json();
-  await post('/binding', '', { deviceName: '客厅电脑' }); // its page has loaded again
+  await post('/binding', '', { deviceName: '客厅电脑' }); // the device's page has reloaded
   await page.goto(`${server.origin}/operator`);
   await page.getByRole('button', { name: '确认绑定' }).click();
   await page.getByText('离线').waitFor();
@@ -75,7 +75,7 @@ test('an operator confirms a code, sends a task and sees what comes back', async
   await page.getByText('已完成 2 项').waitFor();
 });
 
-test('a computer that goes over to another user gets a new token, and the old one ends its connection', async () => {
+test('a computer that is rebound to another user gets a new token, and the connection of the old token is closed', async () => {
   const { socket, deviceToken } = await connect('shared');
   const closed = new Promise(done => socket.once('close', done));
   const next = await (await post('/binding/self', signIn(1), { clientId: 'shared' })).json();
@@ -100,7 +100,7 @@ test.for([
   expect([call?.function.name, JSON.parse(call?.function.arguments ?? '{}')]).toEqual([name, input]);
 });
 
-test('without a model several wishes are carried out one after the other, then told', () => {
+test('without a model several requests are carried out in order, then reported', () => {
   const messages = [{ role: 'user', content: '写一个文件 a.txt，内容是「你好」，然后列出文件夹' }];
   const used = [];
   for (;;) {
@@ -181,7 +181,7 @@ test.for([
   },
 );
 
-test('with a model configured every question goes there, streamed back as it comes', async () => {
+test('with a model configured every question is forwarded to it, and the reply is streamed back', async () => {
   const asked: Record<string, unknown>[] = [];
   const model = createServer(async (request, response) => {
     let body = '';

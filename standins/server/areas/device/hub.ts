@@ -15,6 +15,8 @@ export interface Device {
   boundAt: number;
 }
 
+type NewDevice = Omit<Device, 'id' | 'token' | 'boundAt'>;
+
 export interface BindingCode {
   id: string;
   deviceName: string;
@@ -75,27 +77,18 @@ type DeviceHub = ReturnType<typeof createDeviceHub>;
 
 function createDeviceHub({ records, onClose }: ServerKit) {
   const devices = records.list<Device>('devices');
-  const codes = records.list<BindingCode>('deviceCodes');
   const tasks = records.list<DeviceTask>('deviceTasks');
   const sockets = new Map<string, WebSocket>();
   const ready = new Map<string, Extract<DeviceMessage, { type: 'ready' }>>();
-  const events: DeviceEvent[] = [];
-  const news = new EventEmitter().setMaxListeners(0);
-  let lastNumber = 0;
+  const answers = new EventEmitter().setMaxListeners(0);
+  const { events, addEvent, follow } = createEventLog();
 
   const pings = setInterval(() => {
     for (const socket of sockets.values()) socket.send('{"type":"ping"}');
   }, pingMs);
   onClose(() => clearInterval(pings));
 
-  function tell(deviceId: string, direction: DeviceEvent['direction'], message: Record<string, unknown>) {
-    const event = { number: ++lastNumber, at: Date.now(), deviceId, direction, message };
-    events.push(event);
-    if (events.length > keptEvents) events.shift();
-    news.emit('event', event);
-  }
-
-  function addDevice({ userId, teamId, clientId, name, platform }: Omit<Device, 'id' | 'token' | 'boundAt'>): Device {
+  function addDevice({ userId, teamId, clientId, name, platform }: NewDevice): Device {
     const known = clientId ? devices.find(device => device.clientId === clientId) : undefined;
     // The same user keeps the token, so running tasks continue; another user never gets it.
     if (known?.userId === userId) {
@@ -108,7 +101,7 @@ function createDeviceHub({ records, onClose }: ServerKit) {
     const device = { id: randomUUID(), clientId, token, userId, teamId, name, platform, boundAt: Date.now() };
     devices.push(device);
     records.save();
-    tell(device.id, 'state', { type: 'bound' });
+    addEvent(device.id, 'state', { type: 'bound' });
     return device;
   }
 
@@ -119,13 +112,13 @@ function createDeviceHub({ records, onClose }: ServerKit) {
     devices.splice(index, 1);
     records.save();
     sockets.get(deviceId)?.close(4001, 'revoked');
-    tell(deviceId, 'state', { type: 'revoked' });
+    addEvent(deviceId, 'state', { type: 'revoked' });
   }
 
   function attach(device: Device, socket: WebSocket) {
     sockets.get(device.id)?.close(4000, 'replaced');
     sockets.set(device.id, socket);
-    tell(device.id, 'state', { type: 'online' });
+    addEvent(device.id, 'state', { type: 'online' });
     socket.on('message', data => {
       const message = readDeviceMessage(String(data));
       if (message) receive(device.id, message);
@@ -135,7 +128,7 @@ function createDeviceHub({ records, onClose }: ServerKit) {
       if (sockets.get(device.id) !== socket) return;
       sockets.delete(device.id);
       ready.delete(device.id);
-      tell(device.id, 'state', { type: 'offline' });
+      addEvent(device.id, 'state', { type: 'offline' });
     });
     socket.send(JSON.stringify({ type: 'welcome', deviceName: device.name }));
   }
@@ -145,16 +138,16 @@ function createDeviceHub({ records, onClose }: ServerKit) {
     if (message.type === 'ready') ready.set(deviceId, message);
     if (message.type === 'result' || message.type === 'error') {
       const task = tasks.find(entry => entry.taskId === message.taskId && entry.deviceId === deviceId);
-      if (task?.endedAt) return tell(deviceId, 'from', { ...message, repeated: true });
+      if (task?.endedAt) return addEvent(deviceId, 'from', { ...message, repeated: true });
       if (task) {
         task.endedAt = Date.now();
         task.success = message.type === 'result';
         task.answer = message.type === 'result' ? message.data : message.message;
         records.save();
-        news.emit(`answer:${task.taskId}`, task);
+        answers.emit(`answer:${task.taskId}`, task);
       }
     }
-    tell(deviceId, 'from', message);
+    addEvent(deviceId, 'from', message);
   }
 
   /** Sends a message, adding a `taskId` if it expects a response. Returns undefined when the device is offline. */
@@ -170,7 +163,7 @@ function createDeviceHub({ records, onClose }: ServerKit) {
       records.save();
     }
     socket.send(JSON.stringify(sent));
-    tell(deviceId, 'to', sent);
+    addEvent(deviceId, 'to', sent);
     return taskId;
   }
 
@@ -182,30 +175,38 @@ function createDeviceHub({ records, onClose }: ServerKit) {
     revoke,
     attach,
     send,
+    follow,
+    ...createBindingCodes(records, addDevice, () => addEvent('', 'state', { type: 'code' })),
     /** Sends a raw frame, which need not be a valid message. */
     sendRaw: (deviceId: string, frame: string) => sockets.get(deviceId)?.send(frame),
     isOnline: (deviceId: string) => sockets.has(deviceId),
     capabilitiesOf: (deviceId: string) => ready.get(deviceId),
     deviceOf: (token: string) => devices.find(device => token && device.token === token),
 
-    /** Sends a task and waits for its one answer. */
+    /** Sends a task and waits for its single response. */
     async ask(deviceId: string, message: Record<string, unknown>): Promise<DeviceTask> {
       const taskId = String(message.taskId || randomUUID());
-      const answered = new Promise<DeviceTask>(done => news.once(`answer:${taskId}`, done));
+      const answered = new Promise<DeviceTask>(done => answers.once(`answer:${taskId}`, done));
       if (!send(deviceId, { ...message, taskId })) {
-        news.removeAllListeners(`answer:${taskId}`);
+        answers.removeAllListeners(`answer:${taskId}`);
         return { taskId, deviceId, type: String(message.type), startedAt: Date.now(), success: false, answer: '设备不在线' };
       }
       return answered;
     },
+  };
+}
 
+/** The codes with which a signed-in user binds a computer. */
+function createBindingCodes(records: ServerKit['records'], addDevice: (device: NewDevice) => Device, onAdded: () => void) {
+  const codes = records.list<BindingCode>('deviceCodes');
+  return {
     addCode({ deviceName, platform }: Pick<BindingCode, 'deviceName' | 'platform'>): BindingCode {
       const letters = '23456789ABCDEFGHJKLMNPQRSTUVWXYZ';
       const id = [...randomBytes(10)].map(byte => letters[byte % letters.length]).join('');
       const code = { id, deviceName, platform, expiresAt: Date.now() + codeLifeMs };
       codes.splice(0, codes.length, ...codes.filter(entry => entry.expiresAt > Date.now() - codeLifeMs), code);
       records.save();
-      tell('', 'state', { type: 'code' });
+      onAdded();
       return code;
     },
     findCode: (id: string) => codes.find(code => code.id === id),
@@ -217,7 +218,25 @@ function createDeviceHub({ records, onClose }: ServerKit) {
       records.save();
       return device;
     },
+  };
+}
 
+/** The latest messages and state changes of all devices. */
+function createEventLog() {
+  const events: DeviceEvent[] = [];
+  const news = new EventEmitter().setMaxListeners(0);
+  let lastNumber = 0;
+
+  function addEvent(deviceId: string, direction: DeviceEvent['direction'], message: Record<string, unknown>) {
+    const event = { number: ++lastNumber, at: Date.now(), deviceId, direction, message };
+    events.push(event);
+    if (events.length > keptEvents) events.shift();
+    news.emit('event', event);
+  }
+
+  return {
+    events,
+    addEvent,
     /** Yields the recent events, then each new one until the signal is aborted. */
     async *follow(signal: AbortSignal): AsyncGenerator<DeviceEvent> {
       const queue = [...events];

@@ -98,7 +98,7 @@ const priceOf = (text: string) =>
 const addsToBasket = /加入购物车|放入购物车|加购|add to (cart|basket)/i;
 const confirmsBasket = /已加入|已放入|已在购物车|加入成功|added to/i;
 
-/** Goes from page to page by what each one offers: the shop's list, the cheapest article, its button, the basket. */
+/** Navigates by each page's content: the shop's list, the cheapest article, its button, the basket. */
 function buyCheapest({ request, history, elements, title }: PageView): PageStep {
   const wasClicked = ({ text }: PageElement) => history.includes(`Next Goal: 点击“${text}”`);
   const priced = elements.flatMap((element, place) => (priceOf(element.text) >= 0 ? [{ place, price: priceOf(element.text) }] : []));

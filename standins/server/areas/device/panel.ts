@@ -1,6 +1,6 @@
-/** The operator's section: confirm codes, see devices, send them any message and watch what comes back. */
+/** The operator page's device panel: confirm codes, see devices, send them any message and watch their responses. */
 export function devicePanel(): string {
-  // The source of these function declarations is the page's script: they may use each other and nothing else.
+  // The source of these function declarations becomes the page's script, so they may refer only to each other.
   const parts = [
     make,
     button,
@@ -49,7 +49,7 @@ function runDevicePanel(root: HTMLElement) {
   const post: Post = (path, body) => postJson(path, body, log);
   const list = createDeviceList(post);
   const send: Send = message => post('send', { deviceId: list.chosen(), message });
-  /** The tasks without an answer, with their device. */
+  /** The tasks without a response, with their device. */
   const running = new Map<string, string>();
 
   /** Stops the most recently started task; without an id the computer stops its current one. */

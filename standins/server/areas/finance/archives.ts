@@ -10,17 +10,6 @@ export function serveArchives(kit: ServerKit, { access, companies, accounts, sub
   /** Any finance menu may read the archives and quick-create a record; editing and deleting need the archive's own menu. */
   const keeper = (call: Pick<Call, 'token'>, menu: FinanceMenuKey) => access.enter(call, menu, 'settings').team;
 
-  /** Refuses a parent from the record's own branch: the loop would detach that branch from the tree. */
-  function refuseLoop(all: { code: string; parentCode: string }[], code: string, parentCode: unknown) {
-    const above = new Set<unknown>();
-    for (let at = parentCode; at && !above.has(at); at = all.find(row => row.code === at)?.parentCode) above.add(at);
-    if (above.has(code)) throw new Refusal(400, '不能把自己或自己的下级设为上级', 'PARENT_LOOP');
-  }
-
-  function refuseUsed(used: boolean, title: string) {
-    if (used) throw new Refusal(409, `${title}已有账目，不能删除`, 'IN_USE');
-  }
-
   function refuseKnownCode(team: Owner, code: string) {
     if (subjects.all(team).some(subject => subject.code === code)) throw new Refusal(409, '科目编码已存在', 'CODE_EXISTS');
   }
@@ -52,37 +41,6 @@ export function serveArchives(kit: ServerKit, { access, companies, accounts, sub
       return envelope(null);
     };
   }
-
-  function named(body: Record<string, unknown> | undefined): Record<string, unknown> & { name: string } {
-    const name = textOf(body?.name);
-    if (!name) throw new Refusal(400, '请填写名称', 'FIELD_REQUIRED');
-    // An edit sends the listed row back including its `children`.
-    const { children: _below, ...fields } = body ?? {};
-    return { ...fields, name };
-  }
-
-  type Listing = OperationCall<{ query: { search?: string; type?: string } }>;
-  function listing<Row extends { name: string; type?: string }>(rows: Row[], call: Listing, texts: (row: Row) => unknown[]) {
-    const { search, type } = call.filters;
-    const { items, total } = pageOf(
-      rows.filter(row => (!type || row.type === type) && matches(search, row.name, ...texts(row))),
-      call,
-    );
-    return envelope(items, total);
-  }
-
-  /** The subjects below a code, nested. A subject whose parent is unknown is a root. */
-  function nest(all: AccountSubject[], parentCode = ''): AccountSubject[] {
-    const isRoot = (subject: AccountSubject) => !all.some(other => other.code === subject.parentCode && other !== subject);
-    return all
-      .filter(subject => (parentCode ? subject.parentCode === parentCode && subject.code !== parentCode : isRoot(subject)))
-      .map(subject => {
-        const children = nest(all, subject.code);
-        return children.length > 0 ? { ...subject, children } : subject;
-      });
-  }
-
-  const cleanAccount = (body: Record<string, unknown>) => ({ ...body, ...('companyId' in body && { companyId: idOf(body.companyId) }) });
 
   kit.serve(financeTable, {
     listCompanies: call => listing(companies.all(access.enter(call).team), call, row => [row.code, row.taxNo]),
@@ -167,3 +125,45 @@ export function serveArchives(kit: ServerKit, { access, companies, accounts, sub
     deletePartner: removal(partners, 'partner', '往来企业', (entry, { name }) => entry.counterpartyName === name),
   });
 }
+
+/** Refuses a parent from the record's own branch: the loop would detach that branch from the tree. */
+function refuseLoop(all: { code: string; parentCode: string }[], code: string, parentCode: unknown) {
+  const above = new Set<unknown>();
+  for (let at = parentCode; at && !above.has(at); at = all.find(row => row.code === at)?.parentCode) above.add(at);
+  if (above.has(code)) throw new Refusal(400, '不能把自己或自己的下级设为上级', 'PARENT_LOOP');
+}
+
+function refuseUsed(used: boolean, title: string) {
+  if (used) throw new Refusal(409, `${title}已有账目，不能删除`, 'IN_USE');
+}
+
+function named(body: Record<string, unknown> | undefined): Record<string, unknown> & { name: string } {
+  const name = textOf(body?.name);
+  if (!name) throw new Refusal(400, '请填写名称', 'FIELD_REQUIRED');
+  // An edit sends the listed row back including its `children`.
+  const { children: _below, ...fields } = body ?? {};
+  return { ...fields, name };
+}
+
+type Listing = OperationCall<{ query: { search?: string; type?: string } }>;
+function listing<Row extends { name: string; type?: string }>(rows: Row[], call: Listing, texts: (row: Row) => unknown[]) {
+  const { search, type } = call.filters;
+  const { items, total } = pageOf(
+    rows.filter(row => (!type || row.type === type) && matches(search, row.name, ...texts(row))),
+    call,
+  );
+  return envelope(items, total);
+}
+
+/** The subjects below a code, nested. A subject whose parent is unknown is a root. */
+function nest(all: AccountSubject[], parentCode = ''): AccountSubject[] {
+  const isRoot = (subject: AccountSubject) => !all.some(other => other.code === subject.parentCode && other !== subject);
+  return all
+    .filter(subject => (parentCode ? subject.parentCode === parentCode && subject.code !== parentCode : isRoot(subject)))
+    .map(subject => {
+      const children = nest(all, subject.code);
+      return children.length > 0 ? { ...subject, children } : subject;
+    });
+}
+
+const cleanAccount = (body: Record<string, unknown>) => ({ ...body, ...('companyId' in body && { companyId: idOf(body.companyId) }) });

@@ -24,13 +24,11 @@ const menus = {
 };
 const menusFor = (source: DocumentSource, incoming: boolean) => [menus[source].both, menus[source][incoming ? 'incoming' : 'outgoing']];
 
-/** Receivables, payables and advances, and the settlements that turn them into money. */
-export function serveDocuments(kit: ServerKit, { access, accounts, subjects, books, toRow, book }: Books) {
-  const settlements = teamRecords<Settlement>(kit, 'finance-settlements', '核销记录', {
-    numbered: true,
-    // A data folder whose journal was seeded without these settlements gets none.
-    seed: team => seedLedger().settlements.filter(({ id }) => books.journal.all(team).some(entry => entry.settlementId === id)),
-  });
+/** Receivables, payables and advances, and the settlements that book their cash. */
+export function serveDocuments(kit: ServerKit, finance: Books) {
+  const { access, subjects, books, toRow, book } = finance;
+  const { enterList, enterDocument } = documentAccess(finance);
+  serveSettlements(kit, finance);
 
   kit.serve(financeTable, {
     /** Also allowed with the quick entry menu, which deletes an entry that it replaces after a lost response. */
@@ -51,7 +49,6 @@ export function serveDocuments(kit: ServerKit, { access, accounts, subjects, boo
     },
     deleteAccrual: call =>
       removeDocument(enterDocument(call, 'accrual', call.params.id, 'journal', 'quickentry'), 'accrual', call.params.id),
-    listAccrualSettlements: call => history(enterDocument(call, 'accrual', call.params.id), 'accrual', call.params.id),
 
     listAdvances: call => documents(enterList(call, 'advance', call.filters.direction), 'advance', call, toAdvance),
     createAdvance(call) {
@@ -62,38 +59,7 @@ export function serveDocuments(kit: ServerKit, { access, accounts, subjects, boo
     },
     deleteAdvance: call =>
       removeDocument(enterDocument(call, 'advance', call.params.id, 'journal', 'quickentry'), 'advance', call.params.id),
-    listAdvanceSettlements: call => history(enterDocument(call, 'advance', call.params.id), 'advance', call.params.id),
-
-    createSettlement(call) {
-      access.enter(call);
-      const { sourceType, sourceId } = call.body ?? {};
-      if (sourceType !== 'accrual' && sourceType !== 'advance') throw new Refusal(400, '单据类型无效', 'INVALID_TYPE');
-      return envelope(settle(enterDocument(call, sourceType, sourceId).team, call.body));
-    },
-    /** Removes the settlement's cash entry and reopens the document by that amount. */
-    deleteSettlement(call) {
-      const { team } = access.enter(call);
-      const { id, sourceType, sourceId, journalId, fen } = settlements.find(team, call.params.id);
-      enterDocument(call, sourceType, sourceId);
-      const document = books[sourceType].find(team, sourceId);
-      books[sourceType].change(team, sourceId, { settledFen: document.settledFen - fen });
-      books.journal.remove(team, journalId);
-      settlements.remove(team, id);
-      return envelope(null);
-    },
   });
-
-  /** A list of one direction is also open to that direction's own menu. */
-  function enterList(call: Request, source: DocumentSource, direction: string | undefined): Caller {
-    if (!direction) return access.enter(call, menus[source].both);
-    return access.enter(call, ...menusFor(source, direction === 'receivable' || direction === 'receipt'));
-  }
-
-  /** The caller, provided that a menu of theirs shows this document or is one of `otherMenus`. */
-  function enterDocument(call: Request, source: DocumentSource, id: string | number, ...otherMenus: string[]): Caller {
-    const { entryType } = books[source].find(access.enter(call).team, id);
-    return access.enter(call, ...menusFor(source, isIncoming(entryType)), ...otherMenus);
-  }
 
   /** A document has only a month; its entry is dated the first of that month. */
   function create<Document>(
@@ -165,6 +131,54 @@ export function serveDocuments(kit: ServerKit, { access, accounts, subjects, boo
     books[source].remove(team, id);
     return envelope(null);
   }
+}
+
+function documentAccess({ access, books }: Books) {
+  /** A list of one direction is also open to that direction's own menu. */
+  function enterList(call: Request, source: DocumentSource, direction: string | undefined): Caller {
+    if (!direction) return access.enter(call, menus[source].both);
+    return access.enter(call, ...menusFor(source, direction === 'receivable' || direction === 'receipt'));
+  }
+
+  /** The caller, provided that a menu of theirs shows this document or is one of `otherMenus`. */
+  function enterDocument(call: Request, source: DocumentSource, id: string | number, ...otherMenus: string[]): Caller {
+    const { entryType } = books[source].find(access.enter(call).team, id);
+    return access.enter(call, ...menusFor(source, isIncoming(entryType)), ...otherMenus);
+  }
+
+  return { enterList, enterDocument };
+}
+
+function serveSettlements(kit: ServerKit, finance: Books) {
+  const { access, accounts, books, book } = finance;
+  const { enterDocument } = documentAccess(finance);
+  const settlements = teamRecords<Settlement>(kit, 'finance-settlements', '核销记录', {
+    numbered: true,
+    // A data folder whose journal was seeded without these settlements gets none.
+    seed: team => seedLedger().settlements.filter(({ id }) => books.journal.all(team).some(entry => entry.settlementId === id)),
+  });
+
+  kit.serve(financeTable, {
+    listAccrualSettlements: call => history(enterDocument(call, 'accrual', call.params.id), 'accrual', call.params.id),
+    listAdvanceSettlements: call => history(enterDocument(call, 'advance', call.params.id), 'advance', call.params.id),
+    createSettlement(call) {
+      access.enter(call);
+      const { sourceType, sourceId } = call.body ?? {};
+      if (sourceType !== 'accrual' && sourceType !== 'advance') throw new Refusal(400, '单据类型无效', 'INVALID_TYPE');
+      return envelope(settle(enterDocument(call, sourceType, sourceId).team, call.body));
+    },
+    /** Removes the settlement's cash entry and reopens the document by that amount. */
+    deleteSettlement(call) {
+      const { team } = access.enter(call);
+      const { id, sourceType, sourceId, journalId, fen } = settlements.find(team, call.params.id);
+      enterDocument(call, sourceType, sourceId);
+      const document = books[sourceType].find(team, sourceId);
+      books[sourceType].change(team, sourceId, { settledFen: document.settledFen - fen });
+      books.journal.remove(team, journalId);
+      settlements.remove(team, id);
+      return envelope(null);
+    },
+  });
 
   function toSettlementRow(team: Owner, { id, sourceType, sourceId, fen, settleDate, accountId, remark }: Settlement): SettlementRow {
     const document = books[sourceType].find(team, sourceId);

@@ -2,7 +2,7 @@ import type { BookkeepingEntryType, LedgerEntryRow } from '../../../../common/ap
 
 export type Source = LedgerEntryRow['source'];
 
-/** One entry as it is kept. Money is whole fen, so that sums stay exact. */
+/** A stored entry. Amounts are whole fen, so that sums stay exact. */
 export interface Entry {
   id: number;
   entryType: BookkeepingEntryType;

@@ -8,7 +8,7 @@ import { accountSeeds, companySeeds, partnerSeeds, subjectSeeds } from './seed';
 const refusal = (status: number, code: string) => expect.objectContaining({ answer: expect.objectContaining({ status, code }) });
 const entry = { entryType: 'receivable' as const, amount: 100.1, entryDate: '2026-03-07', accountId: 1, voucherUrls: [] };
 
-test('an entry is booked once for one key, and an unknown partner becomes one', async () => {
+test('an entry is booked once for one key, and an unknown partner is created', async () => {
   const { bookkeeping } = (await openServer()).signedIn('潘晓彤');
   await expect(bookkeeping.createEntry(entry)).rejects.toEqual(refusal(403, 'FORBIDDEN'));
 
@@ -21,7 +21,7 @@ test('an entry is booked once for one key, and an unknown partner becomes one', 
   await expect(owner.createEntry({ ...body, amount: 0 })).rejects.toEqual(refusal(400, 'INVALID_AMOUNT'));
 });
 
-test('a settlement books the money to the fen, stays settled, and can be taken back', async () => {
+test('a settlement books the money to the fen, stays settled, and can be reversed', async () => {
   const { bookkeeping, finance } = (await openServer()).signedIn('林晓');
   const { data: document } = await bookkeeping.createEntry({ ...entry, counterpartyName: '西子大酒店' });
   const before = (await bookkeeping.getAccountBalanceReport()).data;
@@ -53,7 +53,7 @@ test('a settlement books the money to the fen, stays settled, and can be taken b
   expect((await finance.listAccrualSettlements(document.id)).data).toHaveLength(1);
 });
 
-test('what entries refer to cannot be deleted, and the subject tree pages its roots', async () => {
+test('records that entries refer to cannot be deleted, and the subject tree is paged by its roots', async () => {
   const { finance } = (await openServer()).signedIn('林晓');
   await expect(finance.deleteAccount(1)).rejects.toEqual(refusal(409, 'IN_USE'));
   const { data, total } = await finance.listSubjects({ tree: 'true', pageSize: 2 });
@@ -89,7 +89,7 @@ test.each([
   expect(drafts.map(draft => [draft.entryType, draft.amount, draft.counterpartyName, draft.accountId])).toEqual(expected);
 });
 
-test('an entry of half past midnight on the first belongs to the new month of Beijing', async () => {
+test('an entry at half past midnight on the first belongs to the new month in Beijing time', async () => {
   const { bookkeeping } = (await openServer()).signedIn('林晓');
   vi.useFakeTimers({ now: new Date('2020-02-29T16:30:00Z'), toFake: ['Date'] });
   onTestFinished(() => void vi.useRealTimers());
@@ -138,7 +138,7 @@ test('after any sequence of bookings, settlements, reversals and deletions, all 
   }
 });
 
-test('no record is put below itself, and a member works only behind the granted menus', async () => {
+test('no record can be placed below itself, and a member can use only the granted menus', async () => {
   const server = await openServer();
   const owner = server.signedIn('林晓');
   await expect(owner.finance.updateCompany(1, { name: '总公司', parentCode: 'C002' })).rejects.toEqual(refusal(400, 'PARENT_LOOP'));

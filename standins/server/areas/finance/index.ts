@@ -14,7 +14,7 @@ import { serveDocuments } from './documents';
 import type { Entry, Source } from './entries';
 import { readVouchers } from './reading';
 
-/** Journal and monthly report go by the day, in Beijing, on which an entry was booked. */
+/** The journal and the monthly report use the Beijing day on which an entry was booked. */
 const bookedOn = (entry: { createdAt: string }) => beijingDay(entry.createdAt);
 
 /** Bookkeeping: the archives, entries of six kinds, their settlements and reports. */

@@ -57,7 +57,7 @@ export const accountSeeds: FinanceAccount[] = [
   { id: 3, name: '门店备用金', type: 'cash', bankType: '', bankName: '', accountNo: '', companyId: 2, currency: 'CNY' },
 ];
 
-/** What every other team starts with. */
+/** The initial company of every other team. */
 export const firstCompany = (name = '默认公司'): FinanceCompany => ({ id: 1, code: 'C001', parentCode: '', name, type: 'company' });
 export const firstAccount = (): FinanceAccount => ({
   id: 1,
@@ -115,7 +115,10 @@ type Line = [
   settled?: [daysAgo: number, yuan: number],
 ];
 
-/** The last weeks of business, oldest first. What is owed for goods matches the supply chain's seeded orders, the cash the stores' floats. */
+/**
+ * The last weeks of business, oldest first. The amounts owed for goods match the supply chain's seeded orders, and the cash matches the
+ * stores' floats.
+ */
 const lines: Line[] = [
   [62, 'receivable', 268000, 1, '600103', hotel, '上季度茶叶货款', [33, 268000]],
   [48, 'expense', 36000, 1, '660201', landlord, '西湖店房租'],
@@ -137,7 +140,7 @@ const lines: Line[] = [
   [1, 'income', 38260.5, 2, '600101', '天猫平台', '旗舰店周结算'],
 ];
 
-/** The seeded entries by the store that keeps them, and the settlements that link documents to the journal. */
+/** The seeded entries by source, and the settlements that link documents to the journal. */
 export function seedLedger() {
   const entries: Record<Source, Entry[]> = { journal: [], accrual: [], advance: [] };
   const settlements: Settlement[] = [];

@@ -11,10 +11,10 @@ const grants = (kit: ServerKit) => applicationAccess(kit, 'hr', '人事管理', 
 export function hrAccess(kit: ServerKit) {
   const access = grants(kit);
   return {
-    /** The caller, if one of the menus is open to them. */
+    /** Returns the caller if they have one of the menus. */
     enter: (call: Pick<Call, 'token'>, ...menus: HrMenuKey[]): Caller => access.enter(call, ...menus),
     opens: (call: Pick<Call, 'token'>, menu: HrMenuKey): boolean => access.access(call).menuKeys.includes(menu),
-    /** The caller, if they manage the application. */
+    /** Returns the caller if they manage the application. */
     manage: (call: Pick<Call, 'token'>): Caller => company(kit).manager(call),
   };
 }

@@ -21,7 +21,7 @@ type SentArchive = Partial<HrEmployeeArchivePayload> & { departmentLeaderReplace
 
 const stores = new WeakMap<ServerKit, ReturnType<typeof createStore>>();
 
-/** The employee archives of a server, for every area. Each has its line in `company(kit).employees`, under the same id. */
+/** The employee archives of a server, for every area. Each also has a row in `company(kit).employees`, under the same id. */
 export function employeeArchives(kit: ServerKit) {
   const known = stores.get(kit) ?? createStore(kit);
   stores.set(kit, known);
@@ -34,7 +34,7 @@ function createStore(kit: ServerKit) {
   const tags = teamRecords<StoredTag>(kit, 'hr-tags', '员工分类', { seed: tagSeeds });
   let attendanceRuleOf: (team: Team, archiveId: string) => string | undefined = () => undefined;
 
-  /** Departments, accounts and categories can change or go at any time, so an archive names them as they are now. */
+  /** Departments, accounts and categories can be changed or deleted at any time, so an archive is returned with their current state. */
   function present(team: Team, stored: StoredArchive): HrEmployeeArchive {
     const { departmentPaths = [], managedDepartmentIds = [] } = stored.employment;
     const paths = departmentPaths.map(path => pathTo(people, team, path.at(-1)?.id)).filter(path => path.length > 0);
@@ -70,12 +70,12 @@ function createStore(kit: ServerKit) {
     /** The last day of an employee who has resigned. */
     resignationDateOf: ({ id, teamId }: Employee) => rows.all({ id: teamId }).find(row => row.id === id)?.employment.resignationDate,
 
-    /** Attendance says here which clock-in rule applies to an employee. */
+    /** The attendance area registers here how to look up an employee's clock-in rule. */
     nameAttendanceRules(nameOf: typeof attendanceRuleOf) {
       attendanceRuleOf = nameOf;
     },
 
-    /** Makes a new archive, or replaces the one with the given id; answers its id. */
+    /** Creates an archive, or replaces the one with the given id; returns its id. */
     save(team: Team, sent: SentArchive, id?: string): string {
       const before = id === undefined ? undefined : rows.find(team, id);
       const archive = toStored(people, team, sent, id ?? randomUUID());
@@ -176,7 +176,7 @@ function takeOverDepartments(people: Company, archive: StoredArchive, others: St
     employment.managedDepartmentIds = employment.managedDepartmentIds?.filter(id => !wanted.includes(id));
 }
 
-/** Keeps the line that the pickers and other areas read in step with the archive. */
+/** Keeps the employee row that the pickers and other areas read in sync with the archive. */
 function updateEmployee(people: Company, team: Team, archive: HrEmployeeArchive, before?: StoredArchive) {
   const { base, employment, primaryLinkedAccountUserId } = archive;
   const fields = {

@@ -67,7 +67,7 @@ test('a leader is replaced only after a confirmation, and an employee number is 
   await expect(api.createHrEmployeeArchive(newcomer())).rejects.toEqual(refusal(409, { code: 'HR_EMPLOYEE_NO_TAKEN' }));
 });
 
-test('a deleted category or department leaves the archives, a deleted archive the pickers', async () => {
+test('a deleted category or department is removed from the archives, and a deleted archive from the pickers', async () => {
   const api = (await openServer()).signedIn('林晓').enterprise;
   expect((await api.listHrEmployeeArchives({ departmentId: 'dept-3' })).total).toBe(8);
   await api.deleteHrEmployeeTag('tag-management');
@@ -95,7 +95,7 @@ test('the end of a probation is a to-do until it is confirmed, moved or ignored'
   expect((await states())[0]).toBe('2025-04-30 completed');
 });
 
-test('papers are read by their text; one that says nothing fails alone', async () => {
+test('documents are read from their text; one without usable content fails alone', async () => {
   const server = await openServer();
   const api = server.signedIn('林晓').enterprise;
   const file = (fileName: string, content: Buffer) => ({ fileName, fileUrl: storeFile(server.kit, fileName, content).url });

@@ -13,7 +13,7 @@ import { teamRecords } from '../../teamRecords';
 import { hrAccess } from './access';
 import { employeeArchives } from './archiveStore';
 
-/** Employee archives and their drafts. Whoever may only enter archives cannot read or change the stored ones. */
+/** Employee archives and their drafts. A member who may only enter archives cannot read or change the stored ones. */
 export const hrArchives: Area = kit => {
   const access = hrAccess(kit);
   const archives = employeeArchives(kit);

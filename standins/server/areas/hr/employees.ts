@@ -17,7 +17,7 @@ export const employees: Area = kit => {
     return { ...shown, departmentName: people.departments.find(entry => entry.id === departmentId)?.name ?? '' };
   }
 
-  /** Those of the ids that still exist, in the order given. */
+  /** The employees whose ids still exist, in the given order. */
   function resolve(caller: Caller, ids: string[]): EmployeePickerItem[] {
     const staff = new Map(staffOf(caller).map(employee => [employee.id, employee]));
     return ids.flatMap(id => staff.get(id) ?? []).map(toItem);

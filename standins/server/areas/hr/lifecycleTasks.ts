@@ -11,7 +11,7 @@ import { employeeArchives } from './archiveStore';
 type Task = HrEmployeeLifecycleTask;
 type Deadline = Pick<Task, 'taskType' | 'targetDate'>;
 
-/** To-dos for probations and internships that have ended. They are brought up to date whenever somebody asks. */
+/** To-dos for probations and internships that have ended. They are updated on each request. */
 export const hrLifecycleTasks: Area = kit => {
   const access = hrAccess(kit);
   const archives = employeeArchives(kit);
@@ -82,7 +82,7 @@ function deadlineOf({ employment, contracts }: HrEmployeeArchive): Deadline | un
   return targetDate ? { taskType: 'regularization_confirmation', targetDate } : undefined;
 }
 
-/** How a pending to-do ends after its archive has changed; nothing while it is still open. */
+/** The final status of a pending to-do after its archive has changed; undefined while it is still open. */
 function endOf(task: Task, archive?: HrEmployeeArchive): Pick<Task, 'taskStatus' | 'handleReason'> | undefined {
   if (!archive) return { taskStatus: 'invalidated', handleReason: '员工档案已删除' };
   if (isSame(task, deadlineOf(archive))) return undefined;

@@ -29,7 +29,7 @@ const profileShape = `简历：{base:{realName,gender(male|female),birthDate,mob
 const contractShape =
   '劳动合同：{agreementType(labor|internship|other),termType(fixed|open_ended|other),contractCompany,startDate,endDate}';
 
-/** A picture goes to the model. Without one, only what it holds as text can be read: the texts of a drawing and its file name. */
+/** A picture is sent to the model. Without a model, only its textual parts can be read: the texts of a drawing and its file name. */
 function paperOf(file: ReadFile): Paper {
   if (!file.type.startsWith('image/')) return { text: documentText(file) };
   const name = file.name.replace(/\.\w+$/, '').replaceAll('_', ' ');
@@ -72,7 +72,7 @@ async function readEach<Found>(files: HrArchiveFile[] = [], read: (fileUrl: stri
   return { result: { results: await Promise.all(results) } };
 }
 
-/** AI readings of an employee's papers. */
+/** AI recognition of an employee's documents. */
 export const hrReading: Area = kit => {
   const enter = (call: Pick<Call, 'token'>) => hrAccess(kit).enter(call, 'records', 'archive-entry');
   const paperAt = (fileUrl: string) => paperOf(readStored(kit, fileUrl));

@@ -1,4 +1,4 @@
-// What fixed rules find in an employee's papers while no model is configured.
+// Rule-based recognition of an employee's documents, used when no model is configured.
 
 import type {
   HrArchiveContract,
@@ -16,7 +16,7 @@ const educationLevel = /博士|硕士|本科|大专|专科|中专|高中/;
 
 const first = (pattern: RegExp, text: string) => pattern.exec(text)?.[0];
 
-/** What follows one of the names, up to the next blank or the end of the phrase. */
+/** The text after one of the names, up to the next space or the end of the phrase. */
 export const after = (text: string, ...names: string[]) =>
   new RegExp(`(?:${names.join('|')})(?:[（(][^）)]*[）)])?[ \\t]*[：: \\t][ \\t]*([^\\s，。；;|]+)`).exec(text)?.[1];
 
@@ -60,7 +60,7 @@ function readIdentityFront(text: string): HrArchiveDocumentParseResult {
   };
 }
 
-/** The words of a line that are not its dates or what was already taken from it. */
+/** The words of a line other than its dates and the parts already extracted. */
 const otherWords = (line: string, ...taken: (string | undefined)[]) =>
   taken
     .reduce<string>((rest, word) => rest.replace(word ?? '', ' '), line.replace(date, ' ').replace(/至今|至/g, ' '))

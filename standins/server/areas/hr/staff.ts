@@ -4,7 +4,7 @@ import { Refusal, type ServerKit } from '../../kit';
 
 export type Team = { id: string };
 
-/** A team's employees as attendance, performance and pay ask for them. */
+/** A team's employees, as attendance, performance and pay need them. */
 export function staffOf(kit: ServerKit, team: Team) {
   const people = company(kit);
   const all = people.employees.filter(employee => employee.teamId === team.id);
@@ -31,7 +31,7 @@ export function staffOf(kit: ServerKit, team: Team) {
 }
 export type Staff = ReturnType<typeof staffOf>;
 
-/** The Beijing month, so many months from now. */
+/** The Beijing month `offset` months from now. */
 export function monthFromNow(offset: number): string {
   const [year, month] = beijingDay(Date.now()).split('-').map(Number);
   return new Date(Date.UTC(year, month - 1 + offset)).toISOString().slice(0, 7);

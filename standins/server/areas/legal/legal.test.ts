@@ -4,9 +4,9 @@ import { openServer } from '../../../../tests/support/server';
 
 const refusal = (status: number, code: string) => expect.objectContaining({ answer: expect.objectContaining({ status, code }) });
 
-test('a contract is entered, found, moved on by its rules and deleted', async () => {
+test('a contract is created, found, moved through its statuses and deleted', async () => {
   const server = await openServer();
-  await fetch(`${server.origin}/operator`); // looks into the records before anybody has signed in
+  await fetch(`${server.origin}/operator`); // reads the records before anybody has signed in
   const { enterprise } = server.signedIn('林晓');
   const [{ id: archiveSubjectId, name }] = (await enterprise.listArchiveSubjects()).subjects;
   const fields = { archiveSubjectId, contractName: '新茶推广合同', counterparty: '杭州电视台', amount: 0 };
@@ -52,7 +52,7 @@ test('members see what was granted to them', async () => {
   await expect(member.listLegalComplianceMembers()).rejects.toEqual(refusal(403, 'FORBIDDEN'));
 });
 
-test('a contract file is read into a draft, its parties are found, and the review tells its gaps', async () => {
+test('a contract file is read into a draft, its parties are found, and the review reports its gaps', async () => {
   const server = await openServer();
   const { enterprise } = server.signedIn('林晓');
   const [{ fileUrl, fileName }] = (await enterprise.listLegalContracts({ keyword: '明前龙井' })).data;

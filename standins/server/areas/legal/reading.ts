@@ -14,7 +14,7 @@ const pictureOf = (file: ReadFile) =>
 const withoutEnding = (name: string) => name.replace(/\.\w+$/, '');
 const isoDate = (text = '') => (text.match(/\d+/g) ?? []).map(part => part.padStart(2, '0')).join('-');
 
-/** What follows one of the names and a colon, up to the end of the phrase. */
+/** The text after one of the names and a colon, up to the end of the phrase. */
 const after = (text: string, ...names: string[]) =>
   new RegExp(`(?:${names.join('|')})(?:[（(][^）)]*[）)])?\\s*[：:]\\s*([^\\n，。；;]+)`).exec(text)?.[1].trim() ?? '';
 const dateAfter = (text: string, ...names: string[]) =>
@@ -71,7 +71,7 @@ const fieldsOf: Record<LegalRecognitionKind, string[]> = {
   ],
 };
 
-/** What fixed rules find in a readable document. */
+/** Parses a readable document with fixed rules. */
 function readByRules(kind: LegalRecognitionKind, text: string, name: string, ownName: string): Record<string, string> {
   const title =
     text

@@ -12,7 +12,7 @@ async function openLibrary() {
   return { server, api, found };
 }
 
-test('a word inside an uploaded Word document finds it', async () => {
+test('an uploaded Word document is found by a word inside it', async () => {
   const { server, api, found } = await openLibrary();
   const { url, size, type, name } = storeFile(server.kit, '审评.docx', makeDocx(['汤色嫩绿，带兰花豆香']));
   await api.createKnowledgeSourceFromFile({
@@ -47,7 +47,7 @@ test('a folder is moved, deleted and restored with its contents, and never below
   expect(await found('狮峰山')).toEqual(['明前龙井产品手册']);
 });
 
-test('a batch counts what it could not do, and an item does not fail because its folder goes too', async () => {
+test('a batch counts its failures, and an item does not fail because its folder is in the same batch', async () => {
   const { api } = await openLibrary();
   const batch = { folders: ['folder-products', 'folder-longjing', 'folder-synced'], sources: ['folder-longjing-item-1'] };
   expect(await api.batchDeleteKnowledgeItems(batch)).toEqual({ deleted: 3, failed: 1 });

@@ -6,7 +6,7 @@ import { teamRecords } from '../../teamRecords';
 import { audienceCheck } from '../apps/audience';
 import { type StoredStore, storeSeeds } from './seed';
 
-/** The verdicts follow from the amounts, which are kept in whole fen. */
+/** The statuses are derived from the amounts, which are stored in whole fen. */
 function toRecord({ currencyCode, balances, ...store }: StoredStore): StoreRecord {
   const balanceRequirements = balances.map(({ code, label, fen, requiredFen }) => ({
     code,

@@ -21,7 +21,7 @@ export function changeVersion(books: Books, bomId: string, versionId: string, se
   return bom;
 }
 
-/** Only one version is in force at a time. */
+/** Only one version is active at a time. */
 export function putInForce(books: Books, bomId: string, versionId: string): void {
   const { versions } = masterRecord(books, 'boms', bomId);
   const chosen = found(versions, versionId, 'BOM版本');

@@ -42,7 +42,7 @@ export interface Inspection extends QualityInspection {
   purchaseOrderLineId?: string;
 }
 
-/** Everything that one team keeps. Lists of documents have the newest first; batches stand in the order of their arrival. */
+/** All data of one team. Documents are listed newest first, batches in order of arrival. */
 export interface Books {
   brands: Brand[];
   master: { [Resource in MasterResource]: MasterRecords[Resource][] };
@@ -56,7 +56,7 @@ export interface Books {
   salesOrders: Required<SalesOrder>[];
   salesReturns: SalesReturn[];
   expiryRules: ExpiryRuleSettings;
-  /** The last number given after each prefix. */
+  /** The last number issued for each prefix. */
   counters: Record<string, number>;
 }
 

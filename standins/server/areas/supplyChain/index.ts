@@ -82,7 +82,7 @@ const creatingMenus: Record<string, SupplyChainMenuKey[]> = {
   customers: ['sales'],
 };
 
-/** Records that hold bank accounts, contacts or recipes are listed only behind the menus that use them. */
+/** Records that hold bank accounts, contacts or recipes are listed only for the menus that use them. */
 const listingMenus: Partial<Record<MasterResource, SupplyChainMenuKey[]>> = {
   suppliers: ['suppliers', 'procurement'],
   customers: ['customers', 'sales'],

@@ -100,7 +100,7 @@ export function listRecords(books: Books, resource: MasterResource, query: Parti
     .sort((one, other) => isExact(other) - isExact(one));
 }
 
-/** A record with the names of what it refers to. */
+/** A record with the names of the records that it refers to. */
 export function described(books: Books, record: MasterRecord): MasterRecord {
   if ('itemGroupId' in record)
     return { ...record, brand: brandNameOf(books, record.brandId), itemGroupName: groupOf(books, record.itemGroupId)?.groupName };

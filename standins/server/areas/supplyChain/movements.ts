@@ -42,7 +42,7 @@ export function postMovement(books: Books, sent: MovementPayload): PostedMovemen
     };
   });
   const document = receive(books, { ...head, movementType: 'MANUAL_RECEIPT', reason: '手工入库' }, arrivals);
-  // A combination item that comes into stock has been put together from its components.
+  // A combination item that comes into stock is assembled from its components.
   const components = arrivals.flatMap(({ item, qty }) => {
     const recipe = recipeOf(books, item);
     return recipe ? componentsFor(recipe, qty) : [];
@@ -52,7 +52,7 @@ export function postMovement(books: Books, sent: MovementPayload): PostedMovemen
   return { document, createdMasterData, bomDocument: issue(books, bomHead, components) };
 }
 
-/** The item that a line means: by its id, else its code, else its name, which may also be a scanned code. */
+/** Finds a line's item by its id, else its code, else its name, which may also be a scanned code. */
 export function knownItem(books: Books, { itemId, itemCode, itemName }: Partial<MovementPayloadLine>): SupplyChainItem | undefined {
   const { items } = books.master;
   if (itemId) return masterRecord(books, 'items', itemId);

@@ -247,7 +247,7 @@ function requireIssued(books: Books, order: ProductionOrder, lines: (Demand & { 
   }
 }
 
-/** The material cost that earlier completions have not taken is spread over what is still to be made. */
+/** The material cost not yet allocated to earlier completions is spread over the remaining quantity. */
 function outputUnitCost(order: ProductionOrder, qty: Decimal): Decimal {
   const taken = sumOf(order.completions, completion => multiply(completion.completedQty, completion.outputUnitCost));
   const toMake = greatest(qty, subtract(order.plannedQty, order.completedQty));

@@ -122,7 +122,7 @@ export function receiveGoods(books: Books, id: string, sent: PurchaseReceipt): S
   return receipt;
 }
 
-/** Decides an inspection; goods that go back to their supplier become a purchase return and are no longer owed for. */
+/** Decides an inspection; goods that go back to their supplier become a purchase return and reduce the amount payable. */
 export function decideOnGoods(books: Books, id: string, sent: InspectionDecision): Inspection {
   const { inspection, document } = decideInspection(books, id, sent);
   if (sent.decision !== 'RETURN' || !document) return inspection;

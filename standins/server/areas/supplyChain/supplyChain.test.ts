@@ -65,7 +65,7 @@ async function openWarehouse(fields = {}) {
   };
 }
 
-test('materials are bought, inspected and made into a product, which is sold, shipped in part and taken back', async () => {
+test('materials are bought, inspected and made into a product, which is sold, shipped in part and returned', async () => {
   const { api, make, warehouseId, stock, sell, bill, move } = await openWarehouse();
   const group = await make('groups', { groupName: '试验组' });
   const [leaf, tin] = [await make('items', { itemName: '毛茶' }), await make('items', { itemName: '罐茶', itemGroupId: group })];
@@ -168,7 +168,7 @@ test('expired goods can be written off but not sold', async () => {
   expect(await stock()).toEqual({});
 });
 
-test('a combination item takes its components when it comes into stock and when it is shipped as a kit', async () => {
+test('a combination item consumes its components when it is stocked and when it is shipped as a kit', async () => {
   const { api, make, move, stock, sell, bill } = await openWarehouse();
   const group = await make('groups', { groupName: '礼盒组' });
   const cup = await make('items', { itemName: '杯' });

@@ -30,7 +30,7 @@ const administratorPages: Requests = {
   domains: ({ enterprise }) => enterprise.createCodeAllowedDomain({ hostname: 'api.tea.example' }),
 };
 
-test('administrators, members and personal accounts are refused what their pages hide', async () => {
+test('administrators, members and personal accounts are denied the operations that their pages hide', async () => {
   const server = await openServer();
   const requests = { ...teamPages, ...administratorPages };
   const personal = server.as(server.people.signIn(personalSeed.userId, personalSeed.teamId).token);

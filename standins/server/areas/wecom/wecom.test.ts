@@ -5,7 +5,7 @@ import { developmentPassword } from '../../company';
 
 const binding = { organizationName: '青岚渠道', corpId: 'ww01', corpSecret: 'very-secret' };
 
-test('a sync admits the staff once, stops who has left, and leaves them in the team after unbinding', async () => {
+test('a sync adds the staff once, disables those who have left, and keeps them in the team after unbinding', async () => {
   const server = await openServer();
   const { enterprise, client } = server.signedIn('林晓');
   const wecom = client(wecomTable);

@@ -40,7 +40,7 @@ const notice = (id: string, extra: Partial<ServerNotice> = {}): ServerNotice => 
   ...extra,
 });
 
-test('the first answer fills the list quietly, later news are announced, and a failure changes nothing', async () => {
+test('the first response fills the list silently, later notices are announced, and a failure changes nothing', async () => {
   const { store, announced } = open();
   const answers = [
     async () => ({ notifications: [notice('old')], deletedIds: [] }),

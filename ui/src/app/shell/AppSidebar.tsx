@@ -78,7 +78,7 @@ export function AppSidebar(props: AppSidebarProps) {
           pt: 0.5,
           overflowY: 'auto',
           pb: 2,
-          // Entries below the end fade out, which shows that the list goes on.
+          // Entries fade out at the lower edge to show that the list continues.
           maskImage: 'linear-gradient(to bottom, #000 calc(100% - 20px), transparent)',
         }}
       >

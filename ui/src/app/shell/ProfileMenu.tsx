@@ -107,7 +107,7 @@ export function ProfileMenu(props: ProfileMenuProps) {
   );
 }
 
-/** Read when the menu opens; what can't be read is not shown. */
+/** Loaded when the menu opens; values that fail to load are not shown. */
 function usePersonalFacts() {
   const [teams, setTeams] = useState<EnterpriseChoice[]>([]);
   const [walletCents, setWalletCents] = useState<number>();

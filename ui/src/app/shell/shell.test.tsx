@@ -16,7 +16,7 @@ afterEach(() => {
 
 const stored = (key: string) => jsonStorage.get<unknown>(key, undefined);
 
-test('another team starts the page over, with the place that was wanted there', async () => {
+test('switching teams reloads the page and opens the requested destination', async () => {
   const answer = later<EnterpriseSession>();
   const switchEnterprise = vi.spyOn(authApi, 'switchEnterprise').mockReturnValueOnce(answer.promise);
   const reload = vi.fn();
@@ -58,7 +58,7 @@ async function openNotices() {
   return { ...options, asked, hook, open };
 }
 
-test('an old notice is asked for its team before it is followed', async () => {
+test('the team of an old notice is looked up before the notice is followed', async () => {
   const { open, asked, onOpen, onMarkRead, switchTeam, onFound } = await openNotices();
   asked.mockResolvedValueOnce({ target: { section: 'apps', enterpriseId: 'tea' } });
   await open('enterprise-task-42', { section: 'apps', appKey: 'task-collaboration', taskId: '7' });
@@ -72,7 +72,7 @@ test('an old notice is asked for its team before it is followed', async () => {
   expect([onOpen.mock.calls.length, onMarkRead.mock.calls.length, onFound.mock.calls.length]).toEqual([1, 1, 2]);
 });
 
-test('a notice that leads nowhere leaves the list open and says why', async () => {
+test('a notice without a destination leaves the list open and shows why', async () => {
   const { open, asked, onFound, hook } = await openNotices();
   await open('n-1', { section: 'apps', appKey: 'image-generation' });
   await expect.element(page.getByText('这条历史消息缺少任务信息，无法定位原任务详情')).toBeVisible();

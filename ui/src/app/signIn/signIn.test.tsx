@@ -21,7 +21,7 @@ afterEach(() => {
 });
 const later = () => vi.advanceTimersByTimeAsync(2_000);
 
-test('a scanned code signs in once its answer is complete, although it looked wrong before', async () => {
+test('a scanned code signs in once its response is complete, even after an invalid-looking one', async () => {
   const answers = [ticket('waiting'), ticket('confirmed', session('')), ticket('confirmed', session())];
   vi.spyOn(authApi, 'createScanLogin').mockResolvedValue(ticket('waiting'));
   const poll = vi.spyOn(authApi, 'pollScanLogin').mockImplementation(async () => answers.shift()!);
@@ -38,7 +38,7 @@ test('a scanned code signs in once its answer is complete, although it looked wr
   expect(poll).toHaveBeenCalledTimes(3);
 });
 
-test('an expired code is renewed only when asked, and nothing is asked while the other tab is open', async () => {
+test('an expired code is renewed only on request, and nothing is polled while the other tab is open', async () => {
   const create = vi.spyOn(authApi, 'createScanLogin').mockRejectedValueOnce(new TypeError('Failed to fetch'));
   const poll = vi.spyOn(authApi, 'pollScanLogin').mockResolvedValue(ticket('expired'));
   render(<LoginPage onAuthenticated={() => {}} />);
@@ -58,7 +58,7 @@ test('an expired code is renewed only when asked, and nothing is asked while the
   expect(create).toHaveBeenCalledTimes(2);
 });
 
-test('a password of several teams asks for one; another phone number takes the choice back', async () => {
+test('an account in several teams must choose one; changing the phone number clears the choice', async () => {
   vi.spyOn(authApi, 'createScanLogin').mockResolvedValue(ticket('waiting'));
   vi.spyOn(authApi, 'pollScanLogin').mockResolvedValue(ticket('waiting'));
   const enterpriseChoices = [
@@ -88,7 +88,7 @@ test('a password of several teams asks for one; another phone number takes the c
   expect(onAuthenticated).toHaveBeenCalledExactlyOnceWith(session());
 });
 
-test('a new account comes from the same person, and never after the dialog has closed', async () => {
+test('a new account is accepted only from the same person’s scan, and never after the dialog has closed', async () => {
   vi.spyOn(authApi, 'createScanLogin').mockResolvedValue(ticket('waiting'));
   const poll = vi.spyOn(authApi, 'pollScanLogin').mockResolvedValue(ticket('confirmed', session('x', 'somebody else')));
   const onCreated = vi.fn();

@@ -49,7 +49,7 @@ test('a template gets an amount branch, is refused while incomplete, and is publ
   ]);
 });
 
-test('edits survive a lost answer and a colleague’s save, and are given up only after a question', async () => {
+test('edits survive a lost response and a colleague’s save, and are discarded only after a confirmation', async () => {
   await renderSignedIn(<ApprovalWorkspace canManage />);
   await inRow('加班', '编辑');
   await expect.element(button('添加请假控件')).toBeDisabled();
@@ -104,7 +104,7 @@ test('a stuck request is reassigned, and the filtered records are exported', asy
   expect([filters, fields.at(-1)]).toEqual([{ keyword: '梁宇' }, 'form.amount']);
 });
 
-test('a member can only read, and prints a long record whole, with the trail in words', async () => {
+test('a member can only read, and prints a long record completely, with its approval history as text', async () => {
   await renderSignedIn(<ApprovalWorkspace canManage={false} />, { as: 'member' });
   await see('门店物料申购');
   expect(page.getByRole('button', { name: /添加模板|编辑|删除/ }).elements()).toEqual([]);

@@ -28,7 +28,7 @@ export function AddSubjectDialog({
   onAdded,
   onClose,
 }: {
-  /** The new subject has no id yet, so the estimate is asked under this one. */
+  /** The new subject has no id yet, so the estimate is requested for this subject instead. */
   quoteSubjectId: string;
   onAdded(subject: ArchiveSubject, filled: boolean): void;
   onClose(): void;

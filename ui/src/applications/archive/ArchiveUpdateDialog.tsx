@@ -8,7 +8,7 @@ import { archiveData, useQuote } from './archiveData';
 export function ArchiveUpdateDialog({ archiveSubjectId, disabled = false }: { archiveSubjectId: string; disabled?: boolean }) {
   const [open, setOpen] = useState(false);
   const [scopes, setScopes] = useState<BusinessDataScope[]>(['base', 'shareholders', 'investments']);
-  // Outlives the dialog, so that confirming again after a lost answer repeats the same request instead of paying anew.
+  // Outlives the dialog, so that confirming again after a lost response repeats the same request instead of paying twice.
   const update = useSave(
     archiveData,
     (order: { scopes: BusinessDataScope[]; creditLimit: number }, call) =>

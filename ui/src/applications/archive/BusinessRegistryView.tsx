@@ -149,7 +149,7 @@ function TableSection<Row>({
   );
 }
 
-/** Adding, editing and deleting the records of one kind, for those who may. */
+/** Adding, editing and deleting the records of one kind, for users with the edit right. */
 function useRecordActions<Kind extends RecordKind>(kind: Kind, { archiveSubjectId, canEdit }: ViewProps) {
   type Row = RegistryRecords[Kind];
   const { nameOf, remove } = recordKinds[kind];

@@ -35,7 +35,7 @@ test('a subject read from a screenshot is added and filled once, even when the l
   await expect.element(page.getByRole('option', { selected: true })).toHaveTextContent('杭州青岚茶业有限公司');
 });
 
-test('a paid fill whose answer is lost is asked for again under its key and reported as done', async () => {
+test('a paid fill whose response is lost is retried with the same key and reported as done', async () => {
   await open();
   await button('添加企业').click();
   await see('选择、拖入或粘贴截图');
@@ -52,7 +52,7 @@ test('a paid fill whose answer is lost is asked for again under its key and repo
   await expect.element(page.getByRole('option', { selected: true })).toHaveTextContent('杭州青岚茶业有限公司');
 });
 
-test('the paid update needs a quote and is the same request after a lost answer', async () => {
+test('the paid update needs a quote and is the same request after a lost response', async () => {
   await open();
   failOnce(enterpriseApi, 'quoteBusinessDataQuery');
   await button('更新').click();
@@ -70,7 +70,7 @@ test('the paid update needs a quote and is the same request after a lost answer'
   expect(pay.mock.calls).toEqual([[['base', 'shareholders'], 90, expect.any(String), expect.any(String)], pay.mock.calls[0]]);
 });
 
-test('an administrator reads the own enterprise and edits the records of another', async () => {
+test('an administrator can read their own enterprise and edit the records of another', async () => {
   await open('admin');
   await tab('股权与关系');
   await see('只读');

@@ -33,7 +33,7 @@ export function EnterpriseArchiveApp({ session }: { session: EnterpriseSession }
   const selectedId = selected?.id ?? session.enterpriseId;
   const canManage = session.isPlatformAdmin || isTeamAdmin(session);
 
-  // The list shows a change at once, so that it is right even when reading it again fails.
+  // Update the list immediately, so that it is correct even if reloading it fails.
   function showList(next: ArchiveSubject[]) {
     list.set(next);
     void list.reload();

@@ -23,7 +23,7 @@ export const profileSections: { title: string; keys: ProfileKey[] }[] = [
 export const toProfileForm = (profile: Partial<ArchiveProfileFields>) =>
   Object.fromEntries(profileKeys.map(key => [key, String(profile[key] ?? '')])) as ArchiveProfileFields;
 
-/** Those of the recognised fields that the profile form has. */
+/** The recognised fields that exist in the profile form. */
 export const knownProfileFields = (fields: Record<string, string>): Partial<ArchiveProfileFields> =>
   Object.fromEntries(profileKeys.filter(key => key in fields).map(key => [key, fields[key]]));
 

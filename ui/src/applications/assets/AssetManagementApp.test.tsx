@@ -35,7 +35,7 @@ async function pick(field: string, option: string) {
   await page.getByRole('option', { name: option, exact: true }).click();
 }
 
-test('an asset is read from its photo and booked once although an answer was lost', async () => {
+test('an asset is read from its photo and booked once although a response was lost', async () => {
   const create = assetApi.createAsset;
   const booking = vi.spyOn(assetApi, 'createAsset').mockImplementationOnce(async (...sent) => {
     await create(...sent);
@@ -65,7 +65,7 @@ test('an asset is read from its photo and booked once although an answer was los
   expect(booking).toHaveBeenCalledTimes(2);
 });
 
-test('an asset whose answer was lost can still become one of the other type', async () => {
+test('an asset whose response was lost can still be saved as the other type', async () => {
   const create = assetApi.createAsset;
   vi.spyOn(assetApi, 'createAsset').mockImplementationOnce(async (...sent) => {
     await create(...sent);
@@ -84,7 +84,7 @@ test('an asset whose answer was lost can still become one of the other type', as
   expect(items.map(asset => asset.assetType)).toEqual(['virtual']);
 });
 
-test('what was searched for is exported to a spreadsheet with the date of Beijing', async () => {
+test('the search results are exported to a spreadsheet with the Beijing date', async () => {
   open();
   await go('资产台账');
   await page.getByRole('searchbox', { name: '搜索资产' }).fill('  制冰机 ');
@@ -136,7 +136,7 @@ test('units are assigned, handed back and approved', async () => {
   expect(await assetApi.getAsset(made.id)).toMatchObject({ quantity: 2, idleQuantity: 1 });
 });
 
-test('an asset and a unit are corrected from the detail, and the ledger knows it', async () => {
+test('an asset and a unit are edited from the detail view, and the ledger is updated', async () => {
   const made = await assetApi.createAsset({ name: '会议平板', assetType: 'fixed', assetCategory: '电子设备', quantity: 3, images: [] });
   open();
   await go('资产台账');
@@ -174,7 +174,7 @@ test('an asset and a unit are corrected from the detail, and the ledger knows it
   await expect.element(page.getByRole('searchbox', { name: '搜索资产' })).toHaveValue('');
 });
 
-test('the selection of units ends with the page or filter it was made on', async () => {
+test('the selection of units is cleared when the page or filter changes', async () => {
   open();
   await go('资产台账');
   await button('MacBook Pro 14 英寸', false).click();
@@ -205,7 +205,7 @@ test('a new asset can also be made in the dialog', async () => {
   await eventually(() => expect(saved).toHaveBeenCalledWith(expect.objectContaining({ assetType: 'virtual', quantity: 1 })));
 });
 
-test('Ctrl+Enter saves nothing while the page is out of sight', async () => {
+test('Ctrl+Enter saves nothing while the page is hidden', async () => {
   const create = vi.spyOn(assetApi, 'createAsset').mockRejectedValue(new Error('不应保存'));
   const { box } = open();
   await page.getByRole('textbox', { name: '资产名称' }).fill('隐藏的资产');
@@ -221,7 +221,7 @@ test('Ctrl+Enter saves nothing while the page is out of sight', async () => {
 
 test.each([
   ['a member with one menu sees that page', { allowed: true, manageable: false, menuKeys: ['ledger'] }, '集中管理固定资产与虚拟资产', 1],
-  ['whoever is not allowed sees none', { allowed: false, manageable: false, menuKeys: ['ledger'] }, '当前暂无资产管理权限', 0],
+  ['a member without access sees no page', { allowed: false, manageable: false, menuKeys: ['ledger'] }, '当前暂无资产管理权限', 0],
   ['a failed reading shows its reason', new Error('服务器正在维护'), '服务器正在维护', 0],
 ])('%s', async (_what, access, text, modules) => {
   const read = vi.spyOn(assetApi, 'getAssetAccess');
@@ -255,7 +255,7 @@ test('categories and members are managed in the settings', async () => {
   expect((await assetApi.listAssetCategories('fixed')).map(category => category.name)).not.toContain('茶具');
 });
 
-test('the picture viewer is a ring and keeps to its pictures', async () => {
+test('the image viewer wraps around and shows only its own images', async () => {
   const images = ['一', '二', '三'].map(fileName => ({
     fileUrl: `data:image/svg+xml,<svg xmlns="http://www.w3.org/2000/svg"/>`,
     fileName,

@@ -25,7 +25,7 @@ const stored: Asset = {
   createdAt: '2026-03-01T01:00:00Z',
 };
 
-test('a draft goes back as it came, without blank texts and with everything an image carries', () => {
+test('a draft is sent back unchanged, without blank texts and with all fields of its images', () => {
   const draft = draftFromAsset(stored);
   expect(toPayload({ ...draft, name: ' 笔记本电脑 ', code: ' ', remark: '\n' })).toEqual({
     name: '笔记本电脑',
@@ -43,10 +43,10 @@ test('a draft goes back as it came, without blank texts and with everything an i
 
 const draft = draftFromAsset(stored);
 test.each([
-  ['as many units less as lie idle', { quantity: '3' }, undefined],
+  ['a reduction by exactly the idle units', { quantity: '3' }, undefined],
   ['more units', { quantity: '900' }, undefined],
   ['one unit too few', { quantity: '2' }, '数量最多可减少 2 件空闲在库资产'],
-  ['fewer although none is idle', { quantity: '4', idleQuantity: 0 }, '当前没有空闲在库的资产，不能减少数量'],
+  ['a reduction although no unit is idle', { quantity: '4', idleQuantity: 0 }, '当前没有空闲在库的资产，不能减少数量'],
   ['a broken number', { quantity: '1.5' }, '数量必须是大于 0 的整数'],
   ['no number', { quantity: '' }, '数量必须是大于 0 的整数'],
   ['a category of the other type', { assetCategory: '域名', quantity: '' }, '请选择资产类别'],
@@ -68,7 +68,7 @@ test('a deleted category stays a choice for the asset that has it', () => {
   ]);
 });
 
-test('a reading brings no unknown category, and its photo becomes the cover without standing there twice', () => {
+test('an AI reading adds no unknown category, and its photo becomes the cover without being listed twice', () => {
   expect(valuesFromReading({ name: '打印机', assetCategory: '家电' }, ['电子设备'])).toMatchObject({ name: '打印机', assetCategory: '' });
   const other = { fileUrl: '/b.png' };
   expect(withCover([other, photo], photo)).toEqual([photo, other]);

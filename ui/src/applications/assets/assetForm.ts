@@ -62,7 +62,7 @@ export function toPayload({ name, code, assetType, assetCategory, quantity, imag
   };
 }
 
-/** The names to choose from. The category that an asset has stays among them, also when it has been deleted since. */
+/** The category names to choose from. An asset's current category stays in the list even if it has been deleted. */
 export function categoryChoices(categories: readonly AssetCategory[], assetType: AssetType, stored?: string): string[] {
   const names = categories.filter(category => category.assetType === assetType).map(({ name }) => name);
   return stored && !names.includes(stored) ? [...names, stored] : names;

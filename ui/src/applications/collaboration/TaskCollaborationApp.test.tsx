@@ -60,7 +60,7 @@ test('a task is assigned with @ and split; the member follows the notice, report
   await expect.element(page.getByRole('listitem').first()).toHaveTextContent(/陈思雨更新了任务状态.*状态进行中→已完成/);
 });
 
-test('the Enter of an input method creates nothing, and a line whose answer was lost comes back and is saved once', async () => {
+test('the Enter of an input method creates nothing, and a line whose answer was lost is restored and is saved once', async () => {
   await renderSignedIn(<TaskCollaborationApp />);
   const create = loseAnswer(collaborationApi, 'create');
   await quickField().fill('回复');
@@ -84,7 +84,7 @@ test('the Enter of an input method creates nothing, and a line whose answer was 
   await expect.element(quickField()).toHaveValue('第一条');
 });
 
-test('progress is fixed while it is sent, stays after a failure, and the detail goes back through its sub-tasks', async () => {
+test('progress is locked while it is sent and kept after a failure, and the detail view navigates back through its sub-tasks', async () => {
   await renderSignedIn(<TaskCollaborationApp />);
   await details('桂花乌龙新品上市').click();
   const slow = later<never>();
@@ -113,7 +113,7 @@ test('progress is fixed while it is sent, stays after a failure, and the detail 
   await expect.element(details('制作天猫详情页')).toBeVisible();
 });
 
-test('a new group becomes the view, a refused order is taken back, and a failed page waits for a click', async () => {
+test('a new group becomes the current view, a rejected reordering is reverted, and a failed page is retried only on a click', async () => {
   await renderSignedIn(<TaskCollaborationApp />);
   const order = () =>
     page
@@ -146,7 +146,7 @@ test('a new group becomes the view, a refused order is taken back, and a failed 
   expect(list.mock.calls.map(([query]) => query?.page)).toEqual([1, 2, 2]);
 });
 
-test('a long list keeps only the rows near the visible part, and has them again when they are scrolled to', async () => {
+test('a long list renders only the rows near the viewport, and renders the others again when they are scrolled to', async () => {
   await renderSignedIn(<TaskCollaborationApp />);
   await expect.element(details('西湖店续租谈判')).toBeVisible();
   const [lease] = await tasksCalled('续租');

@@ -31,7 +31,7 @@ export function scheduleText({ taskType, dueAt, recurrenceRule }: CollaborationT
 
 const markdownReference = /(!?)\[((?:\\.|[^\]\\])*)\]\((?:<[^>]+>|[^)]+)\)/g;
 
-/** A Markdown text on one line, with what `replace` gives in the place of each image and link. */
+/** Flattens Markdown to one line, with each image and link replaced by the result of `replace`. */
 function flattened(content: string, replace: (isImage: boolean) => string): string {
   return content
     .replace(markdownReference, (whole, mark, text) => (mark || text ? replace(mark === '!') : whole))

@@ -18,7 +18,7 @@ export const failedPaging = (before: CollaborationPaging): CollaborationPaging =
   failed: true,
 });
 
-/** Known records keep their place and take the newer values; the others follow. */
+/** Existing records keep their position and get the newer values; new records are appended. */
 export const mergeById = <Item extends { id: string }>(items: Item[], more: Item[]) => [
   ...new Map([...items, ...more].map(item => [item.id, item])).values(),
 ];
@@ -40,7 +40,7 @@ export function usePagedList<Item extends { id: string }>(options: Options<Item>
   const { key } = options;
   const [items, setItems] = useState<Item[]>([]);
   const [paging, setPaging] = useState(emptyPaging);
-  /** The key whose first page has come or failed. */
+  /** The key whose first page has loaded or failed. */
   const [answeredKey, setAnsweredKey] = useState<string>();
   const latest = useLatest({ ...options, paging });
   const request = useRef(0);
@@ -86,11 +86,11 @@ export function usePagedList<Item extends { id: string }>(options: Options<Item>
     }, [latest, load]),
     remove(id: string) {
       setItems(now => now.filter(item => item.id !== id));
-      // The server's later records move up by one, so the last page is read once more.
+      // The server's later records shift up by one, so the last page must be loaded again.
       setPaging(now => (now.hasMore && now.page > 0 ? { ...now, page: now.page - 1 } : now));
     },
   };
 }
 
-/** What `LoadMoreSentinel` needs to know of a paging. */
+/** Converts the paging state for `LoadMoreSentinel`. */
 export const sentinelOf = ({ hasMore, loading, failed }: CollaborationPaging) => ({ hasMore, loading, failed });

@@ -10,8 +10,8 @@ interface TaskSave {
 }
 
 /**
- * Creates or changes a task; trying again after a lost answer never makes a second one. A caller that saves several tasks tells
- * them apart with `idOf`.
+ * Creates or updates a task; retrying after a lost response never creates a second one. A caller that saves several tasks distinguishes
+ * them with `idOf`.
  */
 export function useSaveTask(onSaved: OnTaskSaved, idOf?: (save: TaskSave) => string) {
   return useSave(

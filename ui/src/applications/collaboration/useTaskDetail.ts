@@ -2,24 +2,24 @@ import { useCallback, useEffect, useState } from 'react';
 import { type CollaborationTask, collaborationApi } from '../../api';
 import { useLatest } from '../../kit';
 
-/** A link into the application, as the host hands it over. */
+/** A link into the application, as passed by the host. */
 export interface TaskRequest {
   requestedTaskId?: string;
-  /** Raised for every new link, also for one to the same task. */
+  /** Incremented for every new link, even one to the same task. */
   taskRequestVersion?: number;
   onTaskAccessDenied?(): void;
 }
 
 const taskIdInAddress = () => new URLSearchParams(location.search).get('taskId')?.trim() ?? '';
 
-/** The task shown in the detail, on top of those that closing it returns to. */
+/** The stack of tasks opened in the detail view; closing the top one returns to the previous one. */
 export function useTaskDetail({ requestedTaskId, taskRequestVersion = 0, onTaskAccessDenied }: TaskRequest) {
   const [stack, setStack] = useState<CollaborationTask[]>([]);
   const task = stack.at(-1);
   const open = useCallback((next: CollaborationTask) => setStack([next]), []);
   const deny = useLatest(onTaskAccessDenied);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a new version asks for the same task again
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new version reopens the same task
   useEffect(() => {
     const id = requestedTaskId?.trim() || taskIdInAddress();
     if (!id) return;

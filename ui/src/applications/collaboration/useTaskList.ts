@@ -74,7 +74,7 @@ export type TaskList = ReturnType<typeof useTaskList>;
 
 const noCounts: TaskCounts = { all: 0, mine: 0, groups: {}, children: {} };
 
-/** The counts under a filter; saves on `collaboration-counts` read them again. A failure silently leaves the last ones. */
+/** The task counts for a filter; saves on `collaboration-counts` reload them. A failure silently keeps the last counts. */
 export function useTaskCounts(filter: TaskFilter): TaskCounts {
   const load = async () => ({ items: [], extra: (await collaborationApi.counts(filter)).counts });
   return useLedger('collaboration-counts', load, filter, { failure: 'notice' }).extra ?? noCounts;

@@ -19,7 +19,7 @@ interface Surroundings {
   request: TaskRequest;
 }
 
-/** What can be done with the tasks on screen, and the dialogs and the drawer in which it is done. */
+/** The operations on the listed tasks, with their dialogs and the detail drawer. */
 export function useTaskOperations({ list, groups, currentGroupIds, counts, request }: Surroundings) {
   const detail = useTaskDetail(request);
   const [editing, setEditing] = useState<TaskDraft>();

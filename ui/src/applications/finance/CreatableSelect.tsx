@@ -15,7 +15,7 @@ export interface CreatableSelectProps {
   createOptionLabel?(name: string): string;
 }
 
-/** One record out of an archive, or a new one from the typed name. */
+/** Selects an archive record, or creates one from the typed name. */
 export function CreatableSelect({ onChange, placeholder = '可搜索，输入新名称直接新建', ...props }: CreatableSelectProps) {
   return (
     <SearchSelect

@@ -33,14 +33,14 @@ interface EntryConfirmCardProps {
   submitting: boolean;
   /** Uploads further vouchers; the draft can't be left until they are attached. */
   vouchers: Pick<FileIntake<string>, 'busy' | 'choose'>;
-  /** From 1. */
+  /** Starts at 1. */
   index: number;
   total: number;
   onChange(change: Partial<BookkeepingEntryDraft>): void;
   onSubmit(): void;
   onSkip(): void;
   onCancel(): void;
-  /** Each change puts the cursor into the amount. */
+  /** Each change of this value focuses the amount field. */
   focusSignal?: number;
 }
 
@@ -48,7 +48,7 @@ const idText = (id?: number | null) => (id ? String(id) : '');
 const choiceOf = ({ id, name }: { id: number; name: string }): Choice => ({ value: String(id), label: name });
 const newHint = '没有档案时可直接输入新建';
 
-/** One entry of the books, to be checked, corrected and booked, by keyboard alone if one likes. */
+/** A bookkeeping entry to check, correct and book. It can be operated entirely by keyboard. */
 export function EntryConfirmCard(props: EntryConfirmCardProps) {
   const { draft, options, submitting, vouchers, index, total, onChange, onSubmit, onSkip, onCancel, focusSignal = 0 } = props;
   const panel = useRef<HTMLDivElement>(null);
@@ -206,7 +206,7 @@ function AmountField({
   const text = amountOf(typed) === draft.amount ? typed : draft.amount === undefined ? '' : String(draft.amount);
   const unreadable = !['', '.'].includes(text) && amountOf(text) === undefined;
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the signal itself is the reason
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a change of the signal triggers the effect
   useEffect(() => {
     input.current?.focus();
     input.current?.select();

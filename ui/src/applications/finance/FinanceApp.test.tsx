@@ -66,7 +66,7 @@ test('a receivable is settled in two parts, once each, and a reversal opens the 
   await expect.element(row('+300.10')).not.toBeInTheDocument();
 }, 120_000);
 
-test('an advance keeps its number and the direction of its page, and an edit after a lost answer does not double it', async () => {
+test('an advance keeps its number and the direction of its page, and an edit after a lost response does not double it', async () => {
   await open('预付款');
   await button('新增预付').click();
   await button('确定').click();
@@ -88,7 +88,7 @@ test('an advance keeps its number and the direction of its page, and an edit aft
   ]);
 });
 
-test('a failed load is told as one, never as no permission or as empty books', async () => {
+test('a failed load is reported as a failure, never as missing permission or empty books', async () => {
   failOnce(financeAccessApi, 'getAccess');
   await renderSignedIn(<FinanceApp />);
   await button('重新加载').click();
@@ -160,7 +160,7 @@ test('a company is not offered its own branch as parent, also beyond the first 5
   await expect.element(page.getByRole('dialog').getByText('该公司已有账目，不能删除')).toBeVisible();
 });
 
-test('a failed removal of a member says why inside its question', async () => {
+test('a failed removal of a member shows the reason in its confirmation dialog', async () => {
   await renderSignedIn(<FinanceApp />);
   await go('基础设置');
   await page.getByRole('tab', { name: '账号权限' }).click();

@@ -23,7 +23,7 @@ type Values = Record<string, unknown>;
 interface FormModalStore {
   values: Values;
   setField(name: string, value: unknown): void;
-  /** Takes over values for fields that are still empty. */
+  /** Sets only the fields that are still empty. */
   patchEmptyFields(values: Values): void;
   errors: Record<string, string | undefined>;
   requiredFields: ReadonlySet<string>;

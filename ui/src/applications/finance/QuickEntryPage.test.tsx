@@ -17,7 +17,7 @@ async function choose(field: string) {
   await page.getByRole('option').first().click();
 }
 
-test('an entry whose answer was lost is booked once as it was corrected since, and the next one starts with its partner', async () => {
+test('an entry whose response was lost is booked once as it was corrected since, and the next one starts with its partner', async () => {
   const { createEntry } = bookkeepingApi;
   const lose = async (...values: Parameters<typeof createEntry>) => {
     await createEntry(...values);
@@ -74,7 +74,7 @@ test('vouchers become a batch that is confirmed one by one', async () => {
   await expect.element(amount).toHaveValue('');
 });
 
-test('of vouchers pasted into an entry none is added when one fails, and that is told', async () => {
+test('if one of the vouchers pasted into an entry fails, none is added and the failure is reported', async () => {
   const { createFileUploadCredential } = enterpriseApi;
   vi.spyOn(enterpriseApi, 'createFileUploadCredential').mockImplementation(async request => {
     if (request.fileName === '坏.pdf') throw new Error('文件已损坏');

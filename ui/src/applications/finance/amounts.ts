@@ -5,7 +5,7 @@ const grouped = (amount: unknown, maximumFractionDigits: number) =>
 
 /** With thousands separators and two decimals. A missing or invalid amount counts as 0. */
 export const amountText = (amount: unknown): string => grouped(amount, 2);
-/** On documents a third place is shown where there is one. */
+/** Documents show a third decimal place when there is one. */
 export const documentAmountText = (amount: unknown): string => grouped(amount, 3);
 
 type Settled = { amount?: number; settledAmount?: number };

@@ -1,7 +1,7 @@
 import { type BookkeepingEntryBody, bookkeepingApi, financeRequest, type LedgerEntryRow } from '../../api';
 import { isRefusal, type SaveCall, statusOf } from '../../kit';
 
-/** Where an entry is deleted, by the store that it is in. */
+/** The path for deleting an entry, by its source. */
 export const LEDGER_SOURCE_PATHS: Record<LedgerEntryRow['source'], string> = {
   journal: '/fund/fund-journal',
   accrual: '/accrual-records',

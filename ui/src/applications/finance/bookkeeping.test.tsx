@@ -8,7 +8,7 @@ const account = (id: number, name: string) => ({ id, name }) as BookkeepingOptio
 const partner = (id: number, name: string) => ({ id, name }) as BookkeepingOptions['partners'][number];
 const subject = { code: '6602', name: '办公费' } as BookkeepingOptions['subjects'][number];
 
-test('a new draft starts with what the last one was about, under its present names', () => {
+test('a new draft is prefilled from the last one, with the current names', () => {
   saveLastPick({ companyId: 1, companyName: '旧名', accountId: 9, counterpartyId: 3, counterpartyName: '晨光' });
   const options = {
     ...noOptions,
@@ -19,7 +19,7 @@ test('a new draft starts with what the last one was about, under its present nam
   };
   expect(prefill(newManualDraft('expense'), options)).toMatchObject({
     companyName: '新名', // renamed since
-    accountId: 4, // the last one is gone, and one is left
+    accountId: 4, // the last used account is gone, and only one account is left
     counterpartyName: '晨光文具',
     subjectCode: '6602',
   });

@@ -66,7 +66,7 @@ function applyLastPick(
   };
 }
 
-/** Where there is only one to choose, it is chosen. */
+/** Selects the only option of each field that has exactly one. */
 function applySingleOptionDefaults(
   draft: BookkeepingEntryDraft,
   { companies, accounts, subjects }: BookkeepingOptions,
@@ -85,7 +85,7 @@ function applySingleOptionDefaults(
 export const prefill = (draft: BookkeepingEntryDraft, options: BookkeepingOptions) =>
   applySingleOptionDefaults(applyLastPick(draft, options), options);
 
-/** What still blocks booking. */
+/** The missing fields that still block booking. */
 export function listMissingDraftFields(draft: BookkeepingEntryDraft, { companies, accounts, subjects }: BookkeepingOptions): string[] {
   const rules: [missing: boolean, label: string][] = [
     [!draft.entryType, '记账类型'],

@@ -36,7 +36,7 @@ export const companyChoices = (companies: FinanceCompany[]): Choice[] =>
 export const subjectChoices = (subjects: AccountSubject[]): Choice[] =>
   flattenArchiveTree(subjects.map(subject => ({ ...subject, value: subject.code, label: `${subject.code} ${subject.name}`.trim() })));
 
-/** The `onCreate` of a select, from a quick creation. */
+/** Adapts a quick-create function to the `onCreate` of a select. */
 export const creating =
   <Made>(create: (name: string) => Promise<Made | undefined>, toChoice: (made: Made) => Choice) =>
   async (name: string) => {

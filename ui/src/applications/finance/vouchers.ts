@@ -16,7 +16,7 @@ export function voucherDisplayName(url: string): string {
   try {
     return decodeURIComponent(name);
   } catch {
-    return name; // no valid encoding: shown as it is
+    return name; // invalid encoding: show the name unchanged
   }
 }
 

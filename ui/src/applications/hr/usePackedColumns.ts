@@ -1,11 +1,11 @@
 import { type Column, useMediaQuery } from '../../kit';
 
-/** What a window of 1280 px leaves of a table beside its pinned columns. */
+/** The width that a 1280 px window leaves for a table beside its pinned columns. */
 const visibleWidth = 660;
 
 /**
- * For a table whose minimum width exceeds a laptop window. There the columns share the visible width and the rest goes to the last
- * one that scrolls, so that the part out of sight is mostly empty.
+ * For a table whose minimum width exceeds a laptop window. In such a window the columns share the visible width and the last scrolling
+ * column takes the rest, so that the hidden part is mostly empty.
  */
 export function usePackedColumns<Row>(columns: Column<Row>[]): Column<Row>[] {
   const hasRoom = useMediaQuery(theme => theme.breakpoints.up('xl'));

@@ -14,7 +14,7 @@ const button = (name: string | RegExp) => page.getByRole('button', { name, exact
 const shows = (text: string) => expect.element(page.getByText(text).first()).toBeVisible();
 const noCredits = () => new ApiError({ error: '余额不够', code: 'CREDIT_BALANCE_INSUFFICIENT' }, 402);
 
-test('four pictures are made once, in spite of too few credits and a lost answer, and announced', async () => {
+test('four pictures are made once, in spite of too few credits and a lost response, and announced', async () => {
   const { session } = await renderSignedIn(<ImageGenerationApp />, { as: 'member' });
   noticeStore.setNoticeOwner({ userId: session.user.id, enterpriseId: session.enterpriseId, enterpriseName: '' });
   const report = vi.spyOn(toast, 'error');
@@ -95,7 +95,7 @@ test.each([
   expect([...inside, ...outside].filter(isMarked)).toEqual(inside);
 });
 
-test('a modification that failed halfway goes on with the picture that is missing', async () => {
+test('a modification that failed halfway resumes with the missing image', async () => {
   await renderSignedIn(<ImageGenerationApp requestedTaskId="image-4" />);
   await button('批量修改').click();
   await button('开始修改').click();
@@ -112,7 +112,7 @@ test('a modification that failed halfway goes on with the picture that is missin
   expect(record.tasks!.slice(1).map(task => task.referenceImages)).toEqual(record.tasks![0].taskItems!.map(item => [item.resultImageUrl]));
 });
 
-test('the album fills over several pages, and more of it continues the search that was sent', async () => {
+test('the album loads over several pages, and loading more continues the submitted search', async () => {
   const list = vi.spyOn(enterpriseApi, 'listRecords').mockImplementation(async ({ page: number = 1 } = {}) => {
     const resultImages = Array.from({ length: 10 }, (_, index) => `data:,${number}-${index}`);
     const latestTask = { id: `task-${number}`, status: 'completed' as const, userPrompt: '绿茶礼盒', resultImages };

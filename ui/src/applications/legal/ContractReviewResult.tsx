@@ -27,7 +27,7 @@ export function ReviewedFile({ file, note }: { file?: LegalAttachment; note: str
   );
 }
 
-/** The review while it runs, with what the AI is thinking. */
+/** The running review, with the AI's reasoning. */
 export function ContractReviewProgress({
   stage,
   reasoning,

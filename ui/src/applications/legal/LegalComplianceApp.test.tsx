@@ -20,7 +20,7 @@ const paste = (...files: File[]) => {
   document.body.dispatchEvent(new ClipboardEvent('paste', { bubbles: true, cancelable: true, clipboardData }));
 };
 
-test('a contract is read from a document, booked once although an answer was lost, changed and deleted', async () => {
+test('a contract is read from a document, booked once although a response was lost, changed and deleted', async () => {
   const [{ fileUrl }] = (await enterpriseApi.listLegalContracts({ keyword: '明前龙井年度' })).data;
   const document = new File([await (await fetch(fileUrl)).blob()], '采购合同.docx');
   const create = enterpriseApi.createLegalContract;
@@ -68,7 +68,7 @@ test('a contract is read from a document, booked once although an answer was los
   expect(window.confirm).toHaveBeenCalledWith('确认删除合同“秋茶补充采购合同”吗？');
 });
 
-test('the reminder finds contracts on every page of the answer', async () => {
+test('the reminder finds contracts on every page of the results', async () => {
   const list = enterpriseApi.listLegalContracts;
   vi.spyOn(enterpriseApi, 'listLegalContracts').mockImplementation(query => list({ ...query, pageSize: 2 }));
   open();
@@ -78,7 +78,7 @@ test('the reminder finds contracts on every page of the answer', async () => {
   await expect.element(page.getByRole('button', { name: '明前龙井年度采购合同', exact: true })).not.toBeInTheDocument();
 });
 
-test('of several recognised cases those before the faulty one are stored, and only once', async () => {
+test('of several recognised cases, those before the faulty one are stored, and only once', async () => {
   open();
   await go('诉讼台账');
   await button('AI 识别上传').click();

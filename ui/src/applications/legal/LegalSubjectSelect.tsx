@@ -1,7 +1,7 @@
 import { ChoiceFilter } from '../../kit';
 import type { LegalSubjectContext } from './legalSubjects';
 
-/** Whose records the ledgers show. */
+/** Selects the subject whose records the ledgers show. */
 export function LegalSubjectSelect({ subjects: { subjects, subjectId, setSubjectId } }: { subjects: LegalSubjectContext }) {
   const own = subjects.map(({ id, name, isPrimary }) => ({ value: id, label: isPrimary ? `${name}（主企业）` : name }));
   return (

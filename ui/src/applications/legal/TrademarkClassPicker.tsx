@@ -3,7 +3,7 @@ import { trademarkClasses } from '../../../../common/api/legal';
 import { Box, Checkbox, FormControlLabel, fontSizes, uiColors } from '../../kit';
 import { classesOf, joinClasses } from './propertyForm';
 
-/** The classes of a trademark to tick, with those that a record has beside the standard ones. */
+/** Checkboxes for a trademark's classes, including any non-standard classes of the record. */
 export function TrademarkClassPicker({ categories, onChange }: { categories: string; onChange(categories: string): void }) {
   const ticked = classesOf(categories);
   const box = useRef<HTMLDivElement>(null);

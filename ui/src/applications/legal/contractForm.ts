@@ -98,7 +98,7 @@ const parties = { section: '合同主体与识别信息', sectionHint: '用于�
 const terms = { section: '交易与履约信息', sectionHint: '金额、交易对手和期限是风险提醒的基础' };
 const papers = { section: '合同文件与说明', sectionHint: '请上传正式版本，便于后续查看与 AI 审查' };
 
-/** `subjects` are the enterprises that may own a contract; a stored one stays with its own. */
+/** `subjects` are the enterprises that may own a contract; a stored contract keeps its own. */
 export const contractFields = (
   subjects: Choice[],
   stored: boolean,

@@ -39,7 +39,7 @@ const tones: [words: RegExp, tone: ContractReviewSection['tone']][] = [
 ];
 const toneOf = (title: string) => tones.find(([words]) => words.test(title))?.[1] ?? 'default';
 
-/** The report by its headings of the first three levels. */
+/** Splits the report at its headings of levels 1 to 3. */
 export function splitReviewSections(result: string): ContractReviewSection[] {
   const text = result
     .trim()

@@ -44,7 +44,7 @@ const stored: Partial<LegalContract> = {
   version: 4,
 };
 
-test('an edited contract keeps what the form does not show, and its old main file makes way for the new one', () => {
+test('an edited contract keeps what the form does not show, and a new main file replaces the old one', () => {
   const form = { ...toContractForm(stored), file: { name: 'new.docx', url: 'https://files/new.docx', size: 3 } };
   const payload = toContractPayload(form, stored, owner);
   const { signedAt, effectiveAt, currency, archiveFileUrl, archiveFileName, status, version } = wholeContract(stored);
@@ -53,14 +53,14 @@ test('an edited contract keeps what the form does not show, and its old main fil
   expect(toContractPayload({ ...form, amount: null, expiresAt: '' }, stored, owner)).toMatchObject({ amount: null, expiresAt: null });
 });
 
-test('a contract is checked in order', () => {
+test('a contract is validated in order', () => {
   const told = (form: object) => contractProblems({ ...toContractForm({}), ...form }).flatMap(problem => (problem ? [problem[1]] : []))[0];
   expect(told({})).toBe('请填写合同名称');
   expect(told({ contractName: '采购', counterparty: '乙方' })).toBe('请填写真实的合同相对方名称');
   expect(told({ contractName: '采购', counterparty: '茶厂' })).toBe('请上传合同文件');
 });
 
-test('the classes of a trademark come from any writing, and foreign ones stay', () => {
+test('trademark classes are parsed from any notation, and custom ones are kept', () => {
   expect(classesOf('30，第35类、自定义类别，第30类 咖啡茶糖')).toEqual(['第30类 咖啡茶糖', '第35类 广告销售', '自定义类别']);
 });
 

@@ -18,7 +18,7 @@ export const litigationTabs = [
   ...litigationStatuses.options.map(({ value, label }) => ({ key: value, label })),
 ];
 
-/** What a case is called: by its number, without one by its title. */
+/** A case's display name: its number, or else its title. */
 export const caseNameOf = ({ caseNumber, caseTitle }: Pick<LegalLitigation, 'caseNumber' | 'caseTitle'>) => caseNumber || caseTitle;
 
 export const caseTitleOf = ({ plaintiff, defendant, caseNumber }: Record<'plaintiff' | 'defendant' | 'caseNumber', string>) =>

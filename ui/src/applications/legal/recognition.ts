@@ -71,13 +71,13 @@ interface Owner {
 }
 
 interface RecognitionKind {
-  /** What its records are called. */
+  /** The display name of its records. */
   word: string;
   /** The query name of the ledger to reload. */
   ledger: string;
   fields: FieldDefinition<LegalDraft>[];
   nameOf(draft: LegalDraft): string;
-  /** The missing field, and what the draft lacks. */
+  /** The first missing field and its message. */
   lacks(draft: LegalDraft): readonly [field: keyof typeof blankTexts, text: string] | undefined;
   save(draft: LegalDraft, files: LegalAttachment[], owner: Owner, call: SaveCall): Promise<unknown>;
 }

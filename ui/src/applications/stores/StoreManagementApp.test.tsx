@@ -10,7 +10,7 @@ const button = (name: string) => page.getByRole('button', { name, exact: true })
 const shows = (text: string) => expect.element(page.getByText(text).first()).toBeVisible();
 const twoMb = 2 * 1024 * 1024;
 
-test('a store gets a picture of a fitting kind and size, and a trimmed name', async () => {
+test('a store accepts only an image of a valid type and size, and its name is trimmed', async () => {
   await renderSignedIn(app);
   await page.getByText('青岚西湖店').click();
   await button('编辑店铺').click();

@@ -28,7 +28,7 @@ const columns: Column<StoreRecord>[] = [
   { title: '状态', cell: store => <ToneChip table={storeStatuses} code={store.storeStatus} /> },
 ];
 
-/** The team's shops, and whether their balances are as high as they have to be. */
+/** The team's shops, and whether their balances meet the requirements. */
 export function StoreManagementApp({ appName }: { appName: string }) {
   const ledger = useLedger(
     'stores',

@@ -26,7 +26,7 @@ async function pick(name: string, typed: string, option: string | RegExp = new R
   await page.getByRole('option', { name: option }).first().click();
 }
 
-test('a new team follows the guide to its first stock, which a lost answer does not book twice', async () => {
+test('a new team follows the guide to its first stock, which a lost response does not book twice', async () => {
   await renderSignedIn(app, { as: 'newcomer' });
   async function step(action: string, work: () => Promise<unknown>) {
     await button(action).click();
@@ -147,7 +147,7 @@ test('a purchase is ordered, received for inspection and paid once', async () =>
   await expect.element(row(/礼盒外盒.* 8 6 2 部分合格/)).toBeVisible();
 });
 
-test('lost answers double neither a purchase draft nor its payment plan', async () => {
+test('lost responses duplicate neither a purchase draft nor its payment plan', async () => {
   await openModule('procurement');
   const before = (await supplyChainApi.listPurchaseOrders({})).total;
   await button('新建采购订单').click();
@@ -198,7 +198,7 @@ test('a production order is issued its materials, returns some to their batch an
   await expect.element(row(/ 30 43.00 合格/)).toBeVisible();
 });
 
-test('a sale is allocated, shipped in part once and taken back', async () => {
+test('a sale is allocated, shipped in part once and returned', async () => {
   await openModule('sales');
   await button('新建销售订单').click();
   await pick('客户', '万家福');
@@ -239,7 +239,7 @@ test('a connected data source hides what it maintains, after a failed start has 
   await expect.element(button('新建品牌')).not.toBeInTheDocument();
 });
 
-test('a member with few menus gets the simple inventory, and one who is not listed is told so', async () => {
+test('a member with few menus gets the simple inventory, and one who is not listed sees a notice', async () => {
   const { user } = await signInAs('邓志强');
   await signInAs('owner');
   await supplyChainApi.saveSupplyChainMemberMenus(user.id, ['inventory-overview', 'movements']);

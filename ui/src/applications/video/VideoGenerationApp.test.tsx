@@ -20,7 +20,7 @@ beforeEach(() => {
   jsonStorage.remove(draftKey);
 });
 
-test('a video is scripted, paid once in spite of a lost answer, played and redone with its frames', { timeout: 120_000 }, async () => {
+test('a video is scripted, paid once in spite of a lost response, played and redone with its frames', { timeout: 120_000 }, async () => {
   const { session } = await renderSignedIn(<VideoGenerationApp />, { as: 'admin' });
   noticeStore.setNoticeOwner({ userId: session.user.id, enterpriseId: session.enterpriseId, enterpriseName: '' });
   await button('首尾帧').click();
@@ -69,7 +69,7 @@ test('a video is scripted, paid once in spite of a lost answer, played and redon
   expect((await ownTasks())[0]).toMatchObject({ recordId, prompt, firstFrameUrl, lastFrameUrl, durationSeconds: 8 });
 });
 
-test('the slots of a same-style template outlast the records tab and a reload, and must all be filled', async () => {
+test('the slots of a same-style template survive a visit to the records tab and a reload, and must all be filled', async () => {
   await renderSignedIn(<VideoGenerationApp />, { as: '宋雨桐' });
   await button(/礼盒开箱/).click();
   await button('做同款').click();
@@ -90,7 +90,7 @@ test('the slots of a same-style template outlast the records tab and a reload, a
   expect(await ownTasks()).toMatchObject([{ referenceImages: [expect.stringContaining('box.png'), expect.stringContaining('tea.png')] }]);
 });
 
-test('a batch redo that lost an answer halfway shows what it made and makes nothing twice', async () => {
+test('a batch redo that lost a response halfway shows what it made and makes nothing twice', async () => {
   const { task } = await renderedRecordOfTwo();
   const before = (await ownTasks()).length;
   await button('批量重做').click();
@@ -133,7 +133,7 @@ test('erased subtitles are a version of their own, and a failed video can be tri
   await expect.element(page.getByText('本次生成算力已返还')).not.toBeInTheDocument();
 });
 
-test('of two records clicked in a row the second opens, even if the first answers sooner', async () => {
+test('of two records clicked in a row the second opens, even if the first responds sooner', async () => {
   await renderSignedIn(<VideoGenerationApp />);
   const [first, second] = await Promise.all(['video-1', 'video-3'].map(id => enterpriseApi.getVideoGenerationTask(id)));
   const answers = [later<typeof first>(), later<typeof first>()];

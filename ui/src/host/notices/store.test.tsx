@@ -12,7 +12,7 @@ function open(owner = lin) {
 }
 const task = (id: string, extra = {}) => ({ id: `enterprise-task-${id}`, title: id, system: false, ...extra });
 
-test('a known notice only takes up the read mark and the target, and asks for no notification', () => {
+test('a known notice only updates its read mark and target, and triggers no notification', () => {
   const { addDesktopNotice, listDesktopNotices, calls } = open();
   addDesktopNotice({ id: 'a', title: '报表已生成', body: '点击查看', read: true });
   addDesktopNotice({ id: 'a', title: '改了', read: false, target: { section: 'apps', appKey: 'finance' } });
@@ -41,7 +41,7 @@ test('the list keeps the newest hundred, per user and across a restart, and show
   expect(open().titles()).toEqual([]);
 });
 
-test('cleared notices stay away although the server names them again', () => {
+test('cleared notices stay hidden although the server lists them again', () => {
   const store = open();
   store.addDesktopNotice(task('1'));
   store.addDesktopNotice({ id: 'scheduled-run-1', title: '周报', system: false });
@@ -97,4 +97,4 @@ test.each([
   ['enterprise-task-7', '7'],
   ['enterprise-task-', undefined],
   ['n-1-abcde', undefined],
-])('the server calls %s %s', (id, serverId) => expect(serverNoticeId(id)).toBe(serverId));
+])('the notice id %s is %s on the server', (id, serverId) => expect(serverNoticeId(id)).toBe(serverId));

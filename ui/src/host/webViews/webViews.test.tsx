@@ -22,7 +22,7 @@ const host = (resolveTarget: () => Promise<typeof target>, props = {}) => (
   <NativeWebViewHost viewId="shop" name="商城" sourceUrl="https://shop.example" resolveTarget={resolveTarget} {...props} />
 );
 
-test('a page that is still there is taken up again; leaving only takes it off the screen', async () => {
+test('a page that is still open is reused; leaving only hides it', async () => {
   desktop.answer({ browser: { restoreNavView: ok, setViewOwner: ok, setBounds: ok } });
   const resolveTarget = vi.fn(async () => target);
   const { unmount } = render(host(resolveTarget));
@@ -107,7 +107,7 @@ test('the page asks for a camera: the system’s permission decides', async () =
   ]);
 });
 
-test('an overlay over a native page stays unseen until the page is frozen; one that closes before leaves it alive', async () => {
+test('an overlay over a native page stays hidden until the page is frozen; one that closes earlier leaves the page live', async () => {
   const frozen = later();
   desktop.answer({ browser: { setOverlayFrozen: on => (on ? frozen.promise : undefined) } });
   const stop = watchHostOverlays('custom:shop');
@@ -140,7 +140,7 @@ test('overlays are found once each, by their outermost layer, unless they are hi
   box.remove();
 });
 
-test('an address that is none is never opened in the browser', async () => {
+test('an invalid address is never opened in the browser', async () => {
   const tab = { document: document.implementation.createHTMLDocument(), closed: false, close: vi.fn(), location: { replace: vi.fn() } };
   vi.spyOn(window, 'open').mockReturnValue(tab as never);
   await openInBrowserTab(

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react';
+import { type RefObject, useEffect, useRef, useState } from 'react';
 import { type Outcome, sentenceOf } from '../data/outcome';
 import { type SaveCall, useSave } from '../data/useSave';
 import type { FileIntake } from '../files/useFileIntake';
@@ -81,12 +81,6 @@ export function useAiReading<Stored, Draft extends object>(
     return () => opening.current.abort();
   }, []);
 
-  const saving = useSave(refreshes, ({ value }: { id: string; value: Draft }, call) => options.store!(value, call), {
-    report: 'caller',
-    failure: options.storeFailure ?? '保存失败，请重试',
-    idOf: ({ id }) => id,
-  });
-
   const rulesFor = (index: number) => ({ fields, problemsOf: (draft: Draft) => options.problemsOf?.(draft, index) ?? [] });
   const currentOf = ({ entries, current }: State<Draft>) => ({
     start: entries[current]?.start ?? ({} as Draft),
@@ -105,68 +99,16 @@ export function useAiReading<Stored, Draft extends object>(
     rulesFor(state.current),
   );
 
-  async function start(): Promise<void> {
-    if (isBusy()) return;
-    const { signal } = opening.current;
-    const note = latest.current.note.trim();
-    update({ step: 'uploading', error: undefined, warnings: [] });
-    const stored = await files.uploadAll();
-    if (signal.aborted) return;
-    const warnings = files
-      .now()
-      .filter(file => file.state === 'failed')
-      .map(file => `“${file.name}”上传失败：${file.error}`);
-    if (warnings.length && !stored.length) return update({ step: 'files', error: warnings.join('；') });
-    update({ step: 'reading' });
-    try {
-      const answer = await options.read({ files: stored, note, signal });
-      if (signal.aborted) return;
-      if (!answer.drafts.length) update({ step: 'files', error: options.nothingFound, warnings: [] });
-      else if (options.onRead) {
-        update({ step: 'files', note: '', warnings: answer.warnings ?? [] });
-        files.clear();
-        options.onRead(answer.drafts);
-      } else review(answer.drafts, [...warnings, ...(answer.warnings ?? [])]);
-    } catch (failure) {
-      if (signal.aborted) return;
-      const sentence = sentenceOf(failure, '');
-      const drafts = options.byHand?.(stored) ?? [];
-      if (drafts.length) review(drafts, [...warnings, sentence ? `${options.failure}：${sentence}` : `${options.failure}，请手动填写`]);
-      else update({ step: 'files', error: sentence || options.failure });
-    }
-  }
+  const storing = useDraftStoring(refreshes, options, { latest, update, rulesFor });
 
-  const review = (drafts: Draft[], warnings: string[]) => update({ step: 'review', entries: drafts.map(entryOf), current: 0, warnings });
+  async function start(): Promise<void> {
+    if (!isBusy()) await readDrafts(files, options, { note: latest.current.note.trim(), signal: opening.current.signal, update });
+  }
 
   const select = (index: number) => {
     if (isBusy() || index === latest.current.current) return;
     update({ current: index, error: undefined });
   };
-
-  /** Stores one draft; if it has a problem, selects it and shows the problem. */
-  async function storeOne(index: number): Promise<Outcome> {
-    const entry = latest.current.entries[index];
-    if (!entry || entry.stored) return { ok: true, value: undefined };
-    const [problem] = problemsIn(rulesFor(index), entry.value);
-    const outcome: Outcome = problem
-      ? { ok: false, error: problem[1], reported: true, cause: undefined }
-      : await saving.run({ id: entry.id, value: entry.value });
-    if (outcome.ok) update({ entries: latest.current.entries.map(other => (other.id === entry.id ? { ...other, stored: true } : other)) });
-    else update({ current: index, error: outcome.error });
-    return outcome.ok ? outcome : { ...outcome, reported: true };
-  }
-
-  async function storing(indexes: number[]): Promise<Outcome> {
-    if (latest.current.step !== 'review') return { ok: false, error: '', reported: true, cause: undefined };
-    update({ step: 'storing', error: undefined });
-    let outcome: Outcome = { ok: true, value: undefined };
-    for (const index of indexes) {
-      outcome = await storeOne(index);
-      if (!outcome.ok) break;
-    }
-    update({ step: 'review' });
-    return outcome;
-  }
 
   return {
     step: state.step,
@@ -200,6 +142,87 @@ export function useAiReading<Stored, Draft extends object>(
       return outcome;
     },
     storeAll: () => storing(latest.current.entries.map((_, index) => index)),
+  };
+}
+
+type Update<Draft> = (change: Partial<State<Draft>>) => void;
+
+/** Uploads the files and has them read; ends in the review step, or in the file step with an error. */
+async function readDrafts<Stored, Draft>(
+  files: FileIntake<Stored>,
+  options: AiReadingOptions<Stored, Draft>,
+  { note, signal, update }: { note: string; signal: AbortSignal; update: Update<Draft> },
+): Promise<void> {
+  const review = (drafts: Draft[], warnings: string[]) => update({ step: 'review', entries: drafts.map(entryOf), current: 0, warnings });
+
+  update({ step: 'uploading', error: undefined, warnings: [] });
+  const stored = await files.uploadAll();
+  if (signal.aborted) return;
+  const warnings = files
+    .now()
+    .filter(file => file.state === 'failed')
+    .map(file => `“${file.name}”上传失败：${file.error}`);
+  if (warnings.length && !stored.length) return update({ step: 'files', error: warnings.join('；') });
+  update({ step: 'reading' });
+  try {
+    const answer = await options.read({ files: stored, note, signal });
+    if (signal.aborted) return;
+    if (!answer.drafts.length) update({ step: 'files', error: options.nothingFound, warnings: [] });
+    else if (options.onRead) {
+      update({ step: 'files', note: '', warnings: answer.warnings ?? [] });
+      files.clear();
+      options.onRead(answer.drafts);
+    } else review(answer.drafts, [...warnings, ...(answer.warnings ?? [])]);
+  } catch (failure) {
+    if (signal.aborted) return;
+    const sentence = sentenceOf(failure, '');
+    const drafts = options.byHand?.(stored) ?? [];
+    if (drafts.length) review(drafts, [...warnings, sentence ? `${options.failure}：${sentence}` : `${options.failure}，请手动填写`]);
+    else update({ step: 'files', error: sentence || options.failure });
+  }
+}
+
+interface DraftList<Draft extends object> {
+  latest: RefObject<State<Draft>>;
+  update: Update<Draft>;
+  rulesFor(index: number): Parameters<typeof problemsIn<Draft>>[0];
+}
+
+/** Returns the function that stores drafts in order, up to the first that fails. */
+function useDraftStoring<Stored, Draft extends object>(
+  refreshes: string,
+  options: AiReadingOptions<Stored, Draft>,
+  { latest, update, rulesFor }: DraftList<Draft>,
+) {
+  const saving = useSave(refreshes, ({ value }: { id: string; value: Draft }, call) => options.store!(value, call), {
+    report: 'caller',
+    failure: options.storeFailure ?? '保存失败，请重试',
+    idOf: ({ id }) => id,
+  });
+
+  /** Stores one draft; if it has a problem, selects it and shows the problem. */
+  async function storeOne(index: number): Promise<Outcome> {
+    const entry = latest.current.entries[index];
+    if (!entry || entry.stored) return { ok: true, value: undefined };
+    const [problem] = problemsIn(rulesFor(index), entry.value);
+    const outcome: Outcome = problem
+      ? { ok: false, error: problem[1], reported: true, cause: undefined }
+      : await saving.run({ id: entry.id, value: entry.value });
+    if (outcome.ok) update({ entries: latest.current.entries.map(other => (other.id === entry.id ? { ...other, stored: true } : other)) });
+    else update({ current: index, error: outcome.error });
+    return outcome.ok ? outcome : { ...outcome, reported: true };
+  }
+
+  return async function storing(indexes: number[]): Promise<Outcome> {
+    if (latest.current.step !== 'review') return { ok: false, error: '', reported: true, cause: undefined };
+    update({ step: 'storing', error: undefined });
+    let outcome: Outcome = { ok: true, value: undefined };
+    for (const index of indexes) {
+      outcome = await storeOne(index);
+      if (!outcome.ok) break;
+    }
+    update({ step: 'review' });
+    return outcome;
   };
 }
 

@@ -38,14 +38,14 @@ test.each([
   expect(readPage(answer as { cars: number[] | null }, 'cars')).toEqual(expected);
 });
 
-test('all pages are read until the total is there, and a list without a total once', async () => {
+test('all pages are read until the total is reached, and a list without a total is read once', async () => {
   const load = vi.fn(async (page: number): Promise<Page<Item>> => ({ items: page < 3 ? items(page * 2 - 1, page * 2) : [], total: 5 }));
   expect(idsOf(await readAllPages(load))).toBe('1 2 3 4');
   expect(load).toHaveBeenCalledTimes(3);
   expect(await readAllPages(async () => ({ items: items(1, 2) }))).toHaveLength(2);
 });
 
-test('an endless list grows page by page, keeps what it has after a failure and drops answers for an earlier subject', async () => {
+test('an endless list grows page by page, keeps what it has after a failure and drops responses for an earlier subject', async () => {
   const slow = later<Page<Item>>();
   let fails = true;
   const hook = await renderHook(() => {
@@ -144,7 +144,7 @@ test('a record is never shown under another id, and is read again after a save',
   expect(reads).toEqual(['1', '2', '2']);
 });
 
-test('a record that cannot be read says why, and is drawn once it can', async () => {
+test('a record that fails to load shows why, and is rendered once it loads', async () => {
   let gone = true;
   const Car = () => {
     const record = useRecord('cars', '1', async () => (gone ? Promise.reject(new Error('车辆已被删除')) : { plate: '沪A1' }));
@@ -219,7 +219,7 @@ test('polling is retried until the first response, and the failure stays on scre
   expect(hook.current.error).toBeUndefined();
 });
 
-test('a stopped stream makes way for the next at once', async () => {
+test('after a stream is stopped, the next can start immediately', async () => {
   const ends = [later<string>(), later<string>()];
   const work = vi.fn((_input: string) => ends[work.mock.calls.length - 1].promise);
   const hook = await renderHook(() => useStream(work, () => {}, '生成失败'));

@@ -94,7 +94,7 @@ test('a page that no longer exists becomes the last one, without an empty list i
   expect([...seen]).toEqual([2]);
 });
 
-test('what comes from outside is a filter too: it leads to page 1 and does not count as narrowed', async () => {
+test('an external value is a filter too: it leads to page 1 and does not count as narrowed', async () => {
   const { load, next } = askedServer();
   const hook = await renderHook(() => useLedger('cars', load, { keyword: 'A' }));
   (await next(1)).answer({ items: rowsOf('1'), total: 90 });
@@ -137,7 +137,7 @@ test('an auto-reloading list reports a lost connection once', async () => {
   expect(asked).toHaveLength(4);
 });
 
-test('with `local` everything is read once, then filtered and paged here', async () => {
+test('with `local` everything is read once, then filtered and paged on the client', async () => {
   const { asked, load, next } = askedServer();
   const hook = await renderHook(() =>
     useLedger('cars', load, { keyword: '' }, { pageSize: 2, local: (row, { keyword }) => row.name.includes(keyword) }),

@@ -25,11 +25,6 @@ export function ImagePreviewDialog({
   const count = images.length;
   const [index, setIndex] = useState(() => Math.min(count - 1, Math.max(0, Math.trunc(initialIndex) || 0)));
   const [transform, setTransform] = useState(startTransform);
-  const [source, setSource] = useState<ResolvedPreviewSource>();
-  const [loading, setLoading] = useState(true);
-  const [error, setError] = useState('');
-  const [attempt, setAttempt] = useState(0);
-  const [downloading, setDownloading] = useState(false);
   const drag = useRef<{ pointer: number; fromX: number; fromY: number; x: number; y: number; swipe: boolean }>(undefined);
   const [trackWheel] = useState(createWheelTracker);
 
@@ -40,67 +35,13 @@ export function ImagePreviewDialog({
   const zoom = (step: 1 | -1) => !plain && setTransform(old => zoomed(old, step));
   const swipes = swipeNavigation && count > 1;
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another attempt loads the same image again
-  useEffect(() => {
-    let current = true;
-    setTransform(startTransform);
-    setSource(undefined);
-    setError('');
-    setLoading(true);
-    const load = async () => {
-      try {
-        const resolved = await session.resolve(image, key);
-        if (current) setSource(resolved);
-      } catch (failure) {
-        if (!current || isAbort(failure)) return;
-        report(failure, 'resource', 'load-image');
-        setError(failure instanceof Error ? failure.message : '图片加载失败');
-      } finally {
-        if (current) setLoading(false);
-      }
-    };
-    void load();
-    return () => {
-      current = false;
-    };
-  }, [key, attempt, session]);
-
-  const onKey = useEffectEvent((event: KeyboardEvent) => {
-    const paging: Record<string, () => void> = count > 1 ? { ArrowLeft: () => page(-1), ArrowRight: () => page(1) } : {};
-    const zooming: Record<string, () => void> = plain
-      ? {}
-      : { '+': () => zoom(1), '=': () => zoom(1), '-': () => zoom(-1), '0': () => setTransform(startTransform) };
-    const act = { ...paging, ...zooming }[event.key];
-    if (!act || event.ctrlKey || event.metaKey) return;
-    event.preventDefault();
-    act();
+  const reset = () => setTransform(startTransform);
+  const { source, loading, error, setError, retry, onImageError } = usePreviewSource(session, image, key, reset);
+  const { downloading, download } = useDownload(image, index, source, setError);
+  useKeys({
+    ...(count > 1 && { ArrowLeft: () => page(-1), ArrowRight: () => page(1) }),
+    ...(!plain && { '+': () => zoom(1), '=': () => zoom(1), '-': () => zoom(-1), '0': reset }),
   });
-  useEffect(() => {
-    const listener = (event: KeyboardEvent) => onKey(event);
-    window.addEventListener('keydown', listener);
-    return () => window.removeEventListener('keydown', listener);
-  }, []);
-
-  async function download() {
-    if (!source || downloading) return;
-    setDownloading(true);
-    try {
-      if (image.download) {
-        const content = await image.download();
-        if (content instanceof Blob) saveContentAsFile(content, image.name?.trim() || '图片');
-      } else {
-        const name = image.name?.trim() || `图片-${index + 1}`;
-        if (source.blob) saveContentAsFile(source.blob, name);
-        else saveAddressAsFile(source.src, name);
-      }
-    } catch (failure) {
-      if (isAbort(failure)) return;
-      report(failure, 'download', 'download-image');
-      setError('图片下载失败，请重试');
-    } finally {
-      setDownloading(false);
-    }
-  }
 
   return (
     <ImagePreviewViewer
@@ -117,16 +58,12 @@ export function ImagePreviewDialog({
       onClose={onClose}
       onPage={page}
       onZoom={zoom}
-      onReset={() => setTransform(startTransform)}
+      onReset={reset}
       // Not reduced modulo 360: the image would visibly spin all the way back.
       onRotate={degrees => setTransform(old => ({ ...old, rotation: old.rotation + degrees }))}
       onDownload={download}
-      onRetry={() => setAttempt(old => old + 1)}
-      onImageError={() => {
-        report(new Error('图片加载失败'), 'resource', 'load-image');
-        setSource(undefined);
-        setError('图片加载失败');
-      }}
+      onRetry={retry}
+      onImageError={onImageError}
       onWheel={event => {
         const amount = event.shiftKey ? event.deltaY : event.deltaX;
         if (swipes && !event.ctrlKey && (event.shiftKey || Math.abs(event.deltaX) > Math.abs(event.deltaY))) {
@@ -158,4 +95,88 @@ export function ImagePreviewDialog({
       }}
     />
   );
+}
+
+type PreviewImage = ImagePreviewRequest['images'][number];
+
+/** Loads the shown image; `onLoadStart` is called for each image and each retry. */
+function usePreviewSource(session: PreviewResourceSession, image: PreviewImage, key: string, onLoadStart: () => void) {
+  const [source, setSource] = useState<ResolvedPreviewSource>();
+  const [loading, setLoading] = useState(true);
+  const [error, setError] = useState('');
+  const [attempt, setAttempt] = useState(0);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another attempt loads the same image again
+  useEffect(() => {
+    let current = true;
+    onLoadStart();
+    setSource(undefined);
+    setError('');
+    setLoading(true);
+    const load = async () => {
+      try {
+        const resolved = await session.resolve(image, key);
+        if (current) setSource(resolved);
+      } catch (failure) {
+        if (!current || isAbort(failure)) return;
+        report(failure, 'resource', 'load-image');
+        setError(failure instanceof Error ? failure.message : '图片加载失败');
+      } finally {
+        if (current) setLoading(false);
+      }
+    };
+    void load();
+    return () => {
+      current = false;
+    };
+  }, [key, attempt, session]);
+
+  function onImageError() {
+    report(new Error('图片加载失败'), 'resource', 'load-image');
+    setSource(undefined);
+    setError('图片加载失败');
+  }
+
+  return { source, loading, error, setError, retry: () => setAttempt(old => old + 1), onImageError };
+}
+
+function useDownload(image: PreviewImage, index: number, source: ResolvedPreviewSource | undefined, setError: (error: string) => void) {
+  const [downloading, setDownloading] = useState(false);
+
+  async function download() {
+    if (!source || downloading) return;
+    setDownloading(true);
+    try {
+      if (image.download) {
+        const content = await image.download();
+        if (content instanceof Blob) saveContentAsFile(content, image.name?.trim() || '图片');
+      } else {
+        const name = image.name?.trim() || `图片-${index + 1}`;
+        if (source.blob) saveContentAsFile(source.blob, name);
+        else saveAddressAsFile(source.src, name);
+      }
+    } catch (failure) {
+      if (isAbort(failure)) return;
+      report(failure, 'download', 'download-image');
+      setError('图片下载失败，请重试');
+    } finally {
+      setDownloading(false);
+    }
+  }
+
+  return { downloading, download };
+}
+
+function useKeys(actions: Record<string, (() => void) | undefined>) {
+  const onKey = useEffectEvent((event: KeyboardEvent) => {
+    const act = actions[event.key];
+    if (!act || event.ctrlKey || event.metaKey) return;
+    event.preventDefault();
+    act();
+  });
+  useEffect(() => {
+    const listener = (event: KeyboardEvent) => onKey(event);
+    window.addEventListener('keydown', listener);
+    return () => window.removeEventListener('keydown', listener);
+  }, []);
 }

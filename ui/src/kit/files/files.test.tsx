@@ -32,7 +32,7 @@ async function intakeOf(options: Partial<FileIntakeOptions<string>> = {}) {
   return { shown, uploads, started, states, unmount };
 }
 
-test('a choice is uploaded one by one, and dropped whole when one file fails', async () => {
+test('selected files are uploaded one by one, and all are dropped when one fails', async () => {
   const onStored = vi.fn();
   const { shown, uploads, started, states } = await intakeOf({ onStored });
   const first = shown.intake.add([file('a'), file('b')]);
@@ -187,7 +187,7 @@ test('an image that fails to load can be tried again; a loaded one is loaded onc
   expect(page.getByRole('button', { name: '下载图片' }).elements()).toEqual([]);
 });
 
-test('an image that arrives after the preview has closed leaves no object address', async () => {
+test('an image that arrives after the preview has closed leaves no object URL', async () => {
   const addresses = new Set<string>();
   const session = new PreviewResourceSession(
     () => {

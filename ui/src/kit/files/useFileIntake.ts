@@ -62,24 +62,62 @@ interface State<Stored> {
 
 /** Files to upload: chosen, dropped and pasted files are all checked, listed and uploaded the same way. */
 export function useFileIntake<Stored>(options: FileIntakeOptions<Stored>): FileIntake<Stored> {
-  const {
-    when = 'chosen',
-    accept,
-    checkType = true,
-    max = Infinity,
-    maxBytes = Infinity,
-    tooMany = 'cut',
-    together = false,
-    texts = {},
-  } = options;
+  const rules = withDefaults(options);
+  const { when, accept, max, tooMany, countText } = rules;
+  const list = useIntakeList(options);
+  const { state, latest, update, reportError, drop } = list;
+  const upload = useUploads(rules, list);
+
+  async function add(chosen: File[]): Promise<void> {
+    if (!chosen.length || latest.current.busy) return;
+    const entries = acceptedFiles(chosen, rules, list).map(newEntry<Stored>);
+    if (!entries.length) return;
+    update({ files: [...latest.current.files, ...entries] });
+    if (when === 'chosen') await upload(({ key }) => entries.some(entry => entry.key === key));
+  }
+
+  return {
+    ...state,
+    stored: state.files.filter(entry => entry.state === 'stored').map(entry => entry.stored!),
+    add,
+    async choose() {
+      if (latest.current.busy) return;
+      const free = max - latest.current.files.length;
+      if (free > 0) await add(await chooseFiles({ accept, multiple: free > 1 }));
+      else if (tooMany === 'warn') toast.warning(countText);
+      else reportError(countText);
+    },
+    remove: key => drop([key]),
+    retry: key => void upload(entry => entry.key === key && entry.state === 'failed'),
+    async uploadAll() {
+      await upload(entry => entry.state === 'waiting' || entry.state === 'failed');
+      return latest.current.files.filter(entry => entry.state === 'stored').map(entry => entry.stored!);
+    },
+    now: () => latest.current.files,
+    clear() {
+      drop(latest.current.files.map(({ key }) => key));
+      update({ error: undefined });
+    },
+  };
+}
+
+type IntakeRules<Stored> = ReturnType<typeof withDefaults<Stored>>;
+
+function withDefaults<Stored>(options: FileIntakeOptions<Stored>) {
+  const { when = 'chosen', checkType = true, max = Infinity, maxBytes = Infinity, tooMany = 'cut', texts = {} } = options;
   const dropBatch = (options.onFailure ?? (when === 'chosen' ? 'dropBatch' : 'keepRest')) === 'dropBatch';
+  const countText = texts.tooMany ?? `最多上传 ${max} 个文件`;
+  return { ...options, when, checkType, max, maxBytes, tooMany, texts, dropBatch, countText };
+}
+
+type IntakeList<Stored> = ReturnType<typeof useIntakeList<Stored>>;
+
+/** The listed files. A file's upload and preview end when it is dropped or the component unmounts. */
+function useIntakeList<Stored>(options: FileIntakeOptions<Stored>) {
   const [state, setState] = useState<State<Stored>>(() => ({ files: (options.start ?? []).map(storedEntry), busy: false }));
   const latest = useRef(state);
   const calls = useRef(new Map<string, AbortController>());
-  const running = useRef<Promise<void>>(undefined);
   const left = useRef(false);
-  // Use the latest callback: the list that the files join may change during the upload.
-  const onStored = useLatest(options.onStored);
 
   const update = (change: Partial<State<Stored>>) => {
     latest.current = { ...latest.current, ...change };
@@ -104,29 +142,39 @@ export function useFileIntake<Stored>(options: FileIntakeOptions<Stored>): FileI
     };
   }, []);
 
-  const countText = texts.tooMany ?? `最多上传 ${max} 个文件`;
+  return { state, latest, calls, left, update, reportError, patch, drop };
+}
 
-  /** Returns the acceptable files of a selection, and reports the problems with the others. */
-  function acceptedFiles(chosen: File[]): File[] {
-    const free = max - latest.current.files.length;
-    if (free <= 0 && tooMany === 'warn') toast.warning(countText);
-    if (tooMany === 'refuse' && chosen.length > free) {
-      reportError(countText);
-      return [];
-    }
-    const typeText = texts.type ?? (dropBatch ? '文件格式不支持' : '部分文件格式不支持，已跳过');
-    const sizeText = texts.size ?? `单个文件不能超过 ${Math.floor(maxBytes / 1024 / 1024)}MB`;
-    const faultOf = (file: File) => (checkType && !isAccepted(file, accept) ? typeText : file.size > maxBytes ? sizeText : undefined);
-    if (dropBatch) {
-      const kept = chosen.slice(0, Math.max(0, free));
-      const fault = kept.map(faultOf).find(Boolean);
-      reportError(fault);
-      return fault ? [] : kept;
-    }
-    const known = (file: File) => latest.current.files.some(entry => entry.file?.name === file.name && entry.file.size === file.size);
-    reportError([...new Set(chosen.map(faultOf).filter(Boolean))].join('；') || undefined);
-    return chosen.filter(file => !faultOf(file) && !known(file)).slice(0, Math.max(0, free));
+/** Returns the acceptable files of a selection, and reports the problems with the others. */
+function acceptedFiles<Stored>(chosen: File[], rules: IntakeRules<Stored>, { latest, reportError }: IntakeList<Stored>): File[] {
+  const { accept, checkType, max, maxBytes, tooMany, texts, dropBatch, countText } = rules;
+  const free = max - latest.current.files.length;
+  if (free <= 0 && tooMany === 'warn') toast.warning(countText);
+  if (tooMany === 'refuse' && chosen.length > free) {
+    reportError(countText);
+    return [];
   }
+  const typeText = texts.type ?? (dropBatch ? '文件格式不支持' : '部分文件格式不支持，已跳过');
+  const sizeText = texts.size ?? `单个文件不能超过 ${Math.floor(maxBytes / 1024 / 1024)}MB`;
+  const faultOf = (file: File) => (checkType && !isAccepted(file, accept) ? typeText : file.size > maxBytes ? sizeText : undefined);
+  if (dropBatch) {
+    const kept = chosen.slice(0, Math.max(0, free));
+    const fault = kept.map(faultOf).find(Boolean);
+    reportError(fault);
+    return fault ? [] : kept;
+  }
+  const known = (file: File) => latest.current.files.some(entry => entry.file?.name === file.name && entry.file.size === file.size);
+  reportError([...new Set(chosen.map(faultOf).filter(Boolean))].join('；') || undefined);
+  return chosen.filter(file => !faultOf(file) && !known(file)).slice(0, Math.max(0, free));
+}
+
+/** Returns the function that uploads some of the listed files. */
+function useUploads<Stored>(rules: IntakeRules<Stored>, list: IntakeList<Stored>) {
+  const { when, together, texts, dropBatch } = rules;
+  const { latest, calls, left, update, reportError, patch, drop } = list;
+  const running = useRef<Promise<void>>(undefined);
+  // Use the latest callback: the list that the files join may change during the upload.
+  const onStored = useLatest(rules.onStored);
 
   async function send({ key, file }: IntakeFile<Stored>): Promise<void> {
     const call = new AbortController();
@@ -134,7 +182,7 @@ export function useFileIntake<Stored>(options: FileIntakeOptions<Stored>): FileI
     patch(key, { state: 'uploading', percent: 0, error: undefined });
     try {
       const onProgress = (percent: number) => call.signal.aborted || patch(key, { percent: Math.round(percent) });
-      const stored = await options.upload(file!, { signal: call.signal, onProgress });
+      const stored = await rules.upload(file!, { signal: call.signal, onProgress });
       if (!call.signal.aborted) patch(key, { state: 'stored', percent: 100, stored });
     } catch (failure) {
       if (!call.signal.aborted) patch(key, { state: 'failed', error: sentenceOf(failure, texts.failed || '上传失败') });
@@ -163,7 +211,7 @@ export function useFileIntake<Stored>(options: FileIntakeOptions<Stored>): FileI
     update({ busy: false });
     if (fault) reportError(fault.error);
     if (stored.length && !fault) onStored.current?.(stored);
-    if (options.handOver)
+    if (rules.handOver)
       drop(
         now()
           .filter(entry => entry.state === 'stored')
@@ -172,7 +220,7 @@ export function useFileIntake<Stored>(options: FileIntakeOptions<Stored>): FileI
   }
 
   /** One upload at a time; a second call waits for the first. */
-  function upload(choose: (entry: IntakeFile<Stored>) => boolean): Promise<void> {
+  return function upload(choose: (entry: IntakeFile<Stored>) => boolean): Promise<void> {
     const work = async () => {
       await running.current?.catch(() => {}); // the previous upload's caller has already received its error
       const keys = latest.current.files.filter(choose).map(({ key }) => key);
@@ -181,38 +229,6 @@ export function useFileIntake<Stored>(options: FileIntakeOptions<Stored>): FileI
     const current = work();
     running.current = current;
     return current;
-  }
-
-  async function add(chosen: File[]): Promise<void> {
-    if (!chosen.length || latest.current.busy) return;
-    const entries = acceptedFiles(chosen).map(newEntry<Stored>);
-    if (!entries.length) return;
-    update({ files: [...latest.current.files, ...entries] });
-    if (when === 'chosen') await upload(({ key }) => entries.some(entry => entry.key === key));
-  }
-
-  return {
-    ...state,
-    stored: state.files.filter(entry => entry.state === 'stored').map(entry => entry.stored!),
-    add,
-    async choose() {
-      if (latest.current.busy) return;
-      const free = max - latest.current.files.length;
-      if (free > 0) await add(await chooseFiles({ accept, multiple: free > 1 }));
-      else if (tooMany === 'warn') toast.warning(countText);
-      else reportError(countText);
-    },
-    remove: key => drop([key]),
-    retry: key => void upload(entry => entry.key === key && entry.state === 'failed'),
-    async uploadAll() {
-      await upload(entry => entry.state === 'waiting' || entry.state === 'failed');
-      return latest.current.files.filter(entry => entry.state === 'stored').map(entry => entry.stored!);
-    },
-    now: () => latest.current.files,
-    clear() {
-      drop(latest.current.files.map(({ key }) => key));
-      update({ error: undefined });
-    },
   };
 }
 

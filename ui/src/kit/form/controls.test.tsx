@@ -28,7 +28,7 @@ function Select({ onChange, start = '', ...props }: Partial<SearchSelectProps> &
 }
 const brand = page.getByRole('combobox', { name: '品牌' });
 
-test('a new name can be created, once at a time; a known one can not', async () => {
+test('a new name can be created, one at a time; an existing one cannot', async () => {
   const made = later<Choice | undefined>();
   const onCreate = vi.fn(() => made.promise);
   const onChange = vi.fn();
@@ -66,7 +66,7 @@ test('a stored value that is not listed stays and shows its name', async () => {
   expect(onChange).not.toHaveBeenCalled();
 });
 
-test('of fetched options only those for the newest text count, and a failure is shown', async () => {
+test('only the options fetched for the latest text are used, and a failure is shown', async () => {
   const answers: Record<string, ReturnType<typeof later<Choice[]>>> = { '': later(), 云: later(), 云溪: later() };
   const asked: string[] = [];
   const load = (typed: string) => {

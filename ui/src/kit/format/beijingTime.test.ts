@@ -64,7 +64,7 @@ test('times keep their day, count to the minute and are refused outside the boun
   expect(settlePending(wrong, shift)).toEqual({ problem: '结束时间不能早于开始时间' });
 });
 
-test('an empty field opened and confirmed at once is now, in Beijing', () => {
+test('an empty field that is opened and confirmed gets the current Beijing time', () => {
   const now: Picking = { mode: 'datetime', range: false, precision: 'minute' };
   const before = currentBeijingValue('datetime').slice(0, 16);
   const settled = settlePending(startPending(none, now), now);

@@ -81,7 +81,7 @@ test('a member without any module gets a notice, and a failed load can be retrie
   await expect.element(page.getByText('规则页')).toBeVisible();
 });
 
-test('a remembered module is there at the next visit, and a failing page leaves the others alone', async () => {
+test('a remembered module reopens at the next visit, and a failing page does not affect the others', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const broken = module('broken', '坏的', () => {
     throw new Error('故意');
@@ -147,7 +147,7 @@ test('code that could not be fetched is loaded by reloading the page, once the s
   await expect.element(page.getByText('还是连接不上服务器，请检查网络后再试。')).toBeVisible();
 });
 
-test('members are removed after a question, and nothing is saved without a menu', async () => {
+test('members are removed after a confirmation, and nothing is saved without a menu', async () => {
   let members: MenuMember[] = [{ id: 'm1', userId: 'u1', displayName: '陈一鸣', menuKeys: ['cars'] }];
   const save = vi.fn(async () => {});
   render(

@@ -16,7 +16,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-test('the look is pinned, whatever an older installation stored and also without page storage', async () => {
+test('the theme is fixed, whatever an older installation stored and also without page storage', async () => {
   localStorage.setItem('qiwu-desktop-theme-mode-v1', 'classic');
   const hook = await renderHook(() => useTheme().shape.borderRadius);
   expect(hook.current).toBe(6);
@@ -96,7 +96,7 @@ test('the progress circle has two sizes, unless it shows a known progress', asyn
   ]);
 });
 
-test('pagers keep their page within what there is and count from 1', async () => {
+test('pagers keep their page in range and count from 1', async () => {
   const onChange = vi.fn();
   render(
     <>
@@ -125,7 +125,7 @@ test.each([
   expect(cancel).toHaveBeenCalledTimes(times);
 });
 
-test('the separator of a split moves by keys and drags within what both panes need, and gives room back', async () => {
+test('the separator of a split moves by keys and drags within both panes’ minimum widths, and returns when there is space again', async () => {
   const shown = render(<ResizableSplit left="左" right="右" initialLeftWidth={400} />);
   shown.box.style.cssText = 'display: flex; width: 800px; height: 100px';
   const separator = page.getByRole('separator');

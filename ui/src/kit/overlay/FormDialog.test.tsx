@@ -115,7 +115,7 @@ test('Ctrl+Enter saves the number that is still being typed, brought within its 
   expect(onSubmit.mock.calls).toEqual([[{ name: '云溪', count: 99, note: '' }]]);
 });
 
-test('changes are lost only after a question, and only when there are any', async () => {
+test('changes are discarded only after a confirmation, which appears only when there are any', async () => {
   const onClose = vi.fn();
   dialog({ onClose, askBeforeDiscard: { title: '放弃未保存的修改？', message: '关闭后修改会丢失。', confirmText: '放弃修改' } });
   await page.getByRole('button', { name: '取消' }).click();

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { later, page, render, userEvent } from '../../testing/render';
 import { askText, confirm } from './questions';
 
-test('a question stays busy until its action ends, and open when that fails', async () => {
+test('a confirmation stays busy until its action ends, and stays open when the action fails', async () => {
   render(<main />);
   await expect.element(page.getByRole('main')).toBeInTheDocument();
   const run = later();
@@ -26,7 +26,7 @@ test('a question stays busy until its action ends, and open when that fails', as
   expect(work).toHaveBeenCalledTimes(2);
 });
 
-test('a blank text does nothing, a cancelled one neither; Enter answers', async () => {
+test('a blank or cancelled text does nothing; Enter submits', async () => {
   render(<main />);
   await expect.element(page.getByRole('main')).toBeInTheDocument();
   const run = vi.fn(async () => {});
@@ -45,7 +45,7 @@ test('a blank text does nothing, a cancelled one neither; Enter answers', async 
   expect(await cancelled).toBeUndefined();
 });
 
-test('a held Enter does not delete, and the focus returns to what asked', async () => {
+test('a held Enter does not delete, and the focus returns to the control that opened the dialog', async () => {
   let answer: boolean | undefined;
   const ask = async () => {
     answer = await confirm({ message: '删除这份合同？', danger: true });

@@ -57,7 +57,7 @@ function ask(question: OpenQuestion['question'], run: OpenQuestion['run'] = asyn
 /** Asks for confirmation, then runs the action while the dialog shows as busy. Resolves to true if it was confirmed and succeeded. */
 export async function confirm(question: string | Question, run?: () => Promise<Outcome | void>): Promise<boolean> {
   const asked = typeof question === 'string' ? { message: question } : question;
-  // biome-ignore lint/suspicious/noAlert: a few ledgers ask with the window's own dialog
+  // biome-ignore lint/suspicious/noAlert: a few ledgers use the native confirm dialog
   if (asked.native) return window.confirm(asked.message) && (!run || (await outcomeOf(run)).ok);
   return (await ask(asked, run && (() => run()))) !== undefined;
 }

@@ -216,7 +216,7 @@ function useEmployeeChoice({
   const latest = useLatest({ source, isChoosable, preset });
   const ids = preset.join('\n');
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: other rules start the preset anew
+  // biome-ignore lint/correctness/useExhaustiveDependencies: changed rules reapply the preset
   useEffect(() => {
     let current = true;
     setChosen([]);

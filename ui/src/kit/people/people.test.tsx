@@ -34,7 +34,7 @@ test.each<[string, HrDepartment[], string[]]>([
     ],
     ['乙', '甲'],
   ],
-])('every department has one place: %s', (_case, list, paths) => {
+])('every department appears once: %s', (_case, list, paths) => {
   expect(flattenDepartmentTree(buildDepartmentTree(list)).map(node => node.path)).toEqual(paths);
   for (const { id } of list) expect(departmentPath(list, id).at(-1)?.id).toBe(id);
 });

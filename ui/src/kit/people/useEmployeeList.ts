@@ -71,7 +71,7 @@ export function useEmployeeList(
     }
   }
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a new question begins at the first page
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new query starts at the first page
   useEffect(() => {
     void load(1);
     return () => {

@@ -8,7 +8,7 @@ const rules = { 'color-contrast': { enabled: false } };
 
 afterAll(() => page.viewport(414, 896));
 
-test.each(Object.keys(samples))('the sample “%s” opens wide and narrow without errors, and everybody can use it', async name => {
+test.each(Object.keys(samples))('the sample “%s” opens wide and narrow without errors, and passes the accessibility check', async name => {
   const errors = vi.spyOn(console, 'error');
   for (const width of [1280, 700]) {
     await page.viewport(width, 800);

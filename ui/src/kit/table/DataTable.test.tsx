@@ -20,7 +20,7 @@ const empty = { title: '还没有车辆' };
 const texts = () =>
   [...document.querySelectorAll('tbody tr[data-row]')].map(row => [...row.querySelectorAll('td')].map(cell => cell.textContent).join('|'));
 
-test('a click on a command stays with the command, the row also opens by keyboard', async () => {
+test('a click on a command does not open the row, and the row also opens by keyboard', async () => {
   const open = vi.fn();
   const edit = vi.fn();
   render(
@@ -41,7 +41,7 @@ test('a click on a command stays with the command, the row also opens by keyboar
   expect(texts()[0]).toBe('沪A1|-|编辑');
 });
 
-test('a failure offers to load again and is never an empty text; a page size leads to page 1', async () => {
+test('a failure offers a retry and never shows the empty state; changing the page size leads to page 1', async () => {
   const asked: unknown[] = [];
   let down = true;
   const Cars = () => {

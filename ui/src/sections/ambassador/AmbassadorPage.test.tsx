@@ -25,7 +25,7 @@ test('a code that failed is made again, and the poster is downloaded with it', a
   await expect(composePosterImage(defaultPosters.general, 'data:,', '海报.png', 0)).rejects.toThrow('海报素材加载失败');
 });
 
-test('a failed page of agents waits for a click; an agent is then stopped with a remark', async () => {
+test('a failed page of agents is retried only on a click; an agent is then disabled with a remark', async () => {
   await renderSignedIn(<AmbassadorPage />);
   const list = failOnce(ambassadorApi, 'listMembers');
   await button('我的代理').click();

@@ -12,7 +12,7 @@ test.each([
   [{}, undefined, defaultPosters.general],
 ])('the poster of %j for %s', (record, kind, url) => expect(resolvePosterUrl(record, kind)).toBe(url));
 
-test('the month turns with Beijing', () => {
+test('the month changes in Beijing time', () => {
   const now = vi.spyOn(Date, 'now').mockReturnValue(Date.parse('2025-12-31T17:00:00Z'));
   expect(currentBeijingMonth()).toBe('2026-01');
   now.mockRestore();

@@ -62,7 +62,7 @@ test('tabs keep what was typed, follow links to a record, and survive the crash 
   await expect.element(button('打开财务管理')).toBeVisible();
 });
 
-test('a member outside the audience is told so, by a card and by a link to a record', async () => {
+test('a member outside the audience sees a notice, both from a card and from a link to a record', async () => {
   await signInAs('owner');
   const audience = { visibilityMode: 'restricted' as const, visibleDepartmentIds: ['dept-12'], visibleUserIds: ['user-1'] };
   await enterpriseApi.updateCatalogApplication('asset-management', { categoryKey: 'business', sortOrder: 0, enabled: true, ...audience });
@@ -117,7 +117,7 @@ test('the dialog of a failed deployment can be closed from a menu entry and from
   await expect.element(page.getByText('应用部署失败，请联系应用提供商。')).not.toBeInTheDocument();
 });
 
-test('a further page that failed waits for the user', async () => {
+test('a further page that failed to load is retried only on request', async () => {
   await signInAs('owner');
   const all = await enterpriseApi.listApplications();
   const list = vi
@@ -174,7 +174,7 @@ test('an application is added from the marketplace, and removed after its deploy
   expect(start).toHaveBeenCalledTimes(2);
 });
 
-test('a manager confirms an upgrade from the tab; a failed one keeps the question open', async () => {
+test('a manager confirms an upgrade from the tab; a failed one keeps the confirmation open', async () => {
   await renderSignedIn(<ApplicationsSection />);
   await button('打开茶席设计助手').click();
   await button('有新版本，可升级至 v1.1.0').click();

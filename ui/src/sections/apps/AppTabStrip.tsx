@@ -130,7 +130,7 @@ export function AppTabStrip({ tabs, activeId, onSelect, onClose, onMove }: AppTa
   );
 }
 
-/** Scrolls just so far that the tab is clear of the faded edges. */
+/** Scrolls just far enough that the tab is clear of the faded edges. */
 function reveal(list: HTMLElement, id: string) {
   const tab = document.getElementById(tabIdOf(id))?.getBoundingClientRect();
   if (!tab) return;

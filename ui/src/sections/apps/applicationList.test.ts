@@ -29,7 +29,7 @@ test('a personal account has no staff applications, and nobody sees one that is 
   expect(keys(visibleApplications(all, false))).toEqual(['image-generation', 'task-collaboration', 'finance']);
 });
 
-test('categories and their applications stand highest first, then in Chinese order', () => {
+test('categories and their applications are sorted highest first, then in Chinese order', () => {
   const placed = (name: string, categoryName: string, categorySortOrder: number, sortOrder = 0) =>
     app(name, { categoryKey: categoryName, categoryName, categorySortOrder, sortOrder });
   const groups = groupApplicationsByCategory([

@@ -9,7 +9,7 @@ export const scrollBehavior = (): ScrollBehavior => (matchMedia('(prefers-reduce
 
 export const hiddenScrollbar = { scrollbarWidth: 'none', '&::-webkit-scrollbar': { display: 'none' } } as const;
 
-/** On which sides a strip that scrolls sideways has hidden content. `content` changes with its children. */
+/** The sides on which a horizontally scrolling strip has hidden content. `content` must change whenever its children do. */
 export function useScrollEdges(strip: RefObject<HTMLElement | null>, content: string) {
   const [edges, setEdges] = useState({ left: false, right: false });
   useEffect(() => {

@@ -17,7 +17,7 @@ import type { RunLine } from './useRunLine';
 
 interface AssistantBarProps extends RunLine {
   chatOpen: boolean;
-  /** A recording is going on, or waits to be saved. */
+  /** A recording is in progress, or waits to be saved. */
   teachingBlocked: boolean;
   onStop(): void;
   onStopAndAnalyze(): void;

@@ -44,7 +44,7 @@ const called = (...names: string[]) =>
   desktop.calls.filter(([name]) => names.includes(name.replace('browser.', ''))).map(([name, ...args]) => [name.slice(8), ...args]);
 const tabButton = (name: string) => page.getByRole('button', { name, exact: true });
 
-test('tabs are activated, closed and reordered, each by its own part', async () => {
+test('tabs are activated, closed and reordered, each by its own control', async () => {
   open();
   await tabButton('网页2').click();
   await tabButton('关闭网页1').click();
@@ -123,7 +123,7 @@ test('bookmarks are kept in folders beside the page', async () => {
   await eventually(() => expect(called('navigate')).toEqual([['navigate', 1, 'https://1.example/']]));
 });
 
-test('a finished recording is stored as a skill, and stays until the server has taken it', async () => {
+test('a finished recording is stored as a skill, and is kept until the server has accepted it', async () => {
   const recording = { version: 2, steps: [{}, {}] };
   const answer = { recordingKey: 'r1', skill: { id: 's1', name: '下单' } };
   const save = vi.spyOn(automationApi, 'saveBrowserRecording').mockRejectedValueOnce(new Error('网络断开了'));
@@ -155,7 +155,7 @@ test('a finished recording is stored as a skill, and stays until the server has 
   expect(save.mock.calls.map(([{ steps }]) => steps.length)).toEqual([2, 2, 1]);
 });
 
-test('the native page is there only while the section is, and a browser that fails can be asked again', async () => {
+test('the native page is shown only while the section is, and a browser that fails can be retried', async () => {
   const setVisible = vi.fn(async (visible: boolean) => ({ ok: !visible, error: '浏览器进程没有启动' }));
   const { rerender } = open({ setVisible });
   await expect.element(page.getByText('浏览器进程没有启动')).toBeVisible();

@@ -94,7 +94,7 @@ test('a session is renamed, shared, made a group, handed over and left', async (
   await expect.element(page.getByText('我是梧宝，很高兴见到你！')).toBeVisible();
 });
 
-test('a session whose deletion lost its response goes with the second try, and a new one is ready for typing', async () => {
+test('a session whose delete response was lost is removed on the second try, and a new one is ready for typing', async () => {
   await renderSignedIn(section, { as: 'admin', initialSend: { text: '临时会话', nonce: 1 } });
   await expect.element(thread.getByText('共执行 1 轮')).toBeVisible();
   const row = button('会话操作：临时会话');

@@ -15,7 +15,7 @@ const section = <CodeSection section="code" shown />;
 
 beforeEach(() => localStorage.clear());
 
-test('a template is installed once although the project’s answer is lost, and the assistant then works in it', async () => {
+test('a template is installed once although the project’s response is lost, and the assistant then works in it', async () => {
   const { runs } = scriptCodeRuns({ installTemplate: ({ cwd }) => ({ installed: true, cwd }), cancelSubagent: () => ({ queued: true }) });
   desktop.answer({ pickFolders: () => ['/apps/tasting'] });
   await renderSignedIn(section, { at: { section: 'code', createProject: true } });
@@ -45,7 +45,7 @@ test('a template is installed once although the project’s answer is lost, and 
 });
 
 test('the owner adds a colleague and applies for public access; a hand-over needs a local folder', async () => {
-  // Toasts would lie over the drawer's buttons.
+  // Toasts would cover the drawer's buttons.
   const [success, error] = [vi.spyOn(toast, 'success').mockReturnValue(), vi.spyOn(toast, 'error').mockReturnValue()];
   scriptCodeRuns({ hasPublishedIntroduction: () => false });
   const { open } = await renderSignedIn(section, { at: { section: 'code', projectId: 'store-inspection' } });

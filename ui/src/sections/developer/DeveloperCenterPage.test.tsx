@@ -65,7 +65,7 @@ test('a team without a verification submits its documents', async () => {
   await expect.element(page.getByText('审核期间不能修改')).toBeVisible();
 });
 
-test('a developer finds a customer and goes on to the application', async () => {
+test('a developer finds a customer and continues to the application', async () => {
   await page.viewport(1280, 800);
   await signInAs('叶知秋');
   await authApi.switchEnterprise('team-studio');

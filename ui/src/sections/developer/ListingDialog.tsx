@@ -171,7 +171,7 @@ async function uploadListingIcon({ form, files: [file] }: { form: Form; files: F
   form.set({ iconUrl: await uploadImageByCredential(file, 'saas-marketplace-icons') });
 }
 
-/** Adds all chosen images that have room, or none of them. */
+/** Adds all chosen images that fit within the limit, or none of them. */
 async function addIntroductionImages({ form, files }: { form: Form; files: File[] }) {
   if (files.length === 0) return;
   const taken = files.slice(0, Math.max(0, maxImages - form.values.introductionImages.length));

@@ -7,7 +7,7 @@ export interface MarketplaceSubmissionForm extends ListingMaterials {
   categoryKey: string;
 }
 
-/** What the card of an application says about its place in the marketplace, and what can be done next. */
+/** An application's marketplace status as its card shows it, and the available next steps. */
 export function listingStateOf(application: DeveloperSaasApplication) {
   const { latestVersion, latestPublishedRelease, marketplaceListingStatus: listing, marketplaceSubmissionStatus: submission } = application;
   const ready = application.sharingStatus === 'ready';

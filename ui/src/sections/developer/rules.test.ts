@@ -32,7 +32,7 @@ test.each([
   expect(listingStateOf(shared(fields))).toMatchObject({ text, maySubmit }),
 );
 
-test('the listing form keeps an emptied description and leaves a category that is no longer offered', () => {
+test('the listing form keeps an emptied description and replaces a category that is no longer offered', () => {
   const application = shared({ marketplaceCategoryKey: 'games', marketplaceListingApplication: { description: '' } });
   expect(toListingForm(application, [{ key: 'retail', name: '零售', status: 'enabled' }])).toMatchObject({
     categoryKey: 'retail',

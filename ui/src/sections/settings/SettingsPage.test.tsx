@@ -39,7 +39,7 @@ test.each([
   [{ as: 'personal' }, ['算力明细', '设备管理', '编程管理', '菜单管理', 'AI 应用管理', '关于栖梧AI']],
   [{ as: 'member' }, ['设备管理', '编程管理', '关于栖梧AI']],
   [{ as: '马小军' }, ['设备管理', '关于栖梧AI']],
-])('%o sees exactly their sections', async (who, names) => {
+])('%o sees exactly the permitted sections', async (who, names) => {
   answerAsComputer();
   await openPage('unknown', who);
   await expect.poll(sectionNames).toEqual(names);
@@ -82,7 +82,7 @@ test('members picked for a grant get the chosen mode', async () => {
   expect(['曾晓梅', '马小军'].map(modeOf)).toEqual(['full', 'disabled']);
 });
 
-test('members whose grant failed can be tried again, and a stored key never comes back', async () => {
+test('members whose grant failed can be tried again, and a stored key is never returned', async () => {
   await openPage('code');
   await button('全员开通').click();
   await expect.element(page.getByRole('radio', { name: '全功能版' })).toBeDisabled();
@@ -109,7 +109,7 @@ test('members whose grant failed can be tried again, and a stored key never come
   expect([domains[0].hasCredential, JSON.stringify(domains).includes('secret')]).toEqual([true, false]);
 });
 
-test('a catalog switch shows what is in force after a refused and after a lost save', async () => {
+test('a catalog switch shows the state in effect after a rejected save and after a lost response', async () => {
   await openPage('enterprise-ai-applications');
   failOnce(enterpriseApi, 'updateCatalogApplication');
   await toggle('显示供应链').click();
@@ -128,7 +128,7 @@ test('a catalog switch shows what is in force after a refused and after a lost s
   await button('取消').click();
   await expect.element(toggle('显示供应链')).not.toBeChecked();
 
-  // A later save sends the switch along, and must not turn it back on.
+  // A later save includes the switch's value, and must not turn it back on.
   await button('供应链的更多操作').click();
   await menuItem('应用设置').click();
   await button('保存').click();

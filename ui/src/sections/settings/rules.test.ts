@@ -8,7 +8,7 @@ import { newItem, toItem } from './menu/menuItemForm';
 
 const application = (appKey: string, fields = {}) => ({ appKey, name: appKey, description: '', ...fields }) as CatalogApplication;
 
-test('a batch keeps five requests open at most and sorts out what was not saved', async () => {
+test('a batch keeps at most five requests open and separates the items that were not saved', async () => {
   const members = Array.from({ length: 12 }, (_, index) => ({ userId: String(index) }) as MemberCodeAccess);
   const requests = members.map(({ userId }): CodeGrantRequest => ({ userId, mode: 'standard', canPublish: false }));
   let [open, most] = [0, 0];

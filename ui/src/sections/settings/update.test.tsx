@@ -19,7 +19,7 @@ test.each([
   ['a finished download', { status: 'downloaded' }, '安装并重启 v1.1.0'],
   ['an installation', { status: 'installing' }, '正在启动安装…'],
   ['an installation that failed elsewhere', { status: 'error', recoverable: true }, '点击下载安装包'],
-] as const)('after %s the button reads as the main process says', async (_what, part, label) => {
+] as const)('after %s the button shows the state that the main process reports', async (_what, part, label) => {
   desktop.answer({ getUpdateState: () => state({ status: 'idle', version: '' }) });
   render(<UpdateControl update={update} />);
   await expect.element(page.getByRole('button', { name: '下载 v1.1.0' })).toBeVisible();
@@ -28,7 +28,7 @@ test.each([
   await expect.element(page.getByRole('button', { name: label })).toBeVisible();
 });
 
-test('an installation that fails leads to the package itself', async () => {
+test('a failed installation offers the package itself', async () => {
   const install = later<unknown>();
   desktop.answer({
     getUpdateState: () => state({ status: 'downloaded' }),
@@ -46,7 +46,7 @@ test('an installation that fails leads to the package itself', async () => {
   expect(document.querySelector('[data-update-notes]')).toBeNull();
 });
 
-test('the about page checks once for each request, clears the caches, and hides what is for the support', async () => {
+test('the about page checks once for each request, clears the caches, and hides the support-only details', async () => {
   desktop.answer({
     getAppInfo: () => ({ version: '1.0.0', buildEnv: 'dev', platform: 'linux', arch: 'x64' }),
     getUpdateInfo: () => null,

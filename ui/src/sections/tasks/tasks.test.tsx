@@ -7,7 +7,7 @@ import TasksSection from './tasks.section';
 
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 
-test('a task is made once although an answer was lost, runs, and leads to its chat session', async () => {
+test('a task is made once although a response was lost, runs, and leads to its chat session', async () => {
   const { opened } = await renderSignedIn(<TasksSection />, { as: 'member' });
   await expect.element(page.getByText('还没有执行记录')).toBeVisible();
   await button('新建任务').click();

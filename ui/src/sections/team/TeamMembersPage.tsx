@@ -6,7 +6,7 @@ import { LocalTeamView } from './LocalTeamView';
 import { TeamMembersSkeleton } from './members/TeamMembersSkeleton';
 import type { Viewer } from './viewer';
 
-/** A team whose organisation lives on the collaboration platform sees that directory; other teams see their local departments. */
+/** A team whose organisation is managed on the collaboration platform sees that directory; other teams see their local departments. */
 export function TeamMembersPage(props: Omit<Viewer, 'videoEnabled'>) {
   const directory = useRecord('team-directory', 'summary', fetchVelinDirectory).value;
   const quota = useRecord('team-quota', 'mine', () => getMyQuota()).value;

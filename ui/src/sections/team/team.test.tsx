@@ -40,7 +40,7 @@ test('a quota takes digits only and is lifted by leaving it empty; a stopped mem
   await expect.element(row('陈思雨')).not.toHaveTextContent('已禁用');
 });
 
-test('putting a member into a department keeps whoever joined it after the page was read', async () => {
+test('putting a member into a department keeps members who joined it after the page was read', async () => {
   await renderSignedIn(<MembersSection />);
   await button('新增一级部门').click();
   await page.getByRole('textbox', { name: '部门名称' }).fill('新茶项目组');
@@ -58,7 +58,7 @@ test('putting a member into a department keeps whoever joined it after the page 
   expect((await created()).memberUserIds).toEqual(['user-3', 'user-2']);
 });
 
-test('the filter returns to everyone when its department is gone, also if the answer to the deletion was lost', async () => {
+test('the filter returns to everyone when its department is gone, also if the response to the deletion was lost', async () => {
   await signInAs();
   await enterpriseApi.createDepartment({ name: '临时小组', parentId: null, memberUserIds: ['user-3'], managerUserIds: [] });
   await renderSignedIn(<MembersSection />, { as: 'admin' });
@@ -74,7 +74,7 @@ test('the filter returns to everyone when its department is gone, also if the an
   await expect.element(row('林晓')).toBeVisible();
 });
 
-test('WeCom is bound once and synced, and who has left it is restored into a department', async () => {
+test('WeCom is bound once and synced, and a member who has left it is restored into a department', async () => {
   await renderSignedIn(<MembersSection />);
   await button('管理企业微信').click();
   await button('新增企业微信').click();

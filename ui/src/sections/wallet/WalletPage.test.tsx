@@ -13,7 +13,7 @@ async function pick(name: string, option: string) {
   await page.getByRole('option', { name: option }).click();
 }
 
-test('a card is added, and the balance is withdrawn to it once although the answer was lost', async () => {
+test('a card is added, and the balance is withdrawn to it once although the response was lost', async () => {
   await renderSignedIn(<WalletPage />);
   await see('¥3,130.00');
   await button('银行卡').click();

@@ -17,7 +17,7 @@ const iconsByKey = new Map<string, IconComponent>([
   ['asset-management', StockIcon],
 ]);
 
-/** An application's picture, else its own icon, else the one that its key stands for. */
+/** An application's picture, or else its own icon, or else the default icon for its key. */
 function AppIcon({ application, size = 30 }: { application: Pictured; size?: number }) {
   const { appKey, iconKey, iconUrl } = application;
   if (iconUrl)

@@ -46,7 +46,7 @@ test('a row shows nothing twice, and no text of a failed reply unless it is fina
   expect(shownParts(message({ role: 'user', content: '技能「导出」 今天的', metadata: { browserSkillCards } })).text).toBe('今天的');
 });
 
-test('the assistant is told about the newest run that has a trace', () => {
+test('the assistant receives the newest run that has a trace', () => {
   const withTrace = (skillId: string, runTrace: { step: number }[]) =>
     message({ metadata: { browserRunCard: { skillId, skillName: '导出', status: 'failed', runTrace } } });
   expect(buildBrowserRunContext([withTrace('1', [{ step: 1 }]), withTrace('2', [])]).browserRun?.content).toBe(

@@ -15,7 +15,7 @@ export interface ChatHost {
   scene?: string;
   /** False while the page is kept alive in the background. */
   shown?: boolean;
-  /** What the assistant is told about the page with every message. */
+  /** The page context sent to the assistant with every message. */
   getPageContext?(): client.AssistantClientContext;
   /** The page-storage key under which the open session is remembered. */
   sessionStorageKey?: string;

@@ -4,7 +4,7 @@ import { createUploadQueue, type UploadQueue } from './uploadQueue';
 
 const QueueContext = createContext<UploadQueue | undefined>(undefined);
 
-/** Holds the upload queue for as long as the signed-in window is shown, so that uploads go on in every section. */
+/** Holds the upload queue for as long as the signed-in window is shown, so that uploads continue in every section. */
 export function KnowledgeUploadProvider({ children }: { children: ReactNode }) {
   const [queue] = useState(() =>
     createUploadQueue({ upload: uploadKnowledgeFile, create: (fields, key) => enterpriseApi.createKnowledgeSourceFromFile(fields, key) }),

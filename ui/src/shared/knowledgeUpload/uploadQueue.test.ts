@@ -18,7 +18,7 @@ function openQueue() {
   return { queue, uploads, create, expectStatuses };
 }
 
-test('files go up one after another, each under its own name, past one that is too large', async () => {
+test('files are uploaded one by one, each under its own name, continuing after one that is too large', async () => {
   const { queue, uploads, create, expectStatuses } = openQueue();
   queue.addFilesToUploadQueue([file('大.zip', 50 * 1024 * 1024 + 1), file('甲.pdf', 50 * 1024 * 1024)], target);
   queue.addFilesToUploadQueue([file('乙.pdf')], target);
@@ -32,7 +32,7 @@ test('files go up one after another, each under its own name, past one that is t
   await expectStatuses('超过50MB限制');
 });
 
-test('a stopped queue creates nothing more, not even the file that was on its way', async () => {
+test('a stopped queue creates nothing more, not even the file that was being uploaded', async () => {
   const { queue, uploads, create, expectStatuses } = openQueue();
   queue.addFilesToUploadQueue([file('甲.pdf'), file('乙.pdf')], target);
   queue.stop();

@@ -4,7 +4,7 @@ import { eventually, page } from '../../testing/render';
 import { renderSignedIn } from '../../testing/signedIn';
 import { AddToLibraryDialog } from './AddToLibraryDialog';
 
-test('a second try goes on with the video that failed', async () => {
+test('a retry continues with the video that failed', async () => {
   const videos = ['甲', '乙', '丙'].map(name => ({ name: `${name}.mp4`, url: URL.createObjectURL(new Blob([name])) }));
   const onClose = vi.fn();
   await renderSignedIn(<AddToLibraryDialog videos={videos} onClose={onClose} />, { as: 'member' });

@@ -8,7 +8,7 @@ interface ImageActionButtonProps {
   onClick(event: MouseEvent): void;
 }
 
-/** A small round button that lies over an image. */
+/** A small round button overlaid on an image. */
 export function ImageActionButton({ title, icon, disabled = false, onClick }: ImageActionButtonProps) {
   // A button that is really disabled would leave its tooltip open.
   return (

@@ -40,7 +40,7 @@ export function createImageTaskQueue(readTask: ReadTask, timeLimitMs = 15_000) {
       if (results.urls.length > 0) found.set(taskId, results);
       return results;
     } catch {
-      return { urls: [], timedOut: limit.aborted }; // the card says that there is nothing yet
+      return { urls: [], timedOut: limit.aborted }; // the card shows that there is no result yet
     } finally {
       inFlight.delete(taskId);
       running--;

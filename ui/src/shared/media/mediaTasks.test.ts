@@ -34,7 +34,7 @@ test('cards of one task share a request and its result, and the newest message g
   expect(read.mock.calls.map(([id]) => id)).toEqual(['a', 'b', 'c', 'new', 'old']);
 });
 
-test('a request that takes too long says so', async () => {
+test('a request that takes too long reports a timeout', async () => {
   const fetchResults = createImageTaskQueue((_id, _query, signal) => new Promise((_, fail) => signal.addEventListener('abort', fail)), 1);
   expect(await fetchResults(taskOf('a'), 's')).toEqual({ urls: [], timedOut: true });
 });

@@ -5,7 +5,7 @@ import { MarkdownMessage } from './markdown/MarkdownMessage';
 
 interface InteractionCardProps {
   interaction: AssistantInteraction;
-  /** A rejection is shown in the card, which then can be used again. */
+  /** A rejection is shown in the card, which can then be used again. */
   onSubmit(answer: InteractionAnswer): Promise<unknown>;
 }
 

@@ -14,16 +14,26 @@ const user = (id: string, metadata = {}, more = {}): AssistantMessage => ({
 const reply = (id: string, replyStatus: string) => user(id, { traceId: 't', replyStatus }, { role: 'assistant' });
 
 test.each([
-  ['an unsent message gives way to its stored form', [user('local-user-1')], [user('a')], ['a']],
-  ['but not to an earlier one with the same text', [user('a'), user('local-user-1')], [user('a')], ['local-user-1', 'a']],
-  ['nor to another member’s', [user('local-user-1')], [user('a', {}, { isOwnMessage: false })], ['local-user-1', 'a']],
+  ['an unsent message is replaced by its stored copy', [user('local-user-1')], [user('a')], ['a']],
+  [
+    'an unsent message is not replaced by an earlier one with the same text',
+    [user('a'), user('local-user-1')],
+    [user('a')],
+    ['local-user-1', 'a'],
+  ],
+  [
+    'an unsent message is not replaced by another member’s',
+    [user('local-user-1')],
+    [user('a', {}, { isOwnMessage: false })],
+    ['local-user-1', 'a'],
+  ],
   ['a failed message stays for its resend', [user('local-user-1', { localDeliveryStatus: 'failed' })], [user('a')], ['local-user-1', 'a']],
   ['a reply that ended here hides its running copy', [reply('local-1', 'stopped')], [reply('a', 'running')], ['local-1']],
-  ['and gives way to its finished one', [reply('local-1', 'stopped')], [reply('a', 'completed')], ['a']],
-  ['a stored message outside the page goes', [user('old')], [user('a')], ['a']],
+  ['a reply that ended here is replaced by its finished copy', [reply('local-1', 'stopped')], [reply('a', 'completed')], ['a']],
+  ['a stored message outside the page is dropped', [user('old')], [user('a')], ['a']],
 ])('%s', (_behaviour, shown, page, ids) => expect(mergeServerMessages(page)(shown).map(({ id }) => id)).toEqual(ids));
 
-test('loaded steps survive a page that holds them back, and unchanged messages stay the same objects', () => {
+test('loaded steps survive a page that omits them, and unchanged messages stay the same objects', () => {
   const shown = [user('old'), user('a', { processSteps: [{ id: 'x', detail: '细节' }], processDetailsDeferred: false })];
   const merged = mergeServerMessages([user('a', { processSteps: [{ id: 'x' }], processDetailsDeferred: true })], {
     preserveAllMissing: true,

@@ -33,7 +33,7 @@ const withoutRepeats = (messages: AssistantMessage[]) => [...new Map(messages.ma
  */
 export function mergeServerMessages(serverMessages: AssistantMessage[], { preserveAllMissing = false } = {}) {
   return (shown: AssistantMessage[]): AssistantMessage[] => {
-    // A reply that this page has seen end wins over the server's copy until that has ended too.
+    // A reply that ended on this page takes precedence over the server's copy until that has ended too.
     const endedHere = new Set(shown.filter(message => isLocalMessage(message) && message.role === 'assistant').map(messageIdentity));
     const page = withoutRepeats(serverMessages).filter(message => !(isPendingReply(message) && endedHere.has(messageIdentity(message))));
     const shownById = new Map(shown.map(message => [message.id, message]));

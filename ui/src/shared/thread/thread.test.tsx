@@ -102,7 +102,7 @@ test('the list opens at its end, follows it, and keeps the reader’s place once
     ['b', 'virtual'],
   ]) {
     if (mode === 'virtual') {
-      // A conversation whose heights are all known before its first show.
+      // A conversation whose row heights are all known before it is first shown.
       for (const { key, version } of rows(50, 81)) rememberHeight('b', key, version, 61.3 + (Number(key) % 5) * 20);
       rerender(list(rows(50, 81), { conversationId }));
       await eventually(() => expect(box.querySelectorAll('[data-virtual-conversation-key]').length).toBeGreaterThan(0));
@@ -166,7 +166,7 @@ test('questions are answered one by one, and a failed submission keeps every cho
   ]);
 });
 
-test('held-back steps load when the process is expanded, again after a failure, and it stays expanded', async () => {
+test('omitted steps load when the process is expanded, and again after a failure, and it stays expanded', async () => {
   const load = vi.fn().mockRejectedValueOnce(new Error()).mockResolvedValue(undefined);
   const steps = [{ ...toolStep('a', '查询', 'done'), detail: '细节' }];
   const panel = <ProcessHistory steps={steps} running={false} cacheKey="s:m" detailsDeferred onRequestDetails={load} />;

@@ -32,7 +32,7 @@ export function UpdateControl({ update, fullWidth = false, onShowNotes }: Update
     });
     qiwu.getUpdateState().then(
       next => !pushed && next && setState(next),
-      () => {}, // the next push brings the state
+      () => {}, // the next push delivers the state
     );
     return () => {
       pushed = true;

@@ -6,7 +6,7 @@ import { toQuantity } from './quantities';
 
 const amounts = ['granted', 'adjusted', 'available', 'held', 'suspended', 'consumed', 'expired'] as const;
 
-/** `held`: kept for a request that is being decided. `suspended`: frozen while the type is disabled. */
+/** `held`: reserved for a pending request. `suspended`: frozen while the type is disabled. */
 type Lot = Record<(typeof amounts)[number], number> & LotSource & { id: string };
 type LotSource = Pick<HrLeaveBalanceLot, 'sourceType' | 'sourceId' | 'grantedAt' | 'expiresAt' | 'policyVersion'>;
 
@@ -15,7 +15,7 @@ export interface Account {
   lots: Lot[];
   /** Newest first. */
   ledger: HrLeaveBalanceLedgerEntry[];
-  /** What each undecided request has taken from which lot. */
+  /** The quantity that each pending request has reserved from each lot. */
   holds: { requestId: string; lotId: string; count: number }[];
 }
 
@@ -52,7 +52,7 @@ export function hold(account: Account, requestId: string, count: number, movemen
   );
 }
 
-/** What a request has held is used up, or becomes available again. */
+/** Consumes or releases the quantity that a request has reserved. */
 export function endHold(account: Account, requestId: string, into: 'consumed' | 'available', movement: Movement): void {
   const holds = account.holds.filter(entry => entry.requestId === requestId);
   if (holds.length === 0) return;
@@ -66,7 +66,7 @@ export function endHold(account: Account, requestId: string, into: 'consumed' | 
   });
 }
 
-/** Moves the whole of one amount of the given lots into another; books nothing when there is none. */
+/** Moves all of one amount of the given lots into another amount; books nothing when it is zero. */
 export function shift(
   account: Account,
   lots: Lot[],
@@ -83,7 +83,7 @@ export function shift(
   });
 }
 
-/** Restates every amount in another unit. */
+/** Converts every amount to another unit. */
 export function convert(account: Account, factor: number, movement: Movement): void {
   book(account, movement, () => {
     for (const entry of account.holds) entry.count = Math.round(entry.count * factor);

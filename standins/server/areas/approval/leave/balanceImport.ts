@@ -4,38 +4,38 @@ import type { Team } from '../../../company';
 import { Refusal, type ServerKit } from '../../../kit';
 import { makeSheet, readUploadedSheet, sheetReply } from '../../../sheets';
 import { teamRecords } from '../../../teamRecords';
-import type { ApprovalDoor } from '../seed';
+import type { ApprovalAccess } from '../seed';
 import { totalOf } from './account';
 import { bookAdjustment, type LeaveBooks, leaveBooks } from './books';
 import { expiryProblem, quantityProblem, toCount } from './quantities';
 
 const headings = ['工号', '姓名', '假期编码', '额度', '到期日期', '原因'];
 
-/** A file that passed its check. It is booked once, whatever key a repeated request carries. */
+/** A validated file. It is booked once, whatever key a repeated request carries. */
 interface Batch {
   id: string;
   rows: HrLeaveImportRow[];
   applied: boolean;
 }
 
-export function serveLeaveImport(kit: ServerKit, door: ApprovalDoor): void {
+export function serveLeaveImport(kit: ServerKit, access: ApprovalAccess): void {
   const books = leaveBooks(kit);
   const batches = teamRecords<Batch>(kit, 'leave-imports', '校验结果');
 
   kit.serve(leaveTable, {
     downloadHrLeaveBalanceImportTemplate(call) {
-      door.manager(call);
+      access.manager(call);
       return sheetReply(makeSheet('假期余额导入', [headings]));
     },
     async validateHrLeaveBalanceImport(call) {
-      const { team } = door.manager(call);
+      const { team } = access.manager(call);
       const { bookings, errors } = checkRows(books, team, readRows(await readUploadedSheet(call.form?.get('file'))));
       const rows = bookings.map(({ row }) => row);
       const valid = errors.length === 0;
       return { valid, rows, errors, validationToken: valid ? batches.add(team, { rows, applied: false }).id : '' };
     },
     applyHrLeaveBalanceImport(call) {
-      const { team, member } = door.manager(call);
+      const { team, member } = access.manager(call);
       const batch = batches.find(team, call.body?.validationToken);
       if (batch.applied) return { appliedCount: batch.rows.length };
       // Balances may have changed since the check; once every row passes again, none of the bookings can fail.
@@ -67,7 +67,7 @@ function readRows([head = [], ...lines]: string[][]): HrLeaveImportRow[] {
 
 function checkRows(books: LeaveBooks, team: Team, rows: HrLeaveImportRow[]) {
   const errors: HrLeaveImportError[] = [];
-  /** What each account will have once the rows above are booked. */
+  /** The balance of each account after the preceding rows are booked. */
   const running = new Map<string, number>();
   const bookings = rows.flatMap(row => {
     const refuse = (field: string, message: string): [] => {

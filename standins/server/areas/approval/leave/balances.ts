@@ -5,12 +5,12 @@ import { Refusal, type ServerKit } from '../../../kit';
 import { matches, pageOf } from '../../../paging';
 import { makeSheet, sheetReply } from '../../../sheets';
 import { departmentChain } from '../organisation';
-import type { ApprovalDoor } from '../seed';
+import type { ApprovalAccess } from '../seed';
 import { byExpiry, toLot, totalOf } from './account';
 import { bookAdjustment, leaveBooks } from './books';
 import { expiryProblem, quantityProblem, toCount, toQuantity } from './quantities';
 
-export function serveLeaveBalances(kit: ServerKit, door: ApprovalDoor): void {
+export function serveLeaveBalances(kit: ServerKit, access: ApprovalAccess): void {
   const people = company(kit);
   const books = leaveBooks(kit);
 
@@ -52,22 +52,22 @@ export function serveLeaveBalances(kit: ServerKit, door: ApprovalDoor): void {
 
   kit.serve(leaveTable, {
     listHrLeaveBalances(call) {
-      const { items, total } = pageOf(listPairs(door.caller(call).team, call.filters), call);
+      const { items, total } = pageOf(listPairs(access.caller(call).team, call.filters), call);
       return { items: items.map(toBalance), total };
     },
-    listHrLeaveBalanceLots: call => ({ lots: find(door.caller(call).team, call.params).account.lots.map(toLot).reverse() }),
+    listHrLeaveBalanceLots: call => ({ lots: find(access.caller(call).team, call.params).account.lots.map(toLot).reverse() }),
     listHrLeaveBalanceLedger(call) {
-      const { items, total } = pageOf(find(door.caller(call).team, call.params).account.ledger, call);
+      const { items, total } = pageOf(find(access.caller(call).team, call.params).account.ledger, call);
       return { items, total };
     },
     exportHrLeaveBalances(call) {
-      const rows = listPairs(door.caller(call).team, call.filters).map(toBalance).map(toSheetRow);
+      const rows = listPairs(access.caller(call).team, call.filters).map(toBalance).map(toSheetRow);
       return sheetReply(
         makeSheet('假期余额', [['姓名', '工号', '部门', '假期类型', '假期编码', '可用', '冻结', '已使用', '最近到期'], ...rows]),
       );
     },
     adjustHrLeaveBalance(call) {
-      const { team, member } = door.manager(call);
+      const { team, member } = access.manager(call);
       const { archiveId, leaveTypeId, quantity = '', expiresAt, reason = '', clientRequestId } = call.body ?? {};
       const booked = kit.records.list<string>(`leave-adjustments/${team.id}`);
       if (!clientRequestId) throw new Refusal(400, '缺少客户端请求 ID', 'FIELD_REQUIRED');

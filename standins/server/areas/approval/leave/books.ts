@@ -33,7 +33,7 @@ export function leaveBooks(kit: ServerKit) {
     return scopes.length === 0 || scopes.some(scope => scope.scopeType === 'all' || own.includes(scope.scopeValueId ?? ''));
   }
 
-  /** An account as it stands today: due grants booked, lapsed lots expired, frozen or thawed with its type. */
+  /** Brings an account up to date: books due grants, expires lapsed lots, and freezes or unfreezes it with its type. */
   function accountOf(employee: Employee, type: HrLeaveType): Account {
     const all = accounts.all({ id: employee.teamId });
     const id = accountId(employee, type);

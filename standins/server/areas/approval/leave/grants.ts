@@ -1,7 +1,7 @@
 import type { HrLeaveTypeForm } from '../../../../../common/api/approval';
 import { toCount } from './quantities';
 
-/** What an employee is owed by now for the running period of an automatic grant. */
+/** The quantity due to an employee so far in the current period of an automatic grant. */
 interface DueGrant {
   /** The first day of the period. */
   periodStart: string;
@@ -22,7 +22,7 @@ export function dueGrant(type: HrLeaveTypeForm, hiredAt: string, today: string, 
   return { periodStart, count: Math.floor((quota * Math.min(12, monthsWorked)) / 12 / step) * step, expiresAt };
 }
 
-/** The last day on which balance granted on a day can be used; null when it stays. */
+/** The last day on which a balance granted on the given day can be used; null when it never expires. */
 export function expiryOf(type: HrLeaveTypeForm, grantedAt: string): string | null {
   if (type.validityMode === 'permanent') return null;
   const [year, month, day] = partsOf(grantedAt);
@@ -58,7 +58,7 @@ function quotaOf(type: HrLeaveTypeForm, tenureMonths: number): string | null {
 
 const partsOf = (day: string) => day.split('-').map(Number);
 
-/** Months beyond the year carry over; a day beyond the month is its last day. */
+/** Excess months carry over into the next year; a day beyond the month's end becomes its last day. */
 function dayOf(year: number, month: number, day: number): string {
   const lastDay = new Date(Date.UTC(year, month, 0)).getUTCDate();
   return new Date(Date.UTC(year, month - 1, Math.min(day, lastDay))).toISOString().slice(0, 10);

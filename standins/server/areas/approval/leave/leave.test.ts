@@ -10,7 +10,7 @@ const sick = 'leave-sick_leave';
 async function openBooks() {
   const server = await openServer();
   const api = server.signedIn('林晓').enterprise;
-  /** A balance, after checking that it is the sum of its ledger and of its lots. */
+  /** Returns a balance after checking that it equals the sum of its ledger and of its lots. */
   async function balanceOf(keyword: string, leaveTypeId = sick) {
     const [balance] = (await api.listHrLeaveBalances({ keyword, leaveTypeId })).items;
     const ledger = (await api.listHrLeaveBalanceLedger(balance.archiveId, leaveTypeId, 1, 100)).items;
@@ -28,7 +28,7 @@ async function openBooks() {
   return { api, balanceOf, adjust, check };
 }
 
-test('adjustments book once, take from the earliest expiry, and never overdraw', async () => {
+test('adjustments are booked once, use the earliest expiry first, and never overdraw', async () => {
   const { balanceOf, adjust } = await openBooks();
   await adjust('1.1', 'forever');
   await adjust('1.1', 'forever');
@@ -54,7 +54,7 @@ test('requests, disabling and another unit all go through the ledger', async () 
   await expect(api.updateHrLeaveType(sick, { ...type, scopes: [] })).rejects.toThrow('请至少选择一个适用范围');
 });
 
-test('an import books whole or not at all, and only once', async () => {
+test('an import is booked completely or not at all, and only once', async () => {
   const { api, balanceOf, adjust, check } = await openBooks();
   const good = ['QL0002', '周远', 'sick_leave', 1.5, '', '结转'];
   const faulty = await check(

@@ -5,13 +5,13 @@ export const toQuantity = (count: number) => (count / 10_000).toFixed(4);
 
 const mostQuantity = 100_000;
 
-/** What is wrong with a quantity that somebody wants to book. */
+/** The validation message for a quantity to be booked, if any. */
 export function quantityProblem(typed: string): string | undefined {
   if (!typed.trim() || !(Math.abs(Number(typed)) <= mostQuantity)) return '额度必须是有效的数字';
   return toCount(typed) === 0 ? '调整额度不能为 0' : undefined;
 }
 
-/** What is wrong with the expiry date of new balance; the empty text stands for none. */
+/** The validation message for the expiry date of a new balance, if any; an empty date means no expiry. */
 export function expiryProblem(day: string, today: string): string | undefined {
   if (!day) return undefined;
   const time = /^\d{4}-\d\d-\d\d$/.test(day) ? Date.parse(day) : Number.NaN;

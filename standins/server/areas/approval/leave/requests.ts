@@ -1,4 +1,4 @@
-// What approvals do to balances: leave is held while it is decided, and approved overtime becomes compensatory leave.
+// How approvals affect balances: leave is reserved while its request is pending, and approved overtime becomes compensatory leave.
 import type { HrLeaveType } from '../../../../../common/api/approval';
 import { chosenLeaveTypeIds, timeSettingsOf } from '../../../../../common/approval';
 import { beijingDay } from '../../../beijingDay';
@@ -34,7 +34,7 @@ export function holdRequestedLeave(books: LeaveBooks, instance: StoredInstance, 
   });
 }
 
-/** Books what a request that has ended means for the applicant's balances. */
+/** Books the effect of a finished request on the applicant's balances. */
 export function settleEndedRequest(books: LeaveBooks, instance: StoredInstance, applicant: Employee): void {
   const team = { id: applicant.teamId };
   const approved = instance.instanceStatus === 'approved';

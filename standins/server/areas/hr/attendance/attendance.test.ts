@@ -10,7 +10,7 @@ const monday = '2025-03-03';
 
 test.each<[string, typeof fixed, DayEvidence, string[], number]>([
   ['within the grace', fixed, { clocks: ['09:05', '17:55'] }, [], 470],
-  ['late and gone early', fixed, { clocks: ['09:06', '17:54'] }, ['late', 'early_leave'], 468],
+  ['a late arrival and an early leave', fixed, { clocks: ['09:06', '17:54'] }, ['late', 'early_leave'], 468],
   ['two hours late', fixed, { clocks: ['11:00', '18:00'] }, ['serious_late'], 360],
   ['a clock outside both windows', fixed, { clocks: ['08:50', '15:00'] }, ['missing_check_out'], 0],
   ['a correction in place of a late clock', fixed, { clocks: ['10:00', '18:00'], correctedIn: '09:00' }, [], 480],
@@ -21,7 +21,7 @@ test.each<[string, typeof fixed, DayEvidence, string[], number]>([
   expect(dailyResult(rule, monday, evidence)).toMatchObject({ exceptionCodes, actualWorkMinutes });
 });
 
-test('nothing is missing that can still come, and special days win over the week', () => {
+test('a clock-in that is not due yet is not missing, and special days override the weekly schedule', () => {
   expect(dailyResult(fixed, monday, { clocks: ['08:50'] }, '14:00').exceptionCodes).toEqual([]);
   const day = (date: string, dayType: 'rest' | 'workday') => ({ date, dayType, sourceType: 'company', name: '调休' });
   const rule = { ...fixed, specialDays: [day(monday, 'rest'), day('2025-03-02', 'workday')] };

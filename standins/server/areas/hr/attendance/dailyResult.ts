@@ -5,7 +5,7 @@ import {
   type HrAttendanceRulePayload,
 } from '../../../../../common/api/hr';
 
-/** What somebody did on a day, as times of day. A correction takes the place of the clock records on its side. */
+/** An employee's clock times on one day. A correction replaces the clock records of its side (in or out). */
 export interface DayEvidence {
   clocks: string[];
   correctedIn?: string;
@@ -21,7 +21,7 @@ export function isWorkingDay({ config, specialDays }: HrAttendanceRulePayload, d
   return config.isWorkday && (config.workdays ?? defaultWorkdays()).includes(new Date(date).getUTCDay() || 7);
 }
 
-/** Both kinds of rule in the same terms. With flexible hours, whoever comes before the core time ends has clocked in. */
+/** Normalizes both kinds of rule. With flexible hours, arriving before the core time ends counts as clocking in. */
 function shiftOf(config: HrAttendanceRuleConfig) {
   const fixed = config.ruleType === 'fixed';
   const end = (fixed ? config.checkOutTime : config.coreEndTime)!;
@@ -40,7 +40,10 @@ function workMinutes({ breakPeriods = [] }: HrAttendanceRuleConfig, from: string
   return Math.max(0, end - start - breakPeriods.reduce((sum, period) => sum + overlap(period), 0));
 }
 
-/** Judges one day of one employee. `now` is the time of day while the day is not over: nothing is missing that can still come. */
+/**
+ * Evaluates one day of one employee. `now` is the time of day while the day is not over: a clock record that can still arrive is not
+ * missing.
+ */
 export function dailyResult(rule: HrAttendanceRulePayload, date: string, evidence: DayEvidence, now?: string) {
   const { config } = rule;
   const shift = shiftOf(config);

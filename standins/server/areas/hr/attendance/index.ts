@@ -50,7 +50,7 @@ function serveCorrections(kit: ServerKit, { corrections, monthOf, summarize, ref
   });
 }
 
-/** Employees clock and ask for corrections in the mini program, which is no part of this server. */
+/** Employees clock in and request corrections in the mini program, which this server doesn't include. */
 function offerClocking(kit: ServerKit, { clocks, corrections, refuseIfSettled }: AttendanceStore) {
   const team = teamSeeds[0];
   kit.operator.section('考勤打卡', () => {

@@ -58,7 +58,9 @@ export function seedRules(): HrAttendanceRule[] {
 
 const clockText = (minutes: number) => new Date(minutes * 60_000).toISOString().slice(11, 16);
 
-/** Since the start of last month everybody clocks about on time; now and then somebody is late, leaves early, forgets it or stays away. */
+/**
+ * Clock records since the start of last month: mostly on time, with occasional late arrivals, early leaves, forgotten clocks and absences.
+ */
 export function seedClocks(staff: Staff): ClockDay[] {
   const ruleOf = ruleFinder(staff, seedRules());
   const today = beijingDay(Date.now());
@@ -77,7 +79,7 @@ export function seedClocks(staff: Staff): ClockDay[] {
   );
 }
 
-/** Requests for some of the forgotten clocks: the newest still wait. */
+/** Correction requests for some of the forgotten clocks; the newest are still pending. */
 export function seedCorrections(staff: Staff, clocks: ClockDay[]): HrAttendanceCorrection[] {
   const statuses = ['pending', 'pending', 'pending', 'approved', 'approved', 'rejected', 'withdrawn'] as const;
   const reasons = ['临时外出办事，忘记打卡', '手机没电，未能打卡', '定位漂移，显示不在打卡范围内'];

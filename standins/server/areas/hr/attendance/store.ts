@@ -20,7 +20,7 @@ export interface ClockDay {
   times: string[];
 }
 
-/** A month's summary, under the month as id. Settling keeps its days as they were. */
+/** A month's summary; the month is its id. Settling freezes its days. */
 interface StoredMonth {
   id: string;
   rows: Omit<HrAttendanceMonthlyRecord, 'summaryStatus' | 'pendingCorrectionCount'>[];
@@ -44,7 +44,7 @@ export function coveredBy(staff: Staff, assignments: HrAttendanceAssignment[], a
   return staff.chosen(idsOf('department'), idsOf('employee'), among);
 }
 
-/** Gives the rule that holds for an employee on a day: the active one of the highest priority. */
+/** Returns a function that finds an employee's rule for a day: the active one with the highest priority. */
 export function ruleFinder(staff: Staff, rules: HrAttendanceRule[], among = staff.working) {
   const ranked = rules
     .filter(rule => rule.ruleStatus === 'active')
@@ -54,7 +54,7 @@ export function ruleFinder(staff: Staff, rules: HrAttendanceRule[], among = staf
     ranked.find(({ rule, ids }) => ids.has(archiveId) && rule.effectiveFrom <= date && date <= (rule.effectiveTo ?? date))?.rule;
 }
 
-/** Rules, clock records and corrections. Daily results are worked out from them whenever they are asked for. */
+/** Rules, clock records and corrections. Daily results are calculated from them on each request. */
 export function attendanceStore(kit: ServerKit) {
   const rules = teamRecords<HrAttendanceRule>(kit, 'hr-attendance-rules', '打卡规则', { seed: seedRules });
   const clocks = teamRecords<ClockDay>(kit, 'hr-clocks', '打卡记录', { seed: team => seedClocks(staffOf(kit, team)) });
@@ -74,7 +74,7 @@ export function attendanceStore(kit: ServerKit) {
     const approved = corrections.all(team).filter(({ requestStatus }) => requestStatus === 'approved');
     const today = beijingDay(Date.now());
 
-    /** Whoever has resigned keeps the days up to their last one. */
+    /** An employee who has resigned counts as employed up to their last day. */
     function isEmployed(employee: Employee, date: string): boolean {
       const lastDay = employee.employmentStatus === 'resigned' ? employeeArchives(kit).resignationDateOf(employee) : date;
       return employee.hiredAt <= date && !!lastDay && date <= lastDay;

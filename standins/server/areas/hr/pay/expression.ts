@@ -28,7 +28,7 @@ export function parseExpression(text: string): { names: string[]; evaluate: Term
     throw new ExpressionError(tokens.length ? `无法理解“${tokens[0]}”` : '算式不完整');
   };
 
-  /** Terms of `next`, joined from left to right by one of the signs. */
+  /** Parses terms with `next`, joined from left to right by one of the operators. */
   const chain = (signs: string[], next: () => Term) => (): Term => {
     let term = next();
     while (signs.includes(tokens[0])) {
@@ -39,7 +39,7 @@ export function parseExpression(text: string): { names: string[]; evaluate: Term
   };
   const sum = chain(['+', '-'], chain(['*', '/'], factor));
 
-  /** What stands between an opened bracket and its end. */
+  /** Parses the terms between an opening bracket and its closing bracket. */
   function bracketed(): Term[] {
     const terms = [sum()];
     while (take(',')) terms.push(sum());

@@ -14,12 +14,14 @@ import { ExpressionError, isFieldName, parseExpression } from './expression';
 type Fields = Pick<HrPayrollFormulaBody, 'inputFields' | 'resultFields'>;
 
 const identityHeads = ['员工姓名', '员工工号'];
-/** A template or a cost row has these besides its fields. */
+/** The names that a template or a cost row uses besides its fields. */
 const reserved = [...identityHeads, 'archiveId', 'employeeName', 'employeeNo', 'departmentName', 'isSummary'];
 
 export const toFen = (yuan: number) => Math.sign(yuan) * Math.round(Number((Math.abs(yuan) * 100).toPrecision(15)));
 
-/** Reads lines of the form "name = expression": what no line defines is an input. Whatever it can't read becomes a question. */
+/**
+ * Parses lines of the form "name = expression"; a name that no line defines is an input. A line that can't be parsed becomes a question.
+ */
 export function draftFormula(text: string): PayrollFormulaDraftSnapshot {
   const questions: string[] = [];
   const results = new Map<string, string>();
@@ -93,7 +95,7 @@ export function templateRows(
   return [headsOf(formula), ...rows];
 }
 
-/** One employee's values by field key, each result rounded to the fen before the next one uses it; or what is wrong with the cells. */
+/** One employee's values by field key, or the errors of the cells. Each result is rounded to the fen before the next one uses it. */
 function valuesOf({ inputFields, resultFields }: Fields, cellOf: (name: string) => string) {
   const byName = new Map(inputFields.map(({ name }) => [name, Number(cellOf(name))]));
   const problems = inputFields

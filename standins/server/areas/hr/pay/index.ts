@@ -107,7 +107,7 @@ function serveRuns(kit: ServerKit, { formulas, runs, newRun }: PayStore) {
   const access = hrAccess(kit);
   const teamOf = (call: { token: string }) => access.enter(call, 'payroll').team;
   kit.serve(payTable, {
-    /** A month's new upload takes the place of the formula's earlier one. */
+    /** A new upload replaces the formula's earlier upload for that month. */
     async importHrPayrollFormulaData(call) {
       const team = teamOf(call);
       const month = readMonth(call.form?.get('payrollMonth'));

@@ -24,7 +24,7 @@ test.each([
   expect(draftFormula(text)).toMatchObject({ readyForConfirmation: false, questions: [{ question: expect.stringContaining(question) }] });
 });
 
-test('a template is refused for its bad rows without a trace, then calculated; the costs add up to the fen', async () => {
+test('a template with bad rows is rejected without side effects, then calculated; the costs add up to the fen', async () => {
   const server = await openServer();
   const hr = server.signedIn('丁文静').enterprise;
   const [formulaId, payrollMonth] = ['formula-active', monthFromNow(-3)];

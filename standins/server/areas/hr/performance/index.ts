@@ -147,7 +147,7 @@ function serveGrades(kit: ServerKit, { grades }: PerformanceStore) {
   });
 }
 
-/** Employees and supervisors appraise in the mini program, which is no part of this server. */
+/** Employees and supervisors appraise in the mini program, which this server doesn't include. */
 function offerAppraising(kit: ServerKit, store: PerformanceStore) {
   const team = teamSeeds[0];
   kit.operator.section('绩效考核', () => {

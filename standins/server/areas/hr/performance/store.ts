@@ -87,7 +87,7 @@ export function performanceStore(kit: ServerKit) {
   });
   const cycles = teamRecords<StoredCycle>(kit, 'hr-cycles', '考核周期', { seed: team => [seedCycle(team, -1), seedCycle(team, -2)] });
 
-  /** Each once, with their direct supervisor while that one still works here. */
+  /** Each participant once, with their direct supervisor if that supervisor is still employed. */
   function participants(team: Team, { departmentIds = [], archiveIds = [] }: HrPerformanceCycleScope) {
     const staff = staffOf(kit, team);
     const supervisorIds = new Map(
@@ -114,7 +114,7 @@ export function performanceStore(kit: ServerKit) {
     })),
   });
 
-  /** Marketing and supply chain are appraised each month; last month's cycle is still going on. */
+  /** Marketing and supply chain are appraised each month; last month's cycle is still in progress. */
   function seedCycle(team: Team, offset: number): StoredCycle {
     const cycleMonth = monthFromNow(offset);
     const scope = { cycleMonth, departmentIds: ['dept-3', 'dept-7'], archiveIds: [] };

@@ -18,7 +18,7 @@ export function serveEmailResumes(kit: ServerKit, store: RecruitmentStore) {
   const countOf = (all: StoredMail[], status: HrReviewStatus) => all.filter(mail => mail.reviewStatus === status).length;
   const fileOf = (call: Addressed) => readStored(kit, mails.find(reader(call).team, call.params.id).fileUrl);
 
-  /** The mail, while it is pending or has already reached the wanted state. */
+  /** Returns the mail if it is pending or already has the wanted state. */
   function reviewed(call: Addressed, wanted: HrReviewStatus) {
     const caller = manager(call);
     const mail = mails.find(caller.team, call.params.id);
@@ -90,7 +90,7 @@ export function serveEmailResumes(kit: ServerKit, store: RecruitmentStore) {
   });
 }
 
-/** Makes a candidate of the mail, or gives its résumé to the one with the same phone or address; answers whether there was one. */
+/** Creates a candidate from the mail, or gives its résumé to the candidate with the same phone or address; returns whether one existed. */
 function accept(store: RecruitmentStore, caller: Caller, mail: StoredMail): boolean {
   const { candidateName, candidatePhone: phone, candidateEmail: email } = mail;
   const resume = { resumeFileName: mail.attachmentName, resumeFileUrl: mail.fileUrl };

@@ -6,7 +6,7 @@ import { serveProgress } from './progress';
 import { serveSettings } from './settings';
 import { recruitmentStore } from './store';
 
-/** From a job and the résumés that arrive for it to the offer mail. */
+/** Recruitment: jobs, résumés, interviews and offer mails. */
 export const hrRecruitment: Area = kit => {
   const store = recruitmentStore(kit);
   serveJobs(kit, store);

@@ -11,7 +11,7 @@ export interface SentMail {
 
 const beijingTime = (moment: string) => new Date(moment).toLocaleString('sv-SE', { timeZone: 'Asia/Shanghai' });
 
-/** This server sends no mail: what it would send is shown on the operator page. Answers the way to send one. */
+/** This server sends no mail: the operator page shows what it would send. Returns the function that sends one. */
 export function createOutbox({ records, operator }: ServerKit) {
   const mails = records.list<SentMail>('hr-outbox');
   const draw = (mail: SentMail) => html`<p><b>${mail.subject}</b><br>

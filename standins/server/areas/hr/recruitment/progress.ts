@@ -21,7 +21,7 @@ function toRow(store: RecruitmentStore, team: Team, candidate: StoredCandidate, 
   return { ...progress, candidateId, candidateName, candidatePhone, candidateEmail, jobName: store.jobOf(team, candidate)?.title ?? '' };
 }
 
-/** The addressed row of the board, if it is in one of the states that allow the step. */
+/** The requested row of the board, if its state allows the step. */
 function stepOf(store: RecruitmentStore, call: Pick<Call, 'token' | 'params'>, ...allowed: HrCandidateStatus[]) {
   const caller = store.manager(call);
   const candidate = store.candidates.all(caller.team).find(entry => entry.progress?.id === call.params.progressId);
@@ -48,7 +48,7 @@ export function serveProgress(kit: ServerKit, store: RecruitmentStore) {
       return { items, total };
     },
     inviteHrRecruitmentProgressCandidate(call) {
-      // An invitation whose answer was lost may be sent again.
+      // An invitation whose response was lost may be sent again.
       const { progress, record } = stepOf(store, call, 'pending_invitation', 'invited_pending_interview');
       const time = checkedTime(call.body?.scheduledAt);
       if (progress.interviewScheduledAt === time) return {};

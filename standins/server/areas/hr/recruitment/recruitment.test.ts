@@ -83,7 +83,7 @@ test('one key sends one offer, another key sends it again, and the outbox shows 
   expect(operatorPage).not.toContain(hostile);
 });
 
-test('a sync brings the waiting mail; accepting a known person updates the candidate', async () => {
+test('a sync fetches the waiting mail; accepting a known person updates the candidate', async () => {
   const { api, upload } = await open();
   const pending = () => api.listHrRecruitmentEmailResumes({ mailboxId: 'mailbox-hr', reviewStatus: 'pending' });
   expect((await pending()).total).toBe(2);
@@ -109,7 +109,7 @@ test('a PDF is previewed page by page as inert text; a damaged one can still be 
   expect(await (await api.downloadHrRecruitmentResume(damaged.id)).text()).toBe('broken');
 });
 
-test('an authorisation code is needed once, and neither answered nor written down', async () => {
+test('an authorisation code is needed once, and is neither returned nor stored', async () => {
   const { server, api } = await open();
   const [{ id: _id, ...fields }] = (await api.listHrRecruitmentMailboxes()).mailboxes;
   await expect(api.createHrRecruitmentMailbox(fields)).rejects.toEqual(refusal(400));

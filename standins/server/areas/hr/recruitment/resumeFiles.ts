@@ -15,13 +15,13 @@ function factsOf(text: string, { base = {}, employment = {} }: HrArchiveProfileP
   };
 }
 
-/** What fixed rules find in a résumé when it arrives. */
+/** Parses a newly arrived résumé with fixed rules. */
 export function readResumeByRules(file: ReadFile) {
   const text = documentText(file);
   return factsOf(text, readProfileByRules(text));
 }
 
-/** The same by the AI; refused when not even a name is found. */
+/** Parses a résumé with the AI; refused when not even a name is found. */
 export async function readResume(file: ReadFile, signal: AbortSignal) {
   const text = documentText(file);
   const facts = factsOf(text, await readProfile({ text }, signal));

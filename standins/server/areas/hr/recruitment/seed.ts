@@ -43,7 +43,7 @@ export function seedJobs(): StoredJob[] {
   ];
 }
 
-/** Stores a made-up résumé; the number makes its phone and its address. */
+/** Stores a made-up résumé; its phone and address are derived from the number. */
 function storeResume(kit: ServerKit, name: string, position: string, number: number, format: string) {
   const years = 2 + (number % 5);
   const year = new Date().getFullYear() - years;
@@ -147,7 +147,7 @@ export const seedMailboxes = (): HrRecruitmentMailbox[] => [
   },
 ];
 
-/** A job board's mail with a made-up résumé, as it lies in a mailbox. */
+/** A job board's mail with a made-up résumé, as stored in a mailbox. */
 export function resumeMail(kit: ServerKit, mailboxId: string, name: string, position: string, number: number, format: string): StoredMail {
   const { file, facts } = storeResume(kit, name, position, number, format);
   return {

@@ -19,14 +19,14 @@ export type Progress = Pick<HrRecruitmentProgress, 'id' | 'candidateStatus' | 'i
 
 export interface StoredCandidate extends Omit<HrRecruitmentCandidateDetail, 'jobTitle' | 'interviews'> {
   resumeFileUrl: string;
-  /** There once the résumé has passed screening. */
+  /** Set once the résumé has passed screening. */
   progress?: Progress;
 }
 
 export interface StoredMail extends HrRecruitmentEmailResume {
   mailboxId: string;
   fileUrl: string;
-  /** Until the next sync a mail only lies in its mailbox. */
+  /** False until the next sync fetches the mail from its mailbox. */
   synced: boolean;
   /** Accepting it updated a known candidate. */
   duplicate?: boolean;

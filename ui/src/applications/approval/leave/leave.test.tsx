@@ -25,7 +25,7 @@ test('a new type for chosen members is refused until somebody is chosen', async 
   await expect.element(page.getByRole('row', { name: '育儿假' })).toHaveTextContent('child_care · 版本 11 名员工');
 });
 
-test('an adjustment and an import are booked once although their first answers are lost', async () => {
+test('an adjustment and an import are booked once although their first responses are lost', async () => {
   await renderSignedIn(<ApprovalManagementPage canManage activeSection="leave" leaveTab="balances" />);
   await see('林晓');
   await page.getByRole('searchbox').fill('QL0002');

@@ -113,7 +113,7 @@ function DetailBody({ sending, ...props }: DetailProps & { sending: { current: b
     if (next === 'subtasks' && !subtaskPaging.loaded) props.onLoadSubtasks();
   }
 
-  // The timeline and the composer stay mounted behind the other tabs, and with them what has been typed.
+  // The timeline and the composer stay mounted behind the other tabs, so that typed text is kept.
   return (
     <Box data-task-detail-canvas="" sx={canvas}>
       <Box data-task-detail-main="" sx={{ display: 'flex', flexDirection: 'column', gap: 1.5, minHeight: 0 }}>

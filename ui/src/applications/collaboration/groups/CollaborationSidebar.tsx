@@ -127,7 +127,7 @@ function CollaborationNavItem({
       ? { color: brandColor.main, fontWeight: 600, backgroundColor: workspaceTokens.navActiveBg }
       : { '&:hover': { backgroundColor: uiColors.canvas } }),
   };
-  // The button's area covers the whole entry, and the action lies above it.
+  // The button covers the whole entry, and the action is stacked above it.
   const button = {
     ...bareButton,
     ...row,

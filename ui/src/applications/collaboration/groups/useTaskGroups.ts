@@ -16,7 +16,7 @@ export function useTaskGroups({ onCreated, onRemoved }: { onCreated(id: string):
 
   return {
     ...list,
-    /** The new order shows at once and is taken back when the server refuses it. */
+    /** The new order is shown immediately and reverted if the server rejects it. */
     async moveGroup(draggedId: string, targetId: string) {
       const [dragged, target] = [draggedId, targetId].map(id => items.find(group => group.id === id));
       if (!dragged || !target || dragged === target) return;

@@ -10,7 +10,7 @@ import { completeMention, mentionQueryOf, titleWithoutMentions } from './mention
 interface Entry {
   text: string;
   selected: Candidate[];
-  /** Also those whose chip was removed: their mentions stay in the text. */
+  /** Includes names whose chip was removed, since their mentions stay in the text. */
   pickedNames: string[];
 }
 const emptyEntry: Entry = { text: '', selected: [], pickedNames: [] };

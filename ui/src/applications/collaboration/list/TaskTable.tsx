@@ -29,7 +29,7 @@ const statusOptions = [
   { value: 'overdue', label: '已延期' },
 ];
 
-/** The same functions at every render: rows are drawn again only when their own task changes. */
+/** These functions must be stable, so that a row re-renders only when its own task changes. */
 interface RowActions {
   onToggle(id: string): void;
   onLoadChildren(id: string): void;
@@ -212,7 +212,7 @@ const TaskLine = memo(function TaskLine({ task, level, unfolded, canUnfold, chil
     if (!unfolded && !childrenLoaded) actions.onLoadChildren(id);
   }
   const Chevron = unfolded ? ExpandMoreIcon : ChevronRightIcon;
-  // The keyboard reaches the task through 查看详情; the cells open it for the pointer.
+  // Keyboard users open the task with 查看详情; the cells open it only for the pointer.
   const cell = { type: 'button', tabIndex: -1, 'data-opens': '', onClick: open } as const;
   return (
     <div data-task-row="">

@@ -21,6 +21,6 @@ test.each([
   expect(titleWithoutMentions(text, names)).toBe(title);
 });
 
-test('a picked name replaces the typed mention as it stands', () => {
+test('a picked name replaces the typed mention literally', () => {
   expect(completeMention('报表 @a', 'A$&B')).toBe('报表 @A$&B ');
 });

@@ -6,7 +6,7 @@ const sheet = { name: '表.xlsx', url: 'https://files.example/b', kind: 'file', 
 const start: EditorBlock[] = [{ id: 'a', type: 'text', value: 'abcdef' }];
 const split = insertAttachmentsAtCaret(start, { blockId: 'a', offset: 3 }, [image, sheet], 'b');
 
-test('attachments stand where the caret was, and the text is whole again once they are removed', () => {
+test('attachments are inserted at the caret, and the text is joined again once they are removed', () => {
   expect(draftOf(split)).toEqual({
     content: 'abc\n\n![图\\[1\\].png](<https://files.example/a%20b.png>)\n\n[表.xlsx](<https://files.example/b>)\n\ndef',
     attachments: [image, sheet],
@@ -16,11 +16,11 @@ test('attachments stand where the caret was, and the text is whole again once th
   expect(removeAttachment(removeAttachment(split, split[2].id), split[1].id)).toEqual(start);
 });
 
-test('a caret whose text is gone splits the last text, at most at its end', () => {
+test('a caret whose text block is gone splits the last block, at most at its end', () => {
   const blocks = insertAttachmentsAtCaret(split, { blockId: 'gone', offset: 9 }, [sheet], 'c');
   expect(blocks.slice(3)).toMatchObject([{ value: 'def' }, { attachment: sheet }, { id: 'c', value: '' }]);
 });
 
-test('an edit is cut to what the other texts leave free', () => {
+test('an edit is truncated to the length that the other text blocks leave', () => {
   expect(changeText(split, 'b', '0123456789', 8).at(-1)).toMatchObject({ value: '01234' });
 });

@@ -29,7 +29,7 @@ export function insertAttachmentsAtCaret(
   return blocks.flatMap(block => (block === split ? pieces : [block]));
 }
 
-/** The texts around a removed attachment become one again. */
+/** Merges the two texts around a removed attachment. */
 export function removeAttachment(blocks: EditorBlock[], id: string): EditorBlock[] {
   const joined: EditorBlock[] = [];
   for (const block of blocks.filter(other => other.id !== id)) {

@@ -3,7 +3,7 @@ import { DocumentPage } from './DocumentPage';
 
 const nouns = { all: '预收预付', receipt: '预收', payment: '预付' };
 
-/** Money that was received before the delivery, or paid before the goods came. */
+/** Money received before delivery, or paid before the goods arrived. */
 export function AdvancePaymentPage({ mode = 'all' }: { mode?: keyof typeof nouns }) {
   const noun = nouns[mode];
   return (

@@ -2,7 +2,7 @@ import type { DocumentQuery, FinanceDocument, FinanceEnvelope, SettlementBody } 
 import type { Choice } from '../../../kit';
 import type { FormValues } from '../financeData';
 
-/** What the dialogs need to know of a document. */
+/** The data that the dialogs need about a document. */
 export interface SettlementSource {
   sourceType: SettlementBody['sourceType'];
   id: number;

@@ -3,7 +3,7 @@ import { type LedgerEntryRow, readFinanceList } from '../../../api';
 import { balanceOf, remainingToSettle } from '../amounts';
 import { bookingTime, settleStatusText, voucherFileName, voucherUrlsOf } from './ledgerRows';
 
-test('an entry of half past midnight in Beijing stands on that day', () => {
+test('an entry at half past midnight in Beijing is listed on that day', () => {
   expect(bookingTime({ createdAt: '2025-02-28T16:30:00Z' })).toEqual({ day: '03-01', full: '2025/3/1 00:30:00' });
   expect(bookingTime({ createdAt: 'never' })).toBeUndefined();
 });
@@ -24,7 +24,7 @@ test('vouchers come as a list or its JSON text, and are named by their address',
   expect(addresses.map((url, index) => voucherFileName(url, index + 1))).toEqual(['发票.pdf', '凭证2', '凭证3']);
 });
 
-test('what is open of a document is exact to the fen', () => {
+test('the open amount of a document is exact to the fen', () => {
   expect(remainingToSettle({ amount: 1000, settledAmount: 699.9 })).toBe(300.1);
   expect(balanceOf({ amount: 1000, settledAmount: 1200 })).toBe(0);
 });

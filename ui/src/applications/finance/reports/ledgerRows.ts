@@ -12,7 +12,7 @@ export const ENTRY_SOURCE_LABELS = codeTable({
 /** Ids are unique only within one store. */
 export const ledgerRowKey = (row: LedgerEntryRow): string => `${row.source}-${row.id}`;
 
-/** When an entry was booked, in Beijing time like the months of the books; nothing when that can't be read. */
+/** When an entry was booked, in Beijing time like the accounting months; undefined if the time is invalid. */
 export function bookingTime({ createdAt }: Pick<LedgerEntryRow, 'createdAt'>): { day: string; full: string } | undefined {
   const date = createdAt && toBeijingValue(createdAt, 'date');
   if (!date) return undefined;
@@ -25,7 +25,7 @@ export function voucherUrlsOf(stored: unknown): string[] {
     const list = typeof stored === 'string' ? JSON.parse(stored) : stored;
     return Array.isArray(list) ? list.filter(url => typeof url === 'string' && url) : [];
   } catch {
-    return []; // a text that is no list
+    return []; // the text is not a JSON list
   }
 }
 

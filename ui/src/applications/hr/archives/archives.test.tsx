@@ -16,7 +16,7 @@ const textbox = (name: string) => page.getByRole('textbox', { name });
 const row = (name: string) => page.getByRole('row', { name });
 const sees = (text: string) => expect.element(page.getByText(text).first()).toBeVisible();
 const step = (title: string) => page.getByRole('navigation', { name: '员工档案填写步骤' }).getByRole('button', { name: title }).click();
-/** With the keyboard, since a toast may lie over the editor's footer. */
+/** Uses the keyboard, since a toast may cover the editor's footer. */
 async function press(name: string) {
   await expect.element(button(name)).toBeEnabled();
   button(name).element().focus();
@@ -24,14 +24,14 @@ async function press(name: string) {
 }
 const edit = (name: string) => row(name).getByRole('button', { name: '编辑' }).click();
 
-/** A scanned paper whose text the development server can read. */
+/** A scanned document whose text the development server can read. */
 const paper = (name: string, ...lines: string[]) =>
   new File([`<svg xmlns="http://www.w3.org/2000/svg">${lines.map(line => `<text>${line}</text>`).join('')}</svg>`], `${name}.svg`, {
     type: 'image/svg+xml',
   });
 const identityCard = paper('正面', '姓名 江晚吟', '民族 汉', '公民身份号码 339900199603120021');
 
-test('an employee is read from papers, corrected, kept as a draft, submitted once and shown', async () => {
+test('an employee is read from documents, corrected, kept as a draft, submitted once and shown', async () => {
   const first = await open();
   await button('录档案').click();
   await sees('快速建档');
@@ -106,7 +106,7 @@ test('walking through the editor and saving changes nothing, also with categorie
   expect(await enterpriseApi.getHrEmployeeArchive('employee-2')).toEqual(before);
 });
 
-test('a reading that ends while the user types keeps what was typed; the draft waits for it, remembers its archive and goes once that is saved', async () => {
+test('a reading that ends while the user types keeps what was typed; the draft waits for it, remembers its archive and is deleted once that is saved', async () => {
   await open();
   const answer = later<Awaited<ReturnType<typeof enterpriseApi.parseHrEmployeeArchiveDocument>>>();
   vi.spyOn(enterpriseApi, 'parseHrEmployeeArchiveDocument').mockRejectedValueOnce(new Error('图片模糊')).mockReturnValue(answer.promise);
@@ -129,7 +129,7 @@ test('a reading that ends while the user types keeps what was typed; the draft w
   expect(await draftsOfArchive()).toEqual([]);
 });
 
-test('taking over a department asks first; categories are chosen with the keys', async () => {
+test('taking over a department asks first; categories are chosen with the keyboard', async () => {
   await open();
   await edit('顾清扬');
   await step('任职与薪资');
@@ -145,7 +145,7 @@ test('taking over a department asks first; categories are chosen with the keys',
   await expect.element(row('顾清扬')).toHaveTextContent('总部职员一线员工');
 });
 
-test('without departments none is shown, and a leader conflict is still told', async () => {
+test('without departments none is shown, and a leader conflict is still reported', async () => {
   vi.stubEnv('VITE_HR_FEATURES_OFF', 'department');
   await open();
   const { archive } = await enterpriseApi.getHrEmployeeArchive('employee-6');

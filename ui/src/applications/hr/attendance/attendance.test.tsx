@@ -11,7 +11,7 @@ afterEach(() => void vi.unstubAllEnvs());
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 const sees = (text: string) => expect.element(page.getByText(text).first()).toBeVisible();
 
-test('a rule is checked in order', () => {
+test('a rule is validated in order', () => {
   const day = { date: '2025-10-01', dayType: 'rest' as const, sourceType: 'statutory', name: '国庆节' };
   let form = { ...toAttendanceRuleForm(), name: ' ', specialDays: [day, day] };
   form.config.workdays = [];
@@ -29,7 +29,7 @@ test('a rule is checked in order', () => {
   expect(ruleProblem(form, false)).toBeUndefined();
 });
 
-test('an active rule of a taken priority is refused; with another it is stored once although an answer is lost', async () => {
+test('an active rule with a priority already in use is rejected; with another it is stored once although a response is lost', async () => {
   await renderSignedIn(<AttendanceManagementPage canManage activeTab="rules" />);
   await button('新建规则').click();
   await page.getByRole('textbox', { name: '规则名称' }).fill('法务专用班');

@@ -5,7 +5,7 @@ type CostColumn = HrPayrollCostCard['columns'][number];
 
 const isNetPay = ({ kind, key, name }: CostColumn) => kind === 'result' && (key === netPayField.key || name === netPayField.name);
 
-/** Column options that keep net pay in sight while the table scrolls; only the last column can be pinned. */
+/** Column options that keep net pay visible while the table scrolls; only the last column can be pinned. */
 export const pinnedNetPay = (column: CostColumn, columns: CostColumn[]) =>
   column === columns.at(-1) && isNetPay(column) ? ({ fixed: 'right', width: 120 } as const) : undefined;
 

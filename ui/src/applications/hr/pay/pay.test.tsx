@@ -20,7 +20,7 @@ async function upload(...row: unknown[]) {
   await button('上传并核算').click();
 }
 
-test('the AI asks what is missing; the formula then takes a sheet only without faulty rows', async () => {
+test('the AI asks for missing details; the formula then accepts only a sheet without faulty rows', async () => {
   await openFormulas();
   await button('新建公式').click();
   await page.getByRole('textbox', { name: '公式名称' }).fill('顾问费');

@@ -23,7 +23,7 @@ async function open(name: string, as?: Somebody) {
   await tab(name);
 }
 
-/** With the keyboard, since a toast may lie over the button. */
+/** Uses the keyboard, since a toast may cover the button. */
 async function press(target: ReturnType<typeof button>, keys = '{Enter}') {
   await expect.element(target).toBeEnabled();
   target.element().focus();
@@ -62,7 +62,7 @@ function hostileResume(): File {
   return new File([zipSync(Object.fromEntries(Object.entries(files).map(([name, text]) => [name, strToU8(text)]))).slice()], '白露.docx');
 }
 
-test('a job is written with the AI, published once and taken off the shelf', async () => {
+test('a job is written with the AI, published once and unpublished', async () => {
   await open('岗位管理');
   await button('发布岗位').click();
   await textbox('岗位名称').fill('评茶师');
@@ -104,7 +104,7 @@ test('with departments off a job is shown and saved without one, and keeps the o
   expect((await enterpriseApi.getHrRecruitmentJob('job-shop')).job.hiringDepartmentName).toBe('门店管理部');
 });
 
-test('an uploaded résumé from a stranger runs nothing on its way through two interviews to one offer', async () => {
+test('an untrusted résumé runs no script while its candidate goes through two interviews to one offer', async () => {
   await open('简历列表');
   await button('添加简历').click();
   choose(hostileResume());
@@ -212,7 +212,7 @@ test('a mailed PDF is previewed, added and screened', async () => {
   await expect.element(card('傅明远')).toHaveTextContent('已通过');
 });
 
-test('a list that is read again meanwhile drops neither a rejection nor an opened résumé', async () => {
+test('reloading the list discards neither a rejection nor an opened résumé', async () => {
   await open('简历列表');
   const {
     getHrRecruitmentCandidate: read,

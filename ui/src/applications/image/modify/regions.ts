@@ -29,7 +29,7 @@ export const pointIn = (shown: { left: number; top: number; width: number; heigh
   y: fraction((clientY - shown.top) / shown.height),
 });
 
-/** A corner wins over the inside of any box, and a later box over an earlier one. Elsewhere a new box begins. */
+/** A corner takes precedence over the inside of any box, and a later box over an earlier one. Elsewhere the drag starts a new box. */
 export function startDrag(boxes: RegionBox[], start: Point): RegionDrag {
   const resized = boxes.findLastIndex(
     ({ x, y, w, h }) => Math.abs(x + w - start.x) < handleReach && Math.abs(y + h - start.y) < handleReach,

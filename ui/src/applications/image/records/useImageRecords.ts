@@ -25,7 +25,7 @@ async function extended(list: RecordList, fillAlbum: boolean): Promise<RecordLis
   const page = list.page + 1;
   const answer = await enterpriseApi.listRecords({ ...list.query, page, pageSize: imageRecordPageSize });
   const { records: loaded = [], hasMore = false } = answer;
-  // A record made meanwhile pushes the last one of a page onto the next.
+  // A record created meanwhile pushes the last record of one page onto the next, so skip duplicates.
   const records = [...list.records, ...loaded.filter(({ id }) => !list.records.some(known => known.id === id))];
   const next = { query: list.query, records, page: answer.page ?? page, total: answer.total ?? records.length, hasMore };
   const needsMore = fillAlbum && hasMore && loaded.length > 0 && countRecordImages(records) < imageRecordPageSize;

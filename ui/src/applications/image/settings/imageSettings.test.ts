@@ -15,7 +15,7 @@ test.each([
   ["the template's, in range and in order", [3, 0, 12, 2, 3], [1], [2, 3]],
   ["the server's", [], [4, 1], [1, 4]],
   ["none where the server's list is empty", [], [], []],
-  ['the usual ones where the server has no list', [], undefined, [1, 2, 4, 6, 9]],
+  ['the defaults when the server has no list', [], undefined, [1, 2, 4, 6, 9]],
 ])('the counts are %s', (_case, imageCountOptions, ofServer, counts) => {
   const catalogue = { template: template({ imageCountOptions }), options: { imageCountOptions: { options: ofServer } } };
   expect(offeredSettings(catalogue, '').counts).toEqual(counts);

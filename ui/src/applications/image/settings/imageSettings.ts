@@ -42,7 +42,7 @@ export function offeredSettings({ template, options }: ImageCatalogue, modelId: 
   };
 }
 
-/** Keeps model, size and resolution where the catalogue offers them, and takes its defaults where not. */
+/** Keeps model, size and resolution if the catalogue offers them, and uses its defaults otherwise. */
 export function fitChoices(catalogue: ImageCatalogue, choices: ImageChoices): ImageChoices {
   const { models } = offeredSettings(catalogue, choices.modelId);
   const modelId = models.some(({ id }) => id === choices.modelId)

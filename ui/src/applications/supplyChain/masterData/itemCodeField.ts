@@ -8,7 +8,7 @@ type References = Pick<SupplyChainOptions, 'brands' | 'groups'>;
 const groupOf = (values: MasterValues, { groups }: References) => groups.find(group => group.id === values.itemGroupId);
 const forbidsTyping = (values: MasterValues, references: References) => groupOf(values, references)?.codeRule?.allowManualCode === false;
 
-/** What else changes in an item's form when one field has changed; `values` already hold that change. */
+/** The dependent changes in an item's form after one field has changed; `values` already include that change. */
 export function followItemField(key: string, values: MasterValues, references: References): MasterValues {
   if (key === 'itemCode') {
     const itemCode = normalizeManualItemCode(textOf(values.itemCode)).toUpperCase();

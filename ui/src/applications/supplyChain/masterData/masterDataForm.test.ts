@@ -78,7 +78,7 @@ test("a new item's code follows brand, group and name until the user types one",
   expect(enter('itemGroupId', 'water')).toEqual(['q', 'water', 'OLD']);
 });
 
-test('the cost of a bill is exact, and what is no positive number counts as 0', () => {
+test('the cost of a bill is exact, and anything but a positive number counts as 0', () => {
   const lines = [
     { requiredQty: 2, referenceCost: '1.5' },
     { requiredQty: 1, referenceCost: '0.25' },

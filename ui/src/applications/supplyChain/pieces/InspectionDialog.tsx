@@ -25,7 +25,7 @@ interface Props {
   onClose(): void;
 }
 
-/** Decides on goods that wait for inspection or lie in isolation. */
+/** Records the decision on goods that await inspection or are isolated. */
 export function InspectionDialog({ inspection: { id, subject, heldQty, returnable }, success, failure, onClose }: Props) {
   const decide = useSave(
     supplyData,

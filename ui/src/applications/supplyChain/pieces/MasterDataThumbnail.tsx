@@ -6,7 +6,7 @@ interface Picture {
   src?: string;
   label: string;
   size?: number;
-  /** Without a picture the first character of the label stands there, not the product icon. */
+  /** Without a picture, show the first character of the label instead of the product icon. */
   initial?: boolean;
 }
 

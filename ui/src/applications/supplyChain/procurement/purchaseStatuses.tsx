@@ -1,6 +1,6 @@
 import { type Column, codeTable, ToneChip } from '../../../kit';
 
-/** Of orders, receipts, inspections and returns. */
+/** The statuses of orders, receipts, inspections and returns. */
 export const purchaseStatuses = codeTable({
   DRAFT: ['草稿', 'warning'],
   SUBMITTED: ['已提交', 'info'],

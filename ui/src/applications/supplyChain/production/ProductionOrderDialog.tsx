@@ -6,7 +6,7 @@ import { today } from '../pieces/cellTexts';
 import { type Chosen, findRecords, RecordSelect } from '../pieces/RecordSelect';
 import { supplyData } from '../pieces/supplyData';
 
-/** A version in force, by its id. */
+/** An active BOM version; the choice's value is its id. */
 type Version = Choice & { bom: BillOfMaterials };
 
 interface Form {

@@ -1,6 +1,6 @@
 import { codeTable } from '../../../kit';
 
-/** Of orders, exceptions and inspections. */
+/** The statuses of orders, exceptions and inspections. */
 export const productionStatuses = codeTable({
   DRAFT: ['草稿', 'warning'],
   RELEASED: ['已下达', 'warning'],

@@ -50,7 +50,7 @@ export function SalesWorkbench({ initialIntent }: { initialIntent?: string }) {
   const [creating, setCreating] = useState(entry?.target === 'sales' && !!entry.openCreate);
   const order = useOpened(supplyChainApi.getSalesOrder, '加载订单详情失败');
   const shipment = useOpened(supplyChainApi.getSalesShipment, '加载发货单失败', 'returned-shipment');
-  // What was typed into these two dialogs is there again when they open the next time.
+  // These two dialogs keep their input for the next time they open.
   const draft = useRef(newSalesOrderForm());
   const returnHead = useRef(firstReturnHead());
 

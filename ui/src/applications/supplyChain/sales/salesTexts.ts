@@ -12,7 +12,7 @@ export const salesStatuses = codeTable({
 });
 export const salesStatusChip = (status: string) => ({ label: salesStatuses.label(status) || '未知', tone: salesStatuses.tone(status) });
 
-/** Of shipments and returns. */
+/** The statuses of shipments and returns. */
 export const documentStatuses = codeTable({ PROCESSING: ['处理中'], COMPLETED: ['已完成', 'success'], FAILED: ['失败', 'danger'] });
 export const reservationStatuses = codeTable({ ACTIVE: ['锁定中', 'warning'], CONSUMED: ['已用完'], RELEASED: ['已释放'] });
 

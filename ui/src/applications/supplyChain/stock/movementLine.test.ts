@@ -28,7 +28,7 @@ test.each([
   expect([line.producedDate, line.expiryDate]).toEqual(expected);
 });
 
-test('a name that passes an existing item on its way keeps nothing of that item, but what the user has typed', () => {
+test('a name that briefly matches an existing item while it is typed keeps none of that item’s values, only the user’s input', () => {
   const picked = pickItem({ ...newLine(), qty: 3, producedDate: '2024-01-31' }, water);
   expect(picked).toMatchObject({ itemId: 'w', unitCost: 2, expiryDate: '2024-03-01' });
   const lines = [nameItem({ ...picked, unit: '箱' }, '矿泉水大瓶')];
@@ -62,7 +62,7 @@ test.each([
   [{ noExpiryQty: '2', normalQty: '1' }, '正常'],
 ])('the stock %j is marked %s', (row, label) => expect(inventoryExpiryBadge(row).label).toBe(label));
 
-test('odd values of the inventory still give a picture and a number', () => {
+test('malformed inventory values still give an image and a number', () => {
   expect([['a'], ' ["b","c"]', '[oops', ' d ', ''].map(firstImageUrl)).toEqual(['a', 'b', undefined, 'd', undefined]);
   expect(inventoryQuantityText('很多')).toBe('0');
 });

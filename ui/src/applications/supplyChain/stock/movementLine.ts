@@ -19,7 +19,7 @@ export interface StockMovementLine extends Fields {
   qty: number | null;
   batchNo: string;
   producedDate: string;
-  /** True when the line stands for an existing item, false when it names a new one. */
+  /** True when the line refers to an existing item, false when it names a new one. */
   matched?: boolean;
   /** The values that were filled in from the item. */
   filled?: Partial<Fields>;
@@ -55,7 +55,7 @@ export function applyShelfLifeDates(line: StockMovementLine, edited: 'producedDa
   return { ...line, expiryDate, filled: followsItem ? { ...line.filled, expiryDate } : line.filled };
 }
 
-/** The line without its item and without what the item had filled in, as far as the user has left that unchanged. */
+/** Removes the item from the line, together with the values that it filled in and the user has not changed. */
 function withoutItem({ filled = {}, itemId: _lost, ...line }: StockMovementLine): StockMovementLine {
   const untouched = (Object.keys(filled) as (keyof Fields)[]).filter(key => line[key] === filled[key]);
   return { ...line, ...Object.fromEntries(untouched.map(key => [key, emptyFields[key]])) };
@@ -76,7 +76,7 @@ export function pickItem(line: StockMovementLine, item: SupplyChainItem): StockM
   );
 }
 
-/** A text that is no existing item's name: the line then names a new product, or nothing. */
+/** Sets a name that matches no existing item: the line then names a new product, or nothing. */
 export const nameItem = (line: StockMovementLine, itemName: string): StockMovementLine => ({
   ...withoutItem(line),
   itemName,

@@ -30,7 +30,7 @@ export function VideoTemplatePreviewDialog({ template, onClose, onUse }: VideoTe
   );
 }
 
-/** The example in its own shape, so that a video's controls lie on the picture and not across the whole stage. */
+/** The example in its own aspect ratio, so that a video's controls span the picture and not the whole stage. */
 function VideoTemplateExample({ template: { name, referenceVideoUrl, coverImageUrl } }: { template: VideoGenerationTemplate }) {
   const [stageRef, stageSize] = useElementSize();
   const [naturalSize, setNaturalSize] = useState(noSize);

@@ -64,7 +64,7 @@ export function useReferenceUploads(values: CreationValues, setValues: Dispatch<
       });
     },
 
-    /** Pairs slots and images in order, all or none. They are dropped when another template was chosen meanwhile. */
+    /** Assigns the images to the slots in order, all or none. They are dropped if another template was chosen meanwhile. */
     async fillSlots(indexes: number[], images: File[], failure: string) {
       await uploading('slotImages', failure, async () => {
         const filled: Record<number, string> = {};

@@ -20,7 +20,7 @@ function requestOf(change: Partial<CreationValues>, chosen?: VideoGenerationTemp
 test.each([
   ['the first of what the model offers', {}, { aspectRatio: '9:16', resolution: '480P', durationSeconds: 4 }],
   ["the template's defaults", { defaultAspectRatio: '1:1', defaultDurationSeconds: 8 }, { aspectRatio: '1:1', durationSeconds: 8 }],
-  ['the usual values for a bare model', { supportedModelIds: ['bare'] }, { ratios: ['16:9', '9:16', '1:1'], durations: [5, 10] }],
+  ['the default values for a bare model', { supportedModelIds: ['bare'] }, { ratios: ['16:9', '9:16', '1:1'], durations: [5, 10] }],
   ['all ratios where none fits', { supportedAspectRatios: ['21:9'] }, { ratios: ['9:16', '1:1'] }],
   ['720P where no resolution fits', { supportedResolutions: ['4K'] }, { resolution: '720P' }],
 ])('the output takes %s', (_case, fields, output) => {
@@ -75,7 +75,7 @@ test.each([
   [2.5, undefined, 5, 13],
   [undefined, 30, 5, 150],
   [0, 30, 9, 30],
-])('%s a second and at least %s cost for %i seconds %i', (creditsPerSecond, minCredits, seconds, price) => {
+])('a price of %s a second with a minimum of %s: %i seconds cost %i', (creditsPerSecond, minCredits, seconds, price) => {
   expect(estimateVideoCredits({ id: '', name: '', minCredits, resolutions: [{ id: 'r', creditsPerSecond }] }, 'r', seconds)).toBe(price);
 });
 

@@ -24,7 +24,7 @@ test.each([
   expect(parseVideoStoryboard(`视频概述,\n连续画面\n${line}\n画面`)).toMatchObject([{ content: '' }, { title, showStoryboardTitle: true }]);
 });
 
-test('reasoning gives way to the reply, and a replacement starts it again', () => {
+test('the reply replaces the reasoning, and a replacement event restarts the text', () => {
   const reasoned = [{ type: 'reasoning', text: '先' }, { type: 'reasoning', text: '想' }, { type: 'delta' }].reduce(withEvent, emptyReply);
   expect(reasoned).toMatchObject({ reasoning: '先想', reasoningRunning: true, reasoningSummary: '思考中' });
   const written = withEvent(reasoned, { type: 'delta', text: '初稿' });

@@ -13,7 +13,7 @@ const nothing: Answer = {
 
 export type Marketplace = ReturnType<typeof useMarketplace>;
 
-/** The listings for a keyword and a category. Only the newest request counts, and a failure leaves what is shown. */
+/** The listings for a keyword and a category. Only the newest request is used, and a failure keeps the current list. */
 export function useMarketplace() {
   const [shown, setShown] = useState({ ...nothing, keyword: '', category: '' });
   const [search, setSearch] = useState('');

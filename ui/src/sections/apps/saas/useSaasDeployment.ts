@@ -7,8 +7,7 @@ import { reportFailure } from '../reportFailure';
 const pollMs = 2000;
 
 /**
- * The deployment of one marketplace application, for as long as it stays selected. A manager's visit starts one that is pending,
- * and it is followed until it has ended.
+ * The deployment of the selected marketplace application. A pending deployment starts when a manager opens it, and is polled until it ends.
  */
 export function useSaasDeployment(id: string, manager: boolean, onActive: (change: Partial<AiApplication>) => void) {
   const [deployment, setDeployment] = useState<SaasDeployment>();

@@ -99,7 +99,7 @@ export function AutomationLibrary(props: AutomationLibraryProps) {
     else if ((await actions.openEditor(skill)) && presentation === 'dialog') onClose();
   }
   const skillActions: Record<SkillAction, (skill: BrowserSkill) => unknown> = {
-    // The page has no browser to show a run in: it gets a window of its own.
+    // The page has no browser to show a run in, so the run gets its own window.
     run: skill => setDialog({ kind: 'run', run: prepareRun(skill, presentation === 'page') }),
     edit,
     aiEdit: skill => onAiEditSkill(skill),

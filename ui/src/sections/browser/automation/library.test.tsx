@@ -30,7 +30,7 @@ async function importFile(name: string, contentBase64: string) {
   await button('导入 Excel').click();
 }
 
-test('a sheet arrives as it is shown; incomplete rows are skipped, and the plan is there at the next opening', async () => {
+test('a sheet is imported as displayed; incomplete rows are skipped, and the plan is restored at the next opening', async () => {
   const { started } = await openLibrary('member');
   await expect.element(text('来自共享')).toBeVisible();
   await expect.element(button(/^管理技能/)).not.toBeInTheDocument();
@@ -59,7 +59,7 @@ test('a sheet arrives as it is shown; incomplete rows are skipped, and the plan 
   });
 });
 
-test('single mode shows a uniform value; a plan that the server could not delete stays away and is deleted later', async () => {
+test('single mode shows a uniform value; a plan that the server could not delete stays hidden and is deleted later', async () => {
   const skillId = 'browser-skill-review-orders';
   const { started } = await openLibrary();
   const plan = { version: 2 as const, id: 'p', name: '月底', mode: 'single' as const, headerByField: {}, updatedAt: '2026' };
@@ -80,7 +80,7 @@ test('single mode shows a uniform value; a plan that the server could not delete
   await expect.element(page.getByLabelText('需要复核的金额')).toHaveValue('2000');
 });
 
-test('a package with a script is imported only after it was read, and once although the answer is lost', async () => {
+test('a package with a script is imported only after it was read, and once although the response is lost', async () => {
   await openLibrary('袁梦');
   const spec = JSON.stringify({ steps: [{ id: 's', action: 'script', script: { code: '' }, code: 'import os' }] });
   await button('导入技能').click();

@@ -61,7 +61,7 @@ export function useRunHistory(active: boolean) {
     if (paging.loading) return;
     setPaging({ ...paging, loading: true, failed: false });
     const { hasMore, serverFailed } = await read(paging.page + 1);
-    // Going on without the server's page would leave a gap that is never filled.
+    // Continuing without the server's page would leave a gap that is never filled.
     const isIncomplete = serverFailed && !!sources?.serverRuns.length;
     setPaging(
       isIncomplete ? { ...paging, loading: false, failed: true } : { page: paging.page + 1, hasMore, loading: false, failed: false },

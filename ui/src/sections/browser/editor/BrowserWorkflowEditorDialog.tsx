@@ -35,7 +35,7 @@ const line = `1px solid ${uiColors.border}`;
 
 interface WorkflowEditorProps {
   skill: BrowserSkill;
-  /** It fills a window of its own. */
+  /** The editor fills its own window. */
   standalone?: boolean;
   onClose(): void;
   onSaved(skill: BrowserSkill): void;

@@ -13,7 +13,7 @@ export function StandaloneWorkflowEditorPage({ hash = location.hash }: { hash?: 
 
   function saved(next: BrowserSkill) {
     set(next);
-    qiwu?.browser.notifyWorkflowEditorSaved({ skill: next }).catch(() => {}); // the library reads it at its next opening
+    qiwu?.browser.notifyWorkflowEditorSaved({ skill: next }).catch(() => {}); // the library reloads the skill when it next opens
   }
 
   if (loading) return <RegionalLoading minHeight="100vh" label="正在加载流程编辑器" />;

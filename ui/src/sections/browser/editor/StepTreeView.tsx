@@ -132,7 +132,7 @@ function useStepDrag(rows: TreeRow[], edit: StepTreeProps['edit']) {
       onDragStart(event: DragEvent<HTMLElement>) {
         startStepRowDrag(event, row.step.id);
         setHint('');
-        // Zones that appear under the pointer at once would cancel the drag.
+        // Showing the drop zones under the pointer immediately would cancel the drag.
         setTimeout(() => setDraggedId(row.step.id));
       },
       onDragOver: (event: DragEvent<HTMLElement>) => accepts(row) && hover(event, `step:${row.step.id}:${dropPosition(event)}`),

@@ -2,8 +2,8 @@ import { useEffect, useRef } from 'react';
 import type { BrowserSkillSpec } from '../../../../../common/skill/spec';
 import { jsonStorage } from '../../../kit';
 
-// A window can be closed by its frame or with the application, without the editor being asked. Edits that are not saved are
-// therefore kept on this computer until they are saved or given up.
+// The window can be closed by its frame or with the application without asking the editor, so unsaved edits are stored on this computer
+// until they are saved or discarded.
 
 interface EditorDraft {
   spec: BrowserSkillSpec;

@@ -20,7 +20,10 @@ export function nextValueName(values: Variables): string {
   return `variable${number}`;
 }
 
-/** What a typed default is stored as. Long numbers and those with leading zeros stay texts: as numbers they would change. */
+/**
+ * Converts a typed default to its stored value. Long numbers and those with leading zeros stay strings, because converting would change
+ * them.
+ */
 export function readDefaultValue(typed: string): unknown {
   const text = typed.trim();
   if (/^-?\d+(\.\d+)?$/.test(text)) return String(Number(text)) === text ? Number(text) : typed;
@@ -38,7 +41,7 @@ export function renameProblem(values: Variables, from: string, to: string): stri
   return to !== from && Object.hasOwn(values, to) ? '已有同名的动态内容' : '';
 }
 
-/** The record with one key renamed where it stands. */
+/** The record with one key renamed, keeping its position. */
 export const withKeyRenamed = <Value>(record: Record<string, Value>, from: string, to: string): Record<string, Value> =>
   Object.fromEntries(Object.entries(record).map(([key, value]) => [key === from ? to : key, value]));
 

@@ -37,7 +37,7 @@ test.each([0, 1, 2])('every action has a form and a guide, and looking at them c
   expect(await save()).toEqual({ params: { filePath: '' }, steps });
 });
 
-test('numbers and names are typed key by key, and settle when their field is left', async () => {
+test('numbers and names are typed key by key, and are committed on blur', async () => {
   const { save } = await openEditor({ params: { a: 1, ab: 2 }, steps: [createStep('script', 0), createStep('wait', 1)] });
   await field('超时(ms)').clear();
   await userEvent.type(field('超时(ms)'), '500');
@@ -75,7 +75,7 @@ test('steps are moved by key and by dragging', async () => {
   expect((await save()).steps).toMatchObject([{ id: 'if', elseBody: ['乙'] }, { id: '乙' }, { id: '甲' }]);
 });
 
-test('edits outlive a failed save and a closed window, until they are saved', async () => {
+test('edits survive a failed save and a closed window, until they are saved', async () => {
   const { unmount, open, save } = await openEditor({ steps: [createStep('wait', 0)] });
   await field('节点说明').fill('等一等');
   failOnce(automationApi, 'updateBrowserSkill', new Error('服务器正忙'));

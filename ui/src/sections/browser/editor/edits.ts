@@ -19,7 +19,7 @@ import {
 } from './stepTree';
 import { createStep, stepTitle, unusedId } from './workflowSpec';
 
-// Every change in the editor is one of these functions, whether a button, a menu, a key or a drag asks for it.
+// Every change in the editor is one of these functions, whether a button, a menu, a key or a drag triggers it.
 
 export interface EditorState {
   spec: BrowserSkillSpec;
@@ -172,7 +172,7 @@ export const shiftStep =
     return neighbour ? moveStepToTarget(id, targetBeside(rows, neighbour, by < 0 ? 'before' : 'after'))(state) : state;
   };
 
-/** Lets a step run for every item of the list that the picker has found around its element. */
+/** Wraps a step in a loop over the list that the picker found around its element. */
 export const wrapStepInForEach =
   (id: string, listIteration: Partial<ListIterationConfig>): Edit =>
   state => {

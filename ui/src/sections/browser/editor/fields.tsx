@@ -37,8 +37,8 @@ export function TextInput({ value, onValueChange, slotProps, ...field }: TextInp
 }
 
 /**
- * For fields whose stored value reads differently from what was typed: they show the typed text for as long as they have the
- * focus. `onType` is called on each change, `onLeave` with the final text.
+ * For fields whose stored value differs from what was typed: they show the typed text for as long as they have the focus. `onType` is
+ * called on each change, `onLeave` with the final text.
  */
 export function useTypedText(value: unknown, { onType, onLeave }: { onType?(text: string): void; onLeave?(text: string): void }) {
   const [typed, setTyped] = useState<string>();
@@ -64,7 +64,7 @@ const isInsertable = ({ name }: WorkflowVariable) => /^[\w.]+$/.test(name);
 
 interface VariableTextFieldProps extends TextInputProps {
   variables: WorkflowVariable[];
-  /** A chosen variable takes the place of the whole text. */
+  /** A chosen variable replaces the whole text. */
   replacesText?: boolean;
 }
 

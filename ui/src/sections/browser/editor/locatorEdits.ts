@@ -7,7 +7,7 @@ import { withoutKeys } from './dynamicValues';
 /** What the last pick reported about the target's duplicates. */
 export interface Matches {
   count?: number;
-  /** Which of them was picked, from 1. */
+  /** The position of the picked duplicate, starting at 1. */
   place?: number;
   asksForAnchors: boolean;
 }
@@ -18,7 +18,7 @@ export interface Picked {
 export interface TargetKind {
   /** The element's text changes between runs. */
   dynamicContent?: boolean;
-  /** It is looked for in each item of a list. */
+  /** The element is looked up in each item of a list. */
   inListItem?: boolean;
 }
 
@@ -41,7 +41,7 @@ export function summaryOf({ sampleText, text, ariaLabel, labelText, placeholder,
 export function withPickedTarget(current: StepLocator, answer: PickerSelection, { dynamicContent, inListItem }: TargetKind): Picked {
   const count = atLeast(1, answer.matchCount);
   const matchPolicy = answer.locator.matchPolicy || (count === 1 ? 'unique' : policyOf(current));
-  // These were worked out for the element that was the target before.
+  // These fields were derived from the previous target.
   const kept = withoutKeys(current, 'anchors', 'textVolatile', 'textStable', 'sampleText', 'toggle', 'wantChecked');
   let locator: StepLocator = { ...kept, ...answer.locator, matchPolicy };
   if (matchPolicy !== 'nth') locator = withoutKeys(locator, 'matchIndex');
@@ -58,17 +58,17 @@ function withSampleOnly(locator: StepLocator): StepLocator {
   return { ...withoutKeys(locator, ...changing, ...kind), sampleText, dynamicContent: true };
 }
 
-/** The picker describes the element of one item. Its path and its neighbours would lead back to that item from all others. */
+/** The picker describes the element in one item. Its path and anchors would match that same item from every other item. */
 function inEveryItem(locator: StepLocator): StepLocator {
   const css = pathInRecords(locator.css ?? '');
   return { ...withoutKeys(locator, 'xpath', 'cssSelector', 'anchors', 'matchIndex'), css, scope: 'loopItem', matchPolicy: 'unique' };
 }
 
-/** The selector of the items of the list in which a picked element lies; empty when its path shows no list. */
+/** The selector for the items of the list that contains a picked element; empty when its path shows no list. */
 export function listAround({ listIteration, locator: { css = '' } }: PickerSelection): string {
   if (listIteration?.over?.css) return listIteration.over.css.trim();
   const item = /^(.*(?:^|> )(?:tr|li)):nth-of-type\(\d+\)/.exec(css) ?? /^(.*?):nth-of-type\(\d+\)/.exec(css);
-  // A bare row would also mean the table's head.
+  // A bare `tr` would also match the table's header row.
   return item?.[1] === 'tr' ? 'tbody > tr' : (item?.[1] ?? '');
 }
 

@@ -6,7 +6,7 @@ import { conditionOf, withConditionType } from './conditions';
 import { coerceNumberOrTemplate, readDefaultValue, toValuesText } from './dynamicValues';
 import { listAround, withPickedAnchor, withPickedTarget } from './locatorEdits';
 import { trialFailureOf } from './runFailure';
-import { normalizeSkillSpec, toSingleStepSpec, toStoredSpec } from './workflowSpec';
+import { isBlankManualSkill, normalizeSkillSpec, toSingleStepSpec, toStoredSpec } from './workflowSpec';
 
 const resave = (spec: object) => {
   const opened = normalizeSkillSpec(JSON.stringify(spec));
@@ -59,7 +59,7 @@ test('steps that share an id, or have none, run after a save as they did before'
   expect([byId.get('in')?.durationMs, byId.has('step-4'), byId.size]).toEqual([5, false, 6]);
 });
 
-test('a tried step takes all the steps below it', () => {
+test('a test run of a step includes all the steps nested in it', () => {
   const { steps } = normalizeSkillSpec('{"steps":[{"id":"a"},{"id":"b","body":["c"]},{"id":"c","elseBody":["d"]},{"id":"d"}]}');
   expect(toSingleStepSpec({ steps }, steps[1], {}, '').steps.map(({ id }) => id)).toEqual(['b', 'c', 'd']);
 });
@@ -105,7 +105,7 @@ test('a new target drops the old anchors but keeps those that its pick brought',
   expect(near.locator.anchors).toEqual([{ relation: 'near', maxDistance: 300, locator: { text: '乙' } }]);
 });
 
-test('a field picked in one row of a list is found in every row, whatever it says there', () => {
+test('a field picked in one row of a list is found in every row, whatever its text is', () => {
   const cell = answer({
     tag: 'td',
     text: '3860',
@@ -126,9 +126,17 @@ test('a field picked in one row of a list is found in every row, whatever it say
 test.each([
   ['ran', 'success', { ok: true }, ''],
   ['failed inside a container', 'failed', { ok: false, children: [{ ok: false, error: '没有找到元素' }] }, '没有找到元素'],
-  ['failed but lets the flow go on', 'success', { ok: false, failurePolicy: 'continue', error: '没有找到元素' }, '没有找到元素'],
+  ['failed but lets the flow continue', 'success', { ok: false, failurePolicy: 'continue', error: '没有找到元素' }, '没有找到元素'],
   ['only warns about a missed outcome', 'needs_confirmation', { ok: true, outcomeReached: false }, '成果验证未通过'],
   ['is disabled', 'success', { ok: true, skipped: true, reason: 'disabled' }, '这个节点已停用，没有执行；请先启用再调试'],
 ])('the verdict on a tried step that %s', (_case, status, entry, failure) =>
   expect(trialFailureOf(JSON.stringify({ status, runTrace: [entry] }))).toBe(failure),
 );
+
+test.each([
+  ['a hand-made skill without steps', 'manual', [], true],
+  ['a hand-made skill that the user switched off', 'manual', [{ action: 'navigate', intent: '打开网页' }], false],
+  ['a recorded skill', 'recording', [], false],
+])('whether saving enables %s', (_case, source, steps, enables) => {
+  expect(isBlankManualSkill({ isEnabled: false, spec: JSON.stringify({ meta: { source }, steps }) })).toBe(enables);
+});

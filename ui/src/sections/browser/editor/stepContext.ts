@@ -6,7 +6,7 @@ import { pathParameterOf, stepTitle } from './workflowSpec';
 
 export interface WorkflowVariable {
   name: string;
-  /** Where it comes from, or what it means. */
+  /** The variable's origin or meaning. */
   description?: string;
   /** A field of a collected record, named by its path: it can be read but not assigned. */
   isField?: boolean;
@@ -19,11 +19,11 @@ export interface StepContext {
   variables: WorkflowVariable[];
   /** The page on which its elements are picked. */
   pickerUrl: string;
-  /** It runs once for each item of a list. */
+  /** The step runs once for each item of a list. */
   inListLoop: boolean;
 }
 
-/** The names under which the runner keeps results when a step names none. */
+/** The runner's default variable names for a step's results. */
 const usualResults: Partial<Record<StepAction, [into: string, collectInto?: string]>> = {
   extractRecord: ['currentRecord', 'collectedRecords'],
   download: ['downloadedFilePath'],

@@ -9,7 +9,7 @@ export const branches: Branch[] = ['body', 'elseBody'];
 
 export interface TreeRow {
   step: BrowserSkillStep;
-  /** Its place in the flat list. */
+  /** Its index in the flat list. */
   index: number;
   depth: number;
   /** Empty at the top level, as is `branch`. */
@@ -20,7 +20,7 @@ export interface TreeRow {
 export interface MoveTarget {
   parentId?: string;
   branch?: Branch | '';
-  /** Without it: at the end. */
+  /** When absent, the step goes to the end. */
   beforeId?: string;
 }
 
@@ -43,7 +43,7 @@ export function branchLabel({ action }: BrowserSkillStep, branch: Branch): strin
   return action === 'forEach' ? '批量步骤' : '条件循环体';
 }
 
-/** Every step once, in display order, also where references are missing, doubled or circular. */
+/** Every step once, in display order, even when references are missing, duplicated or circular. */
 export function flattenStepTree(steps: BrowserSkillStep[]): TreeRow[] {
   const indexById = new Map(steps.map(({ id }, index) => [id, index]));
   const named = new Set(steps.flatMap(allChildIds));
@@ -102,7 +102,7 @@ function inserted(ids: string[], id: string, beforeId?: string): string[] {
   return ids.toSpliced(place < 0 ? ids.length : place, 0, id);
 }
 
-/** The list with one step moved; nothing when it can't go there. */
+/** The list with one step moved; undefined when the move is not allowed. */
 export function moveStepInTree(steps: BrowserSkillStep[], id: string, target: MoveTarget): BrowserSkillStep[] | undefined {
   const { parentId, beforeId } = target;
   if (!steps.some(step => step.id === id) || isWithin(steps, id, parentId)) return undefined;
@@ -117,7 +117,7 @@ export function moveStepInTree(steps: BrowserSkillStep[], id: string, target: Mo
   return orderStepsByTree(freed.with(freed.indexOf(parent), filled), rootIds);
 }
 
-/** Whether `otherId` is the step itself or lies below it. */
+/** Whether `otherId` is the step itself or one of its descendants. */
 export const isWithin = (steps: BrowserSkillStep[], id: string, otherId?: string) =>
   !!otherId && (otherId === id || stepDescendantIds(steps, id).has(otherId));
 
@@ -145,7 +145,7 @@ export function ancestorsOf(rows: TreeRow[], row: TreeRow): TreeRow[] {
   return parent ? [parent, ...ancestorsOf(rows, parent)] : [];
 }
 
-/** For each row, the ends of the branches that end with it, the deepest container first. */
+/** For each row, the drop zones of the branches that end at it, deepest container first. */
 export function branchDropZones(rows: TreeRow[]): Map<string, BranchDropZone[]> {
   const byId = new Map(rows.map(row => [row.step.id, row]));
   const zones = new Map<string, BranchDropZone[]>();

@@ -40,7 +40,7 @@ function breakpointOptions({ meta = {} }: BrowserSkillSpec) {
   };
 }
 
-/** Runs the edited flow to its breakpoint, and on from there. */
+/** Runs the edited flow to its breakpoint, and resumes it from there. */
 export function useDebugging({ spec, breakpointId }: EditorState, edit: (change: Edit) => void) {
   const browser = qiwu?.browser;
   const [phase, setPhase] = useState<'idle' | 'starting' | 'running' | 'paused'>('idle');

@@ -9,7 +9,7 @@ export const collectionFileNames = { extract: '网页采集结果', extractRecor
 
 export const stepTitle = ({ intent, action }: BrowserSkillStep) => intent || stepActionLabel(action);
 
-/** A stored flow, ready for editing: every step has an id of its own, and whatever the editor doesn't know stays. */
+/** Prepares a stored flow for editing: every step gets a unique id, and unknown fields are preserved. */
 export function normalizeSkillSpec(specText: string | undefined): BrowserSkillSpec {
   const spec = specText?.trim() ? parseOrNothing(specText) : { steps: [] };
   if (!isRecord(spec) || !Array.isArray(spec.steps)) throw new Error('流程内容缺少 steps');
@@ -116,11 +116,10 @@ export function createStep(action: StepAction, count: number): BrowserSkillStep 
   return { ...common, ...structuredClone(stepDefaults[action]) };
 }
 
-/** A skill made by hand in which nothing has been built yet: its first save switches it on. */
+/** A manually created skill that is still empty; its first save enables it. */
 export function isBlankManualSkill({ isEnabled, spec }: { isEnabled?: boolean; spec?: string }): boolean {
   const { meta, steps } = recordOf<BrowserSkillSpec>(parseOrNothing(spec ?? ''));
-  if (isEnabled || meta?.source !== 'manual' || !Array.isArray(steps)) return false;
-  return steps.length === 0 || (steps.length === 1 && steps[0]?.action === 'navigate' && steps[0].intent === '打开网页');
+  return !isEnabled && meta?.source === 'manual' && Array.isArray(steps) && steps.length === 0;
 }
 
 /** The name of the run parameter that gives a step its files or its folder. */

@@ -14,7 +14,7 @@ export interface RunResultValue {
   result: ReportedRunResult;
   /** The first run of a skill that has just been saved. */
   trial?: boolean;
-  /** Without it the run was on this computer. */
+  /** When absent, the run was on this computer. */
   executionDevice?: { name: string; current: boolean };
 }
 

@@ -39,7 +39,7 @@ interface RunSkillDialogProps {
   onStart(request: RunRequest): void;
 }
 
-/** Collects what one start of a skill needs: a number of repeats, or one or many rows of values. */
+/** Collects the input for one start of a skill: a number of repeats, or one or many rows of values. */
 export function RunSkillDialog(props: RunSkillDialogProps) {
   return props.fields.length > 0 ? <ValuesDialog {...props} /> : <RepeatsDialog {...props} />;
 }

@@ -62,7 +62,7 @@ export function endNoticeOf(event: SkillProgressEvent): { ok: boolean; text: str
   };
 }
 
-/** `takenOver` counts the steps that the web agent has been given so far. */
+/** `takenOver` counts the steps that the web agent has taken over so far. */
 export function withProgress(card: BrowserRunCard, event: SkillProgressEvent, takenOver: number): BrowserRunCard {
   const { stage } = event;
   const { fastSteps, escalatedSteps, failedSteps, outcome, artifacts } = summaryOf(event);

@@ -49,7 +49,7 @@ function setUp() {
   return { controller, browser, cards, runs, results, reported, asked, start, cardOf };
 }
 
-test('runs beside the run of a card leave its card and its stop alone', async () => {
+test('other runs affect neither a card’s run nor its stop button', async () => {
   const { controller, browser, cards, runs, reported, start } = setUp();
   await start('first');
   controller.follow({ stage: 'step', runId: 'r1', index: 1, total: 2, intent: '填写名称' });

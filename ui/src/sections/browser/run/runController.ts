@@ -223,7 +223,7 @@ export function createRunController(deps: RunControllerDeps) {
       }
     },
 
-    /** False when the result is not that of a batch of this skill, or has no failed rows. */
+    /** False when the result is not from a batch of this skill, or has no failed rows. */
     async retryFailedBatch(skillId: string, result: ReportedRunResult): Promise<boolean> {
       const batch = batches.get(result);
       if (batch?.pending.skill.id !== skillId) return false;

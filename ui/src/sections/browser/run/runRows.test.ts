@@ -44,7 +44,7 @@ test.each([
   expect(readSheetRows(readSheetColumns(cells, fields, hints), fields, hints).rows).toEqual([{ name: '龙井', price: '9' }]);
 });
 
-test('pictures go to the row that names them, not to one whose name only begins alike', () => {
+test('images go to the row that names them, not to one whose name only has the same prefix', () => {
   const files = ['/p/A10.jpg', '/p/a1_10.png', '/p/A1_2.png', '/p/A1-2.png', '/p/A10/front.jpg', '/p/other.jpg'];
   expect(matchImagesToRows([{ no: 'A1' }, { no: 'A10' }, { no: 'A1-2' }, { no: '' }], files, 'no')).toEqual([
     ['/p/A1_2.png', '/p/a1_10.png'],

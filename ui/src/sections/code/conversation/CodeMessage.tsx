@@ -35,7 +35,7 @@ interface CodeMessageProps {
   replying: boolean;
   isNewest: boolean;
   continued: boolean;
-  /** A later message of the session has not failed. */
+  /** A later message of the session exists and has not failed. */
   isOvertaken: boolean;
 }
 

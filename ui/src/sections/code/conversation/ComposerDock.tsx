@@ -108,5 +108,5 @@ function Composer({ draftKey, replying, stopping }: { draftKey: string; replying
   );
 }
 
-/** The draft takes each key at once, so that a send or a switch of session never loses the last one. */
+/** The draft stores each keystroke immediately, so that sending or switching sessions never loses the last one. */
 const keptAlready = () => {};

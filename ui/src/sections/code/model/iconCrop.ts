@@ -5,7 +5,7 @@ interface Size {
   height: number;
 }
 
-/** `x` and `y` run from 0 to 1 over the room that the square has to move in. */
+/** `x` and `y` range from 0 to 1 over the space in which the square can move. */
 export interface Crop {
   zoom: number;
   x: number;

@@ -68,7 +68,7 @@ test.each([
   ["Let me look. Here's a summary: 完成", {}, { content: "Let me look. Here's a summary: 完成" }],
 ])('the stored reply %s is read', (content, metadata, parsed) => expect(parseCodeReply({ content, metadata })).toMatchObject(parsed));
 
-test('a reply stands before the first message that waited for it, and replaces its placeholder', () => {
+test('a reply is placed before the first message that waited for it, and replaces its placeholder', () => {
   const message = (id: string, role: string, metadata = {}) => ({ id, role, metadata }) as CodeSessionMessage;
   const messages = [
     message('q1', 'user'),
@@ -81,7 +81,7 @@ test('a reply stands before the first message that waited for it, and replaces i
   expect(orderCodeMessages(messages).map(({ id }) => id)).toEqual(['q1', 'a1', 'q2', 'a2', 'q3']);
 });
 
-test('a failed deployment outweighs the status, and only recent hosted releases can be rolled back', () => {
+test('a failed deployment overrides the status, and only recent hosted releases can be rolled back', () => {
   expect(releaseState({ status: 'active', deploymentStatus: 'failed' }).label).toBe('发布失败');
   const hosted = { status: 'archived', deploymentStatus: 'ready', hostingProvider: 'vivor', hostingDeploymentId: 'd' };
   const all = [{}, { hostingDeploymentId: '' }, {}, {}].map((fields, at) => ({ ...hosted, ...fields, id: `r${at}` }) as CodeRelease);

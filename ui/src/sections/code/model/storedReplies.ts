@@ -73,7 +73,7 @@ export function parseCodeReply({ content, metadata = {} }: { content: string; me
   return { content: text, executionStatus: 'loop_limit', maxTurns: positive(metadata.maxTurns) ?? positive(Number(limit?.[1])) };
 }
 
-/** Older runners answer with a bare text. */
+/** Older runners return plain text. */
 export function parseCodeRunResult(value: Partial<CodeTaskResult> | string): ParsedCodeReply {
   if (typeof value !== 'string') {
     const executionStatus = value.status === 'loop_limit' ? 'loop_limit' : 'completed';

@@ -45,7 +45,7 @@ export async function pullFromCloud(ws: Workspace, projectId: string): Promise<S
   return 'handed-over';
 }
 
-/** Fetches the code of a project that was just joined, while the user goes on working. */
+/** Fetches the code of a project that was just joined, while the user keeps working. */
 export async function downloadCloudCode(ws: Workspace, projectId: string, cwd: string, sessionId?: string): Promise<void> {
   const isRemoved = () => ws.removedProjects.has(projectId);
   const mark = (on: boolean) => ws.set({ downloading: { ...ws.get().downloading, [projectId]: on } });

@@ -1,7 +1,7 @@
 import type { CodeSessionMessage } from '../../../api';
 import { isLocal, withStoredMessages } from '../model/messageOrder';
 import { ignoreRetriedFailure, showFailure } from './failures';
-import type { Workspace, WorkspaceState } from './workspace';
+import type { SessionRef, Workspace, WorkspaceState } from './workspace';
 
 const cachedSessions = 100;
 const pageSize = 40;
@@ -53,6 +53,13 @@ export async function loadCodeSessionMessages(ws: Workspace): Promise<void> {
 function withoutGap(shown: CodeSessionMessage[], page: CodeSessionMessage[]) {
   const reaches = page.length < pageSize || shown.some(({ id }) => id === page[0].id);
   return reaches ? shown : shown.filter(message => isLocal(message) || message.createdAt >= page[0].createdAt);
+}
+
+/** A session's latest messages. The caches can be empty or out of date, so the server is asked unless it has answered for this selection. */
+export async function readCurrentMessages(ws: Workspace, { projectId, sessionId }: SessionRef): Promise<CodeSessionMessage[]> {
+  if (!sessionId || (ws.isOnScreen(sessionId) && ws.get().history.current)) return messagesOf(ws, sessionId);
+  const { messages } = await ws.api.listCodeSessionMessages(projectId, sessionId, { limit: pageSize });
+  return withStoredMessages(messages)(withoutGap(messagesOf(ws, sessionId), messages));
 }
 
 export async function loadOlderMessages(ws: Workspace): Promise<void> {

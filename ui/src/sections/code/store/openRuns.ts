@@ -44,7 +44,7 @@ async function settle(ws: Workspace, key: string): Promise<void> {
     return ws.openRuns.set(key, undefined);
   }
   ws.openRuns.set(key, { ...open, executionId, returned: false });
-  // The runner reports only a session's latest run. This run's result may be behind it, and shows once that one is acknowledged.
+  // The runner reports only a session's latest run. This run's result may be hidden behind it, and appears once that one is acknowledged.
   if (kept) {
     noteSnapshot(ws, kept);
     return finalizeCodeTask(ws, kept, projectId);

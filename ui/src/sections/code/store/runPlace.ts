@@ -4,9 +4,9 @@ import { toast } from '../../../kit';
 import type { CodeTask } from '../model/assistantTasks';
 import { enabledPaths } from '../model/workspaces';
 import { withUserMessage } from './failures';
-import { messagesOf } from './messages';
+import { readCurrentMessages } from './messages';
 import { pickPrimaryFolder } from './projects';
-import type { Workspace } from './workspace';
+import type { SessionRef, Workspace } from './workspace';
 
 type Metadata = Record<string, unknown>;
 
@@ -18,16 +18,17 @@ export interface RunPlace {
   metadata: Metadata;
 }
 
-/** The message's own publishing task. A session that submits a template goes on in its copy with every later message. */
-function publishingTaskOf(ws: Workspace, sessionId: string, metadata: Metadata): CodeTask | undefined {
+/** The message's own publishing task. A session that submits a template keeps using its copy for every later message. */
+async function publishingTaskOf(ws: Workspace, session: SessionRef, metadata: Metadata): Promise<CodeTask | undefined> {
   if (metadata.codeTask) return metadata.codeTask as CodeTask;
-  const latest = messagesOf(ws, sessionId).findLast(message => message.metadata.codeTask)?.metadata.codeTask as CodeTask | undefined;
+  const messages = await withUserMessage('消息加载失败', () => readCurrentMessages(ws, session));
+  const latest = messages.findLast(message => message.metadata.codeTask)?.metadata.codeTask as CodeTask | undefined;
   return latest?.type === 'template_submission' ? latest : undefined;
 }
 
 /** Undefined when the user was asked for a folder and cancelled. */
 export async function findRunPlace(ws: Workspace, bridge: Qiwu, project: CodeProject, sessionId: string, metadata: Metadata) {
-  const task = publishingTaskOf(ws, sessionId, metadata);
+  const task = await publishingTaskOf(ws, { projectId: project.id, sessionId }, metadata);
   const publishPath = typeof task?.publishPath === 'string' ? task.publishPath.trim() : '';
 
   if (task?.type === 'template_submission') {
@@ -53,7 +54,7 @@ export async function findRunPlace(ws: Workspace, bridge: Qiwu, project: CodePro
   return undefined;
 }
 
-/** Binds this computer to the user when it is not yet. False when the sign-in has expired and the user was signed out. */
+/** Binds this computer to the user if it isn't bound yet. False when the sign-in has expired and the user was signed out. */
 export const ensureDeviceBound = (ws: Workspace, bridge: Qiwu) =>
   withUserMessage('桌面端设备自动绑定失败', async () => {
     if ((await bridge.getStatus()).bound) return true;

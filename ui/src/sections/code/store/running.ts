@@ -173,7 +173,7 @@ async function settleFailure(ws: Workspace, tracker: CodeRunTracker, error: unkn
   if (ws.isOnScreen(sessionId)) ws.set({ error: text });
 }
 
-/** The runner refused a second run of the session, whose first one this page had not known of. */
+/** The runner refused a second run of the session, because of a first run that this page didn't know about. */
 function showEarlierRun(ws: Workspace, tracker: CodeRunTracker, running: CodeTaskSnapshot) {
   if (tracker.executionId) closeOpenRun(ws, tracker.executionId);
   if (!ownsSession(ws, tracker)) return;

@@ -71,7 +71,7 @@ async function openProject(code?: Parameters<typeof scriptCodeRuns>[0]) {
 const shown = (ws: Workspace) => orderCodeMessages(ws.get().messages).map(({ content }) => content);
 const queueOf = (ws: Workspace) => ws.runOf(ws.get().sessionId).queue;
 
-test('three sessions run side by side, a fourth is refused, and a queue goes on out of sight', async () => {
+test('three sessions run side by side, a fourth is refused, and a queue continues in the background', async () => {
   const { ws, project, session, start, run, stored, unacknowledged } = await openProject();
   const first = await start('一');
   await sendCodeMessage(ws, '接着');
@@ -125,7 +125,7 @@ test('an application killed before or during a run leaves no session replying', 
   await expect.poll(() => stored(early.id)).toEqual(['还没开始', '消息已保存，但任务未能开始执行，请重新发送']);
 });
 
-test('lost answers of the server store neither the message nor the reply twice', async () => {
+test('lost server responses store neither the message nor the reply twice', async () => {
   const { ws, session, start, stored, unacknowledged } = await openProject();
   loseAnswer(enterpriseApi, 'appendCodeSessionMessage');
   await sendCodeMessage(ws, '做排班');
@@ -255,7 +255,28 @@ test('a reply at the turn limit is continued by itself, and a template session s
   });
 });
 
-test('a conflict without a session is a failure, and a repaired release goes on from the folder that was published', async () => {
+test('a template session stays in its copy while its history is missing, and sends nothing while that cannot be read', async () => {
+  const copy = { workspacePath: '/copies/qiwu-template-1', sourcePath: '', recoveryPath: '', fileCount: 1 };
+  const { kill, session, runs, run, stored } = await openProject({ prepareTemplateWorkspace: () => copy });
+  const { projectId, sessionId } = session;
+  kill();
+  const codeTask = { type: 'template_submission', publishPath: copy.workspacePath };
+  await enterpriseApi.appendCodeSessionMessage(projectId, sessionId, { role: 'user', content: '投稿', metadata: { codeTask } });
+  await enterpriseApi.appendCodeSessionMessage(projectId, sessionId, { role: 'assistant', content: '已提交' });
+
+  const list = vi.spyOn(enterpriseApi, 'listCodeSessionMessages').mockRejectedValue(new TypeError('Failed to fetch'));
+  const { ws } = await openPage();
+  select(ws, projectId, sessionId);
+  await expect.poll(() => ws.get().history.loaded).toBe(true);
+  await sendCodeMessage(ws, '删掉示例数据');
+  list.mockRestore();
+  expect([runs, ws.drafts.of(sessionId).text, await stored()]).toEqual([[], '删掉示例数据', ['投稿', '已提交']]);
+
+  void sendCodeMessage(ws);
+  expect((await run(1)).request).toMatchObject({ cwd: copy.workspacePath, workspacePaths: [copy.workspacePath] });
+});
+
+test('a conflict without a session is a failure, and a repaired release continues from the folder that was published', async () => {
   const { ws, project } = await openProject({ repositoryPull: () => ({ updated: false, conflict: true }), repositoryPush: () => ({}) });
   failOnce(enterpriseApi, 'createCodeSession');
   await expect(syncToCloud(ws, project.id, project.localPath, '说明')).rejects.toThrow('会话创建失败');

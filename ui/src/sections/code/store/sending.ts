@@ -118,7 +118,7 @@ async function prepare(ws: Workspace, { projectId, sessionId, metadata = {} }: O
   }
 }
 
-/** Makes the session for a project's first message. It is shown unless the user has gone elsewhere meanwhile. */
+/** Creates the session for a project's first message. It is shown unless the user has navigated elsewhere meanwhile. */
 async function ensureCodeSession(ws: Workspace, projectId: string): Promise<string> {
   try {
     const { id } = await addSession(ws, projectId);

@@ -17,7 +17,7 @@ export function putSessionFirst(ws: Workspace, projectId: string, session: CodeS
   setExpanded(ws, projectId, true);
 }
 
-/** Changes a session in its list, and its marks in the activity with it. */
+/** Updates a session in its list, and its status marks in the project's activity. */
 export function changeSession(ws: Workspace, { projectId, sessionId }: SessionRef, change: Partial<CodeSession>) {
   const { activity, sessionLists } = ws.get();
   if (sessionLists[projectId])
@@ -38,7 +38,7 @@ export function changeSession(ws: Workspace, { projectId, sessionId }: SessionRe
   ws.set({ activity: { ...activity, [projectId]: changed } });
 }
 
-/** The session shows as read at once, whatever the server answers. */
+/** The session is shown as read immediately, whatever the server responds. */
 export async function markSessionRead(ws: Workspace, session: SessionRef): Promise<void> {
   changeSession(ws, session, { hasUnread: false });
   ws.counts.readMarks++;

@@ -9,7 +9,9 @@ import { type CodeQueuedMessage, findSession, noHistory, noLiveReply, type Sessi
 const sessionsPerPage = 8;
 const newSessionTitle = '新会话';
 
-/** Shows a session, a project without one, or with neither the overview. Recent sessions come from memory at once. */
+/**
+ * Shows a session, a project without a session, or the overview when both ids are empty. Recent sessions are shown from memory immediately.
+ */
 export function select(ws: Workspace, projectId: string, sessionId = '', { isNew = false } = {}): void {
   if (ws.get().projectId === projectId && ws.get().sessionId === sessionId) return;
   ws.counts.selections++;
@@ -67,7 +69,7 @@ export async function addSession(ws: Workspace, projectId: string, title = newSe
   return session;
 }
 
-/** The project's other sessions follow when its list was never loaded. */
+/** If the project's session list was never loaded, its other sessions are loaded afterwards. */
 function listFirst(ws: Workspace, projectId: string, session: CodeSession) {
   putSessionFirst(ws, projectId, session);
   if (!ws.get().sessionLists[projectId]?.loaded) void loadProjectSessions(ws, projectId);

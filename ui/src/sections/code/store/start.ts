@@ -63,7 +63,7 @@ function deliverQueues(ws: Workspace) {
     const entry = run?.queue.find(({ held }) => !held);
     if (!run || !entry) continue;
     const session = { projectId: entry.projectId, sessionId };
-    // Its messages tell whether the session works in a template copy.
+    // On screen, a queued message waits for the history that it follows.
     const isKnown = run.restored && (!ws.isOnScreen(sessionId) || ws.get().history.loaded);
     const isBusy = run.guiding || run.stopping || isReplying(ws, sessionId) || isFinishing(ws, session);
     if (isKnown && !isBusy && !isGone(ws, session)) void sendQueuedMessage(ws, sessionId, entry);

@@ -30,7 +30,7 @@ export async function stopCodeReply(ws: Workspace, { projectId, sessionId }: Ses
     if (!tracker || ws.runOf(sessionId).tracker !== tracker) ws.changeRun(sessionId, { stopping: false });
     return result;
   } catch (error) {
-    // The run goes on, so its progress counts again.
+    // The run continues, so its progress is applied again.
     const kept = await readTaskState(ws, sessionId);
     if (tracker) tracker.cancelled = false;
     for (const id of [kept?.executionId, tracker?.executionId]) ws.stopped.delete(id ?? '');

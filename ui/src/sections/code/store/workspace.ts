@@ -24,7 +24,7 @@ export interface SessionList {
   loading: boolean;
 }
 
-/** A run that this page started and that has not ended on it yet. */
+/** A run that this page started and has not yet seen end. */
 export interface CodeRunTracker extends SessionRef {
   /** Empty until the user message is stored. */
   executionId: string;
@@ -74,9 +74,9 @@ export interface WorkspaceState extends SessionRef {
   deletedNotice?: DeletedProjectNotice;
   expanded: ById<boolean>;
   sessionLists: ById<SessionList>;
-  /** Absent until the first answer. */
+  /** Absent until the first response. */
   activity?: ById<CodeProjectActivity>;
-  /** Of the selected session. */
+  /** The messages of the selected session. */
   messages: CodeSessionMessage[];
   /** `loaded`: there is something to show, if only from a cache; `current`: the server has confirmed it. */
   history: { loaded: boolean; current: boolean; hasOlder: boolean; loadingOlder: boolean };

@@ -38,7 +38,7 @@ export const canMoveInto = (entries: Entry[], target: KnowledgeFolder[]): boolea
 export interface Level {
   key: string;
   spaceId: string;
-  /** The folders down to the one whose contents these are; none at the top level. */
+  /** The path to the folder of this level; empty at the top level. */
   trail: KnowledgeFolder[];
   parentId: string;
   title: string;

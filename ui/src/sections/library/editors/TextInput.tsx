@@ -4,7 +4,7 @@ interface TextInputProps {
   label: string;
   value: string;
   onChange(value: string): void;
-  /** With it the field has several lines. */
+  /** When set, the field is multi-line. */
   minRows?: number;
   required?: boolean;
   disabled?: boolean;

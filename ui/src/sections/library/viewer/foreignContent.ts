@@ -17,8 +17,8 @@ const allowedTags = `p div span br hr h1 h2 h3 h4 h5 h6 b strong i em u s del in
   table caption colgroup col thead tbody tfoot tr th td figure figcaption img a`.split(/\s+/);
 
 /**
- * HTML of a library item, reduced to presentational elements. The page that shows it has the bridge to the
- * computer, so nothing in it may run, be submitted, cover the page or navigate it.
+ * Reduces a library item's HTML to presentational elements. The page that shows it has the desktop bridge, so the HTML must not run
+ * scripts, submit forms, cover the page or navigate it.
  */
 export function cleanItemHtml(html: string): string {
   const body = DOMPurify.sanitize(html, {

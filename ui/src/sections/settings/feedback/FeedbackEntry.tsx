@@ -14,7 +14,7 @@ interface View {
   open: boolean;
   tab: 'form' | 'records';
   search: string;
-  /** Raising it reloads the records. */
+  /** Incrementing it reloads the records. */
   reloads: number;
 }
 

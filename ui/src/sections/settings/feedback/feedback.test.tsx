@@ -8,7 +8,7 @@ import { FeedbackEntry } from './FeedbackEntry';
 
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 
-test('a feedback keeps six valid pictures and is stored once although an answer was lost', async () => {
+test('a feedback keeps six valid pictures and is stored once although a response was lost', async () => {
   await renderSignedIn(<FeedbackEntry />);
   await page.getByRole('button', { name: /意见反馈/ }).click();
   const description = page.getByRole('textbox', { name: '反馈描述' });

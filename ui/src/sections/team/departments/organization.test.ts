@@ -16,7 +16,7 @@ const departments = [
   department('law', null, []),
 ];
 
-test('a department counts everybody below it once, and can be put below nothing of its own', () => {
+test('a department counts everybody below it once, and cannot be moved below its own descendants', () => {
   const organization = buildOrganization([], departments);
   expect(usersOf(organization, 'sales')).toEqual(new Set(['a', 'b', 'c']));
   expect(possibleParents(organization, 'shops').map(({ id }) => id)).toEqual(['sales', 'law']);

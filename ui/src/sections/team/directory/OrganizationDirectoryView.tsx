@@ -35,7 +35,7 @@ async function loadPage({ departmentId, search, page, pageSize }: DirectoryQuery
   return { items: members, total: pagination?.total || undefined, hasMore, extra: { hasMore, total: pagination?.total ?? 0 } };
 }
 
-/** The departments and members of a team whose organisation lives on the collaboration platform. */
+/** The departments and members of a team whose organisation is managed on the collaboration platform. */
 export function OrganizationDirectoryView({ viewer, departments }: { viewer: Viewer; departments: DirectoryDepartment[] }) {
   const [expanded, setExpanded] = useState<ReadonlySet<string>>(new Set());
   const ledger = useLedger(

@@ -143,7 +143,7 @@ function useComposerSuggestions(chat: Chat, input: InputRef, draftVersion: strin
   );
   const isSearching = picker.opening !== undefined && picker.opening.start === undefined;
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the lists belong to the text that opened them
+  // biome-ignore lint/correctness/useExhaustiveDependencies: replacing the text closes the lists
   useEffect(() => {
     picker.show(undefined);
     mentions.show(undefined);

@@ -12,7 +12,7 @@ function triggerBefore(text: string, caret: number, pattern: RegExp): Trigger | 
 export const slashTrigger = (text: string, caret: number) => triggerBefore(text, caret, /(?:^|\s)\/([^\s/]*)$/);
 export const mentionTrigger = (text: string, caret: number) => triggerBefore(text, caret, /@([^\s@]*)$/);
 
-/** Puts a token and a blank in place of its trigger, or at the caret when there is none. */
+/** Replaces the trigger with a token and a space, or inserts them at the caret when there is no trigger. */
 export function insertToken(text: string, caret: number, token: string, start?: number): { text: string; caret: number } {
   const before = text.slice(0, start ?? caret);
   const separator = start === undefined && /\S$/.test(before) ? ' ' : '';

@@ -3,7 +3,7 @@ import type { BrowserSkill } from '../../../../../common/api/browser';
 import { automationApi } from '../../../api/browser';
 import { isComposing } from '../../../kit';
 
-/** `start` is where the "/" or "@" stands; a list that a button opened has none. */
+/** `start` is the position of the "/" or "@"; a list opened by a button has none. */
 interface Opening {
   start?: number;
   query: string;
@@ -25,7 +25,7 @@ export function useSuggestions<Item>(candidatesFor: (query: string) => Item[], i
     show(undefined);
   }
 
-  /** True when the key was meant for the list. */
+  /** True when the list handled the key. */
   function handleKey(event: KeyboardEvent): boolean {
     if (!opening || isComposing(event)) return false;
     const pickHighlighted = () => pick(candidates[index]);
@@ -45,7 +45,7 @@ export function useSuggestions<Item>(candidatesFor: (query: string) => Item[], i
   return { opening, candidates, index, show, pick, setHighlight, handleKey };
 }
 
-/** The user's enabled automations. `load` asks for them until that has succeeded once. */
+/** The user's enabled automations. `load` fetches them until it has succeeded once. */
 export function useAutomations() {
   const [skills, setSkills] = useState<BrowserSkill[]>();
   const [loading, setLoading] = useState(false);

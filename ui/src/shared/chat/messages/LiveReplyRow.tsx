@@ -43,7 +43,7 @@ export function LiveReplyRow({ reply, assistantName, assistantAvatarUrl, recover
   );
 }
 
-/** Stands in for a reply that has not started yet. */
+/** A placeholder for a reply that has not started yet. */
 export function ReplyPlaceholderRow({ avatarUrl, label = '正在回复…' }: { avatarUrl?: string; label?: string }) {
   return (
     <Box role="status" aria-live="polite" sx={{ display: 'flex', gap: 1.5 }}>

@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 
-/** Draws its content once it comes near the visible part of the thread, and from then on. */
+/** Renders its content once it comes near the visible part of the thread, and keeps it rendered. */
 export function ViewportDeferred({ minHeight = 72, children }: { minHeight?: number; children: ReactNode }) {
   const box = useRef<HTMLDivElement>(null);
   const [reached, setReached] = useState(typeof IntersectionObserver === 'undefined');

@@ -41,7 +41,7 @@ export type ChatState = { [Name in keyof PerSession]: Record<string, PerSession[
   loadingMessages: boolean;
   /** `reached`: the last older page has just arrived. */
   history: 'more' | 'loading' | 'reached' | 'complete';
-  /** Of the viewed group. */
+  /** The members of the viewed group. */
   members: SessionMember[];
   pinToken: number;
   /** A queued message is being claimed or guided. */
@@ -107,7 +107,7 @@ export function createChat(surroundings: ChatSurroundings) {
     api: surroundings.client.assistantApi,
     /** The streamed send of each session. */
     sends: new Map<string, AbortController>(),
-    /** Ends the following of a session's reply. */
+    /** The function that stops following each session's reply. */
     followers: new Map<string, () => void>(),
     /** The local id of the user message that started a reply, until the server is known to have it. */
     unconfirmed: new Map<string, string>(),

@@ -2,12 +2,12 @@ import type { AssistantClientContext, AssistantMessage, BrowserSkillCard, SkillR
 
 const capabilities = ['assistant_interactions_v1', 'assistant_pending_queue_v1'];
 
-/** The text that stands for a picked automation in a message. */
+/** The text that represents a picked automation in a message. */
 export const skillToken = (name: string) => `技能「${name}」`;
 const toSkillCards = (skills: SkillRef[]): BrowserSkillCard[] =>
   skills.map(({ id, name }) => ({ kind: 'browser-skill', skillId: id, skillName: name }));
 
-/** What the assistant is told about the newest run in the thread that has a step trace. */
+/** The context sent to the assistant about the newest run in the thread that has a step trace. */
 export function buildBrowserRunContext(messages: AssistantMessage[]): Pick<AssistantClientContext, 'browserRun'> {
   const card = messages.findLast(({ metadata }) => metadata?.browserRunCard?.runTrace?.length)?.metadata?.browserRunCard;
   if (!card) return {};

@@ -12,7 +12,7 @@ const emptyDraft: Draft = { text: '', attachments: [] };
 
 type DraftTable = Record<string, Draft>;
 
-/** What the user has written but not sent, for each session. It is apart from the chat's state, so a key redraws only the composer. */
+/** The unsent text of each session. It is separate from the chat's state, so that a keystroke re-renders only the composer. */
 export function createDrafts(stored: DraftTable = {}, onChange: (drafts: DraftTable) => void = () => {}) {
   const store = createStore({ drafts: stored, revision: 0, pickedSkills: [] as SkillRef[] });
   const of = (key: string): Draft => store.get().drafts[key] ?? emptyDraft;

@@ -19,7 +19,7 @@ export function takeLatestPage(chat: Chat, sessionId: string, page: MessagePage)
   }
   const shown = chat.get().messages[sessionId] ?? [];
   const stored = shown.filter(message => !isLocalMessage(message));
-  // When more than a page has arrived since, keeping the older messages would leave a hole that no scrolling fills.
+  // If more than a page of messages has arrived meanwhile, keeping the older ones would leave a gap that scrolling never fills.
   const leavesHole = page.hasMore === true && stored.length > 0 && stored.at(-1)!.createdAt < page.messages[0]?.createdAt;
   chat.changeMessages(sessionId, known => sortMessages(mergeServerMessages(page.messages, { preserveAllMissing: !leavesHole })(known)));
   if (leavesHole && chat.get().viewedId === sessionId) chat.set({ history: 'more' });

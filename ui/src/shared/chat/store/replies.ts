@@ -146,7 +146,7 @@ function follow(chat: Chat, sessionId: string, { traceId, streamSnapshot, proces
   } else {
     const showOpen = ({ interaction }: Awaited<ReturnType<Chat['api']['getInteraction']>>) =>
       interaction && isCurrent() && chat.put('interaction', sessionId, interaction);
-    chat.api.getInteraction(sessionId).then(showOpen, () => {}); // the stream's own snapshot brings it too
+    chat.api.getInteraction(sessionId).then(showOpen, () => {}); // the stream's snapshot includes it too
   }
 
   const stopFollowing = chat.client.attachAssistantStream(sessionId, traceId, streamSnapshot?.lastEventSeq ?? lastEventSeq ?? 0, {

@@ -59,7 +59,7 @@ export async function loadSessions(chat: Chat): Promise<void> {
   putSessions(chat, fresh);
 }
 
-/** The same, silently: the next refresh tries again. */
+/** Like `loadSessions`, but ignores failures: the next refresh retries. */
 export const refreshSessions = (chat: Chat) => loadSessions(chat).catch(() => {});
 
 export async function loadMoreSessions(chat: Chat): Promise<void> {
@@ -77,7 +77,7 @@ export async function loadMoreSessions(chat: Chat): Promise<void> {
   }
 }
 
-/** Shows a session, or a new conversation for the empty id. Whatever ran for the session before it ends. */
+/** Shows a session, or a new conversation for the empty id. The background work for the previously viewed session is aborted. */
 export function viewSession(chat: Chat, sessionId: string): void {
   if (chat.get().viewedId === sessionId) return;
   chat.visit.abort();

@@ -41,7 +41,7 @@ export function runChat(chat: Chat): () => void {
 
 type Watcher = (chat: Chat, sessionId: string, ended: AbortSignal) => unknown;
 
-/** Calls `begin` whenever a condition starts to hold for the viewed session; its signal is aborted when that is over. */
+/** Calls `begin` whenever a condition becomes true for the viewed session; its signal is aborted when the condition ends. */
 function watchViewedSession(chat: Chat, closing: AbortSignal, holds: (sessionId: string) => unknown, begin: Watcher) {
   let watchedId = '';
   let holding: AbortController | undefined;

@@ -7,7 +7,7 @@ interface CreationWorkspaceProps {
   templatesLabel: string;
   templatesWidth: number;
   footer: ReactNode;
-  /** Lies over the work area. */
+  /** Covers the work area. */
   cover?: ReactNode;
   onPaste(event: ClipboardEvent): void;
   children: ReactNode;

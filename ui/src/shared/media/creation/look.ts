@@ -8,9 +8,9 @@ export const note = { fontSize: fontSizes.caption, fontWeight: 400, color: uiCol
 export const heading = { m: 0, fontSize: fontSizes.subtitle, fontWeight: 600, color: uiColors.textStrong } as const;
 export const twoLines = { display: '-webkit-box', WebkitLineClamp: 2, WebkitBoxOrient: 'vertical', overflow: 'hidden' } as const;
 
-/** Lies over the whole of the nearest positioned box. */
+/** Covers the nearest positioned ancestor. */
 export const overlay = { position: 'absolute', inset: 0 } as const;
-/** A box that holds a picture or video, and what lies over it. */
+/** A box for a picture or video and its overlays. */
 export const mediaBox = {
   ...centred,
   position: 'relative',

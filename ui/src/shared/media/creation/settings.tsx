@@ -39,7 +39,7 @@ interface ChoiceFooterProps {
   busy?: boolean;
   onCancel(): void;
   onConfirm(): void;
-  /** Further buttons, before the two. */
+  /** Further buttons, placed before the two standard ones. */
   children?: ReactNode;
 }
 

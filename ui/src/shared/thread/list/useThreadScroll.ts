@@ -70,7 +70,7 @@ interface ReadingPlace {
 
 const offsetIn = (box: Element, row: Element) => row.getBoundingClientRect().top - box.getBoundingClientRect().top;
 
-/** The message row of which most is visible; of equal ones, the nearest to the middle. */
+/** The most visible message row; on a tie, the one nearest to the middle. */
 function findMostVisibleRow(box: Element): ReadingPlace | undefined {
   const view = box.getBoundingClientRect();
   const [best] = [...box.querySelectorAll('[data-message-row]')]

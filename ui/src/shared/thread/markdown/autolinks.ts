@@ -1,4 +1,4 @@
-/** What the repair reads of a Markdown syntax tree. */
+/** The parts of a Markdown syntax tree that the autolink fix reads. */
 interface SyntaxNode {
   type: string;
   value?: string;

@@ -25,7 +25,7 @@ export function fileNameFromLink(address: string, children: unknown): string {
   return decode(path.split(/[\\/]/).findLast(Boolean) ?? '') || name || '文件';
 }
 
-/** The few letters that stand for a file's type. */
+/** The short badge text for a file's type. */
 export const extensionBadge = (fileName: string) => (fileName.split('.').at(-1) || '文件').slice(0, 5).toUpperCase();
 
 /** The parser encodes the backslashes of a Windows path, which would make its drive letter a scheme. */

@@ -11,7 +11,7 @@ export interface StatusNotice {
 const placeholderDetail = '回复失败';
 const defaultDetail = '本次回复未能完成，请稍后重试';
 
-/** What to say under a reply that did not simply finish. */
+/** The notice shown under a reply that did not finish normally. */
 export function replyStatusNotice(
   metadata: Record<string, unknown> = {},
   { isLatest = false, detail = '' }: { isLatest?: boolean; detail?: string } = {},

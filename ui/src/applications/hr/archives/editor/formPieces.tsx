@@ -73,7 +73,7 @@ export function ArchiveField({
   isAmount?: boolean;
   onChange(value: string): void;
 }) {
-  // A stored value that is none of the choices is shown as it is.
+  // A stored value that is not among the options is shown as it is.
   const choices = options && (!value || options.some(option => option.value === value) ? options : [...options, { value, label: value }]);
   return (
     <DateTimeTextField

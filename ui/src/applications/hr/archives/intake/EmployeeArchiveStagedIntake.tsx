@@ -43,7 +43,7 @@ const typedButtons: { label: string; target: IntakeTarget; accept: string }[] = 
   { label: '简历', target: 'resumes', accept: papers },
 ];
 
-/** The first screen of a new archive: the employee's papers, or the few fields that an archive needs. */
+/** The first screen of a new archive: the employee's documents, or the few fields that an archive needs. */
 export function EmployeeArchiveStagedIntake(props: IntakeProps) {
   const { sources, disabled, onChange } = props;
   const [problem, setProblem] = useState<string>();

@@ -17,7 +17,7 @@ test('dropped files are sorted by their order and type', () => {
   expect(addFiles(chosenFiles(sources)[0].without, 'dropZone', [image('e')]).identityFront?.name).toBe('e');
 });
 
-test('one unfit file, or one too many, refuses the batch', () => {
+test('one unsuitable file, or one too many, rejects the batch', () => {
   const huge = Object.defineProperty(image('huge'), 'size', { value: 60 * 1024 * 1024 });
   for (const unfit of [huge, new File([''], 'a.exe')]) expect(batchProblem(initialIntakeSources, [pdf, unfit])).toContain('不能超过 50MB');
   const nearlyFull = addFiles(initialIntakeSources, 'resumes', Array(19).fill(pdf));

@@ -73,7 +73,7 @@ test('deleting a certificate removes its education only when nothing was filled 
   expect(replaceEducationCertificate(typed, educationKey)).toEqual({ ...typed, attachments: [] });
 });
 
-test('a removed entry takes only its own attachments along', () => {
+test('removing an entry removes only its own attachments', () => {
   const start = archive({
     workExperiences: [{ id: 'a' }, { id: 'b' }],
     contracts: [{}],
@@ -83,7 +83,7 @@ test('a removed entry takes only its own attachments along', () => {
   expect(archiveFormReducer(start, { type: 'list-remove', list: 'contracts', index: 0 }).attachments).toEqual(start.attachments);
 });
 
-test('resignation needs a date, and its fields go with the status', () => {
+test('resignation needs a date, and its fields depend on the status', () => {
   const setStatus = (state: HrEmployeeArchivePayload, value: string) =>
     archiveFormReducer(state, { type: 'field', group: 'employment', key: 'employmentStatus', value });
   const employment = { employeeNo: '1', hireDate: '2024-01-01', resignationDate: '2025-01-01' };

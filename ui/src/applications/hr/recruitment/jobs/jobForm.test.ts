@@ -19,11 +19,11 @@ test.each<[Partial<JobForm>, string | undefined]>([
   expect(jobProblems({ ...filled, ...change }, '2025-03-05', true).find(found => found !== false)?.[1]).toBe(problem);
 });
 
-test('without departments none is asked for', () => {
+test('without departments no department is required', () => {
   expect(jobProblems({ ...filled, hiringDepartmentId: '' }, '2025-03-05', false).filter(Boolean)).toEqual([]);
 });
 
-test('the AI needs a whole salary range, which may start at 0', () => {
+test('the AI needs a complete salary range, which may start at 0', () => {
   const form = { ...filled, workLocation: '杭州', experienceRequirement: 'none', salaryMinK: '0' };
   expect(outlineOf(form).missing).toEqual(['薪资范围', '最低学历']);
   expect(outlineOf({ ...form, salaryMaxK: '8', title: ' ' }).missing).toEqual(['岗位名称', '最低学历']);

@@ -40,7 +40,7 @@ async function readSettings() {
 export function OfferSendDrawer({ progress, onSent, onClose }: { progress: HrRecruitmentProgress; onSent(): void; onClose(): void }) {
   const settings = useRecord('hr-offer-settings', 'all', readSettings, { failureText: '加载发送配置失败' });
   const { mailboxes = [], templates = [] } = settings.value ?? {};
-  // Text typed before the templates are there would take the place of the template's.
+  // Text typed before the templates have loaded would replace the template's text.
   const loading = !settings.value;
   const fromTemplate = (template?: HrOfferTemplate) =>
     template ? { templateId: template.id, ...fillOfferTemplate(template, progress) } : { templateId: '', subject: '', contentHtml: '' };

@@ -44,11 +44,11 @@ interface DestinationFieldsProps {
   editor: StepEditorProps;
   usualParameter: string;
   parameterHint?: string;
-  /** When the folder is asked for. */
+  /** The text that says when the folder is asked for. */
   promptText: string;
 }
 
-/** Where a step's files go, and what happens to a name that is taken. */
+/** Where a step's files are saved, and how name conflicts are handled. */
 export function DestinationFields({ editor, usualParameter, parameterHint, promptText }: DestinationFieldsProps) {
   const [destination, put] = useStepRecord(editor, 'destination');
   const mode = textOf(destination.mode) || 'downloads';

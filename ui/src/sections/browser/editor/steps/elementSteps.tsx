@@ -189,7 +189,7 @@ export function KeyStepEditor(editor: StepEditorProps) {
   const held = Object.entries(modifiers).flatMap(([field, name]) => (step[field] ? name : []));
 
   function read(event: React.KeyboardEvent) {
-    // A second Tab goes on to the next field, or nobody could leave this one by keyboard.
+    // A second Tab moves to the next field; otherwise the keyboard could never leave this one.
     if (event.key === 'Tab' && step.key === 'Tab' && !!step.shiftKey === event.shiftKey) return;
     const key = readShortcutKey(event, !!step.key);
     const { code, ctrlKey, metaKey, altKey, shiftKey } = event;
