@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { Qiwu } from '../common/bridge';
 import { device } from '../standins/server/areas/device';
 import { deviceHub } from '../standins/server/areas/device/hub';
-import { launchApp } from './support/app';
+import { launchApp, signInPageOf } from './support/app';
 import { openServer } from './support/server';
 import { startSite } from './support/site';
 
@@ -12,8 +12,7 @@ test('a computer that is bound by its code carries out a task from the server', 
   const server = await openServer({ areas: [device] });
   const hub = deviceHub(server.kit);
   await using app = await launchApp({ env: { QIWU_API_DEV: server.origin } });
-  await expect.poll(() => app.output(), { timeout: 30_000 }).toContain('界面已就绪');
-  const { page } = await app.page('栖梧');
+  const page = await signInPageOf(app);
 
   const code = (await page.evaluate(() => qiwu.startBinding())).binding.id!;
   const { userId, enterpriseId } = server.people.membershipsOf(server.people.accounts[0].id)[0];

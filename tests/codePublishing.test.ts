@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { Qiwu } from '../common/bridge';
 import { deviceHub } from '../standins/server/areas/device/hub';
-import { launchApp } from './support/app';
+import { launchApp, signInPageOf } from './support/app';
 import { makeFolder, openPlatform } from './support/codePlatform';
 
 declare const qiwu: Qiwu;
@@ -11,8 +11,7 @@ test('a task publishes its application; a second computer’s changes are kept, 
   const releases = async () => (await product.listCodeReleases()).releases.filter(release => release.projectId === projectId);
   const { path: cwd, write, read } = makeFolder();
   const app = await launchApp({ env: { QIWU_API_DEV: origin } });
-  await expect.poll(() => app.output(), { timeout: 30_000 }).toContain('界面已就绪');
-  const { page } = await app.page('栖梧');
+  const page = await signInPageOf(app);
   await page.evaluate(token => qiwu.syncAuth(token), people.signIn(people.accounts[0].id, people.teams[0].id).token);
   await expect.poll(() => deviceHub(kit).devices.some(({ id }) => deviceHub(kit).isOnline(id)), { timeout: 10_000 }).toBe(true);
   const run = (task: string) =>

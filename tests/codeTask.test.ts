@@ -5,7 +5,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import type { CodeTaskProgressEvent, Qiwu } from '../common/bridge';
 import { device } from '../standins/server/areas/device';
 import { deviceHub } from '../standins/server/areas/device/hub';
-import { launchApp } from './support/app';
+import { launchApp, signInPageOf } from './support/app';
 import { isAlive } from './support/processes';
 import { openServer } from './support/server';
 
@@ -22,8 +22,7 @@ test('a code task asks a question, builds an application, is stopped and continu
 
   async function open() {
     const app = await launchApp({ env: { QIWU_API_DEV: server.origin }, data });
-    await expect.poll(() => app.output(), { timeout: 30_000 }).toContain('界面已就绪');
-    const { page } = await app.page('栖梧');
+    const page = await signInPageOf(app);
     await page.evaluate(token => qiwu.syncAuth(token), people.signIn(people.accounts[0].id, people.teams[0].id).token);
     const { id } = deviceHub(server.kit).devices.at(-1)!;
     await expect.poll(() => deviceHub(server.kit).isOnline(id), { timeout: 10_000 }).toBe(true);

@@ -5,7 +5,7 @@ import type { Qiwu } from '../common/bridge';
 import { device } from '../standins/server/areas/device';
 import { deviceHub } from '../standins/server/areas/device/hub';
 import { tools } from '../standins/server/areas/tools';
-import { launchApp } from './support/app';
+import { launchApp, signInPageOf } from './support/app';
 import { openServer } from './support/server';
 
 declare const qiwu: Qiwu;
@@ -14,8 +14,7 @@ test('a skill uploaded in the window is available to the next run, which sees th
   const server = await openServer({ areas: [device, tools] });
   const hub = deviceHub(server.kit);
   await using app = await launchApp({ env: { QIWU_API_DEV: server.origin } });
-  await expect.poll(() => app.output(), { timeout: 30_000 }).toContain('界面已就绪');
-  const { page } = await app.page('栖梧');
+  const page = await signInPageOf(app);
   const { people } = server;
   await page.evaluate(token => qiwu.syncAuth(token), people.signIn(people.accounts[0].id, people.teams[0].id).token);
   const [{ id }] = hub.devices;

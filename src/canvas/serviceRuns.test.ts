@@ -31,6 +31,7 @@ function prepare(server: string, { dev = 'node index.js', readyMs = 30_000, pack
   const lines: string[] = [];
   const reportFailure = vi.fn();
   let ids = 0;
+  const processes = createProcessEnder();
   const canvas = createCanvas(context, {
     ipc: createTestIpc().ipc,
     log: (_level, line) => void lines.push(line),
@@ -38,11 +39,14 @@ function prepare(server: string, { dev = 'node index.js', readyMs = 30_000, pack
     loginShellEnvironment: () => ({ PATH: process.env.PATH, HOME: process.env.HOME }),
     openExternal: vi.fn(),
     reportFailure,
-    terminateProcessTree: createProcessEnder().terminateProcessTree,
+    terminateProcessTree: processes.terminateProcessTree,
     nextId: kind => `${kind}-${++ids}`,
   });
   const runs = createServiceRuns(canvas, { readyMs });
-  onTestFinished(runs.stopPreview);
+  onTestFinished(() => {
+    runs.stopPreview();
+    processes.finishAfterQuit(); // a server that ignores SIGTERM would outlive this test file
+  });
   return { ...runs, context, service: context.services[0], lines, reportFailure };
 }
 

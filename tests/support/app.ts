@@ -126,6 +126,17 @@ export async function launchApp({ env = {}, data: given, main }: AppOptions = {}
   };
 }
 
+/**
+ * The product UI once it shows the sign-in form. When the form appears, the page reports that nobody is signed in,
+ * which undoes any binding that a test has made through the bridge before.
+ */
+export async function signInPageOf(app: RunningApp): Promise<Page> {
+  await expect.poll(app.output, { timeout: 100_000 }).toContain('界面已就绪');
+  const { page } = await app.page('栖梧');
+  await page.getByRole('tab', { name: '账号登录' }).waitFor();
+  return page;
+}
+
 /** Opens the popover as a user would: by a right click, or on Linux through the icon's menu. */
 export const openTrayPopover = ({ desktop }: RunningApp) =>
   process.platform === 'linux' ? desktop.chooseInTrayMenu('个人中心') : desktop.clickTray('right-click');
