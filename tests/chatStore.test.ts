@@ -13,7 +13,7 @@ import { type Chat, createChat, waitingMessages } from '../ui/src/shared/chat/st
 import { createDrafts } from '../ui/src/shared/chat/store/drafts';
 import { createChatNotices } from '../ui/src/shared/chat/store/notices';
 import { guideQueuedMessage } from '../ui/src/shared/chat/store/queue';
-import { stopReply } from '../ui/src/shared/chat/store/replies';
+import { reloadMessages, stopReply } from '../ui/src/shared/chat/store/replies';
 import { continueReply, retryMessage, sendChatMessage } from '../ui/src/shared/chat/store/sending';
 import { viewSession } from '../ui/src/shared/chat/store/sessions';
 import { runChat } from '../ui/src/shared/chat/store/watching';
@@ -164,6 +164,31 @@ test('a reply survives a lost connection, complete and without duplicates', asyn
   await settlesAs(chat, ['800 字长文', 'completed']);
   const sections = messagesOf(chat)[1].content.match(/第 \d+ 节/g)!;
   expect(sections).toEqual(Array.from({ length: 9 }, (_, index) => `第 ${index + 1} 节`));
+});
+
+test('a running reply that keeps being disconnected is attached again after growing pauses, until its session is left', async () => {
+  await openWorld();
+  const { sessionId } = await startPlan((await openPage()).chat);
+  const { chat } = await openPage('chat-autumn-launch');
+  const running = await chat.api.listMessages(sessionId, { limit: 30 });
+  const attachedAt: number[] = [];
+  chat.api = { ...chat.api, listMessages: async () => running };
+  chat.client = {
+    ...client,
+    attachAssistantStream(_sessionId, _traceId, _afterSeq, { onEvent }) {
+      attachedAt.push(Date.now());
+      const answer = setTimeout(() => onEvent({ type: 'disconnected' }), 10);
+      return () => clearTimeout(answer);
+    },
+  };
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  chat.set({ viewedId: sessionId });
+  await reloadMessages(chat, sessionId);
+  await vi.advanceTimersByTimeAsync(25_000);
+  viewSession(chat, '');
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(attachedAt.map(at => Math.round((at - attachedAt[0]) / 1000))).toEqual([0, 0, 1, 3, 7, 15, 23]);
 });
 
 test('a restarted server leaves the reply marked as broken, and the queue continues', async () => {

@@ -113,6 +113,8 @@ export function createChat(surroundings: ChatSurroundings) {
     unconfirmed: new Map<string, string>(),
     /** Replies that the server has reported as ended; a message page loaded earlier still lists them as running. */
     endedTraces: new Set<string>(),
+    /** How often the server has answered `disconnected` for each reply. */
+    disconnects: new Map<string, number>(),
     /** The texts that wait for a stop, a new session or the queue; they are still in the composer. */
     accepting: new Set<string>(),
     /** Aborted when the user leaves the viewed session. */

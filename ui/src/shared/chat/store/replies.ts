@@ -17,6 +17,8 @@ import { refreshSessions } from './sessions';
 
 const repaintMs = 60;
 const stopWaitMs = 4000;
+/** The pauses before a disconnected reply is settled; the last one repeats. Settling attaches again while the reply still runs. */
+const disconnectPausesMs = [0, 1000, 2000, 4000, 8000];
 
 /** Shows a reply and applies its events; the screen is updated at most once every `repaintMs`. */
 export function showLiveReply(chat: Chat, sessionId: string, traceId: string, start: AssistantReplyState) {
@@ -149,14 +151,26 @@ function follow(chat: Chat, sessionId: string, { traceId, streamSnapshot, proces
     chat.api.getInteraction(sessionId).then(showOpen, () => {}); // the stream's snapshot includes it too
   }
 
-  const stopFollowing = chat.client.attachAssistantStream(sessionId, traceId, streamSnapshot?.lastEventSeq ?? lastEventSeq ?? 0, {
+  let pause: ReturnType<typeof setTimeout> | undefined;
+  function settleAfterPause() {
+    const earlier = chat.disconnects.get(traceId) ?? 0;
+    chat.disconnects.set(traceId, earlier + 1);
+    const pauseMs = disconnectPausesMs[Math.min(earlier, disconnectPausesMs.length - 1)];
+    pause = setTimeout(() => settleBrokenReply(chat, sessionId, traceId, live.state), pauseMs);
+  }
+  function stopFollowing() {
+    clearTimeout(pause);
+    detach();
+  }
+
+  const detach = chat.client.attachAssistantStream(sessionId, traceId, streamSnapshot?.lastEventSeq ?? lastEventSeq ?? 0, {
     onError: () => isCurrent() && chat.put('live', sessionId, { traceId, reply: live.state, recovering: true }),
     async onEvent(event) {
       if (!isCurrent()) return;
       live.fold(event);
       if (!isTerminalEvent(event)) return;
       live.repaint();
-      if (event.type === 'disconnected') return settleBrokenReply(chat, sessionId, traceId, live.state);
+      if (event.type === 'disconnected') return settleAfterPause();
       await reloadMessages(chat, sessionId);
       finishReply(chat, sessionId, asEnded(live.state), traceId);
     },
