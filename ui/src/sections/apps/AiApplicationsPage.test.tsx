@@ -62,6 +62,26 @@ test('tabs keep what was typed, follow links to a record, and survive the crash 
   await expect.element(button('打开财务管理')).toBeVisible();
 });
 
+test('a link shows its record once: not again after a refresh or after reopening the application', async () => {
+  mountProbes('task-collaboration');
+  const { open } = await renderSignedIn(<ApplicationsSection />);
+  const probe = page.getByLabelText('任务协作输入');
+  async function followLink() {
+    open({ section: 'apps', appKey: 'task-collaboration', taskId: '7' });
+    await expect.element(probe).toHaveAttribute('placeholder', '7');
+  }
+  await expect.element(button('打开任务协作')).toBeVisible();
+  await followLink();
+  await button('刷新任务协作').click();
+  await expect.element(probe).not.toHaveAttribute('placeholder');
+
+  await followLink();
+  await tab('任务协作').click();
+  await userEvent.keyboard('{Delete}');
+  await button('打开任务协作').click();
+  await expect.element(probe).not.toHaveAttribute('placeholder');
+});
+
 test('a member outside the audience sees a notice, both from a card and from a link to a record', async () => {
   await signInAs('owner');
   const audience = { visibilityMode: 'restricted' as const, visibleDepartmentIds: ['dept-12'], visibleUserIds: ['user-1'] };
@@ -184,4 +204,18 @@ test('a manager confirms an upgrade from the tab; a failed one keeps the confirm
   await button('确认升级').click();
   await expect.element(page.getByText('已升级至 v1.1.0')).toBeVisible();
   await expect.element(page.getByText('有新版本')).not.toBeInTheDocument();
+});
+
+test('the notice of a running upgrade closes when the upgrade has ended', async () => {
+  await signInAs('owner');
+  const all = await enterpriseApi.listApplications();
+  const applications = all.applications.map(one => ({ ...one, upgradeInProgress: one.name === '茶席设计助手' }));
+  const requestedApplication = applications.find(({ upgradeInProgress }) => upgradeInProgress);
+  const list = vi.spyOn(enterpriseApi, 'listApplications').mockResolvedValue({ ...all, applications, requestedApplication });
+  await renderSignedIn(<ApplicationsSection />);
+  await button('打开茶席设计助手').click();
+  const notice = page.getByRole('dialog', { name: '应用正在升级中' });
+  await expect.element(notice).toBeVisible();
+  list.mockRestore();
+  await expect.element(notice).not.toBeInTheDocument();
 });

@@ -48,7 +48,7 @@ export function AiApplicationsPage(props: AiApplicationsPageProps) {
   const applications = useApplicationList(session, props);
   const selection = useSelection(applications.visible, props, hideBreadcrumb);
   const refresh = useRefresh();
-  const upgrade = useUpgrade((appKey, change) => {
+  const upgrade = useUpgrade(applications.visible, (appKey, change) => {
     applications.patch(appKey, change);
     refresh.remount(appKey);
   });
@@ -62,7 +62,7 @@ export function AiApplicationsPage(props: AiApplicationsPageProps) {
 
   async function openApplication(application: AiApplication) {
     const { appKey, name } = application;
-    if (upgrade.isUpgrading(application)) return upgrade.showNotice();
+    if (upgrade.isUpgrading(application)) return upgrade.showNotice(application);
     if (!isAccessible(application)) return setRefused(application);
     if (!opensOutside(application)) selection.select(appKey);
     else if (await openInBrowserTab(name, () => resolveOutside(appKey))) props.onApplicationOpened(appKey);

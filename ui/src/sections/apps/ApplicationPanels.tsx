@@ -11,6 +11,7 @@ import { HostedPanel } from './HostedPanel';
 import { SaasPanel } from './saas/SaasPanel';
 import type { Upgrade } from './saas/upgrade';
 import type { Applications } from './useApplicationList';
+import { useRequestedTask } from './useRequestedTask';
 import type { Selection } from './useSelection';
 
 type Page = DeepLink & { session: EnterpriseSession; isEnterpriseAdmin: boolean; onTaskAccessDenied(): void };
@@ -39,6 +40,8 @@ export function ApplicationPanels({ page, applications, selection, upgrade, moun
   const mounted = applications.visible.filter(application =>
     isHosted(application) ? application === selected && !covered : application === selected || (tabsMode && tabs.includes(application)),
   );
+  const linked = mounted.find(({ appKey }) => appKey === page.requestedAppKey);
+  const requestedTaskId = useRequestedTask(page, linked && mountKey(linked));
 
   function content(application: AiApplication) {
     const { appKey, name, source } = application;
@@ -49,7 +52,7 @@ export function ApplicationPanels({ page, applications, selection, upgrade, moun
           appName={name}
           session={page.session}
           isEnterpriseAdmin={page.isEnterpriseAdmin}
-          requestedTaskId={(page.requestedAppKey === appKey && page.requestedTaskId) || undefined}
+          requestedTaskId={(application === linked && requestedTaskId) || undefined}
           taskRequestVersion={page.taskRequestVersion}
           route={routes[appKey] ?? ''}
           setRoute={setRoute}

@@ -23,9 +23,9 @@ import { ProgressView } from './ProgressView';
 export type Upgrade = ReturnType<typeof useUpgrade>;
 
 /** Upgrading a marketplace application from its panel, and which of the two dialogs about it is open. */
-export function useUpgrade(onUpgraded: (appKey: string, change: Partial<AiApplication>) => void) {
+export function useUpgrade(applications: AiApplication[], onUpgraded: (appKey: string, change: Partial<AiApplication>) => void) {
   const [confirmingKey, setConfirmingKey] = useState('');
-  const [noticeOpen, setNoticeOpen] = useState(false);
+  const [noticeKey, setNoticeKey] = useState('');
   const save = useSave(
     [],
     async (application: AiApplication) => {
@@ -40,18 +40,22 @@ export function useUpgrade(onUpgraded: (appKey: string, change: Partial<AiApplic
     { idOf: ({ id }) => id, success: displayVersion => `已升级至 ${displayVersion}`, failure: '应用升级失败' },
   );
   const isRunningHere = ({ id }: AiApplication) => save.busyIds.has(id);
+  const isUpgrading = (application: AiApplication) =>
+    application.source === 'saas' && (!!application.upgradeInProgress || isRunningHere(application));
+  // The notice closes when the upgrade that it reports has ended.
+  const noticeOpen = applications.some(application => application.appKey === noticeKey && isUpgrading(application));
+  if (noticeKey && !noticeOpen) setNoticeKey('');
 
   return {
     confirmingKey,
     noticeOpen,
     isRunningHere,
-    isUpgrading: (application: AiApplication) =>
-      application.source === 'saas' && (!!application.upgradeInProgress || isRunningHere(application)),
+    isUpgrading,
     ask: ({ appKey }: AiApplication) => setConfirmingKey(appKey),
-    showNotice: () => setNoticeOpen(true),
+    showNotice: ({ appKey }: AiApplication) => setNoticeKey(appKey),
     close() {
       setConfirmingKey('');
-      setNoticeOpen(false);
+      setNoticeKey('');
     },
     upgradeOpenApplication(application: AiApplication) {
       if (application.updateAvailable && application.availableVersion) void save.run(application);
@@ -69,7 +73,7 @@ export function UpgradeBadge({ application, upgrade }: { application: AiApplicat
       variant="contained"
       color="error"
       aria-label={`有新版本，可升级至 ${application.availableVersion?.displayVersion || '新版本'}`}
-      onClick={() => (upgrading ? upgrade.showNotice() : upgrade.ask(application))}
+      onClick={() => (upgrading ? upgrade.showNotice(application) : upgrade.ask(application))}
       sx={{ flexShrink: 0, height: 24, minHeight: 24, px: 1, fontSize: fontSizes.caption }}
     >
       {upgrading ? '升级中' : '有新版本'}
