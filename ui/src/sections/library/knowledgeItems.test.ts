@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { KnowledgeSource, MemberProfileField } from '../../api/library';
 import { titleFromFileName } from '../../shared/knowledgeUpload/fileRules';
-import { formatStorageSize, knowledgeFileName, shownText } from './knowledgeItems';
+import { formatStorageSize, knowledgeFileName, linkAddress, shownText } from './knowledgeItems';
 import { summarizeProfileRecord, toProfileFields, validateProfileValues } from './memberProfile/profileValues';
 
 test('sizes, titles, names and texts of items', () => {
@@ -43,4 +43,11 @@ test('a profile is stored with numbers as numbers, and its card skips what is bl
   });
   const card = summarizeProfileRecord({ id: '1', title: '', profileValues: { years: ' ', skills: ['点茶', '', '冷泡'] } }, fields);
   expect(card).toMatchObject({ title: '未命名拓展信息', avatarLetter: '未', lines: [{ label: '擅长', value: '点茶、冷泡' }] });
+});
+
+test('a link typed without a scheme opens as https; no other address is changed', () => {
+  const completed = (url: string) => linkAddress({ url });
+  expect([' www.a.cn/茶?x=1 ', 'a.cn:8443'].map(completed)).toEqual(['https://www.a.cn/茶?x=1', 'https://a.cn:8443']);
+  const unchanged = ['http://a.cn', '/files/a.pdf', 'javascript:a.b()', 'file:///a.txt', 'lin@a.cn', '见群公告'];
+  expect(unchanged.map(completed)).toEqual(unchanged);
 });

@@ -69,3 +69,11 @@ export function formatChosenSize(bytes: number): string {
 
 export const usedPercent = ({ usedBytes, limitBytes, unlimited }: KnowledgeStorageUsage): number =>
   unlimited || !(limitBytes > 0) ? 0 : Math.min(100, Math.max(0, (usedBytes / limitBytes) * 100));
+
+const startsWithHost = /^[\p{L}\d-]+(\.[\p{L}\d-]+)+(:\d+)?([/?#]|$)/u;
+
+/** The address of a link item. One that was typed without a scheme, such as `www.example.com/a`, is taken as https. */
+export function linkAddress({ url }: Pick<KnowledgeSource, 'url'>): string {
+  const address = url?.trim() ?? '';
+  return startsWithHost.test(address) ? `https://${address}` : address;
+}

@@ -26,6 +26,7 @@ import {
   knowledgeData,
   knowledgeFileName,
   knowledgeFileUrl,
+  linkAddress,
   shownText,
   typeLabels,
 } from '../knowledgeItems';
@@ -88,7 +89,7 @@ function ItemBody({ browser, source }: { browser: Browser; source: KnowledgeSour
   const address = knowledgeFileUrl(source);
   const isImage = address !== '' && isImageSource(source);
   const hasFile = address !== '' && (source.sourceType === 'file' || source.sourceType === 'image');
-  const link = source.sourceType === 'url' ? linkTo(source.url) : undefined;
+  const link = source.sourceType === 'url' ? linkTo(linkAddress(source)) : undefined;
   const [summary, text] = [source.summary?.trim(), shownText(source)];
   return (
     <>
