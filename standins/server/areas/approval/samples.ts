@@ -71,7 +71,7 @@ function businessValue(field: ApprovalTemplateField, { duration, day, leaveTypes
   if (field.type !== 'business_leave') return { label, duration };
   const allowed = leaveTypes.filter(type => chosenLeaveTypeIds(field, leaveTypes).includes(type.id));
   const type = allowed.find(entry => entry.id === leaveTypeId) ?? allowed[0];
-  return { label: `${type?.typeName}，${label}`, duration, leaveTypeId: type?.id };
+  return { label: `${type?.typeName}，${label}`, duration, leaveTypeId: type?.id, startDate: day };
 }
 
 function sampleFiles(kit: ServerKit, { reason, amount, employee }: Sample): StoredInstance['attachments'] {

@@ -15,6 +15,27 @@ export interface BusinessValue {
   label: string;
   duration: number;
   leaveTypeId?: string;
+  /** The first day of a leave. */
+  startDate?: string;
+}
+
+/** The whole days of an approved leave. With `calendarDays`, days off count towards them too. */
+export interface ApprovedLeave {
+  archiveId: string;
+  startDate: string;
+  wholeDays: number;
+  calendarDays: boolean;
+}
+
+export function approvedLeaves(instances: StoredInstance[]): ApprovedLeave[] {
+  return instances.flatMap(instance => {
+    const request = instance.instanceStatus === 'approved' && businessRequest(instance, 'business_leave');
+    if (!request || !request.value.startDate) return [];
+    const { startDate, duration } = request.value;
+    const { unit, hoursPerDay, durationCalculation } = timeSettingsOf(request.field);
+    const wholeDays = Math.floor(unit === 'hour' ? duration / hoursPerDay : duration);
+    return { archiveId: instance.initiatorArchiveId, startDate, wholeDays, calendarDays: durationCalculation === 'natural' };
+  });
 }
 
 /** Refuses a request for leave that the applicant may not take or does not have. */

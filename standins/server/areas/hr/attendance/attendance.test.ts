@@ -1,9 +1,12 @@
 import { expect, test } from 'vitest';
 import { openServer } from '../../../../../tests/support/server';
 import { readUploadedSheet } from '../../../sheets';
+import { approvalDesk } from '../../approval/desk';
+import { submitSample } from '../../approval/samples';
 import { monthFromNow } from '../staff';
 import { type DayEvidence, dailyResult } from './dailyResult';
 import { seedRules } from './seed';
+import { attendanceStore } from './store';
 
 const [fixed, flexible] = seedRules();
 const monday = '2025-03-03';
@@ -15,6 +18,7 @@ test.each<[string, typeof fixed, DayEvidence, string[], number]>([
   ['a clock outside both windows', fixed, { clocks: ['08:50', '15:00'] }, ['missing_check_out'], 0],
   ['a correction in place of a late clock', fixed, { clocks: ['10:00', '18:00'], correctedIn: '09:00' }, [], 480],
   ['no clock', fixed, { clocks: [] }, ['absent'], 0],
+  ['clocks in spite of a leave', fixed, { clocks: ['09:06', '18:00'], onLeave: true }, ['late'], 474],
   ['flexible, but too short', flexible, { clocks: ['09:50', '16:30'] }, ['insufficient_hours'], 400],
   ['flexible, with one clock only', flexible, { clocks: ['10:00'] }, ['missing_check_out'], 0],
 ])('a day with %s', (_what, rule, evidence, exceptionCodes, actualWorkMinutes) => {
@@ -81,6 +85,27 @@ test('an employee who resigns keeps the days up to the last one, and stays in th
   expect(await daysUntil('28')).toEqual(worked);
   const { items } = await hr.listHrAttendanceMonthly({ month, pageSize: 100 });
   expect(items.find(row => row.archiveId === archive.id)?.expectedWorkDays).toBe(worked.filter(day => day.baseStatus !== 'rest').length);
+});
+
+test('the whole days of a leave need no attendance once it is approved, and a weekend uses none of them', async () => {
+  const { kit, people } = await openServer();
+  const employee = people.employees.find(({ realName }) => realName === '陈思雨')!;
+  const team = { id: employee.teamId };
+  const store = attendanceStore(kit);
+  employee.hiredAt = '2025-01-01';
+  store.rules.all(team).splice(0, Infinity, {
+    ...fixed,
+    effectiveFrom: '2025-01-01',
+    assignments: [{ ...fixed.assignments[0], subjectType: 'employee', subjectId: employee.id }],
+  });
+  const thursdayToTuesday = ['2025-02-27', '2025-02-28', monday, '2025-03-04'];
+  const outcomes = () => store.daily(team, thursdayToTuesday).map(day => day.exceptionCodes[0] ?? day.baseStatus);
+
+  const leave = { templateId: 'template-leave', leaveTypeId: 'leave-sick_leave', duration: 2.5, amount: 0, reason: '感冒' };
+  const { id } = submitSample(kit, { ...leave, employee, at: '2025-02-28T01:00:00.000Z' });
+  expect(outcomes()).toEqual(['absent', 'absent', 'absent', 'absent']);
+  approvalDesk(kit).act(team, id, 'approve');
+  expect(outcomes()).toEqual(['absent', 'rest', 'rest', 'absent']);
 });
 
 test('a member with the menu reads but changes nothing, and a rule of the same priority is not enabled', async () => {

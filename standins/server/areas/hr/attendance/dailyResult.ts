@@ -10,6 +10,8 @@ export interface DayEvidence {
   clocks: string[];
   correctedIn?: string;
   correctedOut?: string;
+  /** An approved leave covers the whole day. */
+  onLeave?: boolean;
 }
 
 const minutesOf = (time: string) => Number(time.slice(0, 2)) * 60 + Number(time.slice(3, 5));
@@ -51,12 +53,15 @@ export function dailyResult(rule: HrAttendanceRulePayload, date: string, evidenc
   const checkIn = evidence.correctedIn ?? within(shift.inWindow).at(0);
   const checkOut = evidence.correctedOut ?? within(shift.outWindow).findLast(time => time > (checkIn ?? ''));
   const actualWorkMinutes = checkIn && checkOut ? workMinutes(config, checkIn, checkOut) : 0;
-  const working = isWorkingDay(rule, date);
+  const scheduled = isWorkingDay(rule, date);
+  const excused = scheduled && !!evidence.onLeave && !checkIn && !checkOut;
+  const working = scheduled && !excused;
   const special = rule.specialDays.find(day => day.date === date);
   const calculationTrace = [
     `命中规则“${rule.name}”（优先级 ${rule.priority}）`,
-    `${special ? `特殊日“${special.name}”` : '按每周工作日'}：${working ? `应于 ${shift.start} 上班，${shift.end} 下班` : '休息'}`,
+    `${special ? `特殊日“${special.name}”` : '按每周工作日'}：${scheduled ? `应于 ${shift.start} 上班，${shift.end} 下班` : '休息'}`,
     `上班卡：${checkIn ?? '无'}${evidence.correctedIn ? '（补卡）' : ''}；下班卡：${checkOut ?? '无'}${evidence.correctedOut ? '（补卡）' : ''}`,
+    ...(excused ? ['全天请假已通过审批，无需打卡'] : []),
   ];
 
   const findings: [HrAttendanceException, string][] = [];

@@ -9,9 +9,11 @@ import { beijingDay } from '../../../beijingDay';
 import type { Employee } from '../../../company';
 import { Refusal, type ServerKit } from '../../../kit';
 import { teamRecords } from '../../../teamRecords';
+import { approvalDesk } from '../../approval/desk';
+import { type ApprovedLeave, approvedLeaves } from '../../approval/leave/requests';
 import { employeeArchives } from '../archiveStore';
 import { monthFromNow, type Staff, staffOf, type Team } from '../staff';
-import { dailyResult } from './dailyResult';
+import { dailyResult, isWorkingDay } from './dailyResult';
 import { seedClocks, seedCorrections, seedRules } from './seed';
 
 /** The times at which an employee clocked on a day; the id is `dayId`. */
@@ -54,6 +56,11 @@ export function ruleFinder(staff: Staff, rules: HrAttendanceRule[], among = staf
     ranked.find(({ rule, ids }) => ids.has(archiveId) && rule.effectiveFrom <= date && date <= (rule.effectiveTo ?? date))?.rule;
 }
 
+function coversDay({ startDate, wholeDays, calendarDays }: ApprovedLeave, rule: HrAttendanceRule, date: string): boolean {
+  if (date < startDate) return false;
+  return daysBetween(startDate, date).filter(day => calendarDays || isWorkingDay(rule, day)).length <= wholeDays;
+}
+
 /** Rules, clock records and corrections. Daily results are calculated from them on each request. */
 export function attendanceStore(kit: ServerKit) {
   const rules = teamRecords<HrAttendanceRule>(kit, 'hr-attendance-rules', '打卡规则', { seed: seedRules });
@@ -72,6 +79,7 @@ export function attendanceStore(kit: ServerKit) {
     const ruleOf = ruleFinder(staff, rules.all(team), staff.all);
     const clocked = new Map(clocks.all(team).map(({ id, times }) => [id, times]));
     const approved = corrections.all(team).filter(({ requestStatus }) => requestStatus === 'approved');
+    const leaves = approvedLeaves(approvalDesk(kit).instances.all(team));
     const today = beijingDay(Date.now());
 
     /** An employee who has resigned counts as employed up to their last day. */
@@ -89,7 +97,8 @@ export function attendanceStore(kit: ServerKit) {
         return found && beijingTimeOfDay(found.correctedAt);
       };
       const evidence = { clocks: clocked.get(id) ?? [], correctedIn: corrected('check_in'), correctedOut: corrected('check_out') };
-      const result = dailyResult(rule, date, evidence, date === today ? beijingTimeOfDay(Date.now()) : undefined);
+      const onLeave = leaves.some(leave => leave.archiveId === employee.id && coversDay(leave, rule, date));
+      const result = dailyResult(rule, date, { ...evidence, onLeave }, date === today ? beijingTimeOfDay(Date.now()) : undefined);
       return [{ id, attendanceDate: date, ...identityOf(employee), departmentName: staff.departmentNameOf(employee), ...result }];
     }
     return dates.flatMap(date => staff.all.flatMap(employee => dayOf(employee, date)));
