@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react';
+import { type RefObject, useEffect, useRef, useState } from 'react';
 import { type BookkeepingEntryDraft, bookkeepingApi } from '../../api';
 import {
   AiEntryCard,
@@ -30,7 +30,7 @@ const texts = { failed: '凭证上传失败' };
 /** Books one entry after another; vouchers can be read by the AI into a batch that is confirmed one by one. */
 export function QuickEntryPage() {
   const panel = useRef<HTMLDivElement>(null);
-  const answer = useRecord('bookkeeping-options', 'all', () => bookkeepingApi.getOptions());
+  const answer = useBookkeepingOptions();
   const options = answer.value ?? noOptions;
   const [draft, setDraft] = useState(() => newManualDraft('income'));
   const [batch, setBatch] = useState<{ drafts: BookkeepingEntryDraft[]; position: number }>({ drafts: [], position: 0 });
@@ -75,25 +75,12 @@ export function QuickEntryPage() {
     next();
   }
 
-  const toRead = useFileIntake({
-    upload: uploadVoucher,
-    accept: fileTypes,
-    checkType: false,
-    max: mostFiles,
-    tooMany: 'warn',
-    texts: { ...texts, tooMany: `一次最多上传 ${mostFiles} 个附件` },
-  });
-  const recognition = useAiReading<string, BookkeepingEntryDraft>('bookkeeping-entries', toRead, {
-    read: async ({ files, note }) => ({ drafts: await bookkeepingApi.recognize(files, note || undefined) }),
-    onRead(found) {
-      const ready = found.map(one => prefill({ ...one, voucherUrls: one.voucherUrls ?? [] }, options));
-      setBatch({ drafts: ready, position: 0 });
-      show(ready[0]);
-      setReading(false);
-      toast.success(ready.length > 1 ? `识别出 ${ready.length} 笔，逐笔确认` : '已填好，检查一下就能入账');
-    },
-    nothingFound: '没能从凭证里识别出任何一笔账，可以补充说明后重试，或直接在下面手动填',
-    failure: '凭证识别失败',
+  const { toRead, recognition } = useRecognition(found => {
+    const ready = found.map(one => prefill({ ...one, voucherUrls: one.voucherUrls ?? [] }, options));
+    setBatch({ drafts: ready, position: 0 });
+    show(ready[0]);
+    setReading(false);
+    toast.success(ready.length > 1 ? `识别出 ${ready.length} 笔，逐笔确认` : '已填好，检查一下就能入账');
   });
 
   const vouchers = useFileIntake({
@@ -104,14 +91,7 @@ export function QuickEntryPage() {
     texts,
   });
   const busy = vouchers.busy || toRead.busy || recognition.busy;
-  const takesFiles = !busy && !booking.busy && !reading;
-  function takeFiles(files: File[]) {
-    const free = mostFiles - draft.voucherUrls.length;
-    if (free > 0) void vouchers.add(files.slice(0, free));
-    else toast.warning(`一笔最多 ${mostFiles} 个凭证`);
-  }
-  const dragged = useFileDrag(panel, 'page', takesFiles, takeFiles);
-  useWindowPaste(panel, files => takesFiles && takeFiles(files));
+  const dragged = useDroppedVouchers(panel, !busy && !booking.busy && !reading, draft.voucherUrls.length, vouchers.add);
 
   return (
     <ModulePage title="记一笔" description="键盘连续录入，凭证也可以直接拖进来。">
@@ -124,22 +104,7 @@ export function QuickEntryPage() {
           busy={busy}
           onOpen={() => booking.busy || setReading(true)}
         />
-        {answer.error && (
-          <NoticeAlert
-            severity="error"
-            colorMode="semantic"
-            action={
-              <Button color="inherit" onClick={() => void answer.reload()}>
-                重新加载
-              </Button>
-            }
-          >
-            {answer.error}
-          </NoticeAlert>
-        )}
-        {answer.value && !options.accounts.length && (
-          <NoticeAlert severity="info">还没有任何银行账户。先到「档案 → 银行账户」建一个，记账时才能选账户。</NoticeAlert>
-        )}
+        <OptionsNotices answer={answer} />
         <EntryConfirmCard
           draft={draft}
           options={options}
@@ -156,42 +121,114 @@ export function QuickEntryPage() {
           }}
           onCancel={reset}
         />
-        {reading && (
-          <AiIntakeDialog
-            title="AI 辅助录入"
-            header={<Typography variant="h2">AI 辅助录入</Typography>}
-            cancelButton={false}
-            reading={recognition}
-            dropTitle="上传图片或文件"
-            dropHint={`发票、收据、转账截图、银行回单都行\n也可以直接拖进来，或者按 Ctrl+V 粘贴截图（最多 ${mostFiles} 个）`}
-            waitingTexts={{ uploading: '正在上传附件…', reading: 'AI 正在读凭证…', hint: '大约十几秒，别关页面' }}
-            noteLabel="补充说明（选填）"
-            noteHint="说明会连同凭证内容一起交给 AI 分析"
-            notePlaceholder="例如：这是给杭州晨光的办公用品尾款，走招行基本户"
-            onClose={() => setReading(false)}
-          />
-        )}
-        {dragged && (
-          <Box
-            aria-hidden
-            sx={{
-              position: 'fixed',
-              inset: 12,
-              zIndex: 'modal',
-              display: 'grid',
-              placeContent: 'center',
-              textAlign: 'center',
-              pointerEvents: 'none',
-              border: `2px dashed ${brandColor.main}`,
-              borderRadius: `${radii.panel}px`,
-              backgroundColor: 'rgba(255, 255, 255, 0.85)',
-            }}
-          >
-            <Typography variant="h6">松手即可上传</Typography>
-            <Typography color="textSecondary">{`图片、PDF、Word、Excel 都行，最多 ${mostFiles} 个`}</Typography>
-          </Box>
-        )}
+        {reading && <RecognitionDialog recognition={recognition} onClose={() => setReading(false)} />}
+        {dragged && <DropOverlay />}
       </Box>
     </ModulePage>
+  );
+}
+
+function useBookkeepingOptions() {
+  return useRecord('bookkeeping-options', 'all', () => bookkeepingApi.getOptions());
+}
+
+/** The files that the AI is to read, and their reading into drafts. */
+function useRecognition(onRead: (found: BookkeepingEntryDraft[]) => void) {
+  const toRead = useFileIntake({
+    upload: uploadVoucher,
+    accept: fileTypes,
+    checkType: false,
+    max: mostFiles,
+    tooMany: 'warn',
+    texts: { ...texts, tooMany: `一次最多上传 ${mostFiles} 个附件` },
+  });
+  const recognition = useAiReading<string, BookkeepingEntryDraft>('bookkeeping-entries', toRead, {
+    read: async ({ files, note }) => ({ drafts: await bookkeepingApi.recognize(files, note || undefined) }),
+    onRead,
+    nothingFound: '没能从凭证里识别出任何一笔账，可以补充说明后重试，或直接在下面手动填',
+    failure: '凭证识别失败',
+  });
+  return { toRead, recognition };
+}
+
+/** Attaches dropped and pasted files to the entry, up to its limit. Returns whether files are being dragged over the page. */
+function useDroppedVouchers(
+  panel: RefObject<HTMLDivElement | null>,
+  enabled: boolean,
+  attached: number,
+  attach: (files: File[]) => unknown,
+) {
+  function takeFiles(files: File[]) {
+    const free = mostFiles - attached;
+    if (free > 0) void attach(files.slice(0, free));
+    else toast.warning(`一笔最多 ${mostFiles} 个凭证`);
+  }
+  const dragged = useFileDrag(panel, 'page', enabled, takeFiles);
+  useWindowPaste(panel, files => enabled && takeFiles(files));
+  return dragged;
+}
+
+/** Says why nothing can be booked: the options failed to load, or there is no account yet. */
+function OptionsNotices({ answer }: { answer: ReturnType<typeof useBookkeepingOptions> }) {
+  return (
+    <>
+      {answer.error && (
+        <NoticeAlert
+          severity="error"
+          colorMode="semantic"
+          action={
+            <Button color="inherit" onClick={() => void answer.reload()}>
+              重新加载
+            </Button>
+          }
+        >
+          {answer.error}
+        </NoticeAlert>
+      )}
+      {answer.value && !answer.value.accounts.length && (
+        <NoticeAlert severity="info">还没有任何银行账户。先到「档案 → 银行账户」建一个，记账时才能选账户。</NoticeAlert>
+      )}
+    </>
+  );
+}
+
+function RecognitionDialog({ recognition, onClose }: { recognition: ReturnType<typeof useRecognition>['recognition']; onClose(): void }) {
+  return (
+    <AiIntakeDialog
+      title="AI 辅助录入"
+      header={<Typography variant="h2">AI 辅助录入</Typography>}
+      cancelButton={false}
+      reading={recognition}
+      dropTitle="上传图片或文件"
+      dropHint={`发票、收据、转账截图、银行回单都行\n也可以直接拖进来，或者按 Ctrl+V 粘贴截图（最多 ${mostFiles} 个）`}
+      waitingTexts={{ uploading: '正在上传附件…', reading: 'AI 正在读凭证…', hint: '大约十几秒，别关页面' }}
+      noteLabel="补充说明（选填）"
+      noteHint="说明会连同凭证内容一起交给 AI 分析"
+      notePlaceholder="例如：这是给杭州晨光的办公用品尾款，走招行基本户"
+      onClose={onClose}
+    />
+  );
+}
+
+function DropOverlay() {
+  return (
+    <Box
+      aria-hidden
+      sx={{
+        position: 'fixed',
+        inset: 12,
+        zIndex: 'modal',
+        display: 'grid',
+        placeContent: 'center',
+        textAlign: 'center',
+        pointerEvents: 'none',
+        border: `2px dashed ${brandColor.main}`,
+        borderRadius: `${radii.panel}px`,
+        backgroundColor: 'rgba(255, 255, 255, 0.85)',
+      }}
+    >
+      <Typography variant="h6">松手即可上传</Typography>
+      <Typography color="textSecondary">{`图片、PDF、Word、Excel 都行，最多 ${mostFiles} 个`}</Typography>
+    </Box>
   );
 }
