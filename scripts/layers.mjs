@@ -9,7 +9,7 @@ const layers = ['api', 'kit', 'host', 'shared', 'applications', 'sections', 'app
 /** Sibling folders in these layers may not import each other. */
 const separate = ['applications', 'sections'];
 /** Folders of the main process, with the folders that they may not import. */
-const forbiddenRooms = { shell: ['device', 'skills'], browser: ['device'] };
+const forbiddenModules = { shell: ['device', 'skills'], browser: ['device'] };
 
 /**
  * Whether a file may import another; both paths begin below `ui/src`.
@@ -40,7 +40,7 @@ export function burdensFirstScreen(from, to) {
  * @param {string} from
  * @param {string} to
  */
-export const mayImportRoom = (from, to) => !forbiddenRooms[from.split('/')[0]]?.includes(to.split('/')[0]);
+export const mayImportModule = (from, to) => !forbiddenModules[from.split('/')[0]]?.includes(to.split('/')[0]);
 
 /** The relative imports of all files below a folder. */
 function importsBelow(base) {
@@ -64,5 +64,5 @@ if (process.argv[1] === fileURLToPath(import.meta.url)) {
       fail(`ui/src/${from} would load ${path} with the first screen: use import(), or lift it into shared`);
   }
   for (const { from, path, to } of importsBelow('src'))
-    if (!mayImportRoom(from, to)) fail(`src/${from} may not import ${path}: let main.ts pass in what it needs`);
+    if (!mayImportModule(from, to)) fail(`src/${from} may not import ${path}: let main.ts pass in what it needs`);
 }

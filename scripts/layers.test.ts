@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { burdensFirstScreen, mayImport, mayImportRoom } from './layers.mjs';
+import { burdensFirstScreen, mayImport, mayImportModule } from './layers.mjs';
 
 test.each([
   ['applications/hr/pay/PayPage.tsx', 'applications/hr/menus', true],
@@ -30,5 +30,5 @@ test.each([
   ['browser/index.ts', 'device', false],
   ['device/index.ts', 'shell', true],
 ])('in the main process, %s importing %s: %s', (from, to, allowed) => {
-  expect(mayImportRoom(from, to)).toBe(allowed);
+  expect(mayImportModule(from, to)).toBe(allowed);
 });

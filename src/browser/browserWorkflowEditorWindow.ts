@@ -1,5 +1,6 @@
 import type { BrowserWindow, WebContents } from 'electron';
 import { browserBridge } from '../../common/bridge/browser';
+import { isRecord } from '../../common/looseValues';
 import type { Ipc } from '../ipc';
 import { createOwnWindow, loadProductApp } from '../ownWindow';
 import type { BrowserExecutionWindow } from './browserExecutionWindow';
@@ -75,8 +76,7 @@ export function handleWorkflowEditorWindows({ ipc, iconPath, executionWindow, ru
     const skillId = skillOf(caller);
     if (!skillId) return { ok: false };
     const skill = saved?.skill;
-    const isRecord = typeof skill === 'object' && skill !== null && !Array.isArray(skill);
-    ipc.push('main', browserBridge.onWorkflowEditorSaved, isRecord ? { skillId, skill } : { skillId });
+    ipc.push('main', browserBridge.onWorkflowEditorSaved, isRecord(skill) ? { skillId, skill } : { skillId });
     return { ok: true };
   });
 

@@ -28,7 +28,7 @@ export function describeDesk(): Desk {
 
 function describeWindow(window: BrowserWindow): DrawnWindow {
   const bounds = window.getBounds();
-  const [least, minHeight] = window.getMinimumSize();
+  const [minWidth, minHeight] = window.getMinimumSize();
   return {
     id: window.id,
     title: window.getTitle(),
@@ -49,7 +49,7 @@ function describeWindow(window: BrowserWindow): DrawnWindow {
       maximize: window.isMaximizable() && window.isResizable(),
       close: window.isClosable(),
     },
-    least: [least, minHeight],
+    least: [minWidth, minHeight],
     surfaces: surfacesOf(window).map(({ page, bounds, radius }) => ({ page: page.id, bounds, radius })),
   };
 }

@@ -17,7 +17,7 @@ export function createWindows(link: Link, screens: Screens, desktop: HTMLElement
     const frame = frames.get(id);
     if (!window || !frame || window.fullscreen || window.maximized) return;
     const start = window.bounds;
-    const [least, minHeight] = [Math.max(120, window.least[0]), Math.max(60, window.least[1])];
+    const [minWidth, minHeight] = [Math.max(120, window.least[0]), Math.max(60, window.least[1])];
     let planned = false;
     let bounds = start;
     held = id;
@@ -26,7 +26,7 @@ export function createWindows(link: Link, screens: Screens, desktop: HTMLElement
       const y = (event.clientY - startY) / scale();
       const width = edge.includes('e') ? start.width + x : edge.includes('w') ? start.width - x : start.width;
       const height = edge.includes('s') ? start.height + y : edge.includes('n') ? start.height - y : start.height;
-      const size = { width: edge ? Math.max(least, width) : width, height: edge ? Math.max(minHeight, height) : height };
+      const size = { width: edge ? Math.max(minWidth, width) : width, height: edge ? Math.max(minHeight, height) : height };
       bounds = {
         x: Math.round(edge === '' ? start.x + x : edge.includes('w') ? start.x + start.width - size.width : start.x),
         y: Math.round(edge === '' ? Math.max(0, start.y + y) : edge.includes('n') ? start.y + start.height - size.height : start.y),

@@ -2,7 +2,7 @@ import { type Caller, company } from '../../company';
 import { teamSeeds } from '../../companySeed';
 import { type Call, Refusal, type ServerKit } from '../../kit';
 import { audienceCheck } from '../apps/audience';
-import { officeTime } from '../hr/seedDays';
+import { workdayTime } from '../hr/seedDays';
 import { approvalDesk } from './desk';
 import { submitSample } from './samples';
 
@@ -66,7 +66,7 @@ function playRequest(kit: ServerKit, line: string): string {
   const [template, choice] = form.split(':');
   const employee = company(kit).employees.find(entry => entry.realName === name);
   if (!employee) throw new Refusal(404, '员工不存在');
-  const submittedAt = Date.parse(officeTime(Number(workdaysAgo), time));
+  const submittedAt = Date.parse(workdayTime(Number(workdaysAgo), time));
   const at = (decisions: number) => new Date(submittedAt + decisions * minutesPerDecision * 60_000).toISOString();
   const sizes = { amount: Number(size), duration: Number(size) };
   const sample = {

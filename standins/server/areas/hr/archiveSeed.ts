@@ -1,7 +1,7 @@
 import { cloneArchivePayload, type HrEmployeeArchivePayload } from '../../../../common/api/hr';
 import type { Company, Employee } from '../../company';
 import { teamSeeds } from '../../companySeed';
-import { daysFromToday, officeTime } from './seedDays';
+import { daysFromToday, workdayTime } from './seedDays';
 
 /** The same day of the month, or the last one of a shorter month. */
 export function addMonths(day: string, months: number): string {
@@ -21,7 +21,7 @@ export const tagSeeds = () =>
     name,
     description,
     sortOrder: (index + 1) * 10,
-    updatedAt: officeTime(40, `10:${12 + index * 3}`),
+    updatedAt: workdayTime(40, `10:${12 + index * 3}`),
   }));
 
 const men = '周远 许文博 顾清扬 韩东升 陆建明 邓志强 何大勇 魏晨 郭子航 马小军 梁宇 高翔 程立 冯子墨 汪海 田野'.split(' ');

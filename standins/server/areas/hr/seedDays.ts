@@ -15,5 +15,5 @@ export function workdaysFromToday(count: number): string {
 }
 
 /** A Beijing time (`HH:mm`) on an earlier working day, as an ISO instant. Seeded records use it to stay within office hours. */
-export const officeTime = (workdaysAgo: number, time: string) =>
+export const workdayTime = (workdaysAgo: number, time: string) =>
   new Date(`${workdaysFromToday(-workdaysAgo)}T${time}:00+08:00`).toISOString();

@@ -61,7 +61,8 @@ export function DesktopApplicationWorkspace(props: DesktopApplicationWorkspacePr
         <Box
           component="nav"
           data-application-module-navigation=""
-          aria-label={navigationLabel} // Reaches up beside the header row, so that it stays in place when a module has header actions.
+          aria-label={navigationLabel}
+          // Reaches up beside the header row, so that it stays in place when a module has header actions.
           sx={{ minWidth: 0, overflow: 'auto', mt: { md: headerActions ? '-48px' : 0 } }}
         >
           {showNavigationHeader && (

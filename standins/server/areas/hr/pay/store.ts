@@ -5,7 +5,7 @@ import type { ServerKit } from '../../../kit';
 import { teamRecords } from '../../../teamRecords';
 import { employeeArchives } from '../archiveStore';
 import { performanceStore, ratioOf } from '../performance/store';
-import { officeTime } from '../seedDays';
+import { workdayTime } from '../seedDays';
 import { monthFromNow, staffOf, type Team } from '../staff';
 import { calculate, draftFormula, templateRows } from './formulas';
 
@@ -96,7 +96,7 @@ export function payStore(kit: ServerKit) {
         出勤天数: 20 - offset,
       }));
       const sheet = rows.map(row => row.map(cell => String(cell || 0)));
-      return { ...newRun(team, formula, month, sheet), completedAt: offset === 0 ? officeTime(1, '16:20') : `${month}-28T09:10:00.000Z` };
+      return { ...newRun(team, formula, month, sheet), completedAt: offset === 0 ? workdayTime(1, '16:20') : `${month}-28T09:10:00.000Z` };
     });
   }
 

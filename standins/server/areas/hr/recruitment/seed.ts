@@ -3,7 +3,7 @@ import type { HrCandidateEvent, HrCandidateStatus, HrOfferTemplate, HrRecruitmen
 import type { ServerKit } from '../../../kit';
 import { makePdf } from '../../../makePdf';
 import { makeDocx, readStored, storeFile } from '../../../storage';
-import { daysFromToday, officeTime, workdaysFromToday } from '../seedDays';
+import { daysFromToday, workdaysFromToday, workdayTime } from '../seedDays';
 import { readResumeByRules } from './resumeFiles';
 import type { Progress, StoredCandidate, StoredJob, StoredMail } from './store';
 
@@ -90,7 +90,7 @@ function seedEvents(stage: Stage, submittedAt: string, workdaysAgo: number): HrC
   const steps = (stepsTo[stage] ?? []).map((title, index) => ({
     id: randomUUID(),
     title,
-    occurredAt: title === '面试通过' ? officeTime(1, '16:40') : officeTime(workdaysAgo - 1, `10:${12 + index * 9}`),
+    occurredAt: title === '面试通过' ? workdayTime(1, '16:40') : workdayTime(workdaysAgo - 1, `10:${12 + index * 9}`),
     actorName: '丁文静',
     actorId: 'user-25',
   }));
@@ -111,7 +111,7 @@ export function seedCandidates(kit: ServerKit): StoredCandidate[] {
   return people.map(([name, job, stage], index) => {
     const { file, facts } = storeResume(kit, name, jobs[job].title, index + 1, index % 2 ? 'docx' : 'pdf');
     const isScreened = stage !== 'pending_screening' && stage !== 'rejected';
-    const submittedAt = officeTime(index + 1, `${10 + ((index * 3) % 8)}:${15 + index * 6}`);
+    const submittedAt = workdayTime(index + 1, `${10 + ((index * 3) % 8)}:${15 + index * 6}`);
     return {
       id: `candidate-${index + 1}`,
       candidateName: name,
@@ -174,9 +174,9 @@ export function resumeMail(kit: ServerKit, mailboxId: string, name: string, posi
 }
 
 export const seedMails = (kit: ServerKit): StoredMail[] => [
-  { ...resumeMail(kit, 'mailbox-hr', '柳青青', '门店店长', 21, 'docx'), receivedAt: officeTime(1, '17:48') },
-  { ...resumeMail(kit, 'mailbox-hr', '傅明远', '茶饮研发工程师', 22, 'pdf'), synced: true, receivedAt: officeTime(1, '15:26') },
-  { ...resumeMail(kit, 'mailbox-hr', '乔雨薇', '电商运营专员', 23, 'docx'), synced: true, receivedAt: officeTime(2, '11:08') },
+  { ...resumeMail(kit, 'mailbox-hr', '柳青青', '门店店长', 21, 'docx'), receivedAt: workdayTime(1, '17:48') },
+  { ...resumeMail(kit, 'mailbox-hr', '傅明远', '茶饮研发工程师', 22, 'pdf'), synced: true, receivedAt: workdayTime(1, '15:26') },
+  { ...resumeMail(kit, 'mailbox-hr', '乔雨薇', '电商运营专员', 23, 'docx'), synced: true, receivedAt: workdayTime(2, '11:08') },
 ];
 
 export const seedTemplates = (): HrOfferTemplate[] => [

@@ -4,6 +4,7 @@ import { enterpriseApi } from '../../../../api';
 import {
   Box,
   Button,
+  choicesOf,
   confirm,
   currentBeijingValue,
   DateField,
@@ -67,10 +68,7 @@ export function JobEditorDrawer({ job, onClose }: { job?: HrRecruitmentJob; onCl
   );
 }
 
-const choicesOf = (labels: Record<string, string>, none: string) => [
-  { value: '', label: none },
-  ...Object.entries(labels).map(([value, label]) => ({ value, label })),
-];
+const optionalChoices = (labels: Record<string, string>, none: string) => [{ value: '', label: none }, ...choicesOf(labels)];
 
 function JobFields({ form, job, generation }: { form: FormStore<JobForm>; job?: HrRecruitmentJob; generation: Generation }) {
   const text = (key: Exclude<keyof JobForm, 'recruiter'>, label?: string) => ({ ...form.field(key), label, fullWidth: true });
@@ -105,11 +103,11 @@ function JobFields({ form, job, generation }: { form: FormStore<JobForm>; job?: 
             <TextField {...text('salaryMinK', '最低薪资（K）')} type="number" />—
             <TextField {...text('salaryMaxK', '最高薪资（K）')} type="number" />
           </Range>
-          <ChoiceField {...text('experienceRequirement', '经验要求')} options={choicesOf(hrExperienceLabels, '请选择经验要求')} />
+          <ChoiceField {...text('experienceRequirement', '经验要求')} options={optionalChoices(hrExperienceLabels, '请选择经验要求')} />
           <Range name="年龄要求">
             <TextField {...text('ageMin', '最低年龄')} type="number" />—<TextField {...text('ageMax', '最高年龄')} type="number" />
           </Range>
-          <ChoiceField {...text('educationRequirement', '最低学历')} options={choicesOf(hrEducationLabels, '请选择最低学历')} />
+          <ChoiceField {...text('educationRequirement', '最低学历')} options={optionalChoices(hrEducationLabels, '请选择最低学历')} />
         </Box>
       </EditorSection>
       <EditorSection title="岗位描述" action={<GenerateButton form={form} generation={generation} />}>
