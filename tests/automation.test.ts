@@ -115,7 +115,7 @@ test('a flow is built by hand with elements picked from the page, saved, held at
   await pick(app, button(page, '选择元素'), '下一页');
 
   await add('添加到“批量步骤”', '结构化采集');
-  for (const [index, [name, text]] of Object.entries({ 订单号: 'QL1001', 金额: '3860' }).entries()) {
+  for (const [index, [name, text]] of Object.entries({ 订单号: 'QL1001', 客户: '杭州云栖酒店', 金额: '3860' }).entries()) {
     if (index > 0) await button(page, '添加字段').click();
     await page.getByLabel('字段名').nth(index).fill(name);
     await pick(app, card(`“${name}”的位置`).getByRole('button', { name: '选择元素', exact: true }), text);
@@ -147,7 +147,10 @@ test('a flow is built by hand with elements picked from the page, saved, held at
     runTrace: { children?: { matched?: boolean; ok: boolean }[] }[];
   };
   expect(status).toBe('success');
-  expect(readFileSync(artifacts[0].path, 'utf8').trim().split(/\r?\n/).slice(-2)).toEqual(['"QL1007","5120"', '"QL1008","780"']);
+  expect(readFileSync(artifacts[0].path, 'utf8').trim().split(/\r?\n/).slice(-2)).toEqual([
+    '"QL1007","无锡太湖礼品","5120"',
+    '"QL1008","嘉兴南湖茶行","780"',
+  ]);
   expect(runTrace[1].children?.filter(({ matched, ok }) => matched && ok)).toHaveLength(3);
 
   await main.getByRole('tab', { name: '执行历史' }).click();

@@ -1,5 +1,6 @@
 import TextField from '@mui/material/TextField';
 import { type ReactNode, useState } from 'react';
+import { isComposing } from '../input/keys';
 import { fieldAttributes } from './fieldAttributes';
 import type { FieldProps } from './fields';
 import { unsettledMark } from './unsettled';
@@ -103,7 +104,7 @@ export function NumberField({
       value={typed ?? value ?? ''}
       onChange={event => type(event.target.value)}
       onBlur={settle}
-      onKeyDown={event => event.key === 'Enter' && !event.nativeEvent.isComposing && settle()}
+      onKeyDown={event => event.key === 'Enter' && !isComposing(event) && settle()}
       slotProps={{
         inputLabel: { shrink: true },
         htmlInput: {

@@ -6,6 +6,7 @@ import TextField from '@mui/material/TextField';
 import { type KeyboardEvent, type Ref, useEffect, useImperativeHandle, useRef, useState } from 'react';
 import { useLatest } from '../data';
 import { ClearIcon, SearchIcon } from '../icons';
+import { isComposing } from '../input/keys';
 import { toolbarButtonStyle, workspaceTokens } from '../layout';
 
 interface SearchFieldProps {
@@ -87,7 +88,7 @@ export function SearchField({
     input.current?.focus();
   };
   const press = (event: KeyboardEvent) => {
-    if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
+    if (event.key !== 'Enter' || isComposing(event)) return;
     event.preventDefault();
     search(typed);
   };
