@@ -88,7 +88,7 @@ test('a session is renamed, shared, made a group, handed over and left', async (
   await chooseFromMenu('群成员');
   await button('转让').first().click();
   await expect.element(button('移除').first()).not.toBeInTheDocument();
-  await userEvent.keyboard('{Escape}');
+  await page.getByRole('dialog').getByText('关闭', { exact: true }).click();
   await chooseFromMenu('退出群聊');
   await button('退出').click();
   await expect.element(page.getByText('我是梧宝，很高兴见到你！')).toBeVisible();
