@@ -72,6 +72,7 @@ function createBrowserRunner(browser: BrowserViewFacade, deps: SkillRunnerDeps) 
         current = undefined;
         run.diagnostics.dispose();
         run.control.dispose();
+        run.keptDownloads.dispose();
       }
     },
     stop(): boolean {
