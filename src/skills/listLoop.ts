@@ -1,6 +1,6 @@
 import type { ListItem, StepLocator } from '../../common/skill/pageOperations';
 import { failurePolicyOf, isBlockingFailure, type TraceEntry } from '../../common/skill/run';
-import type { BrowserSkillStep } from '../../common/skill/spec';
+import type { BrowserSkillStep, StepAction } from '../../common/skill/spec';
 import { maybeEscalateFailedStep } from './escalation';
 import { progressIntent } from './progress';
 import { bodyOf, createShownList, itemsMovedUp, listOfStep, mostItems, sharesItem } from './shownList';
@@ -168,6 +168,8 @@ export async function runOneFilter(pass: Pass): Promise<void> {
   }
 }
 
+const readingActions = new Set<string>(['extract', 'extractRecord', 'assign', 'script', 'wait'] satisfies StepAction[]);
+
 interface PageWork {
   page: number;
   items: ListItem[];
@@ -179,14 +181,16 @@ interface PageWork {
 /** Runs the body for a page's selected items; returns true if the loop should end. */
 async function runPage(pass: Pass, list: ReturnType<typeof createShownList>, { page, items, picked, refills }: PageWork): Promise<boolean> {
   const known = [...items];
+  // A list that is only read doesn't change because of it.
+  const mayChange = bodyOf(pass.step, pass.run).some(({ action }) => !readingActions.has(action));
   let work = picked.map(index => items[index]);
   while (work.length > 0) {
     for (const [place, item] of work.entries()) {
       // The item may have gone with an earlier one.
-      if (place > 0 && (await list.holds(item)) === false) continue;
+      if (mayChange && place > 0 && (await list.holds(item)) === false) continue;
       if (await runItem(pass, item, { item: place + 1, itemCount: work.length, page })) return true;
     }
-    if (!refills || known.length >= mostItems * mostPages) return false;
+    if (!mayChange || !refills || known.length >= mostItems * mostPages) return false;
     work = itemsMovedUp(known, (await list.read()).items);
     known.push(...work);
   }
