@@ -2,11 +2,11 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync,
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { publicText } from '../engine';
 import { hasLocalIntroduction, hasPublishedIntroduction } from './codeIntroduction';
 import { buildCodeTaskPrompt } from './codeTaskPrompt';
 import { readCodeTaskRequest } from './codeTaskRequest';
 import { createLoginShellEnvironment } from './loginShellEnvironment';
-import { publicText } from './publicText';
 import { safeAttachmentName, stageTaskAttachments } from './taskAttachments';
 import { prepareCodeTemplateWorkspace } from './templateWorkspace';
 import { type CodeMediaUnderstanding, codeMediaType } from './understandCodeMedia';
