@@ -21,7 +21,7 @@ export function createPlainOutput(report: (text: string) => void) {
 
   return {
     add(text: string) {
-      newest = text.slice(0, longestText);
+      newest = text.slice(-longestText);
       if (!timer) flush();
     },
     /** Reports the last text at once. */

@@ -1,4 +1,5 @@
 import type { ChildProcess } from 'node:child_process';
+import type { Readable } from 'node:stream';
 import { messageOf } from '../../common/looseValues';
 import { createEventStream } from './eventStream';
 import { readableFileError } from './fileErrors';
@@ -28,9 +29,21 @@ interface SupervisedRun {
   onEnded(): void;
 }
 
+const largePiece = 16 * 1024;
+
 export const stopped = () => new Error('任务已被停止');
 const failedStart = (prefix: string, cause: unknown) =>
   new Error(`${prefix}${messageOf(readableFileError(cause, '临时文件夹'))}`, { cause });
+
+/** Reads text so that a flood of it doesn't block the application: after each large piece, other work gets its turn. */
+function readGently(output: Readable | null, onText: (text: string) => void) {
+  output?.setEncoding('utf8').on('data', (text: string) => {
+    onText(text);
+    if (text.length < largePiece) return;
+    output.pause();
+    setImmediate(() => output.resume());
+  });
+}
 
 /** Starts one engine process and monitors it until it has an outcome. */
 export function superviseRun(run: SupervisedRun): Promise<ZaruRunOutcome> {
@@ -165,8 +178,8 @@ export function superviseRun(run: SupervisedRun): Promise<ZaruRunOutcome> {
     timers.cancel('finish');
     stream.stderr(text);
   });
-  engine.stdout?.setEncoding('utf8').on('data', whileRunning(stream.stdout));
-  engine.stderr?.setEncoding('utf8').on('data', onErrorOutput);
+  readGently(engine.stdout, whileRunning(stream.stdout));
+  readGently(engine.stderr, onErrorOutput);
   engine.stdin?.on('error', () => {}); // stdin is unused, so it's fine if the engine closes it
 
   engine.on('error', error => {
