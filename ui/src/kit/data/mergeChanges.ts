@@ -22,8 +22,9 @@ export interface Merged<Value> {
   others: string[][];
 }
 
-/** Fields that the server counts up with every save: they are taken over and are no change in themselves. */
-const countedByServer = new Set(['version', 'updatedAt']);
+/** What the server sets with every save of a record: it is taken over and is no change in itself. */
+const isSetByServer = (record: Fields, name: string): boolean =>
+  name === 'updatedAt' || (name === 'version' && typeof record.version === 'number');
 
 /**
  * Lays the user's changes over the record as it is stored now. `opened` is what the user started from, `typed` what they want to
@@ -56,13 +57,12 @@ export function mergeChanges<Value>(opened: Value, typed: Value, current: Value,
   }
 
   function mergeFields(opened: Fields, typed: Fields, current: Fields, path: string[]): Fields {
-    const names = new Set([...Object.keys(current), ...Object.keys(typed)]);
-    return Object.fromEntries(
-      [...names].map(name => [
-        name,
-        countedByServer.has(name) && name in current ? current[name] : merge(opened[name], typed[name], current[name], [...path, name]),
-      ]),
-    );
+    const names = [...new Set([...Object.keys(typed), ...Object.keys(current)])];
+    const merged = names.map(name => {
+      const value = isSetByServer(current, name) ? current[name] : merge(opened[name], typed[name], current[name], [...path, name]);
+      return [name, value] as const;
+    });
+    return Object.fromEntries(merged.filter(([name, value]) => value !== undefined || name in typed));
   }
 
   function mergeLists([opened, typed, current]: [Entries, Entries, Entries], path: string[]): unknown[] {
@@ -148,7 +148,7 @@ function plain(value: unknown): unknown {
   if (Array.isArray(value)) return value.length ? value.map(plain) : undefined;
   if (!isFields(value)) return value;
   const fields = Object.entries(value).flatMap(([name, entry]) => {
-    const shown = countedByServer.has(name) ? undefined : plain(entry);
+    const shown = isSetByServer(value, name) ? undefined : plain(entry);
     return shown === undefined ? [] : [[name, shown]];
   });
   return Object.fromEntries(fields);
