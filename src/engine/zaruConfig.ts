@@ -151,6 +151,8 @@ const ownPrograms = new Map([
   ['qiwu-code-interaction', 'code-interaction'],
 ]);
 
+export const systemServerNames = [...ownPrograms.keys()];
+
 function ownServer(name: string, timeoutSec: number, env: Record<string, unknown>): ToolServer {
   const program = join(appRoot, 'build', 'servers', `${ownPrograms.get(name)}.js`);
   return {

@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, utimesSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, utimesSync } from 'node:fs';
 import { createServer, type RequestListener } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
@@ -83,6 +83,11 @@ test('secrets and installed packages never reach the cloud copy, and are not ove
   await repository.push({ cwd: theirs.path, projectId });
   await repository.pull({ cwd: mine.path, projectId });
   expect([mine.read('.env'), mine.read('.qiwu/replaced/.env')]).toEqual(['KEY=theirs', 'KEY=1']);
+
+  const [hostile, outside] = [makeFolder({ '.env': 'KEY=2' }), makeFolder()];
+  symlinkSync(outside.path, join(hostile.path, '.qiwu'));
+  await expect(repository.pull({ cwd: hostile.path, projectId })).rejects.toThrow('链接');
+  expect([hostile.read('.env'), readdirSync(join(outside.path, 'replaced'))]).toEqual(['KEY=2', []]);
 });
 
 test('a developer’s own Git settings and hooks neither block a sync nor exclude a change', async () => {
@@ -282,6 +287,14 @@ test('a template is filled in and installed into an empty folder only', async ()
   expect(folder.read('a/页面.txt')).toBe('$& 店 $& 店 $& 店 {{other}}');
   expect(readFileSync(join(folder.path, 'b.bin'))).toEqual(binary);
   await expect(repository.installTemplate(input)).rejects.toThrow('模板只能安装到空文件夹，请重新选择');
+});
+
+test('a template that fails half-way leaves an empty folder, so that it can be tried again', async () => {
+  // The second entry needs a folder where the first has put a file.
+  const repository = await withTemplate(zipSync({ a: strToU8('1'), 'a/b': strToU8('1') }));
+  const folder = makeFolder();
+  await expect(repository.installTemplate({ cwd: folder.path, templateId: 't' })).rejects.toThrow('无法写入所选文件夹');
+  expect(readdirSync(folder.path)).toEqual([]);
 });
 
 test.each(['../x', 'a/../../x', 'a\\..\\..\\x', 'C:\\x', '.git/hooks/pre-commit', 'a/.GIT/config'])(

@@ -1,7 +1,8 @@
 import { copyFileSync, existsSync, mkdirSync, readFileSync, realpathSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { uptime } from 'node:os';
-import { dirname, join, resolve } from 'node:path';
+import { basename, dirname, join, resolve } from 'node:path';
 import type { RepositoryChangedFile } from '../../../common/bridge/code';
+import { openPrivateFolder } from '../privateFolder';
 import { databaseExtensions, isDatabaseFile, isSecretFile, secretFilePatterns } from './projectFiles';
 import { assertHarmlessSettings } from './projectSettings';
 import { type Git, itemsOf } from './runGit';
@@ -146,8 +147,6 @@ export async function keepIgnoredFiles(git: Git, folder: string): Promise<void> 
   const tracked = new Set(itemsOf(await git(folder, ['ls-files', '-z'])));
   for (const path of itemsOf(await git(folder, ['ls-tree', '-r', '--name-only', '-z', cloudHead]))) {
     if (tracked.has(path) || isDatabaseFile(path) || !statSync(join(folder, path), { throwIfNoEntry: false })?.isFile()) continue;
-    const copy = join(folder, '.qiwu', 'replaced', path);
-    mkdirSync(dirname(copy), { recursive: true });
-    copyFileSync(join(folder, path), copy);
+    copyFileSync(join(folder, path), join(openPrivateFolder(folder, join('replaced', dirname(path))), basename(path)));
   }
 }
