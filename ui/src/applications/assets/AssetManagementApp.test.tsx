@@ -160,7 +160,7 @@ test('an asset and a unit are edited from the detail view, and the ledger is upd
 
   await button('编辑').first().click();
   const quantity = page.getByRole('textbox', { name: '数量' });
-  await expect.element(quantity).toHaveValue(2);
+  await expect.element(quantity).toHaveValue('2');
   await quantity.fill('4');
   choose(picture('一.png'), new File(['x'], '二.txt', { type: 'text/plain' }), picture('三.png'));
   await button('添加照片').click();
