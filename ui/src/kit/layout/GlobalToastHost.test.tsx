@@ -37,6 +37,7 @@ test('toasts are shown one after another, each for its own time', async () => {
 
 test('an outcome that is already waiting is not queued again', async () => {
   render(<main />);
+  await expect.element(page.getByRole('main')).toBeInTheDocument();
   for (const text of ['一', '二', '二', '三', '二']) toast.error(text);
   const seen: string[] = [];
   for (const next of ['一', '二', '三']) {
@@ -72,6 +73,7 @@ test.each([
   ],
 ])('a toast leaves %s free, also one that appears later, and lets clicks through', async (_place, place) => {
   const view = render(<main />);
+  await expect.element(page.getByRole('main')).toBeInTheDocument();
   toast.error('保存失败');
   await expect.element(page.getByText('保存失败')).toBeVisible();
   view.rerender(place);
