@@ -1,11 +1,10 @@
 import { join, sep } from 'node:path';
 import type { CodeTaskResult } from '../../common/codeTask';
-import type { Engine, Log } from '../engine';
+import { type Engine, type Log, publicText } from '../engine';
 import type { BridgeRecord, CodeInteractionBridge } from './codeInteractionBridge';
 import { buildCodeTaskPrompt } from './codeTaskPrompt';
 import type { CodeTask } from './codeTaskRequest';
 import type { CodeTaskStateStore } from './codeTaskStateStore';
-import { publicText } from './publicText';
 import { safeId, stageTaskAttachments } from './taskAttachments';
 import type { TaskAudience } from './taskAudience';
 import { understandCodeMedia } from './understandCodeMedia';
@@ -64,7 +63,8 @@ export async function runEngine(
   const { engine, bridge, log } = deps;
   const { prompt, ...paths } = prepared;
   const { cwd, workspacePaths, readOnlyWorkspacePaths, sessionId, executionId, projectId, modelId, maxTurns, deviceToken, signal } = run;
-  const answer = await engine.runZaruTask(prompt, {
+  const access = bridge.admitTask({ sessionId, executionId });
+  const running = engine.runZaruTask(prompt, {
     ...paths,
     ...run.tools,
     cwd,
@@ -83,11 +83,13 @@ export async function runEngine(
     usage: 'code',
     codeMode: run.mode,
     structuredResult: true,
-    publishSecret: bridge.getPublishSecret(),
+    publishSecret: access.secret,
+    userWait: access.userWait,
     environment: deps.loginShellEnvironment(),
     onProgress: event => onProgress(toPublicEvent(event)),
     log,
   });
+  const answer = await running.finally(access.end);
   // The engine may finish normally even though it was told to stop.
   if (signal.aborted) throw new Error(stopped);
   if (answer.status === 'failed') throw new Error(answer.text || 'AI 编程任务执行失败');

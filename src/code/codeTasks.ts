@@ -2,10 +2,10 @@ import { randomUUID } from 'node:crypto';
 import type { WebContents } from 'electron';
 import type { CodeTaskRequest, CodeTaskResult } from '../../common/codeTask';
 import { messageOf, trimmed } from '../../common/looseValues';
+import { publicText, readableFileError } from '../engine';
 import type { BridgeRecord } from './codeInteractionBridge';
 import { readCodeTaskRequest } from './codeTaskRequest';
 import { type CodeTasksDeps, conversationOf, prepare, runEngine, stopped } from './codeTaskRun';
-import { publicText } from './publicText';
 
 /** Each task is a tree of engine processes, which also start builds and downloads. */
 const MAX_CONCURRENT_CODE_TASKS = 3;
@@ -20,6 +20,8 @@ export interface ActiveCodeTask {
   workspacePaths: string[];
   codeMode: 'full' | 'standard';
   runtimeKeyConfigured: boolean;
+  /** Those of the folders that must not be changed. */
+  readOnlyWorkspacePaths: string[];
   templateWorkspace: boolean;
   templateSubmissionToolEnabled: boolean;
 }
@@ -63,6 +65,7 @@ export function createCodeTasks(deps: CodeTasksDeps) {
       projectId: task.projectId,
       cwd: task.cwd,
       workspacePaths: task.workspacePaths,
+      readOnlyWorkspacePaths: task.readOnlyWorkspacePaths,
       codeMode: task.mode,
       runtimeKeyConfigured: task.openApiApplication?.keyConfigured ?? false,
       templateWorkspace: task.templateWorkspace,
@@ -78,7 +81,9 @@ export function createCodeTasks(deps: CodeTasksDeps) {
     };
     try {
       const run = { ...task, executionId, deviceToken, signal };
-      const prepared = await prepare(deps, run, relayInteraction(page)).catch(error => {
+      const prepared = await prepare(deps, run, relayInteraction(page)).catch(failure => {
+        const error = readableFileError(failure, '应用文件夹');
+        if (error !== failure) deps.log('error', `[code] ${messageOf(failure)}`);
         if (state.isRunning(executionId)) endFailed(error);
         throw error;
       });
