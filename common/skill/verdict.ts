@@ -42,9 +42,8 @@ export function endStatusOf({ status, ok, aborted }: EndedRun): SkillRunStatus {
   return known ?? (ok === true ? 'success' : 'failed');
 }
 
-/** The verdict in one line; empty for a plain success, which needs no explanation. */
-export const verdictLine = ({ title, reason, tone }: RunVerdict) =>
-  tone === 'success' ? reason : [title, reason].filter(Boolean).join('：');
+/** The verdict with its reason in one line; empty if there is nothing to explain. */
+export const verdictLine = ({ title, reason, tone }: RunVerdict) => (reason && tone !== 'success' ? `${title}：${reason}` : reason);
 
 /** The one judgement of a run that every screen shows. */
 export function verdictOf(run: EndedRun): RunVerdict {

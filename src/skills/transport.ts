@@ -58,13 +58,50 @@ const actingKinds = new Set<PageOperationKind>(['act', 'clickNext', 'key', 'visu
 const unanswered = '点击后网页没有回应，可能有提示框在等待确认；已停止，避免重复点击';
 const notArrived = '网页没有打开，网站没有响应';
 
+/** The pages whose main frame is changing to another document. */
+const leaving = new WeakMap<WebContents, boolean>();
+function followNavigation(page: WebContents) {
+  if (leaving.has(page)) return;
+  leaving.set(page, page.isWaitingForResponse());
+  const arrived = () => leaving.set(page, false);
+  page.on('did-start-navigation', ({ isMainFrame, isSameDocument }) => {
+    if (isMainFrame && !isSameDocument) leaving.set(page, true);
+  });
+  page.on('did-navigate', arrived);
+  page.on('did-stop-loading', arrived); // also after a download, or an answer without a document
+  page.on('did-fail-load', (_event, _code, _reason, _url, isMainFrame) => {
+    if (isMainFrame) arrived();
+  });
+}
+
 /** Waits while a page has sent for another document; false if none comes in time. */
 export async function awaitDocument(page: WebContents, limitMs: number, control?: Control): Promise<boolean> {
+  if (page.isDestroyed()) return true;
+  followNavigation(page);
   const deadline = Date.now() + limitMs;
-  while (!page.isDestroyed() && page.isWaitingForResponse()) {
+  let answeredAt: number | undefined;
+  while (!page.isDestroyed()) {
+    const isWaiting = page.isWaitingForResponse();
+    // Between the answer and the new document, the old one is still there. A download leaves it for good.
+    answeredAt = isWaiting ? undefined : (answeredAt ?? Date.now());
+    if (answeredAt !== undefined && (!leaving.get(page) || Date.now() - answeredAt > waitMs.afterResponse)) break;
     if (Date.now() >= deadline) return false;
     await (control ? control.withRunAbort(sleep(waitMs.lookForDocument)) : sleep(waitMs.lookForDocument));
   }
+  return true;
+}
+
+const untilParsed = `new Promise(done => document.readyState === 'loading' ? document.addEventListener('DOMContentLoaded', done) : done())`;
+
+/**
+ * For the beginning of a step: waits for the document that an earlier step has asked for, and until its elements are there. False if none
+ * comes in time.
+ */
+export async function awaitPage(page: WebContents, control: Control): Promise<boolean> {
+  if (!(await awaitDocument(page, waitMs.target, control))) return false;
+  // A document that is never complete can still be worked on.
+  if (!page.isDestroyed() && page.isLoadingMainFrame())
+    await control.withRunAbort(withTimeout(callInFrame(page, `${untilParsed}.then(() => 0)`), waitMs.dialog).catch(() => {}));
   return true;
 }
 

@@ -20,6 +20,8 @@ export const waitMs = {
   lookAtDialog: 200,
   lookAtLoading: 100,
   lookForDocument: 30,
+  /** From a site's answer to the new document, at most. */
+  afterResponse: 3_000,
   /** How long what is waited for must stay the same. */
   stableTarget: 500,
   stableDialog: 400,

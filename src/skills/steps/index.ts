@@ -2,9 +2,8 @@ import { type ContainerAction, nestedLoop } from '../../../common/skill/actions'
 import type { TraceEntry } from '../../../common/skill/run';
 import type { BrowserSkillStep, StepAction } from '../../../common/skill/spec';
 import type { SkillRun } from '../skillRun';
-import { awaitDocument } from '../transport';
+import { awaitPage } from '../transport';
 import { resolveStepInputs } from '../variables';
-import { waitMs } from '../waitTimes';
 import { assign } from './assign';
 import { browser } from './browser';
 import { check } from './check';
@@ -75,7 +74,7 @@ export async function execStep(stored: BrowserSkillStep, run: SkillRun): Promise
   if (step.enabled === false) return skippedEntry(step);
   const page = run.browser.getActiveWebContents();
   // The step must not work on the page that an earlier step is leaving.
-  if (page && !withoutPage.has(step.action) && !(await awaitDocument(page, waitMs.target, run)))
+  if (page && !withoutPage.has(step.action) && !(await awaitPage(page, run)))
     return entry({ ok: false, reason: 'no-page', error: '网页没有打开，网站没有响应' });
   const handler = handlerOf<StepHandler>(actions, step.action);
   if (handler) return handler(step, run);

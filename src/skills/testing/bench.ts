@@ -26,6 +26,7 @@ export async function measureSteps(page: Page) {
     isDestroyed: () => false,
     isLoading: () => false,
     isWaitingForResponse: () => false,
+    isLoadingMainFrame: () => false,
     getURL: () => page.url(),
     mainFrame: { executeJavaScript },
     on() {},

@@ -139,7 +139,7 @@ function createRuns(deps: RunControllerDeps) {
       status: endStatusOf(result),
       finishedAt,
       // Also replaces the note of a stop in progress.
-      outcomeNote: verdictLine(verdictOf(result)),
+      outcomeNote: verdictLine(verdictOf(result)) || undefined,
       currentIntent: undefined,
       tendrilActive: false,
     });
