@@ -76,7 +76,10 @@ export interface ActionResult {
   skipped?: 'already-in-target-state';
 }
 export type ActionAnswer =
-  (ActionResult & { status: 'ok' | 'action-mismatch' }) | PickFailure | { status: 'occluded' | 'offscreen'; count: number };
+  | { status: 'foreign-site'; site: string; error?: undefined }
+  | (ActionResult & { status: 'ok' | 'action-mismatch' })
+  | PickFailure
+  | { status: 'occluded' | 'offscreen'; count: number };
 
 export interface ProbeMatch {
   tag: string;
@@ -135,6 +138,8 @@ interface Action {
   action?: string;
   value?: unknown;
   optionText?: string;
+  /** For a secret value: the addresses where it may be typed. */
+  onlyAt?: string[];
 }
 type Ok<Fields = unknown> = { status: 'ok' } & Fields;
 

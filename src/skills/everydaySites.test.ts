@@ -1,6 +1,7 @@
 import { readdirSync } from 'node:fs';
 import { createServer } from 'node:net';
-import { expect, test } from 'vitest';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
 import type { SkillRunResult } from '../../common/skill/run';
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import { verdictOf } from '../../common/skill/verdict';
@@ -195,6 +196,12 @@ const rows: Record<string, Row> = {
     received: [],
     told: /^执行失败：未找到要按键的输入框/,
   },
+  'a key that opens a dialog of the page isn’t sent again': {
+    pages: { '/a': `<input id=n onkeydown="${send(`'order'`)}; alert('已提交')">` },
+    steps: [open('/a'), { id: 'enter', action: 'key', key: 'Enter', locator: { css: '#n' }, retryCount: 2 }],
+    received: ['order'],
+    told: '执行失败：点击后网页没有回应，可能有提示框在等待确认；已停止，避免重复点击',
+  },
   'a missing button isn’t replaced by one that says more': {
     pages: { '/a': `<button onclick="${send(`'all'`)}">删除全部</button>` },
     steps: [open('/a'), click('del', '删除')],
@@ -312,6 +319,44 @@ test.concurrent.for(Object.entries(rows))('%s', async ([, row], { expect }) => {
   } finally {
     await site.close();
   }
+});
+
+test('a stopped batch tells which rows were done', async () => {
+  const site = await startSite({ '/': `<input id=n><button onclick="${send('n.value')}">提交</button>` });
+  const { run } = await setup.open(`${site.origin}/`);
+  const stop = new AbortController();
+  const steps: BrowserSkillStep[] = [{ id: 'n', action: 'input', locator: { css: '#n' }, value: '{{n}}' }, click('send', '提交')];
+  const result = await run(
+    steps,
+    {
+      signal: stop.signal,
+      onProgress({ stage, result: entry }) {
+        if (stage === 'trace-entry' && (entry as { batchItem?: number }).batchItem === 2) stop.abort();
+      },
+    },
+    { runtime: { batchRows: [{ n: '1' }, { n: '2' }, { n: '3' }, { n: '4' }] } },
+  );
+  expect(result).toMatchObject({ status: 'stopped', summary: { outcome: { note: '1 条成功，1 条失败，2 条没有执行' } } });
+  expect(result.batch).toMatchObject({
+    ...{ total: 4, succeeded: 1, failed: 1, notBegun: 2 },
+    items: [{ ok: true }, { ok: false, error: '执行到这一条时被停止，请核对后再决定是否重试' }, { notBegun: true }, { notBegun: true }],
+  });
+  await site.close();
+});
+
+test('data that was read isn’t lost because its folder can’t be used', async () => {
+  const site = await startSite({ '/': '<table><tr><td>甲</td></tr></table>' });
+  const scrape = vi.fn(async () => JSON.stringify({ rows: [['甲']] }));
+  const choosePaths = vi.fn(async (): Promise<string[]> => []);
+  const { run } = await setup.open(`${site.origin}/`, {}, { scrape, choosePaths });
+  const collect = (destination: object) => run([{ id: 'all', action: 'extract', sourceMode: 'page', fileName: '整页', destination }]);
+  expect(await collect({ mode: 'prompt' })).toMatchObject({ ok: false, error: '已取消选择数据采集结果保存位置' });
+  expect(scrape).not.toHaveBeenCalled();
+  choosePaths.mockResolvedValue(['/dev/null/folder']);
+  const { artifacts, outputDirectory, summary } = await collect({ mode: 'prompt' });
+  expect(artifacts).toMatchObject([{ path: join(outputDirectory, '整页.json') }]);
+  expect(summary.outcome.note).toContain('保存位置不能使用（保存位置不是文件夹），已保存到本次执行的文件夹');
+  await site.close();
 });
 
 test('on a site that is down, nothing succeeds', async () => {

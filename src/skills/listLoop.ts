@@ -170,6 +170,8 @@ export async function runOneFilter(pass: Pass): Promise<void> {
 
 const readingActions = new Set<string>(['extract', 'extractRecord', 'assign', 'script', 'wait'] satisfies StepAction[]);
 
+const changesPage = (body: BrowserSkillStep[]) => body.some(({ action }) => !readingActions.has(action));
+
 interface PageWork {
   page: number;
   items: ListItem[];
@@ -182,7 +184,7 @@ interface PageWork {
 async function runPage(pass: Pass, list: ReturnType<typeof createShownList>, { page, items, picked, refills }: PageWork): Promise<boolean> {
   const known = [...items];
   // A list that is only read doesn't change because of it.
-  const mayChange = bodyOf(pass.step, pass.run).some(({ action }) => !readingActions.has(action));
+  const mayChange = changesPage(bodyOf(pass.step, pass.run));
   let work = picked.map(index => items[index]);
   while (work.length > 0) {
     for (const [place, item] of work.entries()) {
@@ -231,7 +233,8 @@ async function runItem({ step, run, trace, counter, runContainer }: Pass, item: 
   } finally {
     Object.assign(run, outer);
   }
-  await closeLeftDialogs(step, run, place.item, end === 'failed');
+  // Steps that only read open no dialogs; before the page is turned, any dialog is closed.
+  if (place.item === place.itemCount || changesPage(body)) await closeLeftDialogs(step, run, place.item, end === 'failed');
   return end === 'failed' || end === 'break';
 }
 

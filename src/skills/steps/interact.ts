@@ -23,9 +23,10 @@ import {
 import { waitMs } from '../waitTimes';
 import { entryOf, outcomeOf } from './entry';
 import type { PageStepHandler } from './handler';
+import { foreignSite, sitesFor } from './secretSites';
 import { keepTypedFields } from './typedFields';
 
-type Answer = { status: string; count?: number; error?: string } & Omit<ActionResult, 'error'>;
+type Answer = { status: string; count?: number; error?: string; site?: string } & Omit<ActionResult, 'error'>;
 
 const dialogMissing = '等不到弹窗出现（上一步可能没成功打开弹窗）';
 const dialogStillOpen = '点击后弹窗在等待时间内没有关闭，无法确认操作已经提交；已停止，避免继续误操作';
@@ -68,7 +69,7 @@ function createInteraction(step: BrowserSkillStep, run: SkillRun, page: WebConte
     },
     act: (deadline: number): Promise<Answer> =>
       retryUntilOptionExists(run, deadline, () =>
-        run.fastStep(page, { kind: 'act', action, locator, value, optionText: step.optionText ?? '' }),
+        run.fastStep(page, { kind: 'act', action, locator, value, optionText: step.optionText ?? '', onlyAt: sitesFor(step, run, value) }),
       ),
   };
 }
@@ -76,7 +77,7 @@ function createInteraction(step: BrowserSkillStep, run: SkillRun, page: WebConte
 /** Clicks, types or selects once the page is ready, and checks that the action took effect. */
 export const interact: PageStepHandler = async (step, run, page) => {
   const interaction = createInteraction(step, run, page);
-  const { locator, intent, isClick, entry, report, skip, toggleState, act } = interaction;
+  const { locator, value, intent, isClick, entry, report, skip, toggleState, act } = interaction;
 
   run.progress({ stage: 'step', stepId: step.id, action: step.action, intent });
   if (isToggleForInput(step)) return skip('输入步骤错误指向勾选控件，已阻止跨控件类型执行', 'invalid-input-on-toggle');
@@ -98,6 +99,7 @@ export const interact: PageStepHandler = async (step, run, page) => {
   const isReady = readiness === undefined || readiness.status === 'ok';
   const result: Answer = isReady ? await act(deadline) : readiness;
   if (result.status === 'ok') return awaitEffects(interaction, result, baseline);
+  if (result.status === 'foreign-site') return entry({ ok: false, reason: result.status, error: foreignSite(result, step, run, value) });
   if (result.status === 'timeout' || result.status === 'no-page') return entry(outcomeOf(result, failureMessage(result, intent)));
 
   if ((await toggleState())?.isWanted) return skip('定位失败但勾选状态已正确', 'state-already-correct', 'fast');
@@ -107,7 +109,7 @@ export const interact: PageStepHandler = async (step, run, page) => {
 
   const evidence = await locatorFailureEvidence(run, page, locator, readiness);
   const failure = entry({ ok: false, reason: result.status || 'miss', evidence, error: failureMessage(result, intent, evidence.similar) });
-  return shouldUseTendril(step, failure) ? handToAgent(interaction, failure) : failure;
+  return shouldUseTendril(step, failure, run) ? handToAgent(interaction, failure) : failure;
 };
 
 /** The page's state just before the action, against which its effects are detected. */
@@ -120,14 +122,15 @@ async function readBaseline({ step, run, page, locator, isClick }: Interaction) 
 
 /** After a successful action, waits for the navigation or the closing of the dialog that it should cause. */
 async function awaitEffects(
-  { step, run, page, locator, action, intent, entry }: Interaction,
+  { step, run, page, locator, action, value, intent, entry }: Interaction,
   { matchedText, typed }: Answer,
   baseline: Awaited<ReturnType<typeof readBaseline>>,
 ): Promise<TraceEntry> {
   run.lastInteractionUrl = baseline.url;
   if (action === 'input') {
     run.lastTypedAt = Date.now();
-    if (typed !== undefined) run.typedFields.push({ locator, item: run.listItem, value: typed, intent });
+    if (typed !== undefined)
+      run.typedFields.push({ locator, item: run.listItem, value: typed, intent, onlyAt: sitesFor(step, run, value) });
   }
   run.pendingLoadingBaseline = baseline.loading;
   const navigation =
