@@ -20,6 +20,7 @@ import {
   Stack,
   TextField,
   toast,
+  toBeijingValue,
   uiColors,
   useInstantSwitch,
   useRecord,
@@ -193,7 +194,7 @@ function Facts({ profile: { contactName, contactPhone, companySize = '', status,
     联系电话: contactPhone,
     企业规模: companySizes[companySize] ?? companySize,
     状态: status === 'active' ? '正常' : status,
-    创建时间: createdAt && new Date(createdAt).toLocaleDateString('zh-CN'),
+    创建时间: createdAt && toBeijingValue(createdAt, 'date'),
   };
   return (
     <Rows>
