@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { type Browser, chromium, type Page } from 'playwright';
 import { expect } from 'vitest';
 import { WebSocket } from 'ws';
+import { startWindowDisplay } from '../../scripts/display.mjs';
 import { desktopCommand } from '../../scripts/runtime.mjs';
 import type { Control } from '../../standins/desktop/desk/control';
 import { removeFolder } from './removeFolder';
@@ -14,6 +15,9 @@ type Remote<Api> = {
     ? (...values: Values) => Promise<Awaited<Answer>>
     : never;
 };
+
+/** Whether the tests of this file use Electron itself; some of its behaviour can't be seen on the stand-in desktop. */
+export const isOnElectron = Boolean(process.env.QIWU_TEST_ELECTRON);
 
 export interface AppOptions {
   /** Added to the environment; the application sees nothing else of the test's settings. */
@@ -50,14 +54,23 @@ export interface RunningApp extends AsyncDisposable {
   close(): Promise<void>;
 }
 
-/** Starts the built application on the stand-in desktop. Closing it also ends every process that it started. */
+/** Starts the built application on Electron, with a display of its own, or on the stand-in desktop. Closing it also ends every process
+ * that it started. */
 export async function launchApp({ env = {}, data: given, main }: AppOptions = {}): Promise<RunningApp> {
   const data = given ?? mkdtempSync(join(tmpdir(), 'app-'));
   mkdirSync(data, { recursive: true });
+  const display = isOnElectron ? await startWindowDisplay() : undefined;
   const runtime = desktopCommand({
     data,
     main,
-    env: { ...process.env, QIWU_DESKTOP: 'drawn', QIWU_DESKTOP_DEVTOOLS: '1', QIWU_DESKTOP_LIFELINE: '1', ...env },
+    env: {
+      ...process.env,
+      QIWU_DESKTOP: 'drawn',
+      QIWU_DESKTOP_DEVTOOLS: '1',
+      QIWU_DESKTOP_LIFELINE: '1',
+      ...(display && { DISPLAY: display.name, QIWU_DESKTOP_CONTROL: join(data, 'desktop.json') }),
+      ...env,
+    },
   });
   const child = spawn(runtime.command, runtime.args, { env: runtime.env, stdio: ['ignore', 'pipe', 'pipe', 'pipe'] });
   let output = '';
@@ -97,6 +110,7 @@ export async function launchApp({ env = {}, data: given, main }: AppOptions = {}
     clearTimeout(impatient);
     desktop.end();
     while (hasBrowsers(data)) await new Promise(done => setTimeout(done, 50));
+    await display?.close();
     if (!given) await removeFolder(data);
   };
   return {
