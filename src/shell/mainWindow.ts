@@ -150,7 +150,6 @@ export function createMainWindow(options: Options) {
       // Without this, the window may not get the keyboard focus after start-up.
       if (isMac) app.focus({ steal: true });
       shown.focus();
-      shown.webContents.focus();
     },
 
     openDevTools() {
