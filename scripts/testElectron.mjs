@@ -2,7 +2,18 @@
 // of the npm registry holds. It is fetched only for tests, once, and never becomes a dependency.
 import { execFileSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { chmodSync, copyFileSync, existsSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { dirname, join } from 'node:path';
 import { unzipSync } from 'fflate';
 import { electronBinary } from './desktop.mjs';
@@ -48,8 +59,13 @@ export function fetchElectron(folder, { pinned = source, log = console.log } = {
   const work = mkdtempSync(`${folder}-`);
   try {
     const options = { cwd: work, encoding: 'utf8', stdio: ['ignore', 'pipe', 'pipe'], timeout: fetchTimeoutMs };
-    const [name] = execFileSync('npm', ['pack', '--silent', `${pinned.name}@${pinned.version}`], options).trim().split('\n').slice(-1);
-    const integrity = `sha512-${createHash('sha512').update(readFileSync(join(work, name))).digest('base64')}`;
+    const [name] = execFileSync('npm', ['pack', '--silent', `${pinned.name}@${pinned.version}`], options)
+      .trim()
+      .split('\n')
+      .slice(-1);
+    const integrity = `sha512-${createHash('sha512')
+      .update(readFileSync(join(work, name)))
+      .digest('base64')}`;
     if (integrity !== pinned.integrity) throw new Error(`${pinned.name} ${pinned.version} is not the package that was pinned`);
     execFileSync('tar', ['-xzf', name], options);
     const unpacked = join(work, 'electron');

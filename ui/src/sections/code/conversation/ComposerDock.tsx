@@ -2,9 +2,12 @@ import { type ClipboardEvent, type KeyboardEvent, useRef, useSyncExternalStore }
 import { Box, Button, chooseFiles, filesFromTransfer, IconButton, isComposing, Spinner, Tooltip, useFileDrag } from '../../../kit';
 import { AttachIcon, ConversationComposer, InteractionCard, PendingAttachmentStrip, PendingMessageQueue } from '../../../shared/thread';
 import { caption, column, row } from '../looks';
+import { orderCodeMessages } from '../model/messageOrder';
 import { addComposerAttachments } from '../store/attachments';
 import { draftKeyOf } from '../store/drafts';
+import { templateTaskOf } from '../store/runPlace';
 import { deleteQueuedMessage, sendCodeMessage } from '../store/sending';
+import { createCodeSessionFor } from '../store/sessions';
 import { editQueuedMessage, guideQueuedMessage, pauseSubagent, resolveCodeInteraction, stopCodeReply } from '../store/steering';
 import { findSession, noRun, type SessionRef } from '../store/workspace';
 import { useReplying, useWorkspace, useWorkspaceState } from '../useWorkspace';
@@ -34,6 +37,7 @@ export function ComposerDock(session: SessionRef) {
           </Button>
         </Box>
       )}
+      <TemplateNote projectId={session.projectId} />
       {interaction && <InteractionCard interaction={interaction} onSubmit={answer => resolveCodeInteraction(ws, answer)} />}
       <SubagentPanel items={subagents} onCancel={id => void pauseSubagent(ws, id)} />
       <PendingMessageQueue
@@ -43,6 +47,21 @@ export function ComposerDock(session: SessionRef) {
         onDelete={id => deleteQueuedMessage(ws, sessionId, id)}
       />
       <Composer draftKey={draftKeyOf(session)} replying={replying} stopping={stopping} />
+    </Box>
+  );
+}
+
+/** The template's copy is not shown anywhere else, so the user could take it for the application. */
+function TemplateNote({ projectId }: { projectId: string }) {
+  const ws = useWorkspace();
+  const isTemplate = useWorkspaceState(state => templateTaskOf(orderCodeMessages(state.messages)) !== undefined);
+  if (!isTemplate) return null;
+  return (
+    <Box role="status" sx={{ ...row, ...caption }}>
+      本会话正在整理模板副本，修改不会影响当前应用。
+      <Button size="small" onClick={() => createCodeSessionFor(ws, projectId)}>
+        新建会话
+      </Button>
     </Box>
   );
 }
