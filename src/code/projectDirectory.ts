@@ -1,6 +1,7 @@
 import { type Stats, statSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { isAbsolute, resolve } from 'node:path';
+import { missingFolderText } from '../../common/codeTask';
 
 /** The absolute path of an application's folder; throws a user-facing error if it doesn't exist. */
 export function assertProjectDirectory(path: unknown): string {
@@ -11,7 +12,7 @@ export function assertProjectDirectory(path: unknown): string {
   try {
     found = statSync(folder);
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') throw new Error('本地应用目录不存在或已被移除，请重新选择应用目录');
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') throw new Error(missingFolderText);
     throw error;
   }
   if (!found.isDirectory()) throw new Error('应用路径不是目录');
