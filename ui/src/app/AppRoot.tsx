@@ -5,7 +5,6 @@ import { type DesktopNotice, noticeStore, serverNoticeId } from '../host/notices
 import type { Place } from '../host/places';
 import { AppRootContext, type AppRootValue } from '../host/root';
 import { findSection, isSectionOpen, type Section } from '../host/sections';
-import { confirmLeaving } from '../host/unsavedEdits';
 import {
   Box,
   Button,
@@ -78,7 +77,7 @@ function SignedIn({ session, forceUpdateOpen, onSessionUpdate, onLogout }: Signe
   const admin = manager || session.isPlatformAdmin === true;
   const personal = isPersonalSession(session);
 
-  const { active, setActive, requests, open } = useNavigation();
+  const { active, setActive, requests, open, leaveSection } = useNavigation();
   const menu = useDesktopMenu();
   const [codeAccess, setCodeAccess] = useCodeAccess();
   const projects = useCodeProjects(active, codeAccess?.effectiveMode);
@@ -147,7 +146,7 @@ function SignedIn({ session, forceUpdateOpen, onSessionUpdate, onLogout }: Signe
           hiddenBuiltinNavKeys={menu.hidden}
           forceUpdateOpen={forceUpdateOpen}
           isOpen={isOpen}
-          onNavigate={id => (id === shown ? navigate(id) : confirmLeaving(() => navigate(id)))}
+          onNavigate={id => (id === shown ? navigate(id) : leaveSection(() => navigate(id)))}
           onOpenNotificationTarget={target => open(placeOfNotice(target))}
           onMarkNotificationRead={markReadOnServer}
           onMarkNotificationsRead={() => void collaborationApi.markNotificationsRead().catch(ignore)}

@@ -1,10 +1,10 @@
 import { useEffect, useState } from 'react';
 import { authApi, type EnterpriseSession, uploadImageByCredential } from '../../api';
-import { confirmLeaving } from '../../host/unsavedEdits';
 import {
   Box,
   Button,
   chooseFiles,
+  confirmLeaving,
   Divider,
   fontSizes,
   isComposing,

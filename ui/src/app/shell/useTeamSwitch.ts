@@ -1,10 +1,10 @@
 import { useRef, useState } from 'react';
 import { authApi, type EnterpriseChoice, type NoticeTarget } from '../../api';
-import { jsonStorage, sentenceOf, toast } from '../../kit';
+import { jsonStorage, reloadPage, sentenceOf, toast } from '../../kit';
 import { forgetPlace, pendingTargetKey } from '../useNavigation';
 
 /** Reloads the page with the stored sign-in and opens the chat. */
-export function reloadIntoChat(reload = () => location.reload()) {
+export function reloadIntoChat(reload = reloadPage) {
   forgetPlace();
   reload();
 }

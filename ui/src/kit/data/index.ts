@@ -6,6 +6,7 @@ export { type Loaded, ownId } from './names';
 export * from './outcome';
 export * from './page';
 export * from './useCachedUrls';
+export * from './useChanges';
 export * from './useDebounced';
 export * from './useInfiniteList';
 export * from './useInstantSwitch';

@@ -7,7 +7,7 @@ import { guardMainButton } from '../form/unsettled';
 import { cleanTokens, drawerWidths } from '../layout';
 import { useScrolling } from '../layout/useScrolling';
 import { OverlayHeader } from './OverlayHeader';
-import { confirm, type Question } from './questions';
+import { type Unsaved, useUnsavedEdits } from './unsavedEdits';
 
 export interface OverlayProps {
   title: ReactNode;
@@ -34,8 +34,8 @@ const widths = {
 };
 
 /**
- * A dialog or drawer with header, scrolling body and footer, mounted only while open. It can't be closed while `busy`; with `unsaved`,
- * closing asks for confirmation.
+ * A dialog or drawer with header, scrolling body and footer, mounted only while open. It can't be closed while `busy`. While
+ * `unsaved`, closing it, or anything around it, asks for confirmation.
  */
 export function OverlayFrame({
   title,
@@ -50,7 +50,7 @@ export function OverlayFrame({
   closeLabel,
   hidden = false,
   busy = false,
-  unsaved = false,
+  unsaved,
   footer,
   height,
   fullScreenBelow = 'sm',
@@ -60,7 +60,7 @@ export function OverlayFrame({
   ...markers
 }: OverlayProps & {
   busy?: boolean;
-  unsaved?: Question | false;
+  unsaved?: Unsaved;
   footer?: ReactNode | ((close: () => void) => ReactNode);
   /** A dialog of fixed height, never taller than the window. */
   height?: number;
@@ -72,20 +72,13 @@ export function OverlayFrame({
   children: ReactNode;
 }) {
   const titleId = useId();
-  const asking = useRef(false);
+  const leave = useUnsavedEdits(unsaved);
   const pixels = typeof width === 'number' ? width : widths[as][width];
   const narrow = useMediaQuery(theme => theme.breakpoints.down(fullScreenBelow));
 
-  async function close() {
-    if (busy || asking.current) return;
-    if (unsaved) {
-      asking.current = true;
-      const discard = await confirm(unsaved);
-      asking.current = false;
-      if (!discard) return;
-    }
-    onClose();
-  }
+  const close = () => {
+    if (!busy) leave(onClose);
+  };
 
   // An own header has no element with `titleId`. The name goes on the paper, which has the dialog role.
   const ownName = header && typeof title === 'string' ? title : undefined;

@@ -7,6 +7,7 @@ import Typography from '@mui/material/Typography';
 import { type ReactNode, useId } from 'react';
 import { CloseIcon } from '../icons';
 import { uiColors } from '../layout';
+import { type Unsaved, useUnsavedEdits } from './unsavedEdits';
 
 /** The right-hand panel in which pages show a record's details; forms use `FormDialog` or `OverlayFrame`. */
 export function SideDrawer({
@@ -19,6 +20,7 @@ export function SideDrawer({
   footer,
   headerActions,
   contentStyle,
+  unsaved,
 }: {
   open: boolean;
   title: ReactNode;
@@ -29,12 +31,16 @@ export function SideDrawer({
   footer?: ReactNode;
   headerActions?: ReactNode;
   contentStyle?: SxProps<Theme>;
+  /** While set, closing the drawer, or anything around it, asks for confirmation. */
+  unsaved?: Unsaved;
 }) {
   const titleId = useId();
+  const leave = useUnsavedEdits(unsaved);
+  const close = () => leave(onClose);
   return (
     <Drawer
       open={open}
-      onClose={onClose}
+      onClose={close}
       anchor="right"
       data-side-drawer
       slotProps={{
@@ -77,7 +83,7 @@ export function SideDrawer({
             )}
           </Box>
           {headerActions}
-          <IconButton size="small" aria-label="关闭抽屉" onClick={onClose}>
+          <IconButton size="small" aria-label="关闭抽屉" onClick={close}>
             <CloseIcon fontSize="small" />
           </IconButton>
         </Box>
