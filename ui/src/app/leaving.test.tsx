@@ -16,7 +16,8 @@ const question = page.getByRole('dialog', { name: '放弃未保存的修改？' 
 /** As the browser does before it closes or reloads the tab. */
 const mayUnload = () => window.dispatchEvent(new Event('beforeunload', { cancelable: true }));
 
-function openApplication(appKey: string) {
+async function openApplication(appKey: string) {
+  await page.viewport(1280, 800);
   setAuthToken('development-sign-in');
   jsonStorage.set('qiwu-active-section', 'apps');
   history.replaceState(null, '', `${location.pathname}?app=${appKey}`);
@@ -24,7 +25,7 @@ function openApplication(appKey: string) {
 }
 
 test('every way out that would discard an editor’s changes asks first; another section keeps them', async () => {
-  openApplication('approval-management');
+  await openApplication('approval-management');
   await page.getByRole('row', { name: '加班' }).getByRole('button', { name: '编辑' }).click();
   const name = page.getByRole('textbox', { name: '模板名称' });
   await expect.element(name).toHaveValue('加班');

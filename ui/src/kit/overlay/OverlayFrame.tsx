@@ -7,7 +7,7 @@ import { guardMainButton } from '../form/unsettled';
 import { cleanTokens, drawerWidths } from '../layout';
 import { useScrolling } from '../layout/useScrolling';
 import { OverlayHeader } from './OverlayHeader';
-import { type Unsaved, useUnsavedEdits } from './unsavedEdits';
+import { CloseOverlay, EditsPlace, type Unsaved, useGuardedClose } from './unsavedEdits';
 
 export interface OverlayProps {
   title: ReactNode;
@@ -72,12 +72,12 @@ export function OverlayFrame({
   children: ReactNode;
 }) {
   const titleId = useId();
-  const leave = useUnsavedEdits(unsaved);
+  const { place, close: leave } = useGuardedClose(unsaved, onClose);
   const pixels = typeof width === 'number' ? width : widths[as][width];
   const narrow = useMediaQuery(theme => theme.breakpoints.down(fullScreenBelow));
 
   const close = () => {
-    if (!busy) leave(onClose);
+    if (!busy) leave();
   };
 
   // An own header has no element with `titleId`. The name goes on the paper, which has the dialog role.
@@ -107,7 +107,9 @@ export function OverlayFrame({
           />
         )}
       </Box>
-      <OverlayBody flush={flush}>{children}</OverlayBody>
+      <OverlayBody flush={flush}>
+        <EditsPlace name={place}>{children}</EditsPlace>
+      </OverlayBody>
       {footer && (
         <Box
           data-overlay-footer
@@ -125,7 +127,7 @@ export function OverlayFrame({
             backgroundColor: cleanTokens.color.surfaceSubtle,
           }}
         >
-          {typeof footer === 'function' ? footer(close) : footer}
+          <CloseOverlay value={close}>{typeof footer === 'function' ? footer(close) : footer}</CloseOverlay>
         </Box>
       )}
     </>

@@ -7,7 +7,7 @@ import Typography from '@mui/material/Typography';
 import { type ReactNode, useId } from 'react';
 import { CloseIcon } from '../icons';
 import { uiColors } from '../layout';
-import { type Unsaved, useUnsavedEdits } from './unsavedEdits';
+import { EditsPlace, type Unsaved, useGuardedClose } from './unsavedEdits';
 
 /** The right-hand panel in which pages show a record's details; forms use `FormDialog` or `OverlayFrame`. */
 export function SideDrawer({
@@ -28,15 +28,14 @@ export function SideDrawer({
   width?: number;
   onClose(): void;
   children?: ReactNode;
-  footer?: ReactNode;
+  footer?: ReactNode | ((close: () => void) => ReactNode);
   headerActions?: ReactNode;
   contentStyle?: SxProps<Theme>;
   /** While set, closing the drawer, or anything around it, asks for confirmation. */
   unsaved?: Unsaved;
 }) {
   const titleId = useId();
-  const leave = useUnsavedEdits(unsaved);
-  const close = () => leave(onClose);
+  const { place, close } = useGuardedClose(unsaved, onClose);
   return (
     <Drawer
       open={open}
@@ -95,13 +94,13 @@ export function SideDrawer({
             ...(Array.isArray(contentStyle) ? contentStyle : [contentStyle]),
           ]}
         >
-          {children}
+          <EditsPlace name={place}>{children}</EditsPlace>
         </Box>
         {footer && (
           <>
             <Divider />
             <Box data-side-drawer-footer sx={{ px: 3, py: 1.5, flexShrink: 0 }}>
-              {footer}
+              {typeof footer === 'function' ? footer(close) : footer}
             </Box>
           </>
         )}

@@ -1,4 +1,4 @@
-import { createContext, type ReactNode, useCallback, useContext, useEffect, useMemo } from 'react';
+import { createContext, type ReactNode, useCallback, useContext, useEffect, useId, useMemo } from 'react';
 import { useLatest } from '../data/useLatest';
 import { confirm, type Question } from './questions';
 
@@ -57,7 +57,10 @@ export function EditsPlace({ name, children }: { name: string; children: ReactNo
  * With `staysOpen`, the module with the editor stays mounted while the user works in another one, and only closing the application asks.
  */
 export function useUnsavedEdits(unsaved: Unsaved, { staysOpen = false } = {}): (leave: () => void) => void {
-  const places = useContext(Places);
+  return useEdits(unsaved, useContext(Places), staysOpen);
+}
+
+function useEdits(unsaved: Unsaved, places: readonly string[], staysOpen = false): (leave: () => void) => void {
   const latest = useLatest(unsaved);
   const changed = !!unsaved;
   useEffect(() => {
@@ -78,6 +81,20 @@ export function useUnsavedEdits(unsaved: Unsaved, { staysOpen = false } = {}): (
     [latest],
   );
 }
+
+/** For an overlay: `close` asks when the overlay is `unsaved`, or something inside its `EditsPlace` is. */
+export function useGuardedClose(unsaved: Unsaved, onClose: () => void): { place: string; close(): void } {
+  const place = useId();
+  const around = useContext(Places);
+  useEdits(
+    unsaved,
+    useMemo(() => [...around, place], [around, place]),
+  );
+  return { place, close: () => confirmLeaving(onClose, place) };
+}
+
+/** Closes the overlay around a component as its ✕ does. */
+export const CloseOverlay = createContext(() => {});
 
 /** Runs `leave` at once, or after a confirmation when it would discard edits in this place (anywhere, without `place`). */
 export function confirmLeaving(leave: () => void, place?: string): void {
