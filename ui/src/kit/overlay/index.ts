@@ -7,3 +7,5 @@ export { OverlayHome } from './OverlayHome';
 export { askText, confirm, type Question } from './questions';
 export { SideDrawer } from './SideDrawer';
 export { canStayOpen, confirmLeaving, EditsPlace, reloadPage, useUnsavedEdits } from './unsavedEdits';
+export { overStored, type StoredRecord } from './storedRecord';
+export { useStoredForm } from './useStoredForm';
