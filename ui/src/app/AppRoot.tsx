@@ -28,6 +28,7 @@ import { useScheduledSkills } from './scheduledSkills';
 import { AppShell } from './shell/AppShell';
 import { WindowFrame } from './shell/WindowFrame';
 import { LoginPage } from './signIn/LoginPage';
+import { ReplacedSignIn, SignInAgain } from './signIn/SignInAgain';
 import { forgetPlace, pendingTargetKey, placeOfNotice, useNavigation } from './useNavigation';
 import { useSignIn } from './useSignIn';
 import { useCodeAccess, useCodeProjects, useDesktopMenu, useMarketplaceEnabled } from './useTeam';
@@ -37,7 +38,7 @@ export function AppRoot() {
   const signIn = useSignIn();
   const forcedUpdate = useForcedUpdate();
   const { session, state } = signIn;
-  useScheduledSkills(session);
+  useScheduledSkills(signIn.expired || signIn.replacedBy ? undefined : session);
   const logout = () => {
     forgetPlace();
     signIn.leave();
@@ -50,7 +51,7 @@ export function AppRoot() {
             key={`${session.user.id} ${session.enterpriseId}`}
             session={session}
             forceUpdateOpen={forcedUpdate !== undefined}
-            onSessionUpdate={signIn.enter}
+            onSessionUpdate={signIn.update}
             onLogout={logout}
           />
         ) : state === 'checking' ? (
@@ -59,6 +60,7 @@ export function AppRoot() {
           <LoginPage onAuthenticated={signIn.enter} onRetry={state === 'unreachable' ? signIn.retry : undefined} />
         )}
       </WindowFrame>
+      {signIn.replacedBy ? <ReplacedSignIn by={signIn.replacedBy} /> : signIn.expired && <SignInAgain onAuthenticated={signIn.enter} />}
       <ForcedUpdateDialog update={forcedUpdate} />
     </KitProviders>
   );

@@ -6,6 +6,6 @@ export { OverlayFrame, type OverlayProps } from './OverlayFrame';
 export { OverlayHome } from './OverlayHome';
 export { askText, confirm, type Question } from './questions';
 export { SideDrawer } from './SideDrawer';
-export { canStayOpen, confirmLeaving, EditsPlace, reloadPage, useUnsavedEdits } from './unsavedEdits';
 export { overStored, type StoredRecord } from './storedRecord';
+export { confirmLeaving, EditsPlace, forgetEdits, useUnsavedEdits } from './unsavedEdits';
 export { useStoredForm } from './useStoredForm';

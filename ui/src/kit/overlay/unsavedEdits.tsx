@@ -1,5 +1,6 @@
 import { createContext, type ReactNode, useCallback, useContext, useEffect, useId, useMemo } from 'react';
 import { useLatest } from '../data/useLatest';
+import { desktopBridge } from '../layout/desktopBridge';
 import { confirm, type Question } from './questions';
 
 /** True, or a question worded for the form, while something would be lost. */
@@ -40,8 +41,29 @@ async function askAndRun(question: Question, leave: () => void): Promise<void> {
   }
 }
 
-/** The browser shows a question of its own. */
-const askBeforeUnload = (event: Event) => edits.size > 0 && event.preventDefault();
+/** The browser, or the main process, then asks with a question of its own. */
+const askBeforeUnload = (event: Event) => event.preventDefault();
+
+/** Guards the page itself while there are edits. */
+function guardPage(on: boolean): void {
+  if (on) window.addEventListener('beforeunload', askBeforeUnload);
+  else window.removeEventListener('beforeunload', askBeforeUnload);
+  desktopBridge?.setUnsavedEdits?.(on);
+}
+
+function register(mine: Edits): () => void {
+  edits.add(mine);
+  if (edits.size === 1) guardPage(true);
+  return () => {
+    if (edits.delete(mine) && !edits.size) guardPage(false);
+  };
+}
+
+/** After the user has given them up, for an action that takes the page away later, such as a reload. */
+export function forgetEdits(): void {
+  edits.clear();
+  guardPage(false);
+}
 
 /** A part of the window that can be closed or replaced by itself: a section, an application, a module. */
 export function EditsPlace({ name, children }: { name: string; children: ReactNode }) {
@@ -65,13 +87,7 @@ function useEdits(unsaved: Unsaved, places: readonly string[], staysOpen = false
   const changed = !!unsaved;
   useEffect(() => {
     if (!changed) return;
-    const mine: Edits = { places, staysOpen, question: () => wordingOf(latest.current) };
-    edits.add(mine);
-    window.addEventListener('beforeunload', askBeforeUnload);
-    return () => {
-      edits.delete(mine);
-      if (!edits.size) window.removeEventListener('beforeunload', askBeforeUnload);
-    };
+    return register({ places, staysOpen, question: () => wordingOf(latest.current) });
   }, [changed, staysOpen, places, latest]);
   return useCallback(
     leave => {
@@ -109,10 +125,4 @@ const editsIn = (place?: string) => [...edits].filter(({ places }) => place === 
 export function canStayOpen(place: string): boolean {
   const found = editsIn(place);
   return found.length > 0 && found.every(({ staysOpen }) => staysOpen);
-}
-
-/** Reloads the page without asking again about edits that the user has already given up. */
-export function reloadPage(): void {
-  edits.clear();
-  location.reload();
 }
