@@ -8,4 +8,5 @@ export { askText, confirm, type Question } from './questions';
 export { SideDrawer } from './SideDrawer';
 export { overStored, type StoredRecord } from './storedRecord';
 export { confirmLeaving, EditsPlace, forgetEdits, useUnsavedEdits } from './unsavedEdits';
+export { useOverStored } from './useOverStored';
 export { useStoredForm } from './useStoredForm';

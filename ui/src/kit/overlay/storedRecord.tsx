@@ -10,7 +10,7 @@ import { ConfirmDialog } from '../layout';
 import { askWith } from './questions';
 
 /** A stored record that others may change while its form is open. */
-export interface StoredRecord<Form> extends Pick<MergeOptions, 'single'> {
+export interface StoredRecord<Form> extends Pick<MergeOptions, 'single' | 'entryKeys'> {
   /** Reads the record again and returns it as the form's values. */
   read(): Promise<Form>;
   /** Its parts belong together, so others' changes are never combined with the user's without asking. */
@@ -41,12 +41,12 @@ export async function overStored<Form>(opened: Form, typed: Form, stored: Stored
   } catch (cause) {
     return { ok: false, error: sentenceOf(cause, '暂时无法确认是否有其他人修改过，请重试'), reported: false, cause };
   }
-  const { single } = stored;
-  const merged = mergeChanges(opened, typed, current, { single });
+  const { single, entryKeys } = stored;
+  const merged = mergeChanges(opened, typed, current, { single, entryKeys });
   if (!merged.clashes.length && !(stored.whole && merged.others.length)) return { ok: true, value: { value: merged.value, current } };
   const theirs = await askWith<ReadonlySet<string>>(end => <ChangedMeanwhile merged={merged} stored={stored} end={end} />);
   if (!theirs) return wentBack;
-  const { value } = mergeChanges(opened, typed, current, { single, takesTheirs: ({ path }) => theirs.has(keyOf(path)) });
+  const { value } = mergeChanges(opened, typed, current, { single, entryKeys, takesTheirs: ({ path }) => theirs.has(keyOf(path)) });
   return { ok: true, value: { value, current } };
 }
 
