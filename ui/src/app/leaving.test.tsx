@@ -24,22 +24,32 @@ async function openApplication(appKey: string) {
   render(<AppRoot />);
 }
 
-test('every way out that would discard an editor’s changes asks first; another section keeps them', async () => {
+const name = page.getByRole('textbox', { name: '模板名称' });
+async function editTemplate() {
   await openApplication('approval-management');
   await page.getByRole('row', { name: '加班' }).getByRole('button', { name: '编辑' }).click();
-  const name = page.getByRole('textbox', { name: '模板名称' });
   await expect.element(name).toHaveValue('加班');
   expect(mayUnload()).toBe(true);
   await name.fill('加班登记');
   expect(mayUnload()).toBe(false);
+}
 
-  const waysOut = [button('返回模板列表'), button(/^审批记录/), button('刷新审批管理'), page.getByLabelText('关闭审批管理')];
-  for (const way of waysOut) {
+test('every way out of an editor inside its application asks before it discards changes', async () => {
+  await editTemplate();
+  for (const way of [button('返回模板列表'), button(/^审批记录/), button('刷新审批管理'), page.getByLabelText('关闭审批管理')]) {
     await page.getByRole('tab', { name: '审批管理' }).hover();
     await way.click();
     await question.getByRole('button', { name: '取消' }).click();
     await expect.element(name).toHaveValue('加班登记');
   }
+  await button('返回模板列表').click();
+  await question.getByRole('button', { name: '放弃修改' }).click();
+  await expect.element(page.getByRole('row', { name: '加班' })).toBeVisible();
+  expect(mayUnload()).toBe(true);
+});
+
+test('another team and signing out ask too; another section keeps the changes', async () => {
+  await editTemplate();
   const switchEnterprise = vi.spyOn(authApi, 'switchEnterprise');
   await button(/打开个人菜单/).click();
   for (const entry of ['青岚茶文化工作室', '退出登录']) {
@@ -54,9 +64,4 @@ test('every way out that would discard an editor’s changes asks first; another
   await mainEntry('AI应用').click();
   await page.getByRole('tab', { name: '审批管理' }).click();
   await expect.element(name).toHaveValue('加班登记');
-
-  await button('返回模板列表').click();
-  await question.getByRole('button', { name: '放弃修改' }).click();
-  await expect.element(page.getByRole('row', { name: '加班' })).toBeVisible();
-  expect(mayUnload()).toBe(true);
 });

@@ -89,7 +89,7 @@ function OpenDialog({ session, canJoinEnterprise, onClose, onSaved, onEnterprise
       title="编辑个人资料"
       width="small"
       busy={busy === 'saving'}
-      unsaved={name !== (displayName ?? '') || avatar !== (avatarUrl ?? '') || code !== ''}
+      unsaved={name !== (displayName ?? '') || avatar !== (avatarUrl ?? '')}
       onClose={onClose}
       footer={footer}
     >

@@ -207,6 +207,7 @@ function RecognitionDialog({ recognition, onClose }: { recognition: ReturnType<t
       title="AI 辅助录入"
       header={<Typography variant="h2">AI 辅助录入</Typography>}
       cancelButton={false}
+      unsaved={false}
       reading={recognition}
       dropTitle="上传图片或文件"
       dropHint={`发票、收据、转账截图、银行回单都行\n也可以直接拖进来，或者按 Ctrl+V 粘贴截图（最多 ${mostFiles} 个）`}

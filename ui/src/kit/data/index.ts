@@ -11,6 +11,7 @@ export * from './useChanges';
 export * from './useDebounced';
 export * from './useInfiniteList';
 export * from './useInstantSwitch';
+export * from './useKeptState';
 export * from './useLatest';
 export * from './useLedger';
 export * from './useOncePerRequest';

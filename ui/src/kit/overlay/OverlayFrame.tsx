@@ -20,7 +20,7 @@ export interface OverlayProps {
   status?: ReactNode;
   headerActions?: ReactNode;
   /** Replaces the whole header. */
-  header?: ReactNode;
+  header?: ReactNode | ((close: () => void) => ReactNode);
   closeLabel?: string;
   /** Hidden but still mounted, under a picker or another dialog. */
   hidden?: boolean;
@@ -93,7 +93,7 @@ export function OverlayFrame({
   const content = (
     <>
       <Box sx={{ px: { xs: 2, sm: 3 }, py: 2, flexShrink: 0, borderBottom: `1px solid ${cleanTokens.color.border}` }}>
-        {header ?? (
+        {(typeof header === 'function' ? header(close) : header) ?? (
           <OverlayHeader
             title={title}
             titleId={titleId}

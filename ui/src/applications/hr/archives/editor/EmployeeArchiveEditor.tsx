@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { type HrEmployeeArchiveDraft, type HrEmployeeArchivePayload, validateArchivePayload } from '../../../../../../common/api/hr';
 import { Button, ConfirmDialog, NoticeAlert, toast, useChanges, useUnsavedEdits } from '../../../../kit';
-import { openArchivePayload } from '../model/archivePayload';
+import { openArchivePayload, setEmploymentStatus } from '../model/archivePayload';
 import { draftStepToEditorStep, editorStepTitles } from '../model/editorSteps';
 import { ArchiveEmploymentStep } from './ArchiveEmploymentStep';
 import { ArchiveIdentityStep } from './ArchiveIdentityStep';
@@ -42,7 +42,8 @@ export function EmployeeArchiveEditor(props: EmployeeArchiveEditorProps) {
   const organisation = useOrganisation(form);
   const { payload, busy } = form;
   // What the intake has read and uploaded is stored nowhere yet.
-  const { changed, settle } = useChanges(payload, archiveId || draft ? payload : openArchivePayload());
+  const blank = () => setEmploymentStatus(openArchivePayload(), payload.employment.employmentStatus);
+  const { changed, settle } = useChanges(payload, archiveId || draft ? payload : blank());
   const leave = useUnsavedEdits(changed, { staysOpen: true });
 
   async function storeDraft() {
