@@ -24,7 +24,7 @@ export function TaskProgressComposer({
 }) {
   const locked = disabled || sending;
   const editor = useBlockEditor({ locked });
-  useUnsavedEdits(editor.changed);
+  useUnsavedEdits(editor.changed && !sending);
   const { content, attachments } = editor.draft;
   const send = async () => (await onSubmit({ content, attachments })).ok && editor.clear();
   return (
