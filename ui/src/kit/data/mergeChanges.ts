@@ -98,6 +98,17 @@ export function mergeChanges<Value>(
   }
 }
 
+/**
+ * What the user started from, after an earlier save whose outcome is unknown: where the record now holds what that save has `sent`, the
+ * change was the user's own.
+ */
+export function startAfter<Value>(opened: Value, sent: Value | undefined, current: Value): Value {
+  if (sent === undefined) return opened;
+  if (!isFields(opened) || !isFields(sent) || !isFields(current)) return isSame(sent, current) ? current : opened;
+  const names = [...new Set([...Object.keys(opened), ...Object.keys(current)])];
+  return Object.fromEntries(names.map(name => [name, startAfter(opened[name], sent[name], current[name])])) as Value;
+}
+
 type Fields = Record<string, unknown>;
 type Entries = ReadonlyMap<string, unknown>;
 
@@ -129,13 +140,13 @@ function inOrder(first: Entries, second: Entries): string[] {
 }
 
 /**
- * The user's new entries that are in the stored list already, under the key that the server gave them: the response to an earlier save
- * was lost.
+ * The user's new and changed entries that are in the stored list already, under a key that the server gave them: the response to an
+ * earlier save was lost.
  */
 function storedAlready(opened: Entries, typed: Entries, current: Entries, identity: string[]): ReadonlyMap<string, string> {
   const found = new Map<string, string>();
   for (const [key, entry] of typed) {
-    if (opened.has(key) || current.has(key) || !isFields(entry)) continue;
+    if (current.has(key) || !isFields(entry) || isSame(opened.get(key), entry)) continue;
     const twin = [...current].find(([other, stored]) => {
       if (opened.has(other) || typed.has(other) || [...found.values()].includes(other) || !isFields(stored)) return false;
       return Object.entries(entry).every(([name, value]) => identity.includes(name) || isSame(value, stored[name]));

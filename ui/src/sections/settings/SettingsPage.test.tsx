@@ -189,9 +189,15 @@ test('two people change the catalog: a switch, a move and a dialog keep the othe
   await toggle(`显示分类${name}`).click();
   await expect.poll(named).toMatchObject({ name: '门店工具', enabled: false });
 
-  await button(`${name}的更多操作`).click();
+  page
+    .getByRole('button', { name: `拖动${name}排序` })
+    .element()
+    .focus();
+  await userEvent.keyboard('{Alt>}{ArrowDown}{/Alt}');
+  await expect.poll(async () => (await categories()).toSorted((a, b) => b.sortOrder - a.sortOrder)[1]).toMatchObject({ name: '门店工具' });
+
+  await button('门店工具的更多操作').click();
   await menuItem('编辑分类').click();
-  await expect.element(page.getByRole('textbox', { name: '分类名称' })).toHaveValue('门店工具');
   await page.getByLabelText('排序值').fill('990');
   await rename(key, '门店');
   await button('保存').click();

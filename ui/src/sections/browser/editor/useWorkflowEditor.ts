@@ -1,4 +1,4 @@
-import { useCallback, useMemo, useState } from 'react';
+import { useCallback, useMemo, useRef, useState } from 'react';
 import type { BrowserSkillSpec } from '../../../../../common/skill/spec';
 import { automationApi, type BrowserSkill } from '../../../api/browser';
 import { confirm, errorMessageOf, isEqual, overStored, type StoredRecord, useLatest } from '../../../kit';
@@ -42,6 +42,7 @@ export function useWorkflowEditor(skill: BrowserSkill, loaded: BrowserSkillSpec,
   const [state, setState] = useState(start.state);
   /** The stored flow that the edits are based on. */
   const [opened, setOpened] = useState(start.opened);
+  const sent = useRef<BrowserSkillSpec>(undefined);
   const [saving, setSaving] = useState(false);
   const edit = useCallback((change: Edit) => setState(change), []);
   const latest = useLatest(state);
@@ -57,13 +58,14 @@ export function useWorkflowEditor(skill: BrowserSkill, loaded: BrowserSkillSpec,
   async function withOthersChanges(): Promise<{ toSave: BrowserSkillSpec; edited: Pick<EditorState, 'spec' | 'valuesText'> } | undefined> {
     const { spec, valuesText } = latest.current;
     const typed = toStoredSpec(spec, valuesText);
-    const merged = await overStored(opened, typed, storedFlow(skill.id, typed));
+    const merged = await overStored(opened, typed, storedFlow(skill.id, typed), sent.current);
     if (!merged.ok) {
       edit(set({ error: merged.error }));
       return undefined;
     }
     if (latest.current.spec !== spec || latest.current.valuesText !== valuesText) return withOthersChanges();
     const { value: toSave, current } = merged.value;
+    sent.current = toSave;
     if (isEqual(toSave, typed)) return { toSave, edited: { spec, valuesText } };
     const edited = { spec: toSave, valuesText: toValuesText(toSave.params ?? {}) };
     setOpened(current);

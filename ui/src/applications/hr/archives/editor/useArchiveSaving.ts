@@ -76,7 +76,7 @@ export function useArchiveSaving({ archiveId, initialPayload, draft: givenDraft,
       const answer = await call.store(
         undefined,
         key => (draft ? update(draft, key) : enterpriseApi.createHrEmployeeArchiveDraft(body, key)),
-        saved => update(saved.draft),
+        saved => update({ ...saved.draft, version: Math.max(saved.draft.version, draft?.version ?? 0) }),
       );
       setDraft(answer.draft);
       known.current.draft = cloneArchivePayload(answer.draft.formPayload);
