@@ -12,6 +12,7 @@ import {
   RegionalLoading,
   TextField,
   ToneChip,
+  useUnsavedEdits,
 } from '../../../kit';
 import { MediaPreviewDialog, type PreviewMedia } from '../../../shared/media/MediaPreviewDialog';
 import { MarkdownMessage } from '../../../shared/thread';
@@ -121,6 +122,7 @@ function Comment({ feedback, canDelete, onDelete }: { feedback: TaskUpdateFeedba
 /** One comment is sent at a time in the whole timeline. */
 function CommentInput({ updateId, comment }: { updateId: string; comment: TaskUpdates['comment'] }) {
   const [text, setText] = useState('');
+  useUnsavedEdits(text !== '' && !comment.busyIds.has(updateId));
   const canSend = text.trim() !== '' && !comment.busy;
   async function send() {
     if (canSend && (await comment.run({ updateId, content: text.trim() })).ok) setText('');
