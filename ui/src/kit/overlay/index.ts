@@ -5,6 +5,6 @@ export { FormDialog, type FormDialogProps, stayOpen } from './FormDialog';
 export { OverlayFrame, type OverlayProps } from './OverlayFrame';
 export { askText, confirm, type Question } from './questions';
 export { SideDrawer } from './SideDrawer';
-export { overStored, type StoredRecord } from './storedRecord';
+export { overStored, type StoredRecord, textsOfFields } from './storedRecord';
 export { useOverStored } from './useOverStored';
-export { useStoredForm } from './useStoredForm';
+export { useStoredRow } from './useStoredForm';

@@ -16,6 +16,7 @@ import {
   Typography,
   toast,
   useMediaQuery,
+  useOverStored,
   useRecord,
   useSave,
 } from '../../../kit';
@@ -50,11 +51,21 @@ function PerformanceGradeRulesEditor({ stored }: { stored: HrPerformanceGradeRul
     failure: '等级规则保存失败',
   });
 
+  const [opened, setOpened] = useState(rules);
+  const { layOver, busy: merging } = useOverStored();
   async function submit() {
     if (stopAtUnsettled(lines.current)) return;
     if (!rules.every(rule => isPerformanceRatio(rule.performanceRatio))) return toast.error('绩效比例必须在0至99999.9999之间');
-    const outcome = await save.run(rules);
+    const merged = await layOver(opened, rules, {
+      entryKeys: ['grade'],
+      read: async () => toGradeLines((await enterpriseApi.listHrPerformanceGradeRules()).rules),
+      labelOf: ([grade]) => `等级 ${grade}`,
+    });
+    if (!merged) return;
+    setRules(merged.value);
+    const outcome = await save.run(merged.value);
     if (outcome.ok) setRules(outcome.value.rules);
+    if (outcome.ok) setOpened(outcome.value.rules);
   }
 
   const marker = mobile ? 'data-performance-grade-rules-mobile' : 'data-performance-grade-rules-desktop';
@@ -99,7 +110,7 @@ function PerformanceGradeRulesEditor({ stored }: { stored: HrPerformanceGradeRul
         </Typography>
         <Button
           variant="contained"
-          disabled={save.busy}
+          disabled={save.busy || merging}
           startIcon={save.busy ? <Spinner placement="inline" /> : <CheckIcon />}
           onClick={submit}
         >
