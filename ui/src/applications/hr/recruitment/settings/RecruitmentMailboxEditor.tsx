@@ -10,6 +10,7 @@ import {
   FormDialog,
   type FormStore,
   findInList,
+  NumberField,
   Radio,
   RadioGroup,
   Spinner,
@@ -155,12 +156,12 @@ function AccountFields({ form, isNew }: { form: FormStore<MailboxForm>; isNew: b
 
 function ServerFields({ form }: { form: FormStore<MailboxForm> }) {
   const port = (key: 'smtpPort' | 'imapPort', label: string) => (
-    <TextField
+    <NumberField
       label={label}
       required
-      type="number"
-      value={form.values[key] || ''}
-      onChange={event => form.set({ [key]: Number(event.target.value) })}
+      maxDecimals={0}
+      value={form.values[key] || null}
+      onChange={port => form.set({ [key]: port ?? 0 })}
     />
   );
   return (
