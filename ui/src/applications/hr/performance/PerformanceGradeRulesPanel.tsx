@@ -15,9 +15,11 @@ import {
   type Theme,
   Typography,
   toast,
+  useChanges,
   useMediaQuery,
   useRecord,
   useSave,
+  useUnsavedEdits,
 } from '../../../kit';
 
 /** A line for each grade of the fixed list; rules of other grades are dropped. */
@@ -43,6 +45,8 @@ const wideLine = { display: 'grid', alignItems: 'center', gap: 1.5, gridTemplate
 
 function PerformanceGradeRulesEditor({ stored }: { stored: HrPerformanceGradeRule[] }) {
   const [rules, setRules] = useState(() => toGradeLines(stored));
+  const { changed, settle } = useChanges(rules);
+  useUnsavedEdits(changed);
   const mobile = useMediaQuery((theme: Theme) => theme.breakpoints.down('md'));
   const lines = useRef<HTMLDivElement>(null);
   const save = useSave([], (sent: HrPerformanceGradeRule[]) => enterpriseApi.saveHrPerformanceGradeRules(sent), {
@@ -54,7 +58,9 @@ function PerformanceGradeRulesEditor({ stored }: { stored: HrPerformanceGradeRul
     if (stopAtUnsettled(lines.current)) return;
     if (!rules.every(rule => isPerformanceRatio(rule.performanceRatio))) return toast.error('绩效比例必须在0至99999.9999之间');
     const outcome = await save.run(rules);
-    if (outcome.ok) setRules(outcome.value.rules);
+    if (!outcome.ok) return;
+    setRules(outcome.value.rules);
+    settle(outcome.value.rules);
   }
 
   const marker = mobile ? 'data-performance-grade-rules-mobile' : 'data-performance-grade-rules-desktop';
