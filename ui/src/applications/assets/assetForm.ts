@@ -50,6 +50,16 @@ export function draftFromAsset(asset: Asset): AssetDraft {
   };
 }
 
+/** Names the fields that two people have changed. */
+export const assetLabels: Partial<Record<string, string>> = {
+  name: '资产名称',
+  code: '资产编码',
+  assetCategory: '资产类别',
+  quantity: '数量',
+  images: '资产照片',
+  remark: '备注',
+};
+
 export function toPayload({ name, code, assetType, assetCategory, quantity, images, remark }: AssetDraft): AssetPayload {
   return {
     name: name.trim(),
