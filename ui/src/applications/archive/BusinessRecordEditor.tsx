@@ -111,12 +111,12 @@ export function BusinessRecordEditor<Kind extends RecordKind>(props: {
   }
   const lacksFile = 'imageUrl' in form.values && !form.values.imageUrl;
   const footer = (
-    <DialogButtons busy={save.busy || uploading || merging} disabled={lacksFile} onCancel={onClose} onConfirm={submit}>
+    <DialogButtons busy={save.busy || uploading || merging} disabled={lacksFile} onConfirm={submit}>
       {save.busy ? '保存中' : '保存'}
     </DialogButtons>
   );
   return (
-    <OverlayFrame title={`${editing ? '编辑' : '新增'}${noun}`} busy={save.busy} footer={footer} onClose={onClose}>
+    <OverlayFrame title={`${editing ? '编辑' : '新增'}${noun}`} busy={save.busy} unsaved={form.changed} footer={footer} onClose={onClose}>
       {fieldsOf[kind]({ form, onUploadingChange: setUploading })}
     </OverlayFrame>
   );

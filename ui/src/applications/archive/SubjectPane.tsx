@@ -15,6 +15,7 @@ import {
   uiColors,
   useRecord,
   useSave,
+  useUnsavedEdits,
 } from '../../kit';
 import { ArchiveUpdateDialog } from './ArchiveUpdateDialog';
 import { BusinessRegistryView } from './BusinessRegistryView';
@@ -49,6 +50,7 @@ function LoadedPane({
   const [view, setView] = useState<keyof typeof views>('profile');
   // Kept here, so that switching to another view doesn't lose unsaved edits.
   const [edited, setEdited] = useState<ArchiveProfileFields | undefined>(props.startsEditing && canEdit ? stored : undefined);
+  useUnsavedEdits(edited !== undefined && !isEqual(edited, stored), { staysOpen: true });
   const [opened, setOpened] = useState(stored);
   if (!edited && !isEqual(opened, stored)) setOpened(stored);
   const remove = useSave<void, object>([], () => enterpriseApi.deleteArchiveSubject(subjectId), {

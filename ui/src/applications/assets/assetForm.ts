@@ -1,7 +1,7 @@
 import type { Asset, AssetCategory, AssetImage, AssetPayload, AssetRecognitionResult, AssetType } from '../../../../common/api/assets';
 import { codeTable, type Problems } from '../../kit';
 
-export const assetTypes = codeTable({ fixed: ['固定资产', 'neutral'], virtual: ['虚拟资产', 'accent'] });
+export const assetTypes = codeTable({ fixed: ['固定资产'], virtual: ['虚拟资产', 'accent'] });
 export const namePlaceholders: Record<AssetType, string> = { fixed: '例如：苹果 MacBook Pro', virtual: '例如：18888888888' };
 export const categoryOf = (asset: { assetCategory?: string }) => asset.assetCategory || '未分类';
 

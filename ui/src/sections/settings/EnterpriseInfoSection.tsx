@@ -20,11 +20,14 @@ import {
   Stack,
   TextField,
   toast,
+  toBeijingValue,
   uiColors,
+  useChanges,
   useInstantSwitch,
   useOverStored,
   useRecord,
   useSave,
+  useUnsavedEdits,
 } from '../../kit';
 import { captionLook, Rows, rowLook, SettingSwitchRow, Titled } from './settingsControls';
 import { useImageUpload } from './useImageUpload';
@@ -69,6 +72,8 @@ const labels: Partial<Record<string, string>> = {
 function ProfileForm({ enterprise, canEdit, industries, onSaved }: Loaded & { onSaved(profile: TeamProfile): void }) {
   const { updateSession } = useAppRoot();
   const [form, setForm] = useState(() => toForm(enterprise, industries));
+  const { changed, settle } = useChanges(form);
+  useUnsavedEdits(changed);
   const set = (change: Partial<typeof form>) => setForm(now => ({ ...now, ...change }));
   const saveTeamProfile = useSave(
     [],
@@ -82,7 +87,9 @@ function ProfileForm({ enterprise, canEdit, industries, onSaved }: Loaded & { on
         logoUrl: logoUrl || undefined,
       });
       onSaved(answer.enterprise);
-      setForm(toForm(answer.enterprise, industries));
+      const stored = toForm(answer.enterprise, industries);
+      setForm(stored);
+      settle(stored);
       await authApi.getMe().then(updateSession, () => {}); // the profile is saved even if the session refresh fails
     },
     { success: '已保存', failure: '保存失败' },
@@ -210,7 +217,7 @@ function Facts({ profile: { contactName, contactPhone, companySize = '', status,
     联系电话: contactPhone,
     企业规模: companySizes[companySize] ?? companySize,
     状态: status === 'active' ? '正常' : status,
-    创建时间: createdAt && new Date(createdAt).toLocaleDateString('zh-CN'),
+    创建时间: createdAt && toBeijingValue(createdAt, 'date'),
   };
   return (
     <Rows>

@@ -8,7 +8,7 @@ import {
   validateLeaveType,
 } from '../../../../../common/approval';
 import { enterpriseApi } from '../../../api';
-import { Box, DialogButtons, Divider, findInList, type StoredRecord, toast, useOverStored, useSave } from '../../../kit';
+import { Box, DialogButtons, Divider, findInList, type StoredRecord, toast, useChanges, useOverStored, useSave } from '../../../kit';
 import { ApprovalOverlay } from '../ApprovalOverlay';
 import { LeaveIcon } from '../icons';
 import { column, row } from '../look';
@@ -27,6 +27,7 @@ const storedType = ({ id }: HrLeaveType): StoredRecord<HrLeaveTypeForm> => ({
 /** Creates a leave type, or changes the given one. */
 export function LeaveTypeEditorDrawer({ value, onClose }: { value?: HrLeaveType; onClose(): void }) {
   const [form, setForm] = useState(() => (value ? normalizeStoredLeaveType(value) : createLeaveTypeForm()));
+  const { changed } = useChanges(form);
   const save = useSave(
     'leave-types',
     (payload: HrLeaveTypeForm, call) =>
@@ -63,10 +64,11 @@ export function LeaveTypeEditorDrawer({ value, onClose }: { value?: HrLeaveType;
       icon={<LeaveIcon />}
       closeLabel="关闭假期类型编辑"
       busy={save.busy}
+      unsaved={changed}
       onClose={onClose}
       footer={
         <Box data-leave-policy-actions="" sx={row}>
-          <DialogButtons busy={save.busy || merging} onCancel={onClose} onConfirm={submit}>
+          <DialogButtons busy={save.busy || merging} onConfirm={submit}>
             {save.busy ? '保存中…' : '保存'}
           </DialogButtons>
         </Box>

@@ -18,6 +18,7 @@ import {
   TextField,
   Typography,
   toast,
+  useChanges,
   useOverStored,
   useRecord,
   useSave,
@@ -79,6 +80,7 @@ const labels: Partial<Record<string, string>> = { name: '公式名称', note: '�
 
 function FormulaDialog({ stored, onClose }: { stored?: HrPayrollFormulaDetail; onClose(): void }) {
   const [form, setForm] = useState(() => toFormulaForm(stored));
+  const { changed } = useChanges(form);
   const [{ saved, questions }, setEnd] = useState<{ saved?: HrPayrollFormulaDetail; questions?: string[] }>({});
   const [picking, setPicking] = useState(false);
   const options = useRecord('hr-pay-options', stored?.id ?? '', id => enterpriseApi.listHrPayrollFormulaAssignmentOptions(id), {
@@ -114,14 +116,10 @@ function FormulaDialog({ stored, onClose }: { stored?: HrPayrollFormulaDetail; o
           icon={<SparkIcon />}
           hidden={picking}
           busy={save.busy}
+          unsaved={changed}
           onClose={onClose}
           footer={
-            <DialogButtons
-              busy={save.busy || merging}
-              disabled={!form.name.trim() || !form.rule.trim()}
-              onCancel={onClose}
-              onConfirm={submit}
-            >
+            <DialogButtons busy={save.busy || merging} disabled={!form.name.trim() || !form.rule.trim()} onConfirm={submit}>
               确定
             </DialogButtons>
           }

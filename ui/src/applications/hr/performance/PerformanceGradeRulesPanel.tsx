@@ -15,10 +15,12 @@ import {
   type Theme,
   Typography,
   toast,
+  useChanges,
   useMediaQuery,
   useOverStored,
   useRecord,
   useSave,
+  useUnsavedEdits,
 } from '../../../kit';
 
 /** A line for each grade of the fixed list; rules of other grades are dropped. */
@@ -44,6 +46,8 @@ const wideLine = { display: 'grid', alignItems: 'center', gap: 1.5, gridTemplate
 
 function PerformanceGradeRulesEditor({ stored }: { stored: HrPerformanceGradeRule[] }) {
   const [rules, setRules] = useState(() => toGradeLines(stored));
+  const { changed, settle } = useChanges(rules);
+  useUnsavedEdits(changed);
   const mobile = useMediaQuery((theme: Theme) => theme.breakpoints.down('md'));
   const lines = useRef<HTMLDivElement>(null);
   const save = useSave([], (sent: HrPerformanceGradeRule[]) => enterpriseApi.saveHrPerformanceGradeRules(sent), {
@@ -64,8 +68,10 @@ function PerformanceGradeRulesEditor({ stored }: { stored: HrPerformanceGradeRul
     if (!merged) return;
     setRules(merged.value);
     const outcome = await save.run(merged.value);
-    if (outcome.ok) setRules(outcome.value.rules);
-    if (outcome.ok) setOpened(outcome.value.rules);
+    if (!outcome.ok) return;
+    setRules(outcome.value.rules);
+    setOpened(outcome.value.rules);
+    settle(outcome.value.rules);
   }
 
   const marker = mobile ? 'data-performance-grade-rules-mobile' : 'data-performance-grade-rules-desktop';

@@ -156,12 +156,7 @@ function BrandDrawer({ brand, onClose }: { brand?: SupplyChainBrand; onClose(): 
       stored={brand && { read: () => readBrand(brand.id).then(toForm) }}
       fields={fields}
       ready={form => form.name.trim() !== ''}
-      askBeforeDiscard={{
-        title: '放弃未保存的修改？',
-        message: '当前品牌修改尚未保存，关闭后修改会丢失。',
-        confirmText: '放弃修改',
-        danger: true,
-      }}
+      askBeforeDiscard={{ message: '当前品牌修改尚未保存，关闭后修改会丢失。' }}
       ctrlEnter
       onSubmit={save.run}
       onClose={onClose}

@@ -60,7 +60,6 @@ export function JobEditorDrawer({ job, onClose }: { job?: HrRecruitmentJob; onCl
       problemsAs="warning"
       waiting={generation.busy}
       askBeforeDiscard={{
-        danger: true,
         title: '关闭岗位编辑',
         message: '岗位信息尚未保存，关闭后本次修改将不会保留。',
         confirmText: '确认关闭',

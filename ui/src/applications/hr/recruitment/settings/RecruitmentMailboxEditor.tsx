@@ -91,7 +91,7 @@ export function RecruitmentMailboxEditor({ mailbox, onClose }: { mailbox?: HrRec
       start={toForm(mailbox)}
       stored={mailbox && { read: () => readMailbox(mailbox.id).then(toForm) }}
       waiting={test.busy}
-      askBeforeDiscard={{ danger: true, title: '放弃邮箱配置更改', message: '邮箱配置尚未保存，确定关闭吗？', confirmText: '放弃更改' }}
+      askBeforeDiscard={{ title: '放弃邮箱配置更改', message: '邮箱配置尚未保存，确定关闭吗？', confirmText: '放弃更改' }}
       onSubmit={save.run}
       onClose={onClose}
     >
