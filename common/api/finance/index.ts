@@ -331,7 +331,7 @@ export const financeTable = {
     .returns<FinanceEnvelope<SettlementRow[]>>(),
   createSettlement: operation('POST /api/enterprise/finance/settlements')
     .takes<SettlementBody>()
-    .keyed()
+    .keyed({ record: ['sourceType', 'sourceId'] })
     .returns<FinanceEnvelope<SettlementRow>>(),
   deleteSettlement: operation('DELETE /api/enterprise/finance/settlements/:id').takes<undefined>().returns<FinanceEnvelope<null>>(),
 };

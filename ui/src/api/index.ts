@@ -2,6 +2,7 @@ export type * from '../../../common/api';
 export { assetApi, authApi, collaborationApi, enterpriseApi, feedbackApi, getMyQuota, listUserLedger, onboardingApi } from './clients';
 export * from './diagnostics';
 export * from './finance';
+export { type KeyedRequest, superviseRequests } from './keyedRequests';
 export {
   ApiError,
   apiRequest,
@@ -14,6 +15,7 @@ export {
   postFormData,
   serverOrigin,
   setAuthToken,
+  statusOf,
 } from './request';
 export * from './streams';
 export { scheduledTaskApi } from './tasks';

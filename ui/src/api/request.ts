@@ -42,6 +42,13 @@ export class ApiError extends Error {
   }
 }
 
+/** The HTTP status of an error, also of one that caused it; undefined if there was no response. */
+export function statusOf(error: unknown): number | undefined {
+  const { status, cause } = (error ?? {}) as { status?: unknown; cause?: unknown };
+  if (typeof status === 'number') return status;
+  return cause ? statusOf(cause) : undefined;
+}
+
 export type ApiRequestOptions = Omit<RequestInit, 'body'> & { body?: unknown };
 
 /** Sends JSON and returns the parsed record; a response without one counts as an empty record. */
@@ -82,7 +89,7 @@ export async function collaborationRequest<Answer = Record<string, unknown>>(pat
   const headers = withOwn(withToken({ 'Content-Type': 'application/json' }), options.headers);
   const response = await fetch(serverOrigin + path, { ...options, headers });
   const answer = await readJson(response);
-  if (!response.ok) throw new Error(errorText(answer) || '请求失败');
+  if (!response.ok) throw Object.assign(new Error(errorText(answer) || '请求失败'), { status: response.status });
   return answer as Answer;
 }
 

@@ -4,7 +4,7 @@ import { enterpriseApi } from '../../api';
 import { noticeStore } from '../../host/notices/store';
 import { jsonStorage } from '../../kit';
 import { choose, enterWhileComposing, paste, picture } from '../../testing/files';
-import { loseAnswer } from '../../testing/network';
+import { loseAnswer, mayBeSaved, sendAnyway } from '../../testing/network';
 import { later, page } from '../../testing/render';
 import { renderSignedIn, signInAs } from '../../testing/signedIn';
 import { VideoGenerationApp } from './VideoGenerationApp';
@@ -43,7 +43,7 @@ test('a video is scripted, paid once in spite of a lost response, played and red
   await shows('已调整：加上蒸汽');
   loseAnswer(enterpriseApi, 'createVideoGenerationTask');
   await confirm.click();
-  await shows('创建视频任务失败');
+  await shows(mayBeSaved);
   await button('关闭脚本共创').click();
   await button('继续上次创作').click();
   await page.getByRole('dialog').getByRole('button', { name: '继续上次创作' }).click();
@@ -53,6 +53,7 @@ test('a video is scripted, paid once in spite of a lost response, played and red
     tasks: (await read(record)).tasks.map(task => ({ ...task, status: 'running', resultVideoUrl: undefined })),
   }));
   await confirm.click();
+  await sendAnyway();
 
   await button('播放视频').click();
   await expect.poll(() => document.querySelector<HTMLVideoElement>('[role=dialog] video')?.currentTime).toBeGreaterThan(0);

@@ -1,3 +1,7 @@
+import { statusOf } from '../../api';
+
+export { statusOf };
+
 /** How an action ended. `reported`: the user has already seen the error. */
 export type Outcome<Value = unknown> = { ok: true; value: Value } | { ok: false; error: string; reported: boolean; cause: unknown };
 
@@ -10,9 +14,10 @@ export const errorMessageOf = (error: unknown, fallback: string): string =>
 
 /** The message to show: the server's, but not the browser's text for a lost connection or a programming error. */
 export function sentenceOf(error: unknown, fallback: string): string {
-  const technical = error instanceof DOMException || error instanceof TypeError || error instanceof SyntaxError;
-  return technical ? fallback : errorMessageOf(error, fallback);
+  return isTechnical(error) ? fallback : errorMessageOf(error, fallback);
 }
+
+const isTechnical = (error: unknown) => error instanceof DOMException || error instanceof TypeError || error instanceof SyntaxError;
 
 /** For `catch`: rethrows with a user-facing message. Use it when one load has several fallbacks or shows its error in place. */
 export const failingWith =
@@ -21,14 +26,16 @@ export const failingWith =
     throw new Error(sentenceOf(error, fallback), { cause: error });
   };
 
-/** The HTTP status of an error; undefined if there was no response. */
-export function statusOf(cause: unknown): number | undefined {
-  const status = (cause as { status?: unknown } | null | undefined)?.status;
-  return typeof status === 'number' ? status : undefined;
-}
-
 /** A refusal (a status below 500) means that nothing was stored; after no response or a server error, it may have been. */
 export const isRefusal = (cause: unknown): boolean => (statusOf(cause) ?? 500) < 500;
 
 /** The server refused because the record was deleted or changed; reloading shows its current state. */
 export const isOutdated = (cause: unknown): boolean => [404, 409].includes(statusOf(cause) ?? 0);
+
+/** Nobody knows whether the server made the change: its response was lost, or it reported a fault of its own. */
+export function isUnanswered(cause: unknown): boolean {
+  const status = statusOf(cause);
+  if (status !== undefined) return status >= 500;
+  const origin = cause instanceof Error && cause.cause !== undefined ? cause.cause : cause;
+  return isTechnical(origin);
+}

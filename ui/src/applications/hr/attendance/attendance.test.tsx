@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { enterpriseApi } from '../../../api';
-import { failOnce, loseAnswer } from '../../../testing/network';
+import { failOnce, loseAnswer, sendAnyway } from '../../../testing/network';
 import { page } from '../../../testing/render';
 import { renderSignedIn } from '../../../testing/signedIn';
 import { AttendanceManagementPage } from './AttendanceManagementPage';
@@ -58,6 +58,7 @@ test('an active rule with a priority already in use is rejected; with another it
   await button('保存规则').click();
   await expect.poll(() => create.mock.settledResults.at(0)?.type).toBe('rejected');
   await button('保存规则').click();
+  await sendAnyway();
   await expect.element(page.getByRole('row', { name: '法务专用班' })).toHaveTextContent('已启用');
   expect((await enterpriseApi.listHrAttendanceRules()).rules).toHaveLength(4);
 });
