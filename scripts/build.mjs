@@ -51,7 +51,11 @@ export function targets() {
   // scripts that a stand-in injects into pages
   for (const parent of folders('standins'))
     for (const entry of scripts(`standins/${parent.name}/pages`))
-      list.push([`standins/${parent.name}/pages/${entry.name}`, `standins/${parent.name}/${stem(entry.name)}`, page]);
+      list.push([
+        `standins/${parent.name}/pages/${entry.name}`,
+        `standins/${parent.name}/${stem(entry.name)}`,
+        { ...page, external: ['electron'] },
+      ]);
   return list;
 }
 

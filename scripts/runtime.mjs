@@ -24,9 +24,18 @@ export function desktopCommand({ data, env = process.env, main, platform = proce
   const home = makeHome(data, platform);
   // The stand-in engine comes last: one that is installed is preferred.
   const own = { ...sidecars(), ...withPathLast(env, join(root, 'standins/engine/bin'), platform), HOME: home, USERPROFILE: home };
+  if (env.QIWU_TEST_ELECTRON) {
+    const first = join(root, 'build/standins/electron.js');
+    const args = [first, main ?? root, `--user-data-dir=${join(data, 'electron')}`];
+    return { command: env.QIWU_TEST_ELECTRON, args, env: { ...own, ...withoutSandbox(platform) } };
+  }
   if (binary && env.QIWU_DESKTOP === 'electron')
     // Given the folder, Electron also reads the application's version from it.
-    return { command: binary, args: [main ?? root, `--user-data-dir=${join(data, 'electron')}`], env: own };
+    return {
+      command: binary,
+      args: [main ?? root, `--user-data-dir=${join(data, 'electron')}`],
+      env: { ...own, ...withoutSandbox(platform) },
+    };
   return {
     command: process.execPath,
     args: ['--enable-source-maps', '--require', join(root, 'build/standins/desktop.js'), main ?? join(root, 'build/main.js')],
@@ -34,6 +43,9 @@ export function desktopCommand({ data, env = process.env, main, platform = proce
     viewer: join(data, 'desktop.json'),
   };
 }
+
+/** Chromium's sandbox refuses to run as the Linux administrator, as which containers start their programs. */
+const withoutSandbox = platform => (platform === 'linux' && process.getuid?.() === 0 ? { ELECTRON_DISABLE_SANDBOX: '1' } : {});
 
 /** A copy of the variables with `folder` appended to the search path. Windows calls it `Path`, and a copy is case-sensitive. */
 function withPathLast(env, folder, platform) {

@@ -21,6 +21,7 @@ const forDrawnDesktop = {
 const forTests = {
   ...forDrawnDesktop,
   xvfb: () => found('Xvfb'),
+  openbox: () => found('openbox'),
   libxtst6: () => ['x86_64', 'aarch64'].some(machine => existsSync(`/usr/lib/${machine}-linux-gnu/libXtst.so.6`)),
 };
 const systemPackages = { electron: forApplication, drawn: forDrawnDesktop, tests: forTests };

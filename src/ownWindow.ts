@@ -35,7 +35,10 @@ export function createOwnWindow(ipc: Ipc, kind: WindowKind, options: BrowserWind
       additionalArguments: [ownPagesArgument(Object.values(ownPages))],
     },
   });
-  ipc.admit(window.webContents, kind, Object.values(ownPages));
+  const contents = window.webContents;
+  // The pages position native views, which are measured without zoom. The runtime remembers a zoom across restarts.
+  contents.on('did-navigate', () => contents.setZoomFactor(1));
+  ipc.admit(contents, kind, Object.values(ownPages));
   return window;
 }
 

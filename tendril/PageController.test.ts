@@ -183,7 +183,7 @@ describe.concurrent('actions', { timeout: 90_000 }, () => {
     );
     await control(page, 'updateTree()');
     expect(await control(page, 'inputText(0, "你好")')).toEqual({ success: true, message: '✅ Input text (你好) into element (0).' });
-    expect(await evaluate(page, 'seen')).toEqual([...clicked, 'input', ...released]);
+    expect(await evaluate(page, 'seen')).toEqual([...clicked, 'input', 'change', ...released]);
     expect(await evaluate(page, 'delete document.querySelector("input").value, document.querySelector("input").value')).toBe('你好');
   });
 
@@ -226,7 +226,7 @@ describe.concurrent('actions', { timeout: 90_000 }, () => {
     );
     await control(page, 'updateTree()');
     await control(page, 'inputText(1, "一")');
-    expect(await evaluate(page, 'seen')).toEqual([...clicked, 'input', ...released]);
+    expect(await evaluate(page, 'seen')).toEqual([...clicked, 'input', 'change', ...released]);
     expect(await control(page, 'scroll({ pixels: 300 })')).toMatchObject({ message: expect.stringContaining('by 300px') });
   });
 
@@ -348,6 +348,12 @@ test.for<[string, string, string[], string]>([
     '<input type="date" value="2026-01-05" onblur="document.title = this.value">',
     ['inputText(0, "2026-01-06")', 'inputText(0, "2026/1/7")'],
     '2026-01-06',
+  ],
+  [
+    'a page that calculates on `change` shows the new total, once for each changed value',
+    `<input value="1" onchange="document.title += '合计' + this.value * 12">`,
+    ['inputText(0, "5")', 'inputText(0, "5")', 'inputText(0, "6")'],
+    '合计60合计72',
   ],
   [
     'a frame that is editable as a whole keeps its body',

@@ -15,11 +15,14 @@ export function toAddress(input: unknown, { home, search }: Destinations): strin
   if (/^https?:/i.test(text)) return URL.canParse(text) ? new URL(text).href : home;
   const words = search + encodeURIComponent(text);
   if (/\s/.test(text)) return words;
-  const hasPort = /^[^/?#:]+:\d+([/?#]|$)/.test(text);
+  const hasPort = /^([^/?#:]+|\[[\d:a-f]+\]):\d+([/?#]|$)/i.test(text);
   if (/^[a-z][a-z0-9+.-]*:/i.test(text) && !hasPort) return home;
   const isHost = hasPort || /^([^/?#]+\.[^/?#.]+|localhost|\[[\d:a-f]+\])([/?#]|$)/i.test(text);
-  return isHost && URL.canParse(`https://${text}`) ? new URL(`https://${text}`).href : words;
+  // Systems in a local network are opened by their IP address and rarely have a certificate.
+  const address = `${localHost.test(text) ? 'http' : 'https'}://${text}`;
+  return isHost && URL.canParse(address) ? new URL(address).href : words;
 }
+const localHost = /^(localhost|\d+(\.\d+){3}|\[[\d:a-f.]+\])([:/?#]|$)/i;
 
 export const withoutQuery = (address: string) => address.replace(/[?#].*$/s, '');
 export const isWebAddress = (value: unknown): value is string =>

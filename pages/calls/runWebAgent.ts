@@ -30,6 +30,7 @@ type AgentClass = new (config: Record<string, unknown>) => Agent;
 
 const textLimit = 180;
 const detailLimit = 1600;
+const noRelay = '这个网页没有连接到 AI 助手，请刷新网页后重试';
 
 function summarize(subject: unknown): string {
   if (!subject) return '';
@@ -57,22 +58,31 @@ function lastStep({ task, history }: Agent): unknown {
   return step ? { description: step.reflection?.next_goal || step.action?.name, tool: step.action?.name } : { description: task };
 }
 
+/** A model call that failed, with the reason that the user reads. */
+class RelayError extends Error {}
+
 /** The error message in the model server's response. */
 function reasonOf(reply: LlmRelayReply): string {
+  if ('error' in reply && reply.error) return reply.error;
   try {
     const { error } = JSON.parse('body' in reply ? reply.body : '');
     const reason = typeof error === 'string' ? error : error?.message;
-    return reason ? `：${reason}` : '';
+    if (reason) return String(reason).slice(0, textLimit);
   } catch {
-    return ''; // only the status is reported
+    // only the status is reported
   }
+  return `LLM 代发失败 ${reply.status ?? ''}`;
 }
 
 /** Why the agent could not continue. Its own message is technical; the underlying error is usually more useful. */
 function failureText(text: string, { history }: Agent): string {
   if (text.includes('Step count exceeded')) return '步骤太多，没有在限定的步数内完成任务';
-  const error = history?.findLast(entry => (entry as { type?: string }).type === 'error') as { rawResponse?: Error } | undefined;
-  const cause = error?.rawResponse?.cause;
+  const error = history?.findLast(entry => (entry as { type?: string }).type === 'error') as
+    | { rawResponse?: Error & { type?: string } }
+    | undefined;
+  const { cause, type } = error?.rawResponse ?? {};
+  if (cause instanceof RelayError) return `AI 服务暂时不可用：${cause.message}`;
+  if (type === 'network_error') return 'AI 服务暂时不可用：没有响应，请稍后重试';
   return `浏览器 AI 任务出错：${text}${cause instanceof Error ? `（${cause.message.slice(0, textLimit)}）` : ''}`;
 }
 
@@ -82,11 +92,13 @@ function relayFetch(base: string) {
   return async (input: RequestInfo | URL, init: RequestInit = {}): Promise<Response> => {
     if (window.__qiwuTendrilStopped) throw new Error('任务已停止');
     const url = input instanceof Request ? input.url : String(input);
+    if (!url.startsWith(base)) return pageFetch(input, init);
     const llm = window.__qiwuAgent?.llm;
-    if (!url.startsWith(base) || !llm) return pageFetch(input, init);
+    // The prompt holds the page's content, so it is never sent in another way.
+    if (!llm) throw new RelayError(noRelay);
     const headers = Object.fromEntries(new Headers(init.headers));
     const reply = await llm({ url, method: init.method ?? 'POST', headers, body: typeof init.body === 'string' ? init.body : undefined });
-    if (!reply.ok) throw new Error('error' in reply && reply.error ? reply.error : `LLM 代发失败 ${reply.status ?? ''}${reasonOf(reply)}`);
+    if (!reply.ok) throw new RelayError(reasonOf(reply));
     const { body, status, statusText, contentType } = reply as Extract<LlmRelayReply, { status: number }>;
     return new Response(body, {
       status: status || 200,
@@ -122,6 +134,7 @@ export default async function runWebAgent(
   { task, config, maxActions }: WebAgentRun,
   { Tendril }: { Tendril: AgentClass },
 ): Promise<WebAgentOutcome> {
+  if (!window.__qiwuAgent?.llm) return { status: 'failed', text: noRelay };
   window.__qiwuTendrilStopped = false;
   try {
     window.__qiwuTendrilInstance?.dispose();

@@ -1,12 +1,14 @@
 import { createServer, type IncomingMessage } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { text } from 'node:stream/consumers';
-import type { WebContents } from 'electron';
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { BrowserWindow, type WebContents } from 'electron';
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { qiwuBridge } from '../../common/bridge/index';
 import type { AgentProgressEvent } from '../../common/webAgent';
 import { startSite } from '../../tests/support/site';
 import { startTestBrowser, type TestBrowser } from '../browser/testing/browser';
+import { callInPage } from '../callInPage';
+import { pageCall } from '../pageScript';
 import { createBrowserAgent } from './browserAgent';
 import { createAgentModule } from './index';
 import { createAgentRoutes } from './routes';
@@ -92,6 +94,7 @@ test('a task continues across links, reports its progress and returns a result',
   const stages = browser.pushed(qiwuBridge.browser.onAiProgress).map(event => (event as AgentProgressEvent).stage);
   expect(stages.filter(stage => stage === 'inject')).toHaveLength(2);
   expect(stages).toEqual(expect.arrayContaining(['execute', 'step', 'tool', 'task-done']));
+  expect(stages.at(-1)).toBe('end');
   expect(asked[0].authorization).toBe('Bearer geheim');
   expect(asked.at(-1)?.prompt).toContain('请从当前页面继续完成原任务');
   expect(await browser.browserView.getActiveWebContents()?.executeJavaScript('JSON.stringify(Object.keys(window))')).not.toContain(
@@ -103,7 +106,7 @@ test('what the agent could not do is a failure, and a limited step ends after it
   think = () => ({ done: { text: '没有找到茶', success: false } });
   await expect(agentModule.browserAgent.runTask('买茶')).rejects.toThrow('没有找到茶');
   think = () => ({ refusal: '余额不足' });
-  await expect(agentModule.browserAgent.runTask('买茶')).rejects.toThrow(/^浏览器 AI 任务出错：.*（LLM 代发失败 402：余额不足）$/);
+  await expect(agentModule.browserAgent.runTask('买茶')).rejects.toThrow(/^AI 服务暂时不可用：余额不足$/);
 
   await browser.browserView.navigateActiveOrNew(`${site.origin}/tea`, false);
   think = prompt => click(prompt, '购物车');
@@ -198,6 +201,19 @@ test('a page cannot substitute its own agent, and its frames can reach neither t
   expect(stages).not.toContain('forged');
   agentModule.browserAgent.stopTask();
   await stopped;
+});
+
+test('without the relay the page content is sent to nobody', async () => {
+  const window = new BrowserWindow({ show: false }); // a page without the tab page script
+  onTestFinished(() => window.destroy());
+  const page = window.webContents;
+  await page.loadURL(`${site.origin}/shop`);
+  const run = { task: '买茶', config: { baseURL: proxy, model: 'm', language: 'zh-CN' }, maxActions: 0 };
+  expect(await callInPage(page, pageCall('runWebAgent', run, 'tendril'))).toEqual({
+    status: 'failed',
+    text: '这个网页没有连接到 AI 助手，请刷新网页后重试',
+  });
+  expect(asked).toEqual([]);
 });
 
 test('a task on a page that never responds times out', async () => {

@@ -51,6 +51,8 @@ export function createAgentModule({ ipc, log, browser, userDataDir, llmProxyBase
       return { ok: true, result: await browserAgent.runTask(task, { onProgress }) };
     } catch (error) {
       return { ok: false, error: (error as Error).message };
+    } finally {
+      sendToMainWindow({ stage: 'end' });
     }
   });
   ipc.handle(qiwuBridge.browser.stopAiTask, () => ({ stopped: browserAgent.stopTask() }));

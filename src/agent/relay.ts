@@ -1,5 +1,6 @@
 import { pageBridge } from '../../common/browser/pageBridge';
 import type { AgentProgressEvent, LlmRelayReply, LlmRelayRequest } from '../../common/webAgent';
+import { rethrowConnectionError } from '../code';
 import type { Ipc } from '../ipc';
 import type { AgentRoutes } from './routes';
 
@@ -24,7 +25,7 @@ export function handleAgentPages({ ipc, routes, llmProxyBaseUrl }: { ipc: Ipc; r
       const sent = new Headers(isRecord(headers) ? headers : undefined);
       sent.set('authorization', `Bearer ${route.deviceToken}`);
       sent.set('content-type', 'application/json');
-      const answer = await fetch(String(url), { method, headers: sent, body, redirect: 'error' });
+      const answer = await fetch(String(url), { method, headers: sent, body, redirect: 'error' }).catch(rethrowConnectionError);
       const { ok, status, statusText } = answer;
       return { ok, status, statusText, body: await answer.text(), contentType: answer.headers.get('content-type') || 'application/json' };
     } catch (error) {

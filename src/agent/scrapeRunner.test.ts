@@ -20,6 +20,7 @@ beforeAll(async () => {
   app.commandLine.appendSwitch('remote-debugging-port', '0');
   site = await startSite(({ url, headers }) => {
     if (url === '/login') return { headers: { 'set-cookie': 'user=wang' }, body: '已登录' };
+    if (url === '/file') return { headers: { 'content-disposition': 'attachment; filename=a.csv' }, body: 'a' };
     if (url === '/moved') return { status: 302, headers: { location: '/orders' } };
     if (url?.startsWith('/orders'))
       return signedIn(headers.cookie)
@@ -74,6 +75,21 @@ test('a page behind a sign-in gives the same rows through the sidecar and withou
   expect(alone.diagnostics).toMatchObject([
     { engine: 'browser-dom', success: true, fallback: true, fallbackReason: 'development-sidecar-missing' },
   ]);
+});
+
+test('a page that could not be opened gives no data: neither its error page nor the page shown before', async () => {
+  const { run } = setUp(join(appRoot, 'standins/scrape/bin/scrapling-sidecar'));
+  await browser.browserView.navigateActiveOrNew(`${site.origin}/orders`, false);
+  browser.browserView.setAiDownloadHandler(({ item }) => {
+    item?.cancel();
+    return true;
+  });
+  await expect(run({ url: `${site.origin}/file` })).rejects.toThrow('打开目标页失败：这个地址没有打开网页');
+  browser.browserView.setAiDownloadHandler(null);
+  const refused = /^打开目标页失败：网站拒绝了连接（http:\/\/127\.0\.0\.1:2\/x · ERR_CONNECTION_REFUSED）$/;
+  await expect(run({ url: 'http://127.0.0.1:2/x', action: 'page' })).rejects.toThrow(refused);
+  await expect(run({})).rejects.toThrow(refused);
+  expect(JSON.parse(await run({ url: `${site.origin}/orders` })).tables[0].rows).toHaveLength(2);
 });
 
 test('a hidden page shares the sign-in and is closed afterwards', async () => {

@@ -7,6 +7,7 @@ import { BROWSER_PARTITION } from '../browser';
 import type { SidecarPlace } from '../engine';
 import { unlessStopped } from '../unlessStopped';
 import { runBrowserDom } from './browserDom';
+import { openTarget } from './openTarget';
 import { createSidecarRuns, findSidecar } from './scrapeSidecar';
 
 export interface ScrapePayload extends DomExtractPayload {
@@ -50,7 +51,6 @@ interface Deps {
 const stopped = '抽取任务已停止';
 const attachedLimitMs = 90_000;
 const longestMs = 240_000;
-const internal = /^(about:|chrome:|devtools:|data:|file:)/i;
 
 /** Extracts data from pages with the user's own sign-in, through the sidecar if it is installed, else inside the page. */
 export function createScrapeRunner({ browser, userDataDir, log, reportFailure, place }: Deps) {
@@ -101,7 +101,7 @@ export function createScrapeRunner({ browser, userDataDir, log, reportFailure, p
     }
 
     async function readPage(): Promise<string> {
-      const targetUrl = await openTarget(view, payload.url, report);
+      const targetUrl = await openTarget(view, { url: payload.url, timeoutMs, report });
       signal?.throwIfAborted();
       const cdpUrl = endpoint(folder, 'http');
       const { available, source } = availabilityInfo();
@@ -170,27 +170,6 @@ export function createScrapeRunner({ browser, userDataDir, log, reportFailure, p
   }
 
   return { run, availabilityInfo, isAvailable: () => availabilityInfo().available, stopAll: sidecar.stopAll };
-}
-
-async function openTarget(
-  view: ScrapeView,
-  url: string | undefined,
-  report: (event: { stage: string; url: string }) => void,
-): Promise<string> {
-  if (url) {
-    report({ stage: 'navigate', url });
-    try {
-      const asked = await view.navigateActiveOrNew(url, false);
-      // The sidecar finds the page by its address, which a redirect may have changed.
-      return view.getActiveWebContents()?.getURL() || asked;
-    } catch (error) {
-      throw new Error(`打开目标页失败：${(error as Error).message}`);
-    }
-  }
-  const page = view.getActiveWebContents();
-  const current = page && !page.isDestroyed() ? page.getURL() : '';
-  if (!current || internal.test(current)) throw new Error('当前没有可抽取的网页（请先在内嵌浏览器打开目标页，或给出 url）');
-  return current;
 }
 
 /** Runs the work in a temporary hidden page that shares the user's sign-in. */

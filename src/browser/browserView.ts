@@ -1,6 +1,7 @@
 import { type BrowserWindow, session as sessions, type WebContents } from 'electron';
 import { browserBridge } from '../../common/bridge/browser';
 import { qiwuBridge } from '../../common/bridge/index';
+import { zoomStepsAround } from '../../common/browser/zoomSteps';
 import type { Ipc } from '../ipc';
 import type { Log, Store } from '../shell';
 import { offerAiDownloads } from './aiDownloads';
@@ -9,7 +10,7 @@ import { handleHostedApplications, handleStage, handleTabs } from './browserView
 import { createFileChooserGuard } from './fileChoosers';
 import { homeAddress } from './home';
 import { createNavigationViews } from './navigationViews';
-import { BROWSER_PARTITION, type BrowsedPage, type OpenPage, type TakeWindow, type WantedWindow } from './pages';
+import { BROWSER_PARTITION, type BrowsedPage, type OpenPage, type PageEvents, type TakeWindow, type WantedWindow } from './pages';
 import { guardPermissions } from './permissions';
 import { createRecorderNotifier, type RecorderHooks, recordDownloads } from './recorderHooks';
 import { handleRegionPicking } from './regionPicking';
@@ -17,7 +18,7 @@ import { createRoute } from './route';
 import type { BrowserSession } from './session';
 import { createStage, type Stage, tabsOwner } from './stage';
 import { createTabs, type Tabs } from './tabs';
-import { createUserFacade, describeTabs, openTab } from './userTabs';
+import { closeTab, createUserFacade, describeTabs, openTab } from './userTabs';
 import { batched } from './waiting';
 import { createZoom, toZoomFactor } from './zoom';
 
@@ -52,13 +53,19 @@ export function createBrowserView(deps: BrowserViewDeps) {
   const { tabs, views, isOwnPage, stopReopening } = createPages(deps, stage, {
     onTabsChanged: pushTabs,
     onOpened(page, address) {
-      page.view.setBounds(stage.size());
+      stage.add(page);
       choosers.watch(page.contents);
       notifyRecorder(hooks => hooks.onTabCreated(page.id, address === homeAddress ? '' : address));
     },
     onNavigate(page) {
       zoom.apply(page.contents);
       if (page.url) notifyRecorder(hooks => hooks.onNavigate(page.url, page.title, page.id));
+    },
+    onShortcut(shortcut, page) {
+      if (shortcut === 'close') return closeTab(tabs, page);
+      const { smaller, larger } = zoomStepsAround(zoom.user.get());
+      const factor = { zoomIn: larger, zoomOut: smaller, zoomReset: 1 }[shortcut];
+      if (factor) zoom.user.set(factor);
     },
   });
 
@@ -116,19 +123,22 @@ interface PageListeners {
   onTabsChanged(): void;
   onOpened(page: BrowsedPage, address: string): void;
   onNavigate(page: BrowsedPage): void;
+  /** For the tabs only. */
+  onShortcut: NonNullable<PageEvents['onShortcut']>;
 }
 
 /** The pages that the stage can show: the user's tabs, and the views of hosted applications with their permissions. */
 function createPages(
   { ipc, log, store, openPage, mainWindow }: BrowserViewDeps,
   stage: Stage,
-  { onTabsChanged, ...listeners }: PageListeners,
+  { onTabsChanged, onShortcut, ...listeners }: PageListeners,
 ) {
   let keepsOneTab = true;
   const tabs: Tabs = createTabs({
     openPage,
     ...listeners,
     onChange: onTabsChanged,
+    onShortcut,
     onActivated() {
       if (stage.owner() === tabsOwner) stage.pageChanged();
     },

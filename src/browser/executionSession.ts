@@ -8,6 +8,7 @@ import type { BrowserView } from './browserView';
 import type { TaskState } from './executionState';
 import { type BrowserViewFacade, toAutomationTab, urlOf } from './facade';
 import { homeAddress, isBrowserHomeUrl, isOpenable, normalizeAddress, windowPage } from './home';
+import { createPageStack } from './pageStack';
 import type { BrowsedPage, OpenPage } from './pages';
 import { type ActivationReason, createTabs, type Tabs } from './tabs';
 import { batched, loadWithin } from './waiting';
@@ -56,24 +57,28 @@ export function createSession(given: Partial<ExecutionWindowOptions>, taskId: st
   const window = createWindow(given, state, options);
   let top = toolbarHeight.first;
   let shown: BrowsedPage | undefined;
+  const stack = createPageStack();
   const area = () => {
     const [width, height] = window.getContentSize();
     return { x: 0, y: top, width, height: Math.max(0, height - top) };
   };
   function arrange() {
     if (window.isDestroyed()) return;
-    const before = shown;
     shown = tabs.active();
-    shown?.view.setBounds(area());
-    if (shown && shown !== before) window.contentView.addChildView(shown.view);
-    if (before && before !== shown) window.contentView.removeChildView(before.view);
+    stack.arrange({ window, area: area() }, shown);
     zoom.applyAll();
   }
   const tabs = createTabs({
     openPage,
     onChange: () => pushState(),
     onNavigate: page => zoom.apply(page.contents),
-    onOpened: page => page.view.setBounds(area()),
+    onOpened(page) {
+      stack.add(page);
+      arrange();
+    },
+    onShortcut(shortcut, page) {
+      if (shortcut === 'close' && tabs.all().length > 1) tabs.close(page);
+    },
     onActivated(page, reason) {
       const isFirst = !shown;
       arrange();

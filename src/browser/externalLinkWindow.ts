@@ -7,6 +7,7 @@ import type { Ipc } from '../ipc';
 import { appRoot } from '../paths';
 import type { Log } from '../shell';
 import { windowPage } from './home';
+import { createPageStack } from './pageStack';
 import type { BrowsedPage, OpenPage } from './pages';
 import { batched } from './waiting';
 import { workWindowSize } from './windowSizes';
@@ -51,13 +52,17 @@ export function createExternalLinkWindow({ ipc, log, iconPath, openPage, openOut
         return undefined;
       },
       onClosed: () => window.isDestroyed() || window.destroy(),
+      onShortcut(shortcut) {
+        if (shortcut === 'close') window.close();
+      },
     });
+    const stack = createPageStack();
     const arrange = () => {
       const [width, height] = window.getContentSize();
-      page.view.setBounds({ x: 0, y: toolbarHeight, width, height: Math.max(0, height - toolbarHeight) });
+      stack.arrange({ window, area: { x: 0, y: toolbarHeight, width, height: Math.max(0, height - toolbarHeight) } }, page);
     };
+    stack.add(page);
     arrange();
-    window.contentView.addChildView(page.view);
     window.on('resize', arrange);
     window.on('page-title-updated', event => event.preventDefault());
     window.once('closed', () => {

@@ -16,6 +16,7 @@ export type { AiDownloadHandler, AiDownloadRequest, DownloadItem } from './aiDow
 export type { ExecutionContext } from './browserExecutionWindow';
 export type { AutomationTab, BrowserViewFacade } from './facade';
 export { isBrowserHomeUrl, windowPage } from './home';
+export { createPageStack } from './pageStack';
 export { BROWSER_PARTITION, browsedPagePreferences, watchBrowsedPage } from './pages';
 export { guardPermissions } from './permissions';
 export type { RecorderHooks } from './recorderHooks';

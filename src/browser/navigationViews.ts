@@ -98,7 +98,7 @@ export function createNavigationViews(options: Options) {
       };
       const radius = Number(borderRadius);
       page.view.setBorderRadius(Number.isFinite(radius) ? Math.max(0, radius) : 0);
-      if (url && (!known || isStale(view) || page.contents.getURL() !== url)) {
+      if (url && (!known || page.crashed || isStale(view) || page.contents.getURL() !== url)) {
         view.signedInWith = options.deviceToken();
         const loaded = load(page, url);
         if (known || deferAttach) await loaded;
@@ -111,7 +111,7 @@ export function createNavigationViews(options: Options) {
 
     async restore({ navId, sourceUrl }: { navId: string; sourceUrl?: string }) {
       const view = views.get(navId);
-      if (!view || !sourceUrl || view.sourceUrl !== sourceUrl) return { ok: false };
+      if (!view || view.page.crashed || !sourceUrl || view.sourceUrl !== sourceUrl) return { ok: false };
       const url = view.page.contents.getURL();
       if (!URL.canParse(url) || new URL(url).pathname.split('/').includes('login')) return { ok: false };
       if (await isSignedOut(view)) return { ok: false, loginRequired: true };

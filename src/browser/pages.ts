@@ -34,6 +34,8 @@ export interface BrowsedPage {
   url: string;
   favicon: string;
   loading: boolean;
+  /** The page's process has ended; the page stays empty until it is loaded again. */
+  crashed: boolean;
 }
 
 /** A page's request to open a window. */
@@ -47,6 +49,9 @@ export interface WantedWindow {
 /** Creates the page for a requested window, from the contents that the runtime created if there are any. */
 export type TakeWindow = (made?: WebContents) => BrowsedPage;
 
+/** Shortcuts that act on the page's tab. */
+export type TabShortcut = 'close' | 'zoomIn' | 'zoomOut' | 'zoomReset';
+
 export interface PageEvents {
   onChange?(page: BrowsedPage): void;
   /** Called after a navigation, including one within the document, once address and title are known. */
@@ -54,6 +59,8 @@ export interface PageEvents {
   /** Returning undefined denies the window. */
   onNewWindow?(wanted: WantedWindow, page: BrowsedPage): TakeWindow | undefined;
   onClosed?(page: BrowsedPage): void;
+  /** The user has pressed a shortcut in the page. */
+  onShortcut?(shortcut: TabShortcut, page: BrowsedPage): void;
 }
 
 /** Adopts the `made` contents if given, else creates new ones. */
@@ -62,9 +69,9 @@ export type OpenPage = (events?: PageEvents, made?: WebContents) => BrowsedPage;
 /** Creates the pages that users and tasks browse in. */
 export function createPageOpener({ ipc, log }: { ipc: Ipc; log: Log }): OpenPage {
   return (events, made) => {
-    const view = new WebContentsView(made ? { webContents: made } : { webPreferences: browsedPagePreferences });
+    const view = new WebContentsView({ webPreferences: { ...browsedPagePreferences }, ...(made && { webContents: made }) });
     const contents = view.webContents;
-    const page: BrowsedPage = { id: contents.id, view, contents, title: '', url: '', favicon: '', loading: false };
+    const page: BrowsedPage = { id: contents.id, view, contents, title: '', url: '', favicon: '', loading: false, crashed: false };
     watchBrowsedPage(contents, { ipc, log });
     follow(page, events ?? {});
     return page;
@@ -81,9 +88,9 @@ export function watchBrowsedPage(contents: WebContents, { ipc, log }: { ipc: Ipc
     if (/^(file|qiwu-[\w-]+):/i.test(event.url)) event.preventDefault();
   });
   contents.on('will-prevent-unload', event => event.preventDefault()); // a page may not prevent the user from leaving
-  contents.on('before-input-event', (event, { type, key, control, meta, shift, alt }) => {
-    if (type !== 'keyDown' || !(control || meta) || shift || alt || key.toLowerCase() !== 'r') return;
-    event.preventDefault();
+  contents.on('before-input-event', (event, { type, key, control, meta, alt }) => {
+    if (type !== 'keyDown' || !(control || meta) || alt || key.toLowerCase() !== 'r') return;
+    event.preventDefault(); // the menu's shortcut would reload the whole window
     contents.reload();
   });
   contents.on('did-fail-load', (_event, code, reason, url, isMainFrame) => {
@@ -94,7 +101,30 @@ export function watchBrowsedPage(contents: WebContents, { ipc, log }: { ipc: Ipc
   contents.on('render-process-gone', (_event, { reason }) => log('error', `[browser] 网页进程异常退出：${reason}`));
 }
 
-function follow(page: BrowsedPage, { onChange, onNavigate, onNewWindow, onClosed }: PageEvents) {
+const shortcuts: Record<string, TabShortcut> = {
+  w: 'close',
+  '+': 'zoomIn',
+  '=': 'zoomIn',
+  '-': 'zoomOut',
+  _: 'zoomOut',
+  '0': 'zoomReset',
+};
+/** A page that crashes again within this time isn't reloaded. */
+const crashLoopMs = 30_000;
+
+/** The shortcuts of the application's menu act on the window, so a browsed page takes those that mean its tab. */
+function followKeys(page: BrowsedPage, onShortcut: PageEvents['onShortcut']) {
+  const { contents } = page;
+  contents.on('before-input-event', (event, { type, key, control, meta, alt }) => {
+    if (type !== 'keyDown' || !(control || meta) || alt) return;
+    const shortcut = shortcuts[key.toLowerCase()];
+    if (!shortcut) return;
+    event.preventDefault();
+    onShortcut?.(shortcut, page);
+  });
+}
+
+function follow(page: BrowsedPage, { onChange, onNavigate, onNewWindow, onClosed, onShortcut }: PageEvents) {
   const { contents } = page;
   const changed = (change: Partial<BrowsedPage>) => {
     Object.assign(page, change);
@@ -102,7 +132,11 @@ function follow(page: BrowsedPage, { onChange, onNavigate, onNewWindow, onClosed
   };
   const place = (url = contents.getURL()) => (isBrowserHomeUrl(url) ? '' : url);
   contents.on('did-start-loading', () => changed({ loading: true }));
-  contents.on('did-stop-loading', () => changed({ loading: false, url: place() }));
+  contents.on('did-stop-loading', () => {
+    // A reloaded document with the same title doesn't report it again.
+    const title = page.title || !page.url ? page.title : ownTitle(contents);
+    changed({ loading: false, url: place(), title });
+  });
   contents.on('did-start-navigation', ({ url, isMainFrame, isSameDocument, initiator }) => {
     // Show the address of a page-initiated navigation only after it commits; otherwise a page could spoof the address field.
     if (isMainFrame && !isSameDocument && (!initiator || !contents.getURL())) changed({ url: place(url) });
@@ -110,7 +144,7 @@ function follow(page: BrowsedPage, { onChange, onNavigate, onNewWindow, onClosed
   contents.on('page-title-updated', (_event, title) => changed({ title: page.url ? title : '' }));
   contents.on('page-favicon-updated', (_event, icons) => changed({ favicon: icons.find(isWebAddress) ?? '' }));
   contents.on('did-navigate', () => {
-    changed({ url: place(), title: '', favicon: '' });
+    changed({ url: place(), title: '', favicon: '', crashed: false });
     onNavigate?.(page);
   });
   contents.on('did-fail-load', (_event, code, _reason, _url, isMainFrame) => {
@@ -121,6 +155,14 @@ function follow(page: BrowsedPage, { onChange, onNavigate, onNewWindow, onClosed
     changed({ url: place() });
     onNavigate?.(page);
   });
+  let lastCrash = 0;
+  contents.on('render-process-gone', () => {
+    const isLoop = Date.now() - lastCrash < crashLoopMs;
+    lastCrash = Date.now();
+    changed({ loading: false, crashed: true, title: '网页已崩溃', favicon: '' });
+    if (!isLoop) contents.reload();
+  });
+  followKeys(page, onShortcut);
   let isPressed = false;
   contents.on('input-event', (_event, { type }) => {
     if (type === 'mouseDown' || type === 'rawKeyDown' || type === 'keyDown') isPressed = true;
@@ -137,4 +179,10 @@ function follow(page: BrowsedPage, { onChange, onNavigate, onNewWindow, onClosed
     };
   });
   contents.once('destroyed', () => onClosed?.(page));
+}
+
+/** Empty for a document without a title, for which the runtime answers the address. */
+function ownTitle(contents: WebContents) {
+  const title = contents.getTitle();
+  return contents.getURL().includes(title) ? '' : title;
 }

@@ -34,6 +34,8 @@ export function createBrowserSession({ log }: { log: Log }) {
     webRequest.onErrorOccurred(isWanted ? request => notify('onErrorOccurred', request) : null);
   };
 
+  for (const each of [session.defaultSession, session.fromPartition(BROWSER_PARTITION)])
+    each.on('will-download', (_event, item) => item.setSaveDialogOptions({ title: '保存文件' })); // otherwise the title is the file's address
   session.fromPartition(BROWSER_PARTITION).on('will-download', (_event, item, page) => {
     // A tab opened only for a download would stay blank, so close it and attribute the download to its opener.
     const opener = emptyPopups.get(page);

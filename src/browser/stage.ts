@@ -1,6 +1,7 @@
 import type { BrowserWindow } from 'electron';
 import type { Rectangle } from '../../common/bridge/browser';
 import { createOverlayFreeze } from './overlayFreeze';
+import { createPageStack } from './pageStack';
 import type { BrowsedPage } from './pages';
 
 /** The owner of the tabs; a hosted application's view is owned by "nav:" and its id. */
@@ -21,7 +22,8 @@ interface Options {
 export function createStage({ mainWindow, pageOf, onArranged, onShown, onFreeze }: Options) {
   let owner: string | null = null;
   let area: Rectangle | undefined;
-  let attached: { window: BrowserWindow; page: BrowsedPage } | undefined;
+  let attached: BrowsedPage | undefined;
+  const stack = createPageStack();
   const shownPage = () => pageOf(owner);
   const freeze = createOverlayFreeze({
     shown() {
@@ -33,20 +35,15 @@ export function createStage({ mainWindow, pageOf, onArranged, onShown, onFreeze 
     push: onFreeze,
   });
 
-  /** Positions the current owner's view and removes all others. */
+  /** Positions the current owner's view and hides all others. */
   function arrange() {
     const window = mainWindow();
-    const page = freeze.isDetached() || !area ? undefined : shownPage();
     const before = attached;
-    attached = page && window && !window.isDestroyed() ? { window, page } : undefined;
-    if (attached && area) {
-      attached.page.view.setBounds(area);
-      if (before?.window !== window || before?.page !== page) attached.window.contentView.addChildView(attached.page.view);
-      // Move the keyboard focus to the new page only if the previous page had it.
-      if (before && before.page !== page && isFocused(before.page)) attached.page.contents.focus();
-    }
-    if (before && before.page !== attached?.page && !before.window.isDestroyed())
-      before.window.contentView.removeChildView(before.page.view);
+    attached = window && !window.isDestroyed() && !freeze.isDetached() && area ? shownPage() : undefined;
+    const hadFocus = before && before !== attached && isFocused(before);
+    if (window && !window.isDestroyed()) stack.arrange({ window, area: area ?? sizeBeforeShown }, attached);
+    // Move the keyboard focus to the new page only if the previous page had it.
+    if (hadFocus) attached?.contents.focus();
     onArranged();
   }
 
@@ -59,6 +56,11 @@ export function createStage({ mainWindow, pageOf, onArranged, onShown, onFreeze 
     freeze,
     shownPage,
     owner: () => owner,
+    /** Call for every page that can be shown here, before it loads. */
+    add(page: BrowsedPage) {
+      stack.add(page);
+      arrange();
+    },
     /** Undefined until the product UI has reported the area. */
     area: () => area,
     /** The size at which pages are laid out. */

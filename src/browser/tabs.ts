@@ -12,6 +12,7 @@ interface Options {
   onOpened?(page: BrowsedPage, address: string): void;
   onActivated?(page: BrowsedPage, reason: ActivationReason): void;
   onNavigate?: PageEvents['onNavigate'];
+  onShortcut?: PageEvents['onShortcut'];
   /** Called when the last tab has closed itself. */
   onEmpty?(): void;
   now?(): number;
@@ -24,7 +25,7 @@ export const emptyPopups = new WeakMap<WebContents, WebContents>();
 const popupLimit = { count: 5, everyMs: 10_000, open: 50 };
 
 /** An ordered list of tabs, one of them active. Windows opened by their pages become tabs. */
-export function createTabs({ openPage, onChange, onOpened, onActivated, onNavigate, onEmpty, now = Date.now }: Options) {
+export function createTabs({ openPage, onChange, onOpened, onActivated, onNavigate, onShortcut, onEmpty, now = Date.now }: Options) {
   let tabs: BrowsedPage[] = [];
   let active: BrowsedPage | undefined;
   const popups = new Set<BrowsedPage>();
@@ -32,7 +33,7 @@ export function createTabs({ openPage, onChange, onOpened, onActivated, onNaviga
   const openers = new WeakMap<BrowsedPage, BrowsedPage>();
 
   function open(address: string, { activate = true, reason = 'open' as ActivationReason } = {}, made?: WebContents) {
-    const page = openPage({ onChange, onNavigate, onNewWindow, onClosed }, made);
+    const page = openPage({ onChange, onNavigate, onNewWindow, onClosed, onShortcut }, made);
     tabs = [...tabs, page];
     onOpened?.(page, address);
     if (activate || !active) setActive(page, reason);

@@ -1,5 +1,7 @@
 import { randomUUID } from 'node:crypto';
+import { lookup } from 'node:dns/promises';
 import { readFile, rm, stat } from 'node:fs/promises';
+import { BlockList } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { AiDownloadRequest, DownloadItem } from '../browser';
@@ -71,7 +73,7 @@ async function takeOver(
     source,
   });
   try {
-    if (await isPublicAddress({ url, mimeType, totalBytes }, signal)) {
+    if ((await isOnInternet(url)) && (await isServedToAnyone({ url, mimeType, totalBytes }, signal))) {
       cancel(item);
       return attachment(url, name, 'public_url');
     }
@@ -83,12 +85,28 @@ async function takeOver(
   }
 }
 
+const localNetworks = new BlockList();
+for (const network of ['0.0.0.0/8', '10.0.0.0/8', '100.64.0.0/10', '127.0.0.0/8', '169.254.0.0/16', '172.16.0.0/12', '192.168.0.0/16'])
+  localNetworks.addSubnet(network.split('/')[0], Number(network.split('/')[1]), 'ipv4');
+localNetworks.addAddress('::', 'ipv6');
+localNetworks.addAddress('::1', 'ipv6');
+localNetworks.addSubnet('fc00::', 7, 'ipv6');
+localNetworks.addSubnet('fe80::', 10, 'ipv6');
+
+/** Whether the server and colleagues elsewhere can reach the address: its host is not on this computer or in its local network. */
+export async function isOnInternet(url: string) {
+  if (!/^https?:\/\//i.test(url) || !URL.canParse(url)) return false;
+  const host = new URL(url).hostname.replace(/^\[|\]$/g, '');
+  if (!/[.:]/.test(host)) return false; // only a local network knows a name without a domain
+  const found = await lookup(host, { all: true }).catch(() => []);
+  return found.length > 0 && found.every(({ address, family }) => !localNetworks.check(address, family === 6 ? 'ipv6' : 'ipv4'));
+}
+
 /** Whether the address serves this same file without the browser's sign-in. */
-export async function isPublicAddress(
+export async function isServedToAnyone(
   { url, mimeType, totalBytes }: Pick<AiDownloadRequest, 'url' | 'mimeType' | 'totalBytes'>,
   stop?: AbortSignal,
 ) {
-  if (!/^https?:\/\//i.test(url) || !URL.canParse(url)) return false;
   if ([...new URL(url).searchParams.keys()].some(key => credentialKey.test(key))) return false;
   try {
     const answer = await fetch(url, {

@@ -7,7 +7,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { readServerMessage, type ServerMessage } from '../../common/device/messages';
 import type { AiDownloadRequest } from '../browser';
 import { createAccountTime } from './accountTime';
-import { createAiDownloads, isPublicAddress } from './aiDownloads';
+import { createAiDownloads, isOnInternet, isServedToAnyone } from './aiDownloads';
 import { createCommands } from './commands';
 import { isDenied, safeBaseName } from './filePaths';
 import { publishRunSnapshots } from './snapshots';
@@ -149,8 +149,27 @@ test.each([
   ['a page that asks for a login instead', '/secret.pdf', 0, false],
   ['an address with an expiring credential', '/a.pdf?X-Amz-Date=1', 4, false],
   ['nothing', '/gone.pdf', 4, false],
-])('%s counts as public: %s (%i bytes) %s', async (_what, path, totalBytes, isPublic) => {
-  expect(await isPublicAddress({ url: origin + path, mimeType: 'application/pdf', totalBytes })).toBe(isPublic);
+])('%s is served to anyone: %s (%i bytes) %s', async (_what, path, totalBytes, isPublic) => {
+  expect(await isServedToAnyone({ url: origin + path, mimeType: 'application/pdf', totalBytes })).toBe(isPublic);
+});
+
+test.each([
+  ['https://203.0.113.7/a.pdf', true],
+  ['http://[2001:db8::1]/a.pdf', true],
+  ['http://172.32.0.1/a.pdf', true],
+  ['http://127.0.0.1:18089/a.pdf', false],
+  ['http://localhost/a.pdf', false],
+  ['http://192.168.1.8:8080/a.pdf', false],
+  ['http://10.1.2.3/a.pdf', false],
+  ['http://172.20.0.1/a.pdf', false],
+  ['http://169.254.0.9/a.pdf', false],
+  ['http://[::1]/a.pdf', false],
+  ['http://[fd00::7]/a.pdf', false],
+  ['http://[::ffff:10.0.0.1]/a.pdf', false],
+  ['http://oa/a.pdf', false],
+  ['blob:https://a.example/1', false],
+])('%s is on the internet: %s', async (url, expected) => {
+  expect(await isOnInternet(url)).toBe(expected);
 });
 
 test('a file that the AI downloads behind a login is sent with the result, and its temporary file is removed', async () => {

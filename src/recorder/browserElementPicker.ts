@@ -10,7 +10,7 @@ import {
   pickerContextArgument,
 } from '../../common/browser/elementPicker';
 import { clamp } from '../../common/clamp';
-import { type BrowserViewFacade, browsedPagePreferences, watchBrowsedPage, windowPage } from '../browser';
+import { type BrowserViewFacade, browsedPagePreferences, createPageStack, watchBrowsedPage, windowPage } from '../browser';
 import type { Ipc } from '../ipc';
 import { appRoot } from '../paths';
 import type { Log } from '../shell';
@@ -124,11 +124,14 @@ export function createBrowserElementPicker({ ipc, log: writeLog, iconPath, brows
     });
     const page = view.webContents;
     watchBrowsedPage(page, { ipc, log: writeLog });
+    const stack = createPageStack();
+    const browsed = { view, contents: page };
     const arrange = () => {
       const [width, height] = window.getContentSize();
-      view.setBounds({ x: 0, y: PICKER_TOOLBAR_HEIGHT, width, height: Math.max(0, height - PICKER_TOOLBAR_HEIGHT) });
+      const area = { x: 0, y: PICKER_TOOLBAR_HEIGHT, width, height: Math.max(0, height - PICKER_TOOLBAR_HEIGHT) };
+      stack.arrange({ window, area }, browsed);
     };
-    window.contentView.addChildView(view);
+    stack.add(browsed);
     arrange();
 
     const picker: Picker = {

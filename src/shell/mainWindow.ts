@@ -2,7 +2,7 @@ import { app, type BrowserWindow, dialog, screen } from 'electron';
 import { qiwuBridge } from '../../common/bridge/index';
 import { ERR_ABORTED } from '../callInPage';
 import type { Ipc } from '../ipc';
-import { createOwnWindow, developmentAddress, loadProductApp } from '../ownWindow';
+import { createOwnWindow, loadProductApp } from '../ownWindow';
 import { hideInsteadOfClosing } from './hideInsteadOfClosing';
 import type { Log } from './log';
 import { mainWindowSize } from './windowSize';
@@ -51,7 +51,7 @@ export function createMainWindow(options: Options) {
     followLoads(created);
     hideInsteadOfClosing(created, { isQuitting: options.isQuitting, onHidden: options.onHiddenInTray });
     void loadProductApp(created);
-    if (developmentAddress) created.webContents.openDevTools({ mode: 'detach' });
+    if (process.env.QIWU_APP_DEV) created.webContents.openDevTools({ mode: 'detach' });
     return created;
   }
 
@@ -150,7 +150,6 @@ export function createMainWindow(options: Options) {
       // Without this, the window may not get the keyboard focus after start-up.
       if (isMac) app.focus({ steal: true });
       shown.focus();
-      shown.webContents.focus();
     },
 
     openDevTools() {

@@ -124,16 +124,26 @@ export async function inputTextElement(element: HTMLElement, text: string, signa
   if (isInputElement(element)) assertAccepted(element, text);
   await clickElement(element, signal);
   signal?.throwIfAborted();
-  if (isField) {
-    // Checked only now, because some fields become editable when they get the focus.
-    if (element.readOnly || element.matches(':disabled'))
-      throw new Error('Element takes no typed text; the click may have opened something to choose from');
-    getNativeValueSetter(element).call(element, text);
-    element.dispatchEvent(new Event('input', { bubbles: true }));
+  if (isField) await typeIntoField(element, text);
+  else {
     // In a fully editable document, setting the root's text would replace the body.
-  } else replaceEditableText(isTag(element, 'HTML') ? element.ownerDocument.body : element, text);
-  await sleep(0.1);
+    replaceEditableText(isTag(element, 'HTML') ? element.ownerDocument.body : element, text);
+    await sleep(0.1);
+  }
   blurLastClickedElement();
+}
+
+async function typeIntoField(field: HTMLInputElement | HTMLTextAreaElement, text: string) {
+  // Checked only now, because some fields become editable when they get the focus.
+  if (field.readOnly || field.matches(':disabled'))
+    throw new Error('Element takes no typed text; the click may have opened something to choose from');
+  const { get, set } = nativeValue(field);
+  const before = get.call(field);
+  set.call(field, text);
+  field.dispatchEvent(new Event('input', { bubbles: true }));
+  await sleep(0.1);
+  // Typing ends in a `change`, in which many pages calculate; the browser sends none for a value that a script has set.
+  if (get.call(field) !== before) field.dispatchEvent(new Event('change', { bubbles: true }));
 }
 
 /** A date or number field treats text in another format as no value, which would empty it. */
@@ -144,11 +154,11 @@ function assertAccepted(field: HTMLInputElement, text: string) {
     throw new Error(`A field of type "${field.type}" does not accept "${text}"; use the value format that HTML defines for it`);
 }
 
-/** The browser's own setter: frameworks put their own on the element and would mistake the change for theirs. */
-function getNativeValueSetter(element: HTMLInputElement | HTMLTextAreaElement): (value: string) => void {
+/** The browser's own property: frameworks put their own on the element and would mistake the change for theirs. */
+function nativeValue(element: HTMLInputElement | HTMLTextAreaElement) {
   for (let owner = Object.getPrototypeOf(element); owner; owner = Object.getPrototypeOf(owner)) {
-    const setter = Object.getOwnPropertyDescriptor(owner, 'value')?.set;
-    if (setter) return setter;
+    const { get, set } = Object.getOwnPropertyDescriptor(owner, 'value') ?? {};
+    if (get && set) return { get: get as () => string, set: set as (value: string) => void };
   }
   throw new Error('Element has no value to set');
 }

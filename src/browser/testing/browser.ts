@@ -91,7 +91,10 @@ export async function startTestBrowser(
     pushed: <Payload>({ channel }: { channel: string; unpack(payload: Payload): unknown }) =>
       send.mock.calls.filter(([name]) => name === channel).map(([, payload]) => payload as Payload),
     /** The pages visible in the window, from bottom to top. */
-    shownPages: () => window.contentView.children.map(view => (view as unknown as { webContents: WebContents }).webContents.getURL()),
+    shownPages: () =>
+      window.contentView.children
+        .filter(view => view.getVisible())
+        .map(view => (view as unknown as { webContents: WebContents }).webContents.getURL()),
     close() {
       browser.browserExecutionWindow.dispose();
       browser.browserView.dispose();

@@ -1,6 +1,7 @@
 import { EventEmitter } from 'node:events';
 import { copyFileSync, mkdirSync, renameSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import type { SaveDialogOptions } from 'electron';
 import { app } from '../app/app';
 import { createEvent } from '../app/event';
 import type { DevtoolsSession } from '../chromium/devtools';
@@ -15,6 +16,7 @@ type State = 'progressing' | 'completed' | 'cancelled' | 'interrupted';
  * a download, so pausing only delays its completion.
  */
 export class DownloadItem extends EventEmitter {
+  saveDialogOptions: SaveDialogOptions = {};
   #state: State = 'progressing';
   #savePath = '';
   #received = 0;
@@ -43,6 +45,9 @@ export class DownloadItem extends EventEmitter {
   getSavePath = () => this.#savePath;
   setSavePath(path: string) {
     this.#savePath = path;
+  }
+  setSaveDialogOptions(options: SaveDialogOptions) {
+    this.saveDialogOptions = options;
   }
   canResume = () => this.#paused;
   pause() {
@@ -130,7 +135,9 @@ export function followDownloads(
     if (event.defaultPrevented) item.cancel();
     else if (!item.getSavePath() && item.getState() === 'progressing') {
       const defaultPath = join(app.getPath('downloads'), item.getFilename());
-      void dialog.showSaveDialog({ defaultPath }).then(({ filePath }) => item.chosen(filePath));
+      void dialog
+        .showSaveDialog({ title: item.getURL(), defaultPath, ...item.saveDialogOptions })
+        .then(({ filePath }) => item.chosen(filePath));
     }
     return item;
   }

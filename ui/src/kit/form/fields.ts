@@ -68,13 +68,16 @@ export type FieldDefinition<Form> = {
 export type Problems<Form> = (false | readonly [field: (keyof Form & string) | '', text: string])[];
 
 export interface FormStore<Form> {
+  /** The values without the user's changes. */
+  start: Form;
   values: Form;
   changed: boolean;
   /** A function receives the current values, for use after an `await`. */
   set(change: Partial<Form> | ((now: Form) => Partial<Form>)): void;
   /** Sets values only for fields that are still empty. */
   fillEmpty(values: Partial<Form>): void;
-  reset(start?: Form): void;
+  /** Starts again, with `values` as the user's changes. */
+  reset(start?: Form, values?: Form): void;
   /** Returns true if the form is valid; otherwise marks the invalid fields, or with `first` only the first one. */
   check(only?: 'first'): boolean;
   field<Key extends keyof Form & string>(

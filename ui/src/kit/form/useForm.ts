@@ -73,6 +73,7 @@ export function useFormStore<Form extends object>(
   };
 
   return {
+    start: state.start,
     values: state.values,
     changed: !isEqual(state.start, state.values),
     set,
@@ -81,9 +82,9 @@ export function useFormStore<Form extends object>(
       const additions = Object.entries(values).filter(([key, value]) => isEmptyValue(current[key as keyof Form]) && !isEmptyValue(value));
       if (additions.length) set(Object.fromEntries(additions) as Partial<Form>);
     },
-    reset(next = read().start) {
+    reset(start = read().start, values = start) {
       setMarked([]);
-      write({ start: next, values: next });
+      write({ start, values });
     },
     check(only) {
       const keys = problemsIn(rules, read().values).map(([key]) => key);

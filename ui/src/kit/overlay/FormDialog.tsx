@@ -12,6 +12,8 @@ import { type Command, CommandButton } from './commands';
 import { OverlayFrame, type OverlayProps } from './OverlayFrame';
 import { outcomeOf } from './outcome';
 import type { Question } from './questions';
+import { type StoredRecord, textsOfFields } from './storedRecord';
+import { useStoredForm } from './useStoredForm';
 
 /** The result for an `onSubmit` that leads to another step: the dialog stays open and nothing is reported. */
 export const stayOpen: Outcome = { ok: false, error: '', reported: true, cause: undefined };
@@ -19,6 +21,8 @@ export const stayOpen: Outcome = { ok: false, error: '', reported: true, cause: 
 export type FormDialogProps<Form extends object> = OverlayProps & {
   start: Form;
   onSubmit(form: Form): Promise<Outcome>;
+  /** A record that others may be editing too: a save then keeps their changes. */
+  stored?: StoredRecord<Form>;
   fields?: FieldDefinition<Form>[];
   columns?: 1 | 2;
   children?(form: FormStore<Form>): ReactNode;
@@ -50,6 +54,7 @@ export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
   const {
     start,
     onSubmit,
+    stored,
     fields,
     columns,
     children,
@@ -68,6 +73,7 @@ export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
   } = props;
   const rules = { fields, problemsOf };
   const form = useForm(start, rules);
+  const latestValues = useStoredForm(form, stored && { ...textsOfFields(fields), ...stored });
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState('');
   const [shownProblem, setShownProblem] = useState('');
@@ -87,8 +93,8 @@ export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
   const line = error || (shownProblem && problemsIn(rules, form.values).some(([, text]) => text === shownProblem) ? shownProblem : '');
   const cannotSave = blocked || waiting || !(ready?.(form.values) ?? true);
 
-  function findProblem(): boolean {
-    const [problem] = problemsIn(rules, form.values);
+  function findProblem(values = form.values): boolean {
+    const [problem] = problemsIn(rules, values);
     if (!problem) return false;
     form.check(problemsAs === 'field' ? undefined : 'first');
     if (problemsAs === 'toast' || (problemsAs === 'field' && !problem[0])) toast.error(problem[1]);
@@ -111,7 +117,8 @@ export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
     focused.current = document.activeElement;
     sending.current = true;
     setBusy(true);
-    const outcome = await outcomeOf(() => onSubmit(form.values));
+    const latest = await latestValues();
+    const outcome = !latest.ok ? latest : findProblem(latest.value) ? stayOpen : await outcomeOf(() => onSubmit(latest.value));
     sending.current = false;
     setBusy(false);
     if (outcome.ok) return frame.onClose();

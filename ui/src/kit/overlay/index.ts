@@ -5,3 +5,5 @@ export { FormDialog, type FormDialogProps, stayOpen } from './FormDialog';
 export { OverlayFrame, type OverlayProps } from './OverlayFrame';
 export { askText, confirm, type Question } from './questions';
 export { SideDrawer } from './SideDrawer';
+export { overStored, type StoredRecord } from './storedRecord';
+export { useStoredForm } from './useStoredForm';

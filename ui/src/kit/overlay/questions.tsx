@@ -1,6 +1,6 @@
 import TextField from '@mui/material/TextField';
 import Typography from '@mui/material/Typography';
-import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
+import { Fragment, type ReactNode, useEffect, useRef, useState, useSyncExternalStore } from 'react';
 import type { Outcome } from '../data/outcome';
 import { isComposing } from '../input/keys';
 import { ConfirmDialog } from '../layout';
@@ -23,11 +23,16 @@ export interface Question {
 /** A question that asks for text; unless `required` is false, blank text can't be confirmed. */
 type TextQuestion = Question & { label: string; required?: boolean; multiline?: boolean; start?: string };
 
-interface OpenQuestion {
-  id: number;
+interface QuestionDialogProps {
   question: Question & Partial<TextQuestion>;
   run(text: string): Promise<Outcome | void>;
   end(answer: string | undefined): void;
+}
+
+interface OpenQuestion {
+  id: number;
+  dialog: ReactNode;
+  cancel(): void;
 }
 
 // Module-level state, so that questions can be asked from outside any component.
@@ -43,16 +48,20 @@ const subscribe = (listener: () => void) => {
   return () => void listeners.delete(listener);
 };
 
-function ask(question: OpenQuestion['question'], run: OpenQuestion['run'] = async () => {}): Promise<string | undefined> {
+/** Shows a question with a dialog of its own, until that calls `end`; without an answer it was cancelled. */
+export function askWith<Answer>(draw: (end: (answer?: Answer) => void) => ReactNode): Promise<Answer | undefined> {
   return new Promise(resolve => {
     const id = ++lastId;
-    const end = (answer: string | undefined) => {
+    const end = (answer?: Answer) => {
       setOpen(open.filter(entry => entry.id !== id));
       resolve(answer);
     };
-    setOpen([...open, { id, question, run, end }]);
+    setOpen([...open, { id, dialog: draw(end), cancel: () => end() }]);
   });
 }
+
+const ask = (question: QuestionDialogProps['question'], run: QuestionDialogProps['run'] = async () => {}) =>
+  askWith<string>(end => <QuestionDialog question={question} run={run} end={end} />);
 
 /** Asks for confirmation, then runs the action while the dialog shows as busy. Resolves to true if it was confirmed and succeeded. */
 export async function confirm(question: string | Question, run?: () => Promise<Outcome | void>): Promise<boolean> {
@@ -72,16 +81,16 @@ export function QuestionHost() {
   const questions = useSyncExternalStore(subscribe, () => open);
   useEffect(
     () => () => {
-      for (const { end } of open) end(undefined);
+      for (const { cancel } of open) cancel();
     },
     [],
   );
-  return questions.map(entry => <QuestionDialog key={entry.id} {...entry} />);
+  return questions.map(({ id, dialog }) => <Fragment key={id}>{dialog}</Fragment>);
 }
 
 const selectAll = (field: HTMLInputElement | null) => field?.select();
 
-function QuestionDialog({ question, run, end }: OpenQuestion) {
+function QuestionDialog({ question, run, end }: QuestionDialogProps) {
   const [text, setText] = useState(question.start ?? '');
   const [error, setError] = useState('');
   const [busy, setBusy] = useState(false);

@@ -36,6 +36,7 @@ export const vehicleApi = {
       const found = vehicles.filter(vehicle => vehicle.plate.includes(keyword));
       return { vehicles: found.slice((page - 1) * pageSize, page * pageSize), total: found.length };
     }),
+  get: (id: string) => answer(() => vehicles.find(vehicle => vehicle.id === id) ?? refuse('车辆已被删除', 404)),
   create: (vehicle: Omit<Vehicle, 'id'>, key: string) =>
     answer(() => {
       const made = madeByKey.get(key);

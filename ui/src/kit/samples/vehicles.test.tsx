@@ -38,3 +38,44 @@ test('a vehicle is registered, refused, corrected, found and deleted', { timeout
   await page.getByRole('button', { name: '清空搜索' }).click();
   await expect.element(page.getByText('沪A·7PS0')).toBeVisible();
 });
+
+test('two people edit one vehicle: different fields are both kept, and for the same field the later one chooses', async () => {
+  const [vehicle] = (await vehicleApi.list({ keyword: '', page: 1, pageSize: 1 })).vehicles;
+  const colleagueSaves = async (change: Partial<typeof vehicle>) =>
+    vehicleApi.update(vehicle.id, { ...(await vehicleApi.get(vehicle.id)), ...change });
+  const read = vi.spyOn(vehicleApi, 'get');
+  await page.viewport(1280, 800);
+  render(<VehiclesPage />);
+  const dialog = page.getByRole('dialog', { name: '编辑车辆' });
+  const plate = dialog.getByRole('textbox', { name: '车牌号' });
+  const save = dialog.getByRole('button', { name: '保存' });
+  const edit = async () => {
+    read.mockClear();
+    await page.getByRole('button', { name: '编辑' }).first().click();
+    await until(() => read.mock.settledResults.length > 0);
+  };
+
+  await colleagueSaves({ plate: '沪A·STALE' });
+  await edit();
+  await expect.element(plate).toHaveValue('沪A·STALE');
+  await plate.fill('沪A·MINE');
+  await colleagueSaves({ bought: '2024-02-03' });
+  await save.click();
+  await expect.element(dialog).not.toBeInTheDocument();
+  expect(await vehicleApi.get(vehicle.id)).toMatchObject({ plate: '沪A·MINE', bought: '2024-02-03' });
+
+  await edit();
+  await plate.fill('沪A·MINE2');
+  await colleagueSaves({ plate: '沪A·THEIRS', bought: '2024-05-06' });
+  await save.click();
+  const question = page.getByRole('dialog', { name: '其他人刚刚也做了修改' });
+  await expect.element(question).toHaveTextContent('车牌号');
+  await question.getByRole('button', { name: '返回修改' }).click();
+  await expect.element(plate).toHaveValue('沪A·MINE2');
+  expect(await vehicleApi.get(vehicle.id)).toMatchObject({ plate: '沪A·THEIRS' });
+  await save.click();
+  await question.getByRole('radio', { name: '对方的：沪A·THEIRS' }).click();
+  await question.getByRole('button', { name: '保存' }).click();
+  await expect.element(dialog).not.toBeInTheDocument();
+  expect(await vehicleApi.get(vehicle.id)).toMatchObject({ plate: '沪A·THEIRS', bought: '2024-05-06' });
+});

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useEffect, useRef } from 'react';
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import type { BrowserTab } from '../../../../common/bridge';
 import { AddIcon, Box, ButtonBase, CloseIcon, GlobeIcon, IconButton, oneLine, Spinner, uiColors, useDragReorder } from '../../kit';
 import { type BrowserControls, command } from './controls';
@@ -126,7 +126,18 @@ export function TabStrip({ tabs, activeId, browser, onNewTab }: TabStripProps) {
 }
 
 function TabIcon({ tab }: { tab: BrowserTab }) {
+  // A site without an icon is asked for its usual address, where there may be nothing.
+  const [missing, setMissing] = useState('');
   if (tab.loading) return <Spinner placement="inline" aria-label="正在加载" />;
-  if (!tab.favicon) return <GlobeIcon aria-hidden sx={{ fontSize: 15, color: uiColors.subtle }} />;
-  return <Box component="img" key={tab.favicon} src={tab.favicon} alt="" sx={{ width: 15, height: 15, flexShrink: 0 }} />;
+  if (!tab.favicon || tab.favicon === missing) return <GlobeIcon aria-hidden sx={{ fontSize: 15, color: uiColors.subtle }} />;
+  return (
+    <Box
+      component="img"
+      key={tab.favicon}
+      src={tab.favicon}
+      alt=""
+      onError={() => setMissing(tab.favicon)}
+      sx={{ width: 15, height: 15, flexShrink: 0 }}
+    />
+  );
 }

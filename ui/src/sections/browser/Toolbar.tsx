@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import type { BrowserTab } from '../../../../common/bridge';
+import { zoomStepsAround } from '../../../../common/browser/zoomSteps';
 import {
   BackIcon,
   BookmarkedIcon,
@@ -19,8 +20,6 @@ import {
   ZoomOutIcon,
 } from '../../kit';
 import { type BrowserControls, command } from './controls';
-
-const zoomSteps = [0.25, 0.33, 0.5, 0.67, 0.75, 0.8, 0.9, 1, 1.1, 1.25, 1.5, 1.75, 2, 2.5, 3];
 
 interface ToolbarProps {
   tab?: BrowserTab;
@@ -42,8 +41,7 @@ export function Toolbar(props: ToolbarProps) {
   const firstTabId = useRef<number>(undefined);
   firstTabId.current ??= tab?.id;
   const zoomTo = (value: number | undefined) => value && void command(browser.setZoomFactor(value));
-  const smaller = zoomSteps.findLast(step => step < zoomFactor - 0.001);
-  const larger = zoomSteps.find(step => step > zoomFactor + 0.001);
+  const { smaller, larger } = zoomStepsAround(zoomFactor);
   return (
     <Box
       role="toolbar"

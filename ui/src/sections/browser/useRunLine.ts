@@ -31,6 +31,10 @@ export function useRunLine(browser: BrowserControls) {
         setLine({ live: '', doneNotice: endNoticeOf(event) });
       }),
       browser.onAiProgress(({ stage }) => {
+        if (stage === 'end') {
+          shown.current.isFinished = true;
+          return setLine({ live: '' });
+        }
         if (stage === 'inject') shown.current.isFinished = false;
         if (!shown.current.isFinished) show({ thinking: 'AI 思考中…', inject: '注入操作脚本…' }[String(stage)] ?? '正在操作浏览器…');
       }),
@@ -40,7 +44,7 @@ export function useRunLine(browser: BrowserControls) {
     };
   }, [browser]);
 
-  // The web agent sends no final event and a run's can be missed, so two idle polls in a row clear the line.
+  // A final event can be missed, so two idle polls in a row also clear the line.
   const isLive = line.live !== '';
   useEffect(() => {
     if (!isLive) return;

@@ -54,6 +54,7 @@ function VehicleDialog({ vehicle, onClose }: { vehicle?: Vehicle; onClose(): voi
     <FormDialog
       title={vehicle ? '编辑车辆' : '新增车辆'}
       start={toForm(vehicle)}
+      stored={vehicle && { read: () => vehicleApi.get(vehicle.id).then(toForm) }}
       fields={vehicleFields}
       problemsOf={problemsOf}
       onSubmit={save.run}

@@ -1,0 +1,98 @@
+import type { BrowserWindow, Rectangle } from 'electron';
+import type { BrowsedPage } from './pages';
+
+type Page = Pick<BrowsedPage, 'view' | 'contents'>;
+interface Place {
+  window: BrowserWindow;
+  area: Rectangle;
+}
+
+/**
+ * Pages in the same area of a window, of which at most one is shown. The others stay in the window, invisible: the runtime draws no frames
+ * for a view outside a window, so a task would stand still in it.
+ */
+export function createPageStack() {
+  const pages = new Set<Page>();
+  const withDocument = new WeakSet<Page>();
+  let place: Place | undefined;
+  let shown: Page | undefined;
+  let hasFocus = false;
+  /** The page that shows a video, for example, on the whole screen. */
+  let fullScreen: Page | undefined;
+  const isOnScreen = (page: Page) =>
+    page === shown && place !== undefined && !place.window.isDestroyed() && place.window.isVisible() && !place.window.isMinimized();
+
+  /** A document that loads while its page isn't on the screen draws no frames until the first screenshot of it. */
+  function wake(page: Page) {
+    if (!page.contents.isDestroyed() && !isOnScreen(page)) page.contents.capturePage({ x: 0, y: 0, width: 1, height: 1 }).catch(() => {}); // the next document is woken by its own load
+  }
+
+  function followWindow(window: BrowserWindow) {
+    // When the user returns to a window, the runtime focuses the window's own page, even if another page in it was being used.
+    let isActive = window.isFocused();
+    window.webContents.on('focus', () => {
+      if (isActive) hasFocus = false;
+    });
+    window.on('blur', () => {
+      isActive = false;
+    });
+    window.on('focus', () => {
+      isActive = true;
+      if (hasFocus && !shown?.contents.isDestroyed()) shown?.contents.focus();
+    });
+    window.on('resize', () => {
+      if (fullScreen) arrangePage(fullScreen);
+    });
+  }
+
+  function setFullScreen(page: Page | undefined) {
+    const changed = page ?? fullScreen;
+    fullScreen = page;
+    if (changed) arrangePage(changed);
+  }
+
+  function arrangePage(page: Page) {
+    if (!place || place.window.isDestroyed() || page.contents.isDestroyed()) return;
+    const { window, area } = place;
+    const { view } = page;
+    if (!window.contentView.children.includes(view)) window.contentView.addChildView(view);
+    const [width, height] = window.getContentSize();
+    if (page === shown) view.setBounds(page === fullScreen ? { x: 0, y: 0, width, height } : area);
+    else if (!withDocument.has(page)) {
+      // Until its first document the page must be visible, so it covers the window's last pixel.
+      view.setBounds({ ...area, x: width - 1, y: height - 1 });
+    }
+    view.setVisible(page === shown || !withDocument.has(page));
+  }
+
+  return {
+    /** Call before the page loads its first document. */
+    add(page: Page) {
+      pages.add(page);
+      page.contents.once('did-navigate', () => {
+        withDocument.add(page);
+        arrangePage(page);
+      });
+      page.contents.on('focus', () => {
+        hasFocus = true;
+      });
+      page.contents.on('enter-html-full-screen', () => setFullScreen(page));
+      page.contents.on('leave-html-full-screen', () => setFullScreen(undefined));
+      page.contents.on('did-navigate', () => wake(page));
+      page.contents.on('did-stop-loading', () => wake(page));
+      page.contents.once('destroyed', () => {
+        pages.delete(page);
+        if (shown === page) shown = undefined;
+        if (fullScreen === page) fullScreen = undefined;
+      });
+      arrangePage(page);
+    },
+    /** Shows one of the pages, or none. */
+    arrange(next: Place, page: Page | undefined) {
+      if (next.window !== place?.window) followWindow(next.window);
+      place = next;
+      shown = page;
+      for (const each of pages) arrangePage(each);
+    },
+  };
+}

@@ -1,0 +1,25 @@
+// The script that Electron's own binary is given in tests and by `npm run electron`: completes an older version, then starts the
+// application named by the next argument.
+import { existsSync, readFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import electron from 'electron';
+import { completeOlderVersion } from './olderVersion';
+
+/** The runtime's own start script sets these for an application that isn't packaged. */
+const app = electron.app as typeof electron.app & { setVersion(version: string): void; setAppPath(path: string): void };
+completeOlderVersion();
+
+const own = process.argv.indexOf(__filename);
+const application = process.argv[own + 1];
+const manifest = join(application, 'package.json');
+// As the runtime itself does when it is given a folder.
+if (existsSync(manifest)) {
+  const { main, productName, version } = JSON.parse(readFileSync(manifest, 'utf8')) as Record<string, string>;
+  app.setVersion(version);
+  app.setName(productName);
+  app.setAppPath(application);
+  require(join(application, main));
+} else {
+  app.setAppPath(dirname(application));
+  require(application);
+}

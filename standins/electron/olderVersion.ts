@@ -1,0 +1,75 @@
+// Supplies what the product uses and an older version of Electron lacks. What is there already is left alone.
+import { join } from 'node:path';
+import electron, { app, nativeImage } from 'electron';
+
+type Content = Record<string, Blob | string>;
+/** The clipboard before it could hold several representations of a content at once. */
+interface OlderClipboard {
+  readText(): string;
+  readImage(): Electron.NativeImage;
+  clear(): void;
+  write(data: { text?: string; html?: string; image?: Electron.NativeImage }): void;
+}
+
+class ClipboardItem {
+  readonly types: string[];
+  readonly #content: Content;
+  constructor(content: Content) {
+    this.#content = content;
+    this.types = Object.keys(content);
+  }
+  async getType(type: string): Promise<Blob> {
+    const part = this.#content[type];
+    return typeof part === 'string' ? new Blob([part], { type }) : part;
+  }
+}
+
+function addClipboardItems() {
+  const clipboard = electron.clipboard as unknown as OlderClipboard;
+  const write = clipboard.write.bind(clipboard);
+  Object.defineProperty(electron, 'ClipboardItem', { value: ClipboardItem, enumerable: true, configurable: true });
+  Object.assign(clipboard, {
+    async read() {
+      const content: Content = {};
+      const [text, image] = [clipboard.readText(), clipboard.readImage()];
+      if (text) content['text/plain'] = text;
+      if (!image.isEmpty()) content['image/png'] = new Blob([new Uint8Array(image.toPNG())], { type: 'image/png' });
+      return Object.keys(content).length > 0 ? [new ClipboardItem(content)] : [];
+    },
+    async write(items: ClipboardItem[]) {
+      const data: Parameters<OlderClipboard['write']>[0] = {};
+      for (const item of items)
+        for (const type of item.types) {
+          const part = await item.getType(type);
+          if (type === 'text/plain') data.text = await part.text();
+          if (type === 'text/html') data.html = await part.text();
+          if (type.startsWith('image/')) data.image = nativeImage.createFromBuffer(Buffer.from(await part.arrayBuffer()));
+        }
+      clipboard.clear();
+      write(data);
+    },
+  });
+}
+
+/** Console messages used to arrive as separate arguments. */
+function joinConsoleMessages(page: Electron.WebContents) {
+  const emit = page.emit.bind(page) as (name: string | symbol, ...values: unknown[]) => boolean;
+  page.emit = ((name: string, event: object, ...rest: unknown[]) => {
+    const [level, message, lineNumber, sourceId] = rest;
+    if (name === 'console-message' && typeof level === 'number')
+      Object.assign(event, { level: ['debug', 'info', 'warning', 'error'][level], message, lineNumber, sourceId });
+    return emit(name, event, ...rest);
+  }) as typeof page.emit;
+}
+
+export function completeOlderVersion() {
+  if (!('ClipboardItem' in electron)) addClipboardItems();
+  const isOlder = Number.parseInt(process.versions.electron, 10) < 35;
+  if (!isOlder) return;
+  const preload = join(__dirname, 'electron/executeInMainWorld.js');
+  app.on('session-created', session => (session as unknown as { setPreloads(paths: string[]): void }).setPreloads([preload]));
+  app.on('web-contents-created', (_event, page) => {
+    (page as Partial<Electron.WebContents>).setZoomMode ??= () => {}; // the pages of a site share their zoom
+    joinConsoleMessages(page);
+  });
+}

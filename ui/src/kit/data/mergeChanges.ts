@@ -1,0 +1,155 @@
+import { isEqual } from './isEqual';
+
+/** A value that the user and somebody else have changed in different ways. An `undefined` side has removed the entry. */
+export interface Clash {
+  /** Names of fields and keys of list entries, from the outside in. */
+  path: string[];
+  typed: unknown;
+  current: unknown;
+}
+
+export interface MergeOptions {
+  /** Takes the stored value of a clash instead of the user's. */
+  takesTheirs?(clash: Clash): boolean;
+  /** Lists that hold at most one entry, so that two different ones clash. */
+  single?: readonly string[];
+}
+
+export interface Merged<Value> {
+  value: Value;
+  clashes: Clash[];
+  /** The paths that only somebody else has changed. */
+  others: string[][];
+}
+
+/** Fields that the server counts up with every save: they are taken over and are no change in themselves. */
+const countedByServer = new Set(['version', 'updatedAt']);
+
+/**
+ * Lays the user's changes over the record as it is stored now. `opened` is what the user started from, `typed` what they want to
+ * save. Lists are merged by entry: what each side has added, removed or changed.
+ */
+export function mergeChanges<Value>(opened: Value, typed: Value, current: Value, { takesTheirs, single = [] }: MergeOptions = {}) {
+  const clashes: Clash[] = [];
+  const others: string[][] = [];
+  const value = merge(opened, typed, current, []);
+  return { value, clashes, others } as Merged<Value>;
+
+  function decide(path: string[], typed: unknown, current: unknown): unknown {
+    const clash = { path, typed, current };
+    clashes.push(clash);
+    return takesTheirs?.(clash) ? current : typed;
+  }
+
+  function merge(opened: unknown, typed: unknown, current: unknown, path: string[]): unknown {
+    if (isFields(typed) && isFields(current)) return mergeFields(isFields(opened) ? opened : {}, typed, current, path);
+    const isSingle = single.includes(path.join('.'));
+    if (!isSingle && Array.isArray(typed) && Array.isArray(current)) {
+      const lists = [Array.isArray(opened) ? opened : [], typed, current].map(keyed);
+      if (lists.every(list => list !== undefined)) return mergeLists(lists as [Entries, Entries, Entries], path);
+    }
+    if (isSame(typed, current)) return current;
+    if (isSame(opened, current)) return typed;
+    if (!isSame(opened, typed)) return decide(path, typed, current);
+    others.push(path);
+    return current;
+  }
+
+  function mergeFields(opened: Fields, typed: Fields, current: Fields, path: string[]): Fields {
+    const names = new Set([...Object.keys(current), ...Object.keys(typed)]);
+    return Object.fromEntries(
+      [...names].map(name => [
+        name,
+        countedByServer.has(name) && name in current ? current[name] : merge(opened[name], typed[name], current[name], [...path, name]),
+      ]),
+    );
+  }
+
+  function mergeLists([opened, typed, current]: [Entries, Entries, Entries], path: string[]): unknown[] {
+    const stored = storedAlready(opened, typed, current);
+    const moved = !isEqual(commonKeys(opened, typed), commonKeys(typed, opened));
+    const movedByOthers = !isEqual(commonKeys(opened, current), commonKeys(current, opened));
+    if (movedByOthers && !moved) others.push(path);
+    const keys = inOrder(moved ? typed : current, moved ? current : typed).filter(key => !stored.has(key));
+    return keys.map(key => mergeEntry(key)).filter(entry => entry !== undefined);
+
+    function mergeEntry(key: string): unknown {
+      const [before, mine, theirs] = [opened.get(key), typed.get(key), current.get(key)];
+      const place = [...path, key];
+      if (mine !== undefined && theirs !== undefined) return merge(before, mine, theirs, place);
+      const left = mine ?? theirs;
+      if (before === undefined) {
+        if (theirs !== undefined && ![...stored.values()].includes(key)) others.push(place);
+        return left;
+      }
+      // One side has removed the entry; that counts unless the other one has changed it.
+      if (!isSame(before, left)) return decide(place, mine, theirs);
+      if (theirs === undefined) others.push(place);
+      return undefined;
+    }
+  }
+}
+
+type Fields = Record<string, unknown>;
+type Entries = ReadonlyMap<string, unknown>;
+
+const isFields = (value: unknown): value is Fields => Object.prototype.toString.call(value) === '[object Object]';
+const identity = ['id', 'clientKey', 'key'];
+
+/** A list by the keys of its entries. An entry that has not been stored yet may lack one; two entries with one key can't be told apart. */
+function keyed(list: unknown[], side: number): Entries | undefined {
+  if (list.some(entry => typeof entry === 'object' && !isFields(entry))) return undefined;
+  const entries = list.map((entry, index): [string, unknown] => {
+    const own = isFields(entry) ? identity.map(name => entry[name]).find(Boolean) : entry;
+    return [own === undefined && side === 1 ? `new ${index}` : String(own ?? ''), entry];
+  });
+  const known = new Map(entries);
+  return known.size === list.length && !known.has('') ? known : undefined;
+}
+
+const commonKeys = (one: Entries, other: Entries) => [...one.keys()].filter(key => other.has(key));
+
+/** The entries of both lists: those that only the second has come after the same neighbour as there. */
+function inOrder(first: Entries, second: Entries): string[] {
+  const keys = [...first.keys()];
+  let place = 0;
+  for (const key of second.keys()) {
+    const known = keys.indexOf(key);
+    if (known < 0) keys.splice(place, 0, key);
+    place = (known < 0 ? place : known) + 1;
+  }
+  return keys;
+}
+
+/**
+ * The user's new entries that are in the stored list already, under the key that the server gave them: the response to an earlier save
+ * was lost.
+ */
+function storedAlready(opened: Entries, typed: Entries, current: Entries): ReadonlyMap<string, string> {
+  const found = new Map<string, string>();
+  for (const [key, entry] of typed) {
+    if (opened.has(key) || current.has(key) || !isFields(entry)) continue;
+    const twin = [...current].find(([other, stored]) => {
+      if (opened.has(other) || typed.has(other) || [...found.values()].includes(other) || !isFields(stored)) return false;
+      return Object.entries(entry).every(([name, value]) => identity.includes(name) || isSame(value, stored[name]));
+    });
+    if (twin) found.set(key, twin[0]);
+  }
+  return found;
+}
+
+/** Equal as the user sees it: without outer spaces, with every kind of empty value the same, and `5` like `"5"`. */
+const isSame = (one: unknown, other: unknown): boolean => isEqual(plain(one), plain(other));
+
+function plain(value: unknown): unknown {
+  if (value === null || value === undefined || value === '') return undefined;
+  if (typeof value === 'string') return value.trim() || undefined;
+  if (typeof value === 'number') return String(value);
+  if (Array.isArray(value)) return value.length ? value.map(plain) : undefined;
+  if (!isFields(value)) return value;
+  const fields = Object.entries(value).flatMap(([name, entry]) => {
+    const shown = countedByServer.has(name) ? undefined : plain(entry);
+    return shown === undefined ? [] : [[name, shown]];
+  });
+  return Object.fromEntries(fields);
+}

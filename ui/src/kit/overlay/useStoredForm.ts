@@ -1,0 +1,38 @@
+import { useCallback, useEffect } from 'react';
+import { mergeChanges } from '../data/mergeChanges';
+import type { Outcome } from '../data/outcome';
+import { useLatest } from '../data/useLatest';
+import type { FormStore } from '../form/fields';
+import { overStored, type StoredRecord } from './storedRecord';
+
+/**
+ * Takes others' changes to a record over into its open form. The record is read when the form opens; the returned function reads it again
+ * before a save and returns the values to send.
+ */
+export function useStoredForm<Form extends object>(form: FormStore<Form>, stored: StoredRecord<Form> | undefined) {
+  const latest = useLatest({ form, stored });
+
+  useEffect(() => {
+    let open = true;
+    const show = (current: Form) => {
+      const { form, stored } = latest.current;
+      const { value, clashes } = mergeChanges(form.start, form.values, current, stored);
+      if (open && !clashes.length) form.reset(current, value);
+    };
+    // The form has the values of the list already; before it is saved, the record is read again anyway.
+    latest.current.stored?.read().then(show, () => undefined);
+    return () => {
+      open = false;
+    };
+  }, [latest]);
+
+  return useCallback(async (): Promise<Outcome<Form>> => {
+    const { form, stored } = latest.current;
+    if (!stored) return { ok: true, value: form.values };
+    const merged = await overStored(form.start, form.values, stored);
+    if (!merged.ok) return merged;
+    const { value, current } = merged.value;
+    form.reset(current, value);
+    return { ok: true, value };
+  }, [latest]);
+}
