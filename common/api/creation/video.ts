@@ -188,6 +188,7 @@ export const videoTable = {
     .returns<{ task: VideoGenerationTask }>(),
   retryVideoGenerationTask: operation('POST /api/enterprise/video-generation/tasks/:taskId/retry')
     .takes<undefined>()
+    .keyed()
     .returns<{ task: VideoGenerationTask }>(),
   getVideoGenerationRecordTasks: operation('GET /api/enterprise/video-generation/records/:recordId/tasks')
     .takes<undefined>()

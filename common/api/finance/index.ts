@@ -203,9 +203,9 @@ export const bookkeepingTable = {
     .takes<BookkeepingEntryBody>()
     .keyed()
     .returns<FinanceEnvelope<LedgerEntryRow>>(),
-  importEntries: operation('POST /api/enterprise/finance/bookkeeping/entries/import', (rows: unknown[]) => ({ body: { rows } })).returns<
-    FinanceEnvelope<unknown>
-  >(),
+  importEntries: operation('POST /api/enterprise/finance/bookkeeping/entries/import', (rows: unknown[]) => ({ body: { rows } }))
+    .keyed()
+    .returns<FinanceEnvelope<unknown>>(),
   listRecentEntries: operation('GET /api/enterprise/finance/bookkeeping/entries', (limit: number = 20) => ({ query: { limit } })).returns<
     FinanceEnvelope<LedgerEntryRow[]>
   >(),

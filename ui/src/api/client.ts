@@ -13,14 +13,14 @@ export type Client<Table> = {
 export interface Transport {
   json(path: string, options: { method: string; body?: unknown; headers?: Record<string, string> }): Promise<unknown>;
   file(path: string): Promise<Blob>;
-  form(path: string, form: FormData): Promise<unknown>;
+  form(path: string, form: FormData, headers?: Record<string, string>): Promise<unknown>;
 }
 
 export function createClient<Table extends ApiTable>(table: Table, { json, file, form }: Transport): Client<Table> {
   const transmit = async (operation: AnyOperation, sent: Sent) => {
     const path = requestPath(operation, sent);
     if (operation.kind === 'file') return file(path);
-    if (sent.form) return form(path, toFormData(sent.form));
+    if (sent.form) return form(path, toFormData(sent.form), sent.headers);
     const [method] = operation.route.split(' ');
     const answer = json(path, {
       method,

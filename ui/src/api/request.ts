@@ -75,8 +75,8 @@ export async function fetchBlob(path: string): Promise<Blob> {
   throw new ApiError(await readJson(response), response.status);
 }
 
-export async function postFormData<Answer = Record<string, unknown>>(path: string, form: FormData): Promise<Answer> {
-  const headers = withToken();
+export async function postFormData<Answer = Record<string, unknown>>(path: string, form: FormData, own?: HeadersInit): Promise<Answer> {
+  const headers = withOwn(withToken(), own);
   const response = await fetch(serverOrigin + path, { method: 'POST', headers, body: form });
   const answer = await readJson(response);
   if (response.ok) return answer as Answer;

@@ -115,10 +115,12 @@ interface DomainDialogProps {
 function DomainDialog({ domain, onStore, onClose }: DomainDialogProps) {
   const saveAllowedDomain = useSave(
     [],
-    ({ hostname, credential, clearCredential, isEnabled, ...rules }: DomainForm) => {
+    ({ hostname, credential, clearCredential, isEnabled, ...rules }: DomainForm, call) => {
       const fields = { ...rules, hostname: hostname.trim(), credential: clearCredential ? null : credential.trim() || undefined };
       return onStore(
-        domain ? enterpriseApi.updateCodeAllowedDomain(domain.id, { ...fields, isEnabled }) : enterpriseApi.createCodeAllowedDomain(fields),
+        domain
+          ? enterpriseApi.updateCodeAllowedDomain(domain.id, { ...fields, isEnabled })
+          : enterpriseApi.createCodeAllowedDomain(fields, call.requestKey),
       );
     },
     domain ? { success: '域名配置已保存', failure: '域名配置保存失败' } : { success: '安全域名已添加', failure: '域名添加失败' },

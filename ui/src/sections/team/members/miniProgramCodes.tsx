@@ -5,15 +5,17 @@ import { AddMemberIcon, Box, Button, OverlayFrame, Spinner, sentenceOf, uiColors
 
 const expiresInDays = 7;
 
-async function makeInviteImage(): Promise<string> {
-  const { invite } = await enterpriseApi.createInvite({ role: 'member', expiresInDays });
+async function makeInviteImage(requestKey: string): Promise<string> {
+  const { invite } = await enterpriseApi.createInvite({ role: 'member', expiresInDays }, requestKey);
   return (await enterpriseApi.createInviteMiniProgramCode(invite.code)).imageDataUrl;
 }
 
 /** Each press makes a new invite. */
 export function InviteMemberButton({ onPlatform = false }: { onPlatform?: boolean }) {
   const [shown, setShown] = useState<{ image: string }>();
-  const invite = useSave([], async (_nothing: undefined) => setShown({ image: await makeInviteImage() }), { failure: '生成邀请失败' });
+  const invite = useSave([], async (_nothing: undefined, call) => setShown({ image: await makeInviteImage(call.requestKey) }), {
+    failure: '生成邀请失败',
+  });
   return (
     <>
       <Button
