@@ -2,7 +2,7 @@ export type * from '../../../common/api';
 export { assetApi, authApi, collaborationApi, enterpriseApi, feedbackApi, getMyQuota, listUserLedger, onboardingApi } from './clients';
 export * from './diagnostics';
 export * from './finance';
-export { type KeyedRequest, superviseRequests } from './keyedRequests';
+export { type KeyedRequest, newRequestKey, randomText, superviseRequests } from './keyedRequests';
 export {
   ApiError,
   apiRequest,
@@ -12,6 +12,8 @@ export {
   dispatchAuthExpired,
   fetchBlob,
   getAuthToken,
+  isTechnical,
+  isUnanswered,
   postFormData,
   serverOrigin,
   setAuthToken,

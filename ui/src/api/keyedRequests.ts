@@ -12,6 +12,10 @@ export interface KeyedRequest {
   send(): Promise<unknown>;
 }
 
+/** An idempotency key. Repeated requests with the same one run once, on servers that honour keys. */
+export const newRequestKey = (): string => `${Date.now()}-${randomText()}`;
+export const randomText = (): string => Math.random().toString(36).slice(2, 12);
+
 type Supervisor = (request: KeyedRequest) => Promise<unknown>;
 const supervisors = new Map<string, Supervisor>();
 

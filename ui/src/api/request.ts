@@ -49,6 +49,17 @@ export function statusOf(error: unknown): number | undefined {
   return cause ? statusOf(cause) : undefined;
 }
 
+/** An error of the browser or of a program, not a response. */
+export const isTechnical = (error: unknown): boolean =>
+  error instanceof DOMException || error instanceof TypeError || error instanceof SyntaxError;
+
+/** Nobody knows whether the server made a change: its response was lost, or it reported a fault of its own. */
+export function isUnanswered(error: unknown): boolean {
+  const status = statusOf(error);
+  if (status !== undefined) return status >= 500;
+  return isTechnical(error instanceof Error && error.cause !== undefined ? error.cause : error);
+}
+
 export type ApiRequestOptions = Omit<RequestInit, 'body'> & { body?: unknown };
 
 /** Sends JSON and returns the parsed record; a response without one counts as an empty record. */

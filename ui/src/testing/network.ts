@@ -20,7 +20,7 @@ export function failOnce<Client extends object>(client: Client, name: keyof Clie
 }
 
 /** What a save reports whose response was lost. */
-export const mayBeSaved = '没有收到服务器的答复，操作可能已经生效，请先核对最新数据';
+export const mayBeSaved = '没有收到答复，操作可能已生效，请先核对';
 
 /** Answers the question that is asked before something is sent again that may have been saved. */
 export const sendAnyway = () => page.getByRole('button', { name: '仍要提交' }).click();

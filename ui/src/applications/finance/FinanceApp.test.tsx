@@ -48,6 +48,7 @@ test('a receivable is settled in two parts, once each, and a reversal opens the 
   await shows('核销金额超出剩余可核销余额 699.90');
   await amount.fill('699.90');
   await button('确定').click();
+  await sendAnyway();
   await shows('没有找到匹配的单据');
 
   await tab('已处理');
@@ -167,7 +168,7 @@ test('a failed removal of a member shows the reason in its confirmation dialog',
   await button('移除：袁梦').click();
   failOnce(financeAccessApi, 'remove');
   await page.getByRole('dialog').getByRole('button', { name: '移除' }).click();
-  await expect.element(page.getByRole('dialog').getByText('移除失败')).toBeVisible();
+  await expect.element(page.getByRole('dialog').getByText(mayBeSaved)).toBeVisible();
 });
 
 test('a member gets the granted pages only, and a page that crashes does not hide the next one', async () => {

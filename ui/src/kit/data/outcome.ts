@@ -1,6 +1,6 @@
-import { statusOf } from '../../api';
+import { isTechnical, isUnanswered, statusOf } from '../../api';
 
-export { statusOf };
+export { isUnanswered, statusOf };
 
 /** How an action ended. `reported`: the user has already seen the error. */
 export type Outcome<Value = unknown> = { ok: true; value: Value } | { ok: false; error: string; reported: boolean; cause: unknown };
@@ -17,7 +17,12 @@ export function sentenceOf(error: unknown, fallback: string): string {
   return isTechnical(error) ? fallback : errorMessageOf(error, fallback);
 }
 
-const isTechnical = (error: unknown) => error instanceof DOMException || error instanceof TypeError || error instanceof SyntaxError;
+/** The message for a change that failed. A lost response is no failure: the user is told that the change may have been made. */
+export function saveErrorOf(cause: unknown, failure: string): string {
+  if (!isUnanswered(cause)) return sentenceOf(cause, failure);
+  const what = statusOf(cause) === undefined ? '没有收到答复' : sentenceOf(cause, '服务器出错');
+  return `${what}，操作可能已生效，请先核对`;
+}
 
 /** For `catch`: rethrows with a user-facing message. Use it when one load has several fallbacks or shows its error in place. */
 export const failingWith =
@@ -31,11 +36,3 @@ export const isRefusal = (cause: unknown): boolean => (statusOf(cause) ?? 500) <
 
 /** The server refused because the record was deleted or changed; reloading shows its current state. */
 export const isOutdated = (cause: unknown): boolean => [404, 409].includes(statusOf(cause) ?? 0);
-
-/** Nobody knows whether the server made the change: its response was lost, or it reported a fault of its own. */
-export function isUnanswered(cause: unknown): boolean {
-  const status = statusOf(cause);
-  if (status !== undefined) return status >= 500;
-  const origin = cause instanceof Error && cause.cause !== undefined ? cause.cause : cause;
-  return isTechnical(origin);
-}

@@ -1,10 +1,10 @@
 import { expect, test, vi } from 'vitest';
+import { mayBeSaved } from '../../testing/network';
 import { later, renderHook, until } from '../../testing/render';
 import { useLedger } from './useLedger';
 import { type SaveCall, useSave } from './useSave';
 
 const refusal = (status: number, sentence: string) => Object.assign(new Error(sentence), { status });
-const unanswered = '没有收到服务器的答复，操作可能已经生效，请先核对最新数据';
 const toasts = () => [...document.querySelectorAll('[data-global-toast] .MuiAlert-message')].map(item => item.textContent);
 
 test('a second press joins the running save; another input waits for its turn', async () => {
@@ -29,7 +29,7 @@ test('a second press joins the running save; another input waits for its turn', 
 test.each([
   ['the server’s sentence', refusal(409, '车牌号已存在'), undefined, { error: '车牌号已存在', reported: true }, ['车牌号已存在']],
   ['its own fallback for an error without a text', new Error(), undefined, { error: '保存失败', reported: true }, ['保存失败']],
-  ['what is known without a response', new TypeError('Failed to fetch'), undefined, { error: unanswered, reported: true }, [unanswered]],
+  ['what is known without a response', new TypeError('Failed to fetch'), undefined, { error: mayBeSaved, reported: true }, [mayBeSaved]],
 
   ['nothing when the caller shows it', refusal(409, '车牌号已存在'), 'caller' as const, { error: '车牌号已存在', reported: false }, []],
 ])('a failure never rejects and reports %s', async (_what, cause, report, outcome, expectedToasts) => {

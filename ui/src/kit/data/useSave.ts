@@ -1,9 +1,10 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useCallback, useContext, useRef, useState } from 'react';
+import { newRequestKey, randomText } from '../../api';
 import { toast } from '../layout/toast';
 import { isEqual } from './isEqual';
 import { refresh, useOwner } from './names';
-import { isOutdated, isRefusal, isUnanswered, type Outcome, sentenceOf } from './outcome';
+import { isOutdated, isRefusal, isUnanswered, type Outcome, saveErrorOf } from './outcome';
 import { reread } from './reread';
 import { NotRepeated, superviseAttempt, UnfinishedContext } from './unfinished';
 import { useLatest } from './useLatest';
@@ -105,7 +106,7 @@ export function useSave<Input, Value>(
         if (cause instanceof NotRepeated) return { ok: false, error: '', reported: true, cause };
         if (isRefusal(cause)) unresolved.current.delete(id);
         else unresolved.current.set(id, { input, requestKey, first });
-        const sentence = failureOf(cause, options.failure);
+        const sentence = saveErrorOf(cause, options.failure ?? '操作失败，请重试');
         const reported = options.report !== 'caller';
         if (reported) toast.error(sentence);
         setError(sentence);
@@ -167,16 +168,7 @@ function reportSuccess<Input, Value>(success: SaveOptions<Input, Value>['success
 
 const refused = { ok: false, error: '', reported: true, cause: undefined } as const;
 
-const randomText = () => Math.random().toString(36).slice(2, 12);
-const newRequestKey = () => `${Date.now()}-${randomText()}`;
 const variantOf = (key: string) => key + randomText();
-
-/** A lost response is no failure: the user is told that the change may have been made, before doing it again. */
-function failureOf(cause: unknown, failure = '操作失败，请重试'): string {
-  if (!isUnanswered(cause)) return sentenceOf(cause, failure);
-  const own = sentenceOf(cause, '');
-  return own ? `${own}（操作可能已经生效，请先核对最新数据）` : '没有收到服务器的答复，操作可能已经生效，请先核对最新数据';
-}
 
 function storeWith<Input>(
   once: SaveCall['once'],

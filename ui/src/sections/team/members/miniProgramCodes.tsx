@@ -1,6 +1,6 @@
 // The mini-program codes with which somebody joins the team or binds WeChat to their account.
 import { type ReactNode, useState } from 'react';
-import { enterpriseApi, type TeamMember } from '../../../api';
+import { enterpriseApi, newRequestKey, type TeamMember } from '../../../api';
 import { AddMemberIcon, Box, Button, OverlayFrame, Spinner, sentenceOf, uiColors, useRecord, useSave } from '../../../kit';
 
 const expiresInDays = 7;
@@ -37,7 +37,7 @@ export function InviteMemberButton({ onPlatform = false }: { onPlatform?: boolea
 
 async function makeBindingImage(userId: string): Promise<{ image?: string; error?: string }> {
   try {
-    const { bindingCode } = await enterpriseApi.createMemberBindingCode(userId, { expiresInDays });
+    const { bindingCode } = await enterpriseApi.createMemberBindingCode(userId, { expiresInDays }, newRequestKey());
     return { image: (await enterpriseApi.createMemberBindingMiniProgramCode(bindingCode.code)).imageDataUrl };
   } catch (error) {
     return { error: sentenceOf(error, '生成绑定码失败') };
