@@ -166,7 +166,7 @@ export function useLedger<Row, Filters extends object, Extra = unknown>(
     error: query.error ? sentenceOf(query.error, failureText) : undefined,
     reload,
     ...actions,
-    current: row => answer?.items.find(item => idOf(item) === idOf(row)) ?? row,
+    current: row => (idOf(row) && answer?.items.find(item => idOf(item) === idOf(row))) || row,
     replace(row) {
       const id = idOf(row);
       const reading = client.isFetching({ queryKey }) > 0;
