@@ -196,7 +196,7 @@ export const videoTable = {
   createVideoSubtitleEraseTasks: operation('POST /api/enterprise/video-generation/subtitle-erase-tasks', (taskIds: string[]) => ({
     body: { taskIds },
   }))
-    .keyed()
+    .keyed({ record: ['taskIds'] })
     .returns<{ tasks: VideoGenerationTask[] }>(),
   createVideoCreationConversation: operation('POST /api/enterprise/video-generation/conversations')
     .takes<VideoGenerationRequest>()

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { bookkeepingApi, financeAccessApi, financeApi } from '../../api';
 import { currentBeijingValue } from '../../kit';
 import { failOnce, loseAnswer, mayBeSaved, sendAnyway } from '../../testing/network';
-import { page, until } from '../../testing/render';
+import { page, until, userEvent } from '../../testing/render';
 import { renderSignedIn, signInAs } from '../../testing/signedIn';
 import { FinanceApp } from './FinanceApp';
 
@@ -81,7 +81,8 @@ test('an advance keeps its number and the direction of its page, and a lost resp
   loseAnswer(financeApi, 'createAdvance');
   await button('确定').click();
   await shows(mayBeSaved);
-  await button('确定').click();
+  await page.getByPlaceholder('请输入金额').click();
+  await userEvent.keyboard('{Enter}');
   await sendAnyway();
   await expect.element(row('茶样定金')).toBeVisible();
   expect((await financeApi.listAdvances({ search: 'YF-88' })).data).toMatchObject([

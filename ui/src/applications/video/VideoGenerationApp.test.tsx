@@ -103,10 +103,11 @@ test('a batch redo that lost a response halfway shows what it made and makes not
       throw new TypeError('Failed to fetch');
     });
   await button('开始重做').click();
-  await shows('重做失败');
+  await shows(mayBeSaved);
   await shows('4 个版本');
   await page.getByRole('checkbox', { name: /第 1 次生成/ }).click();
   await button('开始重做').click();
+  await sendAnyway();
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
   expect((await ownTasks()).slice(0, -before)).toMatchObject([{ recordId: task.recordId }, { recordId: task.recordId }]);
 });
