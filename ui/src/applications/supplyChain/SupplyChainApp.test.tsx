@@ -114,7 +114,6 @@ test('a bill whose version could not be stored is completed by the next save, no
   await shows(mayBeSaved);
   await field('组件用量').fill('2');
   await button('保存').click();
-  await sendAnyway();
   await expect.element(row(/桂花龙井.*3\.00/)).toBeVisible();
   const { items } = await supplyChainApi.listSupplyChainRecords('boms', { keyword: '桂花龙井' });
   expect(items).toMatchObject([{ versions: [{ status: 'EFFECTIVE' }] }]);

@@ -11,8 +11,10 @@ import { isUnanswered, statusOf } from './outcome';
 export type Unfinished = Map<string, KeyedRequest[]>;
 export const UnfinishedContext = createContext<Unfinished>(new Map());
 
-/** The user decided not to send a request that may already have taken effect. */
-export class NotRepeated extends Error {}
+/** Thrown when the user decides not to send a request that may already have taken effect. */
+class NotRepeated extends Error {}
+export const isNotRepeated = (error: unknown): boolean =>
+  error instanceof NotRepeated || (error instanceof Error && isNotRepeated(error.cause));
 
 /** An earlier request has turned out to be stored, so the changed one was not sent on top of it. */
 class StoredBefore extends Error {
@@ -68,6 +70,7 @@ export function superviseAttempt(unfinished: Unfinished, owner: string, key: str
   });
 
   return {
+    hasSent: (): boolean => sent.size > 0,
     settle(cause?: unknown): void {
       stop();
       for (const [subject, requests] of sent) {

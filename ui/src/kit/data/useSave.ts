@@ -4,9 +4,9 @@ import { newRequestKey, randomText } from '../../api';
 import { toast } from '../layout/toast';
 import { isEqual } from './isEqual';
 import { refresh, useOwner } from './names';
-import { isOutdated, isRefusal, isUnanswered, type Outcome, saveErrorOf } from './outcome';
+import { isOutdated, isRefusal, isUnanswered, type Outcome, saveErrorOf, sentenceOf } from './outcome';
 import { reread } from './reread';
-import { NotRepeated, superviseAttempt, UnfinishedContext } from './unfinished';
+import { isNotRepeated, superviseAttempt, UnfinishedContext } from './unfinished';
 import { useLatest } from './useLatest';
 import { useLock } from './useLock';
 
@@ -103,14 +103,16 @@ export function useSave<Input, Value>(
         value = await work(input, { requestKey, once, store: storeWith(once, made.results, first, input) });
       } catch (cause) {
         supervision.settle(cause);
-        if (cause instanceof NotRepeated) return { ok: false, error: '', reported: true, cause };
+        if (isNotRepeated(cause)) return { ok: false, error: '', reported: true, cause };
         if (isRefusal(cause)) unresolved.current.delete(id);
         else unresolved.current.set(id, { input, requestKey, first });
-        const sentence = saveErrorOf(cause, options.failure ?? '操作失败，请重试');
+        // An export or an upload changes nothing that could be checked.
+        const mayHaveChanged = isUnanswered(cause) && (refreshes.length > 0 || supervision.hasSent());
+        const sentence = (mayHaveChanged ? saveErrorOf : sentenceOf)(cause, options.failure ?? '操作失败，请重试');
         const reported = options.report !== 'caller';
         if (reported) toast.error(sentence);
         setError(sentence);
-        if (isUnanswered(cause)) void reread(client, refreshes);
+        if (mayHaveChanged) void reread(client, refreshes);
         // Steps that succeeded have changed something already.
         else if (made.results.size > 0 || isOutdated(cause)) void refresh(client, refreshes);
         return { ok: false, error: sentence, reported, cause };
