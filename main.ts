@@ -206,6 +206,7 @@ function createEngineModules({ ipc, store, userDataDir, getDeviceToken, pickPath
   const canvases: Canvases = createCanvases({
     ...code,
     ipc,
+    iconPath,
     log,
     httpBase,
     clipboard,
