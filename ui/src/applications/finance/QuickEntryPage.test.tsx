@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { bookkeepingApi, enterpriseApi, setAuthToken } from '../../api';
-import { loseAnswer, sendAnyway } from '../../testing/network';
+import { loseAnswer, mayBeSaved, sendAnyway } from '../../testing/network';
 import { eventually, page, render, userEvent } from '../../testing/render';
 import { QuickEntryPage } from './QuickEntryPage';
 
@@ -33,7 +33,9 @@ test('an entry whose response was lost is booked once, and the next one starts w
   await userEvent.keyboard('{ArrowDown}{Control>}{Enter}{/Control}');
   await eventually(() => expect(sent).toHaveBeenCalledTimes(1));
   await expect.element(amount).toHaveValue('1280.50');
-  await page.getByRole('button', { name: '确认入账' }).click();
+  await expect.element(page.getByText(mayBeSaved)).toBeVisible();
+  await amount.click();
+  await userEvent.keyboard('{Control>}{Enter}{/Control}');
   await sendAnyway();
   await expect.element(page.getByText('已入账')).toBeVisible();
   await expect.element(amount).toHaveValue('');
