@@ -27,7 +27,8 @@ export function superviseRequests(key: string, supervisor: Supervisor): () => vo
 
 /** Sends a client's request, through the supervisor of its key if it has one. */
 export function sendKeyed({ route, key: rule }: AnyOperation, sent: Sent, send: () => Promise<unknown>): Promise<unknown> {
-  if (!rule) return send();
+  // Replacing or deleting something twice does no harm.
+  if (!rule || !route.startsWith('POST ')) return send();
   const { [rule.field ?? '']: ownKey, ...body } = (sent.body ?? {}) as Record<string, unknown>;
   const key = String(ownKey ?? sent.headers?.[keyHeader] ?? '');
   const [, supervisor] = [...supervisors].find(([part]) => key.includes(part)) ?? [];

@@ -62,7 +62,7 @@ function ProfileForm({ enterprise, canEdit, industries, onSaved }: Loaded & { on
   const [form, setForm] = useState(() => toForm(enterprise, industries));
   const set = (change: Partial<typeof form>) => setForm(now => ({ ...now, ...change }));
   const saveTeamProfile = useSave(
-    [],
+    'team-profile',
     async ({ name, logoUrl, industry, publicLibraryEnabled }: typeof form) => {
       // Without the list of industries nothing could be chosen, so the stored one stays.
       const industryCategoryIds = industries.length === 0 ? enterprise.industryCategoryIds : industry ? [industry] : [];

@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { enterpriseApi } from '../../../api';
-import { failOnce, loseAnswer, sendAnyway } from '../../../testing/network';
+import { failOnce, loseAnswer, mayBeSaved, sendAnyway } from '../../../testing/network';
 import { page } from '../../../testing/render';
 import { renderSignedIn } from '../../../testing/signedIn';
 import { AttendanceManagementPage } from './AttendanceManagementPage';
@@ -71,7 +71,7 @@ test('a failed rejection keeps its reason; once no correction waits the month is
   await page.getByRole('textbox', { name: '驳回原因' }).fill('当天请假');
   failOnce(enterpriseApi, 'reviewHrAttendanceCorrection');
   await button('确认驳回').click();
-  await sees('补卡申请处理失败');
+  await sees(mayBeSaved);
   await button('确认驳回').click();
   await expect.element(button('确认驳回')).not.toBeInTheDocument();
   const { items } = await enterpriseApi.listHrAttendanceCorrections();
