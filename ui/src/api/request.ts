@@ -56,7 +56,8 @@ export const isTechnical = (error: unknown): boolean =>
 /** Nobody knows whether the server made a change: its response was lost, or it reported a fault of its own. */
 export function isUnanswered(error: unknown): boolean {
   const status = statusOf(error);
-  if (status !== undefined) return status >= 500;
+  // 501: the server doesn't know the operation.
+  if (status !== undefined) return status >= 500 && status !== 501;
   return isTechnical(error instanceof Error && error.cause !== undefined ? error.cause : error);
 }
 

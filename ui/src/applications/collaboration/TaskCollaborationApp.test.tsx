@@ -42,7 +42,7 @@ test('a task is assigned with @ and split; the member follows the notice, report
   await field('完成总结正文').fill('年会筹备完毕');
   failOnce(collaborationApi, 'update');
   await button('提交并完成任务').click();
-  await see('任务完成失败，请重试');
+  await see(mayBeSaved);
   await button('提交并完成任务').click();
   await expect.element(page.getByText('筹备年会', { exact: true }).first()).not.toBeInTheDocument();
   expect((await collaborationApi.updates(targetId)).updates.map(update => update.updateType)).toEqual(['completion_summary', 'progress']);

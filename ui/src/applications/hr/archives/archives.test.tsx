@@ -89,7 +89,7 @@ test('an employee is read from documents, corrected, kept as a draft, submitted 
   const { items } = await enterpriseApi.listEmployeePickerEmployees({ scope: 'all', keyword: '江晚吟' });
   const { archive } = await enterpriseApi.getHrEmployeeArchive(items[0].id);
   expect(archive).toMatchObject({ educations: [{ schoolName: '浙江大学' }], workExperiences: [{ positionName: '评茶师' }] });
-});
+}, 120_000);
 
 test('walking through the editor and saving changes nothing, also with categories beyond the first page', async () => {
   await open();

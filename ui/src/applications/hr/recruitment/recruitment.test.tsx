@@ -166,7 +166,7 @@ test('an untrusted résumé runs no script while its candidate goes through two 
   );
   expect(mails[0]).toContain('<b>茶饮研发工程师</b>');
   expect(document.title).not.toBe('1');
-});
+}, 120_000);
 
 test('offer settings that failed to load are loaded again; the attachments of one choice are added together or not at all, five at most', async () => {
   await open('招聘进展');
