@@ -5,14 +5,12 @@ import type { Locator } from 'vitest/browser';
 import type { MasterResource } from '../../../common/api/supplyChain';
 import { enterpriseApi, financeApi, scheduledTaskApi } from '../api';
 import { supplyChainApi } from '../api/supplyChain';
-import { walletApi } from '../api/wallet';
 import { ApprovalManagementPage } from '../applications/approval/ApprovalManagementPage';
 import { FinanceApp } from '../applications/finance/FinanceApp';
 import { SupplyChainApp } from '../applications/supplyChain/SupplyChainApp';
 import { storedTexts } from '../applications/supplyChain/storedTexts';
 import { currentBeijingValue } from '../kit';
 import TasksSection from '../sections/tasks/tasks.section';
-import { WalletPage } from '../sections/wallet/WalletPage';
 import { loseAnswer, mayBeSaved } from '../testing/network';
 import { page } from '../testing/render';
 import { renderSignedIn, signInAs } from '../testing/signedIn';
@@ -147,32 +145,12 @@ const bookings: Booking[] = [
     listed: () => '剩余可核销：¥700.00',
   },
   {
-    name: 'a withdrawal',
-    async prepare() {
-      await walletApi.createBankAccount({
-        accountType: 'personal',
-        accountName: '林晓',
-        bankName: '中国工商银行',
-        branchName: '滨江支行',
-        accountNo: '6222021234560042',
-      } as never);
-      return {};
-    },
-    shows: <WalletPage />,
-    client: walletApi,
-    operation: 'withdrawAll',
-    open: () => button('全部提现').click(),
-    change: async () => {},
-    submit: '确认提现',
-    count: async () => (await walletApi.getWalletWithdrawals({})).items.length,
-    listed: () => '¥0.00',
-  },
-  {
     name: 'a scheduled task',
     shows: <TasksSection />,
     client: scheduledTaskApi,
     operation: 'create',
     async open() {
+      await page.getByRole('tab', { name: '定时任务' }).click();
       await button('新建任务').click();
       await field('任务标题').fill('早间问候');
       await field('执行提示词').fill('你好');

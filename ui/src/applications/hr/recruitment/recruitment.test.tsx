@@ -153,7 +153,7 @@ test('an untrusted résumé runs no script while its candidate goes through two 
   loseAnswer(enterpriseApi, 'sendHrRecruitmentOffer');
   await press(within(dialog, '发送 Offer'));
   await sees(mayBeSaved);
-  await press(within(dialog, '发送 Offer'), '{Enter}{Enter}');
+  await press(within(dialog, '发送 Offer'));
   await sendAnyway();
   await sees('Offer 邮件已发送');
 
