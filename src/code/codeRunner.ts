@@ -1,13 +1,14 @@
 import { realpathSync } from 'node:fs';
-import { join, resolve, sep } from 'node:path';
+import { join, resolve } from 'node:path';
 import { codeBridge } from '../../common/bridge/code';
 import type { Ipc } from '../ipc';
+import { isWithin } from '../pathKinds';
 import { createCodeInteractionBridge } from './codeInteractionBridge';
 import { hasPublishedIntroduction } from './codeIntroduction';
 import { createCodeTaskStateStore } from './codeTaskStateStore';
 import { type CodeTasksDeps, createCodeTasks } from './codeTasks';
 import { createLoginShellEnvironment } from './loginShellEnvironment';
-import { assertProjectDirectory } from './projectDirectory';
+import { assertProjectDirectory, createProjectDirectory } from './projectDirectory';
 import { createTaskAudience } from './taskAudience';
 import { prepareCodeTemplateWorkspace } from './templateWorkspace';
 
@@ -48,6 +49,7 @@ export function createCodeRunner(options: CodeRunnerOptions) {
   ipc.handleFrom(codeBridge.resolveInteraction, tasks.resolveInteraction);
   ipc.handleFrom(codeBridge.cancelSubagent, tasks.cancelSubagent);
   ipc.handle(codeBridge.hasPublishedIntroduction, address => hasPublishedIntroduction(address));
+  ipc.handle(codeBridge.createProjectFolder, async path => ({ path: await createProjectDirectory(path) }));
   ipc.handle(codeBridge.revealProject, async path => {
     const failure = await options.openPath(assertProjectDirectory(path));
     if (failure) throw new Error(`无法打开应用文件夹：${failure}`);
@@ -75,8 +77,6 @@ export function createCodeRunner(options: CodeRunnerOptions) {
     },
   };
 }
-
-const isWithin = (folder: string, path: string) => path === folder || path.startsWith(folder.endsWith(sep) ? folder : folder + sep);
 
 function realPath(path: string) {
   try {

@@ -7,12 +7,13 @@ import {
   type FieldDefinition,
   FormDialog,
   FormHelperText,
+  findInList,
   fontSizes,
   formatBeijingMinute,
+  NumberTextField,
   OverlayFrame,
   RecordBody,
   Switch,
-  TextField,
   ToneChip,
   uiColors,
   useRecord,
@@ -26,16 +27,7 @@ const unitFields = (locked: boolean): FieldDefinition<UnitForm>[] => [
     key: 'unitValue',
     label: '资产价值',
     placeholder: '例如：5999',
-    control: ({ value, onChange, ...field }) => (
-      <TextField
-        {...field}
-        fullWidth
-        type="number"
-        value={value}
-        onChange={event => onChange(event.target.value)}
-        slotProps={{ inputLabel: { shrink: true }, htmlInput: { min: 0, step: 0.01 } }}
-      />
-    ),
+    control: field => <NumberTextField {...field} maxDecimals={2} />,
   },
   { key: 'unitCode', label: '单件编号', placeholder: '例如：LT-20260825-001', maxLength: 80 },
   {
@@ -53,7 +45,9 @@ const unitFields = (locked: boolean): FieldDefinition<UnitForm>[] => [
   },
 ];
 
-export function AssetUnitEditDialog({ unit, onClose }: { unit: AssetUnit; onClose(): void }) {
+const readUnit = (assetId: string, id: string) => findInList(id, page => assetApi.listAssetUnits(assetId, { page, pageSize: 100 }));
+
+export function AssetUnitEditDialog({ assetId, unit, onClose }: { assetId: string; unit: AssetUnit; onClose(): void }) {
   const save = useSave('assets', (form: UnitForm) => assetApi.updateAssetUnit(unit.id, toUnitChanges(form)), {
     success: '资产单件已更新',
     failure: '资产单件更新失败',
@@ -64,6 +58,7 @@ export function AssetUnitEditDialog({ unit, onClose }: { unit: AssetUnit; onClos
       closeLabel="关闭单件编辑"
       width="small"
       start={toUnitForm(unit)}
+      stored={{ read: () => readUnit(assetId, unit.id).then(toUnitForm) }}
       fields={unitFields(unit.status === 'pending_return')}
       problemsOf={unitProblemsOf}
       problemsAs="line"

@@ -4,7 +4,6 @@ import type { EnterpriseSession } from '../../api';
 import { OwnerContext } from '../data/names';
 import { type Unfinished, UnfinishedContext } from '../data/unfinished';
 import { createLocks, LocksContext } from '../data/useLock';
-import { useChineseDecimalPoint } from '../input/useChineseDecimalPoint';
 import { DesktopThemeProvider, GlobalToastHost } from '../layout';
 import { KitOverlays } from '../overlay/KitOverlays';
 import { isPersonalSession } from './session';
@@ -15,7 +14,6 @@ export function KitProviders({ session, children }: { session?: EnterpriseSessio
   const [client] = useState(newQueryClient);
   const [locks] = useState(createLocks);
   const [unfinished] = useState((): Unfinished => new Map());
-  useChineseDecimalPoint();
   return (
     <DesktopThemeProvider>
       <GlobalToastHost />

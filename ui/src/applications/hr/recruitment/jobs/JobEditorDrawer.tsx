@@ -12,28 +12,33 @@ import {
   FormDialog,
   type FormStore,
   isHrFeatureEnabled,
+  NumberTextField,
   type Save,
   SparkIcon,
   Spinner,
   TextField,
   toast,
   useSave,
+  useStoredRow,
 } from '../../../../kit';
 import { ChoiceField } from '../ChoiceField';
 import { EmployeeField } from '../EmployeeField';
 import { EditorSection, twoColumns } from '../pieces';
-import { type JobForm, jobProblems, outlineOf, toJobForm, toJobPayload } from './jobForm';
+import { type JobForm, jobLabels, jobProblems, outlineOf, toJobForm, toJobPayload } from './jobForm';
 
 type Generation = Save<HrJobOutline, { jobDescription: string }>;
 
+const readJob = async ({ id }: HrRecruitmentJob) => (await enterpriseApi.getHrRecruitmentJob(id)).job;
+
 export function JobEditorDrawer({ job, onClose }: { job?: HrRecruitmentJob; onClose(): void }) {
+  const { latest, stored } = useStoredRow(job, readJob, toJobForm);
   const save = useSave(
     'hr-jobs',
     (form: JobForm, call) =>
       call.store(
         job && { job },
         key => enterpriseApi.createHrRecruitmentJob(toJobPayload(form), key),
-        stored => enterpriseApi.updateHrRecruitmentJob(stored.job.id, toJobPayload(form, stored.job)),
+        stored => enterpriseApi.updateHrRecruitmentJob(stored.job.id, toJobPayload(form, latest.current)),
       ),
     { failure: '岗位保存失败' },
   );
@@ -50,11 +55,11 @@ export function JobEditorDrawer({ job, onClose }: { job?: HrRecruitmentJob; onCl
       closeLabel="关闭"
       submitText={job ? '保存修改' : '发布岗位'}
       start={toJobForm(job)}
+      stored={stored && { ...stored, labelOf: ([name]) => jobLabels[name] }}
       problemsOf={form => jobProblems(form, currentBeijingValue('date'), isHrFeatureEnabled('department'))}
       problemsAs="warning"
       waiting={generation.busy}
       askBeforeDiscard={{
-        danger: true,
         title: '关闭岗位编辑',
         message: '岗位信息尚未保存，关闭后本次修改将不会保留。',
         confirmText: '确认关闭',
@@ -85,7 +90,7 @@ function JobFields({ form, job, generation }: { form: FormStore<JobForm>; job?: 
             />
           )}
           <TextField {...text('title', '岗位名称')} required placeholder="例如：高级前端工程师" />
-          <TextField {...text('headcount', '招聘人数')} required type="number" slotProps={{ htmlInput: { min: 1, max: 9999 } }} />
+          <NumberTextField {...text('headcount', '招聘人数')} required />
           <TextField {...text('workLocation', '工作地点')} placeholder="例如：杭州·滨江" />
           <DateField {...text('deadline', '截止日期')} minDate={currentBeijingValue('date')} />
           <EmployeeField
@@ -100,12 +105,12 @@ function JobFields({ form, job, generation }: { form: FormStore<JobForm>; job?: 
       <EditorSection title="任职要求">
         <Box sx={twoColumns}>
           <Range name="薪资范围">
-            <TextField {...text('salaryMinK', '最低薪资（K）')} type="number" />—
-            <TextField {...text('salaryMaxK', '最高薪资（K）')} type="number" />
+            <NumberTextField {...text('salaryMinK', '最低薪资（K）')} />—
+            <NumberTextField {...text('salaryMaxK', '最高薪资（K）')} />
           </Range>
           <ChoiceField {...text('experienceRequirement', '经验要求')} options={optionalChoices(hrExperienceLabels, '请选择经验要求')} />
           <Range name="年龄要求">
-            <TextField {...text('ageMin', '最低年龄')} type="number" />—<TextField {...text('ageMax', '最高年龄')} type="number" />
+            <NumberTextField {...text('ageMin', '最低年龄')} />—<NumberTextField {...text('ageMax', '最高年龄')} />
           </Range>
           <ChoiceField {...text('educationRequirement', '最低学历')} options={optionalChoices(hrEducationLabels, '请选择最低学历')} />
         </Box>

@@ -9,6 +9,8 @@ import {
   FormControlLabel,
   FormDialog,
   type FormStore,
+  findInList,
+  NumberField,
   Radio,
   RadioGroup,
   Spinner,
@@ -55,6 +57,9 @@ const providerColumns: Column<(typeof providers)[number]>[] = [
   { title: 'IMAP Port', cell: () => '993' },
 ];
 
+const toForm = (mailbox?: HrRecruitmentMailbox): MailboxForm => ({ ...blankMailbox, ...mailbox, credential: '' });
+const readMailbox = (id: string) => findInList(id, async () => ({ items: (await enterpriseApi.listHrRecruitmentMailboxes()).mailboxes }));
+
 /** The server validates the fields. For an existing mailbox, a blank authorisation code keeps the stored one. */
 export function RecruitmentMailboxEditor({ mailbox, onClose }: { mailbox?: HrRecruitmentMailbox; onClose(): void }) {
   const [result, setResult] = useState<HrMailboxTest>();
@@ -83,9 +88,10 @@ export function RecruitmentMailboxEditor({ mailbox, onClose }: { mailbox?: HrRec
       title={mailbox ? '编辑邮箱账号' : '添加邮箱账号'}
       subtitle="用于招聘邮件的发送与接收"
       closeLabel="关闭"
-      start={{ ...blankMailbox, ...mailbox, credential: '' }}
+      start={toForm(mailbox)}
+      stored={mailbox && { read: () => readMailbox(mailbox.id).then(toForm) }}
       waiting={test.busy}
-      askBeforeDiscard={{ danger: true, title: '放弃邮箱配置更改', message: '邮箱配置尚未保存，确定关闭吗？', confirmText: '放弃更改' }}
+      askBeforeDiscard={{ title: '放弃邮箱配置更改', message: '邮箱配置尚未保存，确定关闭吗？', confirmText: '放弃更改' }}
       onSubmit={save.run}
       onClose={onClose}
     >
@@ -150,12 +156,12 @@ function AccountFields({ form, isNew }: { form: FormStore<MailboxForm>; isNew: b
 
 function ServerFields({ form }: { form: FormStore<MailboxForm> }) {
   const port = (key: 'smtpPort' | 'imapPort', label: string) => (
-    <TextField
+    <NumberField
       label={label}
       required
-      type="number"
-      value={form.values[key] || ''}
-      onChange={event => form.set({ [key]: Number(event.target.value) })}
+      maxDecimals={0}
+      value={form.values[key] || null}
+      onChange={port => form.set({ [key]: port ?? 0 })}
     />
   );
   return (
