@@ -21,6 +21,9 @@ class StoredBefore extends Error {
   readonly status = 409;
 }
 
+/** Asks before something is sent again that may already have taken effect. */
+export const askToRepeat = (): Promise<boolean> => confirm(question);
+
 const question = {
   title: '上次的操作可能已经生效',
   message: '上次提交后没有收到服务器的答复，内容可能已经保存。请先核对最新数据，确认没有保存后再提交。仍要提交吗？',
@@ -38,7 +41,7 @@ export function superviseAttempt(unfinished: Unfinished, owner: string, key: str
 
   async function allow(subject: string, earlier: KeyedRequest[], next: KeyedRequest): Promise<void> {
     if (!next.honoured) {
-      confirmed ||= await confirm(question);
+      confirmed ||= await askToRepeat();
       if (!confirmed) throw new NotRepeated();
     } else if (!earlier.some(({ content }) => isEqual(content, next.content))) {
       for (const request of earlier) await finish(subject, request);
