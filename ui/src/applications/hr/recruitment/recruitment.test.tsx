@@ -105,7 +105,7 @@ test('with departments off a job is shown and saved without one, and keeps the o
   expect((await enterpriseApi.getHrRecruitmentJob('job-shop')).job.hiringDepartmentName).toBe('门店管理部');
 });
 
-test('an untrusted résumé runs no script while its candidate goes through two interviews to one offer', { timeout: 180_000 }, async () => {
+test('an untrusted résumé runs no script while its candidate goes through two interviews to one offer', async () => {
   await open('简历列表');
   await button('添加简历').click();
   choose(hostileResume());
