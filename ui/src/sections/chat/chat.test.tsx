@@ -63,10 +63,11 @@ test('an automation and at most six files go with a message, and the draft survi
 });
 
 test('a message waits for its file, and a session that couldn’t be loaded says so', async () => {
-  const load = vi.spyOn(assistantApi, 'listMessages').mockRejectedValueOnce(new Error());
+  const load = vi.spyOn(assistantApi, 'listMessages').mockRejectedValue(new Error());
   await renderSignedIn(section, { at: { section: 'wubao', sessionId: 'chat-autumn-launch' } });
   await expect.element(page.getByRole('alert')).toHaveTextContent('加载消息失败');
-  load.mockRestore();
+  // Any earlier, the page could recover by itself before the click.
+  document.addEventListener('click', () => load.mockRestore(), { capture: true, once: true });
   await button('重试').click();
   await expect.element(thread.getByRole('table')).toBeVisible();
 

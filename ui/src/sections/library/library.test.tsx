@@ -150,6 +150,7 @@ test('the late analysis of a closed import does not reach the next one', async (
   await startImport(textFile('旧.txt'));
   await eventually(() => expect(analyze).toHaveBeenCalled());
   await button('关闭抽屉').click();
+  await button('放弃修改').click();
   await startImport(textFile('新.txt', '新的正文'));
   await expect.element(page.getByText('已解析')).toBeVisible();
   late.resolve({ importJob: { id: 'old', tags: [] }, preview: { title: '旧', content: '旧的正文' } });
