@@ -3,6 +3,7 @@ export { assetApi, authApi, collaborationApi, enterpriseApi, feedbackApi, getMyQ
 export * from './diagnostics';
 export { outsideHost } from './fileHosts';
 export * from './finance';
+export { type KeyedRequest, newRequestKey, randomText, superviseRequests } from './keyedRequests';
 export {
   ApiError,
   apiRequest,
@@ -14,10 +15,13 @@ export {
   dispatchAuthExpired,
   fetchBlob,
   getAuthToken,
+  isTechnical,
+  isUnanswered,
   postFormData,
   replacedSignIn,
   serverOrigin,
   setAuthToken,
+  statusOf,
 } from './request';
 export * from './streams';
 export { scheduledTaskApi } from './tasks';
