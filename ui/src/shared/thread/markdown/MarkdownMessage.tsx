@@ -6,6 +6,7 @@ import { ConversationImage } from './ConversationImage';
 import { FileAttachmentChip } from './FileAttachmentChip';
 import { MessageCodeBlock } from './MessageCodeBlock';
 import { attachmentExtensionPattern, fileNameFromLink, restoreWindowsPath } from './messageLinks';
+import { OutsidePicture } from './OutsidePicture';
 import { cleanedText, documentTree, isMessageExpanded, setMessageExpanded } from './renderCaches';
 import { splitStreamingText } from './splitStreamingText';
 
@@ -105,7 +106,9 @@ function renderers(projectRoot?: string, deviceId?: string, onPreview?: Markdown
     ),
     img: ({ src, alt }: ComponentProps<'img'>) =>
       src ? (
-        <ConversationImage url={restoreWindowsPath(src)} name={alt} projectRoot={projectRoot} deviceId={deviceId} onPreview={onPreview} />
+        <OutsidePicture url={src} name={alt}>
+          <ConversationImage url={restoreWindowsPath(src)} name={alt} projectRoot={projectRoot} deviceId={deviceId} onPreview={onPreview} />
+        </OutsidePicture>
       ) : null,
     pre: MessageCodeBlock,
     table: (props: ComponentProps<'table'>) => (
