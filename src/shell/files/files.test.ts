@@ -79,6 +79,12 @@ test('a file that a conversation names is located, and its preview address locat
   }
 });
 
+test('a "#" or "?" can belong to the name', () => {
+  const file = put('3#仓库.xlsx');
+  for (const url of [file, '3#仓库.xlsx', '3%23仓库.xlsx'])
+    expect(resolveConversationLocalResource({ url, projectRoot: root }, 'd1'), url).toMatchObject({ path: file });
+});
+
 test('files elsewhere are not available', () => {
   const file = put('a.pdf');
   put('../outside.pdf');
@@ -138,6 +144,14 @@ test('hidden files are shown in their folder but never opened', async () => {
   shell.openPath.mockResolvedValue('没有可用的程序');
   expect(await artifacts.open(put('a.txt'))).toEqual({ opened: false, error: '没有可用的程序' });
   expect([shell.openPath.mock.calls.length, shell.showItemInFolder.mock.calls.length]).toEqual([1, 1]);
+});
+
+test('a program that a task has made or downloaded is shown in its folder, not run', async () => {
+  const { shell, artifacts } = artifactsWith();
+  const programs = ['a.BAT', 'b.exe', '发票.pdf.lnk', 'c.desktop'].map(name => put(name));
+  for (const program of programs) expect(await artifacts.open(program)).toEqual({ opened: true });
+  expect(shell.showItemInFolder.mock.calls.flat()).toEqual(programs);
+  expect(shell.openPath).not.toHaveBeenCalled();
 });
 
 test('artifacts are checked and copied within their limits', async () => {

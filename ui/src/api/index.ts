@@ -1,7 +1,9 @@
 export type * from '../../../common/api';
 export { assetApi, authApi, collaborationApi, enterpriseApi, feedbackApi, getMyQuota, listUserLedger, onboardingApi } from './clients';
 export * from './diagnostics';
+export { outsideHost } from './fileHosts';
 export * from './finance';
+export { type KeyedRequest, newRequestKey, randomText, superviseRequests } from './keyedRequests';
 export {
   ApiError,
   apiRequest,
@@ -13,10 +15,13 @@ export {
   dispatchAuthExpired,
   fetchBlob,
   getAuthToken,
+  isTechnical,
+  isUnanswered,
   postFormData,
   replacedSignIn,
   serverOrigin,
   setAuthToken,
+  statusOf,
 } from './request';
 export * from './streams';
 export { scheduledTaskApi } from './tasks';
