@@ -19,6 +19,7 @@ interface Place {
 export function createPageStack() {
   const pages = new Set<Page>();
   const withDocument = new WeakSet<Page>();
+  const visible = new WeakMap<Page, boolean>();
   let place: Place | undefined;
   let shown: Page | undefined;
   let hasFocus = false;
@@ -69,7 +70,10 @@ export function createPageStack() {
       // Until its first document the page must be visible, so it covers the window's last pixel.
       view.setBounds({ ...area, x: width - 1, y: height - 1 });
     }
-    view.setVisible(page === shown || !withDocument.has(page));
+    const isVisible = page === shown || !withDocument.has(page);
+    if (visible.get(page) === isVisible) return;
+    visible.set(page, isVisible);
+    view.setVisible(isVisible);
   }
 
   return {
