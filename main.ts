@@ -38,6 +38,7 @@ import {
   createStopAnyBrowserTask,
   createStore,
   createTray,
+  createUnsavedEdits,
   createUpdates,
   enableApiCors,
   guardLaunch,
@@ -61,6 +62,8 @@ const telemetry = createIssueTelemetry({ baseUrl: httpBase(), version: app.getVe
 const reportFailure = telemetry.report;
 
 let quitting = false;
+/** Returns false if the user is asked first whether edits may be discarded. */
+let mayQuit = (_event: { preventDefault(): void }) => true;
 /** Shutdown steps, in the order in which they run. */
 const stops: [what: string, stop: () => unknown][] = [];
 
@@ -92,7 +95,9 @@ registerSchemes();
 
 if (!guardLaunch() && app.requestSingleInstanceLock()) {
   app.on('window-all-closed', () => {}); // the application keeps running in the tray
-  app.on('before-quit', stopEverything);
+  app.on('before-quit', event => {
+    if (mayQuit(event)) stopEverything();
+  });
   app.whenReady().then(start).catch(giveUp);
 } else {
   app.quit(); // the running instance shows its window instead
@@ -152,7 +157,7 @@ interface MainWindowAccess {
 function createBase({ openLink, mainWindow }: { openLink(url: string): void; mainWindow: MainWindowAccess }) {
   const userDataDir = app.getPath('userData');
   initLog(userDataDir, `${label}（${ENV.BUILD_ENV}）`);
-  const ipc = createIpc({ ipcMain, log, openLink });
+  const ipc = createIpc({ ipcMain, log, openLink, openMail: url => void shell.openExternal(url) });
   const notifyUser = createNotifier({ ipc, log, label, iconPath, showMainWindow: mainWindow.show });
   const store = createStore({
     userDataDir,
@@ -331,9 +336,11 @@ function createDevice(
 }
 
 /** The main window and the tray icon. Neither is shown before `open`. */
-function createWindows({ ipc }: Base, { browser }: WebModules, onUsable: () => void) {
+function createWindows({ ipc, ...base }: Base, { browser }: WebModules, onUsable: () => void) {
   const isQuitting = () => quitting;
   let tray: AppTray | undefined;
+  const unsavedEdits = createUnsavedEdits({ ipc, mainWindow: base.mainWindow, quit: () => app.quit() });
+  mayQuit = unsavedEdits.mayQuit;
   const mainWindow = createMainWindow({
     ipc,
     log,
@@ -341,6 +348,7 @@ function createWindows({ ipc }: Base, { browser }: WebModules, onUsable: () => v
     iconPath,
     isQuitting,
     openLogs,
+    guardReload: unsavedEdits.guardReload,
     browser: browser.browserView,
     onHiddenInTray: () => tray?.explainHiding(),
     onUsable() {

@@ -58,6 +58,7 @@ export function fetchElectron(folder, { pinned = source, log = console.log } = {
   mkdirSync(dirname(folder), { recursive: true });
   const work = mkdtempSync(`${folder}-`);
   try {
+    /** @type {import('node:child_process').ExecFileSyncOptionsWithStringEncoding} */
     const options = { cwd: work, encoding: 'utf8', stdio: ['ignore', 'pipe', 'pipe'], timeout: fetchTimeoutMs };
     const [name] = execFileSync('npm', ['pack', '--silent', `${pinned.name}@${pinned.version}`], options)
       .trim()

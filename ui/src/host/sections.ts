@@ -41,7 +41,7 @@ export const sections: readonly Section[] = [
   },
   { id: 'browser', label: 'AI浏览器', icon: navIconForKey('public')!, keptAs: 'browser', loading: '正在加载浏览器' },
   { id: 'automation', label: '自动化', icon: navIconForKey('bolt')!, keptAs: 'browser', unlisted: 'linked' },
-  { id: 'apps', label: 'AI应用', icon: ApplicationsIcon, loading: '正在加载应用' },
+  { id: 'apps', label: 'AI应用', icon: ApplicationsIcon, keptAs: 'apps', loading: '正在加载应用' },
   { id: 'tasks', label: '定时任务', icon: ScheduleIcon },
   { id: 'library', label: '资料库', icon: navIconForKey('folder')! },
   { id: 'members', label: '团队成员', icon: MembersIcon, opens: ({ admin, personal }) => admin && !personal },
