@@ -8,15 +8,26 @@ interface SyntaxNode {
 }
 
 const punctuation = /[。，、；：！？“”‘’]/;
+/** Every address in the text after an address is parsed with all that follows it, so a long list of them would take long. */
+const longestSentence = 2000;
+type Parse = (text: string) => SyntaxNode;
 const openingOf: Record<string, string> = { '）': '（', '】': '【', '》': '《', '」': '「', '』': '『' };
 
 /** Autolinks end only at white space, which Chinese doesn't have between sentences. This moves what follows an address back into the text. */
-export function trimAutolinkPunctuation(node: SyntaxNode, source: string): void {
+export function trimAutolinkPunctuation(node: SyntaxNode, source: string, parse: Parse): void {
   if (!node.children) return;
+  /** What an autolink has swallowed may hold markup, and further addresses. */
+  function parseInline(text: string): SyntaxNode[] {
+    if (text.length > longestSentence) return [{ type: 'text', value: text }];
+    const rest = parse(text);
+    trimAutolinkPunctuation(rest, text, parse);
+    const [block, ...others] = rest.children ?? [];
+    return block?.type === 'paragraph' && others.length === 0 ? block.children! : [{ type: 'text', value: text }];
+  }
   const repaired: SyntaxNode[] = [];
   for (const child of node.children) {
-    trimAutolinkPunctuation(child, source);
-    repaired.push(...(isAutolink(child, source) ? repair(child, repaired.at(-1)) : [child]));
+    trimAutolinkPunctuation(child, source, parse);
+    repaired.push(...(isAutolink(child, source) ? repair(child, repaired.at(-1), parseInline) : [child]));
   }
   node.children = repaired;
 }
@@ -27,7 +38,7 @@ function isAutolink({ type, position, children }: SyntaxNode, source: string): b
   return /^(https?:\/\/|www\.)/i.test(written) && children[0].type === 'text' && children[0].value === written;
 }
 
-function repair(link: SyntaxNode, before: SyntaxNode | undefined): SyntaxNode[] {
+function repair(link: SyntaxNode, before: SyntaxNode | undefined, parseInline: (text: string) => SyntaxNode[]): SyntaxNode[] {
   const written = link.children![0].value!;
   const opensBold = before?.type === 'text' && before.value!.endsWith('**') && written.includes('**');
   const sentence = written.search(punctuation);
@@ -37,18 +48,9 @@ function repair(link: SyntaxNode, before: SyntaxNode | undefined): SyntaxNode[] 
 
   const shortened = { ...link, url: toUrl(address), children: [{ type: 'text', value: address }] };
   const rest = written.slice(address.length);
-  if (!opensBold || !rest.startsWith('**')) return [shortened, ...linkRest(rest)];
+  if (!opensBold || !rest.startsWith('**')) return [shortened, ...parseInline(rest)];
   before.value = before.value!.slice(0, -2);
-  return [{ type: 'strong', children: [shortened] }, ...linkRest(rest.slice(2))];
-}
-
-/** The text after an address may hold further ones: "https://a.cn、https://b.cn". */
-function linkRest(text: string): SyntaxNode[] {
-  const start = text.search(/https?:\/\/[a-z0-9]|www\.[a-z0-9]/i);
-  if (start < 0) return [{ type: 'text', value: text }];
-  const next = text.slice(start);
-  const link = { type: 'link', url: toUrl(next), children: [{ type: 'text', value: next }] };
-  return [{ type: 'text', value: text.slice(0, start) }, ...repair(link, undefined)];
+  return [{ type: 'strong', children: [shortened] }, ...parseInline(rest.slice(2))];
 }
 
 const toUrl = (address: string) => (/^www\./i.test(address) ? `http://${address}` : address);

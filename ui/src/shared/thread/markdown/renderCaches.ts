@@ -24,7 +24,7 @@ const processor = unified()
 /** Parses the Markdown dialect of messages into an element tree. */
 export function parseMarkdown(text: string) {
   const syntax = processor.parse(text);
-  trimAutolinkPunctuation(syntax, text);
+  trimAutolinkPunctuation(syntax, text, rest => processor.parse(rest));
   return processor.runSync(syntax);
 }
 const clean = (text: string) => (text.includes('<') || text.includes(vendorMarker) ? cleanMessageMarkup(text) : text.trim());
