@@ -1,7 +1,7 @@
 import { toJsxRuntime } from 'hast-util-to-jsx-runtime';
 import { Children, type ComponentProps, isValidElement, type MouseEvent, type ReactNode, useMemo, useState } from 'react';
 import { Fragment, jsx, jsxs } from 'react/jsx-runtime';
-import { Box, brandColor, FileIcon, fontSizes, OpenInNewIcon, uiColors } from '../../../kit';
+import { Box, brandColor, FileIcon, fontSizes, OpenInNewIcon, sidewaysBar, uiColors } from '../../../kit';
 import { OutsidePicture, parseMarkdown } from '../../../shared/thread';
 import { lastPathSegment } from '../knowledgeItems';
 import { cleanItemHtml, linkTo, looksLikeHtml, showAskedPicture, tableScrollClass } from './foreignContent';
@@ -107,7 +107,7 @@ const look = {
     cursor: 'pointer',
   },
   '& img': { display: 'block', maxWidth: '100%', objectFit: 'contain', cursor: 'zoom-in' },
-  [`& .${tableScrollClass}`]: { overflowX: 'auto', mb: 1.25 },
+  [`& .${tableScrollClass}`]: { overflowX: 'auto', mb: 1.25, ...sidewaysBar, scrollbarWidth: 'auto' },
   '& table': { width: '100%', minWidth: 520, borderCollapse: 'collapse' },
   '& th, & td': { px: 1, py: 0.5, border: line, textAlign: 'left', verticalAlign: 'top' },
   '& th': { fontWeight: 600, backgroundColor: uiColors.canvas },

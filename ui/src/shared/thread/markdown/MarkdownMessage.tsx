@@ -1,7 +1,7 @@
 import { type Components, toJsxRuntime } from 'hast-util-to-jsx-runtime';
 import { type ComponentProps, memo, useMemo, useReducer } from 'react';
 import { Fragment, jsx, jsxs } from 'react/jsx-runtime';
-import { Box, Button, brandColor, designTokens, fontSizes, Link, uiColors } from '../../../kit';
+import { Box, Button, brandColor, designTokens, fontSizes, Link, sidewaysBar, uiColors } from '../../../kit';
 import { ConversationImage } from './ConversationImage';
 import { FileAttachmentChip } from './FileAttachmentChip';
 import { MessageCodeBlock } from './MessageCodeBlock';
@@ -112,7 +112,7 @@ function renderers(projectRoot?: string, deviceId?: string, onPreview?: Markdown
       ) : null,
     pre: MessageCodeBlock,
     table: (props: ComponentProps<'table'>) => (
-      <Box sx={{ my: 1, overflowX: 'auto' }}>
+      <Box sx={{ my: 1, overflowX: 'auto', ...sidewaysBar }}>
         <table {...props} />
       </Box>
     ),
