@@ -110,7 +110,7 @@ const bookings: Booking[] = [
     operation: 'adjustHrLeaveBalance',
     async open() {
       await button('人工调整', row('病假').first()).click();
-      await page.getByRole('spinbutton', { name: '调整额度' }).fill('1');
+      await page.getByRole('textbox', { name: '调整额度' }).fill('1');
       await field('调整原因').fill('补记');
     },
     change: () => field('调整原因').fill('补记病假'),
