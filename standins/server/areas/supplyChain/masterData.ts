@@ -161,13 +161,18 @@ export function recordByName(books: Books, resource: MasterResource | 'brands', 
   return { id: record.id, name, created: !known };
 }
 
+/** Without a prefix the group's rule is removed. */
 export function saveCodeRule(books: Books, groupId: string, sent: ItemCodeRule): void {
   const prefix = String(sent.prefix ?? '').trim();
   const sequenceLength = Number(sent.sequenceLength) || 4;
-  if (!prefix) throw invalid('请填写编码前缀');
+  const group = masterRecord(books, 'groups', groupId);
+  if (!prefix) {
+    delete group.codeRule;
+    return;
+  }
   if (!Number.isInteger(sequenceLength) || sequenceLength < 1 || sequenceLength > 12) throw invalid('流水号位数需为 1 到 12 的整数');
   const rule = { prefix, sequenceLength, separator: String(sent.separator ?? ''), allowManualCode: sent.allowManualCode === true };
-  masterRecord(books, 'groups', groupId).codeRule = rule;
+  group.codeRule = rule;
 }
 
 /** The next code by the group's rule, without advancing the counter. */

@@ -27,6 +27,7 @@ export function createMasterSave(resource: MasterResource, opened: MasterRecord 
     );
     if ('versions' in stored) await saveBomVersion(stored, values, call);
     if (resource === 'groups' && textOf(values.prefix)) return saveCodeRule(stored.id, values);
+    if (resource === 'groups' && values.codeRule) await removeCodeRule(stored.id);
     return opened ? '保存成功' : '创建成功';
   };
 }
@@ -50,3 +51,7 @@ async function saveCodeRule(groupId: string, values: MasterValues): Promise<stri
   });
   return `编码规则已保存，下一个编码示例：${(await supplyChainApi.previewItemGroupCode(groupId)).preview}`;
 }
+
+/** A rule without a prefix is removed. A server that stores it all the same no longer forbids typed codes. */
+const removeCodeRule = (groupId: string) =>
+  supplyChainApi.saveItemGroupCodeRule(groupId, { prefix: '', sequenceLength: 4, separator: '', allowManualCode: true });

@@ -1,6 +1,6 @@
 import type { Direction, MovementDraft, MovementPayload, PostedMovement } from '../../../api/supplyChain';
 import { today } from '../pieces/cellTexts';
-import { fromDraftLine, isComplete, newLine, type StockMovementLine, toPayloadLine } from './movementLine';
+import { fromDraftLine, isBlank, missingInLine, newLine, type StockMovementLine, toPayloadLine } from './movementLine';
 
 export const directions = {
   IN: { label: '入库', hint: '采购到货、销售退回、盘盈补入', tone: 'positive' },
@@ -33,19 +33,23 @@ export const fromDraft = (draft: MovementDraft): MovementForm => ({
 
 /** What has to be filled in before the document can be posted. */
 export function missingIn({ direction, businessDate, lines }: MovementForm): string[] {
-  const missing: string[] = [];
-  if (!lines.some(line => isComplete(line, direction))) missing.push(direction === 'IN' ? '商品与数量' : '已有商品与数量');
+  const missing = lines.every(line => missingInLine(line, direction))
+    ? [direction === 'IN' ? '商品与数量' : '已有商品与数量']
+    : lines.flatMap((line, index) => {
+        const parts = !isBlank(line) && missingInLine(line, direction);
+        return parts ? [`第 ${index + 1} 条明细的${parts}`] : [];
+      });
   if (direction === 'IN' && !businessDate) missing.push('入库日期');
   return missing;
 }
 
-/** Lines that are not complete are left out. */
+/** Blank lines are left out. */
 export const toMovementPayload = ({ direction, businessDate, warehouseId, remark, lines }: MovementForm): MovementPayload => ({
   direction,
   businessDate,
   warehouseId: warehouseId || undefined,
   remark: remark.trim() || undefined,
-  lines: lines.filter(line => isComplete(line, direction)).map(line => toPayloadLine(line, direction)),
+  lines: lines.filter(line => !isBlank(line)).map(line => toPayloadLine(line, direction)),
 });
 
 export function postedText(direction: Direction, { document, createdMasterData, bomDocument }: PostedMovement): string {

@@ -37,7 +37,17 @@ test('a name that briefly matches an existing item while it is typed keeps none 
   ]);
 });
 
-test('only complete lines are posted, with a price of 0, and an outbound line needs an existing item', () => {
+test('a line is left out only when it is blank; any other that is not complete is named and prevents posting', () => {
+  const gift = { ...newLine(), itemName: '赠品', qty: 1 };
+  const lines = [gift, newLine(), { ...newLine(), itemName: '安吉白茶', unitCost: 52 }, { ...newLine(), qty: 2 }];
+  const form = { ...newMovementForm(), lines };
+  expect(missingIn(form)).toEqual(['第 3 条明细的数量', '第 4 条明细的商品']);
+  const issued = [{ ...gift, itemId: 'g' }, newLine(), gift, { ...newLine(), itemName: '安吉白茶' }];
+  expect(missingIn({ ...form, direction: 'OUT', lines: issued })).toEqual(['第 3 条明细的已有商品', '第 4 条明细的已有商品与数量']);
+  expect(missingIn({ ...form, lines: [gift, newLine()] })).toEqual([]);
+});
+
+test('blank lines are not posted, a price of 0 is, and an outbound line needs an existing item', () => {
   const lines = [newLine(), { ...newLine(), itemName: '赠品', qty: 1, unitCost: 0, producedDate: '' }];
   const form = { ...newMovementForm(), lines };
   expect(toMovementPayload(form).lines).toEqual([{ itemName: '赠品', qty: 1, unitCost: 0 }]);
@@ -52,7 +62,7 @@ test('a draft keeps its dates; where it has none, today is the day in Beijing', 
     lines: [{ itemName: '甲', qty: 1, expiryDate: '2026-01-01' }, { itemName: '乙' }],
   });
   expect([form.remark, ...form.lines.map(line => line.producedDate)]).toEqual(['到货 加急', '', '2025-03-05']);
-  expect(missingIn(form)).toEqual(['入库日期']);
+  expect(missingIn(form)).toEqual(['第 2 条明细的数量', '入库日期']);
 });
 
 test.each([

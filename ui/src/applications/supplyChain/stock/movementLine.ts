@@ -90,8 +90,16 @@ export function fromDraftLine(read: MovementDraft['lines'][number]): StockMoveme
   return line.itemId ? { ...line, filled: { itemCode, brandName, groupName } } : line;
 }
 
-export const isComplete = (line: StockMovementLine, direction: Direction): boolean =>
-  (line.qty ?? 0) > 0 && !!(direction === 'OUT' ? line.itemId : line.itemName.trim() || line.itemCode.trim());
+const namesProduct = (line: StockMovementLine): boolean => !!(line.itemId || line.itemName.trim() || line.itemCode.trim());
+
+/** A line with neither product nor quantity: it is left out of the document. */
+export const isBlank = (line: StockMovementLine): boolean => !namesProduct(line) && !line.qty;
+
+/** What the line still needs before it can be posted; empty for a complete line. */
+export function missingInLine(line: StockMovementLine, direction: Direction): string {
+  const product = direction === 'IN' ? !namesProduct(line) && '商品' : !line.itemId && '已有商品';
+  return [product, !((line.qty ?? 0) > 0) && '数量'].filter(Boolean).join('与');
+}
 
 export function toPayloadLine(line: StockMovementLine, direction: Direction): MovementPayloadLine {
   const { itemId, itemCode, itemName, brandName, groupName, unit, batchNo, producedDate, expiryDate, unitCost, shelfLifeDays } = line;
