@@ -15,6 +15,7 @@ import {
   useForm,
   useRecord,
   useSave,
+  useUnsavedEdits,
 } from '../../../kit';
 
 type Mode = ExpiryRuleSettings['expiryRuleMode'];
@@ -78,18 +79,19 @@ export function ExpiryRulesPanel() {
 
 function RulesForm({ start }: { start: Form }) {
   const form = useForm(start);
+  useUnsavedEdits(form.changed);
   const save = useSave([], (rules: ExpiryRuleSettings) => supplyChainApi.saveExpiryRules(rules), {
     success: '效期规则已保存，看板与异常中心即时生效',
     failure: '效期规则保存失败',
   });
   const mode = modes[form.values.expiryRuleMode];
 
-  function submit(event: MouseEvent) {
+  async function submit(event: MouseEvent) {
     if (stopAtUnsettled(event.currentTarget.parentElement)) return;
     const rules = toRules(form.values, () => 0);
     const problem = expiryRulesProblem(rules);
     if (problem) toast.error(problem);
-    else void save.run(rules);
+    else if ((await save.run(rules)).ok) form.reset(form.values);
   }
 
   return (
