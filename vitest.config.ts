@@ -28,6 +28,7 @@ export default defineConfig({
         resolve: { alias: electron },
         test: {
           name: 'node',
+          env: { QIWU_TEST_ELECTRON: '' },
           maxWorkers: Math.max(2, Math.ceil(cores / 2)),
           sequence: { groupOrder: 0 },
           include: ['{common,src,pages,tendril,standins,scripts,ui}/**/*.test.ts'],

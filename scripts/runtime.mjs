@@ -24,10 +24,11 @@ export function desktopCommand({ data, env = process.env, main, platform = proce
   const home = makeHome(data, platform);
   // The stand-in engine comes last: one that is installed is preferred.
   const own = { ...sidecars(), ...withPathLast(env, join(root, 'standins/engine/bin'), platform), HOME: home, USERPROFILE: home };
+  const viewer = join(data, 'desktop.json');
   if (env.QIWU_TEST_ELECTRON) {
     const first = join(root, 'build/standins/electron.js');
     const args = [first, main ?? root, `--user-data-dir=${join(data, 'electron')}`];
-    return { command: env.QIWU_TEST_ELECTRON, args, env: { ...own, ...withoutSandbox(platform) } };
+    return { command: env.QIWU_TEST_ELECTRON, args, env: { ...own, ...withoutSandbox(platform) }, viewer };
   }
   if (binary && env.QIWU_DESKTOP === 'electron')
     // Given the folder, Electron also reads the application's version from it.
@@ -40,7 +41,7 @@ export function desktopCommand({ data, env = process.env, main, platform = proce
     command: process.execPath,
     args: ['--enable-source-maps', '--require', join(root, 'build/standins/desktop.js'), main ?? join(root, 'build/main.js')],
     env: { ...own, XDG_CONFIG_HOME: data }, // the stand-in reads this on every system
-    viewer: join(data, 'desktop.json'),
+    viewer,
   };
 }
 

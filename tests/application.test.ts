@@ -1,11 +1,10 @@
-import { execFileSync, spawn } from 'node:child_process';
+import { execFileSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import type { Qiwu } from '../common/bridge/index';
-import { desktopCommand } from '../scripts/runtime.mjs';
-import { launchApp, openTrayPopover, type RunningApp } from './support/app';
+import { launchApp, openTrayPopover, type RunningApp, userDataIn } from './support/app';
 import { type Site, startSite } from './support/site';
 
 declare const qiwu: Qiwu;
@@ -57,9 +56,7 @@ test('a person writes, closes the window, starts again, and ends the application
 
   await app.desktop.closeWindow(window);
   expect((await windowOf(app, window))?.visible).toBe(false);
-  const { command, args, env } = desktopCommand({ data: app.data, env: { ...process.env, QIWU_APP_DEV_URL: `${site.origin}/` } });
-  const secondCode = await new Promise(done => spawn(command, args, { env, stdio: 'ignore' }).once('exit', done));
-  expect(secondCode).toBe(0);
+  expect(await app.startAgain()).toBe(0);
   await expect.poll(async () => (await windowOf(app, window))?.visible).toBe(true);
 
   await openTrayPopover(app);
@@ -209,7 +206,7 @@ test('a crashed page can be reloaded, and the crash is reported to the server', 
 });
 
 test('a corrupt state file is moved aside, and the user is notified', async () => {
-  const userData = join(folder, 'torn/栖梧AI-dev');
+  const userData = userDataIn(join(folder, 'torn'));
   mkdirSync(userData, { recursive: true });
   writeFileSync(join(userData, 'desktop-agent-state.json'), '{"browserBookmarks": [{"ti');
   await using app = await start('torn');
@@ -225,7 +222,7 @@ test('a restarted application comes back with all its stored data', async () => 
   const { page } = await mainPage(app);
   page.evaluate(() => qiwu.restartApp()).catch(() => {}); // the page closes before the response arrives
   expect(await app.exited).toBe(0);
-  await expect.poll(() => app.output().split('界面已就绪').length).toBe(3);
+  await expect.poll(() => app.log().split('界面已就绪').length).toBe(3);
   const { pid } = JSON.parse(readFileSync(join(app.data, 'desktop.json'), 'utf8'));
   expect(pid).not.toBe(app.process.pid);
   process.kill(pid, 'SIGTERM');
@@ -240,11 +237,10 @@ test('the application outlives the terminal that started it, and its log stays s
   await page.evaluate(() => {
     for (let count = 0; count < 5; count++) console.error('没有人看');
   });
-  const log = () => readFileSync(join(folder, 'orphan/栖梧AI-dev/logs/app.log'), 'utf8');
-  await expect.poll(() => log().split('没有人看').length).toBe(6);
+  await expect.poll(() => app.log().split('没有人看').length).toBe(6);
   app.process.kill('SIGTERM');
   expect(await app.exited).toBe(0);
-  expect(log()).not.toContain('EPIPE');
+  expect(app.log()).not.toContain('EPIPE');
 });
 
 test('a killed main process leaves nothing behind', async () => {

@@ -72,7 +72,7 @@ test('a code task asks a question, builds an application, is stopped and continu
 
   // An engine that neither writes output nor reads input would otherwise keep running unnoticed.
   void first.run('e4', 'zaru-scene:deaf').catch(() => {}); // its page dies with the application
-  const stateFile = join(await first.app.userData(), 'code-task-state-v1.json');
+  const stateFile = join(await first.app.desktop.userData(), 'code-task-state-v1.json');
   const engines = () => /pids (\d+) (\d+)/.exec(readFileSync(stateFile, 'utf8'))?.slice(1).map(Number) ?? [];
   await expect.poll(engines, { timeout: 60_000 }).toHaveLength(2);
   const running = engines();

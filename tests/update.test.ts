@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import type { Qiwu } from '../common/bridge/index';
-import { launchApp } from './support/app';
+import { launchApp, userDataIn } from './support/app';
 import { removeFolder } from './support/removeFolder';
 import { openServer } from './support/server';
 import { startSite } from './support/site';
@@ -96,7 +96,7 @@ test('a new version is found, survives a broken and a damaged download, replaces
   install().catch(() => {}); // the page ends with the application
   expect(await app.exited).toBe(0);
 
-  const updates = join(file('data'), '栖梧AI-dev/updates');
+  const updates = join(userDataIn(file('data')), 'updates');
   await expect.poll(() => readdirSync(updates), { timeout: 100_000 }).toEqual(['update-helper.js']);
   expect(readFileSync(installed, 'utf8')).toBe(offered);
   expect(readFileSync(join(updates, '../logs/app.log'), 'utf8')).toContain('新版 1.1.0 已成功启动');

@@ -5,10 +5,11 @@ import type { Ipc } from '../ipc';
 import { isWithin } from '../pathKinds';
 import { createCodeInteractionBridge } from './codeInteractionBridge';
 import { hasPublishedIntroduction } from './codeIntroduction';
+import type { CodeTasksDeps } from './codeTaskRun';
 import { createCodeTaskStateStore } from './codeTaskStateStore';
-import { type CodeTasksDeps, createCodeTasks } from './codeTasks';
+import { createCodeTasks } from './codeTasks';
 import { createLoginShellEnvironment } from './loginShellEnvironment';
-import { assertProjectDirectory } from './projectDirectory';
+import { assertProjectDirectory, createProjectDirectory } from './projectDirectory';
 import { createTaskAudience } from './taskAudience';
 import { prepareCodeTemplateWorkspace } from './templateWorkspace';
 
@@ -49,6 +50,7 @@ export function createCodeRunner(options: CodeRunnerOptions) {
   ipc.handleFrom(codeBridge.resolveInteraction, tasks.resolveInteraction);
   ipc.handleFrom(codeBridge.cancelSubagent, tasks.cancelSubagent);
   ipc.handle(codeBridge.hasPublishedIntroduction, address => hasPublishedIntroduction(address));
+  ipc.handle(codeBridge.createProjectFolder, async path => ({ path: await createProjectDirectory(path) }));
   ipc.handle(codeBridge.revealProject, async path => {
     const failure = await options.openPath(assertProjectDirectory(path));
     if (failure) throw new Error(`无法打开应用文件夹：${failure}`);

@@ -1,13 +1,17 @@
-// The script that Electron's own binary is given in tests and by `npm run electron`: completes an older version, then starts the
-// application named by the next argument.
+// The script that Electron's own binary is given in tests and by `npm run electron`: completes an older version, serves the tests,
+// then starts the application named by the next argument.
 import { existsSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import electron from 'electron';
 import { completeOlderVersion } from './olderVersion';
+import { followStarter, serveTests } from './serve';
 
 /** The runtime's own start script sets these for an application that isn't packaged. */
 const app = electron.app as typeof electron.app & { setVersion(version: string): void; setAppPath(path: string): void };
 completeOlderVersion();
+followStarter();
+const note = process.env.QIWU_DESKTOP_CONTROL;
+if (note) serveTests(note);
 
 const own = process.argv.indexOf(__filename);
 const application = process.argv[own + 1];

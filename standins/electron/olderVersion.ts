@@ -62,12 +62,43 @@ function joinConsoleMessages(page: Electron.WebContents) {
   }) as typeof page.emit;
 }
 
+/** Views didn't say whether they are visible. */
+function addGetVisible() {
+  const views = electron.View.prototype as Partial<Electron.View>;
+  if (views.getVisible) return;
+  const hidden = new WeakSet<object>();
+  const setVisible = views.setVisible!;
+  views.setVisible = function (this: Electron.View, visible) {
+    if (visible) hidden.delete(this);
+    else hidden.add(this);
+    setVisible.call(this, visible);
+  };
+  views.getVisible = function (this: Electron.View) {
+    return !hidden.has(this);
+  };
+}
+
+/** Requests of the application's own schemes didn't name the origin that made them. */
+function addInitiators(session: Electron.Session) {
+  const handle = session.protocol.handle.bind(session.protocol);
+  session.protocol.handle = (scheme, handler) =>
+    handle(scheme, request => {
+      const from = request.headers.get('origin') || request.referrer;
+      const initiatorOrigin = URL.canParse(from) ? new URL(from).origin : from || undefined;
+      return handler(Object.assign(request, { initiatorOrigin }));
+    });
+}
+
 export function completeOlderVersion() {
   if (!('ClipboardItem' in electron)) addClipboardItems();
   const isOlder = Number.parseInt(process.versions.electron, 10) < 35;
   if (!isOlder) return;
   const preload = join(__dirname, 'electron/executeInMainWorld.js');
-  app.on('session-created', session => (session as unknown as { setPreloads(paths: string[]): void }).setPreloads([preload]));
+  app.on('session-created', session => {
+    (session as unknown as { setPreloads(paths: string[]): void }).setPreloads([preload]);
+    addInitiators(session);
+  });
+  addGetVisible();
   app.on('web-contents-created', (_event, page) => {
     (page as Partial<Electron.WebContents>).setZoomMode ??= () => {}; // the pages of a site share their zoom
     joinConsoleMessages(page);

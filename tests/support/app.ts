@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { type Browser, chromium, type Page } from 'playwright';
 import { expect } from 'vitest';
 import { WebSocket } from 'ws';
+import { startWindowDisplay } from '../../scripts/display.mjs';
 import { desktopCommand } from '../../scripts/runtime.mjs';
 import type { Control } from '../../standins/desktop/desk/control';
 import { removeFolder } from './removeFolder';
@@ -14,6 +15,12 @@ type Remote<Api> = {
     ? (...values: Values) => Promise<Awaited<Answer>>
     : never;
 };
+
+/** Whether the tests of this file use Electron itself; some of its behaviour can't be seen on the stand-in desktop. */
+export const isOnElectron = Boolean(process.env.QIWU_TEST_ELECTRON);
+
+/** The path of `app.getPath('userData')` for an application with this data folder. */
+export const userDataIn = (data: string) => join(data, isOnElectron ? 'electron' : '栖梧AI-dev');
 
 export interface AppOptions {
   /** Added to the environment; the application sees nothing else of the test's settings. */
@@ -37,12 +44,14 @@ export interface RunningApp extends AsyncDisposable {
   /** What the person at the desktop can see and do: windows, tray, dialogs, notifications. */
   desktop: Remote<Control>;
   data: string;
-  /** The path of `app.getPath('userData')`. */
-  userData(): Promise<string>;
   /** Waits for the page whose title or address contains this text. */
   page(part: string): Promise<AppPage>;
-  /** The main process's output so far. */
+  /** The main process's output so far; a restarted application has none. */
   output(): string;
+  /** The application's own log file. */
+  log(): string;
+  /** Starts the application once more with the same data; resolves with the exit code. */
+  startAgain(): Promise<number | null>;
   process: ChildProcess;
   /** Resolves with the exit code once the main process has ended by itself. */
   exited: Promise<number | null>;
@@ -50,16 +59,19 @@ export interface RunningApp extends AsyncDisposable {
   close(): Promise<void>;
 }
 
-/** Starts the built application on the stand-in desktop. Closing it also ends every process that it started. */
+/** Starts the built application on Electron, with a display of its own, or on the stand-in desktop. Closing it also ends every process
+ * that it started. */
 export async function launchApp({ env = {}, data: given, main }: AppOptions = {}): Promise<RunningApp> {
   const data = given ?? mkdtempSync(join(tmpdir(), 'app-'));
   mkdirSync(data, { recursive: true });
+  const display = isOnElectron ? await startWindowDisplay() : undefined;
   const runtime = desktopCommand({
     data,
     main,
-    env: { ...process.env, QIWU_DESKTOP: 'drawn', QIWU_DESKTOP_DEVTOOLS: '1', QIWU_DESKTOP_LIFELINE: '1', ...env },
+    env: { ...process.env, QIWU_DESKTOP: 'drawn', ...(display && { DISPLAY: display.name }), ...env },
   });
-  const child = spawn(runtime.command, runtime.args, { env: runtime.env, stdio: ['ignore', 'pipe', 'pipe', 'pipe'] });
+  const forTests = { QIWU_DESKTOP_DEVTOOLS: '1', QIWU_DESKTOP_LIFELINE: '1', QIWU_DESKTOP_CONTROL: join(data, 'desktop.json') };
+  const child = spawn(runtime.command, runtime.args, { env: { ...runtime.env, ...forTests }, stdio: ['ignore', 'pipe', 'pipe', 'pipe'] });
   let output = '';
   for (const stream of [child.stdout!, child.stderr!]) stream.setEncoding('utf8').on('data', text => (output += text));
   const exited = new Promise<number | null>(done => child.once('exit', done));
@@ -97,6 +109,7 @@ export async function launchApp({ env = {}, data: given, main }: AppOptions = {}
     clearTimeout(impatient);
     desktop.end();
     while (hasBrowsers(data)) await new Promise(done => setTimeout(done, 50));
+    await display?.close();
     if (!given) await removeFolder(data);
   };
   return {
@@ -105,7 +118,8 @@ export async function launchApp({ env = {}, data: given, main }: AppOptions = {}
     process: child,
     exited,
     output: () => output,
-    userData: () => desktop.remote.userData(),
+    log: () => readFileSync(join(userDataIn(data), 'logs/app.log'), 'utf8'),
+    startAgain: () => new Promise(done => spawn(runtime.command, runtime.args, { env: runtime.env, stdio: 'ignore' }).once('exit', done)),
     async page(part) {
       let found: AppPage | undefined;
       await expect

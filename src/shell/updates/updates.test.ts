@@ -114,7 +114,7 @@ function setUp(platform: 'linux' | 'darwin' | 'win32', options: Partial<Paramete
     appImage: join(folder, '栖梧AI.AppImage'),
     publicKey: publicKey.export({ format: 'der', type: 'spki' }).toString('base64'),
     helperScript: () => 'the helper',
-    runFile: async () => {},
+    runFile: async () => '',
     startDetached,
     fetch,
     log: () => {},
@@ -222,7 +222,7 @@ test('a copy that was not started as an AppImage reports that it cannot update i
 });
 
 test('on Windows the installer is started once its signature is trusted', async () => {
-  const runFile = vi.fn(async (_command: string, _args: string[]) => {});
+  const runFile = vi.fn(async (_command: string, _args: string[]) => '');
   const { manager, download, calls, startDetached } = setUp('win32', { runFile });
   await download();
   runFile.mockRejectedValueOnce(new Error('exit code 1'));
@@ -234,7 +234,9 @@ test('on Windows the installer is started once its signature is trusted', async 
   });
   await manager.install();
   expect(calls).toEqual([`${join(updates, 'new.exe')} /S --updated --force-run`, 'quit']);
-  expect(runFile.mock.calls.map(([, args]) => args.at(-1))).toEqual(Array(2).fill(expect.stringContaining('Get-AuthenticodeSignature')));
+  expect(runFile.mock.calls.map(([, args]) => args.at(-1))).toEqual(
+    Array(2).fill(expect.stringMatching(/Get-AuthenticodeSignature.*SignerCertificate.Subject/)),
+  );
 });
 
 /** Runs a macOS update until the old version exits; `finish` runs the helper's part. */
@@ -270,6 +272,7 @@ test('on macOS the new bundle replaces the old one after it has exited', async (
 
 test.each([
   ['a broken signature', '1.3.0 broken'],
+  ['the valid signature of another publisher', '1.3.0 stranger'],
   ['no application', ''],
 ])('on macOS an image with %s changes nothing', async (_case, image) => {
   const { manager, bundle, visible } = await updateMac(image || ' ');

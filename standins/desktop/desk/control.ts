@@ -1,5 +1,4 @@
 import type { Point } from 'electron';
-import type { WebSocket } from 'ws';
 import { app } from '../app/app';
 import { type Key, namedKey } from '../page/input';
 import { WebContents } from '../page/webContents';
@@ -112,7 +111,7 @@ export const control = {
   answerDialog: (id: number, answer: DialogAnswer) => answerDialog(id, answer),
   closeWindow: (id: number) => windowOf(id).close(),
   quit: () => app.quit(),
-  clipboard: () => clipboard.readText(),
+  clipboard: async () => clipboard.readText(),
   /** Addresses and files handed to the system. */
   openedOutside: () => openedOutside(),
 };
@@ -121,16 +120,3 @@ export const control = {
 export const dispose = () => app.dispose();
 
 export type Control = typeof control;
-
-/** Serves the control interface to another process: `[id, name, ...values]` in, `[id, value]` or `[id, , error]` out. */
-export function serveControl(socket: WebSocket) {
-  socket.on('message', async data => {
-    const [id, name, ...values] = JSON.parse(String(data)) as [number, keyof Control, ...never[]];
-    try {
-      const act = control[name] as (...values: never[]) => unknown;
-      socket.send(JSON.stringify([id, (await act(...values)) ?? null]));
-    } catch (error) {
-      socket.send(JSON.stringify([id, null, (error as Error).message]));
-    }
-  });
-}

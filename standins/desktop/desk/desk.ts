@@ -1,12 +1,11 @@
-import { basename, dirname, isAbsolute } from 'node:path';
-import type { MessageBoxOptions, OpenDialogOptions, SaveDialogOptions } from 'electron';
 import { app } from '../app/app';
-import { type OpenDialog, openDialogs } from '../system/dialogs';
+import { openDialogs } from '../system/dialogs';
 import { allTrays, shownNotifications } from '../system/tray';
 import { type BrowserWindow, stackedWindows } from '../window/browserWindow';
 import { screenSize, trayHeight } from '../window/display';
 import { surfacesOf } from '../window/pictures';
-import type { Desk, DrawnDialog, DrawnWindow } from './deskMessages';
+import { describeDialog } from './describeDialog';
+import type { Desk, DrawnWindow } from './deskMessages';
 
 /** The whole desktop as plain data, for the page that draws it and for tests. */
 export function describeDesk(): Desk {
@@ -22,7 +21,7 @@ export function describeDesk(): Desk {
       balloon: balloon && { title: balloon.title, content: balloon.content },
     })),
     notifications: shownNotifications().map(({ title, body }) => ({ title, body })),
-    dialogs: openDialogs().map(describeDialog),
+    dialogs: openDialogs().map(dialog => describeDialog(dialog, app)),
   };
 }
 
@@ -51,32 +50,5 @@ function describeWindow(window: BrowserWindow): DrawnWindow {
     },
     least: [minWidth, minHeight],
     surfaces: surfacesOf(window).map(({ page, bounds, radius }) => ({ page: page.id, bounds, radius })),
-  };
-}
-
-function describeDialog({ id, kind, options }: OpenDialog): DrawnDialog {
-  const message = kind === 'message' ? (options as MessageBoxOptions) : undefined;
-  const file = options as OpenDialogOptions & SaveDialogOptions;
-  const properties: string[] = file.properties ?? [];
-  const start = file.defaultPath ?? '';
-  const folders = properties.includes('openDirectory');
-  return {
-    id,
-    kind,
-    title: options.title ?? (kind === 'open' ? '打开' : kind === 'save' ? '保存' : app.getName()),
-    message: message?.message ?? file.message ?? '',
-    detail: message?.detail ?? '',
-    buttons: message?.buttons?.length ? message.buttons : ['确定'],
-    defaultButton: message?.defaultId ?? 0,
-    cancelButton: message?.cancelId,
-    checkbox: message?.checkboxLabel,
-    folder: isAbsolute(start) ? (kind === 'save' ? dirname(start) : start) : app.getPath('home'),
-    fileName: kind === 'save' ? basename(start) : '',
-    extensions: (message ? [] : (file.filters ?? [])).flatMap(({ extensions }) => extensions).filter(name => name !== '*'),
-    files: kind === 'save' || properties.length === 0 || properties.includes('openFile') || !folders,
-    folders,
-    several: properties.includes('multiSelections'),
-    createFolder: kind === 'save' || properties.includes('createDirectory'),
-    confirmLabel: (!message && file.buttonLabel) || (kind === 'save' ? '保存' : folders ? '选择' : '打开'),
   };
 }

@@ -11,9 +11,10 @@ import { onCopied } from '../system/clipboard';
 import { onOpened } from '../system/shell';
 import { onDeskChange } from '../window/changes';
 import { Casting } from './casting';
-import { serveControl } from './control';
+import { control } from './control';
 import { describeDesk } from './desk';
 import { createDeskFiles } from './deskFiles';
+import { serveControl } from './serveControl';
 import { Viewer } from './viewer';
 
 export interface DeskServer {
@@ -77,7 +78,7 @@ export async function startDeskServer({
     const [, given = '', name = ''] = (request.url ?? '').split('/');
     if (!isSame(given, token)) return socket.destroy();
     sockets.handleUpgrade(request, socket, head, (opened: WebSocket) => {
-      if (name === 'control') return serveControl(opened);
+      if (name === 'control') return serveControl(control, opened);
       const viewer = new Viewer(opened);
       viewers.add(viewer);
       const stopWatching = casting.watch(viewer);

@@ -8,13 +8,21 @@ import {
   validateLeaveType,
 } from '../../../../../common/approval';
 import { enterpriseApi } from '../../../api';
-import { Box, DialogButtons, Divider, toast, useChanges, useSave } from '../../../kit';
+import { Box, DialogButtons, Divider, findInList, type StoredRecord, toast, useChanges, useOverStored, useSave } from '../../../kit';
 import { ApprovalOverlay } from '../ApprovalOverlay';
 import { LeaveIcon } from '../icons';
 import { column, row } from '../look';
 import { LeaveDurationSection } from './LeaveDurationSection';
 import { LeaveGrantRuleSection } from './LeaveGrantRuleSection';
 import { LeaveTypeBasicSection } from './LeaveTypeBasicSection';
+
+const labels: Partial<Record<string, string>> = { typeName: '假期名称', unit: '请假单位', scopes: '适用人员', fixedQuota: '发放额度' };
+
+const storedType = ({ id }: HrLeaveType): StoredRecord<HrLeaveTypeForm> => ({
+  read: async () =>
+    normalizeStoredLeaveType(await findInList(id, async () => ({ items: (await enterpriseApi.listHrLeaveTypes(true)).leaveTypes }))),
+  labelOf: ([name]) => labels[name] ?? '假期规则',
+});
 
 /** Creates a leave type, or changes the given one. */
 export function LeaveTypeEditorDrawer({ value, onClose }: { value?: HrLeaveType; onClose(): void }) {
@@ -31,8 +39,13 @@ export function LeaveTypeEditorDrawer({ value, onClose }: { value?: HrLeaveType;
     { success: value ? '假期类型已更新' : '假期类型已创建', failure: '保存假期类型失败' },
   );
 
+  const [opened] = useState(form);
+  const { layOver, busy: merging } = useOverStored();
   async function submit() {
-    const payload = buildLeaveTypePayload(form);
+    const merged = value ? await layOver(opened, form, storedType(value)) : { value: form };
+    if (!merged) return;
+    setForm(merged.value);
+    const payload = buildLeaveTypePayload(merged.value);
     const problem = validateLeaveType(payload);
     if (problem) toast.warning(problem);
     else if ((await save.run(payload)).ok) onClose();
@@ -55,7 +68,7 @@ export function LeaveTypeEditorDrawer({ value, onClose }: { value?: HrLeaveType;
       onClose={onClose}
       footer={
         <Box data-leave-policy-actions="" sx={row}>
-          <DialogButtons busy={save.busy} onConfirm={submit}>
+          <DialogButtons busy={save.busy || merging} onConfirm={submit}>
             {save.busy ? '保存中…' : '保存'}
           </DialogButtons>
         </Box>

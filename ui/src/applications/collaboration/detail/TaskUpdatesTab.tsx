@@ -24,10 +24,7 @@ import { sentinelOf } from '../usePagedList';
 import { Timeline, TimelineEntry } from './Timeline';
 import type { TaskUpdates } from './useTaskUpdates';
 
-const updateTypes = codeTable(
-  { comment: ['评论', 'neutral'], completion_summary: ['完成总结', 'success'], progress: ['进展', 'attention'] },
-  '进展',
-);
+const updateTypes = codeTable({ comment: ['评论'], completion_summary: ['完成总结', 'success'], progress: ['进展', 'attention'] }, '进展');
 
 interface TabProps {
   updates: TaskUpdates;

@@ -1,10 +1,10 @@
 import { useState } from 'react';
 import type { HrAttendanceRule, HrAttendanceRulePayload } from '../../../../../common/api/hr';
 import { ApiError, enterpriseApi } from '../../../api';
-import { Box, Button, isHrFeatureEnabled, isRefusal, NoticeAlert, toast, useChanges, useSave } from '../../../kit';
+import { Box, Button, isHrFeatureEnabled, isRefusal, NoticeAlert, toast, useChanges, useOverStored, useSave } from '../../../kit';
 import { AttendanceSpecialDaysEditor } from './AttendanceSpecialDaysEditor';
 import { AttendanceDrawer } from './pieces';
-import { attendanceRules, ruleProblem, toAttendanceRuleForm } from './ruleForm';
+import { attendanceRules, ruleProblem, storedRule, toAttendanceRuleForm } from './ruleForm';
 import { AssignmentSection, BasicSection, LocationSection, WorkingTimeSection } from './ruleSections';
 
 interface AttendanceRuleEditorProps {
@@ -52,14 +52,19 @@ export function AttendanceRuleEditor({ rule, readOnly = false, onClose, onSaved 
     { failure: '考勤规则保存失败' },
   );
 
+  const [opened] = useState(form);
+  const { layOver, busy: merging } = useOverStored();
   async function saveAttendanceRule() {
     const problem = ruleProblem(form, isHrFeatureEnabled('department'));
     if (problem) return toast.warning(problem);
-    const outcome = await save.run(form);
+    const merged = rule ? await layOver(opened, form, storedRule(rule)) : { value: form };
+    if (!merged) return;
+    setForm(merged.value);
+    const outcome = await save.run(merged.value);
     if (outcome.ok) onSaved(outcome.value);
   }
 
-  const disabled = readOnly || save.busy;
+  const disabled = readOnly || save.busy || merging;
   const section = {
     form,
     disabled,

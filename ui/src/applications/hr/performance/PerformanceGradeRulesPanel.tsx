@@ -17,6 +17,7 @@ import {
   toast,
   useChanges,
   useMediaQuery,
+  useOverStored,
   useRecord,
   useSave,
   useUnsavedEdits,
@@ -54,12 +55,22 @@ function PerformanceGradeRulesEditor({ stored }: { stored: HrPerformanceGradeRul
     failure: '等级规则保存失败',
   });
 
+  const [opened, setOpened] = useState(rules);
+  const { layOver, busy: merging } = useOverStored();
   async function submit() {
     if (stopAtUnsettled(lines.current)) return;
     if (!rules.every(rule => isPerformanceRatio(rule.performanceRatio))) return toast.error('绩效比例必须在0至99999.9999之间');
-    const outcome = await save.run(rules);
+    const merged = await layOver(opened, rules, {
+      entryKeys: ['grade'],
+      read: async () => toGradeLines((await enterpriseApi.listHrPerformanceGradeRules()).rules),
+      labelOf: ([grade]) => `等级 ${grade}`,
+    });
+    if (!merged) return;
+    setRules(merged.value);
+    const outcome = await save.run(merged.value);
     if (!outcome.ok) return;
     setRules(outcome.value.rules);
+    setOpened(outcome.value.rules);
     settle(outcome.value.rules);
   }
 
@@ -105,7 +116,7 @@ function PerformanceGradeRulesEditor({ stored }: { stored: HrPerformanceGradeRul
         </Typography>
         <Button
           variant="contained"
-          disabled={save.busy}
+          disabled={save.busy || merging}
           startIcon={save.busy ? <Spinner placement="inline" /> : <CheckIcon />}
           onClick={submit}
         >

@@ -88,9 +88,9 @@ function TaskMark({ task: { status, progress } }: { task: EmployeeArchiveIntakeT
     case 'recognizing':
       return <Spinner placement="region" />;
     case 'completed':
-      return <ToneChip label="完成" tone="success" />;
+      return <ToneChip label="完成" />;
     case 'failed':
-      return <ToneChip label="失败" tone="danger" />;
+      return <ToneChip label="失败" />;
     case 'queued':
       return <ToneChip label="等待" />;
   }

@@ -1,0 +1,216 @@
+// The tests' control interface inside Electron itself: the same as the stand-in desktop's, with the real mouse and keyboard.
+import { readFileSync } from 'node:fs';
+import { get } from 'node:http';
+import { join } from 'node:path';
+import {
+  app,
+  BrowserWindow,
+  clipboard,
+  type Menu,
+  Notification,
+  type Point,
+  type Rectangle,
+  screen,
+  Tray,
+  type View,
+  type WebContents,
+  type WebContentsView,
+  webContents,
+} from 'electron';
+import type { Control } from '../desktop/desk/control';
+import { describeDialog } from '../desktop/desk/describeDialog';
+import type { Desk, DrawnWindow } from '../desktop/desk/deskMessages';
+import { answerDialog, openDialogs } from '../desktop/system/dialogs';
+import { openedOutside } from '../desktop/system/shell';
+
+interface Hand {
+  setMouseDelay(ms: number): void;
+  setKeyboardDelay(ms: number): void;
+  moveMouse(x: number, y: number): void;
+  mouseToggle(state: 'down' | 'up', button: 'left' | 'right'): void;
+  keyTap(key: string, modifiers: string[]): void;
+}
+/** A connection to the display, made on first use. */
+let opened: Hand | undefined;
+function hand(): Hand {
+  if (!opened) {
+    opened = require('@nut-tree-fork/libnut-linux') as Hand;
+    opened.setMouseDelay(0);
+    opened.setKeyboardDelay(0);
+  }
+  return opened;
+}
+const pause = (ms: number) => new Promise(done => setTimeout(done, ms));
+
+// This machine has no notification service and nothing that shows tray icons, so both are kept here.
+const notifications: Notification[] = [];
+const trays = new Map<Tray, Menu | null>();
+const trayPlace = { x: 1300, y: 870 };
+
+export function keepNotificationsAndTrays() {
+  Notification.isSupported = () => true;
+  Notification.prototype.show = function (this: Notification) {
+    notifications.push(this);
+  };
+  const setContextMenu = Tray.prototype.setContextMenu;
+  Tray.prototype.setContextMenu = function (this: Tray, menu) {
+    trays.set(this, menu);
+    setContextMenu.call(this, menu);
+  };
+}
+const liveTrays = () => [...trays].filter(([tray]) => !tray.isDestroyed());
+
+interface Surface {
+  page: WebContents;
+  bounds: Rectangle;
+}
+/** What a window shows, from the lowest to the topmost: its own page, then its views. */
+function surfacesOf(window: BrowserWindow): Surface[] {
+  const within = (view: View, left: number, top: number): Surface[] =>
+    view.children
+      .filter(child => child.getVisible())
+      .flatMap(child => {
+        const { x, y, width, height } = child.getBounds();
+        const bounds = { x: left + x, y: top + y, width, height };
+        const { webContents: page } = child as WebContentsView;
+        return [...(page && page !== window.webContents ? [{ page, bounds }] : []), ...within(child, bounds.x, bounds.y)];
+      });
+  const [width, height] = window.getContentSize();
+  return [
+    { page: window.webContents, bounds: { x: 0, y: 0, width, height } },
+    ...within(window.contentView, 0, 0).filter(({ bounds }) => bounds.width > 0 && bounds.height > 0),
+  ];
+}
+
+function describeWindow(window: BrowserWindow): DrawnWindow {
+  const bounds = window.getBounds();
+  const [minWidth, minHeight] = window.getMinimumSize();
+  return {
+    id: window.id,
+    title: window.getTitle(),
+    bounds,
+    bar: window.getContentBounds().y - bounds.y,
+    background: window.getBackgroundColor(),
+    rounded: true,
+    focused: window.isFocused(),
+    visible: window.isVisible(),
+    minimized: window.isMinimized(),
+    maximized: window.isMaximized(),
+    fullscreen: window.isFullScreen(),
+    inTaskbar: window.isVisible() || window.isMinimized(),
+    can: {
+      move: window.isMovable(),
+      resize: window.isResizable(),
+      minimize: window.isMinimizable(),
+      maximize: window.isMaximizable() && window.isResizable(),
+      close: window.isClosable(),
+    },
+    least: [minWidth, minHeight],
+    surfaces: surfacesOf(window).map(({ page, bounds }) => ({ page: page.id, bounds })) as DrawnWindow['surfaces'],
+  };
+}
+
+function windowOf(id: number): BrowserWindow {
+  const window = BrowserWindow.fromId(id);
+  if (!window) throw new Error(`There is no window ${id}`);
+  return window;
+}
+
+/** Brings the window to the front, since only then the mouse reaches it, and moves the mouse there. */
+async function pointAt(window: BrowserWindow, { x, y }: Point) {
+  const { x: left, y: top } = window.getContentBounds();
+  window.moveTop();
+  hand().moveMouse(Math.round(left + x), Math.round(top + y));
+  await pause(50);
+}
+
+async function targets(): Promise<{ port: number; pages: Map<number, string> }> {
+  const port = Number(readFileSync(join(app.getPath('userData'), 'DevToolsActivePort'), 'utf8').split('\n')[0]);
+  const text = await new Promise<string>((done, failed) => {
+    get(`http://127.0.0.1:${port}/json/list`, answer => {
+      let text = '';
+      answer.on('data', part => (text += part)).on('end', () => done(text));
+    }).on('error', failed);
+  });
+  const list = JSON.parse(text) as { id: string }[];
+  return { port, pages: new Map(list.map(({ id }) => [webContents.fromDevToolsTargetId(id)?.id ?? 0, id])) };
+}
+
+export const control: Control = {
+  desk: (): Desk => ({
+    size: screen.getPrimaryDisplay().size,
+    trayHeight: 0,
+    windows: BrowserWindow.getAllWindows().map(describeWindow),
+    trays: liveTrays().map(([tray, menu]) => ({
+      icon: '',
+      toolTip: '',
+      bounds: tray.getBounds(),
+      menu: menu?.items.map(({ label }) => label),
+    })),
+    notifications: notifications.map(({ title, body }) => ({ title, body })),
+    dialogs: openDialogs().map(dialog => describeDialog(dialog, app)),
+  }),
+  userData: () => app.getPath('userData'),
+  async pages() {
+    const { port, pages } = await targets();
+    return webContents
+      .getAllWebContents()
+      .filter(page => !page.isDestroyed() && pages.has(page.id))
+      .sort((one, other) => one.id - other.id)
+      .map(page => ({
+        id: page.id,
+        url: page.getURL(),
+        title: page.getTitle(),
+        target: pages.get(page.id)!,
+        devtools: port,
+        window: BrowserWindow.getAllWindows().find(window => surfacesOf(window).some(surface => surface.page === page))?.id,
+      }));
+  },
+  picture: async id => (await windowOf(id).webContents.capturePage()).toPNG().toString('base64'),
+  async click(id, x, y, button = 'left', clicks = 1) {
+    await pointAt(windowOf(id), { x, y });
+    for (let count = 1; count <= clicks; count++) {
+      hand().mouseToggle('down', button);
+      hand().mouseToggle('up', button);
+    }
+  },
+  async drag(id, from, to) {
+    const steps = 8;
+    const window = windowOf(id);
+    await pointAt(window, from);
+    hand().mouseToggle('down', 'left');
+    for (let step = 1; step <= steps; step++) {
+      const part = step / steps;
+      await pointAt(window, { x: from.x + (to.x - from.x) * part, y: from.y + (to.y - from.y) * part });
+    }
+    hand().mouseToggle('up', 'left');
+  },
+  async press(accelerator) {
+    const names = accelerator.toLowerCase().split('+');
+    hand().keyTap(names.at(-1)!, names.slice(0, -1));
+  },
+  type: async text => webContents.getFocusedWebContents()?.insertText(text),
+  clickTray(kind = 'click') {
+    const [[tray]] = liveTrays();
+    hand().moveMouse(trayPlace.x, trayPlace.y);
+    tray.emit(kind, {}, tray.getBounds(), { x: 0, y: 0 });
+  },
+  chooseInTrayMenu(label) {
+    const [[, menu]] = liveTrays();
+    const entry = menu?.items.find(item => item.label === label);
+    if (!entry) throw new Error(`The tray's menu has no entry “${label}”`);
+    hand().moveMouse(trayPlace.x, trayPlace.y);
+    entry.click();
+  },
+  isInDock: () => true,
+  clickNotification(title) {
+    const at = notifications.findIndex(shown => shown.title === title);
+    if (at < 0) throw new Error(`There is no notification “${title}”`);
+    notifications.splice(at, 1)[0].emit('click', {});
+  },
+  answerDialog,
+  closeWindow: id => windowOf(id).close(),
+  quit: () => app.quit(),
+  clipboard: () => clipboard.readText(),
+  openedOutside,
+};
