@@ -136,10 +136,12 @@ test.each([
   { timeout: 240_000 },
   async (place, own, field, other, outcome) => {
     const page = await openProduct();
-    const { question, settled, keepEditing } = dialogsOf(page);
+    const { dialogs, question, settled, keepEditing } = dialogsOf(page);
     const press = async (name: string) => {
       await page.getByRole('main').getByRole('button', { name }).first().click();
       await settled([place, name]);
+      // An application can open with its guide.
+      if ((await dialogs.count()) > (await question.count())) await page.keyboard.press('Escape');
     };
     const section = (name: string) => page.getByRole('navigation', { name: '主导航' }).getByRole('button', { name });
     await section(place === '设置' ? place : 'AI应用').click();
