@@ -60,10 +60,14 @@ function VerificationForm({ verification }: { verification?: DeveloperVerificati
   useUnsavedEdits(useChanges(form).changed && !readOnly);
   const { texts, images, idField } = verificationFields[form.verificationType];
 
-  const submit = useSave('developer-identity', () => enterpriseApi.submitDeveloperVerification(form), {
-    success: '认证资料已提交，请等待平台审核',
-    failure: '认证资料提交失败',
-  });
+  const submit = useSave(
+    'developer-identity',
+    (form: DeveloperVerificationForm, call) => enterpriseApi.submitDeveloperVerification(form, call.requestKey),
+    {
+      success: '认证资料已提交，请等待平台审核',
+      failure: '认证资料提交失败',
+    },
+  );
   const upload = useSave(
     [],
     async ({ field, file }: { field: VerificationField; file: File }) => {
@@ -80,7 +84,7 @@ function VerificationForm({ verification }: { verification?: DeveloperVerificati
   function submitVerification() {
     const problem = idNumberProblem(form);
     if (problem) toast.error(problem);
-    else void submit.run(undefined);
+    else void submit.run(form);
   }
 
   return (
