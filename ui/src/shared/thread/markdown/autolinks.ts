@@ -8,10 +8,31 @@ interface SyntaxNode {
 }
 
 const punctuation = '。，、；：！？“”‘’';
+/** A kind of blank that nobody types. */
+const separator = '\u2005';
+const addressInSentence = new RegExp(String.raw`(?<!\]\(|<)\b(?:https?://|www\.)[^\s<>${punctuation}]+(?=[${punctuation}])`, 'gi');
+
+/**
+ * Parses a text in which addresses end where their Chinese sentence goes on. Autolinks end only at white space, which Chinese doesn't have
+ * there, so the parser sees a separator, and the syntax tree doesn't.
+ */
+export function parseWithAutolinks<Tree extends SyntaxNode>(text: string, parse: (text: string) => Tree): Tree {
+  const source = text.replaceAll(separator, ' ').replace(addressInSentence, `$&${separator}`);
+  const tree = parse(source);
+  trimAutolinkPunctuation(tree, source);
+  if (source.includes(separator)) removeSeparators(tree);
+  return tree;
+}
+
+function removeSeparators(node: SyntaxNode): void {
+  if (node.value) node.value = node.value.replaceAll(separator, '');
+  for (const child of node.children ?? []) removeSeparators(child);
+}
+
 const openingOf: Record<string, string> = { '）': '（', '】': '【', '》': '《', '」': '「', '』': '『' };
 
-/** Autolinks end only at white space, so they include Chinese punctuation after an address. This moves it back into the text. */
-export function trimAutolinkPunctuation(node: SyntaxNode, source: string): void {
+/** Moves brackets, notes and bold marks after an address back into the text. */
+function trimAutolinkPunctuation(node: SyntaxNode, source: string): void {
   if (!node.children) return;
   const repaired: SyntaxNode[] = [];
   for (const child of node.children) {
