@@ -39,7 +39,7 @@ export async function overStored<Form>(opened: Form, typed: Form, stored: Stored
   try {
     current = await stored.read();
   } catch (cause) {
-    return { ok: false, error: sentenceOf(cause, '暂时无法确认是否有其他人修改过，请重试'), reported: false, cause };
+    return { ok: false, error: sentenceOf(cause, '读取最新内容失败，修改还没有保存，请重试'), reported: false, cause };
   }
   const { single, entryKeys } = stored;
   const start = startAfter(opened, sent, current);

@@ -51,6 +51,13 @@ const pickers = {
 const isComplete = (grant: BrowserSkillGrant) =>
   grant.mode === 'department' || grant.mode === 'member' ? grant[pickers[grant.mode].field].length > 0 : true;
 
+/** The stored grant without departments and members that no longer exist, and without the skill's creator. */
+const toGrant = ({ mode, departmentIds, memberIds, departments, members }: BrowserSkillShares, skill: BrowserSkill): BrowserSkillGrant => ({
+  mode,
+  departmentIds: departmentIds.filter(id => departments.some(department => department.id === id)),
+  memberIds: memberIds.filter(id => id !== skill.memberId && members.some(({ userId }) => userId === id)),
+});
+
 /** Edits who else in the team may use a skill. */
 export function ShareDialog({ skill, onClose }: { skill: BrowserSkill; onClose(): void }) {
   const { value, error } = useRecord('browser-skill-shares', skill.id, id => automationApi.getBrowserSkillShares(id));
@@ -67,13 +74,13 @@ export function ShareDialog({ skill, onClose }: { skill: BrowserSkill; onClose()
     return <OverlayFrame {...frame}>{error ? <NoticeAlert severity="error">{error}</NoticeAlert> : <RegionalLoading />}</OverlayFrame>;
 
   const shares = { ...value, members: value.members.filter(({ userId }) => userId !== skill.memberId) };
-  const start: BrowserSkillGrant = {
-    mode: shares.mode,
-    departmentIds: shares.departmentIds.filter(id => shares.departments.some(department => department.id === id)),
-    memberIds: shares.memberIds.filter(id => shares.members.some(({ userId }) => userId === id)),
+  const stored = {
+    read: async () => toGrant(await automationApi.getBrowserSkillShares(skill.id), skill),
+    labelOf: () => '共享范围',
+    textOf: (mode: unknown) => choices.find(([value]) => value === mode)?.[1],
   };
   return (
-    <FormDialog {...frame} start={start} ready={isComplete} submitText="保存共享范围" onSubmit={save.run}>
+    <FormDialog {...frame} start={toGrant(value, skill)} stored={stored} ready={isComplete} submitText="保存共享范围" onSubmit={save.run}>
       {form => <ShareFields form={form} shares={shares} />}
     </FormDialog>
   );

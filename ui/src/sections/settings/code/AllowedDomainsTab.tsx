@@ -8,6 +8,7 @@ import {
   DefinedFields,
   type FieldDefinition,
   FormDialog,
+  findInList,
   OverflowMenuButton,
   PageHeader,
   RecordBody,
@@ -15,6 +16,7 @@ import {
   Stack,
   TextField,
   ToneChip,
+  textsOfFields,
   useSave,
 } from '../../../kit';
 import type { AllowedDomains } from './useAllowedDomains';
@@ -105,6 +107,8 @@ const toForm = ({
 });
 type DomainForm = ReturnType<typeof toForm>;
 
+const readDomain = (id: string) => findInList(id, async () => ({ items: (await enterpriseApi.listCodeAllowedDomains()).domains }));
+
 interface DomainDialogProps {
   domain?: CodeAllowedDomain;
   onStore: AllowedDomains['store'];
@@ -159,6 +163,7 @@ function DomainDialog({ domain, onStore, onClose }: DomainDialogProps) {
       width={480}
       title={domain ? '编辑安全域名' : '添加安全域名'}
       start={toForm(domain)}
+      stored={domain && { ...textsOfFields(fields(toForm(domain))), read: () => readDomain(domain.id).then(toForm) }}
       ready={({ hostname }) => hostname.trim() !== ''}
       submitText={domain ? '保存' : '添加域名'}
       onSubmit={saveAllowedDomain.run}

@@ -63,6 +63,13 @@ export function ApiApplicationsTab() {
   );
 }
 
+async function readApplication(appId: string): Promise<ApiApplication> {
+  const { applications } = await enterpriseApi.listApiApplications({ search: appId, page: 1, pageSize: 10 });
+  const application = applications.find(application => application.appId === appId);
+  if (!application) throw new Error('该应用已被删除');
+  return application;
+}
+
 function ApiApplicationDialog({
   application,
   groups,
@@ -96,6 +103,7 @@ function ApiApplicationDialog({
       title="编辑应用"
       subtitle={application.appId}
       start={toForm(application)}
+      stored={{ read: () => readApplication(application.appId).then(toForm) }}
       fields={fields}
       columns={1}
       problemsOf={problemsOf}
