@@ -14,3 +14,4 @@ export { createStore, type Store } from './store';
 export { type AppTray, createTray } from './tray';
 export { createUpdates, guardLaunch } from './updates/index';
 export { toAsciiUserAgent } from './userAgent';
+export { openDevToolsPort, prepareWebEngine } from './webEngine';
