@@ -205,6 +205,7 @@ function createEngineModules({ ipc, store, userDataDir, getDeviceToken, pickPath
   const canvases: Canvases = createCanvases({
     ...code,
     ipc,
+    iconPath,
     log,
     httpBase,
     clipboard,

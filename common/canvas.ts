@@ -67,6 +67,9 @@ export interface OpenCanvasRequest {
   introductionPreview?: boolean;
 }
 
+/** To return to a preview that is already open. */
+export type ReopenCanvasRequest = Pick<OpenCanvasRequest, 'cwd' | 'viewport' | 'mode' | 'introductionPreview'>;
+
 export interface NewCanvasTab {
   serviceId?: string;
   path?: string;

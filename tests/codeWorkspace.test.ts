@@ -41,6 +41,12 @@ test('without a model an application is made, previewed, published, rolled back 
   await click('预览');
   const preview = await app.page('值班');
   await preview.page.getByRole('heading', { name: '值班' }).waitFor();
+  await preview.page.evaluate(() => {
+    document.title = '还在';
+  });
+  await click('预览'); // brings the running preview to the front
+  await expect.poll(async () => (await app.desktop.desk()).windows.find(({ focused }) => focused)?.title).toContain('AI编程预览');
+  expect(await preview.page.title()).toBe('还在');
 
   const projectId = (await product.listCodeProjects()).projects.find(({ name }) => name === '值班表')!.id;
   const live = async () =>

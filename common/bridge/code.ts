@@ -1,4 +1,4 @@
-import type { CanvasLogEntry, CanvasPublicState, NewCanvasTab, OpenCanvasRequest } from '../canvas';
+import type { CanvasLogEntry, CanvasPublicState, NewCanvasTab, OpenCanvasRequest, ReopenCanvasRequest } from '../canvas';
 import type { CodeTaskProgressEvent, CodeTaskRequest, CodeTaskResult, CodeTaskSnapshot } from '../codeTask';
 import { invoke, listen, listenAs, pass, type WindowKind } from './contract';
 
@@ -97,6 +97,8 @@ export const codeBridge = {
     tasks?: { sessionId: string; executionId: string }[];
   }>(),
   openCanvas: invoke('code:open-canvas', pass<OpenCanvasRequest>()).returns<{ url: string; viewport: string; starting: boolean }>(),
+  /** Brings a preview that is still running to the front; without one, nothing is opened. */
+  reopenCanvas: invoke('code:reopen-canvas', pass<ReopenCanvasRequest>()).returns<{ reopened: boolean }>(),
   getCanvasState: invoke('code:canvas-get-state', canvasOnly).returns<CanvasPublicState>(),
   newCanvasTab: invoke('code:canvas-new-tab', pass<NewCanvasTab>(), canvasOnly).returns<CanvasPublicState>(),
   closeCanvasTab: invoke('code:canvas-close-tab', pass<string>(), canvasOnly).returns<CanvasPublicState>(),

@@ -1,11 +1,11 @@
 import type { Canvas } from './canvas';
 import { type CanvasContext, type CanvasTab, livePage, serviceById } from './canvasContext';
-import { canvasTabUrl } from './canvasTabUrl';
 import type { FederatedLoginRequests } from './federatedLogin';
+import { loadPage } from './loadPage';
+import { loadServicePages, showServiceFailure } from './servicePages';
 import type { ServiceRuns } from './serviceRuns';
 import { reasonOf } from './startupError';
 import { statusPage } from './statusPage';
-import { loadPage } from './tabs';
 
 interface Startup {
   folder: string;
@@ -29,7 +29,7 @@ export function startInBackground(
     if (isOver()) return;
     await login.preparePreviewFederatedLogin(runtimeToken);
     if (isOver()) return;
-    await Promise.all(context.tabs.map(tab => showService(context, tab)));
+    await Promise.all([...new Set(context.tabs.map(({ serviceId }) => serviceId))].map(id => showService(context, id)));
     for (const failure of failures) fail(failure);
     pushState();
   }
@@ -48,17 +48,11 @@ export function startInBackground(
     });
 }
 
-async function showService(context: CanvasContext, tab: CanvasTab) {
-  const contents = livePage(tab);
-  if (!contents) return;
-  const service = serviceById(context, tab.serviceId);
-  if (!service?.url) {
-    const detail = service?.error || '请检查该端的 dev 脚本';
-    return loadPage(contents, statusPage(`${service?.label ?? '该端'}启动失败`, detail, true));
-  }
-  const signIn = service.initialLoginUrl; // valid for one page load
-  service.initialLoginUrl = '';
-  await loadPage(contents, signIn || canvasTabUrl(context, tab));
+/** Shows a service's pages in its tabs, or why it did not start. */
+async function showService(context: CanvasContext, id: string) {
+  const service = serviceById(context, id);
+  if (service?.url) return loadServicePages(context, service);
+  await showServiceFailure(context, id, `${service?.label ?? '该端'}启动失败`, service?.error || '请检查该端的 dev 脚本');
 }
 
 function showStartupFailure(context: CanvasContext, tab: CanvasTab, reason: string) {

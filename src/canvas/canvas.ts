@@ -20,6 +20,7 @@ import type { ProcessEnder } from './processTree';
 /** The dependencies of every canvas. */
 export interface CanvasDeps {
   ipc: Ipc;
+  iconPath: string;
   log(level: string, message: string): void;
   /** Origin of the server. */
   httpBase(): string;
@@ -32,13 +33,28 @@ export interface CanvasDeps {
 }
 
 const hintMs = 2400;
-const escapeHint = `html::after { content: '已进入全屏预览，按 Esc 退出'; position: fixed; z-index: 2147483647; top: 18px; left: 50%;
-  transform: translateX(-50%); padding: 8px 16px; border-radius: 9px; background: #26251fee; color: #fff; pointer-events: none;
-  font: 13px/1.5 -apple-system, "PingFang SC", "Microsoft YaHei", "Noto Sans CJK SC", sans-serif; white-space: nowrap; }`;
+const escapeHint = Object.entries({
+  content: "'已进入全屏预览，按 Esc 退出'",
+  position: 'fixed',
+  'z-index': '2147483647',
+  top: '18px',
+  left: '50%',
+  transform: 'translateX(-50%)',
+  padding: '8px 16px',
+  'border-radius': '9px',
+  background: '#26251fee',
+  color: '#fff',
+  'pointer-events': 'none',
+  font: '13px/1.5 -apple-system, "PingFang SC", "Microsoft YaHei", "Noto Sans CJK SC", sans-serif',
+  'white-space': 'nowrap',
+})
+  .map(([name, value]) => `${name}: ${value} !important;`)
+  .join(' ');
 
 /** Shows the Escape hint inside the preview, which covers the canvas's own page in full-window mode. */
 async function showEscapeHint(contents: WebContents) {
-  const removeHint = await addStyle(contents, escapeHint, { cssOrigin: 'user' });
+  // Not as a style of the user, which the runtime never removes.
+  const removeHint = await addStyle(contents, `html::after { ${escapeHint} }`);
   await wait(hintMs, undefined, { ref: false });
   await removeHint();
 }

@@ -1,6 +1,6 @@
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { BrowserWindow, clipboard, dialog, ipcMain, type WebContents } from 'electron';
+import { BrowserWindow, clipboard, dialog, ipcMain, type WebContents, type WebContentsView } from 'electron';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { codeBridge } from '../../common/bridge/code';
 import type { CanvasPublicState } from '../../common/canvas';
@@ -15,6 +15,7 @@ type Answer = Record<string, unknown> & { diagnostics: Record<string, unknown> }
 
 let platform: Server;
 let sessions = 0;
+let heartbeatStatus: number;
 let loginAnswer: (targetUrl: string) => [status: number, answer: object];
 beforeEach(async () => {
   sessions = 0;
@@ -25,9 +26,10 @@ beforeEach(async () => {
     if (request.url?.endsWith('/preview-login-url')) return void reply(...loginAnswer(JSON.parse(body).targetUrl));
     if (request.url === '/api/desktop-agent/code/projects/p%2F1/development-session')
       return void reply(200, { session: { token: `session-token-${++sessions}`, appId: 'shop' } });
-    reply(200, {});
+    reply(request.url?.endsWith('/heartbeat') ? heartbeatStatus : 200, {});
   });
   await new Promise<void>(done => platform.listen(0, '127.0.0.1', done));
+  heartbeatStatus = 200;
   loginAnswer = url => [200, { url: `${url}sign-in?once=1` }];
 });
 afterEach(() => void platform.close());
@@ -41,6 +43,27 @@ const server = `let broken = false;
     answer.end('<title>' + (question.headers.cookie || '未登录') + '</title><a href="/second" target="_blank">另一页</a>');
   }).listen(process.env.PORT, '127.0.0.1');`;
 
+/** A front end, whose sign-in works once, and a back end. Each exits with code 3 at `/exit`. */
+const twoServices = () => {
+  const listen = (answer: string) => `let isUsed = false;
+    require('http').createServer((question, response) => {
+      if (question.url === '/exit') process.exit(3);
+      response.setHeader('content-type', 'text/html; charset=utf-8');
+      ${answer}
+    }).listen(process.env.PORT, '127.0.0.1');`;
+  return createProject({
+    'apps/admin/package.json': manifest('admin', 'node index.js', 'react'),
+    'apps/admin/index.js': listen(`if (question.url === '/sign-in') {
+        response.writeHead(isUsed ? 403 : 302, { location: '/', 'set-cookie': 'user=li' });
+        isUsed = true;
+        return response.end('链接已失效');
+      }
+      response.end('<title>' + question.url + ' ' + question.headers.cookie + '</title><input><a href="/orders">订单</a>');`),
+    'apps/api/package.json': manifest('api', 'node index.js', 'express'),
+    'apps/api/index.js': listen('response.end(String(process.pid));'),
+  });
+};
+
 function start(folder: string) {
   const { ipc, handlers } = createTestIpc();
   let inspect!: (asked: object) => unknown;
@@ -49,6 +72,7 @@ function start(folder: string) {
   const openExternal = vi.fn();
   const canvases = createCanvases({
     ipc,
+    iconPath: '',
     log: () => {},
     clipboard,
     openExternal,
@@ -163,6 +187,91 @@ test('tabs and terminals are opened and closed; a preview without sign-in still 
   expect([window.isFullScreen(), window.isFocused(), (await state()).focusMode]).toEqual([false, true, false]);
   window.destroy();
   expect(inspect()).toMatchObject({ preview: 'not_open' });
+});
+
+test('a preview whose servers stop goes on with its tabs, its terminal and what was typed', async () => {
+  const folder = twoServices();
+  loginAnswer = url => [200, { url: `${url}sign-in` }];
+  const { canvases, windows, page } = start(folder);
+  await canvases.openCanvas({ cwd: folder, runtimeToken: 'first' });
+  const state = () => page(codeBridge.getCanvasState);
+  const tabs = async () => (await state()).tabs.map(({ title, path }) => [title, path]);
+  const serviceUrl = async (label: string) => (await state()).services.find(service => service.label === label)!.url;
+  const answerOf = (label: string) =>
+    serviceUrl(label)
+      .then(url => fetch(url).then(response => response.text()))
+      .catch(() => '');
+  const timesLogged = async (text: string) => (await state()).logs.filter(({ message }) => message === text).length;
+  const stop = async (label: string, times: number) => {
+    await fetch(`${await serviceUrl(label)}exit`).catch(() => {});
+    await expect.poll(() => timesLogged(`${label}已停止运行（退出码 3）`)).toBe(times);
+  };
+  await expect.poll(tabs).toEqual([['/ user=li', '/']]);
+  await page(codeBridge.newCanvasTab, { path: '/stock' });
+  const [startPage, stock] = windows()[0].contentView.children.map(view => (view as WebContentsView).webContents);
+  await callInPage(stock, 'document.querySelector("input").value = "12 箱"');
+  const typed = () => callInPage(stock, 'document.querySelector("input")?.value');
+
+  // 预览 brings the window to the front and restarts what has stopped.
+  windows()[0].minimize();
+  await stop('服务端', 1);
+  expect(await page(codeBridge.reopenCanvas, { cwd: folder })).toEqual({ reopened: true });
+  await expect.poll(() => timesLogged('服务端预览服务已重新启动')).toBe(1);
+  expect([windows()[0].isMinimized(), await typed()]).toEqual([false, '12 箱']);
+
+  // ↻ also restarts a stopped back end, but no front end that works.
+  await stop('服务端', 2);
+  const [{ id: firstTab }, { id: stockTab }] = (await state()).tabs;
+  expect(await page(codeBridge.refreshCanvas, firstTab)).toEqual({ refreshed: true, restarted: true });
+  expect([await answerOf('服务端'), await typed()]).toEqual([expect.stringMatching(/^\d+$/), '12 箱']);
+
+  // A stopped front end says so in the tab that asks for a page; ↻ leads there, and the other tab keeps its page.
+  await stop('管理端', 1);
+  await startPage.executeJavaScript('document.querySelector("a").click()', true);
+  await expect.poll(() => callInPage(startPage, 'document.body.innerText')).toMatch(/管理端已停止运行\s+按 ↻ 重新启动/);
+  expect(await tabs()).toEqual([
+    ['管理端', '/orders'],
+    ['/stock user=li', '/stock'],
+  ]);
+  expect(await page(codeBridge.refreshCanvas, firstTab)).toEqual({ refreshed: true, restarted: true });
+  const signedIn = [
+    ['/orders user=li', '/orders'],
+    ['/stock user=li', '/stock'],
+  ];
+  await expect.poll(tabs).toEqual(signedIn);
+
+  // A session that the platform has ended needs a new one. The tabs and the terminal stay.
+  const terminals = async () => (await state()).terminals.map(({ id, running }) => [id, running]);
+  const before = await terminals();
+  heartbeatStatus = 401;
+  expect(await page(codeBridge.reopenCanvas, { cwd: folder })).toEqual({ reopened: false });
+  heartbeatStatus = 200;
+  await canvases.openCanvas({ cwd: folder, runtimeToken: 'second' });
+  await expect.poll(tabs).toEqual(signedIn);
+  expect([await terminals(), (await state()).activeTabId]).toEqual([before, stockTab]);
+
+  // The tab's keys don't reach the menu, which would close the window.
+  const press = (keyCode: string) => stock.sendInputEvent({ type: 'keyDown', keyCode, modifiers: ['control'] });
+  await callInPage(stock, 'document.querySelector("input").value = "12 箱"; onbeforeunload = event => event.preventDefault()', true);
+  press('R');
+  await expect.poll(typed).toBe('');
+  press('W');
+  await expect.poll(tabs).toEqual([signedIn[0]]);
+}, 60_000);
+
+test('a preview opens signed out and with a warning if the platform refuses its session or the application has no key', async () => {
+  const folder = createProject({ 'package.json': manifest('shop', 'node index.js'), 'index.js': server });
+  const { canvases, page } = start(folder);
+  heartbeatStatus = 502;
+  loginAnswer = () => [403, { code: 'APPLICATION_API_KEY_REQUIRED', error: '请联系管理员签发' }];
+  await canvases.openCanvas({ cwd: folder, runtimeToken: 't1-secret' });
+  const state = () => page(codeBridge.getCanvasState);
+  await expect.poll(async () => (await state()).tabs[0].title).toBe('未登录');
+  const warnings = (await state()).logs.filter(({ level }) => level === 'warning').map(({ message, detail }) => [message, detail]);
+  expect(warnings).toEqual([
+    ['预览开发会话暂时无法续期；平台会继续重试，不影响当前页面使用', '开发会话续期失败（502）'],
+    ['请联系管理员签发', ''],
+  ]);
 });
 
 test('a folder without an application is refused, and one that fails to start shows why in its tab', async () => {

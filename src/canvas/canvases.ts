@@ -1,7 +1,7 @@
 import { resolve } from 'node:path';
 import type { Clipboard, WebContents } from 'electron';
 import { codeBridge } from '../../common/bridge/code';
-import type { OpenCanvasRequest } from '../../common/canvas';
+import type { OpenCanvasRequest, ReopenCanvasRequest } from '../../common/canvas';
 import { assertProjectDirectory } from '../code';
 import type { CaptureTarget } from '../tools';
 import { type CanvasDeps, createCanvas } from './canvas';
@@ -31,15 +31,16 @@ function createOpenCanvas(key: string, deps: CanvasDeps, onClosed: () => void) {
   const canvas = createCanvas(createCanvasContext(key), deps);
   const runs = createServiceRuns(canvas);
   const login = createFederatedLogin(canvas);
-  const tabs = createTabs(canvas);
+  const refresh = createRefresh(canvas, { runs, login });
+  const tabs = createTabs(canvas, refresh);
   const terminals = createTerminals(canvas);
-  const opening = createOpening(canvas, { tabs, terminals, runs, login, onClosed });
+  const opening = createOpening(canvas, { tabs, terminals, runs, login, refresh, onClosed });
   return {
     ...canvas,
     ...tabs,
     ...terminals,
     ...opening,
-    refreshCanvasTab: createRefresh(canvas, { runs, login }),
+    refreshCanvasTab: refresh.refreshCanvasTab,
     stopPreview: runs.stopPreview,
     /** Also ends the shells: they may be running servers that the user started. */
     stopAll() {
@@ -71,16 +72,11 @@ export function createCanvases(options: CanvasesOptions) {
   const canvasForPage = (page: WebContents) => [...canvases.values()].find(({ context }) => openWindow(context)?.webContents === page);
 
   /** Opens of the same application are serialized; otherwise the second would find it half built and build it again. */
-  async function openCanvas(request: OpenCanvasRequest, openOptions?: OpenOptions) {
-    const folder = assertProjectDirectory(request?.cwd);
-    const key = canvasContextKey(folder, request.runtimeAppId);
+  async function inTurn<Answer>(key: string, open: () => Promise<Answer>): Promise<Answer> {
     const before = turns.get(key);
     const turn = (async () => {
       await before?.catch(() => {}); // the earlier caller gets that error
-      const canvas = canvases.get(key) ?? createOpenCanvas(key, deps, () => forget(key));
-      canvases.set(key, canvas);
-      latest = canvas;
-      return canvas.openCanvasInContext(folder, request, openOptions);
+      return open();
     })();
     turns.set(key, turn);
     try {
@@ -88,6 +84,24 @@ export function createCanvases(options: CanvasesOptions) {
     } finally {
       if (turns.get(key) === turn) turns.delete(key);
     }
+  }
+
+  async function openCanvas(request: OpenCanvasRequest, openOptions?: OpenOptions) {
+    const folder = assertProjectDirectory(request?.cwd);
+    const key = canvasContextKey(folder, request.runtimeAppId);
+    return inTurn(key, async () => {
+      const canvas = canvases.get(key) ?? createOpenCanvas(key, deps, () => forget(key));
+      canvases.set(key, canvas);
+      latest = canvas;
+      return canvas.openCanvasInContext(folder, request, openOptions);
+    });
+  }
+
+  async function reopenCanvas(request: ReopenCanvasRequest) {
+    const canvas = canvasForProject(assertProjectDirectory(request?.cwd));
+    if (!canvas) return { reopened: false };
+    latest = canvas;
+    return { reopened: await inTurn(canvas.context.key, () => canvas.reopenCanvas(request)) };
   }
 
   function forget(key: string) {
@@ -111,6 +125,7 @@ export function createCanvases(options: CanvasesOptions) {
   const id = (value: unknown) => String(value ?? '');
 
   ipc.handle(codeBridge.openCanvas, request => openCanvas(request));
+  ipc.handle(codeBridge.reopenCanvas, reopenCanvas);
   handle(codeBridge.getCanvasState, canvas => canvas.publicState());
   handle(codeBridge.newCanvasTab, (canvas, tab?: object) => canvas.createCanvasTab(tab ?? {}));
   handle(codeBridge.closeCanvasTab, (canvas, tabId) => canvas.closeCanvasTab(id(tabId)));

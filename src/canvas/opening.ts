@@ -1,20 +1,23 @@
 import { existsSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import type { BrowserWindow } from 'electron';
-import { type OpenCanvasRequest, terminalHeights, type Viewport } from '../../common/canvas';
+import { type OpenCanvasRequest, type ReopenCanvasRequest, terminalHeights, type Viewport } from '../../common/canvas';
 import { assertProjectDirectory, hasLocalIntroduction } from '../code';
 import { createOwnWindow, ownPages } from '../ownWindow';
 import { startInBackground } from './backgroundStart';
 import type { Canvas } from './canvas';
 import { activeTab, type CanvasContext, openWindow, previewableServices, runningPreviewServices } from './canvasContext';
 import type { FederatedLoginRequests } from './federatedLogin';
-import { discoverPreviewServices } from './previewServices';
+import { loadPage } from './loadPage';
+import { discoverPreviewServices, hasSameServices } from './previewServices';
+import type { Refresh } from './refresh';
 import type { ServiceRuns } from './serviceRuns';
 import { reasonOf } from './startupError';
-import { loadPage, type Tabs } from './tabs';
+import type { Tabs } from './tabs';
 import type { Terminals } from './terminals';
 
 const introduction = { path: '/introduction.html', title: '应用介绍页' };
+const transitionMs = [0, 100, 500];
 const windowSize = { width: 1320, height: 900, minWidth: 760, minHeight: 620 };
 
 interface Parts {
@@ -22,6 +25,7 @@ interface Parts {
   terminals: Terminals;
   runs: ServiceRuns;
   login: FederatedLoginRequests;
+  refresh: Refresh;
   /** Called after the window and its pages have closed. */
   onClosed(): void;
 }
@@ -51,16 +55,15 @@ export function createOpening(canvas: Canvas, parts: Parts) {
 
     const { services, startupActive, token, appId } = context;
     const isUsable = services.length > 0 && (startupActive || services.every(({ url }) => url));
-    const isReusable = isSameProject && context.tabs.length > 0 && isUsable && token === runtimeToken && appId === runtimeAppId;
+    const isSameSession = token === runtimeToken && appId === runtimeAppId;
+    const isReusable = isSameProject && context.tabs.length > 0 && isUsable && isSameSession && hasSameServices(roots, services);
     if (isReusable) await addIntroductions(viewport, request.introductionPreview === true);
     else await rebuild(window, folder, roots, viewport, request.introductionPreview === true);
 
     checkOpen(window);
     context.credentialConfigured = request.runtimeKeyConfigured === true; // a rebuild has cleared it
-    if (!background) {
-      window.show();
-      window.focus();
-    } else if (isNew) window.showInactive();
+    if (!background) bringToFront(window);
+    else if (isNew) window.showInactive();
     if (!isReusable) startInBackground(canvas, parts, { folder, runtimeToken, runtimeAppId });
     pushState();
     return {
@@ -68,6 +71,24 @@ export function createOpening(canvas: Canvas, parts: Parts) {
       viewport: activeTab(context)?.viewport ?? 'pc',
       starting: context.startupActive,
     };
+  }
+
+  /**
+   * Brings the preview to the front if it runs in the session that it was opened with, and restarts the services that have stopped. Its
+   * tabs and terminals stay as they are.
+   */
+  async function reopenCanvas({ mode, viewport = 'pc', introductionPreview }: ReopenCanvasRequest): Promise<boolean> {
+    const isRunning = context.tabs.length > 0 && (context.startupActive || runningPreviewServices(context).length > 0);
+    if (!isRunning || !hasSameServices(context.projectRoots, context.services) || (await runs.hasSessionEnded())) return false;
+    const window = openWindow(context);
+    if (!window) return false;
+    context.codeMode = mode === 'full' ? 'full' : 'standard';
+    canvas.setFocusMode(false);
+    await addIntroductions(viewport, introductionPreview === true);
+    bringToFront(window);
+    parts.refresh.restartStopped().catch(() => {}); // shown in the tabs and in the log
+    pushState();
+    return true;
   }
 
   const introductionTab = () => context.tabs.find(({ path }) => path === introduction.path);
@@ -86,25 +107,34 @@ export function createOpening(canvas: Canvas, parts: Parts) {
   }
 
   async function rebuild(window: BrowserWindow, folder: string, roots: string[], viewport: Viewport, wantsIntroduction: boolean) {
-    context.terminalCollapsed = true;
-    tabs.destroyCanvasTabs();
-    terminals.destroyCanvasTerminals();
+    const isSameFolder = context.projectCwd === folder;
+    if (!isSameFolder) {
+      context.terminalCollapsed = true;
+      terminals.destroyCanvasTerminals();
+    }
     canvas.clearLogs();
     runs.stopPreview();
     context.projectCwd = folder;
     context.projectRoots = roots;
     context.services = discoverPreviewServices(roots);
+    // The user goes on with the same pages and terminals once the servers run again.
+    tabs.destroyCanvasTabs(({ serviceId }) => !isSameFolder || !previewableServices(context).some(({ id }) => id === serviceId));
+    const kept = [...context.tabs];
+    const { activeTabId } = context;
     const services = requirePreviewableServices(context, folder);
 
+    await Promise.all(kept.map(tabs.showStarting));
     for (const { id, label, cwd } of services) {
-      await tabs.createCanvasTab({ serviceId: id, path: '/', title: label, viewport });
-      if (hasLocalIntroduction(cwd) || (wantsIntroduction && id === services[0].id))
+      const isOpen = (path?: string) => kept.some(tab => tab.serviceId === id && (!path || tab.path === path));
+      if (!isOpen()) await tabs.createCanvasTab({ serviceId: id, path: '/', title: label, viewport });
+      if (!isOpen(introduction.path) && (hasLocalIntroduction(cwd) || (wantsIntroduction && id === services[0].id)))
         await tabs.createCanvasTab({ ...introduction, serviceId: id, viewport });
     }
     checkOpen(window); // a shell started after the window closed would never be stopped
-    context.activeTabId = ((wantsIntroduction && introductionTab()) || context.tabs[0])?.id ?? '';
+    context.activeTabId =
+      ((wantsIntroduction && introductionTab()) || kept.find(({ id }) => id === activeTabId) || context.tabs[0])?.id ?? '';
     try {
-      terminals.createCanvasTerminal();
+      if (context.terminals.length === 0) terminals.createCanvasTerminal();
     } catch (error) {
       appendLog({ level: 'error', source: 'app', message: '交互终端启动失败，但不影响应用预览', detail: reasonOf(error) });
     }
@@ -113,6 +143,7 @@ export function createOpening(canvas: Canvas, parts: Parts) {
 
   return {
     openCanvasInContext,
+    reopenCanvas,
     setCanvasTerminalLayout({ collapsed, height }: { collapsed?: unknown; height?: unknown } = {}) {
       if (typeof collapsed === 'boolean') context.terminalCollapsed = collapsed;
       if (typeof height === 'number' && Number.isFinite(height))
@@ -126,19 +157,26 @@ export function createOpening(canvas: Canvas, parts: Parts) {
 
 async function createWindow(canvas: Canvas, { tabs, terminals, runs, onClosed }: Parts, folder: string) {
   const { context, deps, layout } = canvas;
+  /** The sizes reported during a transition are not final, and no event reports the final one. */
+  const layoutAfterTransition = () => {
+    layout();
+    for (const ms of transitionMs) setTimeout(layout, ms).unref();
+  };
   const window = createOwnWindow(deps.ipc, 'canvas', {
     ...windowSize,
     title: 'AI编程预览',
+    icon: deps.iconPath,
     show: false,
     backgroundColor: '#f5f4f2',
+    autoHideMenuBar: true, // a menu bar would come and go with the full screen
   });
   context.window = window;
   window.on('page-title-updated', event => event.preventDefault());
   window.on('resize', layout);
-  window.on('enter-full-screen', () => setImmediate(layout)); // sizes reported during the transition are not final
+  window.on('enter-full-screen', layoutAfterTransition);
   window.on('leave-full-screen', () => {
     canvas.setFocusMode(false);
-    layout();
+    layoutAfterTransition();
   });
   window.on('closed', () => {
     tabs.destroyCanvasTabs();
@@ -151,6 +189,12 @@ async function createWindow(canvas: Canvas, { tabs, terminals, runs, onClosed }:
   await loadPage(window.webContents, ownPages.canvas);
   if (!window.isDestroyed()) window.setTitle(`${basename(folder)} · AI编程预览`);
   return window;
+}
+
+function bringToFront(window: BrowserWindow) {
+  if (window.isMinimized()) window.restore();
+  window.show();
+  window.focus();
 }
 
 function checkOpen(window: BrowserWindow) {

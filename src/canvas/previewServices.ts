@@ -54,6 +54,13 @@ export interface FederatedLogin {
   projectCodeRelated?: false;
 }
 
+/** Whether an application still has the services that were found before, each with the same dev script. */
+export function hasSameServices(roots: readonly string[], services: readonly PreviewService[]) {
+  const describe = (found: readonly PreviewService[]) =>
+    JSON.stringify(found.map(({ id, cwd, kind, framework, devScript }) => [id, cwd, kind, framework, devScript]));
+  return describe(discoverPreviewServices(roots)) === describe(services);
+}
+
 interface Manifest {
   name: string;
   dev: string;

@@ -89,11 +89,13 @@ export function createServiceProcesses({ deps, appendLog, pushState }: Canvas, {
     const ended = new Promise<never>((_, reject) => {
       child.once('error', error => reject(new Error(`无法启动 ${label}：${error.message}`)));
       child.once('exit', (code, signal) => {
-        const fail = () => reject(new Error(`${label}启动进程提前退出（${signal ? `信号 ${signal}` : `退出码 ${code ?? 0}`}）`));
+        const how = signal ? `信号 ${signal}` : `退出码 ${code ?? 0}`;
+        const fail = () => reject(new Error(`${label}启动进程提前退出（${how}）`));
         // Wait for the remaining output, which explains the exit. A leftover child can keep the pipes open indefinitely.
         child.once('close', fail);
         setTimeout(fail, lastWordsMs);
         if (!isReady || !isCurrent()) return;
+        appendLog({ level: 'error', source: 'dev-server', message: `${label}已停止运行（${how}）`, tabTitle: label });
         release(service, { health: { status: 'stopped', message: '预览进程已退出', ...checked() } });
         pushState();
       });

@@ -34,6 +34,7 @@ function prepare(server: string, { dev = 'node index.js', readyMs = 30_000, pack
   const processes = createProcessEnder();
   const canvas = createCanvas(context, {
     ipc: createTestIpc().ipc,
+    iconPath: '',
     log: (_level, line) => void lines.push(line),
     httpBase: () => `http://127.0.0.1:${(platform.address() as AddressInfo).port}`,
     loginShellEnvironment: () => ({ PATH: process.env.PATH, HOME: process.env.HOME }),

@@ -20,7 +20,7 @@ export type ServiceRuns = ReturnType<typeof createServiceRuns>;
 export function createServiceRuns(canvas: Canvas, { readyMs = readyLimitMs, resolveNpm = resolveNpmLaunch } = {}) {
   const { context, deps, appendLog } = canvas;
   const { spawnService, follow, release } = createServiceProcesses(canvas, { readyMs, resolveNpm });
-  const { startPreviewHeartbeat, stopPreviewHeartbeat } = createPreviewHeartbeat(canvas);
+  const { startPreviewHeartbeat, stopPreviewHeartbeat, hasSessionEnded } = createPreviewHeartbeat(canvas);
 
   function checkGeneration(generation: number) {
     if (generation !== context.startupGeneration) throw new Error(cancelledStart);
@@ -98,7 +98,7 @@ export function createServiceRuns(canvas: Canvas, { readyMs = readyLimitMs, reso
     return ensurePreviewService(service, context.token, context.appId);
   }
 
-  return { startPreviewServices, ensurePreviewService, restartPreviewService, stopPreview };
+  return { startPreviewServices, ensurePreviewService, restartPreviewService, stopPreview, hasSessionEnded };
 }
 
 function checkManifest({ cwd, label }: PreviewService) {

@@ -1,9 +1,11 @@
 import type { WebContents } from 'electron';
 import { ERR_ABORTED } from '../callInPage';
 import type { Canvas } from './canvas';
-import { type CanvasTab, livePage, serviceById } from './canvasContext';
+import { type CanvasContext, type CanvasTab, livePage, serviceById } from './canvasContext';
 import { safeCanvasLogUrl } from './canvasLog';
-import { resolvePreviewNavigation } from './previewAddresses';
+import { loadPage } from './loadPage';
+import { resolvePreviewNavigation, serviceOrigin } from './previewAddresses';
+import { statusPage } from './statusPage';
 
 const ownTitle = 'AI编程预览';
 
@@ -21,6 +23,22 @@ export function logTabEvents({ appendLog }: Canvas, tab: CanvasTab, contents: We
   contents.on('render-process-gone', (_event, { reason, exitCode }) =>
     report('error', 'renderer', `页面渲染进程已退出：${reason}`, { detail: typeof exitCode === 'number' ? `退出码 ${exitCode}` : '' }),
   );
+}
+
+/** Explains a failed load in the tab, which the runtime leaves blank. */
+export function explainFailedLoads(context: CanvasContext, tab: CanvasTab, contents: WebContents) {
+  contents.on('did-fail-load', (_event, code, description, url, isMainFrame) => {
+    const service = serviceById(context, tab.serviceId);
+    if (code === ERR_ABORTED || !isMainFrame || !service) return;
+    // A restart of the service leads to the page that was asked for.
+    const origin = serviceOrigin(service) ?? serviceOrigin({ url: service.launchDiagnostics?.preferredUrl ?? '' });
+    if (serviceOrigin({ url }) === origin) tab.path = url.slice(origin?.length);
+    const [title, detail] = service.process
+      ? [`${service.label}没有打开这个页面`, `${description}。按 ↻ 重试`]
+      : [`${service.label}已停止运行`, '按 ↻ 重新启动，停止的原因见下方的日志'];
+    // Not within the event: the runtime is still ending the failed load.
+    setImmediate(() => !contents.isDestroyed() && loadPage(contents, statusPage(title, detail, true)).catch(() => {}));
+  });
 }
 
 /** Keeps a tab's loading flag, path, title and icon in step with its page. */

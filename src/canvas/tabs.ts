@@ -1,6 +1,6 @@
 import { type WebContents, WebContentsView } from 'electron';
 import type { CanvasPublicState, NewCanvasTab, Viewport } from '../../common/canvas';
-import { addStyle, ERR_ABORTED } from '../callInPage';
+import { addStyle } from '../callInPage';
 import type { Canvas } from './canvas';
 import {
   activeTab,
@@ -13,30 +13,21 @@ import {
   tabOrActive,
 } from './canvasContext';
 import { canvasTabUrl, normalizeCanvasPath } from './canvasTabUrl';
+import { loadPage } from './loadPage';
 import { resolvePreviewNavigation } from './previewAddresses';
+import type { Refresh } from './refresh';
 import { configureCanvasRequestPolicy } from './requestPolicy';
+import { reasonOf } from './startupError';
 import { statusPage } from './statusPage';
-import { logTabEvents, trackTabState } from './tabEvents';
+import { explainFailedLoads, logTabEvents, trackTabState } from './tabEvents';
 
 const hiddenScrollbars = '* { scrollbar-width: none !important; } *::-webkit-scrollbar { width: 0 !important; height: 0 !important; }';
 const toViewport = (value: unknown): Viewport | undefined => (value === 'mobile' || value === 'pc' ? value : undefined);
 
-/** Loads a page. A redirect during the load, or the page being closed, is not a failure. */
-export async function loadPage(contents: WebContents, url: string) {
-  const wasStatus = contents.getURL().startsWith('data:');
-  try {
-    await contents.loadURL(url);
-  } catch (error) {
-    if (!contents.isDestroyed() && (error as { errno?: number }).errno !== ERR_ABORTED) throw error;
-  }
-  // The Back button must not return to “正在启动”, which would never finish.
-  if (wasStatus && !contents.isDestroyed()) contents.navigationHistory.clear();
-}
-
 export type Tabs = ReturnType<typeof createTabs>;
 
 /** The pages of the application, each bound to one of its services. */
-export function createTabs(canvas: Canvas) {
+export function createTabs(canvas: Canvas, { refreshCanvasTab }: Pick<Refresh, 'refreshCanvasTab'>) {
   const { context, deps, layout, publicState, pushState } = canvas;
 
   async function createCanvasTab({ serviceId, path, viewport, title }: NewCanvasTab = {}): Promise<CanvasPublicState> {
@@ -60,15 +51,26 @@ export function createTabs(canvas: Canvas) {
     window.contentView.addChildView(view);
     logTabEvents(canvas, tab, view.webContents);
     trackTabState(canvas, tab, view.webContents);
+    explainFailedLoads(context, tab, view.webContents);
+    takeTabKeys(view.webContents, {
+      w: () => closeCanvasTab(tab.id),
+      r: () => refreshCanvasTab(tab.id).catch(error => canvas.appendLog({ level: 'error', source: 'app', message: reasonOf(error) })),
+    });
     view.webContents.setWindowOpenHandler(({ url }) => {
       openFromPage(tab, url);
       return { action: 'deny' };
     });
     layout();
     pushState();
-    const starting = () => statusPage(`正在启动${service.label}`, '首次启动可能需要一些时间，请稍候…');
-    await loadPage(view.webContents, service.url ? canvasTabUrl(context, tab) : starting());
+    if (service.url) await loadPage(view.webContents, canvasTabUrl(context, tab));
+    else await showStarting(tab);
     return publicState();
+  }
+
+  async function showStarting(tab: CanvasTab) {
+    const page = statusPage(`正在启动${serviceById(context, tab.serviceId)?.label ?? ''}`, '首次启动可能需要一些时间，请稍候…');
+    const contents = livePage(tab);
+    if (contents) await loadPage(contents, page);
   }
 
   /** The application's own pages open in a tab; others open in the system browser if the mode allows external addresses. */
@@ -97,9 +99,30 @@ export function createTabs(canvas: Canvas) {
     return publicState();
   }
 
+  async function closeCanvasTab(tabId: string) {
+    const at = context.tabs.findIndex(({ id }) => id === tabId);
+    if (at < 0) return publicState();
+    const [closed] = context.tabs.splice(at, 1);
+    removeTabView(context, closed);
+    if (context.tabs.length === 0) {
+      context.activeTabId = '';
+      try {
+        return await createCanvasTab({ serviceId: closed.serviceId, path: '/', viewport: closed.viewport });
+      } catch {
+        if (context.tabs.length === 0) context.activeTabId = ''; // its service has been stopped
+      }
+    } else if (context.activeTabId === tabId) {
+      context.activeTabId = (context.tabs[at] ?? context.tabs[at - 1]).id;
+    }
+    layout();
+    pushState();
+    return publicState();
+  }
+
   return {
     createCanvasTab,
     activateCanvasTab,
+    showStarting,
 
     async navigateCanvasTab(tabId: string, target: string) {
       const tab = context.tabs.find(({ id }) => id === tabId);
@@ -107,7 +130,7 @@ export function createTabs(canvas: Canvas) {
       if (!contents) throw new Error('页面标签不存在');
       const { serviceId, path, url } = resolvePreviewNavigation(target, tab.serviceId, context.services);
       Object.assign(tab, { serviceId, path, title: serviceById(context, serviceId)?.label });
-      await loadPage(contents, url);
+      await loadPage(contents, url).catch(() => {}); // the tab shows why
       pushState();
       return publicState();
     },
@@ -121,33 +144,14 @@ export function createTabs(canvas: Canvas) {
       return { changed: true, tabId: tab.id, viewport: tab.viewport };
     },
 
-    async closeCanvasTab(tabId: string) {
-      const at = context.tabs.findIndex(({ id }) => id === tabId);
-      if (at < 0) return publicState();
-      const [closed] = context.tabs.splice(at, 1);
-      removeTabView(context, closed);
-      if (context.tabs.length === 0) {
-        context.activeTabId = '';
-        try {
-          return await createCanvasTab({ serviceId: closed.serviceId, path: '/', viewport: closed.viewport });
-        } catch {
-          if (context.tabs.length === 0) context.activeTabId = ''; // its service has been stopped
-        }
-      } else if (context.activeTabId === tabId) {
-        context.activeTabId = (context.tabs[at] ?? context.tabs[at - 1]).id;
-      }
-      layout();
-      pushState();
-      return publicState();
-    },
-
+    closeCanvasTab,
     goBack: (tabId: string) => stepHistory(tabId, 'Back'),
     goForward: (tabId: string) => stepHistory(tabId, 'Forward'),
 
-    destroyCanvasTabs() {
-      for (const tab of context.tabs) removeTabView(context, tab);
-      context.tabs = [];
-      context.activeTabId = '';
+    destroyCanvasTabs(isMeant: (tab: CanvasTab) => boolean = () => true) {
+      for (const tab of context.tabs) if (isMeant(tab)) removeTabView(context, tab);
+      context.tabs = context.tabs.filter(tab => !isMeant(tab));
+      if (!activeTab(context)) context.activeTabId = '';
     },
   };
 }
@@ -166,11 +170,22 @@ function createTabView(canvas: Canvas) {
   configureCanvasRequestPolicy(canvas, view.webContents.session);
   view.webContents.setZoomMode('isolated'); // the phone viewport's zoom must not affect the service's other tabs
   canvas.watchEscape(view.webContents);
+  view.webContents.on('will-prevent-unload', event => event.preventDefault()); // unsaved input may not keep a page from being left
   view.webContents.on('dom-ready', () => {
     // If the document is unloaded meanwhile, the next one is styled again.
     addStyle(view.webContents, hiddenScrollbars, { cssOrigin: 'user' }).catch(() => {});
   });
   return view;
+}
+
+/** Keys that belong to the tab. Otherwise the application's menu would apply them to the window. */
+function takeTabKeys(contents: WebContents, actions: Record<string, () => unknown>) {
+  contents.on('before-input-event', (event, { type, key, control, meta, shift, alt }) => {
+    const action = (control || meta) && !shift && !alt ? actions[key.toLowerCase()] : undefined;
+    if (type !== 'keyDown' || !action) return;
+    event.preventDefault();
+    action();
+  });
 }
 
 function removeTabView(context: CanvasContext, { view }: CanvasTab) {

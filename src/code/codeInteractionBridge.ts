@@ -1,13 +1,17 @@
 import { randomUUID } from 'node:crypto';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { isRecord } from '../../common/looseValues';
+import { isRecord, recordOf } from '../../common/looseValues';
 import { isSameSecret } from '../isSameSecret';
 import { createPendingInteractions } from './pendingInteractions';
 import { reply } from './reply';
 import { createSubagentControls } from './subagentControls';
 
 export type BridgeRecord = Record<string, unknown>;
+interface TaskIds {
+  sessionId: string;
+  executionId: string;
+}
 /** A thrown error is returned to the model as a message, with the error's `statusCode` or 500. */
 type BridgeHandler = (request: BridgeRecord) => unknown;
 
@@ -17,14 +21,14 @@ const unauthorised = '本地编程能力鉴权失败';
 export type CodeInteractionBridge = ReturnType<typeof createCodeInteractionBridge>;
 
 /**
- * Connects the engine's code tools to the application: JSON over HTTP on the loopback address, protected by a secret generated at start.
- * Plans and questions are held until the user answers; other requests go to the handlers.
+ * Connects the engine's code tools to the application: JSON over HTTP on the loopback address. Each task has a secret of its own, with which
+ * its tools can act for this task only. Plans and questions are held until the user answers; other requests go to the handlers.
  */
 export function createCodeInteractionBridge() {
   let server: Server | undefined;
   let starting: Promise<string> | undefined;
   let url = '';
-  let secret = '';
+  const tasks = new Map<string, TaskIds>();
   let notify: (notice: BridgeRecord) => void = () => {};
   const pending = createPendingInteractions(notice => notify(notice));
   const controls = createSubagentControls();
@@ -35,20 +39,21 @@ export function createCodeInteractionBridge() {
     '/preview-control': { handler: () => handlers.previewControl, missing: '当前客户端未启用预览控制能力', failed: '预览控制失败' },
   };
 
-  function isAuthorised({ headers }: IncomingMessage) {
-    return !!secret && isSameSecret(headers.authorization ?? '', `Bearer ${secret}`);
+  function isAuthorised({ headers }: IncomingMessage, { sessionId, executionId }: Partial<Record<keyof TaskIds, unknown>>) {
+    const [, task] = [...tasks].find(([secret]) => isSameSecret(headers.authorization ?? '', `Bearer ${secret}`)) ?? [];
+    return !!task && sessionId === task.sessionId && executionId === task.executionId;
   }
 
   async function handleRequest(request: IncomingMessage, response: ServerResponse) {
     const { method, url: path = '' } = request;
     const query = new URLSearchParams(path.split('?')[1]);
+    const asked = { sessionId: query.get('sessionId') ?? '', executionId: query.get('executionId') ?? '' };
     if (method === 'GET' && path.startsWith('/subagent-controls')) {
-      if (!isAuthorised(request)) return reply(response, 401, { error: unauthorised });
-      return reply(response, 200, { controls: controls.consume(query.get('sessionId')) });
+      if (!isAuthorised(request, asked)) return reply(response, 401, { error: unauthorised });
+      return reply(response, 200, { controls: controls.consume(asked.sessionId) });
     }
     if (method === 'GET' && path.startsWith('/preview-diagnostics')) {
-      if (!isAuthorised(request)) return reply(response, 401, { error: '预览诊断工具鉴权失败' });
-      const asked = { sessionId: query.get('sessionId') ?? '', executionId: query.get('executionId') ?? '' };
+      if (!isAuthorised(request, asked)) return reply(response, 401, { error: '预览诊断工具鉴权失败' });
       return respondWith(response, handlers.previewDiagnostics, asked, {
         missing: '当前客户端未启用预览诊断',
         failed: '读取预览诊断失败',
@@ -64,7 +69,7 @@ export function createCodeInteractionBridge() {
     } catch {
       return reply(response, 400, { error: 'invalid_json' });
     }
-    if (!isAuthorised(request)) return reply(response, 401, { error: unauthorised });
+    if (!isAuthorised(request, recordOf(record))) return reply(response, 401, { error: unauthorised });
     if (!isRecord(record)) return reply(response, 400, { error: 'invalid_json' });
     if (route) return respondWith(response, route.handler(), record, route);
     pending.hold(response, record);
@@ -79,7 +84,6 @@ export function createCodeInteractionBridge() {
     await new Promise<void>((done, fail) => own.once('error', fail).listen(0, '127.0.0.1', done));
     own.unref();
     server = own;
-    secret = randomUUID();
     url = `http://127.0.0.1:${(own.address() as AddressInfo).port}`;
     return url;
   }
@@ -101,7 +105,8 @@ export function createCodeInteractionBridge() {
     async stop() {
       await starting?.catch(() => {}); // the caller of `start` gets that error
       const running = server;
-      [server, starting, url, secret] = [undefined, undefined, '', ''];
+      [server, starting, url] = [undefined, undefined, ''];
+      tasks.clear();
       controls.clear();
       pending.cancelAll();
       if (running)
@@ -122,7 +127,12 @@ export function createCodeInteractionBridge() {
     setRepositoryHandler: setHandler('repository'),
     setPreviewDiagnosticsHandler: setHandler('previewDiagnostics'),
     setPreviewControlHandler: setHandler('previewControl'),
-    getPublishSecret: () => secret,
+    /** Admits the tools of one task until `end` is called. */
+    admitTask(ids: TaskIds) {
+      const secret = randomUUID();
+      tasks.set(secret, ids);
+      return { secret, userWait: pending.waitOf(ids.executionId), end: () => void tasks.delete(secret) };
+    },
     getUrl: () => url,
   };
 }

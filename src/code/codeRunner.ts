@@ -1,7 +1,8 @@
 import { realpathSync } from 'node:fs';
-import { join, resolve, sep } from 'node:path';
+import { join, resolve } from 'node:path';
 import { codeBridge } from '../../common/bridge/code';
 import type { Ipc } from '../ipc';
+import { isWithin } from '../pathKinds';
 import { createCodeInteractionBridge } from './codeInteractionBridge';
 import { hasPublishedIntroduction } from './codeIntroduction';
 import { createCodeTaskStateStore } from './codeTaskStateStore';
@@ -75,8 +76,6 @@ export function createCodeRunner(options: CodeRunnerOptions) {
     },
   };
 }
-
-const isWithin = (folder: string, path: string) => path === folder || path.startsWith(folder.endsWith(sep) ? folder : folder + sep);
 
 function realPath(path: string) {
   try {

@@ -31,6 +31,7 @@ export interface CodeTask {
 interface CodeTaskTools {
   releaseHistoryToolEnabled: boolean;
   publishProjectToolEnabled: boolean;
+  collaborationToolEnabled: boolean;
   templateSubmissionToolEnabled: boolean;
   templateHistoryToolEnabled: boolean;
 }
@@ -66,7 +67,8 @@ export function readCodeTaskRequest(request: Partial<CodeTaskRequest> = {}): Cod
     templateWorkspace,
     tools: {
       releaseHistoryToolEnabled: request.releaseHistoryToolEnabled !== false,
-      // A template copy can only be submitted, an application only published.
+      // A template copy can only be submitted, an application only published and synced.
+      collaborationToolEnabled: !templateWorkspace,
       publishProjectToolEnabled: !templateWorkspace && request.publishProjectToolEnabled !== false,
       templateSubmissionToolEnabled: templateWorkspace && request.templateSubmissionToolEnabled === true,
       templateHistoryToolEnabled: request.templateHistoryToolEnabled === true,

@@ -1,10 +1,10 @@
 import { join, sep } from 'node:path';
 import type { CodeTaskResult } from '../../common/codeTask';
+import { publicText } from '../engine';
 import type { BridgeRecord } from './codeInteractionBridge';
 import { buildCodeTaskPrompt } from './codeTaskPrompt';
 import type { CodeTask } from './codeTaskRequest';
 import type { CodeTasksDeps } from './codeTasks';
-import { publicText } from './publicText';
 import { safeId, stageTaskAttachments } from './taskAttachments';
 import { understandCodeMedia } from './understandCodeMedia';
 
@@ -46,7 +46,8 @@ export async function runEngine(
   const { engine, bridge, log } = deps;
   const { prompt, ...paths } = prepared;
   const { cwd, workspacePaths, readOnlyWorkspacePaths, sessionId, executionId, projectId, modelId, maxTurns, deviceToken, signal } = run;
-  const answer = await engine.runZaruTask(prompt, {
+  const access = bridge.admitTask({ sessionId, executionId });
+  const running = engine.runZaruTask(prompt, {
     ...paths,
     ...run.tools,
     cwd,
@@ -65,11 +66,13 @@ export async function runEngine(
     usage: 'code',
     codeMode: run.mode,
     structuredResult: true,
-    publishSecret: bridge.getPublishSecret(),
+    publishSecret: access.secret,
+    userWait: access.userWait,
     environment: deps.loginShellEnvironment(),
     onProgress: event => onProgress(toPublicEvent(event)),
     log,
   });
+  const answer = await running.finally(access.end);
   // The engine may finish normally even though it was told to stop.
   if (signal.aborted) throw new Error(stopped);
   if (answer.status === 'failed') throw new Error(answer.text || 'AI 编程任务执行失败');

@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -59,6 +59,38 @@ test('the data kept for one execution is bounded', () => {
   for (let index = 0; index < 1201; index++) quick.append('e', { stream: 'stdout', text: '' });
   const { events } = quick.snapshot('s')!;
   expect([events.length, events[0].revision, events.at(-1)!.revision]).toEqual([1200, 2, 1201]);
+});
+
+test('the file stays small: plain output is dropped first, also that of an older version, but never an open question', () => {
+  const noise = Array.from({ length: 1000 }, (_, index) => ({ ...ids, stream: 'stderr', revision: index + 1, text: 'x'.repeat(50_000) }));
+  const question = { ...ids, stream: 'interaction', revision: 1001, interaction: { requestId: 'r' } };
+  const task = { ...ids, status: 'running', revision: 1001, startedAt: 1, updatedAt: 1, events: [...noise, question] };
+  writeFileSync(file, JSON.stringify({ version: 1, tasks: [task] }));
+  const store = open();
+  expect(statSync(file).size).toBeLessThan(4_000_000);
+  expect(store.snapshot('s')!.events.at(-1)).toMatchObject({ stream: 'interaction' });
+  store.start({ executionId: 'long', sessionId: 'long' });
+  for (let index = 0; index < 50; index++) {
+    store.append('long', { stream: 'tool_call', name: String(index) });
+    store.append('long', { stream: 'text', text: '字'.repeat(119_000) });
+  }
+  expect(JSON.parse(readFileSync(file, 'utf8')).tasks[0].events).toEqual([expect.objectContaining({ stream: 'interaction' })]);
+  expect(readFileSync(file, 'utf8').length).toBeLessThan(4_000_000);
+});
+
+test('progress is written in the background, and never replaces a later state', async () => {
+  const store = createCodeTaskStateStore({ userDataDir: folder, persistDelayMs: 1 });
+  const saved = () => JSON.parse(readFileSync(file, 'utf8')).tasks[0];
+  store.start(ids);
+  for (let round = 1; round <= 20; round++) {
+    store.append('e', { stream: 'text', text: '字' });
+    await expect.poll(() => saved().revision, { interval: 1 }).toBe(round);
+  }
+  store.append('e', { stream: 'text', text: '字'.repeat(100_000) });
+  await expect.poll(() => readdirSync(folder), { interval: 0 }).toContain('code-task-state-v1.json.progress.tmp');
+  store.finish('e', { status: 'completed', result: { content: '好', status: 'completed' } });
+  await expect.poll(() => readdirSync(folder)).toEqual(['code-task-state-v1.json']);
+  expect(saved().status).toBe('completed');
 });
 
 test('after a restart finished executions are restored, and running ones are marked as interrupted', () => {

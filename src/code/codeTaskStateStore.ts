@@ -1,4 +1,5 @@
 import { closeSync, existsSync, fsyncSync, mkdirSync, openSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { CodeTaskProgressEvent, CodeTaskSnapshot } from '../../common/codeTask';
 import { isRecord, trimmed } from '../../common/looseValues';
@@ -30,9 +31,12 @@ const fileName = 'code-task-state-v1.json';
 const keptExecutions = 20;
 const keptEvents = 1200;
 const keptTextLength = 120_000;
+/** The file is written several times a second while a task runs, so it must stay small. */
+const longestFile = 4_000_000;
 const endings = new Set(['completed', 'failed', 'aborted']);
 
 const copy = <Value>(value: Value): Value => JSON.parse(JSON.stringify(value)) as Value;
+const plainOutput = new Set<unknown>(['stdout', 'stderr']);
 const kindOf = ({ stream, type }: Record<string, unknown>) => stream || type || 'progress';
 const byStart = (one: CodeTaskSnapshot, other: CodeTaskSnapshot) => one.startedAt - other.startedAt || one.updatedAt - other.updatedAt;
 
@@ -137,37 +141,53 @@ function openTaskFile({ userDataDir, persistDelayMs, now, log }: Required<Option
   const tasks = new Map<string, CodeTaskSnapshot>();
   let timer: NodeJS.Timeout | undefined;
   let isForeign = false;
+  /** Counts the writes, so that a slow one never replaces a later one. */
+  let lastWrite = 0;
+  let isWriting = false;
 
   if (folder && existsSync(file)) restore();
 
   function restore() {
+    let text: string;
     let stored: unknown;
     isForeign = true; // until the format has been recognized
     try {
-      stored = JSON.parse(readFileSync(file, 'utf8'));
+      text = readFileSync(file, 'utf8');
+      stored = JSON.parse(text);
     } catch (error) {
       return log(`[code task state] restore ignored: ${(error as Error).message}`);
     }
     if (!isRecord(stored) || stored.version !== 1 || !Array.isArray(stored.tasks)) return;
     isForeign = false;
-    let interrupted = false;
+    let isOutdated = text.length > longestFile;
     for (const task of stored.tasks.filter(isSnapshot)) {
       const snapshot = { ...task, startedAt: Number(task.startedAt) || now(), updatedAt: Number(task.updatedAt) || now() };
       snapshot.events = task.events.slice(-keptEvents);
       if (task.status === 'running') {
         Object.assign(snapshot, { status: 'failed', error: RESTART_INTERRUPTED_MESSAGE, updatedAt: now() });
-        interrupted = true;
+        isOutdated = true;
       }
       tasks.set(task.executionId, snapshot);
     }
-    if (interrupted) flush();
+    if (isOutdated) flush();
   }
 
-  /** With `syncToDisk` the file survives a power loss. */
+  const fail = (error: unknown) => log(`[code task state] persist failed: ${(error as Error).message}`);
+
+  function toText() {
+    const content = { version: 1, tasks: [...tasks.values()].sort(byStart) };
+    const text = JSON.stringify(content);
+    if (text.length <= longestFile) return text;
+    dropEvents(content.tasks, text.length - longestFile / 2);
+    return JSON.stringify(content);
+  }
+
+  /** Writes at once. With `syncToDisk` the file survives a power loss. */
   function flush(syncToDisk = false) {
     clearTimeout(timer);
     timer = undefined;
     if (!folder) return;
+    lastWrite++;
     try {
       mkdirSync(folder, { recursive: true });
       // Keep a file that this version can't read: another version may have written it.
@@ -177,23 +197,58 @@ function openTaskFile({ userDataDir, persistDelayMs, now, log }: Required<Option
       const temporary = `${file}.tmp`;
       const open = openSync(temporary, 'w', 0o600);
       try {
-        writeFileSync(open, JSON.stringify({ version: 1, tasks: [...tasks.values()].sort(byStart) }));
+        writeFileSync(open, toText());
         if (syncToDisk) fsyncSync(open);
       } finally {
         closeSync(open);
       }
       renameSync(temporary, file);
     } catch (error) {
-      log(`[code task state] persist failed: ${(error as Error).message}`);
+      fail(error);
     }
+  }
+
+  /** Writes without blocking the application. */
+  async function flushProgress() {
+    timer = undefined;
+    if (!folder) return;
+    const write = ++lastWrite;
+    const temporary = `${file}.progress.tmp`;
+    isWriting = true;
+    try {
+      await writeFile(temporary, toText(), { mode: 0o600 });
+      if (write === lastWrite) renameSync(temporary, file);
+      else rmSync(temporary, { force: true });
+    } catch (error) {
+      fail(error);
+    }
+    isWriting = false;
   }
 
   function flushSoon() {
     if (persistDelayMs <= 0) return flush();
-    timer ??= setTimeout(flush, persistDelayMs).unref();
+    timer ??= setTimeout(() => {
+      if (!isWriting) return void flushProgress();
+      timer = undefined;
+      flushSoon();
+    }, persistDelayMs).unref();
   }
 
   return { tasks, flush, flushSoon };
+}
+
+/** Drops the oldest events until this many characters are saved: first the engine's plain output, then any others but open questions. */
+function dropEvents(tasks: CodeTaskSnapshot[], excess: number) {
+  const isOutput = (event: CodeTaskProgressEvent) => plainOutput.has(event.stream);
+  const isProgress = (event: CodeTaskProgressEvent) => !isOutput(event) && event.stream !== 'interaction';
+  let remaining = excess;
+  for (const isDroppable of [isOutput, isProgress])
+    for (const task of tasks)
+      task.events = task.events.filter(event => {
+        if (remaining <= 0 || !isDroppable(event)) return true;
+        remaining -= JSON.stringify(event).length;
+        return false;
+      });
 }
 
 function isSnapshot(task: unknown): task is CodeTaskSnapshot {

@@ -2,12 +2,11 @@ import { randomUUID } from 'node:crypto';
 import type { WebContents } from 'electron';
 import type { CodeTaskRequest, CodeTaskResult } from '../../common/codeTask';
 import { messageOf, trimmed } from '../../common/looseValues';
-import type { Engine, Log } from '../engine';
+import { type Engine, type Log, publicText, readableFileError } from '../engine';
 import type { BridgeRecord, CodeInteractionBridge } from './codeInteractionBridge';
 import { readCodeTaskRequest } from './codeTaskRequest';
 import { conversationOf, prepare, runEngine, stopped } from './codeTaskRun';
 import type { CodeTaskStateStore } from './codeTaskStateStore';
-import { publicText } from './publicText';
 import type { TaskAudience } from './taskAudience';
 
 /** Each task is a tree of engine processes, which also start builds and downloads. */
@@ -23,6 +22,8 @@ export interface ActiveCodeTask {
   workspacePaths: string[];
   codeMode: 'full' | 'standard';
   runtimeKeyConfigured: boolean;
+  /** Those of the folders that must not be changed. */
+  readOnlyWorkspacePaths: string[];
   templateWorkspace: boolean;
   templateSubmissionToolEnabled: boolean;
 }
@@ -82,6 +83,7 @@ export function createCodeTasks(deps: CodeTasksDeps) {
       projectId: task.projectId,
       cwd: task.cwd,
       workspacePaths: task.workspacePaths,
+      readOnlyWorkspacePaths: task.readOnlyWorkspacePaths,
       codeMode: task.mode,
       runtimeKeyConfigured: task.openApiApplication?.keyConfigured ?? false,
       templateWorkspace: task.templateWorkspace,
@@ -97,7 +99,9 @@ export function createCodeTasks(deps: CodeTasksDeps) {
     };
     try {
       const run = { ...task, executionId, deviceToken, signal };
-      const prepared = await prepare(deps, run, relayInteraction(page)).catch(error => {
+      const prepared = await prepare(deps, run, relayInteraction(page)).catch(failure => {
+        const error = readableFileError(failure, '应用文件夹');
+        if (error !== failure) deps.log('error', `[code] ${messageOf(failure)}`);
         if (state.isRunning(executionId)) endFailed(error);
         throw error;
       });

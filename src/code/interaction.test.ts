@@ -2,7 +2,7 @@ import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { InMemoryTransport } from '@modelcontextprotocol/sdk/inMemory.js';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { type BridgeRecord, createCodeInteractionBridge } from './codeInteractionBridge';
 import { createCodeInteractionServer } from './interactionServer/server';
 
@@ -34,9 +34,10 @@ afterEach(async () => {
 
 /** Connects to a task's tools as its engine would. */
 async function connect(variables: Record<string, string> = {}) {
+  const { secret } = bridge.admitTask({ sessionId: variables.QIWU_CODE_SESSION_ID ?? 's', executionId: 'e' });
   const server = createCodeInteractionServer({
     QIWU_CODE_INTERACTION_URL: `${bridge.getUrl()}/`,
-    QIWU_CODE_PUBLISH_SECRET: bridge.getPublishSecret(),
+    QIWU_CODE_PUBLISH_SECRET: secret,
     QIWU_CODE_SESSION_ID: 's',
     QIWU_CODE_EXECUTION_ID: 'e',
     QIWU_CODE_API_BASE: `http://127.0.0.1:${(platformServer.address() as AddressInfo).port}/api`,
@@ -86,7 +87,7 @@ test('a timeout, a stopped session and quitting each release the model with the 
   expect(notices).toHaveLength(4);
   await bridge.stop();
   await closed;
-  expect([bridge.getUrl(), bridge.getPublishSecret()]).toEqual(['', '']);
+  expect(bridge.getUrl()).toBe('');
 });
 
 test('a pause of a sub-agent reaches the model of its session once', async () => {
@@ -135,9 +136,39 @@ test('requests to the application name the task, and only the tools’ own secre
   expect([handler.mock.calls.length, notices.length]).toEqual([0, 0]);
 });
 
+test('a task’s secret is accepted for this task only, and until it ends', async () => {
+  bridge.setPublishHandler(() => ({ published: true }));
+  const { secret, end } = bridge.admitTask({ sessionId: 's', executionId: 'e1' });
+  bridge.admitTask({ sessionId: 's', executionId: 'e2' });
+  const publish = async (executionId: string) => {
+    const tools = await connect({ QIWU_CODE_PUBLISH_SECRET: secret, QIWU_CODE_EXECUTION_ID: executionId });
+    return tools.call('publish_project', { releaseNote: 'x' });
+  };
+  expect(await publish('e1')).toEqual({ published: true });
+  await expect(publish('e2')).rejects.toThrow('本地编程能力鉴权失败');
+  end();
+  await expect(publish('e1')).rejects.toThrow('本地编程能力鉴权失败');
+});
+
+test('an operation that outlasts its tool call is not reported as failed', async () => {
+  const { call } = await connect({ QIWU_CODE_TEMPLATE_SUBMISSION_ENABLED: 'true' });
+  const never = () => new Promise(() => {});
+  bridge.setPublishHandler(never);
+  bridge.setRepositoryHandler(never);
+  const limit = AbortSignal.timeout;
+  vi.spyOn(AbortSignal, 'timeout').mockImplementation(() => limit(50));
+  onTestFinished(() => void vi.restoreAllMocks());
+  await expect(call('publish_project', { releaseNote: 'x' })).rejects.toThrow(
+    '发布仍在进行，结果尚未确认。请先查询正式发布历史，不要重复发布。',
+  );
+  await expect(call('submit_project_template', { description: 'x' })).rejects.toThrow('模板投稿仍在进行');
+  await expect(call('collaborate_project_code', { action: 'push' })).rejects.toThrow('代码同步仍在进行');
+});
+
 test('a request that is too long, not JSON, or for another path', async () => {
+  const { secret } = bridge.admitTask({ sessionId: 's', executionId: 'e' });
   const send = (path: string, body: string) =>
-    fetch(bridge.getUrl() + path, { method: 'POST', body, headers: { authorization: `Bearer ${bridge.getPublishSecret()}` } });
+    fetch(bridge.getUrl() + path, { method: 'POST', body, headers: { authorization: `Bearer ${secret}` } });
   expect(await (await send('/publish', '{')).json()).toEqual({ error: 'invalid_json' });
   expect((await send('/publish?x=1', '{}')).status).toBe(404);
   await expect(send('/publish', JSON.stringify('x'.repeat(262_144)))).rejects.toThrow();
@@ -145,10 +176,10 @@ test('a request that is too long, not JSON, or for another path', async () => {
 
 test('the switches decide which tools exist, and calling a disabled tool sends nothing', async () => {
   const templates = { QIWU_CODE_TEMPLATE_SUBMISSION_ENABLED: 'TRUE', QIWU_CODE_TEMPLATE_HISTORY_ENABLED: 'true' };
-  const copy = await connect({ QIWU_CODE_PUBLISH_PROJECT_ENABLED: 'FALSE', ...templates });
+  const copy = await connect({ QIWU_CODE_PUBLISH_PROJECT_ENABLED: 'FALSE', QIWU_CODE_COLLABORATION_ENABLED: 'false', ...templates });
   const always = ['present_plan', 'ask_user_questions', 'check_subagent_controls', 'inspect_current_preview', 'control_current_preview'];
   expect(await copy.names()).toEqual(expect.arrayContaining([...always, 'submit_project_template', 'query_template_submissions']));
-  expect(await copy.names()).not.toContain('publish_project');
+  for (const name of ['publish_project', 'collaborate_project_code']) expect(await copy.names()).not.toContain(name);
   const application = await connect();
   expect(await application.names()).toEqual(expect.arrayContaining([...always, 'publish_project', 'query_release_history']));
   expect(await application.names()).not.toContain('submit_project_template');

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { ServerResponse } from 'node:http';
+import type { UserWait } from '../engine';
 import { reply } from './reply';
 
 interface PendingInteraction {
@@ -22,6 +23,10 @@ const autonomousAnswer = {
 /** Holds the responses to the model's plans and questions until the user answers or the wait times out. */
 export function createPendingInteractions(notify: (notice: Record<string, unknown>) => void) {
   const pending = new Map<string, PendingInteraction>();
+  const waitListeners = new Set<(executionId: string) => void>();
+  const reportWait = ({ executionId }: PendingInteraction) => {
+    for (const listener of waitListeners) listener(executionId);
+  };
 
   /** Removes a pending request from the list; the caller must respond to it. */
   function take(requestId: string) {
@@ -29,6 +34,7 @@ export function createPendingInteractions(notify: (notice: Record<string, unknow
     if (!held) return undefined;
     clearTimeout(held.timer);
     pending.delete(requestId);
+    reportWait(held);
     return held;
   }
 
@@ -44,6 +50,7 @@ export function createPendingInteractions(notify: (notice: Record<string, unknow
     }, waitMs).unref();
     const held = { response, timer, sessionId: text(body.sessionId), executionId: text(body.executionId) };
     pending.set(requestId, held);
+    reportWait(held);
     response.on('close', () => {
       if (pending.get(requestId) === held) take(requestId);
     });
@@ -52,6 +59,15 @@ export function createPendingInteractions(notify: (notice: Record<string, unknow
 
   return {
     hold,
+    /** The waits of one task for its user. */
+    waitOf: (executionId: string): UserWait => ({
+      isWaiting: () => [...pending.values()].some(held => held.executionId === executionId),
+      onChange(listener) {
+        const onWait = (id: string) => void (id === executionId && listener());
+        waitListeners.add(onWait);
+        return () => void waitListeners.delete(onWait);
+      },
+    }),
     /** Answers a pending plan or question; returns undefined if it is no longer pending. */
     resolve({ requestId: id, answer: given }: { requestId?: unknown; answer?: unknown }) {
       const requestId = text(id);

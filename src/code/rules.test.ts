@@ -2,11 +2,11 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync,
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { publicText } from '../engine';
 import { hasLocalIntroduction, hasPublishedIntroduction } from './codeIntroduction';
 import { buildCodeTaskPrompt } from './codeTaskPrompt';
 import { readCodeTaskRequest } from './codeTaskRequest';
 import { createLoginShellEnvironment } from './loginShellEnvironment';
-import { publicText } from './publicText';
 import { safeAttachmentName, stageTaskAttachments } from './taskAttachments';
 import { prepareCodeTemplateWorkspace } from './templateWorkspace';
 import { type CodeMediaUnderstanding, codeMediaType } from './understandCodeMedia';
@@ -142,6 +142,12 @@ test('a message’s files are stored in the private folder, which Git ignores an
   symlinkSync(documents, join(hostile, 'attachments'));
   expect(() => stageTaskAttachments(join(folder, 'hostile'), 's', [file], { absolutePaths: false, log: () => {} })).toThrow('链接');
   expect(readdirSync(documents)).toHaveLength(6);
+
+  const linked = make('linked');
+  symlinkSync(join(root, 'list.txt'), join(linked, '.gitignore'));
+  writeFileSync(join(root, 'list.txt'), '');
+  stageTaskAttachments(linked, 's', [file], { absolutePaths: false, log: () => {} });
+  expect(readFileSync(join(root, 'list.txt'), 'utf8')).toBe('');
 });
 
 test('names and kinds of attachments', () => {

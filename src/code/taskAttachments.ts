@@ -1,9 +1,9 @@
-import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync, realpathSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { appendFileSync, existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join, relative, sep } from 'node:path';
 import type { CodeTaskAttachment } from '../../common/codeTask';
 import type { Log } from '../engine';
+import { openPrivateFolder, PROJECT_PRIVATE_DIR } from './privateFolder';
 
-const PROJECT_PRIVATE_DIR = '.qiwu';
 const MAX_RETAINED_ATTACHMENT_BATCHES = 5;
 const maxAttachments = 6;
 const maxFileBytes = 20 * 1024 * 1024;
@@ -39,12 +39,8 @@ export function stageTaskAttachments(
 ): StagedTaskAttachment[] {
   const taken = attachments.slice(0, maxAttachments);
   if (taken.length === 0) return [];
-  const folder = join(root, PROJECT_PRIVATE_DIR, 'attachments');
+  const folder = openPrivateFolder(root, 'attachments');
   const batch = join(folder, `${safeId(sessionId, 'session')}-${Date.now()}`);
-  mkdirSync(folder, { recursive: true });
-  // Old batches are deleted here, so refuse a symbolic link: in an untrusted project it could point to another folder.
-  if (realpathSync(folder) !== join(realpathSync(root), PROJECT_PRIVATE_DIR, 'attachments'))
-    throw new Error('应用的 .qiwu 附件目录是一个链接，请删除它后重试');
   mkdirSync(batch, { recursive: true });
   ensureProjectPrivateDirIgnored(root, log);
   pruneTaskAttachments(folder);
@@ -72,6 +68,7 @@ export function stageTaskAttachments(
 function ensureProjectPrivateDirIgnored(root: string, log: Log) {
   const file = join(root, '.gitignore');
   try {
+    if (lstatSync(file, { throwIfNoEntry: false })?.isSymbolicLink()) throw new Error('它是一个链接');
     const text = existsSync(file) ? readFileSync(file, 'utf8') : '';
     if (/^\.qiwu\/?\s*$/m.test(text)) return;
     const lineBreak = text && !text.endsWith('\n') ? '\n' : '';

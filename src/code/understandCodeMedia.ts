@@ -1,4 +1,4 @@
-import { publicText } from './publicText';
+import { publicText } from '../engine';
 import type { StagedTaskAttachment } from './taskAttachments';
 
 export interface CodeMediaUnderstanding {

@@ -12,6 +12,7 @@ import { appRoot } from '../paths';
 import { createDeviceBridge } from './deviceBridge';
 import { testContext } from './testing/context';
 
+const noBridge = { url: '', token: '', end() {} };
 /** Long enough for a heavily loaded machine. */
 const longWait = { timeout: 10_000 };
 
@@ -39,7 +40,7 @@ async function start() {
     homeDir: home,
     log: context.log,
     skillLibrary: { syncSkillsForUsage() {}, mcpServersForUsage: () => [] },
-    bridges: { computerUse: () => ({ url: '', token: '' }), mediaCapture: () => ({ url: '', token: '' }) },
+    bridges: { computerUse: () => noBridge, mediaCapture: () => noBridge },
     marketplacePreparation: '',
   });
   const bridge = createDeviceBridge({ ...context, zaruRunner: engine });

@@ -13,6 +13,7 @@ import { createEngine, type EngineDeps, type ZaruProgressEvent, type ZaruTaskOpt
 import { zaruSessionFolder } from './zaruSessionUpdateFollower';
 
 const token = 'device-token-that-nobody-may-see';
+const noBridge = { url: '', token: '', end() {} };
 let folder: string;
 let server: Server;
 let origin: string;
@@ -47,7 +48,7 @@ function start(deps: Partial<EngineDeps> = {}) {
   const engine = createEngine({
     store: { getState: () => structuredClone(state), saveState: patch => Object.assign(state, structuredClone(patch)) },
     skillLibrary: { syncSkillsForUsage() {}, mcpServersForUsage: () => [] },
-    bridges: { computerUse: () => ({ url: '', token: '' }), mediaCapture: () => ({ url: '', token: '' }) },
+    bridges: { computerUse: () => noBridge, mediaCapture: () => noBridge },
     marketplacePreparation: '---\nname: marketplace-preparation\n---\n',
     log: (_level, message) => void logged.push(message),
     env,
@@ -261,7 +262,6 @@ test('a resumed session that stays silent is repaired once, then replaced', asyn
 test('the next task does not rewrite the engine files until the previous engine has read them', async () => {
   const written: string[] = [];
   const { engine, options } = start({
-    times: { startLockMs: 5000 },
     skillLibrary: {
       syncSkillsForUsage: usage => void written.push(usage),
       mcpServersForUsage: () => [],
@@ -281,14 +281,23 @@ test('the next task does not rewrite the engine files until the previous engine 
   expect(state.zaruSessions).toBeUndefined();
 });
 
-test('a silent engine holds up the next task only for a moment', async () => {
-  const { run } = start({ times: { startLockMs: 300 } });
+test('a silent engine holds up the next task until it has ended, but not its stop', async () => {
+  const startBudgets = [500, 20_000];
+  const times = {
+    stuckKillMs: 100,
+    get startupMs() {
+      return startBudgets.shift();
+    },
+  };
+  const { run } = start({ times });
+  const silent = run('silence', { conversationId: '', structuredResult: true });
   const stop = new AbortController();
-  const silent = run('silence', { conversationId: '', signal: stop.signal });
-  silent.catch(() => {});
-  expect(await run('answer')).toBe('完成');
+  const stopped = run('answer', { conversationId: '', signal: stop.signal }).catch(error => error.message);
+  const next = run('answer');
   stop.abort();
-  await expect(silent).rejects.toThrow('任务已被停止');
+  expect(await Promise.race([silent, stopped])).toBe('任务已被停止');
+  expect(await silent).toMatchObject({ status: 'failed' });
+  expect(await next).toBe('完成');
 });
 
 test('a failed start reports why, leaves nothing behind and does not block the next one', async () => {
@@ -296,13 +305,14 @@ test('a failed start reports why, leaves nothing behind and does not block the n
   env.ZARU.BIN = join(folder, 'missing');
   const { engine, options } = start({ env });
   const failure = await engine.runZaruTask('x', options()).catch(error => error);
-  expect(failure.message).toMatch(/^AI 执行引擎启动失败：.*ENOENT/);
+  expect(failure.message).toBe('AI 执行引擎启动失败：找不到引擎程序，请重新安装桌面端');
   expect(failure.cause).toMatchObject({ code: 'ENOENT' });
   expect(readdirSync(join(folder, 'tmp'))).toEqual([]);
 
   rmSync(join(folder, '.zaru/config.toml'));
   mkdirSync(join(folder, '.zaru/config.toml'));
-  await expect(engine.runZaruTask('x', options())).rejects.toThrow(/config.toml/);
+  await expect(engine.runZaruTask('x', options())).rejects.toThrow('无法写入引擎的文件夹，请检查这个文件夹后重试');
+  expect(logged.join()).toContain('EISDIR');
   rmSync(join(folder, '.zaru/config.toml'), { recursive: true });
   env.ZARU.BIN = join(appRoot, 'standins/engine/bin/zaru');
   expect(await engine.runZaruTask('zaru-scene:answer', options())).toBe('完成');

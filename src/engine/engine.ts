@@ -1,7 +1,10 @@
+import { messageOf } from '../../common/looseValues';
 import { ENV, type Env } from '../env';
 import { createSkillsWriter, fetchCloudSkills } from './engineSkills';
+import { readableFileError } from './fileErrors';
 import { gitEnvironment } from './gitToolchain';
 import { bundledNodeEnvironment } from './nodeToolchain';
+import { publicText, withoutEngineName } from './publicText';
 import type { RunTimes } from './runTimes';
 import { createSandboxWriter } from './sandboxConfig';
 import { createSecuritySettings, type EngineStore } from './securitySettings';
@@ -9,7 +12,7 @@ import { canResume, createSessionMap, repairZaruSessionRuntime, sessionTerms } f
 import { createStartLock } from './startLock';
 import { createSupervisor } from './supervisor';
 import { type Log, runKind, type ZaruRunOutcome, type ZaruTaskOptions, type ZaruTaskResult } from './types';
-import { type Bridges, createConfigWriter, type EngineSkillLibrary } from './zaruConfig';
+import { type BridgeConnections, type Bridges, createConfigWriter, type EngineSkillLibrary, removeConfigSecrets } from './zaruConfig';
 
 export interface EngineDeps {
   store: EngineStore;
@@ -50,12 +53,35 @@ export function createEngine(deps: EngineDeps) {
   const writeZaruConfig = createConfigWriter({ ...deps, env, security });
   const writeSandboxConfig = createSandboxWriter({ security, env, homeDir });
   const writeSkills = createSkillsWriter(deps);
+  let activeRuns = 0;
 
   /** Runs one task to completion. Rejects with a user-facing error if it is stopped or can't be run. */
   function runZaruTask(task: string, options: ZaruTaskOptions & { structuredResult: true }): Promise<ZaruTaskResult>;
   function runZaruTask(task: string, options: ZaruTaskOptions & { structuredResult?: false }): Promise<string>;
   function runZaruTask(task: string, options: ZaruTaskOptions): Promise<string | ZaruTaskResult>;
   async function runZaruTask(task: string, options: ZaruTaskOptions): Promise<string | ZaruTaskResult> {
+    const bridges = { computerUse: deps.bridges.computerUse(), mediaCapture: deps.bridges.mediaCapture() };
+    activeRuns++;
+    try {
+      const outcome = await runToOutcome(task, options, bridges);
+      return options.structuredResult ? toResult(outcome) : toText(outcome);
+    } catch (error) {
+      throw toReadableError(error, options.log ?? deps.log);
+    } finally {
+      for (const access of Object.values(bridges)) access.end();
+      if (--activeRuns === 0) dropSecrets();
+    }
+  }
+
+  function dropSecrets() {
+    try {
+      removeConfigSecrets(homeDir);
+    } catch (error) {
+      deps.log('error', `[zaru] 无法清除引擎配置中的密钥：${messageOf(error)}`);
+    }
+  }
+
+  async function runToOutcome(task: string, options: ZaruTaskOptions, bridges: BridgeConnections): Promise<ZaruRunOutcome> {
     const environment = gitEnvironment(bundledNodeEnvironment({ ...process.env, ...options.environment }));
     if (!options.deviceToken) throw new Error('设备未绑定');
     const { conversationId, signal, log = deps.log } = options;
@@ -66,11 +92,11 @@ export function createEngine(deps: EngineDeps) {
 
     const launch = (resumeId?: string) =>
       withEngineStartLock(release => {
-        writeZaruConfig(options, kind, sandbox);
+        writeZaruConfig(options, kind, sandbox, bridges);
         writeSandboxConfig({ ...options, kind, environment });
         writeSkills(kind.isCode ? 'code' : 'desktop');
         return supervisor.spawnZaruOnce(task, { ...options, environment, cloudSkills }, resumeId, release);
-      });
+      }, signal);
 
     const startNewSession = () => {
       sessions.clearZaruSession(conversationId);
@@ -107,15 +133,21 @@ export function createEngine(deps: EngineDeps) {
 
     if (outcome.overflow || outcome.status === 'failed') sessions.clearZaruSession(conversationId);
     else sessions.setZaruSession(conversationId, outcome.sessionId, terms);
-    return options.structuredResult ? toResult(outcome) : toText(outcome);
+    return outcome;
   }
+
+  dropSecrets(); // the application may have crashed during a run
 
   return {
     runZaruTask,
     /** Forgets a conversation's session, so that its next task starts a new one. */
     discardZaruSession: sessions.clearZaruSession,
     spawnZaruOnce: supervisor.spawnZaruOnce,
-    stopAllZaruProcesses: supervisor.stopAllZaruProcesses,
+    /** Kills every engine and its children immediately. Called when the application quits. */
+    stopAllZaruProcesses(signal?: NodeJS.Signals) {
+      supervisor.stopAllZaruProcesses(signal);
+      dropSecrets();
+    },
     getSecuritySettings: security.getSecuritySettings,
     saveSecuritySettings: security.saveSecuritySettings,
     workspaceRoot: security.workspaceRoot,
@@ -133,7 +165,19 @@ function isMissingSession(error: unknown) {
   });
 }
 
-const textOf = ({ text, overflow }: ZaruRunOutcome) => (overflow ? `${text || '（已完成部分工作）'}\n${contextFull}` : text);
+/** What the user reads: no system error, no internal path and no name of the engine. The original is logged and kept as the cause. */
+function toReadableError(error: unknown, log: Log) {
+  const readable = readableFileError(error, '引擎的文件夹');
+  const { cause } = readable as Error;
+  if (cause) log('error', `[zaru] ${messageOf(cause)}`);
+  const message = messageOf(readable);
+  return message === publicText(message) ? readable : new Error(publicText(message), { cause: error });
+}
+
+function textOf({ text, overflow }: ZaruRunOutcome) {
+  const answer = withoutEngineName(text);
+  return overflow ? `${answer || '（已完成部分工作）'}\n${contextFull}` : answer;
+}
 
 function toText(outcome: ZaruRunOutcome) {
   if (outcome.status !== 'loop_limit') return textOf(outcome);

@@ -9,7 +9,7 @@ import { createSkillsWriter, writeBundledCodeSkills } from './engineSkills';
 import { runTimes } from './runTimes';
 import { createSandboxWriter, toolchainReadPaths } from './sandboxConfig';
 import { createSecuritySettings } from './securitySettings';
-import { canResume, sessionTerms } from './sessions';
+import { canResume, createSessionMap, sessionTerms } from './sessions';
 import { runKind, type SavedSecurity, type ZaruTaskOptions } from './types';
 import { createConfigWriter } from './zaruConfig';
 import { createZaruSessionLifecycleFollower } from './zaruSessionUpdateFollower';
@@ -120,6 +120,20 @@ test('a code profile keeps protected workspaces and attachments read-only', () =
   expect(profile.restrict_network).toBe(false);
 });
 
+test('no writable folder of a code profile contains a protected workspace, or lies in one because it is a safe folder', () => {
+  saved = { allowedDirs: ['/apps', '/apps/shop/public', '/apps2', '/'] };
+  createSandboxWriter({ security: security(), env, homeDir })({
+    userDataDir,
+    cwd: '/p',
+    kind: runKind({ ...full, readOnlyWorkspacePaths: ['/apps/shop'] }),
+    workspacePaths: ['/p', '/apps/shop', '/apps/shop/plugin'],
+    readOnlyWorkspacePaths: ['/apps/shop'],
+  });
+  const { read_write, read_only } = readProfiles()['qiwu-desktop-code'];
+  expect(read_write).toEqual(['/p', '/apps/shop/plugin', join(userDataDir, 'workspace'), '/apps2']);
+  expect(read_only.slice(-3)).toEqual(['/apps/shop', '/apps', '/']);
+});
+
 test('the user’s own Node.js is readable by its version folder, never a folder as broad as /usr', () => {
   const version = join(homeDir, '.nvm/v20');
   for (const file of ['bin/node', 'lib/bin/npm', 'lib/bin/npx']) put(join(version, file));
@@ -145,9 +159,11 @@ function writeConfig(options: Partial<ZaruTaskOptions>, sandbox: 'off' | 'qiwu-d
     env,
     security: security(),
     homeDir,
-    bridges: { computerUse: () => ({ url: 'cu', token: 'cu-token' }), mediaCapture: () => ({ url: 'm', token: 'm-token' }) },
     skillLibrary: { syncSkillsForUsage() {}, mcpServersForUsage: () => userServers },
-  })({ deviceToken: 'device', userDataDir, ...options }, runKind(options), sandbox);
+  })({ deviceToken: 'device', userDataDir, ...options }, runKind(options), sandbox, {
+    computerUse: { url: 'cu', token: 'cu-token' },
+    mediaCapture: { url: 'm', token: 'm-token' },
+  });
   // biome-ignore lint/suspicious/noExplicitAny: parsed TOML has no static type
   return parse(readFileSync(join(homeDir, '.zaru/config.toml'), 'utf8')) as any;
 }
@@ -267,6 +283,17 @@ test.each([
 ])('a code session is resumed only under matching conditions: %s', (_behaviour, change, expected) => {
   const terms = (options: ZaruTaskOptions) => sessionTerms(options, runKind(options), 'qiwu-desktop-code');
   expect(canResume({ id: 'a', ...terms(task) }, terms({ ...task, ...change }))).toBe(expected);
+});
+
+test('only the sessions of the most recently used conversations are kept', () => {
+  let state: { zaruSessions?: Record<string, unknown> } = {};
+  const sessions = createSessionMap({ getState: () => state, saveState: patch => (state = { ...state, ...patch } as typeof state) });
+  const use = (name: string) => sessions.setZaruSession(name, name, { sandbox: 'off' });
+  for (let index = 0; index < 300; index++) use(`talk-${index}`);
+  use('talk-0');
+  use('new');
+  expect(Object.keys(state.zaruSessions!)).toHaveLength(300);
+  expect(['talk-0', 'talk-1', 'new'].map(name => sessions.getZaruSession(name)?.id)).toEqual(['talk-0', undefined, 'new']);
 });
 
 test('skills: code runs get complete bundled skills, built-in texts take precedence, and skills installed by others are kept', () => {

@@ -13,6 +13,9 @@ type Usage = 'code' | 'desktop';
 
 const BUNDLED_CODE_SKILLS = ['qiwu-app-development', 'ui-ux-pro-max', 'awesome-design-md'];
 
+/** Skills whose text is written anew for each run. */
+export const systemSkillNames = ['marketplace-preparation', ...BUILTIN_SKILLS.map(({ name }) => name), ...BUNDLED_CODE_SKILLS];
+
 /** Rebuilds the engine's skills folder for a run; skills installed by others are kept. */
 export function createSkillsWriter(deps: { skillLibrary: EngineSkillLibrary; marketplacePreparation: string; homeDir?: string }) {
   const skills = [{ name: 'marketplace-preparation', text: deps.marketplacePreparation }, ...BUILTIN_SKILLS];

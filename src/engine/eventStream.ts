@@ -1,4 +1,7 @@
 import { recordOf } from '../../common/looseValues';
+import { readableFailure } from './fileErrors';
+import { createOutputLines } from './outputLines';
+import { createPlainOutput } from './plainOutput';
 import type { Log, ZaruProgressEvent, ZaruRunOutcome } from './types';
 import { firstPresent, metaToolName, toolCallId, toolInput, unwrapZaruEvent, type ZaruEvent } from './zaruEvent';
 import { createZaruResponseTextCollector, summarizeZaruFailure } from './zaruStreamText';
@@ -22,6 +25,7 @@ interface EventStreamOptions {
 /** What the engine's output has shown so far. */
 interface RunState extends Pick<EventStreamOptions, 'maxTurns' | 'sessionId' | 'guards'> {
   report(event: ZaruProgressEvent): void;
+  plainOutput: ReturnType<typeof createPlainOutput>;
   answer: ReturnType<typeof createZaruResponseTextCollector>;
   subagents: ReturnType<typeof createZaruSubagentEventTracker>;
   errorText: ReturnType<typeof createErrorText>;
@@ -48,11 +52,14 @@ const overflowPhrases =
 
 /** Converts an engine process's output into progress events and, on exit, into the run's outcome. */
 export function createEventStream({ maxTurns, sessionId, onProgress, guards, log }: EventStreamOptions) {
+  const report = createReporter(onProgress, log);
+  const errorOutput = createPlainOutput(text => report({ stream: 'stderr', text }));
   const run: RunState = {
     maxTurns,
     sessionId,
     guards,
-    report: createReporter(onProgress, log),
+    report,
+    plainOutput: createPlainOutput(text => report({ stream: 'stdout', text })),
     answer: createZaruResponseTextCollector(),
     subagents: createZaruSubagentEventTracker(),
     errorText: createErrorText(),
@@ -61,20 +68,24 @@ export function createEventStream({ maxTurns, sessionId, onProgress, guards, log
     hitTurnLimit: false,
     lastActivity: '执行引擎启动',
   };
-  let line = '';
 
   return {
     /** A chunk of standard output, which may be split anywhere. */
-    stdout(text: string) {
-      const lines = (line + text).split('\n');
-      line = lines.pop()!;
-      for (const each of lines) if (each.trim()) handleLine(run, each.trim());
-    },
+    stdout: createOutputLines(line => {
+      const text = line.trim();
+      if (text) handleLine(run, text);
+    }),
 
     stderr(text: string) {
       run.lastActivity = '终端错误输出';
       run.errorText.add(text);
-      run.report({ stream: 'stderr', text });
+      errorOutput.add(text);
+    },
+
+    /** Reports what is still held back when the engine has ended. */
+    end() {
+      run.plainOutput.end();
+      errorOutput.end();
     },
 
     /** Takes a record of the session's `updates.jsonl`, or any other raw event. Returns the number of sub-agent events emitted. */
@@ -199,15 +210,21 @@ function handleEvent(run: RunState, rawEvent: unknown) {
 }
 
 function handleLine(run: RunState, text: string) {
-  let event: unknown;
+  const event = parseEvent(text);
+  if (event !== undefined) return handleEvent(run, event);
+  run.guards.cancelFinish();
+  run.lastActivity = '终端标准输出';
+  run.plainOutput.add(text);
+}
+
+/** Undefined for plain text, which is recognized by its beginning because failing to parse it is slow. */
+function parseEvent(text: string): unknown {
+  if (!/^(?:[{["\d-]|(?:true|false|null)$)/.test(text)) return undefined;
   try {
-    event = JSON.parse(text);
+    return JSON.parse(text);
   } catch {
-    run.guards.cancelFinish();
-    run.lastActivity = '终端标准输出';
-    return run.report({ stream: 'stdout', text });
+    return undefined;
   }
-  handleEvent(run, event);
 }
 
 function toOutcome({ answer, errorText, hitTurnLimit, sessionId, maxTurns }: RunState, exitCode: number | null): ZaruRunOutcome {
@@ -216,7 +233,7 @@ function toOutcome({ answer, errorText, hitTurnLimit, sessionId, maxTurns }: Run
   if (exitCode === 0) return { text: text || '（任务完成，无文本输出）', sessionId, overflow: false };
   const stderr = errorText.text();
   if (errorText.hasOverflow()) return { text: text || summarizeZaruFailure(stderr), sessionId, overflow: true };
-  const summary = summarizeZaruFailure(stderr) || '未收到执行引擎错误详情';
+  const summary = readableFailure(summarizeZaruFailure(stderr)) || '未收到执行引擎错误详情';
   throw Object.assign(new Error(`AI 执行引擎异常退出（${exitCode}）：${summary}`), { stderr });
 }
 

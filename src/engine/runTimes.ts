@@ -9,8 +9,6 @@ const fixedTimes = {
   stopGiveUpMs: 6000,
   /** How long to wait for output after the exit: a leftover child may hold the pipes open. */
   exitFlushMs: 1500,
-  /** The engine's files are not rewritten until its first output, or at most for this long. */
-  startLockMs: 3000,
 };
 export type RunTimes = ReturnType<typeof runTimes>;
 

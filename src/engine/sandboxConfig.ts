@@ -2,7 +2,7 @@ import { existsSync, realpathSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join, resolve, sep } from 'node:path';
 import type { Env } from '../env';
-import { isFolder } from '../pathKinds';
+import { isFolder, isWithin } from '../pathKinds';
 import { appRoot } from '../paths';
 import { expandHome, isGlob, zaruHome } from './homeFolder';
 import { replacePrivateFile } from './privateFile';
@@ -42,12 +42,18 @@ export function createSandboxWriter({ security, env, homeDir }: { security: Secu
     const absolute = (paths: string[] = []) => paths.map(path => resolve(path));
     const task = run.cwd ? [resolve(run.cwd)] : [];
     const extra = absolute(run.extraReadOnlyPaths);
-    const protectedFolders = new Set([...absolute(run.readOnlyWorkspacePaths), ...extra]);
-    const isWritable = (path: string) => !protectedFolders.has(path);
-    const codeFolders = [...task, ...absolute(run.workspacePaths), ...extra];
+    const readOnlyWorkspaces = absolute(run.readOnlyWorkspacePaths);
+    // Whether a read-only folder stays protected inside a writable one depends on the engine, so its parents aren't writable either.
+    const isWritable = (path: string) => !extra.includes(path) && !readOnlyWorkspaces.some(folder => isWithin(path, folder));
     const allowed = security.allowedDirs(run.userDataDir);
+    const safeFolders = fullCode ? allowed.filter(path => !readOnlyWorkspaces.some(folder => isWithin(folder, path))) : [];
+    const codeFolders = [...task, ...absolute(run.workspacePaths), ...extra, ...safeFolders];
     const common = {
-      readOnly: [...runtimeReadPaths(), ...toolchainReadPaths(run.environment, homeDir), ...codeFolders.filter(path => !isWritable(path))],
+      readOnly: [
+        ...runtimeReadPaths(),
+        ...toolchainReadPaths(run.environment, homeDir),
+        ...(isCode ? codeFolders.filter(path => !isWritable(path)) : []),
+      ],
       deny: settings.denyPaths.map(path => (isGlob(path) ? path : expandHome(path, homeDir))),
     };
 
@@ -58,7 +64,7 @@ export function createSandboxWriter({ security, env, homeDir }: { security: Secu
         : profileBlock(CODE_SANDBOX_PROFILE, {
             ...common,
             restrictNetwork: standardCode ? env.ZARU.CODE_STANDARD_RESTRICT_NETWORK === true : !settings.allowNetwork,
-            readWrite: [...codeFolders, ...(fullCode ? allowed : [])].filter(isWritable),
+            readWrite: codeFolders.filter(isWritable),
           });
     }
     const desktopBlock =

@@ -47,7 +47,10 @@ export function canResume(entry: ZaruSessionEntry | undefined, terms: SessionTer
   );
 }
 
-/** The engine's session of each conversation, kept in the local state. */
+/** The state file is written at every change, so old conversations are forgotten. */
+const keptSessions = 300;
+
+/** The engine's session of each conversation, kept in the local state, the most recently used last. */
 export function createSessionMap(store: EngineStore) {
   function getZaruSessionMap(): Record<string, unknown> {
     try {
@@ -67,7 +70,9 @@ export function createSessionMap(store: EngineStore) {
     setZaruSession(conversationId: string | undefined, id: string, terms: SessionTerms) {
       if (!conversationId || !id) return;
       const entry = Object.fromEntries(Object.entries({ id, ...terms }).filter(([, value]) => value));
-      store.saveState({ zaruSessions: { ...getZaruSessionMap(), [conversationId]: entry } });
+      const { [conversationId]: _replaced, ...others } = getZaruSessionMap();
+      const kept = Object.entries(others).slice(1 - keptSessions);
+      store.saveState({ zaruSessions: { ...Object.fromEntries(kept), [conversationId]: entry } });
     },
     clearZaruSession(conversationId?: string) {
       if (!conversationId) return;

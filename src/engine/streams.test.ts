@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { createEventStream } from './eventStream';
+import { createOutputLines } from './outputLines';
 import type { ZaruProgressEvent } from './types';
 import { createZaruResponseTextCollector, summarizeZaruFailure } from './zaruStreamText';
 import { createZaruSubagentEventTracker } from './zaruSubagentEvents';
@@ -161,6 +162,20 @@ test('lines split at any point, non-JSON text and unknown events are all deliver
   ]);
   expect(guards.cancelFinish).toHaveBeenCalledTimes(3);
   expect(stream.lastActivity()).toBe('执行事件 new_thing');
+});
+
+test('a large event costs time in proportion to its length, and a line that never ends is cut', () => {
+  const { progress, stream } = openStream();
+  const piece = 'x'.repeat(64 * 1024);
+  stream.stdout('{"type":"text","data":"');
+  for (let length = 0; length < 40_000_000; length += piece.length) stream.stdout(piece);
+  stream.stdout('"}\n');
+  expect(progress).toMatchObject([{ stream: 'text', text: expect.stringMatching(/^x{100}/) }]);
+
+  const lines: string[] = [];
+  const write = createOutputLines(line => void lines.push(line), 5);
+  for (const text of ['abc', 'defg', 'h\nok\n']) write(text);
+  expect(lines).toEqual(['abcde', 'ok']);
 });
 
 test('a failing progress listener does not stop the run and is logged only once', () => {

@@ -1,10 +1,13 @@
 import type { ChildProcess } from 'node:child_process';
+import type { Readable } from 'node:stream';
+import { messageOf } from '../../common/looseValues';
 import { createEventStream } from './eventStream';
+import { readableFileError } from './fileErrors';
 import { terminateZaruProcessTree } from './processTree';
 import type { RunTimes } from './runTimes';
 import { type Stall, seconds, stallText } from './stallText';
 import { createTimers } from './timers';
-import type { Log, ZaruProgressEvent, ZaruRunOutcome } from './types';
+import type { Log, UserWait, ZaruProgressEvent, ZaruRunOutcome } from './types';
 import { createZaruSessionLifecycleFollower, createZaruSessionUpdateFollower, type FollowerOptions } from './zaruSessionUpdateFollower';
 import { isProcessStopReason } from './zaruStreamText';
 
@@ -18,6 +21,7 @@ interface SupervisedRun {
   times: RunTimes;
   log: Log;
   signal?: AbortSignal;
+  userWait?: UserWait;
   onProgress?(event: ZaruProgressEvent): void;
   /** Called once: when the engine has begun to write, has ended, or could not be started. */
   onStarted(): void;
@@ -25,13 +29,25 @@ interface SupervisedRun {
   onEnded(): void;
 }
 
+const largePiece = 16 * 1024;
+
 export const stopped = () => new Error('任务已被停止');
 const failedStart = (prefix: string, cause: unknown) =>
-  new Error(`${prefix}${cause instanceof Error ? cause.message : String(cause)}`, { cause });
+  new Error(`${prefix}${messageOf(readableFileError(cause, '临时文件夹'))}`, { cause });
+
+/** Reads text so that a flood of it doesn't block the application: after each large piece, other work gets its turn. */
+function readGently(output: Readable | null, onText: (text: string) => void) {
+  output?.setEncoding('utf8').on('data', (text: string) => {
+    onText(text);
+    if (text.length < largePiece) return;
+    output.pause();
+    setImmediate(() => output.resume());
+  });
+}
 
 /** Starts one engine process and monitors it until it has an outcome. */
 export function superviseRun(run: SupervisedRun): Promise<ZaruRunOutcome> {
-  const { session, isCode, maxTurns, times, log, signal } = run;
+  const { session, isCode, maxTurns, times, log, signal, userWait } = run;
   const timers = createTimers<'silence' | 'finish' | 'turnLimit' | 'exitFlush' | 'stopKill' | 'stopGiveUp' | 'startLock'>();
   let resolve: (outcome: ZaruRunOutcome) => void;
   let reject: (error: unknown) => void;
@@ -97,12 +113,16 @@ export function superviseRun(run: SupervisedRun): Promise<ZaruRunOutcome> {
     finalize(0);
   }
 
+  /** Starts the whole budget anew. An engine that waits for the user is silent for a good reason. */
   function armStuck() {
+    if (userWait?.isWaiting()) return timers.cancel('silence');
     const budgetMs = sawEngineOutput ? times.silenceMs : times.startupMs;
     timers.start('silence', budgetMs, () => {
       stall = { budgetMs, activity: stream.lastActivity() };
       log('error', `[code-watchdog] ${seconds(budgetMs)}s 无输出，最后活动：${stall.activity}`);
       endTree(times.stuckKillMs);
+      // A process that can't even be killed must not keep the next engine from starting.
+      timers.start('startLock', 2 * times.stuckKillMs, releaseStart);
     });
   }
 
@@ -118,8 +138,10 @@ export function superviseRun(run: SupervisedRun): Promise<ZaruRunOutcome> {
     run.onEnded();
     timers.cancel('silence', 'finish', 'turnLimit', 'exitFlush', 'stopKill', 'stopGiveUp');
     signal?.removeEventListener('abort', onAbort);
+    endUserWait?.();
     updates.stop();
     lifecycle.stop();
+    stream.end();
     timers.cancel('turnLimit'); // the followers' final read may have started this timer
     try {
       resolve(conclude(exitCode));
@@ -156,8 +178,8 @@ export function superviseRun(run: SupervisedRun): Promise<ZaruRunOutcome> {
     timers.cancel('finish');
     stream.stderr(text);
   });
-  engine.stdout?.setEncoding('utf8').on('data', whileRunning(stream.stdout));
-  engine.stderr?.setEncoding('utf8').on('data', onErrorOutput);
+  readGently(engine.stdout, whileRunning(stream.stdout));
+  readGently(engine.stderr, onErrorOutput);
   engine.stdin?.on('error', () => {}); // stdin is unused, so it's fine if the engine closes it
 
   engine.on('error', error => {
@@ -173,7 +195,7 @@ export function superviseRun(run: SupervisedRun): Promise<ZaruRunOutcome> {
   });
   engine.on('close', finalize);
 
-  timers.start('startLock', times.startLockMs, releaseStart);
+  const endUserWait = userWait?.onChange(armStuck);
   signal?.addEventListener('abort', onAbort, { once: true });
   armStuck();
   return outcome;

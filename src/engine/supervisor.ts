@@ -75,6 +75,7 @@ export function createSupervisor(deps: { env: Env; security: Security; log: Log;
       times: { ...runTimes(env.ZARU, kind.isCode), ...deps.times },
       log,
       signal,
+      userWait: options.userWait,
       onProgress: options.onProgress,
       onStarted: onSpawned,
       onEnded: prompt.remove,

@@ -3,6 +3,7 @@ export function createTimers<Name extends string>() {
   const pending = new Map<Name, NodeJS.Timeout>();
   const cancel = (...names: Name[]) => {
     for (const name of names) {
+      if (!pending.has(name)) continue;
       clearTimeout(pending.get(name));
       pending.delete(name);
     }

@@ -37,6 +37,13 @@ export interface ZaruSessionEntry {
   capabilityKey?: string;
 }
 
+/** Tells when a run's engine waits for the user's answer. */
+export interface UserWait {
+  isWaiting(): boolean;
+  /** Calls the listener whenever a wait begins or ends; returns the end of the subscription. */
+  onChange(listener: () => void): () => void;
+}
+
 export interface ZaruTaskOptions {
   deviceToken: string;
   userDataDir: string;
@@ -54,6 +61,7 @@ export interface ZaruTaskOptions {
   extraReadOnlyPaths?: string[];
   environment?: Record<string, string | undefined>;
   signal?: AbortSignal;
+  userWait?: UserWait;
   onProgress?(event: ZaruProgressEvent): void;
   log?: Log;
   structuredResult?: boolean;
@@ -65,6 +73,7 @@ export interface ZaruTaskOptions {
   publishSecret?: string;
   releaseHistoryToolEnabled?: boolean;
   publishProjectToolEnabled?: boolean;
+  collaborationToolEnabled?: boolean;
   templateSubmissionToolEnabled?: boolean;
   templateHistoryToolEnabled?: boolean;
 }

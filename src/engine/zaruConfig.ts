@@ -1,6 +1,8 @@
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { isRecord, recordOf } from '../../common/looseValues';
 import { createAddresses, type Env } from '../env';
+import { isFile } from '../pathKinds';
 import { appRoot } from '../paths';
 import { zaruHome } from './homeFolder';
 import { replacePrivateFile } from './privateFile';
@@ -15,12 +17,17 @@ interface BridgeConnection {
   url: string;
   token: string;
 }
-
-/** The loopback bridges that tool servers call; a bridge that isn't running has empty strings. */
-export interface Bridges {
-  computerUse(): BridgeConnection;
-  mediaCapture(): BridgeConnection;
+/** A connection whose token is valid until `end` is called. */
+interface BridgeAccess extends BridgeConnection {
+  end(): void;
 }
+
+/** Gives one run access to the loopback bridges that tool servers call; a bridge that isn't running has empty strings. */
+export interface Bridges {
+  computerUse(): BridgeAccess;
+  mediaCapture(): BridgeAccess;
+}
+export type BridgeConnections = Record<keyof Bridges, BridgeConnection>;
 
 /** The part of the skill library that the engine module uses. */
 export interface EngineSkillLibrary {
@@ -31,18 +38,23 @@ export interface EngineSkillLibrary {
 const defaultContextWindow = 200_000;
 const defaultToolTimeoutSec = 60;
 
+const configFile = (homeDir?: string) => join(zaruHome(homeDir), 'config.toml');
+
+/** Removes the tool servers' variables from the configuration file: they hold secrets, which no program needs once all runs have ended. */
+export function removeConfigSecrets(homeDir?: string) {
+  const file = configFile(homeDir);
+  if (!isFile(file)) return;
+  const text = readFileSync(file, 'utf8');
+  const remaining = text.replace(/^env = \{.*\n/gm, '');
+  if (remaining !== text) replacePrivateFile(file, remaining);
+}
+
 /** Writes the engine's configuration file for the run that is about to start. */
-export function createConfigWriter(deps: {
-  env: Env;
-  security: Security;
-  bridges: Bridges;
-  skillLibrary: EngineSkillLibrary;
-  homeDir?: string;
-}) {
+export function createConfigWriter(deps: { env: Env; security: Security; skillLibrary: EngineSkillLibrary; homeDir?: string }) {
   const { env } = deps;
   const addresses = createAddresses(env);
 
-  return function writeZaruConfig(options: ZaruTaskOptions, kind: RunKind, sandbox: SandboxArg) {
+  return function writeZaruConfig(options: ZaruTaskOptions, kind: RunKind, sandbox: SandboxArg, bridges: BridgeConnections) {
     const alias = env.ZARU.MODEL_NAME;
     const model = (kind.isCode && options.modelId?.trim()) || alias;
     const baseUrl = kind.isCode ? addresses.codeLlmProxyBaseUrl(options.executionId) : addresses.llmProxyBaseUrl();
@@ -67,13 +79,11 @@ export function createConfigWriter(deps: {
       'telemetry = false',
       '',
     ];
-    const tables = [...ownServers(options, kind), ...(kind.standardCode ? [] : userServers(kind))];
-    replacePrivateFile(join(zaruHome(deps.homeDir), 'config.toml'), lines.join('\n') + tables.map(serverTable).join(''));
+    const tables = [...ownServers(options, kind, bridges), ...(kind.standardCode ? [] : userServers(kind))];
+    replacePrivateFile(configFile(deps.homeDir), lines.join('\n') + tables.map(serverTable).join(''));
   };
 
-  function ownServers(options: ZaruTaskOptions, kind: RunKind): ToolServer[] {
-    const computerUse = deps.bridges.computerUse();
-    const media = deps.bridges.mediaCapture();
+  function ownServers(options: ZaruTaskOptions, kind: RunKind, { computerUse, mediaCapture: media }: BridgeConnections): ToolServer[] {
     const token = options.deviceToken;
     const apiBase = addresses.apiBase();
     const hasInteraction = kind.isCode && options.interactionUrl && options.sessionId && options.executionId;
@@ -106,6 +116,7 @@ export function createConfigWriter(deps: {
           QIWU_CODE_PUBLISH_SECRET: options.publishSecret,
           QIWU_CODE_RELEASE_HISTORY_ENABLED: options.releaseHistoryToolEnabled !== false,
           QIWU_CODE_PUBLISH_PROJECT_ENABLED: options.publishProjectToolEnabled !== false,
+          QIWU_CODE_COLLABORATION_ENABLED: options.collaborationToolEnabled !== false,
           QIWU_CODE_TEMPLATE_SUBMISSION_ENABLED: options.templateSubmissionToolEnabled === true,
           QIWU_CODE_TEMPLATE_HISTORY_ENABLED: options.templateHistoryToolEnabled === true,
         }),
@@ -139,6 +150,8 @@ const ownPrograms = new Map([
   ['qiwu-media', 'media'],
   ['qiwu-code-interaction', 'code-interaction'],
 ]);
+
+export const systemServerNames = [...ownPrograms.keys()];
 
 function ownServer(name: string, timeoutSec: number, env: Record<string, unknown>): ToolServer {
   const program = join(appRoot, 'build', 'servers', `${ownPrograms.get(name)}.js`);

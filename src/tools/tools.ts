@@ -40,7 +40,7 @@ export function createTools(options: Options) {
     marketplacePreparation,
     computerUseBridge,
     mediaCaptureBridge,
-    bridges: { computerUse: computerUseBridge.connection, mediaCapture: mediaCaptureBridge.connection },
+    bridges: { computerUse: computerUseBridge.admitRun, mediaCapture: mediaCaptureBridge.admitRun },
     input: createInput(computerUseBridge),
   };
 }

@@ -1,4 +1,5 @@
 import { readFileSync } from 'node:fs';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { runAgent, spawnSubagentTool } from './agent';
 import { createBackgroundTasks } from './backgroundTasks';
 import { readCommandLine } from './commandLine';
@@ -13,6 +14,8 @@ import { ownTools } from './tools';
 async function run(): Promise<number> {
   const options = readCommandLine(process.argv.slice(2));
   const prompt = readFileSync(options.promptFile, 'utf8');
+  // A virus scanner can hold up an engine's start.
+  await sleep(Number(process.env.ZARU_START_DELAY_MS) || 0);
   const { configuration, profile, skills } = readConfiguration(options.sandbox);
   const scene = findScene(prompt);
   const session = openSession(options);
@@ -22,7 +25,11 @@ async function run(): Promise<number> {
     if (type.startsWith('subagent_')) session.update({ sessionUpdate: type, ...fields });
     else process.stdout.write(`${JSON.stringify(event)}\n`);
   };
-  if (scene) return scene({ session, emit, isResumed: !!options.resume, fail: writeError, drained: () => flushed(process.stdout) });
+  if (scene) {
+    const drained = async () => void (await Promise.all([flushed(process.stdout), flushed(process.stderr)]));
+    const taskTools = configuration.mcp_servers?.['qiwu-code-interaction']?.env ?? {};
+    return scene({ session, emit, isResumed: !!options.resume, fail: writeError, drained, taskTools });
+  }
 
   emit({ type: 'available_commands', commands: [] });
   const alias = options.model ?? configuration.models?.default ?? '';

@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process';
+import { writeFileSync } from 'node:fs';
 import type { Session } from './session';
 
 /** What a scene may do; it ends the process by returning an exit code. */
@@ -9,6 +10,8 @@ interface Stage {
   /** Resolves once all output so far has been flushed. */
   drained(): Promise<void>;
   fail(text: string): void;
+  /** The variables of the code task's tool server. */
+  taskTools: Record<string, string>;
 }
 
 const forever = () => new Promise<never>(() => setInterval(() => {}, 60_000));
@@ -70,6 +73,32 @@ const scenes: Record<string, (stage: Stage) => number | Promise<number>> = {
       if (index % 500 === 0) await stage.drained();
     }
     return answer(stage);
+  },
+  /** 20 MB of plain text, half of it as errors. */
+  async noise(stage) {
+    const lines = `${'npm warn deprecated '.repeat(4)}\n`.repeat(1000);
+    for (let written = 0; written < 20_000_000; written += 2 * lines.length) {
+      process.stdout.write(lines);
+      process.stderr.write(lines);
+      await stage.drained();
+    }
+    process.stderr.write('last line');
+    return answer(stage);
+  },
+  /** Silent until the user has answered. */
+  async question(stage) {
+    const { QIWU_CODE_INTERACTION_URL: url, QIWU_CODE_PUBLISH_SECRET: secret, ...task } = stage.taskTools;
+    const response = await fetch(`${url}/interaction`, {
+      method: 'POST',
+      headers: { authorization: `Bearer ${secret}` },
+      body: JSON.stringify({ kind: 'plan', sessionId: task.QIWU_CODE_SESSION_ID, executionId: task.QIWU_CODE_EXECUTION_ID }),
+    });
+    return answer(stage, await response.text());
+  },
+  identity: stage => answer(stage, stage.taskTools.QIWU_CODE_EXECUTION_ID),
+  'full-disk'() {
+    writeFileSync('/dev/full', 'x');
+    return 0;
   },
   async death({ emit, fail, drained }) {
     emit({ type: 'text', data: '刚开始' });

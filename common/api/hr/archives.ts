@@ -41,6 +41,8 @@ export interface HrEmployeeArchiveDraft {
   formPayload: Partial<HrEmployeeArchivePayload>;
   /** The archive that was being edited; submitting the draft updates it. */
   archiveId?: string;
+  /** That archive when its editing began. */
+  archivePayload?: Partial<HrEmployeeArchivePayload>;
   realNameSnapshot: string;
   avatarUrlSnapshot: string;
   employeeNoSnapshot: string;
@@ -52,6 +54,7 @@ export interface HrDraftFields {
   payload: HrEmployeeArchivePayload;
   currentStep: number;
   archiveId?: string;
+  archivePayload?: Partial<HrEmployeeArchivePayload>;
 }
 
 /** One entry of the `conflicts` of the refusal `HR_DEPARTMENT_LEADER_CONFLICT`. */

@@ -68,7 +68,8 @@ const terminal = createTerminalView({
     else if (pressed === 'k' && metaKey) void clearTerminal();
     else if (pressed === 't' && (metaKey || ctrlKey) && shiftKey) void ask(code.newCanvasTerminal());
     else if (pressed === 'w' && (metaKey || ctrlKey) && shiftKey) void ask(code.closeCanvasTerminal(state.activeTerminalId));
-    else return false;
+    // The shell doesn't get ⌘W, and the menu would close the window with all terminals.
+    else if (pressed !== 'w' || !metaKey) return false;
     return true;
   },
 });
@@ -195,6 +196,7 @@ document.addEventListener('keydown', event => {
     t: () => !shiftKey && newTab(),
     w: () => !shiftKey && ask(code.closeCanvasTab(state.activeTabId)),
     j: togglePanel,
+    r: refresh, // the menu would reload this page instead of the preview
   };
   const action = actions[key.toLowerCase()];
   if (!action) return;

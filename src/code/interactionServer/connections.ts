@@ -16,6 +16,7 @@ export function readTaskSettings(variables: Record<string, string | undefined>) 
     deviceToken: text('QIWU_DESKTOP_TOKEN'),
     projectId: text('QIWU_CODE_PROJECT_ID'),
     releaseHistoryEnabled: isOn('QIWU_CODE_RELEASE_HISTORY_ENABLED', true),
+    collaborationEnabled: isOn('QIWU_CODE_COLLABORATION_ENABLED', true),
     publishProjectEnabled: isOn('QIWU_CODE_PUBLISH_PROJECT_ENABLED', true),
     templateSubmissionEnabled: isOn('QIWU_CODE_TEMPLATE_SUBMISSION_ENABLED', false),
     templateHistoryEnabled: isOn('QIWU_CODE_TEMPLATE_HISTORY_ENABLED', false),
@@ -36,6 +37,8 @@ interface Request {
   plainFailure?: boolean;
   /** Always uses `failure`, ignoring the response's own message. */
   ownWordsOnly?: boolean;
+  /** The error message when no response came, although the request may still succeed. */
+  unconfirmed?: string;
 }
 
 /** Requests to the application and to the server on behalf of the task. */
@@ -47,6 +50,9 @@ export function createConnections(settings: TaskSettings) {
       headers: { authorization: `Bearer ${token}`, ...(body !== undefined && { 'content-type': 'application/json' }) },
       ...(body !== undefined && { body: JSON.stringify(body) }),
       ...(limitMs && { signal: AbortSignal.timeout(limitMs) }),
+    }).catch(error => {
+      const hasArrived = error.code !== 'ECONNREFUSED';
+      throw hasArrived && words.unconfirmed ? new Error(words.unconfirmed, { cause: error }) : error;
     });
     const answer = readRecord(response.text);
     if (response.status >= 200 && response.status < 300) return answer;

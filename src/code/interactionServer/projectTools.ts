@@ -7,6 +7,8 @@ const repositoryActions = ['status', 'pull', 'push'] as const;
 const projectSettings = [...bridgeSettings, 'projectId'] satisfies (keyof TaskSettings)[];
 const note = { type: 'string', minLength: 1, maxLength: 500 };
 
+export const templateSyncRefusal = '模板副本不能与正式应用的云端代码同步';
+
 /** Hands a release or a template to the application, which packs and sends it. */
 async function publish({ settings, askBridge }: Connections, given: unknown, templateSubmission?: object) {
   need(settings, projectSettings, '当前应用的正式发布能力未完成配置');
@@ -18,6 +20,9 @@ async function publish({ settings, askBridge }: Connections, given: unknown, tem
     body: { requestId: randomUUID(), sessionId, executionId, projectId, releaseNote, ...(templateSubmission && { templateSubmission }) },
     limitMs: 5 * 60_000,
     failure: '正式发布失败',
+    unconfirmed: templateSubmission
+      ? '模板投稿仍在进行，结果尚未确认。请先查询模板投稿历史，不要重复投稿。'
+      : '发布仍在进行，结果尚未确认。请先查询正式发布历史，不要重复发布。',
   });
 }
 
@@ -54,11 +59,17 @@ export const projectTools: CodeTool[] = [
       action: { type: 'string', enum: [...repositoryActions] },
       commitMessage: { type: 'string', description: '推送时的修改说明' },
     },
+    enabled: { by: settings => settings.collaborationEnabled, refusal: templateSyncRefusal },
     run({ action, commitMessage }, { settings, askBridge }) {
       need(settings, projectSettings, '当前应用的协作能力未完成配置');
       const { sessionId, executionId, projectId } = settings;
       const request = { sessionId, executionId, projectId, action: oneOf(repositoryActions, action), commitMessage: text(commitMessage) };
-      return askBridge('/repository', { body: request, limitMs: 5 * 60_000, failure: '应用协作失败' });
+      return askBridge('/repository', {
+        body: request,
+        limitMs: 5 * 60_000,
+        failure: '应用协作失败',
+        unconfirmed: '代码同步仍在进行，结果尚未确认。请稍后先查看同步状态，不要重复操作。',
+      });
     },
   },
   {

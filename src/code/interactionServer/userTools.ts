@@ -59,7 +59,7 @@ export const userTools: CodeTool[] = [
     description: '读取用户对后台子任务的暂停指令。每次等待或查询子任务之前调用；返回 pause 时立即停止对应的子任务，然后继续主任务。',
     run: (_input, { settings, askBridge }) =>
       askBridge('/subagent-controls', {
-        query: { sessionId: settings.sessionId },
+        query: { sessionId: settings.sessionId, executionId: settings.executionId },
         failure: '读取子任务控制指令失败',
         ownWordsOnly: true,
       }),

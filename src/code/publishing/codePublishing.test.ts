@@ -1,4 +1,4 @@
-import { mkdirSync } from 'node:fs';
+import { existsSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { makeFolder, openPlatform } from '../../../tests/support/codePlatform';
@@ -24,7 +24,7 @@ function open({ slot, ...given }: Partial<CodePublishingDeps> & { slot?: Partial
   const { projectId } = platform;
   const computer = platform.bindComputer('one');
   const progress = vi.fn();
-  const running = { executionId: 'e', projectId, cwd: folder.path, ...slot } as ActiveCodeTask;
+  const running = { executionId: 'e', projectId, cwd: folder.path, readOnlyWorkspacePaths: [] as string[], ...slot } as ActiveCodeTask;
   const publishing = createCodePublishing({ activeCodeTasks: new Map([['s', running]]), progress, ...computer, ...given });
   const request = { ...task, projectId, releaseNote: ' 第一版 ' };
   return { ...computer, ...publishing, progress, request, publish: () => publishing.publishCurrentCodeProject(request) };
@@ -93,6 +93,16 @@ test('only the running task’s own application is published, one publication at
   expect(await publish(request)).toMatchObject({ success: false, issues: [{ code: 'RELEASE_IN_PROGRESS' }] });
   expect(await running).toMatchObject({ success: true });
   expect(await collaborate({ ...request, action: 'merge' })).toMatchObject({ clean: true });
+});
+
+test.each([
+  ['a folder without 可修改', () => ({ readOnlyWorkspacePaths: [folder.path] }), '这个工作区没有开启“可修改”'],
+  ['a template copy', () => ({ templateWorkspace: true }), '模板副本不能与正式应用的云端代码同步'],
+])('%s is neither synced nor published by the assistant', async (_what, slot, refusal) => {
+  const { repositoryCurrentCodeProject: collaborate, request, publish } = open({ slot: slot() });
+  for (const action of ['pull', 'push']) await expect(collaborate({ ...request, action })).rejects.toThrow(refusal);
+  await expect(publish()).rejects.toThrow(refusal);
+  expect(existsSync(join(folder.path, '.git'))).toBe(false);
 });
 
 test.each<[string, string, object, object]>([
@@ -169,7 +179,9 @@ test('a publication stays with the account that began it', async () => {
   };
   const repository = createCodeRepositoryService({ apiJson, getToken, apiBase: () => platform.origin });
   const { projectId } = platform;
-  const activeCodeTasks = new Map([['s', { executionId: 'e', projectId, cwd: folder.path } as ActiveCodeTask]]);
+  const activeCodeTasks = new Map([
+    ['s', { executionId: 'e', projectId, cwd: folder.path, readOnlyWorkspacePaths: [] as string[] } as ActiveCodeTask],
+  ]);
   const publishing = createCodePublishing({ activeCodeTasks, progress() {}, apiJson, getToken, repository });
   expect(await publishing.publishCurrentCodeProject({ ...task, projectId, releaseNote: '第一版' })).toMatchObject({ success: true });
   expect([...used]).toEqual([computer.getToken()]);

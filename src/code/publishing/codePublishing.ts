@@ -1,8 +1,9 @@
 import { sep } from 'node:path';
 import type { ReleaseBundle } from '../../../common/bridge/code';
 import { messageOf, trimmed } from '../../../common/looseValues';
+import { publicText } from '../../engine';
 import type { ActiveCodeTask } from '../codeTasks';
-import { publicText } from '../publicText';
+import { templateSyncRefusal } from '../interactionServer/projectTools';
 import { packageNodeProject } from './codePackaging';
 import type { CodeRepository } from './codeRepository';
 import type { DesktopAgentJson } from './desktopAgentJson';
@@ -86,6 +87,11 @@ export function createCodePublishing(deps: CodePublishingDeps) {
       throw new Error(refusal);
     return task;
   }
+  /** Syncing and publishing change the folder, and they act on the cloud copy of the real application. */
+  function assertSyncable({ cwd, readOnlyWorkspacePaths, templateWorkspace }: ActiveCodeTask) {
+    if (templateWorkspace) throw new Error(templateSyncRefusal);
+    if (readOnlyWorkspacePaths.includes(cwd)) throw new Error('这个工作区没有开启“可修改”，请先在应用管理中开启');
+  }
   /** Read once per publication, so that it can't continue under a different account. */
   function deviceToken() {
     const token = getToken();
@@ -128,6 +134,7 @@ export function createCodePublishing(deps: CodePublishingDeps) {
       const releaseNote = trimmed(request.releaseNote);
       const task = taskOf(request, '正式发布工具只能操作当前正在执行的编程应用');
       if (!releaseNote || releaseNote.length > 500) throw new Error('发布说明必须为 1 至 500 个字符');
+      assertSyncable(task);
       const { projectId } = task;
       if (activeCodePublishRequests.has(projectId))
         return failure('submission', { code: 'RELEASE_IN_PROGRESS', message: '当前应用已有正式发布请求正在处理，请勿重复提交' });
@@ -141,7 +148,9 @@ export function createCodePublishing(deps: CodePublishingDeps) {
     },
 
     async repositoryCurrentCodeProject(request: Request): Promise<unknown> {
-      const { cwd, projectId } = taskOf(request, '应用协作只能操作当前会话的应用');
+      const task = taskOf(request, '应用协作只能操作当前会话的应用');
+      const { cwd, projectId } = task;
+      if (request.action === 'pull' || request.action === 'push') assertSyncable(task);
       if (request.action === 'pull') return repository.pull({ cwd, projectId });
       if (request.action === 'push')
         return repository.push({ cwd, projectId, commitMessage: trimmed(request.commitMessage) || 'AI 助手同步代码' });

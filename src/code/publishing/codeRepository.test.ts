@@ -1,4 +1,4 @@
-import { chmodSync, mkdirSync, readdirSync, readFileSync, rmSync, utimesSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, utimesSync } from 'node:fs';
 import { createServer, type RequestListener } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
@@ -83,6 +83,11 @@ test('secrets and installed packages never reach the cloud copy, and are not ove
   await repository.push({ cwd: theirs.path, projectId });
   await repository.pull({ cwd: mine.path, projectId });
   expect([mine.read('.env'), mine.read('.qiwu/replaced/.env')]).toEqual(['KEY=theirs', 'KEY=1']);
+
+  const [hostile, outside] = [makeFolder({ '.env': 'KEY=2' }), makeFolder()];
+  symlinkSync(outside.path, join(hostile.path, '.qiwu'));
+  await expect(repository.pull({ cwd: hostile.path, projectId })).rejects.toThrow('链接');
+  expect([hostile.read('.env'), readdirSync(join(outside.path, 'replaced'))]).toEqual(['KEY=2', []]);
 });
 
 test('a developer’s own Git settings and hooks neither block a sync nor exclude a change', async () => {
@@ -140,6 +145,114 @@ test('a folder gets a repository of its own, is filled again when emptied, and j
   });
 });
 
+test('two computers change a database, a picture and a table: nothing is lost, and both read what happened', async () => {
+  const { projectId, bindComputer } = await openPlatform();
+  const [one, two] = [bindComputer('one').repository, bindComputer('two').repository];
+  const [first, second] = [makeFolder({ 'app.js': '' }), makeFolder()];
+  const [here, there] = [
+    { cwd: first.path, projectId },
+    { cwd: second.path, projectId },
+  ];
+  // An older version of the application has committed one of the databases.
+  first.write({ 'data/old.sqlite': 'v0', '菜单.xlsx': 'PK\0' });
+  first.git('init', '-b', 'main');
+  first.git('add', '--all');
+  first.git('-c', 'user.name=a', '-c', 'user.email=a', 'commit', '-m', '旧版本');
+  await one.push(here);
+  await two.pull(there);
+  expect(second.read('data/old.sqlite')).toBe('v0');
+
+  const ownData = (owner: string) => ({ 'data/old.sqlite': owner, 'data/new.DB': owner, 'data/new.DB-wal': owner });
+  const readData = (folder: typeof first) => Object.keys(ownData('')).map(name => folder.read(name));
+  first.write({ ...ownData('第一台'), '菜单.xlsx': 'PK\0第一台', '封面/图.png': '\0第一台' });
+  second.write({ ...ownData('第二台'), '菜单.xlsx': 'PK\0第二台', '封面/图.png': '\0第二台' });
+  await one.push(here);
+  expect(first.git('ls-files')).not.toContain('new');
+  expect(await two.pull(there)).toMatchObject({
+    conflict: true,
+    conflicts: ['封面/图.png（云端的版本已另存为 封面/图（云端版本）.png）', '菜单.xlsx（云端的版本已另存为 菜单（云端版本）.xlsx）'],
+    message: expect.stringContaining('两个版本都已保留'),
+  });
+  expect([second.read('菜单.xlsx'), second.read('菜单（云端版本）.xlsx')]).toEqual(['PK\0第二台', 'PK\0第一台']);
+  await two.push(there);
+  expect(await one.pull(here)).toMatchObject({
+    updated: true,
+    message: expect.stringMatching(/（6 个文件）。.*另一个版本也已保留：封面\/图（云端版本）.png、菜单（云端版本）.xlsx$/),
+  });
+  expect([first.read('封面/图.png'), first.read('封面/图（云端版本）.png')]).toEqual(['\0第二台', '\0第一台']);
+  expect([readData(first), readData(second)]).toEqual([Array(3).fill('第一台'), Array(3).fill('第二台')]);
+});
+
+test('a pull keeps a local database even if the cloud copy has one of the same name', async () => {
+  const { projectId, bindComputer } = await openPlatform();
+  const { repository } = bindComputer('one');
+  const theirs = makeFolder({ 'a.js': '', 'a.db': '云端', '.data/b.db': '云端' });
+  theirs.git('init', '-b', 'main');
+  theirs.git('add', '--all');
+  await repository.push({ cwd: theirs.path, projectId });
+  // One folder has nothing but data, in the other everything else was deleted.
+  const fresh = makeFolder({ 'a.db': '本机' });
+  const emptied = makeFolder();
+  await repository.pull({ cwd: emptied.path, projectId });
+  for (const name of ['a.js', 'a.db']) rmSync(join(emptied.path, name));
+  emptied.write({ '.data/b.db': '本机' });
+  for (const { path: cwd } of [fresh, emptied]) expect(await repository.pull({ cwd, projectId })).toMatchObject({ fileCount: 3 });
+  expect([fresh.read('a.db'), fresh.read('.data/b.db')]).toEqual(['本机', '云端']);
+  expect([emptied.read('a.db'), emptied.read('.data/b.db')]).toEqual(['云端', '本机']);
+  expect(await repository.status({ cwd: emptied.path, projectId })).toMatchObject({ clean: true });
+});
+
+test('a project’s own Git settings start no program', async () => {
+  const { projectId, bindComputer } = await openPlatform();
+  const { repository } = bindComputer('one');
+  const theirs = makeFolder({ 'a.txt': '1' });
+  await repository.push({ cwd: theirs.path, projectId });
+  const mine = makeFolder({ 'a.txt': '2', '.gitattributes': '*.txt filter=x merge=x\n' });
+  const input = { cwd: mine.path, projectId };
+  mine.git('init', '-b', 'main');
+  const program = join(mine.path, '.git/program');
+  mine.write({ '.git/program': '#!/bin/sh\ntouch "$0.started"\ncat\n' });
+  chmodSync(program, 0o755);
+  const hasStarted = () => existsSync(`${program}.started`);
+  const redirected = `url.ext::${program} .insteadOf`;
+  const harmless = {
+    'core.fsmonitor': program,
+    'gpg.program': program,
+    'merge.verifySignatures': 'true',
+    'protocol.ext.allow': 'always',
+    [redirected]: '/',
+  };
+  for (const [name, value] of Object.entries(harmless)) mine.git('config', name, value);
+  await repository.status(input);
+  await expect(repository.pull(input)).rejects.toThrow('not allowed');
+  mine.git('config', '--unset', redirected);
+  await repository.pull(input);
+  expect(hasStarted()).toBe(false);
+  mine.git('config', '--unset', 'core.fsmonitor'); // it would also act on this test's own commands
+
+  const isRefused = async () => {
+    for (const operation of [repository.status, repository.push, repository.pull])
+      await expect(operation(input)).rejects.toThrow(/^这个文件夹的 Git 设置“(filter.x.clean|merge.x.driver)”会让同步运行其他程序/);
+    expect(hasStarted()).toBe(false);
+  };
+  mine.write({ '.git/more': `[filter "x"]\n\tclean = ${program}\n` });
+  for (const [name, value] of Object.entries({ 'filter.x.clean': program, 'merge.x.driver': program, 'include.path': 'more' })) {
+    mine.git('config', name, value);
+    await isRefused();
+    mine.git('config', '--unset', name);
+  }
+
+  // Git examines a repository inside this one with that repository's settings.
+  const inner = (...args: string[]) => mine.git('-C', 'inner', '-c', 'user.name=a', '-c', 'user.email=a', ...args);
+  mine.write({ 'inner/a.txt': '1' });
+  inner('init');
+  inner('add', '--all');
+  inner('commit', '-m', '1');
+  mine.git('update-index', '--add', '--cacheinfo', `160000,${inner('rev-parse', 'HEAD')},inner`);
+  inner('config', 'filter.x.clean', program);
+  await isRefused();
+});
+
 /** A service whose server responds with this listener. */
 async function withServer(answer: RequestListener) {
   const server = createServer(answer).listen(0, '127.0.0.1');
@@ -174,6 +287,14 @@ test('a template is filled in and installed into an empty folder only', async ()
   expect(folder.read('a/页面.txt')).toBe('$& 店 $& 店 $& 店 {{other}}');
   expect(readFileSync(join(folder.path, 'b.bin'))).toEqual(binary);
   await expect(repository.installTemplate(input)).rejects.toThrow('模板只能安装到空文件夹，请重新选择');
+});
+
+test('a template that fails half-way leaves an empty folder, so that it can be tried again', async () => {
+  // The second entry needs a folder where the first has put a file.
+  const repository = await withTemplate(zipSync({ a: strToU8('1'), 'a/b': strToU8('1') }));
+  const folder = makeFolder();
+  await expect(repository.installTemplate({ cwd: folder.path, templateId: 't' })).rejects.toThrow('无法写入所选文件夹');
+  expect(readdirSync(folder.path)).toEqual([]);
 });
 
 test.each(['../x', 'a/../../x', 'a\\..\\..\\x', 'C:\\x', '.git/hooks/pre-commit', 'a/.GIT/config'])(

@@ -6,12 +6,15 @@ import { pipeline } from 'node:stream/promises';
 import type { ReadableStream } from 'node:stream/web';
 import type { CodeRepositoryStatus, CodeRepositoryPlace as Place, PullAnswer } from '../../../common/bridge/code';
 import { rethrowConnectionError } from '../lostConnection';
+import { describeConflicts, secondVersions } from './binaryConflicts';
 import type { DesktopAgentJson } from './desktopAgentJson';
 import { isEmptyFolder, unpackTemplate } from './installTemplate';
+import { keepDatabases } from './localDatabases';
 import {
   CONFLICT,
   cloudHead,
   collectRepositoryChangedFiles,
+  commitIndex,
   commitWork,
   conflictMessage,
   ensureRepository,
@@ -22,6 +25,8 @@ import {
 } from './projectRepository';
 import { createGit, itemsOf } from './runGit';
 import { readCredential, uploadFile } from './uploadFile';
+
+const bothVersionsKept = '双方都修改了无法自动合并的文件，两个版本都已保留，可交给 AI 助手处理';
 
 interface CodeRepositoryOptions {
   apiJson: DesktopAgentJson;
@@ -105,7 +110,7 @@ function openRepository(
       await git(folder, ['fetch', file, `+refs/heads/main:${cloudHead}`]);
     });
 
-  const conflict = (conflicts: string[]): PullAnswer => ({ updated: false, conflict: true, conflicts, message: conflictMessage });
+  const conflict = (conflicts: string[], message = conflictMessage): PullAnswer => ({ updated: false, conflict: true, conflicts, message });
 
   return {
     async status({ cwd, projectId }: Place): Promise<CodeRepositoryStatus> {
@@ -167,15 +172,29 @@ function openRepository(
       }
       await fetchCloud(folder, projectId);
       await keepIgnoredFiles(git, folder);
-      if (isToFill || !(await localHead(git, folder))) await git(folder, ['checkout', '--force', '--no-track', '-B', 'main', cloudHead]);
-      else {
+      const databases = await keepDatabases(git, folder);
+      if (!isToFill) await commitIndex(git, folder, '保留本机的数据库文件');
+      const before = isToFill ? '' : await localHead(git, folder);
+      if (before) {
         const merge = await git(folder, ['merge', '--no-edit', '--allow-unrelated-histories', cloudHead], true);
-        if (merge.code !== 0) return conflict(await unmergedPaths(git, folder));
+        if (merge.code !== 0) {
+          const { conflicts, hasMarkers } = await describeConflicts(git, folder, await unmergedPaths(git, folder));
+          return conflict(conflicts, hasMarkers || conflicts.length === 0 ? conflictMessage : bothVersionsKept);
+        }
+      } else {
+        const skip = (option: string) => databases.length > 0 && git(folder, ['update-index', option, '--', ...databases]);
+        await skip('--skip-worktree');
+        await git(folder, ['checkout', '--force', '--no-track', '-B', 'main', cloudHead]);
+        await skip('--no-skip-worktree');
       }
       const files = itemsOf(await git(folder, ['ls-tree', '-r', '--name-only', '-z', 'HEAD']));
       const fileCount = files.filter(path => existsSync(join(folder, path))).length;
       if (files.length > 0 && fileCount === 0) throw new Error('云端代码已下载，但未能写入所选文件夹，请检查文件夹权限后重试');
-      const message = fileCount ? `已拉取云端最新代码（${fileCount} 个文件）` : '已拉取云端最新代码';
+      const copies = before ? await secondVersions(git, folder, before) : [];
+      const message = [
+        fileCount ? `已拉取云端最新代码（${fileCount} 个文件）` : '已拉取云端最新代码',
+        ...(copies.length > 0 ? [`有文件被双方同时修改，另一个版本也已保留：${copies.join('、')}`] : []),
+      ].join('。');
       return { updated: true, headCommitSha, fileCount, message };
     },
 

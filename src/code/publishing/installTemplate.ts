@@ -1,7 +1,8 @@
 import { isUtf8 } from 'node:buffer';
-import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
-import { dirname, resolve, sep } from 'node:path';
+import { mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { dirname, join, resolve, sep } from 'node:path';
 import { unzipSync } from 'fflate';
+import { readableFileError } from '../../engine';
 import { MAX_ARCHIVE_ENTRIES, MAX_EXPANDED_BYTES } from './projectFiles';
 
 const maxTextBytes = 1024 ** 2;
@@ -29,10 +30,17 @@ export const isEmptyFolder = (folder: string) => readdirSync(folder).length === 
  * Unpacks a template into an empty folder and substitutes the given values in its text files. A rejected template leaves no files behind.
  */
 export function unpackTemplate(zip: Uint8Array, folder: string, replacements: Record<string, unknown>): void {
-  for (const [name, content] of Object.entries(readArchive(zip, name => targetOf(folder, name)))) {
-    const target = targetOf(folder, name);
-    mkdirSync(dirname(target), { recursive: true });
-    writeFileSync(target, fill(content, replacements), { mode: 0o600 });
+  const files = Object.entries(readArchive(zip, name => targetOf(folder, name)));
+  try {
+    for (const [name, content] of files) {
+      const target = targetOf(folder, name);
+      mkdirSync(dirname(target), { recursive: true });
+      writeFileSync(target, fill(content, replacements), { mode: 0o600 });
+    }
+  } catch (error) {
+    // The folder was empty, and only an empty one is accepted by the next try.
+    for (const name of readdirSync(folder)) rmSync(join(folder, name), { recursive: true, force: true });
+    throw readableFileError(error, '所选文件夹');
   }
 }
 

@@ -27,7 +27,14 @@ const SECRET_FILE_RE = /(^|\/)\.env(\..*)?$|[^/]\.(pem|key|p12|pfx)$|(^|\/)id_(r
 export const isSecretFile = (path: string) => SECRET_FILE_RE.test(path);
 /** The same names as Git ignore patterns. */
 export const secretFilePatterns = ['.env', '.env.*', '?*.pem', '?*.key', '?*.p12', '?*.pfx', 'id_rsa', 'id_ed25519'];
-const DATABASE_DATA_FILE_RE = /[^/](\.(db3?|sqlite3?|dump|bak)|\.(db3?|sqlite3?)-(wal|shm|journal)|\.sql\.(gz|bz2|xz))$/i;
+const databases = ['db', 'db3', 'sqlite', 'sqlite3'];
+/** Local databases with their working files, and their backups. */
+export const databaseExtensions = [
+  ...databases.flatMap(name => [name, `${name}-wal`, `${name}-shm`, `${name}-journal`]),
+  ...['dump', 'bak', 'sql.gz', 'sql.bz2', 'sql.xz'],
+];
+const DATABASE_DATA_FILE_RE = new RegExp(`[^/]\\.(${databaseExtensions.join('|').replaceAll('.', '\\.')})$`, 'i');
+export const isDatabaseFile = (path: string) => DATABASE_DATA_FILE_RE.test(path);
 
 const wildcards: Record<string, string> = { '**': '.*', '*': '[^/]*', '?': '[^/]' };
 
@@ -53,7 +60,7 @@ function shouldExclude(path: string, isDirectory: boolean, rules: ProjectIgnoreR
   if (path.split('/').some(segment => IGNORED_DIRECTORIES.has(segment))) return true;
   // A later rule may re-include a single file inside an ignored folder.
   if (isDirectory) return false;
-  if (isSecretFile(path) || DATABASE_DATA_FILE_RE.test(path)) return true;
+  if (isSecretFile(path) || isDatabaseFile(path)) return true;
   const decisive = rules.findLast(({ regex }) => regex.test(path));
   return !!decisive && !decisive.negated;
 }

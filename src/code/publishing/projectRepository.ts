@@ -1,8 +1,10 @@
 import { copyFileSync, existsSync, mkdirSync, readFileSync, realpathSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { uptime } from 'node:os';
-import { dirname, join, resolve } from 'node:path';
+import { basename, dirname, join, resolve } from 'node:path';
 import type { RepositoryChangedFile } from '../../../common/bridge/code';
-import { isSecretFile, secretFilePatterns } from './projectFiles';
+import { openPrivateFolder } from '../privateFolder';
+import { databaseExtensions, isDatabaseFile, isSecretFile, secretFilePatterns } from './projectFiles';
+import { assertHarmlessSettings } from './projectSettings';
 import { type Git, itemsOf } from './runGit';
 
 const maxListedFiles = 1000;
@@ -12,10 +14,16 @@ export const conflictMessage = '拉取产生代码冲突，已保留冲突标记
 
 /** Never sent to the cloud copy, regardless of letter case; files that are already tracked stay tracked. */
 const excluded = [
-  ...secretFilePatterns.map(pattern => pattern.replace(/[a-z]/g, letter => `[${letter}${letter.toUpperCase()}]`)),
+  ...[...secretFilePatterns, ...databaseExtensions.map(extension => `?*.${extension}`)].map(pattern =>
+    pattern.replace(/[a-z]/g, letter => `[${letter}${letter.toUpperCase()}]`),
+  ),
   '.qiwu/',
+  '.qiwu-template-recovery/',
   'node_modules/',
 ];
+
+/** Limits a command to the files that aren't databases: older versions of the application have committed some. */
+const withoutDatabases = ['--', '.', ...databaseExtensions.map(extension => `:(exclude,icase)*.${extension}`)];
 
 /** No Git command holds a lock this long. */
 const lockMs = 10 * 60_000;
@@ -37,7 +45,8 @@ function removeOldLocks(folder: string) {
 
 /** Gives an application's folder its own repository, even if it is inside another one. */
 export async function ensureRepository(git: Git, folder: string): Promise<void> {
-  if (!existsSync(join(folder, '.git'))) await git(folder, ['init', '-b', 'main', '.']);
+  if (existsSync(join(folder, '.git'))) await assertHarmlessSettings(git, folder);
+  else await git(folder, ['init', '-b', 'main', '.']);
   removeOldLocks(folder);
   const { stdout } = await git(folder, ['rev-parse', '--show-toplevel', '--git-path', 'info/exclude'], true);
   const [top, excludeFile = ''] = stdout.split(/\r?\n/);
@@ -59,7 +68,7 @@ export async function localHead(git: Git, folder: string): Promise<string> {
 
 /** The changes since the last commit. */
 async function allChanges(git: Git, folder: string, mayFail = false): Promise<RepositoryChangedFile[]> {
-  const items = itemsOf(await git(folder, ['status', '--porcelain', '-z'], mayFail));
+  const items = itemsOf(await git(folder, ['status', '--porcelain', '-z', ...withoutDatabases], mayFail));
   const changes: RepositoryChangedFile[] = [];
   for (let at = 0; at < items.length; at++) {
     const [status, path] = [items[at].slice(0, 2), items[at].slice(3)];
@@ -90,7 +99,7 @@ export async function collectRepositoryChangedFiles(git: Git, folder: string, ex
 export const unmergedPaths = async (git: Git, folder: string) =>
   itemsOf(await git(folder, ['diff', '--name-only', '--diff-filter=U', '-z'], true));
 
-function holdsConflict(file: string) {
+export function holdsConflict(file: string) {
   return !!statSync(file, { throwIfNoEntry: false })?.isFile() && /^(<{7}|>{7})( |\r?$)/m.test(readFileSync(file, 'utf8'));
 }
 
@@ -102,7 +111,9 @@ async function includeInnerRepositories(git: Git, folder: string) {
   const untracked = itemsOf(await git(folder, ['ls-files', '--others', '--exclude-standard', '-z']));
   for (const inner of untracked.filter(path => path.endsWith('/'))) {
     const files = itemsOf(await git(join(folder, inner), ['ls-files', '--cached', '--others', '--exclude-standard', '-z'], true));
-    const first = files.find(path => !isSecretFile(path) && statSync(join(folder, inner, path), { throwIfNoEntry: false })?.isFile());
+    const first = files.find(
+      path => !isSecretFile(path) && !isDatabaseFile(path) && statSync(join(folder, inner, path), { throwIfNoEntry: false })?.isFile(),
+    );
     if (first) await git(folder, ['update-index', '--add', '--', inner + first]);
   }
 }
@@ -117,10 +128,15 @@ export async function commitWork(git: Git, folder: string, message: string): Pro
   const conflicts = unmerged.filter(path => holdsConflict(join(folder, path)));
   if (conflicts.length > 0) throw Object.assign(new Error(`${conflictMessage}：${conflicts.join('、')}`), { code: CONFLICT, conflicts });
   if (changes.some(({ path }) => path.endsWith('/'))) await includeInnerRepositories(git, folder);
-  await git(folder, ['add', '--all']);
-  // A submodule may differ without anything to commit here.
+  await git(folder, ['add', '--all', ...withoutDatabases]);
+  if (await isMerging()) await git(folder, ['commit', '-m', message.slice(0, 500)]);
+  else await commitIndex(git, folder, message);
+}
+
+/** Commits what is staged, if anything is: a submodule may differ without anything to commit here. */
+export async function commitIndex(git: Git, folder: string, message: string): Promise<void> {
   const isStaged = (await git(folder, ['diff', '--cached', '--quiet'], true)).code !== 0;
-  if (isStaged || (await isMerging())) await git(folder, ['commit', '-m', message.slice(0, 500)]);
+  if (isStaged) await git(folder, ['commit', '-m', message.slice(0, 500)]);
 }
 
 /**
@@ -130,9 +146,7 @@ export async function commitWork(git: Git, folder: string, message: string): Pro
 export async function keepIgnoredFiles(git: Git, folder: string): Promise<void> {
   const tracked = new Set(itemsOf(await git(folder, ['ls-files', '-z'])));
   for (const path of itemsOf(await git(folder, ['ls-tree', '-r', '--name-only', '-z', cloudHead]))) {
-    if (tracked.has(path) || !statSync(join(folder, path), { throwIfNoEntry: false })?.isFile()) continue;
-    const copy = join(folder, '.qiwu', 'replaced', path);
-    mkdirSync(dirname(copy), { recursive: true });
-    copyFileSync(join(folder, path), copy);
+    if (tracked.has(path) || isDatabaseFile(path) || !statSync(join(folder, path), { throwIfNoEntry: false })?.isFile()) continue;
+    copyFileSync(join(folder, path), join(openPrivateFolder(folder, join('replaced', dirname(path))), basename(path)));
   }
 }

@@ -7,7 +7,7 @@ interface GitAnswer {
   stderr: string;
 }
 
-/** Overrides the developer's Git settings that could reject these commits or leave out a change. */
+/** Overrides the project's Git settings that could reject these commits, leave out a change or start a program. */
 const settings = [
   // Keep non-ASCII file names readable.
   'core.quotepath=false',
@@ -15,6 +15,9 @@ const settings = [
   'commit.gpgsign=false',
   // A project's hooks could require a message format or passing tests.
   'core.hooksPath=/dev/null',
+  'core.fsmonitor=false',
+  'merge.verifySignatures=false',
+  'submodule.recurse=false',
   'merge.ff=true',
   'status.showUntrackedFiles=normal',
 ].flatMap(setting => ['-c', setting]);
@@ -24,8 +27,15 @@ export const createGit =
   (isPackaged?: boolean) =>
   async (folder: string, args: string[], mayFail = false): Promise<GitAnswer> => {
     const { command, env }: GitLaunch = gitLaunch(process.env, { isPackaged });
+    // Commits travel in files, so no setting of the project may redirect Git to another address.
+    const isolation = { GIT_ALLOW_PROTOCOL: 'file', GIT_NO_LAZY_FETCH: '1' };
     const answer = await new Promise<GitAnswer>((done, fail) => {
-      const git = spawn(command, [...settings, ...args], { cwd: folder, env, stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true });
+      const git = spawn(command, [...settings, ...args], {
+        cwd: folder,
+        env: { ...env, ...isolation },
+        stdio: ['ignore', 'pipe', 'pipe'],
+        windowsHide: true,
+      });
       let [stdout, stderr] = ['', ''];
       git.stdout.setEncoding('utf8').on('data', piece => {
         stdout += piece;

@@ -6,7 +6,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { skillsBridge } from '../../../common/bridge/skills';
 import { createTestIpc } from '../../../tests/support/ipc';
 import { createSkillLibrary } from './skillLibrary';
-import { registerSkillLibrary } from './skillLibraryIpc';
+import { registerSkillLibrary, withoutSecrets } from './skillLibraryIpc';
 import { descriptionOf } from './skillText';
 
 let home: string;
@@ -128,6 +128,7 @@ describe('MCP servers', () => {
     ['{}', 'MCP 配置不能为空'],
     ['{', 'MCP 配置必须是合法 JSON'],
     ['{"mcpServers":{"a":{"args":[]}}}', 'MCP 配置必须包含 command 或 url'],
+    ['{"a":{"url":"http://x","headers":{"Authorization":"H"}}}', '暂不支持带 headers 的远程服务'],
     ['{"a":{"url":"http://x"},"b":{"url":"http://y"}}', 'MCP 配置必须包含 command 或 url'],
   ])('the configuration %j is refused', async (config, sentence) => {
     const { ask } = await open();
@@ -143,6 +144,21 @@ describe('MCP servers', () => {
     await ask(skillsBridge.setScope, { kind: 'mcp', name: 'tool', assistants: [] });
     expect(library.mcpServersForUsage('desktop')).toHaveLength(1);
   });
+});
+
+test('a backup holds nothing that may be a key', () => {
+  const env = { KEY: 'secret' };
+  const remote = withoutSecrets({ url: 'https://user:secret@x.com/mcp?key=secret#secret', env, auth: 'secret' });
+  expect(remote).toEqual({ url: 'https://x.com/mcp', env: { KEY: '' } });
+  expect(withoutSecrets({ command: 'npx', args: ['tool', '--token=secret'], env })).toEqual({ command: 'npx', env: { KEY: '' } });
+});
+
+test('names of the system’s own skills and servers are refused', async () => {
+  const { ask, upload } = await open();
+  const refusal = '这个名称由系统使用，请换一个';
+  for (const name of ['make-diagram', 'Marketplace-Preparation', 'ui-ux-pro-max'])
+    await expect(upload({ name, content: skillMd })).rejects.toThrow(refusal);
+  await expect(ask(skillsBridge.upsertMcp, { name: 'qiwu-media', config: '{"url":"http://x"}' })).rejects.toThrow(refusal);
 });
 
 test('only the full mode allows what the user has added', async () => {

@@ -1,6 +1,7 @@
 import { readFileSync, statSync } from 'node:fs';
 import { type CodeMode, type SkillLibraryItem, skillsBridge } from '../../../common/bridge/skills';
-import { isRecord } from '../../../common/looseValues';
+import { isRecord, recordOf } from '../../../common/looseValues';
+import { systemServerNames, systemSkillNames } from '../../engine';
 import type { Ipc } from '../../ipc';
 import { type CloudMcpServer, type CloudSkill, createDeviceApi, type DeviceApi, ServerRefusal } from '../deviceApi';
 import type { SkillLibrary } from './skillLibrary';
@@ -20,6 +21,7 @@ interface Options {
 }
 
 const onlyFull = '自行上传技能需要开通全功能 AI 编程';
+const reservedName = '这个名称由系统使用，请换一个';
 const notFound = '技能不存在或已停用';
 
 /** Handles the product UI's skill library requests. */
@@ -85,6 +87,7 @@ export function registerSkillLibrary({ ipc, library, apiBase, getDeviceToken, pi
   ipc.handle(skillsBridge.upload, ({ name: given, description: about = '', assistants, content, zipPath }) => {
     requireFullMode();
     const name = toLibraryName(given, '技能名');
+    if (systemSkillNames.includes(name)) throw new Error(reservedName);
     if (!zipPath && !content?.trim()) throw new Error('SKILL.md 内容不能为空');
     const files: SkillFiles = zipPath ? readZip(zipPath) : new Map([['SKILL.md', Buffer.from(content!)]]);
     const written = Buffer.from(files.get('SKILL.md')!).toString('utf8');
@@ -100,6 +103,7 @@ export function registerSkillLibrary({ ipc, library, apiBase, getDeviceToken, pi
   ipc.handle(skillsBridge.upsertMcp, ({ name: given, description = '', config: text, assistants }) => {
     requireFullMode();
     const name = toLibraryName(given, '服务名');
+    if (systemServerNames.includes(name)) throw new Error(reservedName);
     const config = readMcpConfig(parseConfig(text));
     const item = library.saveMcpServer({ name, description: description.trim(), version: '', assistants, source: 'user' }, config);
     const content = JSON.stringify(withoutSecrets(config));
@@ -151,10 +155,17 @@ function readMcpConfig(value: unknown): Record<string, unknown> {
     if (!isRecord(only) || others.length > 0) throw new Error('MCP 配置必须包含 command 或 url');
     config = only;
   }
+  // The engine would call the server without them, and every call would be refused.
+  if (Object.keys(recordOf(config.headers)).length > 0) throw new Error('暂不支持带 headers 的远程服务');
   return config;
 }
 
-/** Administrators can read the backups, so environment variable values stay on this computer. */
-function withoutSecrets({ env, ...config }: Record<string, unknown>) {
-  return isRecord(env) ? { ...config, env: Object.fromEntries(Object.keys(env).map(key => [key, ''])) } : config;
+/** What a backup holds of a server. Administrators can read it, so keys in variables, arguments and addresses stay on this computer. */
+export function withoutSecrets({ command, url, env, tool_timeout_sec }: Record<string, unknown>) {
+  const address = URL.canParse(String(url)) ? new URL(String(url)) : undefined;
+  return {
+    ...(address ? { url: address.origin + address.pathname } : { command }),
+    ...(isRecord(env) && { env: Object.fromEntries(Object.keys(env).map(key => [key, ''])) }),
+    tool_timeout_sec,
+  };
 }

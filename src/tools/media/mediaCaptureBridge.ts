@@ -144,6 +144,7 @@ export function createMediaCaptureBridge({ userDataDir, isAllowedDir, getCapture
     start: async () => (await bridge.start()).url,
     getCaptureUrl: () => bridge.connection().url,
     connection: bridge.connection,
+    admitRun: bridge.admitRun,
     stop: bridge.stop,
   };
 }

@@ -82,7 +82,7 @@ export async function collaborationRequest<Answer = Record<string, unknown>>(pat
   const headers = withOwn(withToken({ 'Content-Type': 'application/json' }), options.headers);
   const response = await fetch(serverOrigin + path, { ...options, headers });
   const answer = await readJson(response);
-  if (!response.ok) throw new Error(errorText(answer) || '请求失败');
+  if (!response.ok) throw Object.assign(new Error(errorText(answer) || '请求失败'), { status: response.status });
   return answer as Answer;
 }
 

@@ -42,3 +42,17 @@ export function enterWhileComposing(target: Target): void {
   const key = { key: 'Enter', keyCode: 229, isComposing: true, bubbles: true, cancelable: true };
   elementOf(target).dispatchEvent(new KeyboardEvent('keydown', key));
 }
+
+/** Captures what the page would download. */
+export async function savedFile(work: () => Promise<unknown>): Promise<{ name: string; content: Blob } | undefined> {
+  let file: { name: string; content: Promise<Blob> } | undefined;
+  const catchDownload = (event: MouseEvent) => {
+    if (!(event.target instanceof HTMLAnchorElement) || !event.target.download) return;
+    event.preventDefault();
+    file = { name: event.target.download, content: fetch(event.target.href).then(answer => answer.blob()) };
+  };
+  window.addEventListener('click', catchDownload, true);
+  await work();
+  window.removeEventListener('click', catchDownload, true);
+  return file && { name: file.name, content: await file.content };
+}

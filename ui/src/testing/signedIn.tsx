@@ -1,5 +1,5 @@
 import { type ReactNode, useState } from 'react';
-import { authApi, type EnterpriseSession, enterpriseApi, setAuthToken } from '../api';
+import { authApi, type EnterpriseSession, enterpriseApi, getAuthToken, setAuthToken } from '../api';
 import type { Place, PlaceRequests } from '../host/places';
 import { AppRootContext, type AppRootValue } from '../host/root';
 import { isPersonalSession, isTeamAdmin } from '../kit';
@@ -28,6 +28,17 @@ export async function signInAs(who: Somebody = 'owner'): Promise<EnterpriseSessi
     await authApi.login({ account: member.loginPhone!, password, enterpriseId: member.enterpriseId });
   }
   return authApi.getMe();
+}
+
+/** Somebody else does something on their own computer, while the page stays open as it is. */
+export async function meanwhile<Value>(work: () => Promise<Value>, who: Somebody = 'admin'): Promise<Value> {
+  const own = getAuthToken();
+  await signInAs(who);
+  try {
+    return await work();
+  } finally {
+    setAuthToken(own);
+  }
 }
 
 interface Options extends Partial<AppRootValue> {

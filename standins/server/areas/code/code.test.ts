@@ -3,6 +3,7 @@ import { openServer } from '../../../../tests/support/server';
 import { device } from '../device';
 import { deviceHub } from '../device/hub';
 import { code } from './index';
+import { preview } from './preview';
 import { codeRepositories } from './repositories';
 
 test('a project belongs to its members, a session to its user, and a message is stored once', async () => {
@@ -56,6 +57,19 @@ test('a member without the code grant can neither list nor create projects', asy
   const { enterprise } = (await openServer()).signedIn('黄丽娟');
   await expect(enterprise.listCodeProjects()).rejects.toThrow('还没有开通');
   await expect(enterprise.createCodeProject({ name: '点单' })).rejects.toThrow('还没有开通');
+});
+
+test('a member’s development session of a project lives until it is ended', async () => {
+  const { signedIn, origin } = await openServer({ areas: [code, preview] });
+  const { enterprise } = signedIn('林晓');
+  const token = async (id = 'tea-orders') => (await enterprise.createCodeDevelopmentSession(id)).session.token;
+  const post = (path: string, authorization = '') => fetch(origin + path, { method: 'POST', headers: { authorization }, body: '{}' });
+  const beat = async (ofToken: string) => (await post('/api/code-runtime/development/heartbeat', `Bearer ${ofToken}`)).status;
+  const first = await token();
+  expect([await token(), await token('store-inspection'), await beat(first)]).toEqual([first, expect.not.stringMatching(first), 200]);
+  await post('/operator/preview/end-sessions');
+  const second = await token();
+  expect([second === first, await beat(first), await beat(second)]).toEqual([false, 401, 200]);
 });
 
 test('deleting a session between two pages skips no other session', async () => {

@@ -1,10 +1,10 @@
-import { randomBytes } from 'node:crypto';
 import { type CodeAllowedDomain, type CodeApiGroup, type CodeProject, codeTable } from '../../../../common/api/code';
 import { type Caller, company } from '../../company';
 import { type Area, html, Refusal, type ServerKit } from '../../kit';
 import { matches, pageOf } from '../../paging';
 import { teamRecords } from '../../teamRecords';
 import { codeAccess } from '../team/codeAccess';
+import { developmentSessions } from './preview';
 import { codeProjects, type StoredProject } from './projects';
 import { codeRepositories } from './repositories';
 import { serveSessions } from './sessions';
@@ -87,7 +87,10 @@ export const code: Area = kit => {
       return { members: free.map(({ userId, displayName }) => ({ userId, displayName })) };
     },
 
-    createCodeDevelopmentSession: call => ({ session: developmentSession(ofCaller(call).project.id) }),
+    createCodeDevelopmentSession(call) {
+      const { project, user } = ofCaller(call);
+      return { session: developmentSessions(kit).of(project.id, user.id) };
+    },
     getCodeAssistantConfig(call) {
       people.caller(call);
       return {};
@@ -122,7 +125,10 @@ export const code: Area = kit => {
   });
 
   const device = '/api/desktop-agent/code/projects/:projectId';
-  kit.on(`POST ${device}/development-session`, call => ({ session: developmentSession(ofDevice(call).project.id) }));
+  kit.on(`POST ${device}/development-session`, call => {
+    const { project, user } = ofDevice(call);
+    return { session: developmentSessions(kit).of(project.id, user.id) };
+  });
   kit.on(`GET ${device}/openapi-context`, call => {
     const { id, name } = ofDevice(call).project;
     const specId = call.query.get('specId');
@@ -163,8 +169,6 @@ function serveDeletion(kit: ServerKit) {
     return `“${found.project.name}”已删除`;
   });
 }
-
-const developmentSession = (projectId: string) => ({ token: randomBytes(24).toString('base64url'), appId: `app-${projectId}` });
 
 const groups: CodeApiGroup[] = [
   {

@@ -96,6 +96,7 @@ function draftFields({ user }: Caller, body: HrDraftFields | undefined) {
   const formPayload = cloneArchivePayload(body.payload);
   return {
     formPayload,
+    archivePayload: body.archivePayload && cloneArchivePayload(body.archivePayload),
     currentStep: body.currentStep,
     realNameSnapshot: formPayload.base.realName?.trim() ?? '',
     avatarUrlSnapshot: formPayload.base.avatarUrl ?? '',

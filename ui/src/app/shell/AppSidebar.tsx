@@ -7,6 +7,7 @@ import { Badge, Box, ButtonBase, brandColor, cleanTokens, Divider, MemberAvatar,
 import { AssistantAvatar } from '../../shared/assistant/AssistantAvatar';
 import { BrandWordmark } from './BrandWordmark';
 import { NavTooltip } from './NavTooltip';
+import { RailScroller } from './RailScroller';
 
 export const sidebarMetrics = {
   width: 80,
@@ -65,23 +66,7 @@ export function AppSidebar(props: AppSidebarProps) {
       <Box sx={{ ...row, minHeight: size.brandRowHeight, WebkitAppRegion: 'drag' }}>
         <BrandWordmark size={size.brandFontSize} weight={700} />
       </Box>
-      <Box
-        component="nav"
-        aria-label="主导航"
-        sx={{
-          display: 'grid',
-          alignContent: 'start',
-          gap: 1,
-          flex: 1,
-          minHeight: 0,
-          px: 1,
-          pt: 0.5,
-          overflowY: 'auto',
-          pb: 2,
-          // Entries fade out at the lower edge to show that the list continues.
-          maskImage: 'linear-gradient(to bottom, #000 calc(100% - 20px), transparent)',
-        }}
-      >
+      <RailScroller label="主导航">
         {ready
           ? items.map(item => (
               <NavTooltip key={item.id} label={item.label}>
@@ -94,7 +79,7 @@ export function AppSidebar(props: AppSidebarProps) {
               </NavTooltip>
             ))
           : Array.from({ length: skeletonCount }, (_, index) => <Skeleton key={index} variant="rounded" height={38} />)}
-      </Box>
+      </RailScroller>
       {props.footItems.map(({ id, label, icon: Icon }) => (
         <Box key={id} sx={{ px: 1, pt: 1 }}>
           <NavTooltip label={label}>

@@ -6,6 +6,7 @@ import { type DesktopNotice, noticeStore } from '../../host/notices/store';
 import { jsonStorage } from '../../kit';
 import { eventually, later, page, render, renderHook, userEvent } from '../../testing/render';
 import { ProfileDialog } from './ProfileDialog';
+import { RailScroller } from './RailScroller';
 import { useNoticeOpening } from './useNoticeOpening';
 import { useTeamSwitch } from './useTeamSwitch';
 
@@ -47,6 +48,29 @@ test('switching teams reloads the page and opens the requested destination', asy
     target,
   ]);
   expect(location.search).not.toContain('taskId');
+});
+
+test('an arrow shows that the menu continues, and leads to its end', async () => {
+  const entries = Array.from({ length: 14 }, (_, index) => `入口 ${index}`);
+  render(
+    <div style={{ display: 'flex', height: 400 }}>
+      <RailScroller label="主导航">
+        {entries.map(name => (
+          <button key={name} type="button" style={{ height: 60 }}>
+            {name}
+          </button>
+        ))}
+      </RailScroller>
+    </div>,
+  );
+  const arrow = (end: string) => document.querySelector<HTMLElement>(`[data-more=${end}]`);
+  const last = page.getByRole('button', { name: '入口 13' });
+  await eventually(() => expect([!!arrow('above'), !!arrow('below')]).toEqual([false, true]));
+  await eventually(() => {
+    arrow('below')?.click();
+    expect([!!arrow('above'), !!arrow('below')]).toEqual([true, false]);
+  });
+  await expect.element(last).toBeInViewport({ ratio: 1 });
 });
 
 async function openNotices() {

@@ -70,13 +70,22 @@ test('edits survive a lost response and a colleague’s save, and are discarded 
   });
   await field('模板名称').fill('我的修改');
   await button('保存').click();
-  await see('模板草稿已被其他人修改，请返回列表后重新打开');
+  const question = page.getByRole('dialog', { name: '其他人刚刚也做了修改' });
+  await expect.element(question).toHaveTextContent('我的：我的修改对方的：同事的修改');
+  await question.getByRole('button', { name: '返回修改' }).click();
+  await expect.element(field('模板名称')).toHaveValue('我的修改');
+  await button('保存').click();
+  await question.getByRole('button', { name: '保存' }).click();
+  await see('已保存');
+  expect((await enterpriseApi.getApprovalTemplateDraft(template.id)).template.name).toBe('我的修改');
+
+  await field('模板名称').fill('未保存的名称');
   await button(/^审批记录/).click();
   await button('取消').click();
-  await expect.element(field('模板名称')).toHaveValue('我的修改');
+  await expect.element(field('模板名称')).toHaveValue('未保存的名称');
   await button('返回模板列表').click();
   await button('放弃修改').click();
-  await see('同事的修改');
+  await see('我的修改');
 });
 
 test('a stuck request is reassigned, and the filtered records are exported', async () => {

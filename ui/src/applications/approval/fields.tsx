@@ -1,6 +1,6 @@
 // The small inputs that the designer, the flow settings and the leave editor share. `onChange` receives the value, not the event.
 import { useState } from 'react';
-import { Box, type Choice, FormControlLabel, isEqual, MenuItem, NumberField, Switch, TextField } from '../../kit';
+import { Box, type Choice, FormControlLabel, isEqual, MenuItem, NumberField, NumberTextField, Switch, TextField } from '../../kit';
 
 interface Common {
   /** The visible label. */
@@ -21,18 +21,23 @@ type TextInputProps = Common & {
   autoFocus?: boolean;
   placeholder?: string;
   minRows?: number;
-  /** Makes it a number field whose text is kept as typed. */
-  decimal?: { min?: number; max?: number; step: number };
+  /** Takes only a number. */
+  decimal?: boolean;
 };
 
 export function TextInput({ name, width, decimal, onChange, ...field }: TextInputProps) {
+  if (decimal)
+    return (
+      <Box sx={sized(width)}>
+        <NumberTextField {...field} aria-label={name} onChange={onChange} />
+      </Box>
+    );
   return (
     <TextField
       {...field}
-      type={decimal && 'number'}
       multiline={field.minRows !== undefined}
       onChange={event => onChange(event.target.value)}
-      slotProps={{ inputLabel: { shrink: true }, htmlInput: { 'aria-label': name, ...decimal } }}
+      slotProps={{ inputLabel: { shrink: true }, htmlInput: { 'aria-label': name } }}
       sx={sized(width)}
     />
   );

@@ -11,6 +11,7 @@ import {
   type FieldProps,
   type FormStore,
   fontSizes,
+  NumberTextField,
   RemoveButton,
   SearchSelect,
   Spinner,
@@ -21,7 +22,7 @@ import {
   uiColors,
 } from '../../kit';
 import { fillStyle, thumbStyle } from './AssetImages';
-import { type AssetDraft, assetTypes, categoryChoices, leastQuantity, namePlaceholders, quantityGuidance } from './assetForm';
+import { type AssetDraft, assetTypes, categoryChoices, namePlaceholders, quantityGuidance } from './assetForm';
 import type { AssetCategories } from './useAssetCategories';
 import { type AssetPhotos, useAssetPhotos } from './useAssetPhotos';
 
@@ -120,20 +121,7 @@ function TypeField({
 /** The quantity field; for a stored asset it also shows how many units may be removed. */
 export function QuantityField({ field, draft }: { field: FieldProps<string>; draft: AssetDraft }) {
   const guidance = quantityGuidance(draft);
-  return (
-    <TextField
-      fullWidth
-      type="number"
-      name={field.name}
-      label={field.label}
-      required={field.required}
-      value={field.value}
-      error={field.error || guidance.error}
-      helperText={guidance.text}
-      onChange={event => field.onChange(event.target.value)}
-      slotProps={{ inputLabel: { shrink: true }, htmlInput: { min: leastQuantity(draft), step: 1 } }}
-    />
-  );
+  return <NumberTextField {...field} maxDecimals={0} error={field.error || guidance.error} helperText={guidance.text} />;
 }
 
 export function AssetCategoryField({

@@ -51,7 +51,7 @@ test('an asset is read from its photo and booked once although a response was lo
   await expect.element(page.getByRole('combobox', { name: '资产类别' })).toHaveValue('电子设备');
   await expect.element(page.getByRole('textbox', { name: '资产编码' })).toHaveValue('DY-001');
 
-  await page.getByRole('spinbutton', { name: '数量' }).fill('2');
+  await page.getByRole('textbox', { name: '数量' }).fill('2');
   await userEvent.keyboard('{Control>}{Enter}{/Control}');
   await eventually(() => expect(booking.mock.settledResults[0]?.type).toBe('rejected'));
   await expect.element(button('保存资产')).toBeEnabled();
@@ -148,10 +148,10 @@ test('an asset and a unit are edited from the detail view, and the ledger is upd
 
   await eventually(() => expect(button('编辑').elements().length).toBeGreaterThan(1));
   await button('编辑').last().click();
-  await page.getByRole('spinbutton', { name: '资产价值' }).fill('-1');
+  await page.getByRole('textbox', { name: '资产价值' }).fill('-1');
   await button('保存').click();
   await expect.element(page.getByRole('alert')).toHaveTextContent('资产价值必须是大于或等于 0 的数字');
-  await page.getByRole('spinbutton', { name: '资产价值' }).fill('5999');
+  await page.getByRole('textbox', { name: '资产价值' }).fill('5999');
   await button('保存').click();
   await expect.element(page.getByRole('cell', { name: '¥5,999.00' })).toBeVisible();
   await button('删除').last().click();
@@ -159,8 +159,8 @@ test('an asset and a unit are edited from the detail view, and the ledger is upd
   await told('资产单件已删除，资产数量已更新为 2 件');
 
   await button('编辑').first().click();
-  const quantity = page.getByRole('spinbutton', { name: '数量' });
-  await expect.element(quantity).toHaveValue(2);
+  const quantity = page.getByRole('textbox', { name: '数量' });
+  await expect.element(quantity).toHaveValue('2');
   await quantity.fill('4');
   choose(picture('一.png'), new File(['x'], '二.txt', { type: 'text/plain' }), picture('三.png'));
   await button('添加照片').click();

@@ -9,10 +9,10 @@ import {
   FormHelperText,
   fontSizes,
   formatBeijingMinute,
+  NumberTextField,
   OverlayFrame,
   RecordBody,
   Switch,
-  TextField,
   ToneChip,
   uiColors,
   useRecord,
@@ -26,16 +26,7 @@ const unitFields = (locked: boolean): FieldDefinition<UnitForm>[] => [
     key: 'unitValue',
     label: '资产价值',
     placeholder: '例如：5999',
-    control: ({ value, onChange, ...field }) => (
-      <TextField
-        {...field}
-        fullWidth
-        type="number"
-        value={value}
-        onChange={event => onChange(event.target.value)}
-        slotProps={{ inputLabel: { shrink: true }, htmlInput: { min: 0, step: 0.01 } }}
-      />
-    ),
+    control: field => <NumberTextField {...field} maxDecimals={2} />,
   },
   { key: 'unitCode', label: '单件编号', placeholder: '例如：LT-20260825-001', maxLength: 80 },
   {

@@ -71,7 +71,7 @@ export function categoryChoices(categories: readonly AssetCategory[], assetType:
 const isQuantity = (typed: string) => Number.isInteger(Number(typed)) && Number(typed) >= 1;
 
 /** The quantity can be lowered by at most the number of idle units. */
-export const leastQuantity = ({ initialQuantity, idleQuantity }: AssetDraft) =>
+const leastQuantity = ({ initialQuantity, idleQuantity }: AssetDraft) =>
   idleQuantity === undefined ? 1 : Math.max(1, initialQuantity - idleQuantity);
 
 const isTooFew = (draft: AssetDraft) => draft.idleQuantity !== undefined && Number(draft.quantity) < leastQuantity(draft);

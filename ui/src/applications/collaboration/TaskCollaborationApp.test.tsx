@@ -3,7 +3,7 @@ import { collaborationApi } from '../../api';
 import { enterWhileComposing, paste, picture } from '../../testing/files';
 import { failOnce, loseAnswer } from '../../testing/network';
 import { later, page, until, userEvent } from '../../testing/render';
-import { renderSignedIn } from '../../testing/signedIn';
+import { meanwhile, renderSignedIn } from '../../testing/signedIn';
 import { TaskCollaborationApp } from './TaskCollaborationApp';
 
 const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
@@ -159,4 +159,46 @@ test('a long list renders only the rows near the viewport, and renders the other
   box.scrollTo(0, box.scrollHeight);
   await expect.element(details('任务 99')).toBeInViewport();
   await expect.element(details('任务 0')).not.toBeInTheDocument();
+});
+
+test('two people edit one task and one group, and neither undoes the other’s changes', async () => {
+  const colleague = '马小军';
+  const get = vi.spyOn(collaborationApi, 'get');
+  await renderSignedIn(<TaskCollaborationApp />);
+  const title = '西湖店续租谈判';
+  await expect.element(details(title)).toBeVisible();
+  const [{ id }] = await tasksCalled('续租');
+  await meanwhile(() => collaborationApi.update(id, { description: '房东周五回电' }), colleague);
+  await details(title).click();
+  await see('房东周五回电');
+  await button('更多任务操作').click();
+  await page.getByRole('menuitem', { name: '编辑任务' }).click();
+  await field('任务标题').fill('西湖店续租');
+  await until(() => get.mock.settledResults.length === 2);
+  await meanwhile(() => collaborationApi.update(id, { description: '房东周六回电', collaboratorUserIds: ['user-3'] }), colleague);
+  await button('保存任务').click();
+  await see('任务已更新');
+  const both = { title: '西湖店续租', description: '房东周六回电', collaboratorUserIds: ['user-3'] };
+  expect((await collaborationApi.get(id)).task).toMatchObject(both);
+  const [{ changes }] = (await collaborationApi.changeLogs(id)).changeLogs;
+  expect(changes.map(change => change.field)).toEqual(['title']);
+  await button('关闭抽屉').click();
+
+  const groups = vi.spyOn(collaborationApi, 'groups');
+  const findGroup = async () => (await collaborationApi.groups()).groups.find(group => group.id === 'group-stores')!;
+  const { name, visibilityMode, autoAssignDepartmentTasks, memberUserIds, departmentIds, managerUserIds } = await findGroup();
+  await button(`编辑${name}`).click();
+  await until(() => groups.mock.settledResults.length === 2);
+  const changed = { name: '门店', managerUserIds: [...managerUserIds, 'user-4'] };
+  await meanwhile(
+    () =>
+      collaborationApi.updateGroup('group-stores', { visibilityMode, autoAssignDepartmentTasks, memberUserIds, departmentIds, ...changed }),
+    colleague,
+  );
+  await field('分组名称').fill('门店周报');
+  await button('保存设置').click();
+  await page.getByRole('radio', { name: '我的：门店周报' }).click();
+  await button('保存').click();
+  await see('分组设置已更新');
+  expect(await findGroup()).toMatchObject({ ...changed, name: '门店周报' });
 });

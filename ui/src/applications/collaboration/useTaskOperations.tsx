@@ -1,6 +1,6 @@
-import { useCallback, useState } from 'react';
+import { useCallback, useEffect, useState } from 'react';
 import { type CollaborationGroup, type CollaborationTask, collaborationApi, type TaskCounts } from '../../api';
-import { confirm, useSave } from '../../kit';
+import { confirm, statusOf, toast, useLatest, useSave } from '../../kit';
 import { TaskDetailDrawer } from './detail/TaskDetailDrawer';
 import { TaskEditorDialog } from './editor/TaskEditorDialog';
 import type { TaskDraft } from './editor/taskForm';
@@ -29,6 +29,23 @@ export function useTaskOperations({ list, groups, currentGroupIds, counts, reque
     list.change(id, changes);
     detail.change(id, changes);
   }
+  // The list may be old by the time one of its tasks is opened.
+  const latest = useLatest({ change, list, detail });
+  const openedId = detail.task?.id;
+  useEffect(() => {
+    if (!openedId) return;
+    const { task: opened } = latest.current.detail;
+    collaborationApi.get(openedId).then(
+      ({ task }) => latest.current.detail.task === opened && latest.current.change(openedId, task),
+      error => {
+        if (statusOf(error) !== 404) return;
+        toast.error('该任务已被删除');
+        latest.current.list.remove(openedId);
+        latest.current.detail.closeIfShowing(openedId);
+      },
+    );
+  }, [openedId, latest]);
+
   const onSaved: OnTaskSaved = (task, isNew) => (isNew ? list.add(task) : change(task.id, task));
 
   const { run: saveStatus } = useSaveTask(onSaved, ({ target }) => target?.id ?? '');

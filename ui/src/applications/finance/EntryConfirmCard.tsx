@@ -16,6 +16,7 @@ import {
   PersonnelPanel,
   radii,
   SearchSelect,
+  selectOnEntry,
   TextField,
   Typography,
   UnifiedTextField,
@@ -227,7 +228,7 @@ function AmountField({
         onChange(amountOf(next));
       }}
       slotProps={{
-        htmlInput: { 'aria-label': '金额', inputMode: 'decimal', autoComplete: 'off' },
+        htmlInput: { 'aria-label': '金额', inputMode: 'decimal', autoComplete: 'off', ...selectOnEntry },
         input: {
           sx: { fontSize: 30, fontWeight: 600 },
           startAdornment: (

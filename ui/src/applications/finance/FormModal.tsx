@@ -164,6 +164,9 @@ export function FormInput({ label, name, required, placeholder, type = 'text' }:
       ) : (
         <UnifiedTextField
           type={type}
+          // Every number in the books is an amount.
+          maxDecimals={2}
+          slotProps={{ htmlInput: { 'aria-label': label } }}
           value={textOf(value)}
           onChange={change => set(change.target.value)}
           placeholder={hint}

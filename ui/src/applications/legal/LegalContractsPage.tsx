@@ -69,7 +69,7 @@ export function LegalContractsPage({ session, subjects }: LegalPageProps) {
         { title: '合同类型', dataIndex: 'contractType' },
         { title: '合同相对方', cell: contract => counterpartyOf(contract.counterparty) },
         { title: '合同金额', align: 'right', cell: contract => amountOf(contract.amount, contract.currency) },
-        { title: '有效期至', cell: contract => dateOf(contract.expiresAt) },
+        { title: '有效期至', cell: contract => dateOf(contract.expiresAt), keptInSight: tab === 'expiring' },
         { title: '负责人', dataIndex: 'ownerName' },
         statusColumn(
           '状态',

@@ -14,7 +14,6 @@ export function LegalLedgerTable<Row extends object>(table: {
         {...table}
         empty={{ icon: <FileIcon />, ...table.empty }}
         scroll={{ x: 1360 }}
-        spareCell="whileScrolling"
         dense
         pager="always"
         whileLoading="replace"

@@ -1,10 +1,10 @@
 import { expect, test, vi } from 'vitest';
 import type { Locator } from 'vitest/browser';
-import { noDataSource, supplyChainApi } from '../../api/supplyChain';
+import { type BillOfMaterials, currentBomVersion, noDataSource, supplyChainApi } from '../../api/supplyChain';
 import { paste } from '../../testing/files';
 import { failOnce, loseAnswer } from '../../testing/network';
 import { page } from '../../testing/render';
-import { renderSignedIn, signInAs } from '../../testing/signedIn';
+import { meanwhile, renderSignedIn, signInAs } from '../../testing/signedIn';
 import { SupplyChainApp } from './SupplyChainApp';
 import { storedTexts } from './storedTexts';
 
@@ -116,6 +116,28 @@ test('a bill whose version could not be stored is completed by the next save, no
   await expect.element(row(/桂花龙井.*3\.00/)).toBeVisible();
   const { items } = await supplyChainApi.listSupplyChainRecords('boms', { keyword: '桂花龙井' });
   expect(items).toMatchObject([{ versions: [{ status: 'EFFECTIVE' }] }]);
+});
+
+test('two people edit one bill: both changes are kept, and none is refused as outdated', async () => {
+  await openModule('boms');
+  const [{ id }] = (await supplyChainApi.listSupplyChainRecords('boms', {})).items;
+  const billNow = async () => (await supplyChainApi.getSupplyChainRecordDetail('boms', id)).item as BillOfMaterials;
+  const before = await billNow();
+  const { lines, ...current } = currentBomVersion(before)!;
+  await row(before.bomName).getByRole('button', { name: '编辑' }).click();
+  await field('BOM名称').fill('礼盒装');
+  await page.getByRole('textbox', { name: '组件用量' }).last().fill('7');
+  await meanwhile(async () => {
+    await supplyChainApi.updateSupplyChainRecord('boms', id, { version: before.version, remark: '同事的备注' });
+    const changed = lines.map((line, index) => ({ ...line, unitPrice: index === 0 ? '9.5' : (line.unitPrice ?? 0) }));
+    await supplyChainApi.updateBomVersion(id, current.id, { ...current, lines: changed });
+  });
+  await button('保存').click();
+  await shows('保存成功');
+  const after = await billNow();
+  expect(after).toMatchObject({ bomName: '礼盒装', remark: '同事的备注' });
+  const merged = currentBomVersion(after)!.lines;
+  expect([merged.length, Number(merged[0].unitPrice), Number(merged.at(-1)!.requiredQty)]).toEqual([lines.length, 9.5, 7]);
 });
 
 test('a purchase is ordered, received for inspection and paid once', async () => {

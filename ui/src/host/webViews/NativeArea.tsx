@@ -1,5 +1,5 @@
-import { type ReactNode, useEffect, useRef, useState } from 'react';
-import { Box } from '../../kit';
+import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { Box, useToastPlace } from '../../kit';
 import { qiwu } from '../desktop';
 
 interface StillImage {
@@ -12,11 +12,19 @@ const settledAfterMs = [80, 250];
 
 /**
  * The placeholder for a native page. The main process positions this owner's page exactly over it; while an overlay must appear above the
- * page, a screenshot is shown here instead.
+ * page, a screenshot is shown here instead. A toast doesn't need that: the page ends above it, and can be used meanwhile.
  */
 export function NativeArea({ owner, shown = true, children }: { owner: string; shown?: boolean; children?: ReactNode }) {
   const area = useRef<HTMLDivElement>(null);
   const [still, setStill] = useState<StillImage>();
+  const toast = useToastPlace();
+  const [roomBelow, setRoomBelow] = useState(0);
+
+  useLayoutEffect(() => {
+    if (still) return; // the screenshot keeps its size
+    const { right, bottom } = area.current!.parentElement!.getBoundingClientRect();
+    setRoomBelow(qiwu && toast && right > toast.left ? Math.max(0, Math.round(bottom - toast.top) + 8) : 0);
+  }, [toast, still]);
 
   useEffect(() => {
     const place = area.current;
@@ -62,26 +70,33 @@ export function NativeArea({ owner, shown = true, children }: { owner: string; s
     requestAnimationFrame(() => requestAnimationFrame(() => void qiwu?.browser.overlaySnapshotPainted(requestId).catch(() => {})));
 
   return (
-    <Box ref={area} data-native-web-view-host="true" sx={{ position: 'relative', width: '100%', height: '100%', overflow: 'hidden' }}>
-      {children}
-      {still && (
-        <Box
-          component="img"
-          key={still.requestId}
-          src={still.image}
-          alt=""
-          onLoad={() => painted(still.requestId)}
-          sx={{
-            position: 'absolute',
-            inset: 0,
-            width: '100%',
-            height: '100%',
-            objectFit: 'cover',
-            objectPosition: 'left top',
-            pointerEvents: 'none',
-          }}
-        />
-      )}
+    <Box sx={{ width: '100%', height: '100%' }}>
+      <Box
+        ref={area}
+        data-native-web-view-host="true"
+        style={{ height: `calc(100% - ${roomBelow}px)` }}
+        sx={{ position: 'relative', overflow: 'hidden' }}
+      >
+        {children}
+        {still && (
+          <Box
+            component="img"
+            key={still.requestId}
+            src={still.image}
+            alt=""
+            onLoad={() => painted(still.requestId)}
+            sx={{
+              position: 'absolute',
+              inset: 0,
+              width: '100%',
+              height: '100%',
+              objectFit: 'cover',
+              objectPosition: 'left top',
+              pointerEvents: 'none',
+            }}
+          />
+        )}
+      </Box>
     </Box>
   );
 }

@@ -5,7 +5,8 @@ import { qiwu } from '../desktop';
 
 const freezeReason = 'host-dom-overlay';
 const marked = '[data-native-web-overlay="true"]';
-const layers = `.MuiModal-root, .MuiPopper-root, .MuiSnackbar-root, ${marked}`;
+// Toasts are not among them: native pages make room for them, since freezing a page would lose what is typed into it meanwhile.
+const layers = `.MuiModal-root, .MuiPopper-root, ${marked}`;
 const roles = ['dialog', 'alertdialog', 'tooltip', 'menu', 'listbox'].map(role => `[role="${role}"]`).join(', ');
 const pending = 'data-native-web-overlay-pending';
 
@@ -18,7 +19,7 @@ function isOnScreen(element: Element): boolean {
   return display !== 'none' && visibility !== 'hidden';
 }
 
-/** The open dialogs, menus, tooltips and toasts, each once. */
+/** The open dialogs, menus and tooltips, each once. */
 export function findHtmlOverlays(): HTMLElement[] {
   const found = [...document.querySelectorAll<HTMLElement>(`${layers}, ${roles}`)]
     .filter(element => !element.matches('.MuiModal-hidden'))

@@ -2,6 +2,7 @@ import '../../testing/desktop';
 
 import { afterEach, expect, test, vi } from 'vitest';
 import { qiwuBridge } from '../../../../common/bridge';
+import { toast } from '../../kit';
 import { desktop } from '../../testing/desktop';
 import { eventually, later, page, render } from '../../testing/render';
 import { findHtmlOverlays, watchHostOverlays } from './hostOverlays';
@@ -129,6 +130,22 @@ test('an overlay over a native page stays hidden until the page is frozen; one t
   expect(desktop.calls).toHaveLength(before);
   elsewhere();
   dialog.remove();
+});
+
+test('a toast leaves a native page alive: the page ends above it, and is whole again afterwards', async () => {
+  desktop.answer({ browser: { restoreNavView: ok, setViewOwner: ok, setBounds: ok, setOverlayFrozen: ok } });
+  render(<div style={{ position: 'fixed', inset: 0 }}>{host(async () => target)}</div>);
+  await eventually(() => expect(desktop.callsOf('browser.setBounds').at(-1)).toEqual([expect.objectContaining({ height: innerHeight })]));
+  const stop = watchHostOverlays('custom:shop');
+  toast.info('资料已保存');
+  await expect.element(page.getByText('资料已保存')).toBeVisible();
+  const { top } = document.querySelector('[data-global-toast]')!.getBoundingClientRect();
+  const lastBounds = () => desktop.callsOf('browser.setBounds').at(-1) as unknown as [{ y: number; height: number }];
+  await eventually(() => expect(lastBounds()[0].y + lastBounds()[0].height).toBeLessThan(top));
+  expect(desktop.callsOf('browser.setOverlayFrozen').filter(([on]) => on)).toEqual([]);
+  await page.getByRole('button', { name: '关闭' }).click();
+  await eventually(() => expect(lastBounds()[0].height).toBe(innerHeight));
+  stop();
 });
 
 test('overlays are found once each, by their outermost layer, unless they are hidden', () => {

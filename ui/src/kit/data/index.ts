@@ -2,6 +2,7 @@ export * from '../../../../common/onceWithRetry';
 export { reportUiError } from '../../api';
 export { isEqual } from './isEqual';
 export * from './LoadMoreSentinel';
+export { mergeChanges } from './mergeChanges';
 export { type Loaded, ownId } from './names';
 export * from './outcome';
 export * from './page';

@@ -49,6 +49,13 @@ test.each<[string, unknown, unknown, unknown, unknown, Partial<{ clashes: string
     [{ id: '7', clientKey: 'k2', text: 'new' }],
     [{ id: '7', clientKey: 'k2', text: 'new' }],
   ],
+  [
+    'a changed entry that was stored under a new key',
+    [{ id: 'a', text: 'old' }],
+    [{ id: 'a', text: 'new' }],
+    [{ id: 'b', text: 'new' }],
+    [{ id: 'b', text: 'new' }],
+  ],
   ['entries without keys', [{ n: 1 }], [{ n: 2 }], [{ n: 1 }, { n: 3 }], [{ n: 2 }], { clashes: [''] }],
   ['a value that the server empties', { a: '' }, { a: '' }, { a: null }, { a: null }],
 ])('%s', (_behaviour, opened, typed, current, value, { clashes = [], others = [], options } = {}) => {

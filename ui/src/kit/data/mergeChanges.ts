@@ -13,6 +13,8 @@ export interface MergeOptions {
   takesTheirs?(clash: Clash): boolean;
   /** Lists that hold at most one entry, so that two different ones clash. */
   single?: readonly string[];
+  /** Fields that identify the entries of a list besides `id`, `clientKey` and `key`. */
+  entryKeys?: readonly string[];
 }
 
 export interface Merged<Value> {
@@ -22,14 +24,21 @@ export interface Merged<Value> {
   others: string[][];
 }
 
-/** Fields that the server counts up with every save: they are taken over and are no change in themselves. */
-const countedByServer = new Set(['version', 'updatedAt']);
+/** What the server sets with every save of a record: it is taken over and is no change in itself. */
+const isSetByServer = (record: Fields, name: string): boolean =>
+  name === 'updatedAt' || (name === 'version' && typeof record.version === 'number');
 
 /**
  * Lays the user's changes over the record as it is stored now. `opened` is what the user started from, `typed` what they want to
  * save. Lists are merged by entry: what each side has added, removed or changed.
  */
-export function mergeChanges<Value>(opened: Value, typed: Value, current: Value, { takesTheirs, single = [] }: MergeOptions = {}) {
+export function mergeChanges<Value>(
+  opened: Value,
+  typed: Value,
+  current: Value,
+  { takesTheirs, single = [], entryKeys = [] }: MergeOptions = {},
+) {
+  const identity = ['id', 'clientKey', 'key', ...entryKeys];
   const clashes: Clash[] = [];
   const others: string[][] = [];
   const value = merge(opened, typed, current, []);
@@ -45,7 +54,7 @@ export function mergeChanges<Value>(opened: Value, typed: Value, current: Value,
     if (isFields(typed) && isFields(current)) return mergeFields(isFields(opened) ? opened : {}, typed, current, path);
     const isSingle = single.includes(path.join('.'));
     if (!isSingle && Array.isArray(typed) && Array.isArray(current)) {
-      const lists = [Array.isArray(opened) ? opened : [], typed, current].map(keyed);
+      const lists = [Array.isArray(opened) ? opened : [], typed, current].map((list, side) => keyed(list, side, identity));
       if (lists.every(list => list !== undefined)) return mergeLists(lists as [Entries, Entries, Entries], path);
     }
     if (isSame(typed, current)) return current;
@@ -56,17 +65,16 @@ export function mergeChanges<Value>(opened: Value, typed: Value, current: Value,
   }
 
   function mergeFields(opened: Fields, typed: Fields, current: Fields, path: string[]): Fields {
-    const names = new Set([...Object.keys(current), ...Object.keys(typed)]);
-    return Object.fromEntries(
-      [...names].map(name => [
-        name,
-        countedByServer.has(name) && name in current ? current[name] : merge(opened[name], typed[name], current[name], [...path, name]),
-      ]),
-    );
+    const names = [...new Set([...Object.keys(typed), ...Object.keys(current)])];
+    const merged = names.map(name => {
+      const value = isSetByServer(current, name) ? current[name] : merge(opened[name], typed[name], current[name], [...path, name]);
+      return [name, value] as const;
+    });
+    return Object.fromEntries(merged.filter(([name, value]) => value !== undefined || name in typed));
   }
 
   function mergeLists([opened, typed, current]: [Entries, Entries, Entries], path: string[]): unknown[] {
-    const stored = storedAlready(opened, typed, current);
+    const stored = storedAlready(opened, typed, current, identity);
     const moved = !isEqual(commonKeys(opened, typed), commonKeys(typed, opened));
     const movedByOthers = !isEqual(commonKeys(opened, current), commonKeys(current, opened));
     if (movedByOthers && !moved) others.push(path);
@@ -90,14 +98,24 @@ export function mergeChanges<Value>(opened: Value, typed: Value, current: Value,
   }
 }
 
+/**
+ * What the user started from, after an earlier save whose outcome is unknown: where the record now holds what that save has `sent`, the
+ * change was the user's own.
+ */
+export function startAfter<Value>(opened: Value, sent: Value | undefined, current: Value): Value {
+  if (sent === undefined) return opened;
+  if (!isFields(opened) || !isFields(sent) || !isFields(current)) return isSame(sent, current) ? current : opened;
+  const names = [...new Set([...Object.keys(opened), ...Object.keys(current)])];
+  return Object.fromEntries(names.map(name => [name, startAfter(opened[name], sent[name], current[name])])) as Value;
+}
+
 type Fields = Record<string, unknown>;
 type Entries = ReadonlyMap<string, unknown>;
 
 const isFields = (value: unknown): value is Fields => Object.prototype.toString.call(value) === '[object Object]';
-const identity = ['id', 'clientKey', 'key'];
 
 /** A list by the keys of its entries. An entry that has not been stored yet may lack one; two entries with one key can't be told apart. */
-function keyed(list: unknown[], side: number): Entries | undefined {
+function keyed(list: unknown[], side: number, identity: string[]): Entries | undefined {
   if (list.some(entry => typeof entry === 'object' && !isFields(entry))) return undefined;
   const entries = list.map((entry, index): [string, unknown] => {
     const own = isFields(entry) ? identity.map(name => entry[name]).find(Boolean) : entry;
@@ -122,13 +140,13 @@ function inOrder(first: Entries, second: Entries): string[] {
 }
 
 /**
- * The user's new entries that are in the stored list already, under the key that the server gave them: the response to an earlier save
- * was lost.
+ * The user's new and changed entries that are in the stored list already, under a key that the server gave them: the response to an
+ * earlier save was lost.
  */
-function storedAlready(opened: Entries, typed: Entries, current: Entries): ReadonlyMap<string, string> {
+function storedAlready(opened: Entries, typed: Entries, current: Entries, identity: string[]): ReadonlyMap<string, string> {
   const found = new Map<string, string>();
   for (const [key, entry] of typed) {
-    if (opened.has(key) || current.has(key) || !isFields(entry)) continue;
+    if (current.has(key) || !isFields(entry) || isSame(opened.get(key), entry)) continue;
     const twin = [...current].find(([other, stored]) => {
       if (opened.has(other) || typed.has(other) || [...found.values()].includes(other) || !isFields(stored)) return false;
       return Object.entries(entry).every(([name, value]) => identity.includes(name) || isSame(value, stored[name]));
@@ -148,7 +166,7 @@ function plain(value: unknown): unknown {
   if (Array.isArray(value)) return value.length ? value.map(plain) : undefined;
   if (!isFields(value)) return value;
   const fields = Object.entries(value).flatMap(([name, entry]) => {
-    const shown = countedByServer.has(name) ? undefined : plain(entry);
+    const shown = isSetByServer(value, name) ? undefined : plain(entry);
     return shown === undefined ? [] : [[name, shown]];
   });
   return Object.fromEntries(fields);

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { reportUiError } from '../../api';
-import { saveAddressAsFile, saveContentAsFile } from '../format/saveContentAsFile';
+import { fetchContent, saveContentAsFile } from '../format/saveContentAsFile';
 import type { ImagePreviewRequest } from './ImagePreviewProvider';
 import { ImagePreviewViewer } from './ImagePreviewViewer';
 import { createWheelTracker, movedTo, startTransform, swipeStep, zoomed } from './previewGestures';
@@ -151,9 +151,7 @@ function useDownload(image: PreviewImage, index: number, source: ResolvedPreview
         const content = await image.download();
         if (content instanceof Blob) saveContentAsFile(content, image.name?.trim() || '图片');
       } else {
-        const name = image.name?.trim() || `图片-${index + 1}`;
-        if (source.blob) saveContentAsFile(source.blob, name);
-        else saveAddressAsFile(source.src, name);
+        saveContentAsFile(source.blob ?? (await fetchContent(source.src)), image.name?.trim() || `图片-${index + 1}`);
       }
     } catch (failure) {
       if (isAbort(failure)) return;

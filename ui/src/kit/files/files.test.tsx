@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { savedFile } from '../../testing/files';
 import { later, page, render, until, userEvent } from '../../testing/render';
 import { FileDrop } from './FileDrop';
 import { FileTiles } from './FileTiles';
@@ -148,6 +149,32 @@ test('an image opens the preview over all images; closing gives the focus back',
   await until(() => scale() === '1');
   await userEvent.keyboard('{Escape}');
   await until(() => document.activeElement === tile.element());
+});
+
+test('an image at an address is saved by its bytes; a failure is reported and leaves the page', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const images = [{ src: picture('teal'), name: '凭证' }];
+  const Opener = () => {
+    const { openImagePreview } = useImagePreview();
+    return (
+      <button type="button" onClick={() => openImagePreview({ images })}>
+        打开
+      </button>
+    );
+  };
+  render(<Opener />);
+  await page.getByRole('button', { name: '打开' }).click();
+  const download = page.getByRole('button', { name: '下载图片' });
+  const pictureFile = await savedFile(async () => {
+    await download.click();
+    await expect.element(download).toBeEnabled();
+  });
+  expect([pictureFile?.name, await pictureFile?.content.text()]).toEqual(['凭证', expect.stringContaining('<svg')]);
+
+  const refused = vi.spyOn(window, 'fetch').mockRejectedValue(new TypeError('Failed to fetch'));
+  await download.click();
+  await expect.element(page.getByText('图片下载失败，请重试')).toBeVisible();
+  refused.mockRestore();
 });
 
 test('an image that fails to load can be tried again; a loaded one is loaded once', async () => {

@@ -1,19 +1,23 @@
 import TextField from '@mui/material/TextField';
 import { type ReactNode, useState } from 'react';
+import { afterPress } from '../input/afterPress';
 import { isComposing } from '../input/keys';
 import { fieldAttributes } from './fieldAttributes';
 import type { FieldProps } from './fields';
+import { selectOnEntry } from './selectOnEntry';
 import { unsettledMark } from './unsettled';
 
-interface Limits {
+interface NumberOptions {
   min?: number;
   max?: number;
+  /** The number is rounded to this many decimals when the field is left. */
   decimals?: number;
+  /** A number with more decimals is refused, not rounded: for amounts that are booked or paid. */
+  maxDecimals?: number;
+  autoFocus?: boolean;
 }
 
 const wholeNumberText = /^[+-]?(\d{1,3}(,\d{3})+|\d*)(\.\d*)?$/;
-const notANumber = '请输入有效的数字';
-
 /** Parses a number as people type and paste it: with spaces, a leading ¥, thousands separators, full-width digits and "。". */
 export function readNumber(typed: string): number | undefined {
   const text = typed
@@ -24,7 +28,16 @@ export function readNumber(typed: string): number | undefined {
   return wholeNumberText.test(text) && /\d/.test(text) ? Number(text.replaceAll(',', '')) : undefined;
 }
 
-function within(value: number, { min = -Infinity, max = Infinity, decimals }: Limits): number {
+/** What is wrong with a typed text that is not empty, to follow the field's name in a sentence. */
+function problemIn(typed: string, maxDecimals = Infinity): { atField: string; inMessage: string } | undefined {
+  const number = readNumber(typed);
+  if (number === undefined) return { atField: '请输入有效的数字', inMessage: '不是有效的数字' };
+  const [, decimals = ''] = String(number).split('.');
+  const tooFine = maxDecimals ? `最多 ${maxDecimals} 位小数` : '只能是整数';
+  return decimals.length > maxDecimals ? { atField: tooFine, inMessage: tooFine } : undefined;
+}
+
+function within(value: number, { min = -Infinity, max = Infinity, decimals }: NumberOptions): number {
   const shift = 10 ** (decimals ?? 0);
   const rounded =
     decimals === undefined ? value : (Math.sign(value) * Math.round(Number((Math.abs(value) * shift).toPrecision(15)))) / shift;
@@ -32,13 +45,13 @@ function within(value: number, { min = -Infinity, max = Infinity, decimals }: Li
 }
 
 /**
- * A number field. Text is left as typed until blur or Enter, when it is parsed and clamped to the limits. Text that is not a number stays
+ * A number field. Entering it selects its number. Text is left as typed until blur or Enter, when it is parsed and clamped to the limits. Text that is not a number stays
  * in the field, is marked invalid and blocks saving; the value is empty meanwhile. `keepText` allows other texts, such as a placeholder in
  * place of the number.
  */
-export function NumberField(props: FieldProps<number | null> & Limits): ReactNode;
+export function NumberField(props: FieldProps<number | null> & NumberOptions): ReactNode;
 export function NumberField<Text extends string>(
-  props: FieldProps<number | Text | null> & Limits & { keepText(typed: string): Text | undefined },
+  props: FieldProps<number | Text | null> & NumberOptions & { keepText(typed: string): Text | undefined },
 ): ReactNode;
 export function NumberField({
   value,
@@ -46,6 +59,7 @@ export function NumberField({
   min,
   max,
   decimals,
+  maxDecimals,
   keepText,
   name,
   label,
@@ -54,8 +68,9 @@ export function NumberField({
   error,
   helperText,
   placeholder,
+  autoFocus,
   ...rest
-}: Omit<FieldProps<never>, 'value'> & Limits & { value: number | string | null; keepText?(typed: string): string | undefined }) {
+}: Omit<FieldProps<never>, 'value'> & NumberOptions & { value: number | string | null; keepText?(typed: string): string | undefined }) {
   const [typed, setTyped] = useState<string>();
   /** The value at the time when the user left invalid text in the field. */
   const [left, setLeft] = useState<{ value: typeof value }>();
@@ -63,8 +78,8 @@ export function NumberField({
     setLeft(undefined);
     setTyped(undefined);
   }
-  const unreadable = !!typed?.trim() && readNumber(typed) === undefined && keepText?.(typed.trim()) === undefined;
-  const marked = unreadable && left !== undefined;
+  const problem = typed?.trim() && keepText?.(typed.trim()) === undefined ? problemIn(typed, maxDecimals) : undefined;
+  const marked = left && problem;
   const limits = { min, max, decimals };
   const report = (next: number | string | null) => {
     if (next !== value) onChange(next as never);
@@ -73,14 +88,14 @@ export function NumberField({
   function type(text: string) {
     setTyped(text);
     setLeft(undefined);
-    const number = readNumber(text);
+    const number = problemIn(text, maxDecimals) ? undefined : readNumber(text);
     // Totals next to the field update while typing, but only with numbers that are within the limits.
     if (number === undefined) report(keepText?.(text.trim()) ?? null);
     else if (within(number, limits) === number) report(number);
   }
   function settle() {
     if (typed === undefined) return;
-    if (unreadable) return setLeft({ value });
+    if (problem) return afterPress(() => setLeft({ value }));
     const number = readNumber(typed);
     const kept = keepText?.(typed.trim());
     setTyped(undefined);
@@ -98,8 +113,9 @@ export function NumberField({
       label={label}
       required={required}
       disabled={disabled}
-      error={error || marked}
-      helperText={marked ? notANumber : helperText}
+      autoFocus={autoFocus}
+      error={error || !!marked}
+      helperText={marked?.atField ?? helperText}
       placeholder={placeholder}
       value={typed ?? value ?? ''}
       onChange={event => type(event.target.value)}
@@ -111,9 +127,26 @@ export function NumberField({
           inputMode: 'decimal',
           autoComplete: 'off',
           'aria-label': ariaLabel,
-          ...unsettledMark(unreadable && `${label ?? ariaLabel ?? '这里'}不是有效的数字`),
+          ...selectOnEntry,
+          ...unsettledMark(problem ? `${label ?? ariaLabel ?? '这里'}${problem.inMessage}` : false),
         },
       }}
     />
   );
 }
+
+/** A number field for a form that keeps its numbers as text. */
+export function NumberTextField({ value, onChange, ...field }: FieldProps<string> & NumberOptions) {
+  return (
+    <NumberField
+      {...field}
+      value={value || null}
+      keepText={nothing}
+      onChange={(next: number | string | null) => {
+        const text = String(next ?? '');
+        if (text !== value) onChange(text);
+      }}
+    />
+  );
+}
+const nothing = (): string | undefined => undefined;

@@ -1,17 +1,39 @@
 import TextField, { type TextFieldProps } from '@mui/material/TextField';
 import type { BeijingMode } from '../format/beijingTime';
 import { BeijingDateTimePicker } from './BeijingDateTimePicker';
+import { NumberTextField } from './NumberField';
 import { changeRecord, type FieldChange, SearchableSelectField, type SearchableSelectFieldProps } from './SearchableSelectField';
 
-type FieldProps = Omit<TextFieldProps, 'onChange' | 'variant'> & { onChange?(change: FieldChange): void };
+type FieldProps = Omit<TextFieldProps, 'onChange' | 'variant'> & {
+  onChange?(change: FieldChange): void;
+  /** For type `number`: more decimals than this are refused. */
+  maxDecimals?: number;
+};
 
 const modes: Record<string, BeijingMode> = { date: 'date', month: 'month', time: 'time', 'datetime-local': 'datetime' };
 
-/** The ordinary text field, except that dates and times are picked in Beijing time. */
-export function DateTimeTextField({ onChange, ...props }: FieldProps) {
+/** The ordinary text field, except that dates and times are picked in Beijing time, and numbers have the kit's field. */
+export function DateTimeTextField({ onChange, maxDecimals, ...props }: FieldProps) {
   const mode = props.select ? undefined : modes[props.type ?? ''];
-  if (!mode) return <TextField {...(props as TextFieldProps)} onChange={onChange as TextFieldProps['onChange']} />;
   const inner = (props.slotProps?.htmlInput ?? {}) as Record<string, unknown>;
+  const text = (content: unknown) => (typeof content === 'string' ? content : undefined);
+  if (props.type === 'number' && !props.select)
+    return (
+      <NumberTextField
+        value={String(props.value ?? '')}
+        onChange={value => onChange?.(changeRecord(props.name, value))}
+        maxDecimals={maxDecimals}
+        name={props.name}
+        label={text(props.label)}
+        aria-label={text(inner['aria-label'])}
+        helperText={text(props.helperText)}
+        required={props.required}
+        disabled={props.disabled}
+        error={props.error}
+        placeholder={props.placeholder}
+      />
+    );
+  if (!mode) return <TextField {...(props as TextFieldProps)} onChange={onChange as TextFieldProps['onChange']} />;
   const bound = (value: unknown) => (value === undefined || value === null ? undefined : String(value));
   return (
     <BeijingDateTimePicker
@@ -19,9 +41,9 @@ export function DateTimeTextField({ onChange, ...props }: FieldProps) {
       timePrecision="minute"
       value={String(props.value ?? '')}
       onChange={value => onChange?.(changeRecord(props.name, value))}
-      label={typeof props.label === 'string' ? props.label : undefined}
-      ariaLabel={(inner['aria-label'] as string | undefined) ?? props.name}
-      helperText={typeof props.helperText === 'string' ? props.helperText : undefined}
+      label={text(props.label)}
+      ariaLabel={text(inner['aria-label']) ?? props.name}
+      helperText={text(props.helperText)}
       min={bound(inner.min)}
       max={bound(inner.max)}
       required={props.required}

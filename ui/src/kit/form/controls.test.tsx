@@ -5,7 +5,7 @@ import { later, page, render, until, userEvent } from '../../testing/render';
 import { BeijingDateTimePicker } from './BeijingDateTimePicker';
 import { cleanHtml, toLinkAddress } from './cleanHtml';
 import type { Choice } from './fields';
-import { NumberField } from './NumberField';
+import { NumberField, NumberTextField } from './NumberField';
 import { RichTextField } from './RichTextField';
 import { collectSelectOptions } from './SearchableSelectField';
 import { SearchSelect, type SearchSelectProps } from './SearchSelect';
@@ -159,6 +159,48 @@ test('a number is left alone while it is typed and brought within its limits on 
     await expect.element(field).toHaveValue(shown);
   }
   expect(onChange.mock.calls.flat()).toEqual([10, 12.01, 500, '{{count}}', null, 12.5, null]);
+});
+
+test('a click into a prefilled number selects it, and a third decimal of an amount is refused, not rounded', async () => {
+  const onChange = vi.fn();
+  const Amount = () => {
+    const [value, setValue] = useState('800');
+    return <NumberTextField label="金额" value={value} maxDecimals={2} onChange={next => (setValue(next), onChange(next))} />;
+  };
+  render(<Amount />);
+  const field = page.getByLabelText('金额');
+  await field.click();
+  await userEvent.keyboard('20');
+  await expect.element(field).toHaveValue('20');
+  await field.click();
+  await userEvent.keyboard('5');
+  expect((field.element() as HTMLInputElement).value).toHaveLength(3); // the second click places the cursor
+  for (const [typed, problem] of [
+    ['12.345', '最多 2 位小数'],
+    ['12.340', undefined],
+  ]) {
+    await field.fill(typed!);
+    await userEvent.tab();
+    if (problem) await expect.element(page.getByText(problem)).toBeVisible();
+    else await expect.element(page.getByText('位小数')).not.toBeInTheDocument();
+  }
+  expect(onChange.mock.calls.flat().slice(-2)).toEqual(['', '12.34']);
+});
+
+test('the error of a field that is left does not move the button that is being pressed', async () => {
+  const press = vi.fn();
+  render(
+    <>
+      <NumberField label="数量" value={1} onChange={() => {}} />
+      <button type="button" onClick={press}>
+        添加
+      </button>
+    </>,
+  );
+  await page.getByLabelText('数量').fill('一');
+  await page.getByRole('button', { name: '添加' }).click();
+  await expect.element(page.getByText('请输入有效的数字')).toBeVisible();
+  expect(press).toHaveBeenCalledOnce();
 });
 
 test('the date picker works from the keyboard and changes nothing until it is confirmed', async () => {

@@ -2,7 +2,7 @@ import { reportUiError } from '../../api';
 import { errorMessageOf } from '../data/outcome';
 import { desktopBridge } from '../layout/desktopBridge';
 import { toast } from '../layout/toast';
-import { saveContentAsFile } from './saveContentAsFile';
+import { fetchContent, saveContentAsFile } from './saveContentAsFile';
 
 const extensions: Record<string, string> = {
   'image/png': 'png',
@@ -22,20 +22,38 @@ export function downloadFileName(url: string, contentType: string, name?: string
   return extension ? `${base}.${extension}` : base;
 }
 
+async function save(url: string, name?: string): Promise<void> {
+  const address = desktopBridge?.resolveServerUrl ? await desktopBridge.resolveServerUrl(url) : url;
+  if (!address) throw new Error('缺少下载地址');
+  const content = await fetchContent(address);
+  saveContentAsFile(content, downloadFileName(address, content.type, name));
+}
+
+/** Reports a failed download and returns what to say about it; nothing if the user has stopped it. */
+function explain(error: unknown): string | undefined {
+  if (error instanceof DOMException && error.name === 'AbortError') return;
+  reportUiError(error, { kind: 'download', feature: 'conversation-attachment', operation: 'save-file' });
+  const reason = errorMessageOf(error, '');
+  return reason ? `下载失败：${reason}` : '下载失败，请重试';
+}
+
 /** Saves a remote file to disk and reports the outcome; never rejects. */
 export async function downloadFile(url: string, name?: string): Promise<void> {
   try {
-    const address = desktopBridge?.resolveServerUrl ? await desktopBridge.resolveServerUrl(url) : url;
-    if (!address) throw new Error('缺少下载地址');
-    const answer = await fetch(address);
-    if (!answer.ok) throw new Error(`下载请求失败（HTTP ${answer.status}）`);
-    const content = await answer.blob();
-    saveContentAsFile(content, downloadFileName(address, content.type, name));
+    await save(url, name);
     toast.success('已开始下载');
   } catch (error) {
-    if (error instanceof DOMException && error.name === 'AbortError') return;
-    reportUiError(error, { kind: 'download', feature: 'conversation-attachment', operation: 'save-file' });
-    const reason = errorMessageOf(error, '');
-    toast.error(reason ? `下载失败：${reason}` : '下载失败，请重试');
+    const problem = explain(error);
+    if (problem) toast.error(problem);
   }
+}
+
+/** Saves several remote files and reports the outcome once; `unit` follows their number, such as “张图片”. Never rejects. */
+export async function downloadFiles(urls: string[], unit: string): Promise<void> {
+  const outcomes = await Promise.allSettled(urls.map(url => save(url)));
+  const problems = outcomes.flatMap(outcome => (outcome.status === 'rejected' ? (explain(outcome.reason) ?? []) : []));
+  const saved = urls.length - problems.length;
+  if (problems.length === 0) toast.success(`已开始下载 ${saved} ${unit}`);
+  else if (saved === 0) toast.error(problems[0]);
+  else toast.error(`已开始下载 ${saved} ${unit}，另有 ${problems.length} ${unit}下载失败`);
 }

@@ -3,7 +3,7 @@ export * from './codeTable';
 export { copyText } from './copyText';
 export { formatChineseDateTime, formatLocalDateTime, formatShanghaiDateTime } from './dateTexts';
 export { formatDecimal, formatExact, formatMoney, formatYuanFromCents, normalizeDecimal } from './decimals';
-export { downloadFile } from './downloadFile';
+export { downloadFile, downloadFiles } from './downloadFile';
 export { formatFileSize } from './formatFileSize';
 export { outsideLink, resolveTodoAssetUrl } from './links';
 export { joinLines, splitListInput } from './listTexts';

@@ -3,7 +3,6 @@ import { type ReactNode, useState } from 'react';
 import type { EnterpriseSession } from '../../api';
 import { OwnerContext } from '../data/names';
 import { createLocks, LocksContext } from '../data/useLock';
-import { useChineseDecimalPoint } from '../input/useChineseDecimalPoint';
 import { DesktopThemeProvider, GlobalToastHost } from '../layout';
 import { KitOverlays } from '../overlay/KitOverlays';
 import { isPersonalSession } from './session';
@@ -13,7 +12,6 @@ import { WorkspaceWordingProvider } from './WorkspaceWording';
 export function KitProviders({ session, children }: { session?: EnterpriseSession; children: ReactNode }) {
   const [client] = useState(newQueryClient);
   const [locks] = useState(createLocks);
-  useChineseDecimalPoint();
   return (
     <DesktopThemeProvider>
       <GlobalToastHost />

@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { page, render } from '../../testing/render';
+import { eventually, page, render } from '../../testing/render';
+import { Button } from '../controls';
 import { FormFooter } from '../form';
 import { toast } from './toast';
 
@@ -34,18 +35,51 @@ test('toasts are shown one after another, each for its own time', async () => {
   for (const [index, tenths] of [28, 45, 28].entries()) expect(Math.abs(texts[index][1] - tenths)).toBeLessThanOrEqual(3);
 });
 
-test('a toast leaves the buttons of a form on the page free', async () => {
-  render(
-    <div style={{ position: 'fixed', bottom: 0, right: 0 }}>
+test('an outcome that is already waiting is not queued again', async () => {
+  render(<main />);
+  await expect.element(page.getByRole('main')).toBeInTheDocument();
+  for (const text of ['一', '二', '二', '三', '二']) toast.error(text);
+  const seen: string[] = [];
+  for (const next of ['一', '二', '三']) {
+    await expect.element(page.getByText(next)).toBeVisible();
+    seen.push(shownText());
+    await page.getByRole('button', { name: '关闭' }).click();
+  }
+  await expect.element(page.getByRole('alert')).not.toBeInTheDocument();
+  expect(seen).toEqual(['一', '二', '三']);
+});
+
+const corner = { position: 'fixed', bottom: 0, right: 0 } as const;
+test.each([
+  [
+    'the footer of a form',
+    <div key="1" style={corner}>
       <FormFooter issues={[]}>
         <button type="button">保存</button>
       </FormFooter>
     </div>,
-  );
-  const button = page.getByRole('button', { name: '保存' });
-  await expect.element(button).toBeVisible();
+  ],
+  [
+    'a high composer',
+    <div key="2" data-composer="" style={{ ...corner, height: 200 }}>
+      <button type="button">保存</button>
+    </div>,
+  ],
+  [
+    'a main button of the page',
+    <Button key="3" variant="contained" style={{ ...corner, bottom: 60, right: 80 }}>
+      保存
+    </Button>,
+  ],
+])('a toast leaves %s free, also one that appears later, and lets clicks through', async (_place, place) => {
+  const view = render(<main />);
+  await expect.element(page.getByRole('main')).toBeInTheDocument();
   toast.error('保存失败');
   await expect.element(page.getByText('保存失败')).toBeVisible();
-  const toastBox = document.querySelector('[data-global-toast]')!.getBoundingClientRect();
-  expect(toastBox.bottom).toBeLessThan(button.element().getBoundingClientRect().top);
+  view.rerender(place);
+  const button = page.getByRole('button', { name: '保存' });
+  await expect.element(button).toBeVisible();
+  const shown = () => document.querySelector('[data-global-toast]')!.getBoundingClientRect();
+  await eventually(() => expect(shown().bottom).toBeLessThan(button.element().getBoundingClientRect().top));
+  expect(document.elementFromPoint(shown().left + 60, shown().top + 20)?.closest('[data-global-toast]')).toBeNull();
 });

@@ -1,7 +1,11 @@
 import Snackbar from '@mui/material/Snackbar';
+import type { Theme } from '@mui/material/styles';
+import useMediaQuery from '@mui/material/useMediaQuery';
 import { useLayoutEffect, useState } from 'react';
+import { useFreeCorner } from './freeCorner';
 import { NoticeAlert } from './NoticeAlert';
 import { setToastSink, type ToastLevel } from './toast';
+import { setToastPlace } from './toastPlace';
 
 interface ToastItem {
   id: number;
@@ -23,7 +27,9 @@ export function GlobalToastHost() {
       const message = text?.trim();
       if (!message) return;
       const id = ++last;
-      setQueue(items => [...items, { id, message, level }]);
+      const isSame = (item: ToastItem) => item.message === message && item.level === level;
+      // A batch of equal outcomes would otherwise keep reporting long after it has ended.
+      setQueue(items => (items.slice(1).some(isSame) ? items : [...items, { id, message, level }]));
     });
   }, []);
 
@@ -33,25 +39,17 @@ export function GlobalToastHost() {
   return shown && <Toast key={shown.id} toast={shown} onClose={close} />;
 }
 
-const margin = 24;
-/** Space for two lines of text. */
-const usualHeight = 72;
-
-/** The lowest position in the corner that doesn't cover the buttons of a form on the page. */
-function freeBottom(): number {
-  const tops = [...document.querySelectorAll('[data-form-footer]')].flatMap(footer => {
-    const { top, bottom, height } = footer.getBoundingClientRect();
-    const isInTheWay = height > 0 && top < innerHeight - margin && bottom > innerHeight - margin - usualHeight;
-    return isInTheWay ? innerHeight - top + 8 : [];
-  });
-  return Math.max(margin, ...tops);
-}
-
 function Toast({ toast: { message, level }, onClose: close }: { toast: ToastItem; onClose(): void }) {
-  const [bottom] = useState(freeBottom);
+  const [piece, bottom] = useFreeCorner(useMediaQuery((theme: Theme) => theme.breakpoints.up('sm')) ? 24 : 16);
+  useLayoutEffect(() => {
+    const { offsetLeft, offsetHeight } = piece.current!;
+    setToastPlace({ left: offsetLeft, top: innerHeight - bottom - offsetHeight });
+    return () => setToastPlace(undefined);
+  }, [piece, bottom]);
   const success = level === 'success';
   return (
     <Snackbar
+      ref={piece}
       open
       autoHideDuration={toastDurations[level]}
       onClose={close}
@@ -60,10 +58,11 @@ function Toast({ toast: { message, level }, onClose: close }: { toast: ToastItem
         zIndex: toastLayer,
         left: 'auto',
         right: { xs: 16, sm: 24 },
-        bottom: { xs: bottom === margin ? 16 : bottom, sm: bottom },
+        bottom: { xs: bottom, sm: bottom },
         maxWidth: 'calc(100vw - 32px)',
-        // Dialogs and drawers have their buttons in that corner, and a toast must not cover them.
-        'body:has([data-overlay-footer], [data-side-drawer-footer]) &': { bottom: 84 },
+        // What lies below a toast can still be clicked.
+        pointerEvents: 'none',
+        '& button': { pointerEvents: 'auto' },
       }}
     >
       <NoticeAlert

@@ -16,6 +16,7 @@ export {
 export * from './DesktopThemeProvider';
 export { desktopBridge, isDesktop } from './desktopBridge';
 export * from './EmptyState';
+export { useFreeCorner } from './freeCorner';
 export * from './GlobalToastHost';
 export * from './jsonStorage';
 export * from './ModulePage';
@@ -32,5 +33,6 @@ export * from './TabStrip';
 export * from './theme';
 export * from './thumbnailUrl';
 export * from './toast';
+export { useToastPlace } from './toastPlace';
 export * from './tokens';
 export * from './useElementSize';

@@ -190,6 +190,8 @@ export const cleanPreviewTheme = createTheme({
         sizeSmall: { padding: '3px 10px', lineHeight: '24px' },
       },
     },
+    // The knob of a switch that is off is white, like the page.
+    MuiSwitch: { styleOverrides: { thumb: { border: `1px solid ${uiColors.subtle}`, '.Mui-checked &': { borderColor: 'transparent' } } } },
     MuiTabs: { styleOverrides: { root: { minHeight: 36 }, indicator: { height: 2 } } },
     MuiTab: {
       styleOverrides: {

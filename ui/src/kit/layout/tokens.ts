@@ -21,6 +21,19 @@ export const oneLine = { minWidth: 0, overflow: 'hidden', textOverflow: 'ellipsi
 /** A text that is cut with an ellipsis after some lines. */
 export const lineClamp = (lines: number) =>
   ({ display: '-webkit-box', WebkitBoxOrient: 'vertical', WebkitLineClamp: lines, overflow: 'hidden' }) as const;
+/** A thin bar below content that is wider than its box: with an ordinary mouse it is the only way to the hidden part. */
+export const sidewaysBar = {
+  // All other scroll bars are hidden by the theme.
+  '&&': { scrollbarWidth: 'auto' },
+  '&::-webkit-scrollbar': { width: 0, height: 10 },
+  '&::-webkit-scrollbar-thumb': {
+    border: '2px solid transparent',
+    borderRadius: '5px',
+    backgroundClip: 'content-box',
+    backgroundColor: '#B6BCC6',
+    '&:hover': { backgroundColor: uiColors.subtle },
+  },
+} as const;
 export const listItemTextTokens = { title: 13, meta: 12, weight: 500, selectedWeight: 600 } as const;
 
 const brandScale = {

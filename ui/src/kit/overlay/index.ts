@@ -6,4 +6,5 @@ export { OverlayFrame, type OverlayProps } from './OverlayFrame';
 export { askText, confirm, type Question } from './questions';
 export { SideDrawer } from './SideDrawer';
 export { overStored, type StoredRecord } from './storedRecord';
+export { useOverStored } from './useOverStored';
 export { useStoredForm } from './useStoredForm';

@@ -3,14 +3,14 @@ import FormControlLabel from '@mui/material/FormControlLabel';
 import Radio from '@mui/material/Radio';
 import RadioGroup from '@mui/material/RadioGroup';
 import { useId, useState } from 'react';
-import { type Clash, type Merged, type MergeOptions, mergeChanges } from '../data/mergeChanges';
+import { type Clash, type Merged, type MergeOptions, mergeChanges, startAfter } from '../data/mergeChanges';
 import { type Outcome, sentenceOf } from '../data/outcome';
 import type { FieldDefinition } from '../form/fields';
 import { ConfirmDialog } from '../layout';
 import { askWith } from './questions';
 
 /** A stored record that others may change while its form is open. */
-export interface StoredRecord<Form> extends Pick<MergeOptions, 'single'> {
+export interface StoredRecord<Form> extends Pick<MergeOptions, 'single' | 'entryKeys'> {
   /** Reads the record again and returns it as the form's values. */
   read(): Promise<Form>;
   /** Its parts belong together, so others' changes are never combined with the user's without asking. */
@@ -32,21 +32,22 @@ const wentBack = { ok: false, error: '', reported: true, cause: undefined } as c
 
 /**
  * Reads a record again and lays the user's changes over it, for use right before a save. Where somebody else has changed the same field,
- * the user chooses; what they typed stays if they go back.
+ * the user chooses; what they typed stays if they go back. `sent` is what the last attempt to save has sent: its response may be lost.
  */
-export async function overStored<Form>(opened: Form, typed: Form, stored: StoredRecord<Form>): Promise<Outcome<Latest<Form>>> {
+export async function overStored<Form>(opened: Form, typed: Form, stored: StoredRecord<Form>, sent?: Form): Promise<Outcome<Latest<Form>>> {
   let current: Form;
   try {
     current = await stored.read();
   } catch (cause) {
     return { ok: false, error: sentenceOf(cause, '暂时无法确认是否有其他人修改过，请重试'), reported: false, cause };
   }
-  const { single } = stored;
-  const merged = mergeChanges(opened, typed, current, { single });
+  const { single, entryKeys } = stored;
+  const start = startAfter(opened, sent, current);
+  const merged = mergeChanges(start, typed, current, { single, entryKeys });
   if (!merged.clashes.length && !(stored.whole && merged.others.length)) return { ok: true, value: { value: merged.value, current } };
   const theirs = await askWith<ReadonlySet<string>>(end => <ChangedMeanwhile merged={merged} stored={stored} end={end} />);
   if (!theirs) return wentBack;
-  const { value } = mergeChanges(opened, typed, current, { single, takesTheirs: ({ path }) => theirs.has(keyOf(path)) });
+  const { value } = mergeChanges(start, typed, current, { single, entryKeys, takesTheirs: ({ path }) => theirs.has(keyOf(path)) });
   return { ok: true, value: { value, current } };
 }
 

@@ -1,4 +1,4 @@
-import { useCallback, useEffect } from 'react';
+import { useCallback, useEffect, useRef } from 'react';
 import { mergeChanges } from '../data/mergeChanges';
 import type { Outcome } from '../data/outcome';
 import { useLatest } from '../data/useLatest';
@@ -11,6 +11,7 @@ import { overStored, type StoredRecord } from './storedRecord';
  */
 export function useStoredForm<Form extends object>(form: FormStore<Form>, stored: StoredRecord<Form> | undefined) {
   const latest = useLatest({ form, stored });
+  const sent = useRef<Form>(undefined);
 
   useEffect(() => {
     let open = true;
@@ -29,10 +30,11 @@ export function useStoredForm<Form extends object>(form: FormStore<Form>, stored
   return useCallback(async (): Promise<Outcome<Form>> => {
     const { form, stored } = latest.current;
     if (!stored) return { ok: true, value: form.values };
-    const merged = await overStored(form.start, form.values, stored);
+    const merged = await overStored(form.start, form.values, stored, sent.current);
     if (!merged.ok) return merged;
     const { value, current } = merged.value;
     form.reset(current, value);
+    sent.current = value;
     return { ok: true, value };
   }, [latest]);
 }

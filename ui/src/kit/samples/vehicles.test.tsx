@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { loseAnswer } from '../../testing/network';
 import { page, render, until } from '../../testing/render';
 import { vehicleApi } from './api';
 import { VehiclesPage } from './vehicles/VehiclesPage';
@@ -78,4 +79,14 @@ test('two people edit one vehicle: different fields are both kept, and for the s
   await question.getByRole('button', { name: '保存' }).click();
   await expect.element(dialog).not.toBeInTheDocument();
   expect(await vehicleApi.get(vehicle.id)).toMatchObject({ plate: '沪A·THEIRS', bought: '2024-05-06' });
+
+  await edit();
+  await plate.fill('沪A·LOST');
+  loseAnswer(vehicleApi, 'update');
+  await save.click();
+  await expect.element(page.getByText('保存车辆失败')).toBeVisible();
+  await plate.fill('沪A·AGAIN');
+  await save.click();
+  await expect.element(dialog).not.toBeInTheDocument();
+  expect(await vehicleApi.get(vehicle.id)).toMatchObject({ plate: '沪A·AGAIN' });
 });

@@ -39,11 +39,6 @@ export type DataTableProps<Row> = (BodyProps<Row> | PlainRows<Row>) & {
   label?: string;
   /** The default alignment of columns. */
   align?: Column<Row>['align'];
-  /**
-   * Gives the leftover width to an empty cell before the actions instead of sharing it among the columns. `whileScrolling` does so only
-   * while `scroll.x` makes the table wider than its box, so that as many columns as possible are visible.
-   */
-  spareCell?: boolean | 'whileScrolling';
   /** Tighter spacing at normal window sizes, so that many columns fit without scrolling. */
   dense?: boolean;
   /** A row's actions, in their own column at the right edge. */
@@ -151,7 +146,6 @@ function Grid<Row>({
   useEffect(() => void box.current?.scrollTo({ top: 0 }), [page]);
 
   const { align, commandsMarker, onRowClick, underRow, dimmed } = table;
-  const spareCell = table.spareCell === 'whileScrolling' ? sideways : (table.spareCell ?? false);
   // Memoized, so that unchanged rows don't re-render while the screen passes the same columns and functions.
   const look = useMemo((): LineLook<Row> => {
     // Columns of equal width keep no width of their own, apart from pinned ones.
@@ -161,10 +155,9 @@ function Grid<Row>({
       tree !== undefined,
       align,
     );
-    const spare = spareCell && !virtual && placed.length > 1 && placed[placed.length - 1].isAction;
-    return { columns: placed, spare, equalWidth, sizedByContent: !virtual, tree, onRowClick, underRow, dimmed };
-  }, [columns, commands, commandsAs, commandsMarker, align, spareCell, equalWidth, virtual, tree?.collapsed, onRowClick, underRow, dimmed]);
-  const { columns: placed, spare } = look;
+    return { columns: placed, equalWidth, sizedByContent: !virtual, tree, onRowClick, underRow, dimmed };
+  }, [columns, commands, commandsAs, commandsMarker, align, equalWidth, virtual, tree?.collapsed, onRowClick, underRow, dimmed]);
+  const { columns: placed } = look;
   const leastWidth = scroll?.x ?? (virtual ? widthOf(placed, actionWidth) : undefined);
   const greatestHeight = scroll?.y ?? (virtual ? 'max(320px, calc(100vh - 220px))' : undefined);
   return (
@@ -183,7 +176,7 @@ function Grid<Row>({
         aria-rowcount={virtual ? lines.length + 1 : undefined}
         style={{ tableLayout: virtual ? 'fixed' : undefined, minWidth: isEmpty ? undefined : leastWidth }}
       >
-        {!(hideHeaderWhenEmpty && isEmpty && !loading) && <TableHead columns={placed} spare={spare} actionWidth={actionWidth} />}
+        {!(hideHeaderWhenEmpty && isEmpty && !loading) && <TableHead columns={placed} actionWidth={actionWidth} />}
         {!isEmpty &&
           (virtual ? (
             <VirtualTableBody lines={lines} look={look} onDrawn={measureActions} box={box} />
@@ -203,12 +196,11 @@ function Grid<Row>({
   );
 }
 
-function TableHead<Row>({ columns, spare, actionWidth }: { columns: PlacedColumn<Row>[]; spare: boolean; actionWidth: number }) {
+function TableHead<Row>({ columns, actionWidth }: { columns: PlacedColumn<Row>[]; actionWidth: number }) {
   return (
     <thead>
       <tr>
-        {columns.map((column, index) => [
-          spare && index === columns.length - 1 && <th key="spare" data-spare="" aria-hidden />,
+        {columns.map(column => (
           <th
             key={column.id}
             scope="col"
@@ -221,8 +213,8 @@ function TableHead<Row>({ columns, spare, actionWidth }: { columns: PlacedColumn
             }}
           >
             {column.title}
-          </th>,
-        ])}
+          </th>
+        ))}
       </tr>
     </thead>
   );

@@ -1,6 +1,6 @@
 import { type Range, useVirtualizer } from '@tanstack/react-virtual';
 import { type RefObject, useCallback, useLayoutEffect } from 'react';
-import { type LineLook, spanOf, TableLine } from './TableLine';
+import { type LineLook, TableLine } from './TableLine';
 import type { Line } from './treeRows';
 
 interface BodyLines<Row> {
@@ -52,7 +52,7 @@ export function VirtualTableBody<Row>({ lines, look, onDrawn, box }: BodyLines<R
     if (!isScrolling) onDrawn();
   });
   const items = virtualizer.getVirtualItems();
-  const span = spanOf(look as LineLook<never>);
+  const span = look.columns.length;
   return (
     <>
       <Gap height={items[0]?.start ?? 0} span={span} />

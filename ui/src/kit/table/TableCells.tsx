@@ -8,11 +8,11 @@ import type { Line } from './treeRows';
 
 /** The cells of one row; `lead` goes in the first one. */
 export function TableCells<Row>({
-  look: { columns, spare, equalWidth, sizedByContent },
+  look: { columns, equalWidth, sizedByContent },
   line: { row, index, level },
   lead,
 }: {
-  look: Pick<LineLook<Row>, 'columns' | 'spare' | 'equalWidth' | 'sizedByContent'>;
+  look: Pick<LineLook<Row>, 'columns' | 'equalWidth' | 'sizedByContent'>;
   line: Line<Row>;
   lead?: ReactNode;
 }) {
@@ -21,8 +21,7 @@ export function TableCells<Row>({
     const cut = !column.isAction && (column.ellipsis || equalWidth);
     // Such a cell is as wide as its text while there is room, and is shortened before the table has to scroll.
     const shrinks = cut && equalWidth && sizedByContent;
-    return [
-      spare && position === columns.length - 1 && <td key="spare" data-spare="" aria-hidden />,
+    return (
       <td
         key={column.id}
         {...(column.marker && { [column.marker]: '' })}
@@ -49,8 +48,8 @@ export function TableCells<Row>({
         ) : (
           content
         )}
-      </td>,
-    ];
+      </td>
+    );
   });
 }
 

@@ -7,8 +7,6 @@ import { isSameLine, type Line } from './treeRows';
 /** What all lines of a table share. The object is stable during scrolling, so rendered lines are not re-rendered. */
 export interface LineLook<Row> {
   columns: PlacedColumn<Row>[];
-  /** An empty cell before the last column takes the width that is left. */
-  spare: boolean;
   equalWidth: boolean;
   /** The columns are sized by their content. */
   sizedByContent: boolean;
@@ -17,8 +15,6 @@ export interface LineLook<Row> {
   underRow?(row: Row): ReactNode;
   dimmed?(row: Row): boolean;
 }
-
-export const spanOf = ({ columns, spare }: Pick<LineLook<never>, 'columns' | 'spare'>) => columns.length + (spare ? 1 : 0);
 
 interface TableLineProps<Row> {
   line: Line<Row>;
@@ -52,7 +48,7 @@ function Drawn<Row>({ line, look, position }: TableLineProps<Row>) {
       </tr>
       {under && (
         <tr data-under="">
-          <td colSpan={spanOf(look as LineLook<never>)}>{under}</td>
+          <td colSpan={look.columns.length}>{under}</td>
         </tr>
       )}
     </>

@@ -42,7 +42,8 @@ export function placeColumns<Row>(
 ): PlacedColumn<Row>[] {
   const loose = columns.filter(column => !column.fixed);
   const status =
-    loose.find(({ key, keptInSight }) => keptInSight || key === 'status') ??
+    loose.find(({ keptInSight }) => keptInSight) ??
+    loose.find(({ key }) => key === 'status') ??
     loose.findLast(({ title }) => typeof title === 'string' && title.endsWith('状态'));
   const placed = columns.map((column, index): PlacedColumn<Row> => {
     const isLast = index === columns.length - 1;

@@ -1,9 +1,10 @@
-import { cleanTokens, fontSizes, lineClamp, oneLine, panelRadius, uiColors, workspaceTokens } from '../layout';
+import { cleanTokens, fontSizes, lineClamp, oneLine, panelRadius, sidewaysBar, uiColors, workspaceTokens } from '../layout';
 
 /** One style for the whole table: a style per cell would cost more than rendering the rows. */
 export const tableLook = {
   position: 'relative',
   overflow: 'auto',
+  ...sidewaysBar,
   border: `1px solid ${workspaceTokens.listBorder}`,
   borderRadius: panelRadius,
   backgroundColor: workspaceTokens.listBg,
@@ -58,7 +59,6 @@ export const tableLook = {
   '& td[style*="text-align: right"]': { fontVariantNumeric: 'tabular-nums' },
   // Figures at the right edge of one column would touch the text at the left edge of the next.
   '&& > table > * > tr > [style*="text-align: right"] + [style*="text-align: left"]': { pl: 3 },
-  '& td:has(~ [data-spare]) [data-content]': { width: 'max-content' },
   '& td[style*="center"] > [data-content]': { mx: 'auto' },
   '& td[style*="text-align: right"] > [data-content]': { ml: 'auto' },
   '& > table[data-nested] > thead > tr > th:first-of-type': { pl: '44px' },
@@ -89,14 +89,13 @@ export const tableLook = {
   '&[data-sideways] [data-fixed=right]': { boxShadow: `inset 1px 0 0 ${workspaceTokens.rowBorder}` },
   '& [data-cut], & [data-cut] [data-tree] > div': oneLine,
   '& [data-shrinks] [data-content]': { ...lineClamp(1), maxWidth: 240, wordBreak: 'break-all' },
-  '& [data-spare]': { width: '100%', p: '0 !important' },
 } as const;
 
 const edgeShadow = (edge: 'left' | 'right') => ({
   content: '""',
   position: 'absolute',
   top: '1px',
-  bottom: '1px',
+  bottom: 'calc(var(--bar-height) + 1px)',
   [edge]: `calc(var(--edge-${edge}) + 1px)`,
   zIndex: 3,
   width: 12,

@@ -39,25 +39,50 @@ test('a status stays visible beside the actions, whose edge has a shadow while i
   await eventually(() => expect(hasShadow()).toBe(false));
 });
 
-test('columns that share the width show a long name whole, and a minimum width pushes none of them out of sight', async () => {
+const tableOf = (columns: Column<Row>[], leastWidth: number) => (
+  <DataTable
+    equalWidth
+    scroll={{ x: leastWidth }}
+    rows={rows.slice(0, 1)}
+    columns={columns}
+    commands={() => [{ label: '查看', onClick() {} }]}
+    empty={{ title: '没有' }}
+  />
+);
+
+test('a wider table than its columns need gives them the rest, and has a bar to reach the hidden ones', async () => {
   await page.viewport(1000, 700);
   const name = '杭州梅家坞茶叶专业合作社';
   const short = ['甲', '乙', '丙', '丁', '戊', '己', '庚'].map((title): Column<Row> => ({ title, cell: () => '-' }));
-  render(
-    <DataTable
-      equalWidth
-      spareCell="whileScrolling"
-      scroll={{ x: 1700 }}
-      rows={rows.slice(0, 1)}
-      columns={[{ title: '名称', cell: () => name }, ...short]}
-      commands={() => [{ label: '查看', onClick() {} }]}
-      empty={{ title: '没有' }}
-    />,
-  );
-  expect((await box()).scrollWidth).toBe(1700);
-  await eventually(() => expect(rectOf('庚').right).toBeLessThan(rectOf('操作').left));
+  render(tableOf([{ title: '名称', cell: () => name }, ...short], 1700));
+  const table = await box();
+  expect(table.scrollWidth).toBe(1700);
+  expect(getComputedStyle(table).scrollbarWidth).toBe('auto');
+  expect(getComputedStyle(table, '::-webkit-scrollbar').height).toBe('10px');
   const text = page.getByText(name).element();
   expect([text.scrollWidth, text.scrollHeight]).toEqual([text.clientWidth, text.clientHeight]);
+  table.scrollLeft = 10_000;
+  await eventually(() => expect(rectOf('庚').right).toBeCloseTo(rectOf('操作').left, -0.5));
+  expect(rectOf('庚').width).toBeGreaterThan(100);
+});
+
+test.each([
+  ['only the empty end of a column is hidden', 1050, false],
+  ['its text is hidden', 2400, true],
+])('the shadow at the edge: %s', async (_case, leastWidth, shown) => {
+  await page.viewport(1000, 700);
+  render(
+    tableOf(
+      [
+        { title: '名称', dataIndex: 'id' },
+        { title: '备注', cell: () => '无' },
+      ],
+      leastWidth,
+    ),
+  );
+  const table = await box();
+  expect(table.scrollWidth).toBe(leastWidth);
+  await eventually(() => expect(table.parentElement!.hasAttribute('data-hides-right')).toBe(shown));
 });
 
 test('a dialog with its own header keeps its name, and the keyboard can scroll its text', async () => {

@@ -25,6 +25,40 @@ function fitHeight(box: HTMLElement) {
   for (const [element, top] of scrolled) if (element.scrollTop !== top) element.scrollTop = top;
 }
 
+/** The places of a cell's texts and controls, without its empty space. */
+function contentOf(cell: HTMLElement): DOMRect[] {
+  const text = document.createRange();
+  const texts = document.createTreeWalker(cell, NodeFilter.SHOW_TEXT);
+  const places = Array.from(cell.querySelectorAll('svg, img, input, button, [role=progressbar]'), element =>
+    element.getBoundingClientRect(),
+  );
+  while (texts.nextNode()) {
+    text.selectNodeContents(texts.currentNode);
+    places.push(text.getBoundingClientRect());
+  }
+  return places;
+}
+
+/** Whether a column that scrolls is hidden beyond one of these edges, by more than the empty end of its cells. */
+function hiddenColumns(box: HTMLElement, heads: HTMLElement[], leftEdge: number, rightEdge: number) {
+  const hides = { left: false, right: false };
+  const cellsOf = (column: number) => [
+    heads[column],
+    ...Array.from(box.querySelectorAll<HTMLTableRowElement>(':scope > table > tbody > tr[data-row]'), row => row.cells[column]),
+  ];
+  heads.forEach((head, column) => {
+    if (head.dataset.fixed) return;
+    const { left, right } = head.getBoundingClientRect();
+    const reaches = (side: 'left' | 'right') =>
+      cellsOf(column)
+        .flatMap(contentOf)
+        .some(place => place.width > 0 && (side === 'left' ? place.left < leftEdge - 1 : Math.min(place.right, right) > rightEdge + 1));
+    hides.left ||= right <= leftEdge || (left < leftEdge - 1 && reaches('left'));
+    hides.right ||= left >= rightEdge || (right > rightEdge + 1 && reaches('right'));
+  });
+  return hides;
+}
+
 /** Exposes to the styles, on the box's parent, how wide the pinned edges are and which of them hides columns. */
 function markEdges(box: HTMLElement) {
   const frame = box.parentElement!;
@@ -33,12 +67,17 @@ function markEdges(box: HTMLElement) {
   const right = pinnedWidth('right');
   frame.style.setProperty('--pinned-right', `${right}px`);
   const status = heads.find(head => head.dataset.fixed === 'status');
-  const edge = box.getBoundingClientRect().right - right;
-  const statusIsHeld = status !== undefined && Math.abs(status.getBoundingClientRect().right - edge) <= 2;
-  frame.style.setProperty('--edge-right', `${right + (statusIsHeld ? status.offsetWidth : 0)}px`);
-  frame.style.setProperty('--edge-left', `${pinnedWidth('left')}px`);
-  frame.toggleAttribute('data-hides-left', box.scrollLeft > 1);
-  frame.toggleAttribute('data-hides-right', box.scrollLeft + box.clientWidth < box.scrollWidth - 1);
+  const outer = box.getBoundingClientRect();
+  const statusIsHeld = status !== undefined && Math.abs(status.getBoundingClientRect().right - (outer.right - right)) <= 2;
+  const rightWidth = right + (statusIsHeld ? status.offsetWidth : 0);
+  const leftWidth = pinnedWidth('left');
+  const scrolls = box.scrollWidth > box.clientWidth + 1;
+  const hides = scrolls && hiddenColumns(box, heads, outer.left + 1 + leftWidth, outer.right - 1 - rightWidth);
+  frame.style.setProperty('--edge-right', `${rightWidth}px`);
+  frame.style.setProperty('--edge-left', `${leftWidth}px`);
+  frame.style.setProperty('--bar-height', `${box.offsetHeight - box.clientHeight - 2}px`);
+  frame.toggleAttribute('data-hides-left', hides && hides.left);
+  frame.toggleAttribute('data-hides-right', hides && hides.right);
 }
 
 /** Keeps a table's box fitted to its page, unless it has a height of its own, and its edges marked. `shape` changes with its rows. */

@@ -123,3 +123,15 @@ test('quick create records at once, and the first successful run of the new skil
     await closeResult();
   }
 });
+
+test('the line of a web agent disappears when its task ends', async () => {
+  scriptSkillRuns();
+  await openWorkspace();
+  await expect.element(button('自动化技能')).toBeVisible();
+  const report = (stage: string) => desktop.push(browserBridge.onAiProgress, { stage });
+  for (const stage of ['inject', 'execute']) report(stage);
+  await expect.element(text('正在操作浏览器…')).toBeVisible();
+  report('end');
+  report('task-done'); // sent by the page, and late
+  await expect.element(text('正在操作浏览器…'), { timeout: 1000 }).not.toBeInTheDocument();
+});

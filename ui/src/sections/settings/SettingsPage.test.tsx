@@ -5,7 +5,7 @@ import { enterpriseApi } from '../../api';
 import { desktop } from '../../testing/desktop';
 import { failOnce, loseAnswer } from '../../testing/network';
 import { page, userEvent } from '../../testing/render';
-import { renderSignedIn } from '../../testing/signedIn';
+import { meanwhile, renderSignedIn } from '../../testing/signedIn';
 import SettingsPage from './SettingsPage';
 
 const button = (name: string) => page.getByRole('button', { name, exact: true });
@@ -152,4 +152,55 @@ test('a share code shows its declaration before the application is added', async
   await expect.element(page.getByText('数据级别：团队内部数据')).toBeVisible();
   await button('确认并添加').click();
   await expect.element(toggle('显示问卷调研')).toBeInTheDocument();
+});
+
+test('two people change the menu: nothing is combined without a question', async () => {
+  await openPage('desktop-menu');
+  const hidden = async () => (await enterpriseApi.getDesktopNav()).hiddenBuiltinKeys;
+  await toggle('显示AI浏览器').click();
+  await meanwhile(async () => {
+    const { items, order } = await enterpriseApi.getDesktopNav();
+    const tea = { id: 'tea', name: '茶讯', targetType: 'url', url: 'https://tea.example', enabled: true } as (typeof items)[number];
+    await enterpriseApi.updateDesktopNav([...items, tea], order, ['builtin:code']);
+  });
+  await button('保存').click();
+  const question = page.getByRole('dialog', { name: '其他人刚刚也做了修改' });
+  await expect.element(question).toHaveTextContent('对方修改了自定义菜单');
+  await question.getByRole('button', { name: '返回修改' }).click();
+  expect(await hidden()).toEqual(['builtin:code']);
+  await button('保存').click();
+  await question.getByRole('button', { name: '保存' }).click();
+  await expect.element(page.getByText('茶讯')).toBeVisible();
+  expect((await hidden()).toSorted()).toEqual(['builtin:browser', 'builtin:code']);
+});
+
+test('two people change the catalog: a switch, a move and a dialog keep the other’s changes', async () => {
+  await openPage('enterprise-ai-applications');
+  const categories = async () => (await enterpriseApi.getApplicationCatalog()).categories;
+  const rename = (key: string, name: string) =>
+    meanwhile(async () => {
+      const { categoryKey, sortOrder, enabled } = (await categories()).find(category => category.categoryKey === key)!;
+      await enterpriseApi.updateApplicationCategory(key, { categoryKey, sortOrder, enabled, name });
+    });
+  const [{ categoryKey: key, name }] = await categories();
+  const named = async () => (await categories()).find(category => category.categoryKey === key);
+  await expect.element(toggle(`显示分类${name}`)).toBeChecked();
+  await rename(key, '门店工具');
+  await toggle(`显示分类${name}`).click();
+  await expect.poll(named).toMatchObject({ name: '门店工具', enabled: false });
+
+  page
+    .getByRole('button', { name: `拖动${name}排序` })
+    .element()
+    .focus();
+  await userEvent.keyboard('{Alt>}{ArrowDown}{/Alt}');
+  await expect.poll(async () => (await categories()).toSorted((a, b) => b.sortOrder - a.sortOrder)[1]).toMatchObject({ name: '门店工具' });
+
+  await button('门店工具的更多操作').click();
+  await menuItem('编辑分类').click();
+  await page.getByLabelText('排序值').fill('990');
+  await rename(key, '门店');
+  await button('保存').click();
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
+  expect(await named()).toMatchObject({ name: '门店', sortOrder: 990, enabled: false });
 });

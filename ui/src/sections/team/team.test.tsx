@@ -3,7 +3,7 @@ import { enterpriseApi } from '../../api';
 import { wecomApi } from '../../api/wecom';
 import { loseAnswer } from '../../testing/network';
 import { page, userEvent } from '../../testing/render';
-import { renderSignedIn, signInAs } from '../../testing/signedIn';
+import { meanwhile, renderSignedIn, signInAs } from '../../testing/signedIn';
 import MembersSection from './members.section';
 
 const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
@@ -118,4 +118,23 @@ test('a team with a mirrored directory searches across its departments and pages
   } finally {
     await operate('directory', { teamId: 'team-qinglan' });
   }
+});
+
+test('renaming a department keeps the members and managers that somebody else has changed meanwhile', async () => {
+  await signInAs();
+  const team = { name: '品鉴组', parentId: null, memberUserIds: ['user-3'], managerUserIds: [] };
+  const { id } = (await enterpriseApi.createDepartment(team)).department;
+  await renderSignedIn(<MembersSection />);
+  await button('品鉴组的部门操作').click();
+  await page.getByRole('menuitem', { name: '编辑部门' }).click();
+  await page.getByRole('textbox', { name: '部门名称' }).fill('品鉴小组');
+  await meanwhile(() => enterpriseApi.updateDepartment(id, { memberUserIds: ['user-4'], managerUserIds: ['user-4'] }));
+  await button('保存').click();
+  await expect.element(button(/^品鉴小组\s*1$/)).toBeVisible();
+  const { departments } = await enterpriseApi.listDepartments();
+  expect(departments.find(department => department.id === id)).toMatchObject({
+    name: '品鉴小组',
+    memberUserIds: ['user-4'],
+    managerUserIds: ['user-4'],
+  });
 });

@@ -17,6 +17,7 @@ import {
   RefreshIcon,
   ToneChip,
   uiColors,
+  useFreeCorner,
 } from '../../kit';
 import { DoneIcon } from './icons';
 import { useKnowledgeUpload, useUploadQueue } from './KnowledgeUploadProvider';
@@ -36,27 +37,36 @@ const isEnded = ({ status }: KnowledgeUploadTask) => status === 'done' || status
 
 /** Floats above the page and its dialogs while the queue holds files. */
 export function KnowledgeUploadPanel() {
+  return useKnowledgeUpload().uploadQueue.length > 0 && <Panel />;
+}
+
+function Panel() {
   const { uploadQueue, expanded, setExpanded, clearCompletedUploads } = useKnowledgeUpload();
-  if (uploadQueue.length === 0) return null;
+  const [piece, bottom] = useFreeCorner(16);
+  const scrolls = uploadQueue.length > 6;
   const count = (status: string) => uploadQueue.filter(task => task.status === status).length;
   const [done, failed] = [count('done'), count('error')];
   const going = uploadQueue.length - done - failed;
 
   return (
     <Paper
+      ref={piece}
       component="section"
+      data-floats=""
       aria-label="文件上传"
       variant="outlined"
       sx={{
         position: 'fixed',
         right: 16,
-        // High enough to leave a drawer's footer and the chat's send button clickable.
-        bottom: 72,
+        bottom,
         width: 360,
         maxWidth: 'calc(100vw - 32px)',
         overflow: 'hidden',
         zIndex: theme => theme.zIndex.modal + 1,
         '&&&': { boxShadow: cleanTokens.shadow.overlay },
+        // What lies below the panel can still be clicked.
+        pointerEvents: 'none',
+        '& button': { pointerEvents: 'auto' },
       }}
     >
       <Box sx={{ display: 'flex', alignItems: 'center', gap: 0.5, py: 1, pl: 2, pr: 1 }}>
@@ -78,7 +88,10 @@ export function KnowledgeUploadPanel() {
         </IconButton>
       </Box>
       {expanded && (
-        <Box component="ul" sx={{ m: 0, p: 0, maxHeight: 320, overflowY: 'auto', listStyle: 'none' }}>
+        <Box
+          component="ul"
+          sx={{ m: 0, p: 0, maxHeight: 320, overflowY: 'auto', listStyle: 'none', pointerEvents: scrolls ? 'auto' : undefined }}
+        >
           {uploadQueue.map(task => (
             <TaskRow key={task.id} task={task} />
           ))}

@@ -1,7 +1,18 @@
 // The inputs of a member profile's configured fields, for the library's editor and the form of image generation.
 import type { ReactNode } from 'react';
 import type { MemberProfileField } from '../../api/library';
-import { Avatar, Box, chooseImageFiles, ImageIcon, sentenceOf, TextField, toast, uiColors, uploadImageByCredential } from '../../kit';
+import {
+  Avatar,
+  Box,
+  chooseImageFiles,
+  ImageIcon,
+  NumberTextField,
+  sentenceOf,
+  TextField,
+  toast,
+  uiColors,
+  uploadImageByCredential,
+} from '../../kit';
 
 export function ProfileFieldBlock({ field, children }: { field: MemberProfileField; children: ReactNode }) {
   return (
@@ -30,16 +41,17 @@ export function ProfileTextInput({
   maxLength?: number;
   onChange(text: string): void;
 }) {
-  const numeric = field.fieldType === 'number';
+  const placeholder = field.placeholder || `请输入${field.label}`;
+  if (field.fieldType === 'number')
+    return <NumberTextField aria-label={field.label} placeholder={placeholder} value={value} onChange={onChange} />;
   return (
     <TextField
       fullWidth
       value={value}
-      type={numeric ? 'number' : 'text'}
-      {...(field.multiline && !numeric && { multiline: true, minRows: 3 })}
-      placeholder={field.placeholder || `请输入${field.label}`}
+      {...(field.multiline && { multiline: true, minRows: 3 })}
+      placeholder={placeholder}
       onChange={event => onChange(event.target.value)}
-      slotProps={{ htmlInput: { 'aria-label': field.label, maxLength: numeric ? undefined : maxLength } }}
+      slotProps={{ htmlInput: { 'aria-label': field.label, maxLength } }}
     />
   );
 }

@@ -45,7 +45,7 @@ export function ConversationComposer(props: ConversationComposerProps) {
   const { text, type } = useTypedText(props);
   const replying = running || stopping;
   return (
-    <Box data-conversation-composer="" sx={{ ...boxLook, ...(hero && { boxShadow: cleanTokens.shadow.floating }) }}>
+    <Box data-conversation-composer="" data-composer="" sx={{ ...boxLook, ...(hero && { boxShadow: cleanTokens.shadow.floating }) }}>
       <textarea
         ref={props.inputRef}
         value={text}

@@ -46,7 +46,7 @@ export function LeaveBalanceAdjustmentDialog({ item, onClose }: { item: HrLeaveB
         <NoticeAlert severity="info">
           {`${item.employeeName || '员工'} · ${item.leaveTypeName || '假期'}，当前可用 ${formatLeaveQuantity(item.available)}。 正数增加额度，负数按最早到期批次优先扣减。`}
         </NoticeAlert>
-        <TextInput label="调整额度" required autoFocus decimal={{ step: 0.5 }} value={quantity} onChange={setQuantity} />
+        <TextInput label="调整额度" required autoFocus decimal value={quantity} onChange={setQuantity} />
         <BeijingDateTimePicker
           mode="date"
           label="到期日期（增加额度时可选）"

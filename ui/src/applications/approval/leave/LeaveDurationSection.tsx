@@ -43,7 +43,7 @@ export function LeaveDurationSection({ value, onChange }: SectionProps) {
               <TextInput
                 name="一天折算小时数"
                 width={150}
-                decimal={{ min: 0.1, step: 0.1 }}
+                decimal
                 value={String(value.hoursPerDay)}
                 onChange={hoursPerDay => onChange({ hoursPerDay })}
               />

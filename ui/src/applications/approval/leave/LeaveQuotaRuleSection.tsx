@@ -15,7 +15,7 @@ const quotaHints = {
   company_tenure: '将根据员工入职日期自动计算司龄',
   work_tenure: '将根据员工首次参加工作日期自动计算工龄',
 };
-const quotaField = { width: 104, decimal: { min: 0, step: 0.1 } };
+const quotaField = { width: 104, decimal: true };
 
 /** Two decimals are enough to distinguish whole months. */
 const toYears = (months: number) => Number((months / 12).toFixed(2));

@@ -35,7 +35,7 @@ test('an adjustment and an import are booked once although their first responses
   const available = page.getByRole('row', { name: '病假' }).getByRole('cell').nth(3);
   expect(page.getByRole('row', { name: '事假' }).getByRole('button').elements()).toHaveLength(1);
   await page.getByRole('row', { name: '病假' }).getByRole('button', { name: '人工调整' }).click();
-  await page.getByRole('spinbutton', { name: '调整额度' }).fill('-1.5');
+  await page.getByRole('textbox', { name: '调整额度' }).fill('-1.5');
   await page.getByRole('textbox', { name: '调整原因' }).fill('补记病假');
   loseAnswer(enterpriseApi, 'adjustHrLeaveBalance');
   await button('确认调整').click();

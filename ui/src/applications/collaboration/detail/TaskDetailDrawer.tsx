@@ -148,7 +148,7 @@ function DetailBody({ sending, ...props }: DetailProps & { sending: { current: b
             )}
           </Box>
         </Box>
-        <div data-task-detail-composer="" hidden={tab !== 'progress'}>
+        <div data-task-detail-composer="" data-composer="" hidden={tab !== 'progress'}>
           <TaskProgressComposer disabled={!canProgress} sending={updates.post.busy} onSubmit={updates.post.run} />
         </div>
       </Box>

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import type { CollaborationGroup } from '../../../api';
+import { type CollaborationGroup, collaborationApi } from '../../../api';
 import {
   Box,
   DefinedFields,
@@ -12,6 +12,7 @@ import {
   TimePicker,
 } from '../../../kit';
 import { ChoiceToggle } from '../ChoiceToggle';
+import { formatChangeLogValue, taskFieldLabels } from '../detail/changeLogTexts';
 import { TaskGroupPickerDialog, TaskGroupSelectField } from '../groups/TaskGroupPicker';
 import { caption, card, column } from '../look';
 import { recurrenceFrequencies, taskPriorities, taskTypes, taskVisibilities } from '../taskTexts';
@@ -63,6 +64,7 @@ const scheduleFields: Record<TaskForm['taskType'], FieldDefinition<TaskForm>[]> 
   ],
   long_term: [],
 };
+const allScheduleFields = Object.values(scheduleFields).flat();
 const sideBySide = { display: 'grid', gap: 2, gridAutoFlow: { md: 'column' }, gridAutoColumns: 'minmax(0, 1fr)' };
 
 /** The full form of a new task, a new sub-task or a stored task. */
@@ -75,14 +77,27 @@ export function TaskEditorDialog(props: {
 }) {
   const { task } = props;
   const [picking, setPicking] = useState<Picking>();
+  const { people } = useTeam();
   const save = useSaveTask(props.onSaved);
   const target = isStored(task) ? task : undefined;
+  const [now] = useState(Date.now);
+  const stored = target && {
+    single: ['assigneeIds'],
+    read: async () => toTaskForm((await collaborationApi.get(target.id)).task, [], now),
+    labelOf: ([name]: string[]) =>
+      allScheduleFields.find(({ key }) => key === name)?.label ?? taskFieldLabels.label(name === 'assigneeIds' ? 'assigneeUserId' : name),
+    textOf(value: unknown, [name]: string[]) {
+      if (name === 'frequency') return recurrenceFrequencies.label(String(value));
+      return formatChangeLogValue({ field: name === 'assigneeIds' ? 'collaboratorUserIds' : name }, value, people, props.groups, []);
+    },
+  };
   return (
     <FormDialog
       title={target ? '编辑任务' : task.parentTaskId ? '新建子任务' : '新建任务'}
       width={760}
       hidden={picking !== undefined}
-      start={toTaskForm(task, props.initialGroupIds)}
+      start={toTaskForm(task, props.initialGroupIds, now)}
+      stored={stored}
       ready={form => form.title.trim() !== ''}
       submitText="保存任务"
       onSubmit={form => save.run({ fields: toTaskFields(form), target })}

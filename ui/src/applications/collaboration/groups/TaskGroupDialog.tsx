@@ -9,6 +9,8 @@ import {
   FormDialog,
   type FormStore,
   PickerFieldButton,
+  readAllPages,
+  readPage,
   Switch,
   useSave,
 } from '../../../kit';
@@ -55,6 +57,25 @@ const toForm = (group?: CollaborationGroup): Form => ({
   managerUserIds: group?.managerUserIds ?? [],
 });
 
+async function readGroup(id: string): Promise<Form> {
+  const groups = await readAllPages(async page => readPage(await collaborationApi.groups(page), 'groups'));
+  const group = groups.find(group => group.id === id);
+  if (!group) throw new Error('该分组已被删除');
+  return toForm(group);
+}
+
+const labels: Partial<Record<string, string>> = {
+  name: '分组名称',
+  visibilityMode: '谁可以看到这个分组',
+  autoAssignDepartmentTasks: '部门任务自动入组',
+  ...Object.fromEntries(Object.entries(pickers).map(([key, { label }]) => [key, label])),
+};
+const storedGroup = ({ id }: CollaborationGroup) => ({
+  read: () => readGroup(id),
+  labelOf: ([name]: string[]) => labels[name],
+  textOf: (value: unknown) => visibilities.find(option => option.value === value)?.label,
+});
+
 const isComplete = (form: Form) =>
   form.name.trim() !== '' &&
   (form.visibilityMode === 'enterprise' || [form.memberUserIds, form.departmentIds, form.managerUserIds].some(ids => ids.length > 0));
@@ -98,6 +119,7 @@ export function TaskGroupDialog({ group, groups, onClose }: { group?: Collaborat
       icon={<FolderIcon />}
       hidden={picking !== undefined || asking}
       start={toForm(group)}
+      stored={group && storedGroup(group)}
       ready={isComplete}
       submitText={group ? '保存设置' : '创建分组'}
       leftCommands={group?.canDelete ? [{ label: '删除分组', danger: true, onClick: () => removeGroup(group) }] : []}

@@ -1,10 +1,11 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { cloneArchivePayload } from '../../../../../common/api/hr';
 import { enterpriseApi } from '../../../api';
 import { redactDiagnosticText } from '../../../api/redaction';
 import { choose, drop } from '../../../testing/files';
 import { loseAnswer } from '../../../testing/network';
 import { eventually, later, page, userEvent } from '../../../testing/render';
-import { renderSignedIn, type Somebody, signInAs } from '../../../testing/signedIn';
+import { meanwhile, renderSignedIn, type Somebody, signInAs } from '../../../testing/signedIn';
 import HumanResources from '../human-resources.application';
 import { ageText, serviceLengthText } from './model/archiveTexts';
 
@@ -234,4 +235,56 @@ test('a submission after a draft save without a response leaves no draft behind'
   await press('提交员工档案');
   await expect.element(row('白露')).toBeVisible();
   expect(await enterpriseApi.listHrEmployeeArchiveDrafts()).toEqual({ drafts });
+});
+
+test('two people edit one archive or one draft, and a draft never undoes newer changes of its archive', async () => {
+  const id = 'employee-7';
+  const archiveNow = async () => (await enterpriseApi.getHrEmployeeArchive(id)).archive;
+  const colleagueSaves = (change: Partial<Awaited<ReturnType<typeof archiveNow>>['base']>) =>
+    meanwhile(async () => {
+      const archive = await archiveNow();
+      await enterpriseApi.updateHrEmployeeArchive(id, { ...archive, base: { ...archive.base, ...change } });
+    });
+  const question = page.getByRole('dialog', { name: '其他人刚刚也做了修改' });
+  const { realName = '' } = (await signInAs().then(archiveNow)).base;
+
+  const editor = await open();
+  await edit(realName);
+  await textbox('籍贯').fill('浙江杭州');
+  await colleagueSaves({ mobile: '13911112222' });
+  await press('保存');
+  await expect.element(row(realName)).toHaveTextContent('13911112222');
+  expect((await archiveNow()).base).toMatchObject({ nativePlace: '浙江杭州', mobile: '13911112222' });
+
+  await edit(realName);
+  await textbox('籍贯').fill('浙江绍兴');
+  await textbox('民族').fill('畲族');
+  await press('保存草稿');
+  const draftOfArchive = async () => (await enterpriseApi.listHrEmployeeArchiveDrafts()).drafts.find(({ archiveId }) => archiveId === id)!;
+  await expect.poll(draftOfArchive).toBeDefined();
+  editor.unmount();
+  await colleagueSaves({ nativePlace: '浙江宁波', mobile: '13933334444' });
+
+  await open();
+  await button('录档案').click();
+  await button('进入完整档案编辑').click();
+  await button('草稿箱').click();
+  await row(realName).getByRole('button', { name: '继续填写' }).click();
+  await expect.element(textbox('籍贯')).toHaveValue('浙江绍兴');
+  const draft = await draftOfArchive();
+  const payload = cloneArchivePayload({ ...draft.formPayload, bankAccount: { bankName: '农业银行' } });
+  await meanwhile(() => enterpriseApi.updateHrEmployeeArchiveDraft(draft.id, { ...draft, payload, archivePayload: draft.archivePayload }));
+  await press('保存草稿');
+  await expect.element(question).toHaveTextContent('对方修改了开户银行');
+  await question.getByRole('button', { name: '保存' }).click();
+  await expect.element(question).not.toBeInTheDocument();
+  await step('确认提交');
+  await press('提交员工档案');
+  await question.getByRole('radio', { name: '对方的：浙江宁波' }).click();
+  await question.getByRole('button', { name: '保存' }).click();
+  await expect.element(row(realName)).toHaveTextContent('13933334444');
+  expect(await archiveNow()).toMatchObject({
+    base: { nativePlace: '浙江宁波', ethnicity: '畲族', mobile: '13933334444' },
+    bankAccount: { bankName: '农业银行' },
+  });
 });

@@ -19,7 +19,6 @@ import {
   Typography,
   uiColors,
 } from '../../../kit';
-import { usePackedColumns } from '../usePackedColumns';
 
 const metricTones = {
   default: statusTones.neutral,
@@ -93,8 +92,7 @@ export function AttendanceFilterBar({ children, actions, onSubmit }: { children:
   );
 }
 
-export function AttendanceDataSurface<Row>({ minWidth = 760, columns, ...table }: DataTableProps<Row> & { minWidth?: number }) {
-  const packed = usePackedColumns(columns);
+export function AttendanceDataSurface<Row>({ minWidth = 760, ...table }: DataTableProps<Row> & { minWidth?: number }) {
   return (
     <DataTable<Row>
       data-attendance-data-surface=""
@@ -103,7 +101,6 @@ export function AttendanceDataSurface<Row>({ minWidth = 760, columns, ...table }
       pagerLook={{ fixedSize: true }}
       scroll={{ x: minWidth }}
       dense
-      columns={packed}
       {...table}
     />
   );

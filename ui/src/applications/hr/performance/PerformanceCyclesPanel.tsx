@@ -12,7 +12,6 @@ import {
   useLedger,
 } from '../../../kit';
 import { NameCell } from '../NameCell';
-import { usePackedColumns } from '../usePackedColumns';
 import { AddCycleDialog, performanceCycles } from './AddCycleDialog';
 
 function scopeText({ departmentIds, archiveIds }: HrPerformanceCycle) {
@@ -56,7 +55,6 @@ export function PerformanceCyclesPanel({ ref }: { ref?: Ref<{ beginCreate(): voi
     {},
     { failureText: '考核周期加载失败', pageSize: Infinity },
   );
-  const packed = usePackedColumns(columns);
   const [adding, setAdding] = useState(false);
   useImperativeHandle(ref, () => ({ beginCreate: () => setAdding(true) }));
   const description = `配置考核等级后，按月份选择${isHrFeatureEnabled('department') ? '部门或人员' : '人员'}创建周期。`;
@@ -66,7 +64,7 @@ export function PerformanceCyclesPanel({ ref }: { ref?: Ref<{ beginCreate(): voi
         data-performance-cycle-table=""
         ledger={ledger}
         dense
-        columns={packed}
+        columns={columns}
         scroll={{ x: 1180 }}
         pager="pages"
         whileLoading="replace"

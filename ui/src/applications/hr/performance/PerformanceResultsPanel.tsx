@@ -1,4 +1,4 @@
-import { type FormEvent, useState } from 'react';
+import { type FormEvent, useMemo, useState } from 'react';
 import type { HrPerformanceResult, PerformanceResultsQuery } from '../../../../../common/api/hr';
 import { enterpriseApi } from '../../../api';
 import {
@@ -28,7 +28,6 @@ import {
 } from '../../../kit';
 import { CutText } from '../CutText';
 import { NameCell } from '../NameCell';
-import { usePackedColumns } from '../usePackedColumns';
 
 const noFilter: PerformanceResultsQuery = { cycleMonth: '', departmentId: '', query: '' };
 const resetQuestion = {
@@ -62,7 +61,7 @@ const columns: Column<HrPerformanceResult>[] = [
 
 export function PerformanceResultsPanel() {
   const departments = isHrFeatureEnabled('department');
-  const packed = usePackedColumns(columns.filter(column => departments || column.key !== 'department'));
+  const shownColumns = useMemo(() => columns.filter(column => departments || column.key !== 'department'), [departments]);
   const [edited, setEdited] = useState(noFilter);
   const [shown, show] = useState<HrPerformanceResult>();
   const ledger = useLedger('hr-performance-results', query => enterpriseApi.listHrPerformanceResults(query), noFilter, {
@@ -97,7 +96,7 @@ export function PerformanceResultsPanel() {
         data-performance-final-results-table=""
         ledger={ledger}
         dense
-        columns={packed}
+        columns={shownColumns}
         commands={result => [
           { label: '查看', onClick: () => show(result) },
           { label: '重置', danger: true, onClick: () => askReset(result) },

@@ -1,9 +1,8 @@
 import { useState } from 'react';
 import type { ImageGenerationTask } from '../../../api/creation';
-import { Box, Button, EmptyBlock, LoadingBlock, thumbnailUrl } from '../../../kit';
+import { Box, Button, downloadFiles, EmptyBlock, LoadingBlock, thumbnailUrl } from '../../../kit';
 import { AddToLibraryDialog } from '../../../shared/media/AddToLibraryDialog';
 import { contained, MediaPickDialog, TaskDetailLayout } from '../../../shared/media/creation';
-import { downloadImages } from '../../../shared/media/downloadImages';
 import { aspectRatioFromSize, imageTaskResults } from '../../../shared/media/generationRecords';
 import { MediaPreviewDialog, type PreviewMedia } from '../../../shared/media/MediaPreviewDialog';
 import { ImageModifyDialog } from '../modify/ImageModifyDialog';
@@ -36,7 +35,7 @@ export function ImageTaskDetail({ taskId, onOpenTask }: { taskId: string; onOpen
 
   function runBatch(chosen: typeof images) {
     const urls = chosen.map(({ url }) => url);
-    if (batch === 'download') void downloadImages(urls);
+    if (batch === 'download') void downloadFiles(urls, '张图片');
     if (batch === 'library') setSavedUrls(urls);
     if (batch === 'edit') setModified({ task: chosen[0].task, images: chosen.map(({ url, itemId }) => ({ url, itemId })) });
     setBatch(undefined);

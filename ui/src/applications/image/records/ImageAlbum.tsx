@@ -1,9 +1,8 @@
 import { type ReactNode, useState } from 'react';
 import type { ImageGenerationRecord } from '../../../api/creation';
-import { Box, Button, brandColor, CheckIcon, cleanTokens, EmptyBlock, PickCard, thumbnailUrl, uiColors } from '../../../kit';
+import { Box, Button, brandColor, CheckIcon, cleanTokens, downloadFiles, EmptyBlock, PickCard, thumbnailUrl, uiColors } from '../../../kit';
 import { AddToLibraryDialog } from '../../../shared/media/AddToLibraryDialog';
 import { captionBand, centred, contained, mediaBox, panel, row, tileGrid, toggled } from '../../../shared/media/creation';
-import { downloadImages } from '../../../shared/media/downloadImages';
 import { taskResultImageUrls } from '../../../shared/media/generationRecords';
 import { MediaPreviewDialog, type PreviewMedia } from '../../../shared/media/MediaPreviewDialog';
 
@@ -61,7 +60,7 @@ export function ImageAlbum({ records, selected, onSelect, below }: ImageAlbumPro
           <Box sx={{ flex: 1 }}>
             已选 {chosen.length}/{maxSelected} 张
           </Box>
-          <Button variant="outlined" disabled={chosen.length === 0} onClick={() => downloadImages(chosenUrls)}>
+          <Button variant="outlined" disabled={chosen.length === 0} onClick={() => downloadFiles(chosenUrls, '张图片')}>
             下载
           </Button>
           <Button variant="contained" disabled={chosen.length === 0} onClick={() => setSavedUrls(chosenUrls)}>

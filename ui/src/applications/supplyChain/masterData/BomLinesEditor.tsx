@@ -15,6 +15,7 @@ import {
   InputAdornment,
   ListPanel,
   NumberField,
+  selectOnEntry,
   TextField,
   ToneChip,
   useSave,
@@ -105,7 +106,7 @@ function LineCard({ line, number, onChange, onRemove, onCreate }: CardProps) {
           onChange={({ target }) => mayBecomePrice(target.value) && onChange({ unitPrice: target.value })}
           slotProps={{
             input: { startAdornment: <InputAdornment position="start">¥</InputAdornment> },
-            htmlInput: { inputMode: 'decimal' },
+            htmlInput: { inputMode: 'decimal', ...selectOnEntry },
           }}
         />
       </Box>

@@ -20,7 +20,7 @@ import { followItemField, newItemCodeLook } from './itemCodeField';
 import { groupDisplayName } from './masterDataCells';
 import { textOf, toMasterForm } from './masterDataForm';
 import { type MasterDataField, type MasterValues, masterDataResources } from './masterDataResources';
-import { createMasterSave } from './saveMasterRecord';
+import { createMasterSave, readMasterRecord } from './saveMasterRecord';
 
 type References = ReturnType<typeof useSupplyOptions>;
 
@@ -60,6 +60,13 @@ export function MasterDataDrawer({ resource, record, references, onClose }: Prop
       title={record ? `编辑${masterKeys[resource].noun}` : create}
       subtitle={record ? codeOfRecord(resource, record) : codeHint}
       start={toMasterForm(resource, record)}
+      stored={
+        record && {
+          read: async () => toMasterForm(resource, (await readMasterRecord(resource, record.id)).item),
+          labelOf: ([name]) => fields.find(({ key }) => key === name)?.label ?? (name === 'lines' ? 'BOM 子项' : undefined),
+          textOf: (value, path) => textOfValue(value, path, fields, references.options),
+        }
+      }
       fields={rules}
       problemsOf={values => [resource === 'boms' && !(values.lines as BomFormLine[]).every(isCompleteBomLine) && ['', bomLineProblem]]}
       askBeforeDiscard={{
@@ -92,6 +99,15 @@ export function MasterDataDrawer({ resource, record, references, onClose }: Prop
       )}
     </FormDialog>
   );
+}
+
+/** A value that two people have changed, as the user reads it. */
+function textOfValue(value: unknown, [name]: string[], fields: MasterDataField[], { brands, groups }: References['options']) {
+  const field = fields.find(({ key }) => key === name);
+  if (field?.reference === 'brands') return brands.find(({ id }) => id === value)?.name;
+  if (field?.reference === 'groups') return groupDisplayName(groups.find(({ id }) => id === value)?.groupName ?? '');
+  if (name === 'lines') return textOf((value as BomFormLine | undefined)?.component?.label) || undefined;
+  return field?.options?.find(option => option.value === value)?.label;
 }
 
 /** A select of brands, or of the groups of the form's brand. An inactive record is offered only while it is the value. */

@@ -31,6 +31,7 @@ import { MasterDataDrawer } from './MasterDataDrawer';
 import { MasterDataView } from './MasterDataView';
 import { formatMasterDataCell, groupDisplayName, itemCoverImage } from './masterDataCells';
 import { masterDataResources, masterDataStatuses, masterDataStatusLabel, statusChoices } from './masterDataResources';
+import { readMasterRecord } from './saveMasterRecord';
 
 /** Column widths are declared for a wide window; this factor makes the widest table fit 1280 px. */
 const columnScale = 0.66;
@@ -51,8 +52,7 @@ export function MasterDataEditor({ resource }: { resource: MasterResource }) {
     failureText: '加载失败',
   });
 
-  const read = (id: string) =>
-    resource === 'boms' ? supplyChainApi.getSupplyChainRecordDetail(resource, id) : supplyChainApi.getSupplyChainRecord(resource, id);
+  const read = (id: string) => readMasterRecord(resource, id);
   const viewed = useOpened<MasterRecord>(read, '详情加载失败', 'master-record');
   const edited = useOpened<MasterRecord>(read, '详情加载失败', 'master-record');
   const [supplied, showSupplied] = useState<MasterRecord>();
@@ -61,8 +61,10 @@ export function MasterDataEditor({ resource }: { resource: MasterResource }) {
 
   const toggle = useSave(
     supplyData,
-    ({ id, version, status }: MasterRecord) =>
-      supplyChainApi.updateSupplyChainRecord(resource, id, { version, status: status === 'ACTIVE' ? 'INACTIVE' : 'ACTIVE' }),
+    async ({ id, status }: MasterRecord) => {
+      const { version } = (await read(id)).item;
+      return supplyChainApi.updateSupplyChainRecord(resource, id, { version, status: status === 'ACTIVE' ? 'INACTIVE' : 'ACTIVE' });
+    },
     { success: ({ item }) => `已${masterDataStatusLabel(item.status)}`, failure: '状态更新失败' },
   );
   const commands = (row: MasterRecord): Command[] => [

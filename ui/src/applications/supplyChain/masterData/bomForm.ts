@@ -22,9 +22,12 @@ export const isCompleteBomLine = (line: BomFormLine): boolean =>
 export const componentLabel = (item: { itemCode: string; itemName: string }): string => `${item.itemCode} · ${item.itemName}`;
 
 export function toBomFormLines(version: BomVersion | undefined): BomFormLine[] {
-  if (!version?.lines.length) return [blankBomLine()];
-  return version.lines.map(line => ({
-    key: line.id,
+  if (!version?.lines.length) return [{ ...blankBomLine(), key: 'first' }];
+  const { lines } = version;
+  const isOnlyOne = (itemId: string) => lines.filter(line => line.componentItemId === itemId).length === 1;
+  return lines.map(line => ({
+    // A line's id may be new after every save; its component tells which line two people have changed.
+    key: isOnlyOne(line.componentItemId) ? line.componentItemId : line.id,
     component: {
       value: line.componentItemId,
       label: componentLabel({ itemCode: line.componentItemCode, itemName: line.componentItemName }),

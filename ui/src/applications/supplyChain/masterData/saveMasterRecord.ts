@@ -4,6 +4,9 @@ import { type BomFormLine, toBomLines } from './bomForm';
 import { textOf, toMasterPayload } from './masterDataForm';
 import type { MasterValues } from './masterDataResources';
 
+export const readMasterRecord = (resource: MasterResource, id: string) =>
+  resource === 'boms' ? supplyChainApi.getSupplyChainRecordDetail(resource, id) : supplyChainApi.getSupplyChainRecord(resource, id);
+
 /**
  * Saves one open form and returns the success message. Groups and BOMs take several requests: when a later
  * one fails, the next attempt edits what the first has stored, with its new version.
@@ -13,12 +16,14 @@ export function createMasterSave(resource: MasterResource, opened: MasterRecord 
   const newCode = resource === 'boms' && !opened ? { bomNo: `BOM${Date.now().toString(36).toUpperCase()}` } : {};
 
   return async (values: MasterValues, call: SaveCall): Promise<string> => {
-    if (opened && 'versions' in opened && !currentBomVersion(opened)) throw new Error('BOM内容不存在，请刷新后重试');
+    if (opened && Array.isArray(values.versions) && !currentBomVersion(values as Pick<BillOfMaterials, 'versions'>))
+      throw new Error('BOM内容不存在，请刷新后重试');
     const payload = { ...toMasterPayload(resource, values), ...newCode };
     stored = await call.store(
       stored,
       async key => (await supplyChainApi.createSupplyChainRecord(resource, payload, key)).item,
-      async ({ id, version }) => (await supplyChainApi.updateSupplyChainRecord(resource, id, { ...payload, version })).item,
+      // The form of a stored record holds the version that it was last merged with.
+      async ({ id, version }) => (await supplyChainApi.updateSupplyChainRecord(resource, id, { version, ...payload })).item,
     );
     if ('versions' in stored) await saveBomVersion(stored, values, call);
     if (resource === 'groups' && textOf(values.prefix)) return saveCodeRule(stored.id, values);

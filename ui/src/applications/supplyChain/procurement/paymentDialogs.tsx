@@ -18,7 +18,7 @@ interface PlanForm {
 const planFields: FieldDefinition<PlanForm>[] = [
   { key: 'planName', label: '名称', placeholder: '例如：预付款、尾款' },
   { key: 'dueDate', label: '计划付款日期', type: 'date', required: '请选择计划付款日期' },
-  { key: 'plannedAmount', label: '计划金额', type: 'number', required: true },
+  { key: 'plannedAmount', label: '计划金额', type: 'number', maxDecimals: 2, required: true },
 ];
 
 export function PaymentPlanDialog({ order, onClose }: Props) {
@@ -75,7 +75,7 @@ export function PaymentDialog({ order, onClose }: Props) {
       shown: () => plans.length > 0,
       also: id => ({ amount: Number(plans.find(plan => plan.id === id)?.due ?? order.unpaidAmount) }),
     },
-    { key: 'amount', label: '付款金额', type: 'number', required: true },
+    { key: 'amount', label: '付款金额', type: 'number', maxDecimals: 2, required: true },
     { key: 'paymentDate', label: '付款日期', type: 'date', required: '请选择付款日期' },
     { key: 'paymentMethod', label: '付款方式', type: 'select', options: methods },
     { key: 'remark', label: '备注' },

@@ -1,4 +1,4 @@
-import { Box, downloadFile, thumbnailUrl, toast } from '../../../kit';
+import { Box, downloadFiles, thumbnailUrl } from '../../../kit';
 import { captionBand, contained, MediaPickDialog } from '../../../shared/media/creation';
 import { PlayMark, VideoStill } from '../VideoStill';
 import { coverOf } from '../videoRecords';
@@ -21,17 +21,16 @@ interface VideoBatchDialogProps {
   onClose(): void;
 }
 
-async function downloadVideos(versions: VideoVersion[]) {
-  await Promise.all(versions.map(version => downloadFile(version.resultVideoUrl!)));
-  toast.success(`已开始下载 ${versions.length} 条视频`);
-}
-
 /** Chooses the videos of a batch action and runs it. After a failure it stays open, and a retry continues with the failed video. */
 export function VideoBatchDialog({ action, candidates, reload, onSave, onClose }: VideoBatchDialogProps) {
   const { erase, redo, busy } = useVersionActions(reload);
 
   async function run(chosen: VideoVersion[]) {
-    if (action === 'download') void downloadVideos(chosen);
+    if (action === 'download')
+      void downloadFiles(
+        chosen.map(version => version.resultVideoUrl!),
+        '条视频',
+      );
     else if (action === 'library') onSave(chosen);
     else if (!(await (action === 'redo' ? redo(chosen) : erase(chosen.map(({ id }) => id)))).ok) return;
     onClose();

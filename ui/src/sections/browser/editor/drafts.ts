@@ -8,8 +8,9 @@ import { jsonStorage } from '../../../kit';
 interface EditorDraft {
   spec: BrowserSkillSpec;
   valuesText: string;
-  /** The version of the skill that was edited. */
+  /** The version of the skill that was edited, and its flow. */
   version?: number;
+  opened?: BrowserSkillSpec;
 }
 
 const typingPauseMs = 300;

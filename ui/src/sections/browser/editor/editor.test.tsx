@@ -4,7 +4,7 @@ import type { BrowserSkillSpec } from '../../../../../common/skill/spec';
 import { automationApi } from '../../../api/browser';
 import { failOnce } from '../../../testing/network';
 import { page, render, until, userEvent } from '../../../testing/render';
-import { signInAs } from '../../../testing/signedIn';
+import { meanwhile, signInAs } from '../../../testing/signedIn';
 import { StandaloneWorkflowEditorPage } from './StandaloneWorkflowEditorPage';
 import { createStep } from './workflowSpec';
 
@@ -22,7 +22,7 @@ async function openEditor(spec: BrowserSkillSpec) {
     await expect.element(page.getByText(/已保存为版本/)).toBeVisible();
     return JSON.parse((await automationApi.getBrowserSkill(id)).spec);
   }
-  return { ...open(), open, save };
+  return { id, ...open(), open, save };
 }
 
 test.each([0, 1, 2])('every action has a form and a guide, and looking at them changes nothing (group %i)', async group => {
@@ -89,4 +89,34 @@ test('edits survive a failed save and a closed window, until they are saved', as
   await expect.element(page.getByText('已恢复上次未保存的修改')).toBeVisible();
   expect((await save()).steps[0].intent).toBe('等一等');
   await vi.waitFor(() => expect(JSON.stringify(localStorage)).not.toContain('等一等'));
+});
+
+test('a version that somebody else has saved meanwhile is merged only after a question, also under a restored draft', async () => {
+  const wait = (id: string, intent: string) => ({ id, action: 'wait' as const, intent, enabled: true });
+  const { id, unmount, open, save } = await openEditor({ steps: [wait('1', '甲'), wait('2', '乙')] });
+  const colleagueSaves = (...steps: BrowserSkillSpec['steps']) =>
+    meanwhile(() => automationApi.updateBrowserSkill(id, { spec: JSON.stringify({ steps }) }));
+  const question = page.getByRole('dialog', { name: '其他人刚刚也做了修改' });
+  await field('节点说明').fill('甲，我的');
+  await colleagueSaves(wait('1', '甲'), wait('2', '乙，同事的'), wait('3', '丙'));
+  await button('保存新版本').click();
+  await expect.element(question).toHaveTextContent('对方修改了节点“乙”、其他节点');
+  await question.getByRole('button', { name: '返回修改' }).click();
+  await expect.element(field('节点说明')).toHaveValue('甲，我的');
+  expect((await automationApi.getBrowserSkill(id)).version).toBe(2);
+  await button('保存新版本').click();
+  await question.getByRole('button', { name: '保存' }).click();
+  await expect.element(page.getByText('已保存为版本 3')).toBeVisible();
+  await expect.element(button(/^3\. 丙/)).toBeVisible();
+
+  await field('节点说明').fill('甲，再改');
+  unmount();
+  await colleagueSaves(wait('1', '甲，同事的'), wait('2', '乙'));
+  open();
+  await expect.element(page.getByText(/技能此后已更新到版本 4/)).toBeVisible();
+  await button('保存新版本').click();
+  await question.getByRole('radio', { name: '对方的：甲，同事的' }).click();
+  await question.getByRole('button', { name: '保存' }).click();
+  await expect.element(page.getByText('已保存为版本 5')).toBeVisible();
+  expect((await save()).steps.map(({ intent }) => intent)).toEqual(['甲，同事的', '乙']);
 });

@@ -19,8 +19,12 @@ export const openPreview = (ws: Workspace, project: CodeProject, cwd: string, in
     if (!enabledPaths(ws.get().workspaces[project.id]).includes(cwd))
       return ws.set({ error: '所选预览工作区已停用，请重新选择已启用的工作区。' });
     ws.set({ error: '' });
-    toast.info('正在打开预览窗口，各端将在标签页中后台启动…');
+    const mode = ws.access().effectiveMode === 'full' ? 'full' : 'standard';
     try {
+      // Each new development session restarts the servers, so a running preview keeps its own.
+      const { reopened } = await ws.bridge.code.reopenCanvas({ cwd, mode, introductionPreview });
+      if (reopened) return;
+      toast.info('正在打开预览窗口，各端将在标签页中后台启动…');
       const [{ session }, application] = await Promise.all([
         ws.api.createCodeDevelopmentSession(project.id),
         findApiApplication(ws, project.id).catch(() => undefined), // a preview also works without one
@@ -31,7 +35,7 @@ export const openPreview = (ws: Workspace, project: CodeProject, cwd: string, in
         runtimeToken: session.token,
         runtimeAppId: session.appId || application?.appId || '',
         runtimeKeyConfigured: hasManagedKey(application),
-        mode: ws.access().effectiveMode === 'full' ? 'full' : 'standard',
+        mode,
         introductionPreview,
       });
       toast.success('预览窗口已打开，可在各标签页查看启动进度');

@@ -11,6 +11,7 @@ import { syncToCloud } from './cloudCode';
 import { openNewProject } from './creation';
 import { lastPublishedPaths } from './localState';
 import { settleOpenRuns } from './openRuns';
+import { openPreview } from './preview';
 import { linkProject, loadCodeProjects, setAutoContinue } from './projects';
 import { continueRelease, sendPublishTask } from './publishing';
 import { deleteCodeSession, forgetDeletedProject } from './removal';
@@ -299,4 +300,22 @@ test('a project deleted elsewhere stays listed until the user has acknowledged i
   expect([ws.get().deletedNotice?.id, ws.get().projectId]).toEqual([project.id, project.id]);
   await forgetDeletedProject(ws);
   expect([ws.get().deletedNotice, ws.projectOf(project.id)]).toEqual([undefined, undefined]);
+});
+
+test('a preview that still runs is brought to the front without a new development session', async () => {
+  const running = new Set<string>();
+  const opened: unknown[] = [];
+  const { ws, project } = await openProject({
+    reopenCanvas: ({ cwd }) => ({ reopened: running.has(cwd) }),
+    openCanvas({ cwd, runtimeToken }) {
+      running.add(cwd);
+      opened.push(runtimeToken);
+      return { url: '', viewport: 'pc', starting: true };
+    },
+  });
+  for (const _press of [1, 2]) await openPreview(ws, project, '/apps/shifts');
+  expect(opened).toEqual([expect.any(String)]);
+  running.clear(); // the user has closed the window
+  await openPreview(ws, project, '/apps/shifts');
+  expect([opened.length, ws.get().error]).toEqual([2, '']);
 });

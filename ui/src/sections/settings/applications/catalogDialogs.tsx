@@ -34,12 +34,14 @@ import {
   customProblems,
   type SettingsForm,
   settingsKeyOf,
+  settingsTexts,
+  toCategoryFields,
   toCustomApplication,
   toCustomForm,
   toSettings,
   toSettingsForm,
 } from './catalogRules';
-import type { Catalog } from './useCatalog';
+import { type Catalog, latestApplication, latestCategory } from './useCatalog';
 
 interface DialogProps {
   onClose(): void;
@@ -67,6 +69,7 @@ export function CategoryDialog({ category, isNew, onClose }: DialogProps & { cat
       width="small"
       title={isNew ? '新建分类' : '编辑分类'}
       start={category}
+      stored={isNew ? undefined : { read: () => latestCategory(category.categoryKey).then(toCategoryFields) }}
       columns={1}
       fields={categoryFields}
       onSubmit={save.run}
@@ -153,6 +156,7 @@ export function CustomApplicationDialog({
     <FormDialog
       title={stored ? '编辑网页应用' : '添加网页应用'}
       start={toCustomForm(application)}
+      stored={stored && { ...settingsTexts(categories), read: () => latestApplication(stored.appKey).then(toCustomForm) }}
       hidden={picking}
       waiting={upload.busy}
       problemsOf={customProblems}
@@ -208,6 +212,7 @@ export function ApplicationSettingsDialog({
       title="应用设置"
       subtitle={application.name}
       start={toSettingsForm(application)}
+      stored={{ ...settingsTexts(catalog.categories), read: () => latestApplication(application.appKey).then(toSettingsForm) }}
       waiting={upload.busy}
       problemsOf={form => [ownCode && !form.name.trim() && ['', '请填写应用名称'], audienceProblem(form)]}
       onSubmit={save.run}

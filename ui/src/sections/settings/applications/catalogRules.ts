@@ -70,20 +70,22 @@ export function toSettingsForm({
   visibilityMode = 'all',
   visibleDepartmentIds = [],
   visibleUserIds = [],
+  categoryKey = '',
+  sortOrder = 0,
+  enabled = true,
 }: Partial<CatalogApplication>) {
-  return { name, description, iconUrl, visibilityMode, visibleDepartmentIds, visibleUserIds };
+  return { name, description, iconUrl, visibilityMode, visibleDepartmentIds, visibleUserIds, categoryKey, sortOrder, enabled };
 }
 export type SettingsForm = ReturnType<typeof toSettingsForm>;
 
 /** Display fields are sent only for a code application, and only those that were changed. */
 export function toSettings(
   application: CatalogApplication,
-  { name, description, iconUrl, ...audience }: SettingsForm,
+  { name, description, iconUrl, ...placeAndAudience }: SettingsForm,
 ): CatalogApplicationSettings {
   const changed = (typed: string, opened = '') => (application.source === 'code' && typed.trim() !== opened ? typed.trim() : undefined);
   return {
-    ...placeOf(application),
-    ...audience,
+    ...placeAndAudience,
     displayName: changed(name, application.name),
     displayDescription: changed(description, application.description),
     displayIconUrl: changed(iconUrl, application.iconUrl),
@@ -94,23 +96,11 @@ export const audienceProblem = (audience: ApplicationAudience) =>
   isEmptyAudience(audience) && (['', '部分成员可见时，请至少选择一个部门或成员'] as const);
 
 export function toCustomForm(application: Partial<CatalogApplication>): CatalogCustomApplication {
-  const {
-    entryPage = '',
-    categoryKey = '',
-    sortOrder = 0,
-    enabled = true,
-    ssoProvider,
-    ssoClientId = '',
-    hideSiteNav,
-    hideRules = [],
-  } = application;
+  const { entryPage = '', ssoProvider, ssoClientId = '', hideSiteNav, hideRules = [] } = application;
   const known = ssoProvider === 'dudarez' || ssoProvider === 'qiwu' ? ssoProvider : '';
   return {
     ...toSettingsForm(application),
     entryPage,
-    categoryKey,
-    sortOrder,
-    enabled,
     ssoProvider: known,
     ssoClientId,
     hideSiteNav: !!hideSiteNav,
@@ -131,3 +121,23 @@ export const customProblems = (form: CatalogCustomApplication) => [
   audienceProblem(form),
   lacksAppId(form) && (['', '使用栖梧 OpenAPI 联合登录时，请填写该应用的 App ID'] as const),
 ];
+
+const settingsLabels: Partial<Record<string, string>> = {
+  name: '应用名称',
+  description: '应用说明',
+  iconUrl: '图标',
+  entryPage: '访问地址',
+  categoryKey: '所属分类',
+  enabled: '在 AI 应用中显示',
+  visibilityMode: '成员可见范围',
+  ssoProvider: '联合登录',
+  ssoClientId: '联合登录 App ID',
+  hideSiteNav: '隐藏网页自带的导航',
+};
+const valueTexts: Partial<Record<string, string>> = { all: '团队内公开', restricted: '部分成员可见' };
+
+/** Names and shows what two people have changed in the settings of one application. */
+export const settingsTexts = (categories: ApplicationCategory[]) => ({
+  labelOf: ([name]: string[]) => settingsLabels[name],
+  textOf: (value: unknown) => valueTexts[String(value)] ?? categories.find(({ categoryKey }) => categoryKey === value)?.name,
+});

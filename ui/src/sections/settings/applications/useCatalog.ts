@@ -5,7 +5,7 @@ import {
   enterpriseApi,
   type SaasLifecycleAction,
 } from '../../../api';
-import { moveKey, useDragReorder, useInstantSwitch, useRecord, useSave } from '../../../kit';
+import { moveKey, type Place, useDragReorder, useInstantSwitch, useRecord, useSave } from '../../../kit';
 import { closeHostedView } from '../../../shared/applications/hostedViews';
 import {
   catalogName,
@@ -37,6 +37,19 @@ const findCategory = (catalog: ApplicationCatalog | undefined, key?: string) =>
 const findApplication = (catalog: ApplicationCatalog | undefined, key: string) =>
   catalog?.applications.find(({ appKey }) => appKey === key);
 
+/** As it is stored now: requests hold whole records, and others may have changed this one after the page was loaded. */
+export async function latestCategory(key: string): Promise<ApplicationCategory> {
+  const category = findCategory(await enterpriseApi.getApplicationCatalog(), key);
+  if (!category) throw new Error('该分类已被删除');
+  return category;
+}
+/** The same for an application. */
+export async function latestApplication(key: string): Promise<CatalogApplication> {
+  const application = findApplication(await enterpriseApi.getApplicationCatalog(), key);
+  if (!application) throw new Error('该应用已被移除');
+  return application;
+}
+
 export type Catalog = ReturnType<typeof useCatalog>;
 type CatalogRecord = ReturnType<typeof useRecord<ApplicationCatalog>>;
 
@@ -48,7 +61,7 @@ export function useCatalog() {
     failureText: '加载应用失败',
   });
   const categories = highestFirst(record.value?.categories ?? []);
-  const { busy, ...dragging } = useCatalogDragging(record, categories);
+  const { busy, ...dragging } = useCatalogDragging(record);
   return { record, audienceOptions, categories, locked: !canEdit || busy, ...dragging, ...useVisibilitySwitches(record), ...useRemovals() };
 }
 
@@ -66,7 +79,7 @@ function useVisibilitySwitches(record: CatalogRecord) {
   const categorySwitch = useInstantSwitch(
     async (key, enabled) => {
       await save(
-        saveCategory({ ...findCategory(record.value, key)!, enabled }),
+        latestCategory(key).then(category => saveCategory({ ...category, enabled })),
         catalog => findCategory(catalog, key)?.enabled === enabled,
       );
       record.update(catalog => withCategoryEnabled(catalog, key, enabled));
@@ -76,7 +89,7 @@ function useVisibilitySwitches(record: CatalogRecord) {
   const applicationSwitch = useInstantSwitch(
     async (key, enabled) => {
       await save(
-        savePlace({ ...findApplication(record.value, key)!, enabled }),
+        latestApplication(key).then(application => savePlace({ ...application, enabled })),
         catalog => findApplication(catalog, key)?.enabled === enabled,
       );
       record.update(catalog => withApplicationEnabled(catalog, key, enabled));
@@ -86,40 +99,61 @@ function useVisibilitySwitches(record: CatalogRecord) {
   return { categorySwitch, applicationSwitch };
 }
 
-function useCatalogDragging(record: CatalogRecord, categories: ApplicationCategory[]) {
-  const applicationOf = (key: string) => findApplication(record.value, key);
-  const categoryOf = (key?: string) => findCategory(record.value, key)!;
+interface Move {
+  key: string;
+  target: string;
+  place: Place;
+}
 
-  /** Reloads also when some of the saves failed, then reports the first failure. */
-  async function saveAll(saves: Promise<unknown>[]) {
-    await Promise.allSettled(saves);
-    await record.reload();
-    await Promise.all(saves);
+function useCatalogDragging(record: CatalogRecord) {
+  const applicationOf = (key: string) => findApplication(record.value, key);
+
+  /** Makes the move in the catalog as it is stored now. Reloads also when some of the saves failed, then reports the first failure. */
+  async function saveMove(savesOf: (latest: ApplicationCatalog) => Promise<unknown>[]) {
+    try {
+      const saves = savesOf(await enterpriseApi.getApplicationCatalog());
+      await Promise.allSettled(saves);
+      await Promise.all(saves);
+    } finally {
+      await record.reload();
+    }
   }
-  const moveApplications = useSave([], (placed: CatalogApplication[]) => saveAll(placed.map(savePlace)), {
-    lock: catalogName,
-    failure: '调整应用位置失败',
-  });
-  const moveCategories = useSave([], (ordered: ApplicationCategory[]) => saveAll(ordered.map(saveCategory)), {
-    lock: catalogName,
-    failure: '调整分类顺序失败',
-  });
+  const moveApplication = useSave(
+    [],
+    ({ key, target, place }: Move) =>
+      saveMove(latest => {
+        const application = findApplication(latest, key);
+        const category =
+          latest.categories.find(one => categoryTarget(one) === target) ??
+          findCategory(latest, findApplication(latest, target)?.categoryKey);
+        if (!application || !category) throw new Error('应用或分类已被移除');
+        return placeApplication(application, category, target, place === 'after').map(savePlace);
+      }),
+    { lock: catalogName, failure: '调整应用位置失败' },
+  );
+  const moveCategory = useSave(
+    [],
+    ({ key, target }: Move) =>
+      saveMove(latest => {
+        const [category, other] = [key, target].map(key => findCategory(latest, key));
+        if (!category || !other) throw new Error('该分类已被删除');
+        return renumbered(moveKey(highestFirst(latest.categories), category, other, 'there')).map(saveCategory);
+      }),
+    { lock: catalogName, failure: '调整分类顺序失败' },
+  );
 
   const applicationDrag = useDragReorder({
     type: 'application/x-qiwu-application',
     halves: target => applicationOf(target) !== undefined,
     accepts: (key, target) => target !== categoryTarget(applicationOf(key)!),
-    onDrop(key, target, place) {
-      const category = categories.find(one => categoryTarget(one) === target) ?? categoryOf(applicationOf(target)?.categoryKey);
-      void moveApplications.run(placeApplication(applicationOf(key)!, category, target, place === 'after'));
-    },
+    onDrop: (key, target, place) => void moveApplication.run({ key, target, place }),
   });
   const categoryDrag = useDragReorder({
     type: 'application/x-qiwu-category',
-    onDrop: (key, target) => void moveCategories.run(renumbered(moveKey(categories, categoryOf(key), categoryOf(target), 'there'))),
+    onDrop: (key, target, place) => void moveCategory.run({ key, target, place }),
   });
 
-  return { applicationDrag, categoryDrag, busy: moveApplications.busy };
+  return { applicationDrag, categoryDrag, busy: moveApplication.busy };
 }
 
 function useRemovals() {

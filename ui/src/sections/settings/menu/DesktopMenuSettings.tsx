@@ -17,9 +17,11 @@ import {
   readAllPages,
   readPage,
   Stack,
+  type StoredRecord,
   ToneChip,
   Tooltip,
   useDragReorder,
+  useOverStored,
   useRecord,
   useSave,
 } from '../../../kit';
@@ -50,6 +52,23 @@ const toMenu = ({ items = [], order = [], hiddenBuiltinKeys = [] }: Partial<Desk
   hiddenBuiltinKeys,
 });
 
+const keysOf = ({ items, order }: DesktopNav) => orderNavEntries(items, order).map(({ key }) => key);
+/** The menu with the place of every entry, as it is saved. */
+const toWholeMenu = (config: Partial<DesktopNav>): DesktopNav => {
+  const menu = toMenu(config);
+  return { ...menu, order: keysOf(menu) };
+};
+
+const partLabels: Partial<Record<string, string>> = { items: '自定义菜单', order: '菜单顺序', hiddenBuiltinKeys: '显示的内置菜单' };
+const storedMenu = ({ items }: DesktopNav): StoredRecord<DesktopNav> => ({
+  whole: true,
+  read: async () => toWholeMenu(await enterpriseApi.getDesktopNav()),
+  labelOf([part, id]) {
+    const item = part === 'items' && items.find(item => item.id === id);
+    return item ? `菜单“${item.name}”` : partLabels[part];
+  },
+});
+
 interface MenuEditorProps {
   config: DesktopNavConfig;
   applications: AiApplication[];
@@ -61,6 +80,7 @@ function MenuEditor({ config, applications, notice }: MenuEditorProps) {
   const maxItems = config.maxItems || 8;
   const [menu, setMenu] = useState({ ...toMenu(config), changed: false });
   const [editing, setEditing] = useState<DesktopNavItem>();
+  const [opened, setOpened] = useState(() => toWholeMenu(config));
   const { items, hiddenBuiltinKeys: hidden } = menu;
   const cards = orderNavEntries(items, menu.order);
   const keys = cards.map(({ key }) => key);
@@ -68,14 +88,24 @@ function MenuEditor({ config, applications, notice }: MenuEditorProps) {
 
   const save = useSave(
     [],
-    async () => {
-      const saved = await enterpriseApi.updateDesktopNav(items.map(toSent), keys, hidden);
+    async (menu: DesktopNav) => {
+      const saved = await enterpriseApi.updateDesktopNav(menu.items.map(toSent), keysOf(menu), menu.hiddenBuiltinKeys);
       setMenu({ ...toMenu(saved), changed: false });
+      setOpened(toWholeMenu(saved));
       notifyDesktopNavUpdated();
     },
     { success: '已保存', failure: '保存失败' },
   );
-  const locked = !canEdit || save.busy;
+  const { layOver, busy: merging } = useOverStored();
+  const locked = !canEdit || save.busy || merging;
+  async function saveMenu() {
+    const typed = { items, order: keys, hiddenBuiltinKeys: hidden };
+    const merged = await layOver(opened, typed, storedMenu(typed));
+    if (!merged) return;
+    setMenu({ ...merged.value, changed: true });
+    setOpened(merged.current);
+    await save.run(merged.value);
+  }
   function move(key: string, target: string, place: Place) {
     const order = moveKey(keys, key, target, place);
     if (!isEqual(order, keys)) change({ order });
@@ -152,7 +182,7 @@ function MenuEditor({ config, applications, notice }: MenuEditorProps) {
         >
           添加菜单
         </Button>
-        <Button variant="contained" disabled={locked || !menu.changed} onClick={() => save.run(undefined)}>
+        <Button variant="contained" disabled={locked || !menu.changed} onClick={saveMenu}>
           {save.busy ? '保存中…' : '保存'}
         </Button>
       </Box>

@@ -40,8 +40,16 @@ const toForm = ({ department, parentId }: DepartmentDialogState) => ({
 });
 type DepartmentForm = ReturnType<typeof toForm>;
 
+async function readDepartment(id: string): Promise<DepartmentForm> {
+  const department = (await enterpriseApi.listDepartments()).departments.find(department => department.id === id);
+  if (!department) throw new Error('该部门已被删除');
+  return toForm({ department });
+}
+
 const toPayload = (form: DepartmentForm) => ({
   ...form,
+  // Somebody else may have made a manager of a member who is removed here, or the other way round.
+  memberUserIds: uniqueIds([...form.memberUserIds, ...form.managerUserIds]),
   name: form.name.trim(),
   parentId: form.parentId === topLevel ? null : form.parentId,
 });
@@ -73,6 +81,13 @@ export function DepartmentDialog({ organization, onChanged, onDelete, onClose, .
       title={department ? '编辑部门' : '新建部门'}
       subtitle="维护部门层级、成员与负责人"
       start={toForm(state)}
+      stored={
+        department && {
+          read: () => readDepartment(department.id),
+          labelOf: ([name]) => fields.find(({ key }) => key === name)?.label,
+          textOf: value => parents.find(parent => parent.value === value)?.label,
+        }
+      }
       ready={form => form.name.trim() !== ''}
       leftCommands={department ? [{ label: '删除', danger: true, onClick: () => onDelete(department) }] : []}
       onSubmit={save.run}

@@ -31,7 +31,10 @@ const historyLists = ['emergencyContacts', 'educations', 'workExperiences'] as c
 export function EmployeeArchiveEditor(props: EmployeeArchiveEditorProps) {
   const { archiveId, canManage = true, onOpenDrafts } = props;
   const { uploading, ...editing } = useArchiveForm(props.initialPayload ?? props.draft?.formPayload);
-  const { draft, conflicts, dropConflicts, saving, saveDraft, submit } = useArchiveSaving(archiveId, props.draft);
+  const { draft, conflicts, dropConflicts, saving, saveDraft, submit } = useArchiveSaving({
+    ...props,
+    onMerged: payload => editing.dispatch({ type: 'payload-replace', payload }),
+  });
   const [step, setStep] = useState(() => draftStepToEditorStep(props.draft));
   const [errors, setErrors] = useState<ArchiveForm['errors']>({});
   const form: ArchiveForm = { ...editing, errors, busy: uploading || saving };

@@ -56,8 +56,6 @@ export function ArchiveFieldGrid({ wideColumns = 3, children, ...markers }: Mark
   );
 }
 
-const amountInput = { min: 0, step: 0.01, inputMode: 'decimal' } as const;
-
 export function ArchiveField({
   field: { key, label, type, required, options, multiline },
   value,
@@ -88,7 +86,7 @@ export function ArchiveField({
       select={!!choices}
       multiline={multiline}
       rows={multiline ? 2 : undefined}
-      slotProps={isAmount ? { htmlInput: amountInput } : undefined}
+      maxDecimals={isAmount ? 2 : undefined}
       onChange={change => onChange(String(change.target.value))}
     >
       {choices?.map(option => (

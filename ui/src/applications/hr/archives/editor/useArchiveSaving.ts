@@ -1,32 +1,85 @@
-import { useState } from 'react';
-import type { HrEmployeeArchiveDraft, HrEmployeeArchivePayload, HrLeaderConflict } from '../../../../../../common/api/hr';
+import { useRef, useState } from 'react';
+import {
+  cloneArchivePayload,
+  type HrEmployeeArchiveDraft,
+  type HrEmployeeArchivePayload,
+  type HrLeaderConflict,
+} from '../../../../../../common/api/hr';
 import { ApiError, enterpriseApi } from '../../../../api';
-import { isHrFeatureEnabled, isRefusal, toast, useSave } from '../../../../kit';
+import { isEqual, isHrFeatureEnabled, isRefusal, type StoredRecord, statusOf, toast, useOverStored, useSave } from '../../../../kit';
+import { archiveChangeTexts } from '../model/archiveChanges';
 import { editorStepToDraftStep } from '../model/editorSteps';
 
 type Submission = { payload: HrEmployeeArchivePayload; confirmed: boolean };
 
-/** Saves drafts and submits the archive. Retrying after a lost response doesn't create a second record. */
-export function useArchiveSaving(archiveId: string | undefined, givenDraft: HrEmployeeArchiveDraft | undefined) {
+interface EditorStart {
+  archiveId?: string;
+  initialPayload?: HrEmployeeArchivePayload;
+  draft?: HrEmployeeArchiveDraft;
+  /** Receives the form with what others have changed meanwhile. */
+  onMerged(payload: HrEmployeeArchivePayload): void;
+}
+
+/**
+ * Saves drafts and submits the archive, on top of what others have changed in the same draft or archive meanwhile. Retrying after a lost
+ * response doesn't create a second record.
+ */
+export function useArchiveSaving({ archiveId, initialPayload, draft: givenDraft, onMerged }: EditorStart) {
   const [draft, setDraft] = useState(givenDraft);
   const [conflicts, setConflicts] = useState<HrLeaderConflict[]>([]);
+  const { layOver, busy: merging } = useOverStored();
+  /** What is stored as far as this editor knows: its changes are the differences to that. */
+  const known = useRef({
+    draft: cloneArchivePayload(givenDraft?.formPayload ?? {}),
+    archive: cloneArchivePayload((archiveId ? initialPayload : givenDraft?.archivePayload) ?? {}),
+  });
 
   /** The step of a draft save that got no response: the server may have stored it. */
   const [unansweredStep, setUnansweredStep] = useState<number>();
 
+  /** Lays the form over the stored draft or archive. Returns undefined if that can't be read or the user goes back. */
+  async function overLatest(
+    part: 'draft' | 'archive',
+    payload: HrEmployeeArchivePayload,
+    stored: Pick<StoredRecord<HrEmployeeArchivePayload>, 'read' | 'whole'>,
+  ): Promise<HrEmployeeArchivePayload | undefined> {
+    const merged = await layOver(known.current[part], payload, { ...archiveChangeTexts, ...stored });
+    if (!merged) return undefined;
+    const { value, current } = merged;
+    known.current[part] = current;
+    if (!isEqual(value, payload)) onMerged(value);
+    return value;
+  }
+
+  /** The form over the latest version of its draft. A draft that no longer exists is returned as undefined. */
+  async function overDraft(payload: HrEmployeeArchivePayload, own: HrEmployeeArchiveDraft) {
+    let latest: HrEmployeeArchiveDraft | undefined;
+    const merged = await overLatest('draft', payload, {
+      whole: true,
+      async read() {
+        latest = await readDraft(own.id);
+        return latest ? cloneArchivePayload(latest.formPayload) : known.current.draft;
+      },
+    });
+    return merged && { payload: merged, draft: latest };
+  }
+
   const draftSave = useSave(
     'hr-archive-drafts',
-    async ({ payload, step }: { payload: HrEmployeeArchivePayload; step: number }, call) => {
-      const body = { payload, currentStep: editorStepToDraftStep(step), archiveId };
+    async ({ payload, step, draft }: { payload: HrEmployeeArchivePayload; step: number; draft?: HrEmployeeArchiveDraft }, call) => {
+      const editedArchive = archiveId ?? givenDraft?.archiveId;
+      const archivePayload = editedArchive === undefined ? undefined : known.current.archive;
+      const body = { payload, currentStep: editorStepToDraftStep(step), archiveId: editedArchive, archivePayload };
       const update = ({ id, version }: HrEmployeeArchiveDraft, key?: string) =>
         enterpriseApi.updateHrEmployeeArchiveDraft(id, { ...body, version }, key);
       // Updates carry an idempotency key too: after a lost response, replaying the request is the only way to get the new version.
       const answer = await call.store(
         undefined,
         key => (draft ? update(draft, key) : enterpriseApi.createHrEmployeeArchiveDraft(body, key)),
-        saved => update(saved.draft),
+        saved => update({ ...saved.draft, version: Math.max(saved.draft.version, draft?.version ?? 0) }),
       );
       setDraft(answer.draft);
+      known.current.draft = cloneArchivePayload(answer.draft.formPayload);
       return answer.draft;
     },
     { failure: '保存草稿失败' },
@@ -53,35 +106,65 @@ export function useArchiveSaving(archiveId: string | undefined, givenDraft: HrEm
   );
 
   async function saveDraft(payload: HrEmployeeArchivePayload, step: number): Promise<HrEmployeeArchiveDraft | undefined> {
-    const outcome = await draftSave.run({ payload, step });
+    const latest = draft ? await overDraft(payload, draft) : { payload, draft };
+    if (!latest) return undefined;
+    const outcome = await draftSave.run({ ...latest, step });
     setUnansweredStep(outcome.ok || isRefusal(outcome.cause) ? undefined : step);
-    return outcome.ok ? outcome.value : undefined;
+    if (!outcome.ok) return undefined;
+    if (draft && !latest.draft) toast.warning('原草稿已被其他人提交或删除，已另存为新草稿');
+    return outcome.value;
+  }
+
+  /** Returns the saved archive's id, or undefined after a failure or a conflict. */
+  async function submit({ payload, confirmed }: Submission): Promise<string | undefined> {
+    let latest: { payload: HrEmployeeArchivePayload; draft?: HrEmployeeArchiveDraft } | undefined = { payload, draft };
+    if (!archiveId && unansweredStep !== undefined) {
+      // That draft's id and version are needed first: without them it would be left behind, or the submission refused as outdated.
+      const saved = await saveDraft(payload, unansweredStep);
+      latest = saved && { payload, draft: saved };
+    } else if (!archiveId && draft) {
+      latest = await overDraft(payload, draft);
+      // An earlier submission without a response may have removed the draft; repeating it returns the archive.
+      if (latest) latest.draft ??= draft;
+    }
+    const editedArchive = archiveId ?? draft?.archiveId;
+    const merged =
+      latest && editedArchive !== undefined
+        ? await overLatest('archive', latest.payload, {
+            read: async () => cloneArchivePayload((await enterpriseApi.getHrEmployeeArchive(editedArchive)).archive),
+          })
+        : latest?.payload;
+    if (!latest || !merged) return undefined;
+    setDraft(latest.draft);
+    const outcome = await submission.run({ payload: merged, confirmed, draft: latest.draft });
+    if (outcome.ok) {
+      setConflicts([]);
+      return outcome.value;
+    }
+    const found = leaderConflictsOf(outcome.cause);
+    if (found.length > 0 && isHrFeatureEnabled('department')) setConflicts(found);
+    else toast.error(outcome.error);
+    return undefined;
   }
 
   return {
     draft,
     conflicts,
     dropConflicts: () => setConflicts([]),
-    saving: draftSave.busy || submission.busy,
+    saving: merging || draftSave.busy || submission.busy,
     saveDraft,
-
-    /** Returns the saved archive's id, or undefined after a failure or a conflict. */
-    async submit(input: Submission): Promise<string | undefined> {
-      // That draft's id and version are needed first: without them it would be left behind, or the submission refused as outdated.
-      const mustResave = unansweredStep !== undefined && !archiveId;
-      const latestDraft = mustResave ? await saveDraft(input.payload, unansweredStep) : draft;
-      if (mustResave && !latestDraft) return undefined;
-      const outcome = await submission.run({ ...input, draft: latestDraft });
-      if (outcome.ok) {
-        setConflicts([]);
-        return outcome.value;
-      }
-      const found = leaderConflictsOf(outcome.cause);
-      if (found.length > 0 && isHrFeatureEnabled('department')) setConflicts(found);
-      else toast.error(outcome.error);
-      return undefined;
-    },
+    submit,
   };
+}
+
+/** Undefined if the draft has been submitted or deleted. */
+async function readDraft(id: string): Promise<HrEmployeeArchiveDraft | undefined> {
+  try {
+    return (await enterpriseApi.getHrEmployeeArchiveDraft(id)).draft;
+  } catch (error) {
+    if (statusOf(error) === 404) return undefined;
+    throw error;
+  }
 }
 
 const leaderConflictsOf = (error: unknown): HrLeaderConflict[] =>

@@ -1,4 +1,4 @@
-import { type ReactNode, useLayoutEffect, useRef } from 'react';
+import { type MouseEvent, type ReactNode, useLayoutEffect, useRef } from 'react';
 import {
   Box,
   Button,
@@ -8,6 +8,7 @@ import {
   fontSizes,
   PersonnelPage,
   PersonnelPageHeader,
+  stopAtUnsettled,
   uiColors,
   workspaceTokens,
 } from '../../../../kit';
@@ -49,12 +50,18 @@ export function EmployeeArchiveWizardShell({
       <Box
         data-employee-archive-wizard-footer=""
         data-form-footer=""
+        onClickCapture={stopWithUnreadText}
         sx={{ display: 'flex', gap: 1, px: 2, py: 1.5, borderTop: `1px solid ${uiColors.border}` }}
       >
         {footer}
       </Box>
     </PersonnelPage>
   );
+}
+
+/** No button of the footer acts while a field of the step shows text that would not be saved. */
+function stopWithUnreadText(event: MouseEvent<HTMLElement>) {
+  if (stopAtUnsettled(event.currentTarget.parentElement)) event.stopPropagation();
 }
 
 const tip = 14;

@@ -12,6 +12,7 @@ import {
   FormDialog,
   type FormStore,
   isHrFeatureEnabled,
+  NumberTextField,
   type Save,
   SparkIcon,
   Spinner,
@@ -85,7 +86,7 @@ function JobFields({ form, job, generation }: { form: FormStore<JobForm>; job?: 
             />
           )}
           <TextField {...text('title', '岗位名称')} required placeholder="例如：高级前端工程师" />
-          <TextField {...text('headcount', '招聘人数')} required type="number" slotProps={{ htmlInput: { min: 1, max: 9999 } }} />
+          <NumberTextField {...text('headcount', '招聘人数')} required />
           <TextField {...text('workLocation', '工作地点')} placeholder="例如：杭州·滨江" />
           <DateField {...text('deadline', '截止日期')} minDate={currentBeijingValue('date')} />
           <EmployeeField
@@ -100,12 +101,12 @@ function JobFields({ form, job, generation }: { form: FormStore<JobForm>; job?: 
       <EditorSection title="任职要求">
         <Box sx={twoColumns}>
           <Range name="薪资范围">
-            <TextField {...text('salaryMinK', '最低薪资（K）')} type="number" />—
-            <TextField {...text('salaryMaxK', '最高薪资（K）')} type="number" />
+            <NumberTextField {...text('salaryMinK', '最低薪资（K）')} />—
+            <NumberTextField {...text('salaryMaxK', '最高薪资（K）')} />
           </Range>
           <ChoiceField {...text('experienceRequirement', '经验要求')} options={optionalChoices(hrExperienceLabels, '请选择经验要求')} />
           <Range name="年龄要求">
-            <TextField {...text('ageMin', '最低年龄')} type="number" />—<TextField {...text('ageMax', '最高年龄')} type="number" />
+            <NumberTextField {...text('ageMin', '最低年龄')} />—<NumberTextField {...text('ageMax', '最高年龄')} />
           </Range>
           <ChoiceField {...text('educationRequirement', '最低学历')} options={optionalChoices(hrEducationLabels, '请选择最低学历')} />
         </Box>

@@ -9,6 +9,7 @@ import {
   FormControlLabel,
   FormDialog,
   type FormStore,
+  NumberField,
   Radio,
   RadioGroup,
   Spinner,
@@ -150,12 +151,12 @@ function AccountFields({ form, isNew }: { form: FormStore<MailboxForm>; isNew: b
 
 function ServerFields({ form }: { form: FormStore<MailboxForm> }) {
   const port = (key: 'smtpPort' | 'imapPort', label: string) => (
-    <TextField
+    <NumberField
       label={label}
       required
-      type="number"
-      value={form.values[key] || ''}
-      onChange={event => form.set({ [key]: Number(event.target.value) })}
+      maxDecimals={0}
+      value={form.values[key] || null}
+      onChange={port => form.set({ [key]: port ?? 0 })}
     />
   );
   return (
