@@ -16,6 +16,9 @@ const patience = 60_000;
 // The main process's code runs in tests on the stand-in desktop, as it does without Electron's binary.
 const electron = { electron: join(root, 'standins/desktop/index.ts') };
 
+/** The tests that run on Electron's own binary, if that could be prepared. */
+const onElectron = ['application', 'automation', 'browser', 'proxy', 'runtime'].map(name => `tests/${name}.test.ts`);
+
 function wholeApplication(name: string, which: { include: string[]; exclude?: string[]; env?: Record<string, string> }) {
   return {
     resolve: { alias: electron },
@@ -79,10 +82,13 @@ export default defineConfig({
           },
         },
       },
-      // The whole application, on Electron if that could be prepared.
-      wholeApplication('app', { include: ['tests/**/*.test.ts'], exclude: ['tests/tour.test.ts'] }),
-      // `npm start` uses the stand-in desktop where there is no screen. The tour is about the product's pages, and much faster there.
-      wholeApplication('drawn', { include: ['tests/{tour,application}.test.ts'], env: { QIWU_TEST_ELECTRON: '' } }),
+      wholeApplication('app', { include: onElectron }),
+      // `npm start` uses the stand-in desktop where there is no screen.
+      wholeApplication('drawn', {
+        include: ['tests/**/*.test.ts'],
+        exclude: onElectron.filter(file => !file.includes('application')),
+        env: { QIWU_TEST_ELECTRON: '' },
+      }),
     ],
   },
 });

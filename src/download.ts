@@ -1,15 +1,20 @@
 import { Readable } from 'node:stream';
-import { type ClientRequestConstructorOptions, net } from 'electron';
+import { net, type Session } from 'electron';
 
-interface Options extends Pick<ClientRequestConstructorOptions, 'session' | 'credentials' | 'method' | 'headers' | 'redirect'> {
+interface Options {
+  /** The session whose cookies and proxy are used; defaults to the default session. */
+  session?: Session;
+  credentials?: 'include' | 'omit' | 'same-origin';
+  method?: string;
+  headers?: Record<string, string>;
+  redirect?: 'follow' | 'error' | 'manual';
   signal?: AbortSignal | null;
   body?: Uint8Array;
 }
 
 /**
- * Requests a web address over the runtime's network, with the proxy and the certificates of the system. `session` also gives its cookies,
- * and defaults to the default session. `net.fetch` can't be used for this: it never settles if a response header is not ASCII, as a Chinese
- * file name in `Content-Disposition` often is.
+ * Requests a web address over the runtime's network, with the system's proxy and certificates. `net.fetch` can't be used for this: it never
+ * settles if a response header is not ASCII, as a Chinese file name in `Content-Disposition` often is.
  */
 export function download(url: string, { signal, body: sent, credentials = 'include', ...options }: Options = {}): Promise<Response> {
   return new Promise((resolve, reject) => {
