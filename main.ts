@@ -38,6 +38,7 @@ import {
   createStopAnyBrowserTask,
   createStore,
   createTray,
+  createUnsavedEdits,
   createUpdates,
   enableApiCors,
   guardLaunch,
@@ -65,6 +66,8 @@ const telemetry = createIssueTelemetry({ baseUrl: httpBase(), version: app.getVe
 const reportFailure = telemetry.report;
 
 let quitting = false;
+/** Returns false if the user is asked first whether edits may be discarded. */
+let mayQuit = (_event: { preventDefault(): void }) => true;
 /** Shutdown steps, in the order in which they run. */
 const stops: [what: string, stop: () => unknown][] = [];
 
@@ -91,7 +94,9 @@ registerSchemes();
 if (!guardLaunch() && app.requestSingleInstanceLock()) {
   openDevToolsPort(); // a second process would replace the running one's port file before it quits
   app.on('window-all-closed', () => {}); // the application keeps running in the tray
-  app.on('before-quit', stopEverything);
+  app.on('before-quit', event => {
+    if (mayQuit(event)) stopEverything();
+  });
   app.whenReady().then(start).catch(giveUp);
 } else {
   app.quit(); // the running instance shows its window instead
@@ -330,9 +335,11 @@ function createDevice(
 }
 
 /** The main window and the tray icon. Neither is shown before `open`. */
-function createWindows({ ipc }: Base, { browser }: WebModules, onUsable: () => void) {
+function createWindows({ ipc, ...base }: Base, { browser }: WebModules, onUsable: () => void) {
   const isQuitting = () => quitting;
   let tray: AppTray | undefined;
+  const unsavedEdits = createUnsavedEdits({ ipc, mainWindow: base.mainWindow, quit: () => app.quit() });
+  mayQuit = unsavedEdits.mayQuit;
   const mainWindow = createMainWindow({
     ipc,
     log,
@@ -340,6 +347,7 @@ function createWindows({ ipc }: Base, { browser }: WebModules, onUsable: () => v
     iconPath,
     isQuitting,
     openLogs,
+    guardReload: unsavedEdits.guardReload,
     browser: browser.browserView,
     onHiddenInTray: () => tray?.explainHiding(),
     onUsable() {

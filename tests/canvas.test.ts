@@ -53,6 +53,32 @@ test('a fresh application runs in its canvas while it is written, beside another
 
   await canvas.getByRole('button', { name: '移动端' }).click();
   await expect.poll(() => flowers.evaluate(() => innerWidth)).toBe(430);
+  await canvas.getByRole('button', { name: 'PC' }).click();
+
+  // Full-window preview: the page fills the window, and returns to its place between the bars.
+  const place = async () => {
+    const { bounds, surfaces } = (await app.desktop.desk()).windows.find(({ id }) => id === window)!;
+    const { x, y, height } = surfaces.at(-1)!.bounds;
+    return { x, y, below: surfaces[0].bounds.height - y - height, isWide: bounds.width > 1320 };
+  };
+  const hint = () => flowers.evaluate(() => getComputedStyle(document.documentElement, '::after').content);
+  const between = { x: 0, y: 96, below: 38, isWide: false };
+  await expect.poll(place).toEqual(between);
+  await canvas.getByRole('button', { name: '全屏预览' }).click();
+  await expect.poll(place).toEqual({ x: 0, y: 0, below: 0, isWide: true });
+  await expect.poll(hint).toContain('按 Esc 退出');
+  await expect.poll(hint).toBe('none');
+  await app.desktop.click(window, 300, 300);
+  await app.desktop.press('Escape');
+  await expect.poll(place).toEqual(between);
+
+  // Keys pressed in the page belong to its tab; the menu's shortcuts would close the window with all terminals.
+  await canvas.getByRole('button', { name: '新建页面标签' }).click();
+  await expect.poll(async () => (await state()).tabs.map(({ title }) => title)).toEqual(['花店', '花店']);
+  await app.desktop.click(window, 300, 300);
+  await app.desktop.press('Control+W');
+  await expect.poll(async () => (await state()).tabs).toHaveLength(1);
+
   await canvas.getByRole('button', { name: '展开终端' }).click();
   const shell = () => state().then(({ terminals }) => terminals[0].output);
   await expect.poll(shell).toMatch(/[$#%] /);

@@ -7,9 +7,50 @@ import { launchApp } from './support/app';
 import { openServer } from './support/server';
 import { tourOf } from './support/tour';
 
-/** With `QIWU_TOUR_PICTURES=<folder>` a screenshot of each page is saved there; `QIWU_TOUR_WIDTH` sets the window width. */
-const { QIWU_TOUR_PICTURES: pictures, QIWU_TOUR_WIDTH: width = '1280' } = process.env;
+/** With `QIWU_TOUR_PICTURES=<folder>` a screenshot of each page is saved there; `QIWU_TOUR_SIZE` sets the window size, such as 1366x728. */
+const { QIWU_TOUR_PICTURES: pictures, QIWU_TOUR_SIZE: size = '1280x800' } = process.env;
+const [width, height] = size.split('x').map(Number);
 const failureMarks = '[data-global-empty-state][role=alert], [data-page-failure], [data-global-toast=error]';
+
+/** Shows the page as on Windows, where a title bar takes some of the height. */
+async function asOnWindows(page: Page) {
+  const session = await page.context().newCDPSession(page);
+  const userAgent = (await page.evaluate(() => navigator.userAgent)).replace(/\(.*?\)/, '(Windows NT 10.0; Win64; x64)');
+  await session.send('Emulation.setUserAgentOverride', { userAgent });
+  await page.reload();
+}
+
+/** Parts of the page that an ordinary mouse can't reach, and shadows that promise more than there is. */
+function findUnreachable(): string[] {
+  const problems: string[] = [];
+  const textsOf = (cell: Element) => {
+    const text = document.createRange();
+    const nodes = document.createTreeWalker(cell, NodeFilter.SHOW_TEXT);
+    const places: DOMRect[] = [];
+    while (nodes.nextNode()) {
+      text.selectNodeContents(nodes.currentNode);
+      places.push(text.getBoundingClientRect());
+    }
+    return places;
+  };
+  for (const table of document.querySelectorAll<HTMLTableElement>('main table')) {
+    const box = table.parentElement!;
+    if (!box.checkVisibility()) continue;
+    const name = `table ${[...table.querySelectorAll('th')].map(head => head.textContent).join(' ')}`;
+    const isWider = box.scrollWidth > box.clientWidth + 1;
+    if (isWider && box.offsetHeight - box.clientHeight < 6) problems.push(`${name}: wider than its box, without a scroll bar`);
+    const frame = box.parentElement!;
+    if (!frame.hasAttribute('data-hides-right')) continue;
+    const edge = box.getBoundingClientRect().right - Number.parseFloat(frame.style.getPropertyValue('--edge-right'));
+    const cells = [...table.querySelectorAll(':is(th, td):not([data-fixed])')];
+    if (!cells.some(cell => textsOf(cell).some(({ right }) => right > edge))) problems.push(`${name}: a shadow with nothing behind it`);
+  }
+  const menu = document.querySelector('nav[aria-label=主导航]')!;
+  const end = menu.getBoundingClientRect().bottom;
+  const hidden = [...menu.children].filter(entry => entry.getBoundingClientRect().bottom > end + 1).map(entry => entry.textContent);
+  if (hidden.length > 0 && !document.querySelector('[data-more=below]')) problems.push(`out of reach in the menu: ${hidden.join(' ')}`);
+  return problems;
+}
 
 /** The problems of the page in its current state. The theme's colours are fixed, so contrast is not checked. */
 async function findingsOn(page: Page): Promise<string[]> {
@@ -28,7 +69,7 @@ async function findingsOn(page: Page): Promise<string[]> {
         .flatMap(({ id, nodes }) => nodes.slice(0, 3).map(({ html }) => `${id}: ${html.slice(0, 260)}`)),
     ];
   });
-  return [...failures, ...others];
+  return [...failures, ...others, ...(await page.evaluate(findUnreachable))];
 }
 
 test.each([
@@ -43,7 +84,8 @@ test.each([
   await using app = await launchApp({ env: { QIWU_API_DEV: server.origin, QIWU_APP_DEV_URL: `${server.origin}/` } });
   await expect.poll(app.output, { timeout: 100_000 }).toContain('界面已就绪');
   const { page } = await app.page('栖梧');
-  await page.setViewportSize({ width: Number(width), height: Math.round(Number(width) * 0.625) });
+  await page.setViewportSize({ width, height });
+  await asOnWindows(page);
   const tour = tourOf(page);
   const errors: string[] = [];
   const visited: string[] = [];

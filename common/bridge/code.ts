@@ -68,6 +68,8 @@ export const codeBridge = {
   hasPublishedIntroduction: invoke('code:has-published-introduction', pass<string>()).returns<boolean>(),
   runTask: invoke('code:run-task', pass<CodeTaskRequest>()).returns<CodeTaskResult>(),
   revealProject: invoke('code:reveal-project', pass<string>()).returns<{ opened: boolean }>(),
+  /** Creates an application's folder if it doesn't exist yet. */
+  createProjectFolder: invoke('code:create-project-folder', pass<string>()).returns<{ path: string }>(),
   repositoryStatus: invoke('code:repository-status', pass<CodeRepositoryPlace>()).returns<CodeRepositoryStatus>(),
   repositoryPush: invoke('code:repository-push', pass<CodeRepositoryPlace & { commitMessage?: string }>()).returns<CloudCopy>(),
   repositoryPull: invoke(

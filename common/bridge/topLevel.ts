@@ -209,6 +209,8 @@ export const topLevelBridge = {
   windowIsFocused: invoke('windowIsFocused').returns<boolean>(),
 
   log: send('renderer-log', (message: unknown) => ['info', String(message)] as [level: string, message: string]),
+  /** Whether the main window's page holds edits that would be lost with it. */
+  setUnsavedEdits: send('unsaved-edits', (unsaved: boolean): [boolean] => [unsaved], ['main']),
   trayResize: send('trayResize', (height: number): [number] => [height], ['tray']),
   trayReady: send('trayReady', (prepareId: number): [number] => [prepareId], ['tray']),
 

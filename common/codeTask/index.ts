@@ -89,3 +89,6 @@ interface CodeQuestion {
   /** False lets the user skip the question. */
   required?: boolean;
 }
+
+/** The failure of a task whose application folder is gone; the code workspace then offers to choose another one. */
+export const missingFolderText = '本地应用目录不存在或已被移除，请重新选择应用目录';

@@ -8,7 +8,7 @@ import { hasPublishedIntroduction } from './codeIntroduction';
 import { createCodeTaskStateStore } from './codeTaskStateStore';
 import { type CodeTasksDeps, createCodeTasks } from './codeTasks';
 import { createLoginShellEnvironment } from './loginShellEnvironment';
-import { assertProjectDirectory } from './projectDirectory';
+import { assertProjectDirectory, createProjectDirectory } from './projectDirectory';
 import { createTaskAudience } from './taskAudience';
 import { prepareCodeTemplateWorkspace } from './templateWorkspace';
 
@@ -49,6 +49,7 @@ export function createCodeRunner(options: CodeRunnerOptions) {
   ipc.handleFrom(codeBridge.resolveInteraction, tasks.resolveInteraction);
   ipc.handleFrom(codeBridge.cancelSubagent, tasks.cancelSubagent);
   ipc.handle(codeBridge.hasPublishedIntroduction, address => hasPublishedIntroduction(address));
+  ipc.handle(codeBridge.createProjectFolder, async path => ({ path: await createProjectDirectory(path) }));
   ipc.handle(codeBridge.revealProject, async path => {
     const failure = await options.openPath(assertProjectDirectory(path));
     if (failure) throw new Error(`无法打开应用文件夹：${failure}`);

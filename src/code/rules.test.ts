@@ -7,6 +7,7 @@ import { hasLocalIntroduction, hasPublishedIntroduction } from './codeIntroducti
 import { buildCodeTaskPrompt } from './codeTaskPrompt';
 import { readCodeTaskRequest } from './codeTaskRequest';
 import { createLoginShellEnvironment } from './loginShellEnvironment';
+import { createProjectDirectory } from './projectDirectory';
 import { safeAttachmentName, stageTaskAttachments } from './taskAttachments';
 import { prepareCodeTemplateWorkspace } from './templateWorkspace';
 import { type CodeMediaUnderstanding, codeMediaType } from './understandCodeMedia';
@@ -34,6 +35,15 @@ test.each<[string | undefined, string]>([
   ]),
   [undefined, ''],
 ])('the message that users see instead of %s', (text, shown) => expect(publicText(text)).toBe(shown));
+
+test('the folder of a new application is created, with its parents', async () => {
+  const wanted = join(folder, '项目/订货');
+  expect([await createProjectDirectory(` ${wanted} `), await createProjectDirectory(wanted)]).toEqual([wanted, wanted]);
+  writeFileSync(join(folder, 'file'), '');
+  await expect(createProjectDirectory(join(folder, 'file'))).rejects.toThrow('应用路径不是目录');
+  await expect(createProjectDirectory(join(folder, 'file/x'))).rejects.toThrow('无法创建这个文件夹，请换一个位置（ENOTDIR）');
+  await expect(createProjectDirectory('订货')).rejects.toThrow('请填写完整的文件夹路径');
+});
 
 test('a request is parsed once: its folders are checked and its switches resolved', () => {
   const main = make('main');

@@ -12,6 +12,7 @@ export { createStopAnyBrowserTask } from './stopAnyBrowserTask';
 export type { Protection } from './store';
 export { createStore, type Store } from './store';
 export { type AppTray, createTray } from './tray';
+export { createUnsavedEdits } from './unsavedEdits';
 export { createUpdates, guardLaunch } from './updates/index';
 export { toAsciiUserAgent } from './userAgent';
 export { openDevToolsPort, prepareWebEngine } from './webEngine';

@@ -1,4 +1,4 @@
-import { app, type BrowserWindow, screen } from 'electron';
+import { app, type BrowserWindow, screen, type WebContents } from 'electron';
 import { qiwuBridge } from '../../common/bridge/index';
 import { ERR_ABORTED } from '../callInPage';
 import type { Ipc } from '../ipc';
@@ -15,6 +15,8 @@ interface Options {
   iconPath: string;
   isQuitting(): boolean;
   openLogs(): void;
+  /** Called with the new window's page, to ask before a reload discards what was typed there. */
+  guardReload(page: WebContents): void;
   /** The built-in browser, whose pages are shown in this window. */
   browser: { isActiveSection(): boolean; reloadActive(): void; hostReloaded(): void };
   /** Called when the window is hidden on a system where users could think that the application has quit. */
@@ -48,6 +50,7 @@ export function createMainWindow(options: Options) {
     });
     reportWindowState(created);
     watchPage(created);
+    options.guardReload(created.webContents);
     handleKeys(created);
     followLoads(created);
     hideInsteadOfClosing(created, { isQuitting: options.isQuitting, onHidden: options.onHiddenInTray });

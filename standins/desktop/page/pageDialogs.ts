@@ -1,4 +1,5 @@
 import type { OpenDialogOptions } from 'electron';
+import { createEvent } from '../app/event';
 import type { DevtoolsSession } from '../chromium/devtools';
 import { dialog } from '../system/dialogs';
 import { BrowserWindow } from '../window/browserWindow';
@@ -7,8 +8,13 @@ import type { WebContents } from './webContents';
 /** The dialogs that pages open themselves: `alert`, `confirm`, and the choice of files for a field. */
 export function handlePageDialogs(page: WebContents, session: DevtoolsSession) {
   session.on('Page.javascriptDialogOpening', async ({ type, message }) => {
-    // Electron lets the user leave a page without asking, and doesn't support `prompt`
-    if (type === 'beforeunload') return session.trySend('Page.handleJavaScriptDialog', { accept: true });
+    if (type === 'beforeunload') {
+      // As in Electron, the page stays unless a listener prevents that.
+      const event = createEvent();
+      page.emit('will-prevent-unload', event);
+      return session.trySend('Page.handleJavaScriptDialog', { accept: event.defaultPrevented });
+    }
+    // Electron doesn't support `prompt`.
     if (type === 'prompt') return session.trySend('Page.handleJavaScriptDialog', { accept: false });
     const buttons = type === 'confirm' ? ['确定', '取消'] : ['确定'];
     const { response } = await dialog.showMessageBox(BrowserWindow.fromWebContents(page), {

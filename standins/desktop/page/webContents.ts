@@ -25,6 +25,8 @@ import { PageZoom } from './zoom';
 
 const all = new Map<number, WebContents>();
 const byTarget = new Map<string, WebContents>();
+/** The key of every style with the user's origin. Like Electron, this runtime never removes one. */
+const permanentStyle = 'user';
 let lastId = 0;
 
 const usableWhileAlive: (keyof WebContents)[] = [
@@ -203,10 +205,12 @@ export class WebContents extends EventEmitter {
     return Buffer.from(data, 'base64');
   }
 
-  async insertCSS(css: string): Promise<string> {
-    return (await this.#evaluate(`insertStyle(${JSON.stringify(css)})`, false, watcher.worldName)) as string;
+  async insertCSS(css: string, { cssOrigin }: { cssOrigin?: string } = {}): Promise<string> {
+    const key = (await this.#evaluate(`insertStyle(${JSON.stringify(css)})`, false, watcher.worldName)) as string;
+    return cssOrigin === 'user' ? permanentStyle : key;
   }
   async removeInsertedCSS(key: string): Promise<void> {
+    if (key === permanentStyle) return;
     await this.#evaluate(`removeStyle(${JSON.stringify(key)})`, false, watcher.worldName);
   }
 

@@ -7,6 +7,7 @@ import { onboardingTable } from '../../../common/api/onboarding';
 import { usageTable, walletTable } from '../../../common/api/wallet';
 import { type Client, createClient, type Transport, toQuery } from './client';
 import {
+  ApiError,
   apiRequest,
   clearAuthToken,
   collaborationRequest,
@@ -56,6 +57,13 @@ export const authApi = {
     const ticket = await auth.pollScanLogin(id);
     if (storeToken && ticket.session) setAuthToken(ticket.session.token);
     return ticket;
+  },
+  /** The account and team of a sign-in that is not the page's own. */
+  async getMeAs(token: string): Promise<EnterpriseSession> {
+    const response = await fetch(`${serverOrigin}/api/enterprise/auth/me`, { headers: { Authorization: `Bearer ${token}` } });
+    const answer = await readJson(response);
+    if (!response.ok) throw new ApiError(answer, response.status);
+    return answer as unknown as EnterpriseSession;
   },
   /** Signs this computer out regardless of the server's response, unless another account has signed in meanwhile. */
   async logout(): Promise<object> {

@@ -6,8 +6,20 @@ export const codeProjectDeletedEvent = 'qiwuhe-code-project-deleted';
 /** Fixed when the UI is built; empty means the page's own origin. */
 export const serverOrigin: string = import.meta.env.VITE_SERVER_ORIGIN ?? '';
 
+const storedToken = () => (typeof localStorage === 'undefined' ? '' : (localStorage.getItem(tokenKey) ?? ''));
+
+/** The sign-in of the user whose data the page shows. The stored one can be replaced at any time, by another tab. */
+let pageToken: string | undefined;
+export function bindSignIn(token: string | undefined): void {
+  pageToken = token;
+}
+/** The stored sign-in, if it is not the page's own. */
+export const replacedSignIn = (): string | undefined =>
+  pageToken !== undefined && storedToken() !== pageToken ? storedToken() : undefined;
+
+/** Empty while somebody else's sign-in is stored: nothing may be sent under it. */
 export function getAuthToken(): string {
-  return typeof localStorage === 'undefined' ? '' : (localStorage.getItem(tokenKey) ?? '');
+  return replacedSignIn() ? '' : storedToken();
 }
 
 /** An empty token changes nothing. */
@@ -15,14 +27,20 @@ export function setAuthToken(token: string): void {
   if (token) localStorage.setItem(tokenKey, token);
 }
 
-/** Also drops the feedback draft, which belongs to the account. */
+/** Also drops the feedback draft, which belongs to the account. A sign-in that replaced the page's own stays. */
 export function clearAuthToken(): void {
   sessionStorage.removeItem(feedbackDraftKey);
-  localStorage.removeItem(tokenKey);
+  if (!replacedSignIn()) localStorage.removeItem(tokenKey);
 }
 
 export function dispatchAuthExpired(): void {
   window.dispatchEvent(new Event(authExpiredEvent));
+}
+
+let renewal: Promise<boolean> | undefined;
+/** Refused requests wait for this promise; they are sent again if it resolves to true. */
+export function awaitRenewal(next: Promise<boolean> | undefined): void {
+  renewal = next;
 }
 
 /** An error response from the server, with its message. */
@@ -50,7 +68,7 @@ export async function apiRequest<Answer = Record<string, unknown>>(path: string,
   const response = await fetch(serverOrigin + path, { ...options, headers, body: toText(options.body) });
   const answer = await readJson(response);
   if (response.ok) return answer as Answer;
-  signOutIfExpired(response, headers);
+  if (await isRenewed(path, response, headers)) return apiRequest(path, options);
   const error = new ApiError(answer, response.status);
   if (response.status === 404 && path.startsWith('/api/enterprise/code/') && /(?:项目|应用)(?:不存在|已被删除)/.test(error.message)) {
     window.dispatchEvent(new CustomEvent(codeProjectDeletedEvent, { detail: { projectId: projectIdOf(path, options.body) } }));
@@ -64,7 +82,7 @@ export async function fetchBlob(path: string): Promise<Blob> {
   const headers = withToken();
   const response = await fetch(serverOrigin + path, { headers });
   if (response.ok) return response.blob();
-  signOutIfExpired(response, headers);
+  if (await isRenewed(path, response, headers)) return fetchBlob(path);
   throw new ApiError(await readJson(response), response.status);
 }
 
@@ -73,7 +91,7 @@ export async function postFormData<Answer = Record<string, unknown>>(path: strin
   const response = await fetch(serverOrigin + path, { method: 'POST', headers, body: form });
   const answer = await readJson(response);
   if (response.ok) return answer as Answer;
-  signOutIfExpired(response, headers);
+  if (await isRenewed(path, response, headers)) return postFormData(path, form);
   throw new ApiError(answer, response.status);
 }
 
@@ -94,6 +112,7 @@ export async function ledgerRequest<Answer = Record<string, unknown>>(path: stri
 }
 
 export function withToken(headers: Record<string, string> = {}): Headers {
+  if (replacedSignIn()) throw new Error('这个浏览器已换了账号或团队登录，本页不再发送内容');
   const token = getAuthToken();
   return new Headers(token ? { ...headers, Authorization: `Bearer ${token}` } : headers);
 }
@@ -124,11 +143,17 @@ const errorText = (answer: Record<string, unknown>) => (typeof answer.error === 
 
 const toText = (body: unknown) => (body === undefined || body === null || typeof body === 'string' ? body : JSON.stringify(body));
 
-/** A late 401 of an earlier account must not sign out the one that has signed in since. */
-function signOutIfExpired(response: Response, sent: Headers) {
-  if (response.status !== 401 || sent.get('Authorization') !== withToken().get('Authorization')) return;
-  clearAuthToken();
-  dispatchAuthExpired();
+/** Ends an expired sign-in. Resolves to true once the same user has signed in again, so that the request can be repeated. */
+async function isRenewed(path: string, response: Response, sent: Headers): Promise<boolean> {
+  if (response.status !== 401) return false;
+  const token = getAuthToken();
+  // A late 401 of an earlier account must not sign out the one that has signed in since.
+  if (sent.get('Authorization') === (token ? `Bearer ${token}` : null)) {
+    clearAuthToken();
+    dispatchAuthExpired();
+  }
+  // Signing in must not wait for itself.
+  return !path.startsWith('/api/enterprise/auth/') && (await renewal) === true;
 }
 
 function projectIdOf(path: string, body: unknown): string {

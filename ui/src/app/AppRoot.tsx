@@ -5,7 +5,6 @@ import { type DesktopNotice, noticeStore, serverNoticeId } from '../host/notices
 import type { Place } from '../host/places';
 import { AppRootContext, type AppRootValue } from '../host/root';
 import { findSection, isSectionOpen, type Section } from '../host/sections';
-import { confirmLeaving } from '../host/unsavedEdits';
 import {
   Box,
   Button,
@@ -29,6 +28,7 @@ import { useScheduledSkills } from './scheduledSkills';
 import { AppShell } from './shell/AppShell';
 import { WindowFrame } from './shell/WindowFrame';
 import { LoginPage } from './signIn/LoginPage';
+import { ReplacedSignIn, SignInAgain } from './signIn/SignInAgain';
 import { forgetPlace, pendingTargetKey, placeOfNotice, useNavigation } from './useNavigation';
 import { useSignIn } from './useSignIn';
 import { useCodeAccess, useCodeProjects, useDesktopMenu, useMarketplaceEnabled } from './useTeam';
@@ -38,7 +38,7 @@ export function AppRoot() {
   const signIn = useSignIn();
   const forcedUpdate = useForcedUpdate();
   const { session, state } = signIn;
-  useScheduledSkills(session);
+  useScheduledSkills(signIn.expired || signIn.replacedBy ? undefined : session);
   const logout = () => {
     forgetPlace();
     signIn.leave();
@@ -51,7 +51,7 @@ export function AppRoot() {
             key={`${session.user.id} ${session.enterpriseId}`}
             session={session}
             forceUpdateOpen={forcedUpdate !== undefined}
-            onSessionUpdate={signIn.enter}
+            onSessionUpdate={signIn.update}
             onLogout={logout}
           />
         ) : state === 'checking' ? (
@@ -60,6 +60,7 @@ export function AppRoot() {
           <LoginPage onAuthenticated={signIn.enter} onRetry={state === 'unreachable' ? signIn.retry : undefined} />
         )}
       </WindowFrame>
+      {signIn.replacedBy ? <ReplacedSignIn by={signIn.replacedBy} /> : signIn.expired && <SignInAgain onAuthenticated={signIn.enter} />}
       <ForcedUpdateDialog update={forcedUpdate} />
     </KitProviders>
   );
@@ -78,7 +79,7 @@ function SignedIn({ session, forceUpdateOpen, onSessionUpdate, onLogout }: Signe
   const admin = manager || session.isPlatformAdmin === true;
   const personal = isPersonalSession(session);
 
-  const { active, setActive, requests, open } = useNavigation();
+  const { active, setActive, requests, open, leaveSection } = useNavigation();
   const menu = useDesktopMenu();
   const [codeAccess, setCodeAccess] = useCodeAccess();
   const projects = useCodeProjects(active, codeAccess?.effectiveMode);
@@ -147,7 +148,7 @@ function SignedIn({ session, forceUpdateOpen, onSessionUpdate, onLogout }: Signe
           hiddenBuiltinNavKeys={menu.hidden}
           forceUpdateOpen={forceUpdateOpen}
           isOpen={isOpen}
-          onNavigate={id => (id === shown ? navigate(id) : confirmLeaving(() => navigate(id)))}
+          onNavigate={id => (id === shown ? navigate(id) : leaveSection(() => navigate(id)))}
           onOpenNotificationTarget={target => open(placeOfNotice(target))}
           onMarkNotificationRead={markReadOnServer}
           onMarkNotificationsRead={() => void collaborationApi.markNotificationsRead().catch(ignore)}

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { UpdateInfo } from '../../../common/bridge';
 import { onUpdateAvailable, qiwu } from '../host/desktop';
-import { Box, Dialog, ForwardIcon, fontSizes, radii, UpdateIcon, uiColors } from '../kit';
+import { Box, Dialog, ForwardIcon, fontSizes, forgetEdits, radii, UpdateIcon, uiColors } from '../kit';
 import { UpdateControl } from '../shared/update/UpdateControl';
 
 /** A mandatory update; once reported, it is kept until the page reloads. */
@@ -22,6 +22,10 @@ export function useForcedUpdate(): UpdateInfo | undefined {
 
 /** Blocks the whole window until the new version is installed. */
 export function ForcedUpdateDialog({ update }: { update?: UpdateInfo }) {
+  useEffect(() => {
+    // The dialog covers every question, and nothing behind it can be saved any more.
+    if (update) forgetEdits();
+  }, [update]);
   if (!update) return null;
   const { current, latestVersion, notes } = update;
   return (

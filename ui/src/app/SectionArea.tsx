@@ -2,7 +2,7 @@ import { type ReactNode, useState } from 'react';
 import type { DesktopNavItem } from '../api';
 import { findSection, type Section } from '../host/sections';
 import { NavEntryView } from '../host/webViews/NavEntryView';
-import { Box, RegionalLoading } from '../kit';
+import { Box, EditsPlace, OverlayHome, RegionalLoading } from '../kit';
 import { pageOf } from './sectionPages';
 
 interface SectionAreaProps {
@@ -26,13 +26,17 @@ export function SectionArea({ shown, customNavItems, isOpen }: SectionAreaProps)
         if (!isOpen(last)) return null;
         return (
           <Fill key={container} data-kept-alive-workspace={container} hidden={id !== shown}>
-            <SectionPage section={last} shown={id === shown} />
+            <OverlayHome>
+              <SectionPage section={last} shown={id === shown} />
+            </OverlayHome>
           </Fill>
         );
       })}
       {!section?.keptAs && (
         <Fill key={shown}>
-          {section ? <SectionPage section={section} shown /> : <CustomEntry section={shown} items={customNavItems} />}
+          <EditsPlace name={shown}>
+            {section ? <SectionPage section={section} shown /> : <CustomEntry section={shown} items={customNavItems} />}
+          </EditsPlace>
         </Fill>
       )}
     </>

@@ -3,6 +3,7 @@ import '../testing/desktop';
 import { afterEach, expect, test, vi } from 'vitest';
 import { type EnterpriseSession, type OnboardingTask, onboardingApi } from '../api';
 import { eventually, renderHook } from '../testing/render';
+import { signInAs } from '../testing/signedIn';
 import { useOnboarding } from './onboarding';
 
 afterEach(() => {
@@ -39,6 +40,29 @@ test('somebody who has just registered is invited to ask, until the chat has sen
   hook.current.initialSendConsumed();
   await eventually(() => expect([hook.current.registration, hook.current.initialSend]).toEqual([undefined, undefined]));
   expect(complete).toHaveBeenCalledExactlyOnceWith('t');
+});
+
+test('after the question was asked, the invitation stays away: at a reload, and on another computer', async () => {
+  const session = await signInAs('newcomer');
+  const open = vi.fn();
+  const start = () => renderHook(() => useOnboarding({ session, active: 'wubao', open, codeMode: 'standard', projects }));
+  const projects = { checked: true, has: true, setHas() {} };
+  const first = await start();
+  await eventually(() => expect(first.current.registration?.guide?.items.map(item => item.visited)).toEqual([false, false]));
+  const complete = vi.spyOn(onboardingApi, 'complete');
+  first.current.initialSendConsumed();
+  await complete.mock.results[0].value;
+  const [visited] = Object.keys(localStorage).filter(key => key.includes('visited'));
+  expect(JSON.parse(localStorage.getItem(visited)!)).toEqual(['ask-assistant']);
+  first.unmount();
+
+  const getTask = vi.spyOn(onboardingApi, 'getTask');
+  (await start()).unmount();
+  expect(getTask).not.toHaveBeenCalled();
+  for (const key of Object.keys(localStorage).filter(key => key.includes('onboarding'))) localStorage.removeItem(key);
+  const elsewhere = await start();
+  await eventually(() => expect(Object.keys(localStorage).some(key => key.includes('onboarding-done'))).toBe(true));
+  expect([elsewhere.current.registration, open.mock.calls.length]).toEqual([undefined, 1]);
 });
 
 test('a guide that needs a project opens one; once everything was visited, it never appears again', async () => {

@@ -5,6 +5,7 @@ import { isDesktop, isPersonalSession, jsonStorage } from '../kit';
 
 const registrationKey = 'registration_ai_intro_v1';
 const firstProjectKey = 'first_project_v1';
+const projectAction = 'create_code_project';
 
 const client = isDesktop ? 'desktop' : 'web';
 const readAgainMs = 500;
@@ -15,7 +16,16 @@ const doneKey = (userId: string, taskKey: string) => `qiwu-onboarding-done:${enc
 const visitedKey = (userId: string, scenarioKey: string, version: string) =>
   `qiwu-onboarding-visited:${[userId, scenarioKey, version].map(encodeURIComponent).join(':')}`;
 
-type Guide = Omit<OnboardingGuide, 'items'> & { items: (OnboardingGuide['items'][number] & { visited: boolean })[] };
+type Guide = Omit<OnboardingGuide, 'items'> & {
+  items: (OnboardingGuide['items'][number] & { visited: boolean })[];
+  /** The storage key of the visited items. */
+  visitedIn: string;
+};
+
+function readVisited(visitedIn: string): Set<unknown> {
+  const stored = jsonStorage.get<unknown>(visitedIn, []);
+  return new Set<unknown>(Array.isArray(stored) ? stored : []);
+}
 
 interface FirstSteps {
   session: EnterpriseSession;
@@ -36,25 +46,27 @@ export function useOnboarding({ session, active, open, codeMode, projects }: Fir
   const [firstProject, setFirstProject] = useState<OnboardingTask>();
   const [firstProjectOpen, setFirstProjectOpen] = useState(false);
 
+  const complete = (task: OnboardingTask | undefined) => {
+    jsonStorage.set(doneKey(userId, registrationKey), 'completed');
+    if (task && task.status !== 'completed') onboardingApi.complete(task.id).catch(ignore);
+  };
+
   // Once for each user; the callbacks only act on the window.
   useEffect(() => {
     let cancelled = false;
-    const complete = (task: OnboardingTask | undefined) => {
-      jsonStorage.set(doneKey(userId, registrationKey), 'completed');
-      if (task) onboardingApi.complete(task.id).catch(ignore);
-    };
     async function begin() {
       if (jsonStorage.get<unknown>(doneKey(userId, registrationKey), '') === 'completed') return;
       const [task, answer] = await Promise.all([readTask(() => cancelled), onboardingApi.getGuide(client)]);
-      if (cancelled || !answer.guide) return;
+      if (cancelled) return;
+      if (task?.status === 'completed') return complete(task);
+      if (!answer.guide) return;
       const { items = [], enabled, guideVersion } = answer.guide;
       const visitedIn = visitedKey(userId, answer.scenarioKey, guideVersion);
-      const stored = jsonStorage.get<unknown>(visitedIn, []);
-      const visited = new Set<unknown>(Array.isArray(stored) ? stored : []);
+      const visited = readVisited(visitedIn);
       const allVisited = () => items.length > 0 && items.every(item => visited.has(item.key));
 
-      if (task?.currentStep === 'create_code_project' && isDesktop) {
-        visited.add(items.find(item => item.action === 'create_code_project')?.key ?? 'create-code-project');
+      if (task?.currentStep === projectAction && isDesktop) {
+        visited.add(items.find(item => item.action === projectAction)?.key ?? 'create-code-project');
         jsonStorage.set(visitedIn, [...visited]);
         if (allVisited()) complete(task);
         else onboardingApi.resumeFromDesktop(task.id).catch(ignore);
@@ -63,7 +75,7 @@ export function useOnboarding({ session, active, open, codeMode, projects }: Fir
       if (allVisited()) return complete(task);
       if (!enabled || !task) return;
       open({ section: 'wubao' });
-      setGuide({ ...answer.guide, items: items.map(item => ({ ...item, visited: visited.has(item.key) })) });
+      setGuide({ ...answer.guide, visitedIn, items: items.map(item => ({ ...item, visited: visited.has(item.key) })) });
       setRegistration(task);
     }
     begin().catch(ignore);
@@ -100,7 +112,11 @@ export function useOnboarding({ session, active, open, codeMode, projects }: Fir
     },
     initialSendConsumed() {
       setInitialSend(undefined);
-      if (registration) onboardingApi.complete(registration.id).catch(ignore);
+      if (!registration || !guide) return;
+      const { items, visitedIn } = guide;
+      const asked = items.find(item => item.action === registration.currentStep) ?? items.find(item => item.action !== projectAction);
+      if (asked) jsonStorage.set(visitedIn, [...readVisited(visitedIn).add(asked.key)]);
+      complete(registration);
       setRegistration(undefined);
     },
     firstProjectOpen,

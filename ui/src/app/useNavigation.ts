@@ -2,8 +2,7 @@ import { useCallback, useEffect, useState } from 'react';
 import { collaborationApi, type NoticeTarget } from '../api';
 import { markAppNoticesRead } from '../host/notices/store';
 import type { Place, PlaceRequests } from '../host/places';
-import { confirmLeaving } from '../host/unsavedEdits';
-import { jsonStorage } from '../kit';
+import { confirmLeaving, jsonStorage, useLatest } from '../kit';
 
 const activeSectionKey = 'qiwu-active-section';
 export const pendingTargetKey = 'qiwu-pending-notification-target';
@@ -59,16 +58,22 @@ export function useNavigation() {
   const [requests, setRequests] = useState(() => startRequests(location.search));
   useEffect(() => jsonStorage.set(activeSectionKey, active), [active]);
 
-  const open = useCallback((place: Place) => {
-    function go() {
-      if (place.section === 'apps') enterApplication(place);
-      setRequests(known => ({ ...known, [place.section]: { ...place, version: (known[place.section]?.version ?? 0) + 1 } }));
-      setActive(place.section);
-    }
-    // Showing any other section unmounts the applications.
-    if (place.section === 'apps') go();
-    else confirmLeaving(go);
-  }, []);
+  const latest = useLatest(active);
+  /** Sections that stay mounted keep their edits; leaving any other one discards them. */
+  const leaveSection = useCallback((go: () => void) => confirmLeaving(go, latest.current), [latest]);
 
-  return { active, setActive, requests, open };
+  const open = useCallback(
+    (place: Place) => {
+      function go() {
+        if (place.section === 'apps') enterApplication(place);
+        setRequests(known => ({ ...known, [place.section]: { ...place, version: (known[place.section]?.version ?? 0) + 1 } }));
+        setActive(place.section);
+      }
+      if (place.section === latest.current) go();
+      else leaveSection(go);
+    },
+    [latest, leaveSection],
+  );
+
+  return { active, setActive, requests, open, leaveSection };
 }

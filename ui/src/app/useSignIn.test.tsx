@@ -1,7 +1,7 @@
 import '../testing/desktop';
 
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { ApiError, authApi, dispatchAuthExpired, type EnterpriseSession, getAuthToken, setAuthToken } from '../api';
+import { ApiError, apiRequest, authApi, type EnterpriseSession, getAuthToken, setAuthToken } from '../api';
 import { desktop } from '../testing/desktop';
 import { eventually, page, renderHook } from '../testing/render';
 import { useSignIn } from './useSignIn';
@@ -41,7 +41,7 @@ test.each([401, 403])('a sign-in that the server rejects with %i ends in the pag
   await eventually(() => expect([getAuthToken(), syncs()]).toEqual(['', ['']]));
 });
 
-test('a rejected binding signs the user out; after a sign-out it changes nothing', async () => {
+test('a rejected binding ends the sign-in; after a sign-out it changes nothing', async () => {
   vi.spyOn(authApi, 'getMe').mockResolvedValue(session);
   const logout = vi.spyOn(authApi, 'logout').mockRejectedValue(new TypeError('Failed to fetch'));
   let answer: (answer: { ok: boolean; status: number }) => void = () => {};
@@ -52,20 +52,69 @@ test('a rejected binding signs the user out; after a sign-out it changes nothing
   hook.current.leave();
   await eventually(() => expect(syncs()).toEqual(['token-1', '']));
   expect([logout.mock.calls.length, getAuthToken(), desktop.callsOf('browser.recordCancel').length]).toEqual([1, '', 1]);
-  hook.current.enter({ ...session, token: 'token-2' });
+  setAuthToken('token-2');
+  await hook.current.enter({ ...session, token: 'token-2' });
   await eventually(() => expect(syncs()).toEqual(['token-1', '', 'token-2']));
   first({ ok: false, status: 403 });
   await Promise.resolve();
   expect([hook.current.session?.token, getAuthToken()]).toEqual(['token-2', 'token-2']);
   answer({ ok: false, status: 403 });
-  await expect.element(page.getByText('登录已失效，请重新登录')).toBeVisible();
-  await eventually(() => expect([hook.current.session, getAuthToken()]).toEqual([undefined, '']));
+  await eventually(() => expect([hook.current.expired, getAuthToken()]).toEqual([true, '']));
 });
 
-test('an expired sign-in leads back to the sign-in page', async () => {
+const expiring = (path: string) => `${path}?answer=${encodeURIComponent(JSON.stringify({ status: 401 }))}`;
+
+test('an expired sign-in keeps the session, and the refused request waits for the same user', async () => {
   vi.spyOn(authApi, 'getMe').mockResolvedValue(session);
   const hook = await renderHook(useSignIn);
   await eventually(() => expect(hook.current.session).toBeDefined());
-  dispatchAuthExpired();
-  await eventually(() => expect([hook.current.session, hook.current.state]).toEqual([undefined, 'settled']));
+  const send = vi.spyOn(window, 'fetch');
+  const refusedRequest = apiRequest(expiring('/api/x'));
+  await eventually(() => expect(hook.current.expired).toBe(true));
+  expect([hook.current.session, getAuthToken()]).toEqual([session, '']);
+
+  send.mockResolvedValue(new Response('{"saved":true}'));
+  setAuthToken('token-2');
+  await hook.current.enter({ ...session, token: 'token-2' });
+  expect(await refusedRequest).toEqual({ saved: true });
+  expect(new Headers(send.mock.lastCall?.[1]?.headers).get('Authorization')).toBe('Bearer token-2');
+  await eventually(() => expect(hook.current.expired).toBe(false));
+});
+
+test('another user replaces the open page only after a confirmation, and the refused request fails', async () => {
+  vi.spyOn(authApi, 'getMe').mockResolvedValue(session);
+  const hook = await renderHook(useSignIn);
+  await eventually(() => expect(hook.current.session).toBeDefined());
+  const outcome = apiRequest(expiring('/api/x')).catch(error => error.status);
+  await eventually(() => expect(hook.current.expired).toBe(true));
+  const chen = { ...session, token: 'token-chen', user: { id: 'chen' } } as EnterpriseSession;
+  for (const [answer, expected] of [
+    ['取消', ['lin', '']],
+    ['换账号登录', ['chen', 'token-chen']],
+  ] as const) {
+    setAuthToken('token-chen');
+    const entered = hook.current.enter(chen);
+    await page.getByRole('button', { name: answer }).click();
+    await entered;
+    await eventually(() => expect([hook.current.session?.user.id, getAuthToken()]).toEqual(expected));
+  }
+  expect(await outcome).toBe(401);
+});
+
+test('after another tab has signed in as somebody else, nothing is sent; its return to this account ends that', async () => {
+  vi.spyOn(authApi, 'getMe').mockResolvedValue(session);
+  const hook = await renderHook(useSignIn);
+  await eventually(() => expect(hook.current.session).toBeDefined());
+  const getMeAs = vi.spyOn(authApi, 'getMeAs').mockResolvedValue({ ...session, enterpriseId: 'studio' });
+  const otherTabStores = (token: string) => {
+    setAuthToken(token);
+    window.dispatchEvent(new StorageEvent('storage'));
+  };
+  otherTabStores('token-studio');
+  await expect(apiRequest('/api/x')).rejects.toThrow('本页不再发送内容');
+  await eventually(() => expect(hook.current.replacedBy?.enterpriseId).toBe('studio'));
+  expect(getAuthToken()).toBe('');
+  getMeAs.mockResolvedValue(session);
+  otherTabStores('token-3');
+  await eventually(() => expect([hook.current.replacedBy, getAuthToken()]).toEqual([undefined, 'token-3']));
 });

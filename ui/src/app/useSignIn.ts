@@ -1,40 +1,83 @@
-import { useEffect, useState } from 'react';
-import { type ApiError, authApi, authExpiredEvent, clearAuthToken, type EnterpriseSession, getAuthToken, setAuthToken } from '../api';
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import {
+  type ApiError,
+  authApi,
+  authExpiredEvent,
+  awaitRenewal,
+  bindSignIn,
+  clearAuthToken,
+  type EnterpriseSession,
+  getAuthToken,
+  replacedSignIn,
+  setAuthToken,
+} from '../api';
 import { connection } from '../host/connection';
 import { qiwu } from '../host/desktop';
 import { repeat } from '../host/repeat';
-import { toast } from '../kit';
+import { confirm, forgetEdits, toast } from '../kit';
+import { forgetPlace } from './useNavigation';
 
 const retryEveryMs = 30_000;
-const expired = '登录已失效，请重新登录';
+const expiredText = '登录已失效，请重新登录';
 const isRefusal = (status: number | undefined) => status === 401 || status === 403;
+const isSameAccount = (one: EnterpriseSession, other: EnterpriseSession) =>
+  one.user.id === other.user.id && one.enterpriseId === other.enterpriseId;
 
 /** `checking`: the stored sign-in is being verified. `unreachable`: the server didn't respond, and the sign-in is kept. */
 type SignInState = 'checking' | 'unreachable' | 'settled';
 
-/** The signed-in session of this window, verified at start-up and synchronized with the main process. */
+/**
+ * The signed-in session of this window, verified at start-up and synchronized with the main process. When the sign-in expires, the session
+ * stays, so that its pages keep what was typed, and refused requests wait until the same user has signed in again.
+ */
 export function useSignIn() {
   const [session, setSession] = useState<EnterpriseSession>();
   const [state, setState] = useState<SignInState>(() => (getAuthToken() ? 'checking' : 'settled'));
   const [attempt, setAttempt] = useState(0);
+  const [expired, setExpired] = useState(false);
+  /** Who has signed in in another tab. */
+  const [replacedBy, setReplacedBy] = useState<EnterpriseSession>();
+  const endRenewal = useRef<(renewed: boolean) => void>(undefined);
   const waiting = state !== 'settled';
 
+  function show(next: EnterpriseSession | undefined, token?: string) {
+    bindSignIn(next && token);
+    setSession(next);
+    setState('settled');
+    setExpired(false);
+    setReplacedBy(undefined);
+    endRenewal.current?.(next !== undefined && session !== undefined && isSameAccount(next, session));
+    endRenewal.current = undefined;
+  }
+
+  const expire = useEffectEvent(() => {
+    if (!session) {
+      setState('settled');
+      toast.error(expiredText);
+    } else if (!endRenewal.current) {
+      awaitRenewal(
+        new Promise(resolve => {
+          endRenewal.current = resolve;
+        }),
+      );
+      setExpired(true);
+    }
+  });
+
   // Each retry runs the effect again.
+  const verified = useEffectEvent(show);
   useEffect(() => {
     if (!waiting) return;
     const stop = repeat(retryEveryMs, async ended => {
-      const settle = (next?: EnterpriseSession) => {
-        setSession(next);
-        setState('settled');
-      };
+      const token = getAuthToken();
       try {
         const me = await connection.watch(authApi.getMe());
-        if (!ended()) settle(me);
+        if (!ended()) verified(me, token);
       } catch (error) {
         if (ended()) return;
         if (!isRefusal((error as ApiError).status)) return setState('unreachable');
         clearAuthToken();
-        settle();
+        verified(undefined);
       }
     });
     const again = () => setAttempt(count => count + 1);
@@ -45,44 +88,72 @@ export function useSignIn() {
     };
   }, [waiting, attempt]);
 
+  const active = expired ? undefined : session;
   useEffect(() => {
     // An unverified sign-in is not reported to the main process, so this computer stays bound.
     if (waiting || !qiwu) return;
-    if (session?.token && !getAuthToken()) setAuthToken(session.token);
-    const token = session ? getAuthToken() || session.token : '';
+    if (active?.token && !getAuthToken() && !replacedSignIn()) setAuthToken(active.token);
+    const token = active ? getAuthToken() || active.token : '';
     let current = true;
     qiwu.syncAuth(token).then(
       ({ status }) => {
-        if (!current || !session || !isRefusal(status)) return;
+        if (!current || !active || !isRefusal(status)) return;
         clearAuthToken();
-        setSession(undefined);
-        toast.error(expired);
+        expire();
       },
       () => {}, // the next session change notifies the main process again
     );
     return () => {
       current = false;
     };
-  }, [waiting, session]);
+  }, [waiting, active]);
 
+  const followOtherTabs = useEffectEvent(async () => {
+    const token = replacedSignIn();
+    if (!session) return;
+    if (token === undefined) return setReplacedBy(undefined);
+    if (!token) return expire();
+    const me = await authApi.getMeAs(token).catch(() => undefined); // asked again when the user comes back to the window
+    if (!me || replacedSignIn() !== token) return;
+    if (isSameAccount(me, session)) show(me, token);
+    else setReplacedBy(me);
+  });
   useEffect(() => {
-    const end = () => {
-      setSession(undefined);
-      setState('settled');
-      toast.error(expired);
+    const onExpired = () => expire();
+    const onChange = () => void followOtherTabs();
+    window.addEventListener(authExpiredEvent, onExpired);
+    window.addEventListener('storage', onChange);
+    window.addEventListener('focus', onChange);
+    return () => {
+      window.removeEventListener(authExpiredEvent, onExpired);
+      window.removeEventListener('storage', onChange);
+      window.removeEventListener('focus', onChange);
+      awaitRenewal(undefined);
+      bindSignIn(undefined);
     };
-    window.addEventListener(authExpiredEvent, end);
-    return () => window.removeEventListener(authExpiredEvent, end);
   }, []);
 
   return {
     session,
     state,
+    expired,
+    replacedBy,
     retry: () => setAttempt(count => count + 1),
-    /** Called after a sign-in and when the session record changes. */
-    enter(next: EnterpriseSession) {
-      setSession(next);
-      setState('settled');
+    update: setSession,
+    /** Called after a sign-in. Above the pages of another account, it resolves to false if the user wants to keep them. */
+    async enter(next: EnterpriseSession): Promise<boolean> {
+      if (session && !isSameAccount(session, next)) {
+        if (!(await mayReplace(session, next))) {
+          bindSignIn(undefined);
+          clearAuthToken();
+          bindSignIn(session.token);
+          return false;
+        }
+        forgetEdits();
+        forgetPlace();
+      }
+      show(next, next.token);
+      return true;
     },
     leave() {
       // The request already carries the token; the local sign-out doesn't wait for the response.
@@ -90,7 +161,15 @@ export function useSignIn() {
       clearAuthToken();
       // A recording left running would be saved under the next user's account.
       qiwu?.browser.recordCancel().catch(() => {});
-      setSession(undefined);
+      show(undefined);
     },
   };
 }
+
+const mayReplace = (session: EnterpriseSession, next: EnterpriseSession) =>
+  confirm({
+    title: '换账号登录？',
+    message: `打开的页面属于${session.user.displayName}（${session.enterpriseName}）。换成${next.user.displayName}（${next.enterpriseName}）后，页面上没有保存的内容会丢失。`,
+    confirmText: '换账号登录',
+    danger: true,
+  });

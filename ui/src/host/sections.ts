@@ -25,6 +25,9 @@ export interface Section {
   opens?(rights: Rights): boolean;
 }
 
+/** Whether the user can give themselves and others the Code right, which the platform allows the team. */
+export const canAssignCode = ({ manager, codeAccess }: Rights) => manager && (codeAccess?.enterpriseMaxMode ?? 'disabled') !== 'disabled';
+
 /** Everything that the window can show, in the sidebar's default order. */
 export const sections: readonly Section[] = [
   { id: 'wubao', label: '梧宝', icon: ChatIcon, keptAs: 'wubao' },
@@ -34,11 +37,11 @@ export const sections: readonly Section[] = [
     icon: navIconForKey('code')!,
     keptAs: 'code',
     loading: '正在加载 Code',
-    opens: ({ codeAccess }) => codeAccess !== undefined && codeAccess.effectiveMode !== 'disabled',
+    opens: rights => (rights.codeAccess?.effectiveMode ?? 'disabled') !== 'disabled' || canAssignCode(rights),
   },
   { id: 'browser', label: 'AI浏览器', icon: navIconForKey('public')!, keptAs: 'browser', loading: '正在加载浏览器' },
   { id: 'automation', label: '自动化', icon: navIconForKey('bolt')!, keptAs: 'browser', unlisted: 'linked' },
-  { id: 'apps', label: 'AI应用', icon: ApplicationsIcon, loading: '正在加载应用' },
+  { id: 'apps', label: 'AI应用', icon: ApplicationsIcon, keptAs: 'apps', loading: '正在加载应用' },
   { id: 'tasks', label: '定时任务', icon: ScheduleIcon },
   { id: 'library', label: '资料库', icon: navIconForKey('folder')! },
   { id: 'members', label: '团队成员', icon: MembersIcon, opens: ({ admin, personal }) => admin && !personal },

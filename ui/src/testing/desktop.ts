@@ -9,7 +9,9 @@ import { fakeBridge } from '../../../common/bridge/fake';
 type Answers = BridgeAnswers<typeof qiwuBridge>;
 type Lookup = Record<string, unknown>;
 
-let given: Lookup = {};
+/** Every form reports its edits. */
+const always: Lookup = { setUnsavedEdits() {} };
+let given = always;
 
 /** A proxy for a handler, or a group of handlers, that a test provides later. */
 const late = (path: string[]): Lookup =>
@@ -36,6 +38,6 @@ export const desktop = {
 };
 
 afterEach(() => {
-  given = {};
+  given = always;
   fake.calls.length = 0;
 });

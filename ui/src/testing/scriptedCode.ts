@@ -38,6 +38,7 @@ export function scriptCodeRuns(code: Answers['code'] = {}) {
     conversationCacheWrite: () => ({ written: true }),
     code: {
       runTask,
+      createProjectFolder: path => ({ path }),
       getTaskState: sessionId =>
         structuredClone([...unacknowledged].findLast(run => run.request.sessionId === sessionId)?.snapshot ?? null),
       acknowledgeTask(_sessionId, executionId) {

@@ -1,10 +1,10 @@
 import { useEffect, useState } from 'react';
 import { authApi, type EnterpriseSession, uploadImageByCredential } from '../../api';
-import { confirmLeaving } from '../../host/unsavedEdits';
 import {
   Box,
   Button,
   chooseFiles,
+  confirmLeaving,
   Divider,
   fontSizes,
   isComposing,
@@ -74,9 +74,9 @@ function OpenDialog({ session, canJoinEnterprise, onClose, onSaved, onEnterprise
   // Joining enters the new team, which closes every application.
   const join = () => inviteCode && confirmLeaving(() => void run('joining', '加入团队失败', acceptInvite));
 
-  const footer = (
+  const footer = (close: () => void) => (
     <>
-      <Button color="inherit" disabled={busy === 'saving'} onClick={onClose}>
+      <Button color="inherit" disabled={busy === 'saving'} onClick={close}>
         取消
       </Button>
       <Button variant="contained" disabled={busy !== undefined || !name.trim()} onClick={save}>
@@ -85,7 +85,14 @@ function OpenDialog({ session, canJoinEnterprise, onClose, onSaved, onEnterprise
     </>
   );
   return (
-    <OverlayFrame title="编辑个人资料" width="small" busy={busy === 'saving'} onClose={onClose} footer={footer}>
+    <OverlayFrame
+      title="编辑个人资料"
+      width="small"
+      busy={busy === 'saving'}
+      unsaved={name !== (displayName ?? '') || avatar !== (avatarUrl ?? '')}
+      onClose={onClose}
+      footer={footer}
+    >
       <Box sx={{ display: 'grid', gap: 2 }}>
         <Box sx={{ display: 'flex', alignItems: 'center', gap: 2 }}>
           <MemberAvatar name={name} url={avatar} size={72} />

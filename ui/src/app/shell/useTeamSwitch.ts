@@ -1,11 +1,12 @@
 import { useRef, useState } from 'react';
 import { authApi, type EnterpriseChoice, type NoticeTarget } from '../../api';
-import { jsonStorage, sentenceOf, toast } from '../../kit';
+import { forgetEdits, jsonStorage, sentenceOf, toast } from '../../kit';
 import { forgetPlace, pendingTargetKey } from '../useNavigation';
 
 /** Reloads the page with the stored sign-in and opens the chat. */
 export function reloadIntoChat(reload = () => location.reload()) {
   forgetPlace();
+  forgetEdits();
   reload();
 }
 

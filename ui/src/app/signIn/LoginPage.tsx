@@ -1,11 +1,9 @@
-import { useState } from 'react';
 import logo from '../../../../assets/icon.svg';
 import type { EnterpriseSession } from '../../api';
 import { WindowControls } from '../../host/WindowControls';
-import { Box, Button, hasTitleBar, isDesktop, NoticeAlert, radii, Tab, Tabs, uiColors } from '../../kit';
+import { Box, Button, hasTitleBar, isDesktop, NoticeAlert, radii, uiColors } from '../../kit';
 import { BrandWordmark } from '../shell/BrandWordmark';
-import { PasswordSignIn } from './PasswordSignIn';
-import { ScanSignIn, useScanSignIn } from './ScanSignIn';
+import { SignInWays } from './SignInWays';
 
 interface LoginPageProps {
   onAuthenticated(session: EnterpriseSession): void;
@@ -15,8 +13,6 @@ interface LoginPageProps {
 
 /** Shown while nobody is signed in: a mini-program code or phone number and password. */
 export function LoginPage({ onAuthenticated, onRetry }: LoginPageProps) {
-  const [tab, setTab] = useState<'scan' | 'password'>('scan');
-  const scan = useScanSignIn(tab === 'scan', onAuthenticated);
   return (
     <Box
       component="main"
@@ -80,17 +76,7 @@ export function LoginPage({ onAuthenticated, onRetry }: LoginPageProps) {
             暂时连接不上服务器。你的登录仍然有效，连接恢复后会自动进入。
           </NoticeAlert>
         )}
-        <Tabs value={tab} onChange={(_event, next) => setTab(next)} variant="fullWidth" aria-label="登录方式">
-          <Tab value="scan" label="微信登录 / 注册" id="sign-in-scan" aria-controls="sign-in-panel" />
-          <Tab value="password" label="账号登录" id="sign-in-password" aria-controls="sign-in-panel" />
-        </Tabs>
-        <Box role="tabpanel" id="sign-in-panel" aria-labelledby={`sign-in-${tab}`}>
-          {tab === 'scan' ? (
-            <ScanSignIn {...scan} />
-          ) : (
-            <PasswordSignIn onAuthenticated={onAuthenticated} onRegister={() => setTab('scan')} />
-          )}
-        </Box>
+        <SignInWays onAuthenticated={onAuthenticated} />
       </Box>
     </Box>
   );

@@ -6,6 +6,7 @@ export function ApprovalOverlay({
   as,
   width,
   busy = false,
+  unsaved,
   footer,
   children,
   ...head
@@ -20,12 +21,21 @@ export function ApprovalOverlay({
   as?: 'dialog' | 'drawer';
   width: number;
   busy?: boolean;
+  unsaved?: boolean;
   footer?: ReactNode;
   children: ReactNode;
 }) {
-  const header = <ApprovalOverlayHeader {...head} disabled={busy} />;
   return (
-    <OverlayFrame as={as} width={width} title={head.title} header={header} busy={busy} footer={footer} onClose={head.onClose}>
+    <OverlayFrame
+      as={as}
+      width={width}
+      title={head.title}
+      header={close => <ApprovalOverlayHeader {...head} disabled={busy} onClose={close} />}
+      busy={busy}
+      unsaved={unsaved}
+      footer={footer}
+      onClose={head.onClose}
+    >
       {children}
     </OverlayFrame>
   );

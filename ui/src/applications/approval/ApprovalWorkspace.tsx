@@ -1,16 +1,7 @@
 import { useState } from 'react';
-import { confirmLeaving } from '../../host/unsavedEdits';
 import { DesktopApplicationWorkspace, TabStrip } from '../../kit';
 import { ApprovalManagementPage } from './ApprovalManagementPage';
-import {
-  type ApprovalSectionId,
-  approvalAppKey,
-  approvalSections,
-  type DesignerTab,
-  designerTabs,
-  type LeaveTab,
-  leaveTabs,
-} from './approvalSections';
+import { type ApprovalSectionId, approvalSections, type DesignerTab, designerTabs, type LeaveTab, leaveTabs } from './approvalSections';
 
 /** 审批管理: templates, records, stuck approvals and leave. */
 export function ApprovalWorkspace({ canManage }: { canManage: boolean }) {
@@ -19,11 +10,10 @@ export function ApprovalWorkspace({ canManage }: { canManage: boolean }) {
   const [editingTemplateId, setEditingTemplateId] = useState('');
   const [designerTab, setDesignerTab] = useState<DesignerTab>('template');
 
-  const selectSection = (id: string) =>
-    confirmLeaving(() => {
-      setActiveSection(id as ApprovalSectionId);
-      setEditingTemplateId('');
-    }, approvalAppKey);
+  function selectSection(id: string) {
+    setActiveSection(id as ApprovalSectionId);
+    setEditingTemplateId('');
+  }
 
   const headerTabs = editingTemplateId ? (
     <TabStrip

@@ -1,7 +1,5 @@
 import { BalanceIcon, ExceptionIcon, LeaveIcon, RecordsIcon, TemplatesIcon } from './icons';
 
-export const approvalAppKey = 'approval-management';
-
 /** `page` holds the title and description of a page that carries its own navigation. */
 export const approvalSections = [
   {

@@ -61,7 +61,7 @@ export function AddSubjectDialog({
     ? `最多消耗 ${estimate.quote.suggestedCreditLimit} 算力，按实际成功调用扣除`
     : (estimate.error ?? '正在计算算力估值');
   const footer = (
-    <DialogButtons busy={adding} disabled={!name.trim() || reading.busy} onCancel={onClose} onConfirm={submit}>
+    <DialogButtons busy={adding} disabled={!name.trim() || reading.busy} onConfirm={submit}>
       {adding ? '添加中…' : '添加'}
     </DialogButtons>
   );
@@ -71,6 +71,7 @@ export function AddSubjectDialog({
       subtitle="填写企业名称，或从工商信息截图中识别"
       icon={<EnterpriseIcon />}
       busy={adding}
+      unsaved={!!(name || code || recognized)}
       footer={footer}
       onClose={onClose}
     >

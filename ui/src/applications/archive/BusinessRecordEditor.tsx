@@ -1,5 +1,5 @@
 import { type ReactNode, useState } from 'react';
-import { uploadLicenseFile } from '../../api';
+import { enterpriseApi, uploadLicenseFile } from '../../api';
 import {
   Box,
   Button,
@@ -12,6 +12,7 @@ import {
   type FieldDefinition,
   FormControlLabel,
   type FormStore,
+  findInList,
   OverlayFrame,
   oneLine,
   panelRadius,
@@ -20,6 +21,7 @@ import {
   UploadIcon,
   uiColors,
   useForm,
+  useOverStored,
   useSave,
 } from '../../kit';
 import { type RecordForm, type RecordKind, type RegistryRecords, recordKinds } from './recordKinds';
@@ -61,6 +63,13 @@ const personnelFields: FieldDefinition<RecordForm<'personnel'>>[] = [
   { key: 'remark', label: '备注', wide: true, control: remarkField },
 ];
 
+const labels: Partial<Record<string, string>> = {
+  ...Object.fromEntries([...shareholderFields, ...personnelFields].map(({ key, label }) => [key, label])),
+  imageUrl: '证照文件',
+  validUntil: '有效期截止日期',
+  isLongTerm: '长期有效',
+};
+
 const fieldsOf: { [Kind in RecordKind]: (props: FieldsProps<Kind>) => ReactNode } = {
   shareholder: ({ form }) => <DefinedFields form={form} fields={shareholderFields} columns={2} />,
   personnel: ({ form }) => <DefinedFields form={form} fields={personnelFields} columns={2} />,
@@ -75,7 +84,7 @@ export function BusinessRecordEditor<Kind extends RecordKind>(props: {
   onClose(): void;
 }) {
   const { kind, editing, archiveSubjectId, onClose } = props;
-  const { noun, toForm, create, update } = recordKinds[kind];
+  const { noun, toForm, create, update, rowsOf } = recordKinds[kind];
   const form = useForm(toForm(editing));
   const [uploading, setUploading] = useState(false);
   const save = useSave(
@@ -88,19 +97,26 @@ export function BusinessRecordEditor<Kind extends RecordKind>(props: {
       ),
     { success: '记录已保存', failure: '保存失败' },
   );
+  const { layOver, busy: merging } = useOverStored();
+  async function submit() {
+    const list = async () => ({ items: rowsOf(await enterpriseApi.getBusinessData(archiveSubjectId)) });
+    const merged =
+      editing &&
+      (await layOver(form.start, form.values, {
+        read: async () => toForm(await findInList(editing.id, list)),
+        labelOf: ([name]) => labels[name],
+      }));
+    if (editing && !merged) return;
+    if ((await save.run(merged ? merged.value : form.values)).ok) onClose();
+  }
   const lacksFile = 'imageUrl' in form.values && !form.values.imageUrl;
   const footer = (
-    <DialogButtons
-      busy={save.busy || uploading}
-      disabled={lacksFile}
-      onCancel={onClose}
-      onConfirm={async () => (await save.run(form.values)).ok && onClose()}
-    >
+    <DialogButtons busy={save.busy || uploading || merging} disabled={lacksFile} onConfirm={submit}>
       {save.busy ? '保存中' : '保存'}
     </DialogButtons>
   );
   return (
-    <OverlayFrame title={`${editing ? '编辑' : '新增'}${noun}`} busy={save.busy} footer={footer} onClose={onClose}>
+    <OverlayFrame title={`${editing ? '编辑' : '新增'}${noun}`} busy={save.busy} unsaved={form.changed} footer={footer} onClose={onClose}>
       {fieldsOf[kind]({ form, onUploadingChange: setUploading })}
     </OverlayFrame>
   );

@@ -13,14 +13,16 @@ import {
   Typography,
   toast,
   uiColors,
+  useOverStored,
   useSave,
 } from '../../kit';
 import { archiveData, useScreenshotReading } from './archiveData';
-import { knownProfileFields, profileSections } from './profileForm';
+import { knownProfileFields, profileSections, toProfileForm } from './profileForm';
 
 export function ProfileView({
   subjectId,
   stored,
+  opened,
   edited,
   canEdit,
   onEdit,
@@ -28,6 +30,8 @@ export function ProfileView({
 }: {
   subjectId: string;
   stored: ArchiveProfileFields;
+  /** The stored profile when its editing began. */
+  opened: ArchiveProfileFields;
   /** The form while it is being edited. */
   edited?: ArchiveProfileFields;
   canEdit: boolean;
@@ -47,11 +51,16 @@ export function ProfileView({
     change(knownProfileFields(fields));
     toast.success(`已识别并回填 ${Object.keys(fields).length} 个字段，请确认后保存`);
   });
-  const busy = save.busy || reading.busy;
+  const { layOver, busy: merging } = useOverStored();
+  const busy = save.busy || reading.busy || merging;
 
   async function submit(form: ArchiveProfileFields) {
-    if (!form.name.trim()) toast.warning('请填写企业名称');
-    else if ((await save.run(form)).ok) onEdit(undefined);
+    if (!form.name.trim()) return toast.warning('请填写企业名称');
+    const merged = await layOver(opened, form, {
+      read: async () => toProfileForm((await enterpriseApi.getArchiveSubjectProfile(subjectId)).profile),
+      labelOf: ([name]) => archiveProfileLabels[name as keyof ArchiveProfileFields],
+    });
+    if (merged && (await save.run(merged.value)).ok) onEdit(undefined);
   }
 
   return (

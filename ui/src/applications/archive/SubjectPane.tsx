@@ -5,6 +5,7 @@ import {
   Box,
   CommandButton,
   fontSizes,
+  isEqual,
   oneLine,
   PersonnelTabs,
   panelRadius,
@@ -14,6 +15,7 @@ import {
   uiColors,
   useRecord,
   useSave,
+  useUnsavedEdits,
 } from '../../kit';
 import { ArchiveUpdateDialog } from './ArchiveUpdateDialog';
 import { BusinessRegistryView } from './BusinessRegistryView';
@@ -48,6 +50,9 @@ function LoadedPane({
   const [view, setView] = useState<keyof typeof views>('profile');
   // Kept here, so that switching to another view doesn't lose unsaved edits.
   const [edited, setEdited] = useState<ArchiveProfileFields | undefined>(props.startsEditing && canEdit ? stored : undefined);
+  useUnsavedEdits(edited !== undefined && !isEqual(edited, stored), { staysOpen: true });
+  const [opened, setOpened] = useState(stored);
+  if (!edited && !isEqual(opened, stored)) setOpened(stored);
   const remove = useSave<void, object>([], () => enterpriseApi.deleteArchiveSubject(subjectId), {
     success: '企业已从档案列表移除',
     failure: '企业移除失败',
@@ -108,7 +113,15 @@ function LoadedPane({
         ))}
       </PersonnelTabs>
       {view === 'profile' ? (
-        <ProfileView subjectId={subjectId} stored={stored} edited={edited} canEdit={canEdit} onEdit={setEdited} onSaved={props.onSaved} />
+        <ProfileView
+          subjectId={subjectId}
+          stored={stored}
+          opened={opened}
+          edited={edited}
+          canEdit={canEdit}
+          onEdit={setEdited}
+          onSaved={props.onSaved}
+        />
       ) : (
         <BusinessRegistryView archiveSubjectId={subjectId} mode={view} canEdit={canEdit} />
       )}

@@ -1,4 +1,4 @@
-import type { EnterpriseLicense, EnterprisePersonnel, EnterpriseShareholder } from '../../../../common/api/archive';
+import type { BusinessRegistryData, EnterpriseLicense, EnterprisePersonnel, EnterpriseShareholder } from '../../../../common/api/archive';
 import { enterpriseApi } from '../../api';
 
 export interface RegistryRecords {
@@ -16,6 +16,7 @@ interface KindRules<Kind extends RecordKind> {
   create(form: RecordForm<Kind>, subjectId: string, key: string): Promise<{ record: RegistryRecords[Kind] }>;
   update(id: string, form: RecordForm<Kind>, subjectId: string): Promise<{ record: RegistryRecords[Kind] }>;
   remove(id: string, subjectId: string): Promise<object>;
+  rowsOf(data: BusinessRegistryData): RegistryRecords[Kind][];
 }
 
 /** A number without a value is left out, never sent as 0. */
@@ -41,6 +42,7 @@ export const recordKinds: { [Kind in RecordKind]: KindRules<Kind> } = {
     create: (form, subjectId, key) => enterpriseApi.createEnterpriseShareholder(toShareholderPayload(form), subjectId, key),
     update: (id, form, subjectId) => enterpriseApi.updateEnterpriseShareholder(id, toShareholderPayload(form), subjectId),
     remove: (...sent) => enterpriseApi.deleteEnterpriseShareholder(...sent),
+    rowsOf: data => data.shareholders,
   },
   personnel: {
     noun: '主要人员',
@@ -54,6 +56,7 @@ export const recordKinds: { [Kind in RecordKind]: KindRules<Kind> } = {
     create: (...sent) => enterpriseApi.createEnterprisePersonnel(...sent),
     update: (...sent) => enterpriseApi.updateEnterprisePersonnel(...sent),
     remove: (...sent) => enterpriseApi.deleteEnterprisePersonnel(...sent),
+    rowsOf: data => data.personnel,
   },
   license: {
     noun: '证照',
@@ -68,5 +71,6 @@ export const recordKinds: { [Kind in RecordKind]: KindRules<Kind> } = {
     create: (...sent) => enterpriseApi.createEnterpriseLicense(...sent),
     update: (...sent) => enterpriseApi.updateEnterpriseLicense(...sent),
     remove: (...sent) => enterpriseApi.deleteEnterpriseLicense(...sent),
+    rowsOf: data => data.licenses,
   },
 };

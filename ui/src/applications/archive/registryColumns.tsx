@@ -42,6 +42,6 @@ export const licenseColumns: Column<EnterpriseLicense>[] = [
   { title: '有效期', cell: license => (license.isLongTerm ? '长期有效' : license.validUntil || '未填写') },
   {
     title: '状态',
-    cell: license => (isExpired(license) ? <ToneChip label="已过期" tone="danger" /> : <ToneChip label="有效" tone="success" />),
+    cell: license => (isExpired(license) ? <ToneChip label="已过期" /> : <ToneChip label="有效" />),
   },
 ];

@@ -238,7 +238,7 @@ function Units({ ledger }: { ledger: ReturnType<typeof useLedger<AssetUnit, { as
             : { title: '暂无资产单件', description: '录入资产后会在这里查看每一件资产。' }
         }
       />
-      {editing && <AssetUnitEditDialog unit={editing} onClose={() => edit(undefined)} />}
+      {editing && <AssetUnitEditDialog assetId={ledger.filters.assetId} unit={editing} onClose={() => edit(undefined)} />}
       {history && <AssetUnitHistoryDialog unit={history} onClose={() => showHistory(undefined)} />}
       {assigning && <AssignDialog units={assigning} onClose={() => assign(undefined)} />}
     </PersonnelPanel>

@@ -1,8 +1,9 @@
 import { useState } from 'react';
 import type { Asset } from '../../../../common/api/assets';
+import { assetApi } from '../../api';
 import { FormDialog } from '../../kit';
 import { AssetFormFields } from './AssetFormFields';
-import { categoryChoices, draftFromAsset, emptyDraft, problemsOf, toPayload } from './assetForm';
+import { assetLabels, categoryChoices, draftFromAsset, emptyDraft, problemsOf, toPayload } from './assetForm';
 import { useAssetCategories } from './useAssetCategories';
 import { useSaveAsset } from './useSaveAsset';
 
@@ -23,6 +24,13 @@ export function AssetEditDialog({ asset, onClose, onSaved }: { asset?: Asset; on
       }
       width={680}
       start={asset ? draftFromAsset(asset) : emptyDraft}
+      stored={
+        asset && {
+          entryKeys: ['fileUrl'],
+          read: () => assetApi.getAsset(asset.id).then(draftFromAsset),
+          labelOf: ([name]) => assetLabels[name],
+        }
+      }
       problemsOf={draft => problemsOf(draft, categoryChoices(categories.list, draft.assetType, asset?.assetCategory))}
       waiting={busy}
       onSubmit={async draft => {

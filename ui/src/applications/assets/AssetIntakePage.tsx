@@ -11,6 +11,7 @@ import {
   ToggleButton,
   ToggleButtonGroup,
   useForm,
+  useUnsavedEdits,
   useWindowShortcut,
 } from '../../kit';
 import { AiEntry, AssetCategoryField, AssetPhotosField, QuantityField, ReadingVeil } from './AssetFormFields';
@@ -33,6 +34,7 @@ export function AssetIntakePage() {
 /** The form for one new asset; it is remounted empty after a save or a reset. */
 function AssetEntry({ categories, onEnd }: { categories: AssetCategories; onEnd(): void }) {
   const form = useForm(emptyDraft);
+  useUnsavedEdits(form.changed, { staysOpen: true });
   const photos = useAssetPhotos(form, categories);
   const save = useSaveAsset();
   const panel = useRef<HTMLDivElement>(null);

@@ -181,7 +181,7 @@ function AssetCard({ asset, toReturn, onView, onEdit, onDelete }: AssetActions &
             </Box>
             <Box sx={{ display: 'flex', gap: 0.5, mt: 0.5 }}>
               <ToneChip table={assetTypes} code={assetType} />
-              {toReturn && <ToneChip label="待归还" tone="warning" />}
+              {toReturn && <ToneChip label="待归还" />}
             </Box>
           </Box>
         </Box>

@@ -29,7 +29,7 @@ import { typeFilters } from './AssetLedgerPage';
 import { assetTypes, categoryOf } from './assetForm';
 
 type Status = AssetReturnRequest['status'];
-const requestStatuses = codeTable({ pending: ['待审批', 'warning'], approved: ['已通过', 'success'], rejected: ['已驳回', 'neutral'] });
+const requestStatuses = codeTable({ pending: ['待审批'], approved: ['已通过'], rejected: ['已驳回', 'neutral'] });
 const statusFilters = [{ value: 'all', label: '全部状态' }, ...requestStatuses.options];
 
 interface Filters {

@@ -7,6 +7,7 @@ import {
   type FieldDefinition,
   FormDialog,
   FormHelperText,
+  findInList,
   fontSizes,
   formatBeijingMinute,
   NumberTextField,
@@ -44,7 +45,9 @@ const unitFields = (locked: boolean): FieldDefinition<UnitForm>[] => [
   },
 ];
 
-export function AssetUnitEditDialog({ unit, onClose }: { unit: AssetUnit; onClose(): void }) {
+const readUnit = (assetId: string, id: string) => findInList(id, page => assetApi.listAssetUnits(assetId, { page, pageSize: 100 }));
+
+export function AssetUnitEditDialog({ assetId, unit, onClose }: { assetId: string; unit: AssetUnit; onClose(): void }) {
   const save = useSave('assets', (form: UnitForm) => assetApi.updateAssetUnit(unit.id, toUnitChanges(form)), {
     success: '资产单件已更新',
     failure: '资产单件更新失败',
@@ -55,6 +58,7 @@ export function AssetUnitEditDialog({ unit, onClose }: { unit: AssetUnit; onClos
       closeLabel="关闭单件编辑"
       width="small"
       start={toUnitForm(unit)}
+      stored={{ read: () => readUnit(assetId, unit.id).then(toUnitForm) }}
       fields={unitFields(unit.status === 'pending_return')}
       problemsOf={unitProblemsOf}
       problemsAs="line"

@@ -1,7 +1,7 @@
 import type { Asset, AssetCategory, AssetImage, AssetPayload, AssetRecognitionResult, AssetType } from '../../../../common/api/assets';
 import { codeTable, type Problems } from '../../kit';
 
-export const assetTypes = codeTable({ fixed: ['固定资产', 'neutral'], virtual: ['虚拟资产', 'accent'] });
+export const assetTypes = codeTable({ fixed: ['固定资产'], virtual: ['虚拟资产', 'accent'] });
 export const namePlaceholders: Record<AssetType, string> = { fixed: '例如：苹果 MacBook Pro', virtual: '例如：18888888888' };
 export const categoryOf = (asset: { assetCategory?: string }) => asset.assetCategory || '未分类';
 
@@ -49,6 +49,16 @@ export function draftFromAsset(asset: Asset): AssetDraft {
     remark: asset.remark ?? '',
   };
 }
+
+/** Names the fields that two people have changed. */
+export const assetLabels: Partial<Record<string, string>> = {
+  name: '资产名称',
+  code: '资产编码',
+  assetCategory: '资产类别',
+  quantity: '数量',
+  images: '资产照片',
+  remark: '备注',
+};
 
 export function toPayload({ name, code, assetType, assetCategory, quantity, images, remark }: AssetDraft): AssetPayload {
   return {

@@ -101,6 +101,7 @@ test('progress is locked while it is sent and kept after a failure, and the deta
 
   await page.getByRole('tab', { name: '子任务 2' }).click();
   await page.getByRole('dialog').getByText('制作天猫详情页').click();
+  await button('放弃修改').click();
   await button('更多任务操作').click();
   await page.getByRole('menuitem', { name: '编辑任务' }).click();
   await expect.element(page.getByRole('dialog', { name: '编辑任务' })).toBeVisible();

@@ -27,7 +27,7 @@ interface FormModalStore {
   patchEmptyFields(values: Values): void;
   errors: Record<string, string | undefined>;
   requiredFields: ReadonlySet<string>;
-  registerRequired(name: string, required: boolean): void;
+  registerField(name: string, label: string, required: boolean): void;
 }
 const Context = createContext<FormModalStore | undefined>(undefined);
 
@@ -44,14 +44,17 @@ interface FormModalProps {
   /** If it throws, the error is shown and the dialog stays open. */
   onOk(values: Values): unknown;
   initialValues?: Values;
+  /** Reads a stored record again, which others may have changed since the dialog was opened. */
+  read?(): Promise<Values>;
   actions?: Command[];
   maxWidth?: number;
   children: ReactNode;
 }
 
 /** A form whose fields find their values by name. */
-export function FormModal({ title, open, onCancel, onOk, initialValues = {}, actions, maxWidth, children }: FormModalProps) {
+export function FormModal({ title, open, onCancel, onOk, initialValues = {}, read, actions, maxWidth, children }: FormModalProps) {
   const [requiredFields] = useState(() => new Set<string>());
+  const [labels] = useState(() => new Map<string, string>());
   if (!open) return null;
 
   async function submit(values: Values): Promise<Outcome> {
@@ -69,12 +72,17 @@ export function FormModal({ title, open, onCancel, onOk, initialValues = {}, act
     patchEmptyFields: form.fillEmpty,
     errors: Object.fromEntries([...requiredFields].map(name => [name, form.field(name).helperText])),
     requiredFields,
-    registerRequired: (name, required) => void (required ? requiredFields.add(name) : requiredFields.delete(name)),
+    registerField(name, label, required) {
+      labels.set(name, label);
+      if (required) requiredFields.add(name);
+      else requiredFields.delete(name);
+    },
   });
   return (
     <FormDialog
       title={title}
       start={initialValues}
+      stored={read && { read, labelOf: ([name]) => labels.get(name) }}
       onSubmit={submit}
       onClose={onCancel}
       problemsOf={values => [...requiredFields].map(name => isEmpty(values[name]) && [name, '此字段为必填'])}
@@ -105,11 +113,11 @@ interface FieldProps {
 
 type OnValueChange = (value: string, setField: FormModalStore['setField']) => void;
 
-function useField(name: string, required = false, onValueChange?: OnValueChange) {
-  const { values, errors, setField, registerRequired } = useFormModalContext();
+function useField({ name, label, required = false }: FieldProps, onValueChange?: OnValueChange) {
+  const { values, errors, setField, registerField } = useFormModalContext();
   useLayoutEffect(() => {
-    registerRequired(name, required);
-    return () => registerRequired(name, false);
+    registerField(name, label, required);
+    return () => registerField(name, label, false);
   });
   const set = (value: unknown) => setField(name, value);
   return {
@@ -145,7 +153,7 @@ function FieldRow({ label, required, children }: Pick<FieldProps, 'label' | 'req
 const pickerModes = { date: 'date', month: 'month', 'datetime-local': 'datetime' } as const;
 
 export function FormInput({ label, name, required, placeholder, type = 'text' }: FieldProps & { type?: string }) {
-  const { value, set, problem } = useField(name, required);
+  const { value, set, problem } = useField({ name, label, required });
   const mode = pickerModes[type as keyof typeof pickerModes];
   const hint = placeholder ?? `${mode ? '请选择' : '请输入'}${label}`;
   return (
@@ -181,7 +189,7 @@ export function FormInput({ label, name, required, placeholder, type = 'text' }:
 type SelectProps = FieldProps & { options: Choice[]; onValueChange?: OnValueChange };
 
 export function FormSelect({ label, name, required, placeholder = '请选择', options, onValueChange }: SelectProps) {
-  const { value, choose, problem } = useField(name, required, onValueChange);
+  const { value, choose, problem } = useField({ name, label, required }, onValueChange);
   return (
     <FieldRow label={label} required={required}>
       <TextField
@@ -206,7 +214,7 @@ export function FormSelect({ label, name, required, placeholder = '请选择', o
 }
 
 export function FormAutocomplete({ label, name, required, options, freeSolo = false, placeholder }: SelectProps & { freeSolo?: boolean }) {
-  const { value, set, problem } = useField(name, required);
+  const { value, set, problem } = useField({ name, label, required });
   const hint = placeholder ?? `${freeSolo ? '请选择或输入' : '请选择'}${label}`;
   return (
     <FieldRow label={label} required={required}>
@@ -223,7 +231,7 @@ export function FormCreatableSelect({
   onValueChange,
   ...select
 }: SelectProps & Pick<CreatableSelectProps, 'onCreate' | 'createOptionLabel'>) {
-  const { value, choose, problem } = useField(name, required, onValueChange);
+  const { value, choose, problem } = useField({ name, label, required }, onValueChange);
   return (
     <FieldRow label={label} required={required}>
       <CreatableSelect

@@ -12,10 +12,12 @@ import {
   Typography,
   toast,
   useAiReading,
+  useChanges,
   useFileDrag,
   useFileIntake,
   useRecord,
   useSave,
+  useUnsavedEdits,
   useWindowPaste,
 } from '../../kit';
 import { newBooking } from './bookEntry';
@@ -33,6 +35,7 @@ export function QuickEntryPage() {
   const answer = useBookkeepingOptions();
   const options = answer.value ?? noOptions;
   const [draft, setDraft] = useState(() => newManualDraft('income'));
+  const { changed, settle } = useChanges(draft);
   const [batch, setBatch] = useState<{ drafts: BookkeepingEntryDraft[]; position: number }>({ drafts: [], position: 0 });
   const [bookEntry, setBookEntry] = useState(newBooking);
   const [focusSignal, setFocusSignal] = useState(0);
@@ -41,11 +44,16 @@ export function QuickEntryPage() {
 
   // When the options load or change, they prefill the fields that are still empty.
   useEffect(() => {
-    if (answer.value) setDraft(current => prefill(current, answer.value!));
-  }, [answer.value]);
+    if (!answer.value) return;
+    const fill = (current: BookkeepingEntryDraft) => prefill(current, answer.value!);
+    setDraft(fill);
+    settle(fill);
+  }, [answer.value, settle]);
 
   function show(next: BookkeepingEntryDraft) {
-    setDraft(prefill(next, options));
+    const filled = prefill(next, options);
+    setDraft(filled);
+    settle(filled);
     setBookEntry(newBooking);
     setFocusSignal(signal => signal + 1);
   }
@@ -90,6 +98,7 @@ export function QuickEntryPage() {
     report: 'toast',
     texts,
   });
+  useUnsavedEdits(changed || drafts.length > 0 || toRead.files.length > 0, { staysOpen: true });
   const busy = vouchers.busy || toRead.busy || recognition.busy;
   const dragged = useDroppedVouchers(panel, !busy && !booking.busy && !reading, draft.voucherUrls.length, vouchers.add);
 
@@ -198,6 +207,7 @@ function RecognitionDialog({ recognition, onClose }: { recognition: ReturnType<t
       title="AI 辅助录入"
       header={<Typography variant="h2">AI 辅助录入</Typography>}
       cancelButton={false}
+      unsaved={false}
       reading={recognition}
       dropTitle="上传图片或文件"
       dropHint={`发票、收据、转账截图、银行回单都行\n也可以直接拖进来，或者按 Ctrl+V 粘贴截图（最多 ${mostFiles} 个）`}

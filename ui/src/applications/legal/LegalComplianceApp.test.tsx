@@ -54,9 +54,9 @@ test('a contract is read from a document, booked once although a response was lo
   await button('编辑').click();
   await page.getByRole('textbox', { name: '合同金额' }).fill('1200.5');
   await userEvent.keyboard('{Escape}');
-  await expect.element(page.getByText('关闭后，填写的内容会丢失。')).toBeVisible();
+  await expect.element(page.getByText('填写的内容还没有保存，离开后会丢失。')).toBeVisible();
   await userEvent.keyboard('{Escape}');
-  await expect.element(page.getByText('关闭后，填写的内容会丢失。')).not.toBeInTheDocument();
+  await expect.element(page.getByText('填写的内容还没有保存，离开后会丢失。')).not.toBeInTheDocument();
   await button('保存合同').click();
   await expect.element(page.getByRole('cell', { name: '¥1,200.50' })).toBeVisible();
   const [record] = (await enterpriseApi.listLegalContracts({ keyword: '秋茶补充' })).data;

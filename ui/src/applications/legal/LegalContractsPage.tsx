@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { LegalAttachment, LegalContract } from '../../../../common/api/legal';
 import { type EnterpriseSession, enterpriseApi } from '../../api';
-import { DetailGrid, type FieldProps, readAllPages, readPage, ToneChip, useSave } from '../../kit';
+import { DetailGrid, type FieldProps, readAllPages, readPage, ToneChip, useSave, useStoredRow } from '../../kit';
 import {
   contractFields,
   contractProblems,
@@ -24,7 +24,7 @@ import { LegalRecognitionDialog } from './LegalRecognitionDialog';
 import { statusColumn } from './legalColumns';
 import { amountOf, dateOf } from './legalFormats';
 import { type LegalSubjectContext, ownerOf, subjectChoices } from './legalSubjects';
-import { saveContract } from './saveRecord';
+import { readContract, saveContract } from './saveRecord';
 import { useLegalLedger } from './useLegalLedger';
 import { useLegalUpload } from './useLegalUpload';
 
@@ -47,7 +47,8 @@ export function LegalContractsPage({ session, subjects }: LegalPageProps) {
   const records = useLegalLedger('legal-contracts', {
     filters: { archiveSubjectId: subjects.subjectId, tab, keyword: '' },
     load: loadContracts,
-    change: (contract: LegalContract, status, call) => saveContract({ ...wholeContract(contract), status }, call, contract),
+    change: async (contract: LegalContract, status, call) =>
+      saveContract({ ...wholeContract(await readContract(contract)), status }, call, contract),
     remove: contract => enterpriseApi.deleteLegalContract(contract.id),
     failures: { load: '加载合同失败', change: '更新合同状态失败', remove: '删除合同失败' },
   });
@@ -103,6 +104,7 @@ function LegalContractForm({
   onClose(): void;
 }) {
   const start = contract ?? { archiveSubjectId: subjects.concreteId };
+  const { latest, stored } = useStoredRow(contract, readContract, toContractForm);
   const save = useSave('legal-contracts', (payload: ReturnType<typeof toContractPayload>, call) => saveContract(payload, call, contract), {
     success: '合同已保存',
     failure: '保存合同失败',
@@ -115,10 +117,11 @@ function LegalContractForm({
       subtitle={contract ? '修改合同资料；状态可在台账中快捷变更。' : '新合同默认保存为草稿，可在台账中推进状态。'}
       submitText="保存合同"
       start={toContractForm(start)}
+      stored={stored}
       fields={contractFields(subjectChoices(subjects), !!contract, field => <ContractFile {...field} onBusyChange={setUploading} />)}
       problemsOf={contractProblems}
       waiting={uploading}
-      onSubmit={form => save.run(toContractPayload(form, start, ownerOf(session)))}
+      onSubmit={form => save.run(toContractPayload(form, latest.current ?? start, ownerOf(session)))}
       onClose={onClose}
     />
   );

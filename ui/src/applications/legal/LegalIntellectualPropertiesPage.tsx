@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import { type LegalAttachment, type LegalIntellectualProperty, legalPropertyStatuses } from '../../../../common/api/legal';
 import { type EnterpriseSession, enterpriseApi } from '../../api';
-import { ChoiceFilter, DetailGrid, type FieldProps, readPage, ToneChip, useRecord, useSave } from '../../kit';
+import { ChoiceFilter, DetailGrid, type FieldProps, readPage, ToneChip, useRecord, useSave, useStoredRow } from '../../kit';
 import { LegalAttachmentPreview } from './LegalAttachmentPreview';
 import type { LegalPageProps } from './LegalComplianceApp';
 import { LegalDetailDialog, LegalDetailSection } from './LegalDetail';
@@ -25,7 +25,7 @@ import {
   usageGoodsOf,
   wholeProperty,
 } from './propertyForm';
-import { saveProperty } from './saveRecord';
+import { readProperty, saveProperty } from './saveRecord';
 import { TrademarkClassPicker } from './TrademarkClassPicker';
 import { useLegalLedger } from './useLegalLedger';
 import { useLegalUpload } from './useLegalUpload';
@@ -47,8 +47,8 @@ export function LegalIntellectualPropertiesPage({ session, subjects }: LegalPage
   const records = useLegalLedger('legal-properties', {
     filters: { archiveSubjectId: subjectId, type, status, keyword: '' },
     load: async query => readPage(await enterpriseApi.listLegalIntellectualProperties(query), 'data'),
-    change: (property: LegalIntellectualProperty, legalStatus, call) =>
-      saveProperty({ ...wholeProperty(property), legalStatus }, call, property),
+    change: async (property: LegalIntellectualProperty, legalStatus, call) =>
+      saveProperty({ ...wholeProperty(await readProperty(property)), legalStatus }, call, property),
     remove: property => enterpriseApi.deleteLegalIntellectualProperty(property.id),
     failures: { load: '加载产权台账失败', change: '更新产权状态失败', remove: '删除产权记录失败' },
   });
@@ -126,6 +126,7 @@ function LegalIntellectualPropertyForm({
   onClose(): void;
 }) {
   const start = property ?? { archiveSubjectId: subjects.concreteId };
+  const { latest, stored } = useStoredRow(property, readProperty, toPropertyForm);
   const save = useSave(
     ['legal-properties', 'legal-property-statuses'],
     (payload: ReturnType<typeof toPropertyPayload>, call) => saveProperty(payload, call, property),
@@ -137,6 +138,7 @@ function LegalIntellectualPropertyForm({
       title={`${property ? '编辑' : '新增'}${nameLabelOf(type)}`}
       subtitle="基础信息与法律状态会同步展示在产权台账。"
       start={toPropertyForm(start)}
+      stored={stored}
       fields={propertyFields(type, subjectChoices(subjects), property, {
         classes: ({ value, onChange }) => <TrademarkClassPicker categories={value} onChange={onChange} />,
         attachments: field => <PropertyFiles {...field} onBusyChange={setUploading} />,
@@ -145,7 +147,7 @@ function LegalIntellectualPropertyForm({
       waiting={uploading}
       onSubmit={form => {
         const owner = { ...ownerOf(session), entityName: entityNameOf(form.archiveSubjectId, subjects, session) };
-        return save.run({ ...toPropertyPayload(form, start, owner), propertyType: type });
+        return save.run({ ...toPropertyPayload(form, latest.current ?? start, owner), propertyType: type });
       }}
       onClose={onClose}
     />

@@ -1,7 +1,19 @@
 import { useEffect, useState } from 'react';
 import type { LegalLitigation, LegalLitigationFollowup } from '../../../../common/api/legal';
 import { type EnterpriseSession, enterpriseApi } from '../../api';
-import { Box, DetailGrid, failingWith, fontSizes, readPage, ToneChip, uiColors, useLatest, useRecord, useSave } from '../../kit';
+import {
+  Box,
+  DetailGrid,
+  failingWith,
+  fontSizes,
+  readPage,
+  ToneChip,
+  uiColors,
+  useLatest,
+  useRecord,
+  useSave,
+  useStoredRow,
+} from '../../kit';
 import { LegalAttachmentPreview } from './LegalAttachmentPreview';
 import type { LegalPageProps } from './LegalComplianceApp';
 import { LegalDetailDialog, LegalDetailSection } from './LegalDetail';
@@ -21,7 +33,7 @@ import {
   toLitigationPayload,
   wholeCase,
 } from './litigationForm';
-import { saveLitigation } from './saveRecord';
+import { readLitigation, saveLitigation } from './saveRecord';
 import { useLegalLedger } from './useLegalLedger';
 
 export function LegalLitigationsPage({ session, subjects }: LegalPageProps) {
@@ -30,7 +42,7 @@ export function LegalLitigationsPage({ session, subjects }: LegalPageProps) {
     filters: { archiveSubjectId: subjects.subjectId, status: tab === 'all' ? '' : tab, keyword: '' },
     load: async query => readPage(await enterpriseApi.listLegalLitigations(query), 'data'),
     async change(litigation: LegalLitigation, status, call) {
-      const record = await saveLitigation({ ...wholeCase(litigation), status }, call, litigation);
+      const record = await saveLitigation({ ...wholeCase(await readLitigation(litigation)), status }, call, litigation);
       return { ...litigation, ...record, followupCount: litigation.followupCount, followups: litigation.followups };
     },
     remove: litigation => enterpriseApi.deleteLegalLitigation(litigation.id),
@@ -92,6 +104,7 @@ function LegalLitigationForm({
   onClose(): void;
 }) {
   const start = litigation ?? { archiveSubjectId: subjects.concreteId };
+  const { latest, stored } = useStoredRow(litigation, readLitigation, toLitigationForm);
   const save = useSave(
     'legal-litigations',
     (payload: ReturnType<typeof toLitigationPayload>, call) => saveLitigation(payload, call, litigation),
@@ -103,9 +116,10 @@ function LegalLitigationForm({
       subtitle="先录入核心案件信息，后续可在详情中持续补充跟进资料。"
       submitText="保存案件"
       start={toLitigationForm(start)}
+      stored={stored}
       fields={litigationFields(subjectChoices(subjects), litigation)}
       problemsOf={litigationProblems}
-      onSubmit={form => save.run(toLitigationPayload(form, start, ownerOf(session)))}
+      onSubmit={form => save.run(toLitigationPayload(form, latest.current ?? start, ownerOf(session)))}
       onClose={onClose}
     />
   );

@@ -5,11 +5,7 @@ import { dateOf } from './legalFormats';
 import { wholeOf } from './saveRecord';
 
 const tones: Record<string, Tone> = {
-  DRAFT: 'neutral',
-  REVIEWING: 'info',
-  SIGNING: 'attention',
   PERFORMING: 'success',
-  ARCHIVED: 'muted',
   TERMINATED: 'danger',
 };
 const labels = Object.entries(legalContractStatuses).map(([code, { label }]) => [code, [label, tones[code]]] as const);

@@ -1,18 +1,9 @@
 import { blankLitigation, type LegalLitigation, legalLitigationStatuses } from '../../../../common/api/legal';
-import { type Choice, codeTable, type FieldDefinition, type Problems, type Tone } from '../../kit';
+import { type Choice, codeTable, type FieldDefinition, type Problems } from '../../kit';
 import { textOf } from './legalFormats';
 import { wholeOf } from './saveRecord';
 
-const tones: Record<string, Tone> = {
-  处理中: 'info',
-  待开庭: 'attention',
-  审理中: 'warning',
-  已判决: 'accent',
-  执行中: 'attention',
-  已结案: 'success',
-  已撤诉: 'muted',
-};
-export const litigationStatuses = codeTable(Object.fromEntries(legalLitigationStatuses.map(status => [status, [status, tones[status]]])));
+export const litigationStatuses = codeTable(Object.fromEntries(legalLitigationStatuses.map(status => [status, [status]])));
 export const litigationTabs = [
   { key: 'all', label: '全部' },
   ...litigationStatuses.options.map(({ value, label }) => ({ key: value, label })),

@@ -15,11 +15,11 @@ export const propertyTypes = codeTable(Object.fromEntries(Object.entries(legalPr
 export const nameLabelOf = (type: string) => legalPropertyTypes[type]?.nameLabel ?? '作品名称';
 
 export const propertyStatuses = codeTable({
-  有效: ['有效', 'success'],
-  申请中: ['申请中', 'info'],
-  审查中: ['审查中', 'attention'],
-  已驳回: ['已驳回', 'danger'],
-  已失效: ['已失效', 'muted'],
+  有效: ['有效'],
+  申请中: ['申请中'],
+  审查中: ['审查中'],
+  已驳回: ['已驳回'],
+  已失效: ['已失效'],
   已转让: ['已转让', 'accent'],
 });
 export const textChoices = (texts: (string | null | undefined)[]): Choice[] =>

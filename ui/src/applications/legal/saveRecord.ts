@@ -1,6 +1,6 @@
 import type { LegalContract, LegalIntellectualProperty, LegalLitigation } from '../../../../common/api/legal';
 import { enterpriseApi } from '../../api';
-import type { SaveCall } from '../../kit';
+import { findInList, readPage, type SaveCall } from '../../kit';
 
 /** A record as updates send it: with every field, whether a form shows it or not. */
 export function wholeOf<Fields extends object>(blank: Fields, stored: Partial<Fields> & { version?: number }) {
@@ -33,3 +33,19 @@ export const saveLitigation = savingWith<LegalLitigation>(
   (fields, key) => enterpriseApi.createLegalLitigation(fields, key),
   (id, fields, key) => enterpriseApi.updateLegalLitigation(id, fields, key),
 );
+
+// The records as they are stored now: a save sends whole records with their version.
+export const readContract = ({ id, contractName }: LegalContract) =>
+  findInList(
+    id,
+    async (page, keyword) => readPage(await enterpriseApi.listLegalContracts({ keyword, page, pageSize: 100 }), 'data'),
+    contractName,
+  );
+export const readProperty = ({ id, name, propertyType }: LegalIntellectualProperty) =>
+  findInList(
+    id,
+    async (page, keyword) =>
+      readPage(await enterpriseApi.listLegalIntellectualProperties({ type: propertyType, keyword, page, pageSize: 100 }), 'data'),
+    name,
+  );
+export const readLitigation = async ({ id }: LegalLitigation) => (await enterpriseApi.getLegalLitigation(id)).record;

@@ -18,15 +18,17 @@ import { storeStatuses } from './storeTexts';
 const pictureTypes = ['image/jpeg', 'image/png', 'image/webp'];
 const mostBytes = 2 * 1024 * 1024;
 
+const toForm = ({ storeName, avatarUrl, storeStatus }: StoreRecord): StoreFields => ({ storeName, avatarUrl, storeStatus });
+
 const fields: FieldDefinition<StoreFields>[] = [
   { key: 'storeName', label: '店铺名称', required: '请填写店铺名称' },
   { key: 'storeStatus', label: '店铺状态', type: 'select', required: true, options: storeStatuses.options },
 ];
 
-export function StoreEditDialog({ store: { id, storeName, avatarUrl, storeStatus }, onClose }: { store: StoreRecord; onClose(): void }) {
+export function StoreEditDialog({ store, onClose }: { store: StoreRecord; onClose(): void }) {
   const save = useSave(
     'stores',
-    (form: StoreFields) => storesApi.updateStore(id, { ...form, storeName: form.storeName.trim(), avatarUrl: form.avatarUrl.trim() }),
+    (form: StoreFields) => storesApi.updateStore(store.id, { ...form, storeName: form.storeName.trim(), avatarUrl: form.avatarUrl.trim() }),
     { success: '店铺信息已更新', failure: '店铺保存失败' },
   );
   const upload = useSave([], (file: File) => uploadImageByCredential(file, 'store-avatars'), {
@@ -47,7 +49,8 @@ export function StoreEditDialog({ store: { id, storeName, avatarUrl, storeStatus
     <FormDialog
       title="编辑店铺"
       width="small"
-      start={{ storeName, avatarUrl, storeStatus }}
+      start={toForm(store)}
+      stored={{ read: () => storesApi.getStore(store.id).then(toForm) }}
       fields={fields}
       waiting={upload.busy}
       onSubmit={save.run}

@@ -2,7 +2,7 @@ import type { StoreStatus } from '../../api/stores';
 import { codeTable } from '../../kit';
 
 export const storeStatuses = codeTable<StoreStatus>({ open: ['营业中', 'success'], paused: ['暂停营业', 'warning'], closed: ['已关闭'] });
-export const requirementStatuses = codeTable({ sufficient: ['充足', 'success'], insufficient: ['不足', 'danger'] }, '未知');
+export const requirementStatuses = codeTable({ sufficient: ['充足'], insufficient: ['不足'] }, '未知');
 
 export function storeAmountText(amount: number | undefined, currency: string): string {
   if (amount === undefined || amount === null) return '—';

@@ -14,9 +14,7 @@ const pending = 'data-native-web-overlay-pending';
 const isWebSection = (section: string): boolean => section === 'browser' || section.startsWith('custom:');
 
 function isOnScreen(element: Element): boolean {
-  if (element.getAttribute('aria-hidden') === 'true' || element.hasAttribute('hidden')) return false;
-  const { display, visibility } = getComputedStyle(element);
-  return display !== 'none' && visibility !== 'hidden';
+  return element.getAttribute('aria-hidden') !== 'true' && element.checkVisibility({ visibilityProperty: true });
 }
 
 /** The open dialogs, menus and tooltips, each once. */

@@ -37,6 +37,8 @@ type Props<Draft extends object> = OverlayProps & {
   /** Text of a button inside the drop area. */
   chooseText?: string;
   children?(form: FormStore<Draft>, index: number): ReactNode;
+  /** False if the reading outlives the dialog. By default, closing asks before it discards files, a note or drafts. */
+  unsaved?: boolean;
 };
 
 const longestNote = 1000;
@@ -58,6 +60,7 @@ export function AiIntakeDialog<Draft extends object>({
   newDraft,
   chooseText,
   children,
+  unsaved = reading.files.files.length > 0 || reading.note !== '' || reading.drafts.some(draft => !draft.stored),
   ...frame
 }: Props<Draft>) {
   const { step, busy, error, drafts } = reading;
@@ -85,6 +88,7 @@ export function AiIntakeDialog<Draft extends object>({
       subtitle={reviewing ? `共识别出 ${drafts.length} 条，请核对后保存` : undefined}
       {...frame}
       busy={busy}
+      unsaved={unsaved}
       footer={close => (
         <>
           {error && (

@@ -1,12 +1,11 @@
-/** Deep equality for plain values; files, functions and elements are compared by identity. */
+/** Deep equality for plain values. An absent key equals `undefined`; files, functions and elements are compared by identity. */
 export function isEqual(one: unknown, other: unknown): boolean {
   if (Object.is(one, other)) return true;
   if (one instanceof Date && other instanceof Date) return one.getTime() === other.getTime();
   if (Array.isArray(one) && Array.isArray(other))
     return one.length === other.length && one.every((item, index) => isEqual(item, other[index]));
   if (!isRecord(one) || !isRecord(other)) return false;
-  const keys = Object.keys(one);
-  return keys.length === Object.keys(other).length && keys.every(key => key in other && isEqual(one[key], other[key]));
+  return Object.keys({ ...one, ...other }).every(key => isEqual(one[key], other[key]));
 }
 
 function isRecord(value: unknown): value is Record<string, unknown> {

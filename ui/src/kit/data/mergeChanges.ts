@@ -157,7 +157,7 @@ function storedAlready(opened: Entries, typed: Entries, current: Entries, identi
 }
 
 /** Equal as the user sees it: without outer spaces, with every kind of empty value the same, and `5` like `"5"`. */
-const isSame = (one: unknown, other: unknown): boolean => isEqual(plain(one), plain(other));
+export const isSame = (one: unknown, other: unknown): boolean => isEqual(plain(one), plain(other));
 
 function plain(value: unknown): unknown {
   if (value === null || value === undefined || value === '') return undefined;

@@ -30,14 +30,40 @@ export function readPage<Answer, Field extends keyof Answer>(
   };
 }
 
-/** Loads all pages in turn. A list with neither a total nor `hasMore` is complete after the first page. */
-export async function readAllPages<Item>(load: (page: number) => Promise<Page<Item>>): Promise<Item[]> {
+/** Loads all pages in turn, or until `isEnough`. A list with neither a total nor `hasMore` is complete after the first page. */
+export async function readAllPages<Item>(
+  load: (page: number) => Promise<Page<Item>>,
+  isEnough: (loaded: Item[]) => boolean = () => false,
+): Promise<Item[]> {
   const all: Item[] = [];
   for (let page = 1; ; page++) {
     const { items, total, hasMore } = await load(page);
     all.push(...items);
+    if (isEnough(items)) return all;
     // Reaching the total ends the list, even if the response says there is more.
     const more = total === undefined ? hasMore === true : all.length < total && hasMore !== false;
     if (!more || items.length === 0) return all;
   }
+}
+
+/**
+ * The current state of a record whose server only lists it. Its last known `name` is searched for first, so that a long list isn't read to
+ * its end.
+ */
+export async function findInList<Item extends { id: unknown }>(
+  id: Item['id'],
+  load: (page: number, keyword?: string) => Promise<Page<Item>>,
+  name?: string,
+): Promise<Item> {
+  const isIt = (item: Item) => item.id === id;
+  for (const keyword of name ? [name, undefined] : [undefined]) {
+    const found = (
+      await readAllPages(
+        page => load(page, keyword),
+        items => items.some(isIt),
+      )
+    ).find(isIt);
+    if (found) return found;
+  }
+  throw new Error('这条记录已被删除');
 }

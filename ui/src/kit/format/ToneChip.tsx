@@ -3,6 +3,7 @@ import type { ReactNode } from 'react';
 import { Spinner } from '../layout/Spinner';
 import { chipTokens, radii, statusTones } from '../layout/tokens';
 import type { CodeTable, Tone } from './codeTable';
+import { toneOfState } from './stateTones';
 
 interface ToneChipProps extends Omit<BoxProps, 'children' | 'color'> {
   table?: CodeTable;
@@ -16,12 +17,12 @@ interface ToneChipProps extends Omit<BoxProps, 'children' | 'color'> {
   busy?: boolean;
 }
 
-/** A status as a small coloured chip; nothing when there is no text. */
+/** A status as a small chip, in the colour of its word unless a tone is given; nothing when there is no text. */
 export function ToneChip({
   table,
   code,
   label = table?.label(code),
-  tone = table?.tone(code) ?? 'neutral',
+  tone = table?.tone(code) ?? (typeof label === 'string' ? toneOfState(label) : 'neutral'),
   dot,
   busy,
   sx,

@@ -1,5 +1,6 @@
 import type { Choice } from '../form/fields';
 import type { statusTones } from '../layout/tokens';
+import { toneOfState } from './stateTones';
 
 export type Tone = keyof typeof statusTones | { color: string; background: string; dot?: string };
 
@@ -11,7 +12,10 @@ export interface CodeTable {
   options: Choice[];
 }
 
-/** The codes of one record type with their texts and tones: chips, filters and selects all come from it. */
+/**
+ * The codes of one record type with their texts: chips, filters and selects all come from it. The colour follows from the text; a tone is
+ * given only where it must differ.
+ */
 export function codeTable<Code extends string>(
   rows: { [Key in Code]: readonly [label: string, tone?: Tone] },
   unknown?: string,
@@ -19,7 +23,10 @@ export function codeTable<Code extends string>(
   const known = new Map<string, readonly [label: string, tone?: Tone]>(Object.entries(rows));
   return {
     label: code => known.get(code ?? '')?.[0] ?? unknown ?? code ?? '',
-    tone: code => known.get(code ?? '')?.[1] ?? 'neutral',
+    tone(code) {
+      const row = known.get(code ?? '');
+      return row?.[1] ?? toneOfState(row?.[0] ?? unknown ?? '');
+    },
     options: [...known].map(([value, [label]]) => ({ value, label })),
   };
 }

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { codeTable } from './codeTable';
 import { formatChineseDateTime, formatShanghaiDateTime } from './dateTexts';
 import { formatDecimal, formatExact, formatMoney, formatYuanFromCents } from './decimals';
 import { downloadFileName } from './downloadFile';
@@ -61,4 +62,9 @@ test('sheets are read from copied cells and from files of Chinese spreadsheet pr
   expect(toSheetName('薪资:2024/05')).toBe('薪资202405');
   expect(toSheetName('[]', '成本明细')).toBe('成本明细');
   expect(rowErrorsAsCsv([{ row: 3, message: '工号 "7" 不存在' }])).toBe('\uFEFF行号,字段,错误原因\n3,"整行","工号 ""7"" 不存在"');
+});
+
+test('a state has the colour of its word in every table, unless the table gives another one', () => {
+  const orders = codeTable({ done: ['已完成'], stopped: ['停用'], refused: ['已驳回'], draft: ['草稿', 'warning'] }, '处理中');
+  expect(['done', 'stopped', 'refused', 'draft', 'new'].map(orders.tone)).toEqual(['success', 'neutral', 'danger', 'warning', 'info']);
 });

@@ -1,5 +1,5 @@
 import Box from '@mui/material/Box';
-import { type ComponentType, createContext, type ReactNode, Suspense, useContext, useState } from 'react';
+import { type ComponentType, createContext, type ReactNode, useContext, useId, useState } from 'react';
 import { useRecord } from '../data';
 import {
   AppContextActions,
@@ -13,8 +13,9 @@ import {
   uiColors,
   workspaceTokens,
 } from '../layout';
+import { canStayOpen, confirmLeaving } from '../overlay/unsavedEdits';
+import { ModulePages } from './ModulePages';
 import { NoAccessState } from './NoPermissionNotice';
-import { PageErrorBoundary } from './PageErrorBoundary';
 
 /** What the signed-in member may do in an application. */
 export interface AppAccess {
@@ -138,6 +139,14 @@ function WorkspaceShell({
   markers: object;
 }) {
   const groups = [...new Set(modules.map(module => module.group))];
+  const frame = useId();
+  const placeOf = (key: string) => `${frame} ${key}`;
+  function leaveFor(key: string) {
+    const place = placeOf(shown.key);
+    const keepsPage = key === shown.key ? !children : canStayOpen(place);
+    if (keepsPage) onSelect(key);
+    else confirmLeaving(() => onSelect(key), place);
+  }
   return (
     <Box
       data-workspace-shell=""
@@ -182,7 +191,7 @@ function WorkspaceShell({
             ...modules
               .filter(module => module.group === group)
               .map(({ key, label, icon, hint }) => (
-                <NavItem key={key} icon={icon} label={label} hint={hint} selected={key === shown.key} onClick={() => onSelect(key)} />
+                <NavItem key={key} icon={icon} label={label} hint={hint} selected={key === shown.key} onClick={() => leaveFor(key)} />
               )),
           ])}
           {underNavigation && (
@@ -220,9 +229,7 @@ function WorkspaceShell({
             backgroundColor: workspaceTokens.shellBg,
           }}
         >
-          <PageErrorBoundary resetKey={children ? `${shown.key} view` : shown.key}>
-            <Suspense fallback={<RegionalLoading minHeight="100%" />}>{children ?? <Page key={shown.key} module={shown} />}</Suspense>
-          </PageErrorBoundary>
+          <ModulePages shown={shown} view={children} placeOf={placeOf} />
         </Box>
       </Box>
     </Box>
@@ -246,5 +253,3 @@ const narrowRow = {
   '& > button': { width: { xs: 'auto', md: '100%' }, flexShrink: 0 },
   '& > div:not([data-under])': { display: { xs: 'none', md: 'flex' } },
 };
-
-const Page = ({ module }: { module: AppModule }) => module.page();

@@ -1,6 +1,7 @@
 import Box from '@mui/material/Box';
-import type { ComponentType, ReactNode } from 'react';
+import { type ComponentType, type ReactNode, useId } from 'react';
 import { brandColor, fontSizes, oneLine, panelRadius, uiColors, workspaceTokens } from '../layout';
+import { confirmLeaving, EditsPlace } from '../overlay/unsavedEdits';
 
 interface WorkspaceItem {
   id: string;
@@ -25,6 +26,7 @@ const panel = { border: `1px solid ${uiColors.border}`, borderRadius: panelRadiu
 /** An application's modules as cards beside its canvas. The host's tab names the application, so `title` is not drawn. */
 export function DesktopApplicationWorkspace(props: DesktopApplicationWorkspaceProps) {
   const { navigationLabel, items, selectedId, onSelect, showNavigationHeader = true, headerActions, children } = props;
+  const place = useId();
   return (
     <Box
       data-desktop-application-workspace=""
@@ -75,7 +77,12 @@ export function DesktopApplicationWorkspace(props: DesktopApplicationWorkspacePr
           )}
           <Box sx={{ display: 'flex', flexDirection: { xs: 'row', md: 'column' }, gap: 1, p: '2px' }}>
             {items.map(item => (
-              <ModuleCard key={item.id} item={item} selected={item.id === selectedId} onSelect={() => onSelect(item.id)} />
+              <ModuleCard
+                key={item.id}
+                item={item}
+                selected={item.id === selectedId}
+                onSelect={() => confirmLeaving(() => onSelect(item.id), place)}
+              />
             ))}
           </Box>
         </Box>
@@ -85,7 +92,7 @@ export function DesktopApplicationWorkspace(props: DesktopApplicationWorkspacePr
           data-application-business-canvas=""
           sx={{ ...panel, display: 'flex', flexDirection: 'column', minWidth: 0, minHeight: 0, overflow: 'hidden', '& > *': { flex: 1 } }}
         >
-          {children}
+          <EditsPlace name={place}>{children}</EditsPlace>
         </Box>
       </Box>
     </Box>

@@ -3,6 +3,7 @@ interface KitBridge {
   log?(...texts: string[]): unknown;
   cacheResolveMany?(urls: string[]): Promise<Record<string, string>>;
   resolveServerUrl?(url: string): Promise<string> | string;
+  setUnsavedEdits?(unsaved: boolean): void;
   writeClipboardText?(text: string): Promise<{ written?: boolean } | undefined>;
   pickFiles?(options: { title?: string; multiple?: boolean }): Promise<string[]>;
   pickFolders?(): Promise<string[]>;

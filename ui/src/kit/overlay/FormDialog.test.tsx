@@ -117,7 +117,7 @@ test('Ctrl+Enter saves the number that is still being typed, brought within its 
 
 test('changes are discarded only after a confirmation, which appears only when there are any', async () => {
   const onClose = vi.fn();
-  dialog({ onClose, askBeforeDiscard: { title: '放弃未保存的修改？', message: '关闭后修改会丢失。', confirmText: '放弃修改' } });
+  dialog({ onClose, askBeforeDiscard: { message: '关闭后修改会丢失。' } });
   await page.getByRole('button', { name: '取消' }).click();
   expect(onClose).toHaveBeenCalledOnce();
   await name.fill('云溪');

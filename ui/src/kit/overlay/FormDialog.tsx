@@ -39,7 +39,10 @@ export type FormDialogProps<Form extends object> = OverlayProps & {
   submitColor?: 'error' | 'warning';
   busyText?: string;
   leftCommands?: Command[];
-  askBeforeDiscard?: Question;
+  /** Rewords the question that is asked before changes are discarded; false if the caller keeps them for the next opening. */
+  askBeforeDiscard?: Partial<Question> | false;
+  /** Something that is not among the form's values was changed, such as a chosen file. */
+  changed?: boolean;
   ctrlEnter?: boolean;
 };
 
@@ -67,7 +70,8 @@ export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
     submitColor,
     busyText = '保存中…',
     leftCommands = [],
-    askBeforeDiscard,
+    askBeforeDiscard = {},
+    changed = false,
     ctrlEnter,
     ...frame
   } = props;
@@ -129,7 +133,7 @@ export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
     <OverlayFrame
       {...frame}
       busy={busy || waiting}
-      unsaved={form.changed && askBeforeDiscard}
+      unsaved={(form.changed || changed) && askBeforeDiscard}
       footer={close => (
         <>
           {line && (

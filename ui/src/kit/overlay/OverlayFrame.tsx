@@ -7,7 +7,7 @@ import { guardMainButton } from '../form/unsettled';
 import { cleanTokens, drawerWidths } from '../layout';
 import { useScrolling } from '../layout/useScrolling';
 import { OverlayHeader } from './OverlayHeader';
-import { confirm, type Question } from './questions';
+import { CloseOverlay, EditsPlace, type Unsaved, useGuardedClose } from './unsavedEdits';
 
 export interface OverlayProps {
   title: ReactNode;
@@ -20,7 +20,7 @@ export interface OverlayProps {
   status?: ReactNode;
   headerActions?: ReactNode;
   /** Replaces the whole header. */
-  header?: ReactNode;
+  header?: ReactNode | ((close: () => void) => ReactNode);
   closeLabel?: string;
   /** Hidden but still mounted, under a picker or another dialog. */
   hidden?: boolean;
@@ -34,8 +34,8 @@ const widths = {
 };
 
 /**
- * A dialog or drawer with header, scrolling body and footer, mounted only while open. It can't be closed while `busy`; with `unsaved`,
- * closing asks for confirmation.
+ * A dialog or drawer with header, scrolling body and footer, mounted only while open. It can't be closed while `busy`. While
+ * `unsaved`, closing it, or anything around it, asks for confirmation.
  */
 export function OverlayFrame({
   title,
@@ -50,7 +50,7 @@ export function OverlayFrame({
   closeLabel,
   hidden = false,
   busy = false,
-  unsaved = false,
+  unsaved,
   footer,
   height,
   fullScreenBelow = 'sm',
@@ -60,7 +60,7 @@ export function OverlayFrame({
   ...markers
 }: OverlayProps & {
   busy?: boolean;
-  unsaved?: Question | false;
+  unsaved?: Unsaved;
   footer?: ReactNode | ((close: () => void) => ReactNode);
   /** A dialog of fixed height, never taller than the window. */
   height?: number;
@@ -72,20 +72,13 @@ export function OverlayFrame({
   children: ReactNode;
 }) {
   const titleId = useId();
-  const asking = useRef(false);
+  const { place, close: leave } = useGuardedClose(unsaved, onClose);
   const pixels = typeof width === 'number' ? width : widths[as][width];
   const narrow = useMediaQuery(theme => theme.breakpoints.down(fullScreenBelow));
 
-  async function close() {
-    if (busy || asking.current) return;
-    if (unsaved) {
-      asking.current = true;
-      const discard = await confirm(unsaved);
-      asking.current = false;
-      if (!discard) return;
-    }
-    onClose();
-  }
+  const close = () => {
+    if (!busy) leave();
+  };
 
   // An own header has no element with `titleId`. The name goes on the paper, which has the dialog role.
   const ownName = header && typeof title === 'string' ? title : undefined;
@@ -100,7 +93,7 @@ export function OverlayFrame({
   const content = (
     <>
       <Box sx={{ px: { xs: 2, sm: 3 }, py: 2, flexShrink: 0, borderBottom: `1px solid ${cleanTokens.color.border}` }}>
-        {header ?? (
+        {(typeof header === 'function' ? header(close) : header) ?? (
           <OverlayHeader
             title={title}
             titleId={titleId}
@@ -114,7 +107,9 @@ export function OverlayFrame({
           />
         )}
       </Box>
-      <OverlayBody flush={flush}>{children}</OverlayBody>
+      <OverlayBody flush={flush}>
+        <EditsPlace name={place}>{children}</EditsPlace>
+      </OverlayBody>
       {footer && (
         <Box
           data-overlay-footer
@@ -132,7 +127,7 @@ export function OverlayFrame({
             backgroundColor: cleanTokens.color.surfaceSubtle,
           }}
         >
-          {typeof footer === 'function' ? footer(close) : footer}
+          <CloseOverlay value={close}>{typeof footer === 'function' ? footer(close) : footer}</CloseOverlay>
         </Box>
       )}
     </>

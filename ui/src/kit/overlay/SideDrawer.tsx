@@ -7,6 +7,7 @@ import Typography from '@mui/material/Typography';
 import { type ReactNode, useId } from 'react';
 import { CloseIcon } from '../icons';
 import { uiColors } from '../layout';
+import { EditsPlace, type Unsaved, useGuardedClose } from './unsavedEdits';
 
 /** The right-hand panel in which pages show a record's details; forms use `FormDialog` or `OverlayFrame`. */
 export function SideDrawer({
@@ -19,6 +20,7 @@ export function SideDrawer({
   footer,
   headerActions,
   contentStyle,
+  unsaved,
 }: {
   open: boolean;
   title: ReactNode;
@@ -26,15 +28,18 @@ export function SideDrawer({
   width?: number;
   onClose(): void;
   children?: ReactNode;
-  footer?: ReactNode;
+  footer?: ReactNode | ((close: () => void) => ReactNode);
   headerActions?: ReactNode;
   contentStyle?: SxProps<Theme>;
+  /** While set, closing the drawer, or anything around it, asks for confirmation. */
+  unsaved?: Unsaved;
 }) {
   const titleId = useId();
+  const { place, close } = useGuardedClose(unsaved, onClose);
   return (
     <Drawer
       open={open}
-      onClose={onClose}
+      onClose={close}
       anchor="right"
       data-side-drawer
       slotProps={{
@@ -77,7 +82,7 @@ export function SideDrawer({
             )}
           </Box>
           {headerActions}
-          <IconButton size="small" aria-label="关闭抽屉" onClick={onClose}>
+          <IconButton size="small" aria-label="关闭抽屉" onClick={close}>
             <CloseIcon fontSize="small" />
           </IconButton>
         </Box>
@@ -89,13 +94,13 @@ export function SideDrawer({
             ...(Array.isArray(contentStyle) ? contentStyle : [contentStyle]),
           ]}
         >
-          {children}
+          <EditsPlace name={place}>{children}</EditsPlace>
         </Box>
         {footer && (
           <>
             <Divider />
             <Box data-side-drawer-footer sx={{ px: 3, py: 1.5, flexShrink: 0 }}>
-              {footer}
+              {typeof footer === 'function' ? footer(close) : footer}
             </Box>
           </>
         )}

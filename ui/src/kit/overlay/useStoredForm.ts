@@ -38,3 +38,16 @@ export function useStoredForm<Form extends object>(form: FormStore<Form>, stored
     return { ok: true, value };
   }, [latest]);
 }
+
+/**
+ * For a form that shows only part of its record: `latest` is the record as it was last read, from which a save takes the fields that the
+ * form doesn't show.
+ */
+export function useStoredRow<Row, Form>(opened: Row | undefined, read: (opened: Row) => Promise<Row>, toForm: (row: Row) => Form) {
+  const latest = useRef(opened);
+  async function readForm(row: Row) {
+    latest.current = await read(row);
+    return toForm(latest.current);
+  }
+  return { latest, stored: opened && { read: () => readForm(opened) } };
+}

@@ -70,12 +70,7 @@ export default function FormDialogs() {
           columns={2}
           problemsOf={problemsOf}
           problemsAs={open === 'dialog' ? 'field' : 'toast'}
-          askBeforeDiscard={{
-            title: '放弃未保存的修改？',
-            message: '供应商资料尚未保存，关闭后修改会丢失。',
-            confirmText: '放弃修改',
-            danger: true,
-          }}
+          askBeforeDiscard={{ message: '供应商资料尚未保存，关闭后修改会丢失。' }}
           leftCommands={
             open === 'dialog' ? [] : [{ label: '删除', danger: true, ask: '确定删除“杭州云溪”吗？', onClick: () => setOpen(undefined) }]
           }

@@ -3,9 +3,10 @@ import MenuItem from '@mui/material/MenuItem';
 import Select from '@mui/material/Select';
 import type { Theme } from '@mui/material/styles';
 import useMediaQuery from '@mui/material/useMediaQuery';
-import { type KeyboardEvent, type ReactNode, useEffect, useRef } from 'react';
+import { type KeyboardEvent, type ReactNode, useEffect, useId, useRef } from 'react';
 import { useLatest } from '../data';
 import { panelRadius, radii, uiColors, workspaceTokens } from '../layout';
+import { confirmLeaving, EditsPlace } from '../overlay/unsavedEdits';
 
 interface MasterDetailProps<Item> {
   items: Item[];
@@ -23,6 +24,8 @@ export function MasterDetail<Item>({ items, idOf, entry, selectedId, onSelect, l
   const narrow = useMediaQuery((theme: Theme) => theme.breakpoints.down('md'));
   const latest = useLatest(onSelect);
   const list = useRef<HTMLDivElement>(null);
+  const place = useId();
+  const select = (id: string) => id !== chosen && confirmLeaving(() => onSelect(id), place);
   const ids = items.map(idOf);
   const chosen = selectedId !== undefined && ids.includes(selectedId) ? selectedId : ids[0];
   useEffect(() => {
@@ -35,7 +38,7 @@ export function MasterDetail<Item>({ items, idOf, entry, selectedId, onSelect, l
     const next = step ? ids.indexOf(chosen) + step : { Home: 0, End: ids.length - 1 }[event.key];
     if (next === undefined || ids[next] === undefined) return;
     event.preventDefault();
-    onSelect(ids[next]);
+    select(ids[next]);
     list.current?.querySelectorAll<HTMLElement>('[role=option]')[next]?.focus();
   };
 
@@ -58,7 +61,7 @@ export function MasterDetail<Item>({ items, idOf, entry, selectedId, onSelect, l
               fullWidth
               value={chosen}
               inputProps={{ 'aria-label': label }}
-              onChange={event => onSelect(event.target.value)}
+              onChange={event => select(event.target.value)}
               sx={{ flexShrink: 0 }}
             >
               {items.map(item => (
@@ -92,7 +95,7 @@ export function MasterDetail<Item>({ items, idOf, entry, selectedId, onSelect, l
                     role="option"
                     aria-selected={selected}
                     tabIndex={selected ? 0 : -1}
-                    onClick={() => onSelect(id)}
+                    onClick={() => select(id)}
                     sx={{
                       px: 1.25,
                       py: 1,
@@ -110,7 +113,9 @@ export function MasterDetail<Item>({ items, idOf, entry, selectedId, onSelect, l
               })}
             </Box>
           )}
-      <Box sx={{ flex: 1, minWidth: 0, minHeight: 0 }}>{children}</Box>
+      <Box sx={{ flex: 1, minWidth: 0, minHeight: 0 }}>
+        <EditsPlace name={place}>{children}</EditsPlace>
+      </Box>
     </Box>
   );
 }

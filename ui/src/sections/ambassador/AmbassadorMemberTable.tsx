@@ -21,7 +21,7 @@ interface AmbassadorMemberTableProps {
   onEdit(row: AmbassadorMemberRow): void;
 }
 
-const states = codeTable({ active: ['启用中', 'success'] }, '已停用');
+const states = codeTable({ active: ['启用中'] }, '已停用');
 
 export function AmbassadorMemberTable({ members, kind, readonly = false, onEdit }: AmbassadorMemberTableProps) {
   const agents = kind === 'agents';

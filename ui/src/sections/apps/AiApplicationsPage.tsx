@@ -29,6 +29,8 @@ import { useRefresh } from './useRefresh';
 import { opensOutside, useSelection } from './useSelection';
 
 interface AiApplicationsPageProps extends DeepLink {
+  /** False while another section is shown. */
+  shown: boolean;
   session: EnterpriseSession;
   isEnterpriseAdmin: boolean;
   applicationMarketplaceEnabled?: boolean;
@@ -122,7 +124,7 @@ export function AiApplicationsPage(props: AiApplicationsPageProps) {
           selection={selection}
           upgrade={upgrade}
           mountKey={refresh.mountKey}
-          covered={marketplaceOpen}
+          covered={marketplaceOpen || !props.shown}
         >
           <HomeView
             applications={applications}
@@ -133,7 +135,7 @@ export function AiApplicationsPage(props: AiApplicationsPageProps) {
           />
         </ApplicationPanels>
       </Box>
-      <UpgradeDialogs selected={selected} upgrade={upgrade} />
+      <UpgradeDialogs selected={props.shown ? selected : undefined} upgrade={upgrade} />
       {refused && <NoAccessNotice name={refused.name} onClose={() => setRefused(undefined)} />}
     </>
   );

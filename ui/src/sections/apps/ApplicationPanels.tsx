@@ -1,7 +1,7 @@
 import { memo, type ReactNode, useCallback, useState } from 'react';
 import type { AiApplication } from '../../../../common/api/apps';
 import type { EnterpriseSession } from '../../api';
-import { Box, isTeamAdmin, PageErrorBoundary, useLatest } from '../../kit';
+import { Box, EditsPlace, isDesktop, isTeamAdmin, OverlayHome, PageErrorBoundary, useLatest } from '../../kit';
 import { homeId } from './ApplicationsHeader';
 import { panelIdOf, tabIdOf } from './AppTabStrip';
 import { isHosted } from './applicationList';
@@ -28,7 +28,7 @@ interface ApplicationPanelsProps {
   children: ReactNode;
 }
 
-/** Built-in applications with a tab stay mounted while they are hidden. A hosted one is kept by the main process instead. */
+/** Open applications stay mounted while they are hidden. On the desktop, a hosted one is kept by the main process instead. */
 export function ApplicationPanels({ page, applications, selection, upgrade, mountKey, covered, children }: ApplicationPanelsProps) {
   const { selected, tabs, tabsMode, fewAppsMode, select } = selection;
   const [routes, setRoutes] = useState<Record<string, string>>({});
@@ -38,7 +38,7 @@ export function ApplicationPanels({ page, applications, selection, upgrade, moun
 
   // In the list's order: moving a tab must not move its panel, which would lose its scroll position.
   const mounted = applications.visible.filter(application =>
-    isHosted(application) ? application === selected && !covered : application === selected || (tabsMode && tabs.includes(application)),
+    isDesktop && isHosted(application) ? application === selected && !covered : tabs.includes(application),
   );
   const linked = mounted.find(({ appKey }) => appKey === page.requestedAppKey);
   const requestedTaskId = useRequestedTask(page, linked && mountKey(linked));
@@ -95,9 +95,13 @@ export function ApplicationPanels({ page, applications, selection, upgrade, moun
           hidden={application !== selected}
           flush={!!page.directApplicationKey}
         >
-          <PageErrorBoundary key={mountKey(application)} resetKey={mountKey(application)}>
-            {content(application)}
-          </PageErrorBoundary>
+          <OverlayHome>
+            <EditsPlace name={application.appKey}>
+              <PageErrorBoundary key={mountKey(application)} resetKey={mountKey(application)}>
+                {content(application)}
+              </PageErrorBoundary>
+            </EditsPlace>
+          </OverlayHome>
         </Panel>
       ))}
     </>

@@ -1,7 +1,16 @@
 import type { ReactNode } from 'react';
 import type { AiApplication } from '../../../../common/api/apps';
-import { confirmLeaving } from '../../host/unsavedEdits';
-import { ApplicationsIcon, Box, IconButton, PageHeader, RefreshIcon, Spinner, useAppUnreadNotices, useWorkspaceWording } from '../../kit';
+import {
+  ApplicationsIcon,
+  Box,
+  confirmLeaving,
+  IconButton,
+  PageHeader,
+  RefreshIcon,
+  Spinner,
+  useAppUnreadNotices,
+  useWorkspaceWording,
+} from '../../kit';
 import { BadgedIcon, LauncherCards } from './AppCards';
 import { type AppTab, AppTabStrip } from './AppTabStrip';
 import { Breadcrumb } from './Breadcrumb';
@@ -88,7 +97,7 @@ export function ApplicationsHeader(props: ApplicationsHeaderProps) {
     return (
       <Box sx={row}>
         <Box sx={{ flex: 1, minWidth: 0, pl: 1.5 }}>
-          <Breadcrumb above={[{ label: 'AI应用', onClick: () => confirmLeaving(() => select('')) }]} current={selected.name} />
+          <Breadcrumb above={[{ label: 'AI应用', onClick: () => select('') }]} current={selected.name} />
         </Box>
         {tools}
       </Box>

@@ -46,10 +46,13 @@ export function HostedPanel({ application, link }: HostedPanelProps) {
 }
 
 /** Code and marketplace applications are entered through a session that the server issues for each opening. */
-function SessionView({ application, link, frameRadius }: HostedPanelProps & { frameRadius: number }) {
+function SessionView({ application, link: latestLink, frameRadius }: HostedPanelProps & { frameRadius: number }) {
   const { id, source, name, entryPage } = application;
+  // A link to another application must not start this one again.
+  const [link, setLink] = useState(latestLink);
+  if (latestLink.requestedAppKey === application.appKey && latestLink.taskRequestVersion !== link.taskRequestVersion) setLink(latestLink);
   const requestedUrl = requestedAddress(application, link);
-  const linkVersion = link.requestedAppKey === application.appKey ? link.taskRequestVersion : 0;
+  const linkVersion = link.taskRequestVersion;
   const resolveHostedTarget = useCallback(async (): Promise<NavTarget> => {
     const create = source === 'saas' ? enterpriseApi.createSaasRuntimeSession : enterpriseApi.createCodeRuntimeSession;
     const { url, ssoFallback }: AppRuntimeSession = await create(id, requestedUrl);

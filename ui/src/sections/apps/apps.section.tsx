@@ -1,16 +1,17 @@
 import { qiwu } from '../../host/desktop';
 import { markAppNoticesRead } from '../../host/notices/store';
 import { useAppRoot } from '../../host/root';
-import { findSection, isSectionOpen } from '../../host/sections';
+import { findSection, isSectionOpen, type SectionProps } from '../../host/sections';
 import { AiApplicationsPage } from './AiApplicationsPage';
 
-export default function ApplicationsSection() {
+export default function ApplicationsSection({ shown = true }: Partial<SectionProps>) {
   const root = useAppRoot();
   const { session, directApplicationKey, open } = root;
   const { appKey, taskId, applicationUrl, version = 0 } = root.requests.apps ?? {};
   return (
     <AiApplicationsPage
       key={session.enterpriseId}
+      shown={shown}
       session={session}
       isEnterpriseAdmin={root.admin}
       applicationMarketplaceEnabled={root.applicationMarketplaceEnabled}

@@ -11,8 +11,11 @@ const upgradeCheckMs = 2000;
 
 export type Applications = ReturnType<typeof useApplicationList>;
 
-/** The member's applications. The first page is read again for each link, which may name one that is not known yet. */
-export function useApplicationList(session: EnterpriseSession, link: DeepLink) {
+/**
+ * The member's applications. The first page is read again whenever the page is shown again, and for each link, which may name an
+ * application that is not known yet.
+ */
+export function useApplicationList(session: EnterpriseSession, { shown, ...link }: DeepLink & { shown: boolean }) {
   const scope = `${session.enterpriseId}/${session.user.id}`;
   const askedKey = link.directApplicationKey || link.requestedAppKey || '';
   const request = askedKey ? `${askedKey}:${link.taskRequestVersion}` : '';
@@ -21,6 +24,7 @@ export function useApplicationList(session: EnterpriseSession, link: DeepLink) {
   const [more, setMore] = useState<'loading' | 'failed'>();
 
   useEffect(() => {
+    if (!shown) return;
     let left = false;
     loadApplicationsPage(scope, 1, true, askedKey).then(
       loaded => {
@@ -37,7 +41,7 @@ export function useApplicationList(session: EnterpriseSession, link: DeepLink) {
     return () => {
       left = true;
     };
-  }, [scope, askedKey, request]);
+  }, [scope, askedKey, request, shown]);
 
   const patch = (appKey: string, change: Partial<AiApplication>) =>
     setList(now => ({ ...now, applications: now.applications.map(one => (one.appKey === appKey ? { ...one, ...change } : one)) }));

@@ -28,7 +28,7 @@ export function useSelection(visible: AiApplication[], link: DeepLink, hideBread
   const fewAppsMode = !hideBreadcrumb && visible.length > 0 && visible.length < fewAppsBound;
   const shownKey = overriddenLink === linkId ? chosenKey : link.directApplicationKey || chosenKey;
   const selected = selectable(shownKey) ?? (fewAppsMode ? visible.find(isSelectable) : undefined);
-  if (tabsMode && selected && !tabKeys.includes(selected.appKey)) setTabKeys([...tabKeys, selected.appKey]);
+  if (selected && !tabKeys.includes(selected.appKey)) setTabKeys([...tabKeys, selected.appKey]);
 
   // A link to an application that isn't listed yet waits for the list to change.
   const followed = useRef<string>(undefined);
@@ -61,6 +61,7 @@ export function useSelection(visible: AiApplication[], link: DeepLink, hideBread
     history.replaceState(history.state, '', address);
   }
 
+  /** The open applications. They are drawn as tabs only in `tabsMode`. */
   const tabs = tabKeys.flatMap(key => selectable(key) ?? []);
   return {
     selected,

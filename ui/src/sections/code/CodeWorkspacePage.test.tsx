@@ -1,12 +1,13 @@
 import '../../testing/desktop';
 import { beforeEach, expect, test, vi } from 'vitest';
+import { missingFolderText } from '../../../../common/codeTask';
 import { enterpriseApi } from '../../api';
 import { toast } from '../../kit';
 import { desktop } from '../../testing/desktop';
 import { failOnce, loseAnswer } from '../../testing/network';
 import { page } from '../../testing/render';
 import { scriptCodeRuns } from '../../testing/scriptedCode';
-import { renderSignedIn } from '../../testing/signedIn';
+import { renderSignedIn, signInAs } from '../../testing/signedIn';
 import CodeSection from './code.section';
 
 const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
@@ -76,4 +77,24 @@ test('the owner adds a colleague and applies for public access; a hand-over need
   await see('公开申请审核中');
   await button('保存').click();
   await expect.poll(() => success).toHaveBeenCalledWith('本机设置已保存');
+});
+
+test('a session that submits a template says that it works on a copy, and one without its folder offers to choose another', async () => {
+  scriptCodeRuns();
+  await signInAs();
+  const { project } = await enterpriseApi.createCodeProject({ name: '寄样', localPath: '/apps/gone' });
+  const { session } = await enterpriseApi.createCodeSession(project.id);
+  const add = (message: Parameters<typeof enterpriseApi.appendCodeSessionMessage>[2]) =>
+    enterpriseApi.appendCodeSessionMessage(project.id, session.id, message);
+  await add({ role: 'user', content: '发布模板', metadata: { codeTask: { type: 'template_submission' } } });
+  await add({ role: 'assistant', content: missingFolderText, status: 'failed' });
+  desktop.answer({ pickFolders: () => ['/apps/samples'] });
+  await renderSignedIn(section, { at: { section: 'code', projectId: project.id } });
+  await see('找不到这个应用的文件夹');
+  await button('选择文件夹').click();
+  await expect.element(page.getByText('找不到这个应用的文件夹')).not.toBeInTheDocument();
+  await see('/apps/samples');
+  await see('本会话正在整理模板副本，修改不会影响当前应用。');
+  await button('新建会话').last().click();
+  await expect.element(page.getByText('本会话正在整理模板副本')).not.toBeInTheDocument();
 });

@@ -2,7 +2,7 @@ import { useEffect, useMemo } from 'react';
 import { enterpriseApi, getAuthToken } from '../../api';
 import { qiwu } from '../../host/desktop';
 import { useAppRoot } from '../../host/root';
-import type { SectionProps } from '../../host/sections';
+import { canAssignCode, type SectionProps } from '../../host/sections';
 import { Box, Button, EmptyState, LockIcon, useLatest } from '../../kit';
 import { CodeWorkspacePage } from './CodeWorkspacePage';
 import { caption } from './looks';
@@ -13,8 +13,9 @@ import { WorkspaceContext } from './useWorkspace';
 const noAccess = { effectiveMode: 'disabled', publishingEnabled: false, templatePublishingEnabled: false, canPublish: false } as const;
 
 export default function CodeSection({ shown }: SectionProps) {
-  const { session, codeAccess, manager, open } = useAppRoot();
-  if (codeAccess?.effectiveMode === 'disabled' && manager)
+  const root = useAppRoot();
+  const { session, codeAccess, open } = root;
+  if (codeAccess?.effectiveMode === 'disabled' && canAssignCode(root))
     return <AccessGate onOpenCodeSettings={() => open({ section: 'settings', page: 'code' })} />;
   const authToken = getAuthToken() || session.token || '';
   return <RunningWorkspace key={`${session.enterpriseId}:${authToken}`} authToken={authToken} shown={shown} />;

@@ -28,9 +28,9 @@ import { type DateRange, orDefaultRange, rangeToQuery } from './dateRange';
 const deploymentStates = codeTable(
   {
     removed: ['已移除'],
-    active: ['部署成功', 'success'],
-    retired: ['部署成功', 'success'],
-    failed: ['部署失败', 'danger'],
+    active: ['部署成功'],
+    retired: ['部署成功'],
+    failed: ['部署失败'],
     pending: ['待部署'],
   },
   '部署中',

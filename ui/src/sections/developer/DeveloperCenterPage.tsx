@@ -84,7 +84,10 @@ function DeveloperCenterContent({ onReturnToApplications, ...callbacks }: Develo
     value: `applications:${filter}`,
     label: `${label} ${applications.extra?.[filter] ?? 0}`,
   }));
-  const badge = identity.value && <ToneChip table={verificationStates} code={identity.value.verification?.status ?? 'none'} />;
+  const identityStatus = identity.value?.verification?.status ?? 'none';
+  // Once approved, the status needs no more attention.
+  const quiet = identityStatus === 'approved' ? { backgroundColor: 'transparent', borderColor: 'currentColor' } : undefined;
+  const badge = identity.value && <ToneChip table={verificationStates} code={identityStatus} sx={quiet} />;
   const items: CenterNavEntry[] = [
     { value: 'applications', label: '我开放的应用', icon: ApplicationsIcon, children },
     { value: 'enterprises', label: '客户使用明细', icon: MembersIcon },

@@ -33,7 +33,7 @@ import { idNumberProblem, isComplete, toVerificationForm, type VerificationField
 const photoHint = '四角完整、文字清晰，不超过 10MB';
 
 export const verificationStates = codeTable(
-  { approved: ['已通过', 'success'], pending: ['审核中', 'info'], rejected: ['已拒绝', 'danger'], none: ['需要认证', 'warning'] },
+  { approved: ['已通过'], pending: ['审核中'], rejected: ['已拒绝'], none: ['需要认证'] },
   '需要认证',
 );
 

@@ -20,10 +20,14 @@ import {
   Stack,
   TextField,
   toast,
+  toBeijingValue,
   uiColors,
+  useChanges,
   useInstantSwitch,
+  useOverStored,
   useRecord,
   useSave,
+  useUnsavedEdits,
 } from '../../kit';
 import { captionLook, Rows, rowLook, SettingSwitchRow, Titled } from './settingsControls';
 import { useImageUpload } from './useImageUpload';
@@ -57,9 +61,19 @@ function toForm({ name = '', logoUrl = '', industryCategoryIds = [], publicLibra
   return { name, logoUrl, publicLibraryEnabled: publicLibraryEnabled !== false, topIndustry: '', industry: '', ...chosen };
 }
 
+const labels: Partial<Record<string, string>> = {
+  name: '企业名称',
+  logoUrl: '企业标志',
+  topIndustry: '所属行业',
+  industry: '细分行业',
+  publicLibraryEnabled: '品牌公开资料库',
+};
+
 function ProfileForm({ enterprise, canEdit, industries, onSaved }: Loaded & { onSaved(profile: TeamProfile): void }) {
   const { updateSession } = useAppRoot();
   const [form, setForm] = useState(() => toForm(enterprise, industries));
+  const { changed, settle } = useChanges(form);
+  useUnsavedEdits(changed);
   const set = (change: Partial<typeof form>) => setForm(now => ({ ...now, ...change }));
   const saveTeamProfile = useSave(
     [],
@@ -73,11 +87,26 @@ function ProfileForm({ enterprise, canEdit, industries, onSaved }: Loaded & { on
         logoUrl: logoUrl || undefined,
       });
       onSaved(answer.enterprise);
-      setForm(toForm(answer.enterprise, industries));
+      const stored = toForm(answer.enterprise, industries);
+      setForm(stored);
+      settle(stored);
       await authApi.getMe().then(updateSession, () => {}); // the profile is saved even if the session refresh fails
     },
     { success: '已保存', failure: '保存失败' },
   );
+  const [opened, setOpened] = useState(form);
+  const { layOver, busy: merging } = useOverStored();
+  async function submit() {
+    const merged = await layOver(opened, form, {
+      read: async () => toForm((await enterpriseApi.getProfile()).enterprise, industries),
+      labelOf: ([name]) => labels[name],
+      textOf: value => industries.flatMap(top => [top, ...(top.children ?? [])]).find(({ id }) => id === value)?.name,
+    });
+    if (!merged) return;
+    setForm(merged.value);
+    setOpened(merged.current);
+    await saveTeamProfile.run(merged.value);
+  }
   const subIndustriesOf = (id: string) => industries.find(top => top.id === id)?.children ?? [];
   const select = (label: string, value: string, choices: IndustryCategory[], onChange: (id: string) => void) => (
     <TextField
@@ -135,12 +164,7 @@ function ProfileForm({ enterprise, canEdit, industries, onSaved }: Loaded & { on
       />
       {canEdit && <InstantSwitches />}
       {canEdit ? (
-        <Button
-          variant="contained"
-          size="large"
-          disabled={saveTeamProfile.busy || !form.name.trim()}
-          onClick={() => saveTeamProfile.run(form)}
-        >
+        <Button variant="contained" size="large" disabled={saveTeamProfile.busy || merging || !form.name.trim()} onClick={submit}>
           {saveTeamProfile.busy ? '保存中…' : '保存企业信息'}
         </Button>
       ) : (
@@ -193,7 +217,7 @@ function Facts({ profile: { contactName, contactPhone, companySize = '', status,
     联系电话: contactPhone,
     企业规模: companySizes[companySize] ?? companySize,
     状态: status === 'active' ? '正常' : status,
-    创建时间: createdAt && new Date(createdAt).toLocaleDateString('zh-CN'),
+    创建时间: createdAt && toBeijingValue(createdAt, 'date'),
   };
   return (
     <Rows>

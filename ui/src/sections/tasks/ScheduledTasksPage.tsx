@@ -95,7 +95,7 @@ export function ScheduledTasksPage({ onOpenSession }: PageProps) {
   );
 }
 
-const taskStates = codeTable({ paused: ['已暂停', 'warning'], completed: ['已完成', 'neutral'], active: ['启用中', 'success'] }, '启用中');
+const taskStates = codeTable({ paused: ['已暂停', 'warning'], completed: ['已完成'], active: ['启用中'] }, '启用中');
 
 const columns: Column<ScheduledTask>[] = [
   {

@@ -7,10 +7,10 @@ export const scheduledData = 'scheduled-tasks';
 const scheduledTaskPageSize = 10;
 
 export const scheduledRunStatusStyles = codeTable({
-  running: ['执行中', 'info'],
-  success: ['成功', 'success'],
-  failed: ['失败', 'danger'],
-  skipped: ['已跳过', 'neutral'],
+  running: ['执行中'],
+  success: ['成功'],
+  failed: ['失败'],
+  skipped: ['已跳过'],
 });
 
 /** A list is polled while one of its rows is running. */

@@ -18,8 +18,8 @@ import { BankAccountLogo } from './BankLogo';
 import { accountTypes, cardName, walletData } from './bankAccountForm';
 
 const entryTypes = codeTable({ commission: ['推广佣金'], withdrawal: ['提现'] });
-const entryStates = codeTable({ pending: ['待结算', 'warning'], settled: ['已入账', 'success'] });
-const withdrawalStates = codeTable({ processing: ['处理中', 'warning'], paid: ['已到账', 'success'] });
+const entryStates = codeTable({ pending: ['待结算'], settled: ['已入账'] });
+const withdrawalStates = codeTable({ processing: ['处理中'], paid: ['已到账'] });
 
 const signedYuan = (cents: number) => `${cents < 0 ? '-' : '+'}${formatYuanFromCents(Math.abs(cents))}`;
 

@@ -26,10 +26,10 @@ import type { KnowledgeUploadTask } from './uploadQueue';
 const statuses = codeTable(
   {
     waiting: ['等待中'],
-    uploading: ['上传中', 'info'],
-    creating: ['入库中', 'info'],
-    done: ['已完成', 'success'],
-    error: ['失败', 'danger'],
+    uploading: ['上传中'],
+    creating: ['入库中'],
+    done: ['已完成'],
+    error: ['失败'],
   },
   '失败',
 );

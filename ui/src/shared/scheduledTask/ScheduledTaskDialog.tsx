@@ -10,12 +10,15 @@ import {
   type FieldDefinition,
   type FieldProps,
   FormDialog,
+  findInList,
   fontSizes,
   NoticeAlert,
   panelRadius,
+  readPage,
   SearchSelect,
   Spinner,
   TextField,
+  textsOfFields,
   uiColors,
   useSave,
 } from '../../kit';
@@ -60,6 +63,7 @@ function TaskDrawer({ task, targetSessionId, onSaved, onClose }: ScheduledTaskDi
       title={task ? '编辑定时任务' : '新建定时任务'}
       subtitle={!task && targetSessionId ? '将以当前会话作为执行会话' : undefined}
       start={toForm(task)}
+      stored={task && { ...textsOfFields(fields), read: () => readTask(task.id).then(toForm) }}
       problemsOf={problemsOf}
       onSubmit={submit}
       onClose={onClose}
@@ -78,6 +82,8 @@ function TaskDrawer({ task, targetSessionId, onSaved, onClose }: ScheduledTaskDi
     </FormDialog>
   );
 }
+
+const readTask = (id: string) => findInList(id, async page => readPage(await scheduledTaskApi.list(page, 100), 'tasks'));
 
 function ExecutingAssistant() {
   const { loading, name = '当前团队 AI 助手', avatarUrl } = useAssistantIdentity();

@@ -1,6 +1,18 @@
 import { type ReactNode, useState } from 'react';
 import type { AssistantInteraction, InteractionAnswer, InteractionQuestion, QuestionAnswer } from '../../../../common/api/chat';
-import { Box, Button, Checkbox, cleanTokens, fontSizes, Radio, semanticTones, sentenceOf, TextField, uiColors } from '../../kit';
+import {
+  Box,
+  Button,
+  Checkbox,
+  cleanTokens,
+  fontSizes,
+  Radio,
+  semanticTones,
+  sentenceOf,
+  TextField,
+  uiColors,
+  useKeptState,
+} from '../../kit';
 import { MarkdownMessage } from './markdown/MarkdownMessage';
 
 interface InteractionCardProps {
@@ -35,7 +47,7 @@ function useSubmission(onSubmit: InteractionCardProps['onSubmit']) {
 
 function PlanCard({ interaction, onSubmit }: InteractionCardProps) {
   const { submitting, error, submit } = useSubmission(onSubmit);
-  const [comment, setComment] = useState('');
+  const [comment, setComment] = useKeptState(`plan comment ${interaction.requestId}`, '');
   const actions = (
     <>
       <TextField
@@ -85,25 +97,24 @@ function toAnswer({ id: questionId, required }: InteractionQuestion, choice = no
   return { questionId, selected: choice.selected, ...(custom && { custom }) };
 }
 
-function QuestionsCard({ interaction: { questions = [] }, onSubmit }: InteractionCardProps) {
+function QuestionsCard({ interaction: { requestId, questions = [] }, onSubmit }: InteractionCardProps) {
   const { submitting, error, submit } = useSubmission(onSubmit);
-  const [index, setIndex] = useState(0);
-  const [choices, setChoices] = useState<Record<number, Choice>>({});
+  // The user may look at another conversation before answering.
+  const [{ index, choices }, keep] = useKeptState(`answers ${requestId}`, { index: 0, choices: {} as Record<number, Choice> });
   const question = questions[index];
   if (!question) return null;
 
   const choice = choices[index] ?? noChoice;
   const isLast = index === questions.length - 1;
   function goOn(all: Record<number, Choice>) {
-    setChoices(all);
+    keep({ index: isLast ? index : index + 1, choices: all });
     if (isLast) void submit({ answers: questions.map((each, place) => toAnswer(each, all[place])) });
-    else setIndex(index + 1);
   }
   const mayPass = question.required === false || choice.delegated || isAnswered(choice);
   const actions = (
     <>
       {index > 0 && (
-        <Button disabled={submitting} onClick={() => setIndex(index - 1)}>
+        <Button disabled={submitting} onClick={() => keep({ index: index - 1, choices })}>
           上一个
         </Button>
       )}
@@ -128,7 +139,7 @@ function QuestionsCard({ interaction: { questions = [] }, onSubmit }: Interactio
         question={question}
         choice={choice}
         disabled={submitting}
-        onChange={change => setChoices({ ...choices, [index]: { ...choice, ...change, delegated: false } })}
+        onChange={change => keep({ index, choices: { ...choices, [index]: { ...choice, ...change, delegated: false } } })}
       />
     </CardFrame>
   );

@@ -1,7 +1,6 @@
 import { useState } from 'react';
 import type { ApprovalTemplateDraft, HrLeaveType } from '../../../../../common/api/approval';
 import { enterpriseApi } from '../../../api';
-import { confirmLeaving, useUnsavedEdits } from '../../../host/unsavedEdits';
 import {
   BackIcon,
   Box,
@@ -15,8 +14,9 @@ import {
   TabStrip,
   ToneChip,
   useRecord,
+  useUnsavedEdits,
 } from '../../../kit';
-import { approvalAppKey, type DesignerTab, designerTabs } from '../approvalSections';
+import { type DesignerTab, designerTabs } from '../approvalSections';
 import { ApprovalFlowDialog } from '../flow/ApprovalFlowDialog';
 import { row } from '../look';
 import { useControlled } from '../useControlled';
@@ -61,7 +61,7 @@ function LoadedDesigner(props: DesignerProps & { template: ApprovalTemplateDraft
   const [tab, setTab] = useControlled(props.activeTab, props.onActiveTabChange, 'template');
   const [selectedId, setSelectedId] = useState(draft.form.fields[0]?.id ?? '');
   const [flowOpen, setFlowOpen] = useState(false);
-  useUnsavedEdits(approvalAppKey, dirty ? '模板还有未保存的修改，离开后将会丢失。' : undefined);
+  const leave = useUnsavedEdits(dirty && { message: '模板还有未保存的修改，离开后将会丢失。' });
 
   const busy = saving || publishing;
   const spinner = <Spinner placement="inline" color="inherit" />;
@@ -75,7 +75,7 @@ function LoadedDesigner(props: DesignerProps & { template: ApprovalTemplateDraft
   const actions = (
     <>
       {showTabs && <TabStrip label="审批模板编辑功能" tabs={designerTabs} value={tab} onChange={setTab} />}
-      <Button color="inherit" startIcon={<BackIcon />} disabled={busy} onClick={() => confirmLeaving(props.onBack, approvalAppKey)}>
+      <Button color="inherit" startIcon={<BackIcon />} disabled={busy} onClick={() => leave(props.onBack)}>
         返回模板列表
       </Button>
       {canManage && (

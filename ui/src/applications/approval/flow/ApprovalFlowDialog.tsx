@@ -13,7 +13,7 @@ import {
   replaceFlowNode,
   setDefaultBranch,
 } from '../../../../../common/approval';
-import { BackIcon, Box, Button, Dialog, oneLine, sentenceOf, ToneChip, Typography, toast } from '../../../kit';
+import { BackIcon, Box, Button, Dialog, oneLine, sentenceOf, ToneChip, Typography, toast, useChanges, useUnsavedEdits } from '../../../kit';
 import { line, row } from '../look';
 import { Caption } from '../texts';
 import { ApprovalFlowCanvas } from './ApprovalFlowCanvas';
@@ -31,14 +31,16 @@ interface FlowDialogProps {
 /** Edits a copy of a flow; `onApply` receives it only when the user applies it. */
 export function ApprovalFlowDialog({ templateName, flow: given, fields, readOnly = false, onApply, onClose }: FlowDialogProps) {
   const { flow, selectedId, select, insert, remove, ...settings } = useFlowEditing(given, comparableFields(fields)[0]?.key);
+  const leave = useUnsavedEdits(useChanges(flow).changed);
+  const close = () => leave(onClose);
   function apply() {
     onApply(flow);
     onClose();
   }
   return (
-    <Dialog open fullScreen onClose={onClose} slotProps={{ paper: { 'aria-label': '审批流程设置', sx: { borderRadius: 0 } } }}>
+    <Dialog open fullScreen onClose={close} slotProps={{ paper: { 'aria-label': '审批流程设置', sx: { borderRadius: 0 } } }}>
       <Box component="header" sx={{ ...row, gap: 1.5, minHeight: 72, px: 2, borderBottom: line }}>
-        <Button color="inherit" startIcon={<BackIcon />} onClick={onClose}>
+        <Button color="inherit" startIcon={<BackIcon />} onClick={close}>
           返回
         </Button>
         <Box sx={{ flex: 1, minWidth: 0 }}>
@@ -50,7 +52,7 @@ export function ApprovalFlowDialog({ templateName, flow: given, fields, readOnly
           </Box>
           <Caption>配置审批人、抄送人和条件分支，发布前由服务端校验完整性</Caption>
         </Box>
-        <Button color="inherit" onClick={onClose}>
+        <Button color="inherit" onClick={close}>
           取消
         </Button>
         {!readOnly && (

@@ -35,9 +35,10 @@ export function LeaveBalanceAdjustmentDialog({ item, onClose }: { item: HrLeaveB
       closeLabel="关闭余额调整"
       width={560}
       busy={adjust.busy}
+      unsaved={!!(quantity || expiresAt || reason)}
       onClose={onClose}
       footer={
-        <DialogButtons busy={adjust.busy} onCancel={onClose} onConfirm={submit}>
+        <DialogButtons busy={adjust.busy} onConfirm={submit}>
           {adjust.busy ? '保存中…' : '确认调整'}
         </DialogButtons>
       }

@@ -71,9 +71,10 @@ export function LeaveBalanceImportDialog({ onClose }: { onClose(): void }) {
       closeLabel="关闭假期余额导入"
       width={760}
       busy={booking.busy}
+      unsaved={file !== undefined}
       onClose={onClose}
       footer={
-        <DialogButtons busy={booking.busy} disabled={!result?.valid} onCancel={onClose} onConfirm={book}>
+        <DialogButtons busy={booking.busy} disabled={!result?.valid} onConfirm={book}>
           {booking.busy ? '入账中…' : '确认入账'}
         </DialogButtons>
       }

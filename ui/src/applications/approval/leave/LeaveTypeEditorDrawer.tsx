@@ -8,7 +8,7 @@ import {
   validateLeaveType,
 } from '../../../../../common/approval';
 import { enterpriseApi } from '../../../api';
-import { Box, DialogButtons, Divider, toast, useSave } from '../../../kit';
+import { Box, DialogButtons, Divider, findInList, type StoredRecord, toast, useChanges, useOverStored, useSave } from '../../../kit';
 import { ApprovalOverlay } from '../ApprovalOverlay';
 import { LeaveIcon } from '../icons';
 import { column, row } from '../look';
@@ -16,9 +16,18 @@ import { LeaveDurationSection } from './LeaveDurationSection';
 import { LeaveGrantRuleSection } from './LeaveGrantRuleSection';
 import { LeaveTypeBasicSection } from './LeaveTypeBasicSection';
 
+const labels: Partial<Record<string, string>> = { typeName: '假期名称', unit: '请假单位', scopes: '适用人员', fixedQuota: '发放额度' };
+
+const storedType = ({ id }: HrLeaveType): StoredRecord<HrLeaveTypeForm> => ({
+  read: async () =>
+    normalizeStoredLeaveType(await findInList(id, async () => ({ items: (await enterpriseApi.listHrLeaveTypes(true)).leaveTypes }))),
+  labelOf: ([name]) => labels[name] ?? '假期规则',
+});
+
 /** Creates a leave type, or changes the given one. */
 export function LeaveTypeEditorDrawer({ value, onClose }: { value?: HrLeaveType; onClose(): void }) {
   const [form, setForm] = useState(() => (value ? normalizeStoredLeaveType(value) : createLeaveTypeForm()));
+  const { changed } = useChanges(form);
   const save = useSave(
     'leave-types',
     (payload: HrLeaveTypeForm, call) =>
@@ -30,8 +39,13 @@ export function LeaveTypeEditorDrawer({ value, onClose }: { value?: HrLeaveType;
     { success: value ? '假期类型已更新' : '假期类型已创建', failure: '保存假期类型失败' },
   );
 
+  const [opened] = useState(form);
+  const { layOver, busy: merging } = useOverStored();
   async function submit() {
-    const payload = buildLeaveTypePayload(form);
+    const merged = value ? await layOver(opened, form, storedType(value)) : { value: form };
+    if (!merged) return;
+    setForm(merged.value);
+    const payload = buildLeaveTypePayload(merged.value);
     const problem = validateLeaveType(payload);
     if (problem) toast.warning(problem);
     else if ((await save.run(payload)).ok) onClose();
@@ -50,10 +64,11 @@ export function LeaveTypeEditorDrawer({ value, onClose }: { value?: HrLeaveType;
       icon={<LeaveIcon />}
       closeLabel="关闭假期类型编辑"
       busy={save.busy}
+      unsaved={changed}
       onClose={onClose}
       footer={
         <Box data-leave-policy-actions="" sx={row}>
-          <DialogButtons busy={save.busy} onCancel={onClose} onConfirm={submit}>
+          <DialogButtons busy={save.busy || merging} onConfirm={submit}>
             {save.busy ? '保存中…' : '保存'}
           </DialogButtons>
         </Box>

@@ -40,7 +40,7 @@ const columns: Column<HrLeaveType>[] = [
   { title: '请假单位', cell: type => leaveUnits.label(type.unit) },
   { title: '时长计算', cell: type => dayCalculations.label(type.dayCalculation) },
   { title: '额度发放', cell: type => <Named {...grantTextsOf(type)} /> },
-  { title: '状态', cell: type => (isActive(type) ? <ToneChip label="已启用" tone="success" /> : <ToneChip label="已停用" />) },
+  { title: '状态', cell: type => (isActive(type) ? <ToneChip label="已启用" /> : <ToneChip label="已停用" />) },
 ];
 
 const loadTypes = async () => ({ items: (await enterpriseApi.listHrLeaveTypes(true)).leaveTypes });

@@ -109,9 +109,10 @@ function ReassignDialog({ item, replacement, onClose }: { item: ApprovalExceptio
       closeLabel="关闭管理员改派"
       width={560}
       busy={reassign.busy}
+      unsaved={reason !== ''}
       onClose={onClose}
       footer={
-        <DialogButtons disabled={reassign.busy} onCancel={onClose} onConfirm={submit}>
+        <DialogButtons disabled={reassign.busy} onConfirm={submit}>
           确认改派
         </DialogButtons>
       }

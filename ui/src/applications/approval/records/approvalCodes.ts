@@ -33,8 +33,8 @@ export const approvalExceptionLabels = codeTable<ApprovalExceptionCode | ''>({
 
 export const approvalExportJobStatuses = codeTable<ApprovalExportJob['jobStatus']>({
   queued: ['排队中'],
-  running: ['生成中', 'info'],
-  succeeded: ['已完成', 'success'],
-  failed: ['已失败', 'danger'],
+  running: ['生成中'],
+  succeeded: ['已完成'],
+  failed: ['已失败'],
   cancelled: ['已取消'],
 });

@@ -18,7 +18,7 @@ const columns: Column<Template>[] = [
       </div>
     ),
   },
-  { title: '状态', cell: template => (isActive(template) ? <ToneChip label="已启用" tone="success" /> : <ToneChip label="已停用" />) },
+  { title: '状态', cell: template => (isActive(template) ? <ToneChip label="已启用" /> : <ToneChip label="已停用" />) },
   { title: '发布', cell: ({ publishedVersionNo }) => (publishedVersionNo ? `已发布 V${publishedVersionNo}` : '尚未发布') },
   { title: '草稿', cell: ({ draftVersionNo, draftRevision }) => `草稿 V${draftVersionNo} · 修订 ${draftRevision}` },
 ];

@@ -1,6 +1,20 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useId, useRef, useState } from 'react';
 import type { CollaborationGroup, CollaborationTask } from '../../../api';
-import { Box, IconButton, Menu, MenuItem, MoreIcon, SideDrawer, Tab, Tabs, Tooltip, Typography, uiColors } from '../../../kit';
+import {
+  Box,
+  confirmLeaving,
+  EditsPlace,
+  IconButton,
+  Menu,
+  MenuItem,
+  MoreIcon,
+  SideDrawer,
+  Tab,
+  Tabs,
+  Tooltip,
+  Typography,
+  uiColors,
+} from '../../../kit';
 import { DoneCheckbox } from '../list/TaskMetaChips';
 import { card, line, row } from '../look';
 import { useTeam } from '../team';
@@ -35,6 +49,7 @@ export function TaskDetailDrawer(props: DetailProps) {
   const done = task.status === 'done';
   /** Closing is blocked while an update is being sent: its text would be lost if the request failed. */
   const sending = useRef(false);
+  const place = useId();
   const title = (
     <Box sx={row}>
       <DoneCheckbox task={task} label={done ? '恢复任务' : '完成任务'} disabled={!task.permissions.canProgress} onStatus={props.onStatus} />
@@ -52,7 +67,9 @@ export function TaskDetailDrawer(props: DetailProps) {
       contentStyle={{ p: 2, backgroundColor: uiColors.canvas }}
       onClose={() => sending.current || props.onClose()}
     >
-      <DetailBody key={task.id} {...props} sending={sending} />
+      <EditsPlace name={place}>
+        <DetailBody key={task.id} {...props} onOpenTask={other => confirmLeaving(() => props.onOpenTask(other), place)} sending={sending} />
+      </EditsPlace>
     </SideDrawer>
   );
 }

@@ -12,6 +12,7 @@ import {
   RegionalLoading,
   TextField,
   ToneChip,
+  useUnsavedEdits,
 } from '../../../kit';
 import { MediaPreviewDialog, type PreviewMedia } from '../../../shared/media/MediaPreviewDialog';
 import { MarkdownMessage } from '../../../shared/thread';
@@ -23,10 +24,7 @@ import { sentinelOf } from '../usePagedList';
 import { Timeline, TimelineEntry } from './Timeline';
 import type { TaskUpdates } from './useTaskUpdates';
 
-const updateTypes = codeTable(
-  { comment: ['评论', 'neutral'], completion_summary: ['完成总结', 'success'], progress: ['进展', 'attention'] },
-  '进展',
-);
+const updateTypes = codeTable({ comment: ['评论'], completion_summary: ['完成总结', 'success'], progress: ['进展', 'attention'] }, '进展');
 
 interface TabProps {
   updates: TaskUpdates;
@@ -124,6 +122,7 @@ function Comment({ feedback, canDelete, onDelete }: { feedback: TaskUpdateFeedba
 /** One comment is sent at a time in the whole timeline. */
 function CommentInput({ updateId, comment }: { updateId: string; comment: TaskUpdates['comment'] }) {
   const [text, setText] = useState('');
+  useUnsavedEdits(text !== '' && !comment.busyIds.has(updateId));
   const canSend = text.trim() !== '' && !comment.busy;
   async function send() {
     if (canSend && (await comment.run({ updateId, content: text.trim() })).ok) setText('');

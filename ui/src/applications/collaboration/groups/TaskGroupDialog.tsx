@@ -8,8 +8,8 @@ import {
   FolderIcon,
   FormDialog,
   type FormStore,
+  findInList,
   PickerFieldButton,
-  readAllPages,
   readPage,
   Switch,
   useSave,
@@ -57,12 +57,7 @@ const toForm = (group?: CollaborationGroup): Form => ({
   managerUserIds: group?.managerUserIds ?? [],
 });
 
-async function readGroup(id: string): Promise<Form> {
-  const groups = await readAllPages(async page => readPage(await collaborationApi.groups(page), 'groups'));
-  const group = groups.find(group => group.id === id);
-  if (!group) throw new Error('该分组已被删除');
-  return toForm(group);
-}
+const readGroup = (id: string) => findInList(id, async page => readPage(await collaborationApi.groups(page), 'groups')).then(toForm);
 
 const labels: Partial<Record<string, string>> = {
   name: '分组名称',

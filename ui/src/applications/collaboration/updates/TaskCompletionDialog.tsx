@@ -30,14 +30,13 @@ export function TaskCompletionDialog({ task, onCompleted, onClose }: { task: Col
     <DialogButtons
       busy={busy}
       disabled={!hasText}
-      onCancel={onClose}
       onConfirm={() => complete.run({ content, attachments, updateType: 'completion_summary' })}
     >
       {(editor.uploading && '附件上传中…') || (complete.busy ? '正在提交…' : '提交并完成任务')}
     </DialogButtons>
   );
   return (
-    <OverlayFrame title="填写完成总结" width={640} busy={busy} footer={footer} onClose={onClose}>
+    <OverlayFrame title="填写完成总结" width={640} busy={busy} unsaved={!recorded && editor.changed} footer={footer} onClose={onClose}>
       <Box sx={{ mb: 1.5, color: 'text.secondary' }}>
         总结本次完成内容、交付结果或需要后续关注的事项。提交后将作为“完成总结”记录到任务动态。
       </Box>

@@ -1,5 +1,5 @@
 import type { TaskAttachment } from '../../../api';
-import { brandColor, IconButton, type Outcome, Spinner, Tooltip, uiColors } from '../../../kit';
+import { brandColor, IconButton, type Outcome, Spinner, Tooltip, uiColors, useUnsavedEdits } from '../../../kit';
 import { SendIcon } from '../icons';
 import { AttachButton, BlockEditorBody } from './BlockEditorBody';
 import { useBlockEditor } from './useBlockEditor';
@@ -24,6 +24,7 @@ export function TaskProgressComposer({
 }) {
   const locked = disabled || sending;
   const editor = useBlockEditor({ locked });
+  useUnsavedEdits(editor.changed && !sending);
   const { content, attachments } = editor.draft;
   const send = async () => (await onSubmit({ content, attachments })).ok && editor.clear();
   return (

@@ -47,6 +47,7 @@ export function useBlockEditor({ locked, maxLength }: { locked: boolean; maxLeng
   return {
     blocks,
     draft: draftOf(blocks),
+    changed: blocks.some(block => block.type !== 'text' || block.value !== ''),
     uploading,
     focus,
     uploadAndInsertAttachments,

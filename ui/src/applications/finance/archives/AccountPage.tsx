@@ -13,6 +13,7 @@ const archive: Archive = {
   name: 'accounts',
   create: (values, key) => financeApi.createAccount(values, key),
   update: (id, values) => financeApi.updateAccount(id, values),
+  list: query => financeApi.listAccounts(query),
   remove: id => financeApi.deleteAccount(id),
 };
 

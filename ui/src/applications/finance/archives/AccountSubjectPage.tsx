@@ -11,6 +11,7 @@ const archive: Archive = {
   name: 'account-subjects',
   create: (values, key) => financeApi.createSubject(values, key),
   update: (id, values) => financeApi.updateSubject(id, values),
+  list: query => financeApi.listSubjects(query),
   remove: id => financeApi.deleteSubject(id),
 };
 

@@ -21,6 +21,7 @@ const archive: Archive = {
   name: 'companies',
   create: (values, key) => financeApi.createCompany(values, key),
   update: (id, values) => financeApi.updateCompany(id, values),
+  list: query => financeApi.listCompanies(query),
   remove: id => financeApi.deleteCompany(id),
 };
 

@@ -10,6 +10,7 @@ const archive: Archive = {
   name: 'partners',
   create: (values, key) => financeApi.createPartner(values, key),
   update: (id, values) => financeApi.updatePartner(id, values),
+  list: query => financeApi.listPartners(query),
   remove: id => financeApi.deletePartner(id),
 };
 

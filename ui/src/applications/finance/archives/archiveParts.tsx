@@ -1,7 +1,7 @@
 // What the pages of the four archives have in common.
 import type { ReactNode } from 'react';
-import type { FinanceEnvelope } from '../../../api';
-import { Button, type Command, type EmptyTexts, SearchField } from '../../../kit';
+import { type ArchiveQuery, type FinanceEnvelope, readFinanceList } from '../../../api';
+import { Button, type Command, type EmptyTexts, findInList, SearchField } from '../../../kit';
 import { FormModal } from '../FormModal';
 import { type FormValues, useDeletion, useFormSave } from '../financeData';
 
@@ -12,6 +12,7 @@ export interface Archive {
   name: string;
   create(values: FormValues, key: string): Stored;
   update(id: number, values: FormValues): Stored;
+  list(query: ArchiveQuery): Promise<FinanceEnvelope<{ id: number }[]>>;
   remove(id: number): Promise<unknown>;
 }
 
@@ -44,8 +45,17 @@ export function ArchiveDialog({
       ),
     stored ? '更新成功' : '创建成功',
   );
+  const read = (id: number) =>
+    findInList(id, async (page, search) => readFinanceList(await archive.list({ search, page, pageSize: 500 })), String(start.name ?? ''));
   return (
-    <FormModal open title={title} initialValues={start} onOk={save} onCancel={onClose}>
+    <FormModal
+      open
+      title={title}
+      initialValues={start}
+      read={start.id === undefined ? undefined : async () => ({ ...(await read(start.id!)) })}
+      onOk={save}
+      onCancel={onClose}
+    >
       {children}
     </FormModal>
   );

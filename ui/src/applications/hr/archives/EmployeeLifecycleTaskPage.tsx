@@ -21,10 +21,10 @@ import type { ArchiveActions } from './ArchiveListPage';
 
 const taskTypes = codeTable({ regularization_confirmation: ['转正确认'], internship_expiry: ['实习结束确认'] });
 const taskStatuses = codeTable({
-  pending: ['待处理', 'warning'],
-  completed: ['已完成', 'success'],
+  pending: ['待处理'],
+  completed: ['已完成'],
   ignored: ['已忽略'],
-  invalidated: ['已失效', 'muted'],
+  invalidated: ['已失效'],
 });
 
 const columns: Column<HrEmployeeLifecycleTask>[] = [

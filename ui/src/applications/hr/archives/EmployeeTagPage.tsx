@@ -10,6 +10,7 @@ import {
   DataTable,
   type FieldDefinition,
   FormDialog,
+  findInList,
   formatBeijingMinute,
   ModulePage,
   SearchField,
@@ -108,6 +109,14 @@ const toTagPayload = (form: TagForm): HrEmployeeTagFields => ({
   sortOrder: Math.min(999_999, Math.max(0, Math.trunc(form.sortOrder || 0))),
 });
 
+const toTagForm = (tag?: HrEmployeeTag): TagForm => ({
+  name: tag?.name ?? '',
+  sortOrder: tag?.sortOrder ?? 0,
+  description: tag?.description ?? '',
+});
+const readTag = ({ id, name }: HrEmployeeTag) =>
+  findInList(id, (page, keyword) => enterpriseApi.listHrEmployeeTags({ page, pageSize: 100, keyword }), name);
+
 function TagDialog({ tag, onClose }: { tag?: HrEmployeeTag; onClose(): void }) {
   const save = useSave(
     'hr-tags',
@@ -123,7 +132,8 @@ function TagDialog({ tag, onClose }: { tag?: HrEmployeeTag; onClose(): void }) {
     <FormDialog<TagForm>
       title={tag ? '编辑分类' : '新增分类'}
       width="small"
-      start={{ name: tag?.name ?? '', sortOrder: tag?.sortOrder ?? 0, description: tag?.description ?? '' }}
+      start={toTagForm(tag)}
+      stored={tag && { read: () => readTag(tag).then(toTagForm) }}
       fields={tagFields}
       problemsAs="warning"
       onSubmit={save.run}

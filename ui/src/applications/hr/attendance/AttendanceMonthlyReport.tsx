@@ -35,8 +35,7 @@ const employeeColumns: Column<HrAttendanceMonthlyRecord>[] = [
   { title: '有效工时', cell: row => workDuration(row.actualWorkMinutes) },
   {
     title: '状态',
-    cell: row =>
-      row.summaryStatus === 'settled' ? <ToneChip label="已结算" tone="success" /> : <ToneChip label="待核对" tone="warning" />,
+    cell: row => (row.summaryStatus === 'settled' ? <ToneChip label="已结算" /> : <ToneChip label="待核对" />),
   },
 ];
 

@@ -1,10 +1,10 @@
 import { useState } from 'react';
 import type { HrAttendanceRule, HrAttendanceRulePayload } from '../../../../../common/api/hr';
 import { ApiError, enterpriseApi } from '../../../api';
-import { Box, Button, isHrFeatureEnabled, isRefusal, NoticeAlert, toast, useSave } from '../../../kit';
+import { Box, Button, isHrFeatureEnabled, isRefusal, NoticeAlert, toast, useChanges, useOverStored, useSave } from '../../../kit';
 import { AttendanceSpecialDaysEditor } from './AttendanceSpecialDaysEditor';
 import { AttendanceDrawer } from './pieces';
-import { attendanceRules, ruleProblem, toAttendanceRuleForm } from './ruleForm';
+import { attendanceRules, ruleProblem, storedRule, toAttendanceRuleForm } from './ruleForm';
 import { AssignmentSection, BasicSection, LocationSection, WorkingTimeSection } from './ruleSections';
 
 interface AttendanceRuleEditorProps {
@@ -17,6 +17,7 @@ interface AttendanceRuleEditorProps {
 
 export function AttendanceRuleEditor({ rule, readOnly = false, onClose, onSaved }: AttendanceRuleEditorProps) {
   const [form, setForm] = useState(() => toAttendanceRuleForm(rule));
+  const { changed } = useChanges(form);
   const [coverage, setCoverage] = useState('');
   // After a lost response a new rule may already be stored and would conflict with itself. The server still refuses real conflicts.
   const [mayBeStored, setMayBeStored] = useState(false);
@@ -51,14 +52,19 @@ export function AttendanceRuleEditor({ rule, readOnly = false, onClose, onSaved 
     { failure: '考勤规则保存失败' },
   );
 
+  const [opened] = useState(form);
+  const { layOver, busy: merging } = useOverStored();
   async function saveAttendanceRule() {
     const problem = ruleProblem(form, isHrFeatureEnabled('department'));
     if (problem) return toast.warning(problem);
-    const outcome = await save.run(form);
+    const merged = rule ? await layOver(opened, form, storedRule(rule)) : { value: form };
+    if (!merged) return;
+    setForm(merged.value);
+    const outcome = await save.run(merged.value);
     if (outcome.ok) onSaved(outcome.value);
   }
 
-  const disabled = readOnly || save.busy;
+  const disabled = readOnly || save.busy || merging;
   const section = {
     form,
     disabled,
@@ -70,17 +76,18 @@ export function AttendanceRuleEditor({ rule, readOnly = false, onClose, onSaved 
       title={readOnly ? '查看打卡规则' : rule ? '编辑打卡规则' : '新建打卡规则'}
       description={readOnly ? '当前账号仅可查看规则详情' : '规则修改后直接覆盖当前配置并立即生效'}
       busy={save.busy}
+      unsaved={changed}
       onClose={onClose}
-      actions={
+      actions={close => (
         <>
-          <Button color="inherit" disabled={save.busy} onClick={onClose}>
+          <Button color="inherit" disabled={save.busy} onClick={close}>
             {readOnly ? '关闭' : '取消'}
           </Button>
           <Button variant="contained" disabled={disabled} onClick={saveAttendanceRule}>
             {save.busy ? '保存中…' : '保存规则'}
           </Button>
         </>
-      }
+      )}
     >
       {coverage && <NoticeAlert severity="info">{coverage}</NoticeAlert>}
       <BasicSection {...section} />

@@ -11,13 +11,13 @@ export const attendanceExceptions = codeTable<HrAttendanceException>({
   absent: ['缺勤', 'danger'],
 });
 
-export const ruleStatuses = codeTable({ draft: ['草稿', 'neutral'], active: ['已启用', 'success'], inactive: ['已停用', 'warning'] });
+export const ruleStatuses = codeTable({ draft: ['草稿'], active: ['已启用'], inactive: ['已停用'] });
 
 export const correctionStatuses = codeTable({
-  pending: ['待处理', 'warning'],
-  approved: ['已通过', 'success'],
-  rejected: ['已驳回', 'danger'],
-  withdrawn: ['已撤销', 'neutral'],
+  pending: ['待处理'],
+  approved: ['已通过'],
+  rejected: ['已驳回'],
+  withdrawn: ['已撤销'],
 });
 
 export const clockTime = (instant: string | null) => (instant ? toBeijingValue(instant, 'time').slice(0, 5) : '—');

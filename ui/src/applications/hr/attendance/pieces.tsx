@@ -118,9 +118,10 @@ export function AttendanceDrawer({
   ...frame
 }: Pick<OverlayProps, 'title' | 'onClose'> & {
   description?: string;
-  actions?: ReactNode;
+  actions?: ReactNode | ((close: () => void) => ReactNode);
   width?: number;
   busy?: boolean;
+  unsaved?: boolean;
   children: ReactNode;
 }) {
   return (

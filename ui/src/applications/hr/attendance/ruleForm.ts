@@ -7,7 +7,8 @@ import {
   type HrAttendanceRulePayload,
   type HrAttendanceSpecialDay,
 } from '../../../../../common/api/hr';
-import { currentBeijingValue } from '../../../kit';
+import { enterpriseApi } from '../../../api';
+import { currentBeijingValue, findInList, type StoredRecord } from '../../../kit';
 
 /** The cache name of the rule list. */
 export const attendanceRules = 'hr-attendance-rules';
@@ -32,6 +33,26 @@ export function toAttendanceRuleForm(rule?: HrAttendanceRule): HrAttendanceRuleP
     specialDays: (rule?.specialDays ?? []).map(({ id, date, dayType, sourceType, name }) => ({ id, date, dayType, sourceType, name })),
   };
 }
+
+const labels: Partial<Record<string, string>> = {
+  name: '规则名称',
+  ruleStatus: '规则状态',
+  priority: '优先级',
+  effectiveFrom: '生效日期',
+  effectiveTo: '失效日期',
+  config: '考勤时间',
+  assignments: '适用范围',
+  locations: '打卡地点',
+  specialDays: '特殊日',
+};
+
+/** The stored rule, which others may change while it is being edited. */
+export const storedRule = ({ id }: HrAttendanceRule): StoredRecord<HrAttendanceRulePayload> => ({
+  entryKeys: ['subjectId'],
+  read: async () =>
+    toAttendanceRuleForm(await findInList(id, async () => ({ items: (await enterpriseApi.listHrAttendanceRules()).rules }))),
+  labelOf: ([name]) => labels[name],
+});
 
 export const newLocation = (): HrAttendanceLocation => ({
   name: '',

@@ -51,13 +51,13 @@ export function PayrollDataUploadDialog({
     <OverlayFrame
       title="上传薪资数据"
       busy={upload.busy}
+      unsaved={file !== undefined}
       onClose={onClose}
       footer={
         <DialogButtons
           startIcon={upload.busy && <Spinner placement="inline" />}
           busy={upload.busy}
           disabled={!file || !payrollMonth}
-          onCancel={onClose}
           onConfirm={submit}
         >
           {upload.busy ? '正在校验并核算' : '上传并核算'}

@@ -18,6 +18,8 @@ import {
   TextField,
   Typography,
   toast,
+  useChanges,
+  useOverStored,
   useRecord,
   useSave,
 } from '../../../kit';
@@ -44,11 +46,14 @@ export function PayrollFormulaEditor({ formula, onClose }: { formula?: HrPayroll
 }
 
 /** Asks the AI for the fields and saves the formula, or returns the AI's questions. */
-function useFormulaSave(stored: HrPayrollFormulaDetail | undefined) {
+function useFormulaSave() {
   const [drafted, setDrafted] = useState<{ rule: string; snapshot: PayrollFormulaDraftSnapshot }>();
   return useSave(
     payrollFormulas,
-    async (form: FormulaForm, call): Promise<{ saved?: HrPayrollFormulaDetail; questions?: string[] }> => {
+    async (
+      { form, stored }: { form: FormulaForm; stored?: HrPayrollFormulaDetail },
+      call,
+    ): Promise<{ saved?: HrPayrollFormulaDetail; questions?: string[] }> => {
       const rule = form.rule.trim();
       // A retry reuses the drafted fields, so that it sends the same request.
       let draft = keptDraft(form, stored) ?? (drafted?.rule === rule ? drafted.snapshot : undefined);
@@ -71,20 +76,35 @@ function useFormulaSave(stored: HrPayrollFormulaDetail | undefined) {
   );
 }
 
+const labels: Partial<Record<string, string>> = { name: '公式名称', note: '备注', rule: '计算规则', archiveIds: '适用员工' };
+
 function FormulaDialog({ stored, onClose }: { stored?: HrPayrollFormulaDetail; onClose(): void }) {
   const [form, setForm] = useState(() => toFormulaForm(stored));
+  const { changed } = useChanges(form);
   const [{ saved, questions }, setEnd] = useState<{ saved?: HrPayrollFormulaDetail; questions?: string[] }>({});
   const [picking, setPicking] = useState(false);
   const options = useRecord('hr-pay-options', stored?.id ?? '', id => enterpriseApi.listHrPayrollFormulaAssignmentOptions(id), {
     failureText: '员工列表加载失败',
   });
   const employees = options.value?.employees ?? [];
-  const save = useFormulaSave(stored);
+  const save = useFormulaSave();
   const change = (patch: Partial<FormulaForm>) => setForm({ ...form, ...patch });
 
+  const [opened] = useState(form);
+  const { layOver, busy: merging } = useOverStored();
   async function submit() {
     setEnd({});
-    const outcome = await save.run(form);
+    let latest = stored;
+    const read = async (id: string) => {
+      latest = (await enterpriseApi.getHrPayrollFormula(id)).formula;
+      return toFormulaForm(latest);
+    };
+    const merged = stored
+      ? await layOver(opened, form, { read: () => read(stored.id), labelOf: ([name]) => labels[name] })
+      : { value: form };
+    if (!merged) return;
+    setForm(merged.value);
+    const outcome = await save.run({ form: merged.value, stored: latest });
     if (outcome.ok) setEnd(outcome.value);
   }
 
@@ -96,9 +116,10 @@ function FormulaDialog({ stored, onClose }: { stored?: HrPayrollFormulaDetail; o
           icon={<SparkIcon />}
           hidden={picking}
           busy={save.busy}
+          unsaved={changed}
           onClose={onClose}
           footer={
-            <DialogButtons busy={save.busy} disabled={!form.name.trim() || !form.rule.trim()} onCancel={onClose} onConfirm={submit}>
+            <DialogButtons busy={save.busy || merging} disabled={!form.name.trim() || !form.rule.trim()} onConfirm={submit}>
               确定
             </DialogButtons>
           }

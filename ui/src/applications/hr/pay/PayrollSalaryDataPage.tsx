@@ -35,7 +35,7 @@ import {
 import { payrollFormulas } from './formulaForm';
 import { costColumnTone, pinnedNetPay } from './labourCosts';
 
-const runStatuses = codeTable({ succeeded: ['已核算', 'success'], running: ['核算中', 'info'], failed: ['核算失败', 'danger'] });
+const runStatuses = codeTable({ succeeded: ['已核算'], running: ['核算中'], failed: ['核算失败'] });
 const spread = { display: 'flex', alignItems: 'center', justifyContent: 'space-between', gap: 1 };
 
 export function PayrollSalaryDataPage({ tabs }: { tabs: ReactNode }) {

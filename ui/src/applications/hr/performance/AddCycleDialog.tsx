@@ -17,6 +17,7 @@ import {
   Spinner,
   Typography,
   toast,
+  useChanges,
   useSave,
 } from '../../../kit';
 import { PerformanceIcon } from '../icons';
@@ -53,6 +54,7 @@ export function AddCycleDialog({ takenMonths, onClose }: { takenMonths: string[]
   const withDepartments = isHrFeatureEnabled('department');
   const [cycleMonth, setMonth] = useState(() => currentBeijingValue('month'));
   const [choice, setChoice] = useState<Choice>({ departments: [], employees: [] });
+  const { changed } = useChanges({ cycleMonth, choice });
   const scope = { cycleMonth, departmentIds: idsOf(choice.departments), archiveIds: idsOf(choice.employees) };
   const { count, missing, previewing, setMissing } = useCyclePreview(scope);
   const create = useSave(
@@ -78,9 +80,10 @@ export function AddCycleDialog({ takenMonths, onClose }: { takenMonths: string[]
       icon={<PerformanceIcon />}
       closeLabel="关闭添加考核周期弹框"
       busy={create.busy}
+      unsaved={changed}
       onClose={onClose}
       footer={
-        <DialogButtons busy={create.busy} disabled={previewing || taken || missing.length > 0} onCancel={onClose} onConfirm={submit}>
+        <DialogButtons busy={create.busy} disabled={previewing || taken || missing.length > 0} onConfirm={submit}>
           {create.busy ? <Spinner placement="inline" aria-label="正在创建" /> : '创建周期'}
         </DialogButtons>
       }

@@ -20,7 +20,7 @@ function scopeText({ departmentIds, archiveIds }: HrPerformanceCycle) {
 }
 
 const statusOf = ({ status }: HrPerformanceCycle) =>
-  status === 'completed' ? <ToneChip label="已完成" tone="success" /> : <ToneChip label="进行中" tone="warning" />;
+  status === 'completed' ? <ToneChip label="已完成" /> : <ToneChip label="进行中" tone="warning" />;
 
 const columns: Column<HrPerformanceCycle>[] = [
   { title: '考核月份', cell: cycle => <NameCell name={cycle.cycleMonth} notes={[statusOf(cycle)]} /> },

@@ -15,9 +15,12 @@ import {
   type Theme,
   Typography,
   toast,
+  useChanges,
   useMediaQuery,
+  useOverStored,
   useRecord,
   useSave,
+  useUnsavedEdits,
 } from '../../../kit';
 
 /** A line for each grade of the fixed list; rules of other grades are dropped. */
@@ -43,6 +46,8 @@ const wideLine = { display: 'grid', alignItems: 'center', gap: 1.5, gridTemplate
 
 function PerformanceGradeRulesEditor({ stored }: { stored: HrPerformanceGradeRule[] }) {
   const [rules, setRules] = useState(() => toGradeLines(stored));
+  const { changed, settle } = useChanges(rules);
+  useUnsavedEdits(changed);
   const mobile = useMediaQuery((theme: Theme) => theme.breakpoints.down('md'));
   const lines = useRef<HTMLDivElement>(null);
   const save = useSave([], (sent: HrPerformanceGradeRule[]) => enterpriseApi.saveHrPerformanceGradeRules(sent), {
@@ -50,11 +55,23 @@ function PerformanceGradeRulesEditor({ stored }: { stored: HrPerformanceGradeRul
     failure: '等级规则保存失败',
   });
 
+  const [opened, setOpened] = useState(rules);
+  const { layOver, busy: merging } = useOverStored();
   async function submit() {
     if (stopAtUnsettled(lines.current)) return;
     if (!rules.every(rule => isPerformanceRatio(rule.performanceRatio))) return toast.error('绩效比例必须在0至99999.9999之间');
-    const outcome = await save.run(rules);
-    if (outcome.ok) setRules(outcome.value.rules);
+    const merged = await layOver(opened, rules, {
+      entryKeys: ['grade'],
+      read: async () => toGradeLines((await enterpriseApi.listHrPerformanceGradeRules()).rules),
+      labelOf: ([grade]) => `等级 ${grade}`,
+    });
+    if (!merged) return;
+    setRules(merged.value);
+    const outcome = await save.run(merged.value);
+    if (!outcome.ok) return;
+    setRules(outcome.value.rules);
+    setOpened(outcome.value.rules);
+    settle(outcome.value.rules);
   }
 
   const marker = mobile ? 'data-performance-grade-rules-mobile' : 'data-performance-grade-rules-desktop';
@@ -99,7 +116,7 @@ function PerformanceGradeRulesEditor({ stored }: { stored: HrPerformanceGradeRul
         </Typography>
         <Button
           variant="contained"
-          disabled={save.busy}
+          disabled={save.busy || merging}
           startIcon={save.busy ? <Spinner placement="inline" /> : <CheckIcon />}
           onClick={submit}
         >

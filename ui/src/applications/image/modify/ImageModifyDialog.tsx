@@ -61,6 +61,7 @@ export function ImageModifyDialog({ task, images, onClose, onCreated }: ImageMod
       subtitle="可选择单张或多张图片；每张图均支持多个局部框选，未框选则按整图修改。"
       width="large"
       busy={submit.busy}
+      unsaved={requirement !== '' || Object.values(regions).some(boxes => boxes.length > 0)}
       onClose={onClose}
       footer={
         <ChoiceFooter
@@ -73,7 +74,6 @@ export function ImageModifyDialog({ task, images, onClose, onCreated }: ImageMod
           confirmText={submit.busy ? '提交中…' : '开始修改'}
           canConfirm={selected.length > 0}
           busy={submit.busy}
-          onCancel={onClose}
           onConfirm={modify}
         />
       }

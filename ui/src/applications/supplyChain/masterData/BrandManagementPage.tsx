@@ -8,6 +8,7 @@ import {
   DataTable,
   type FieldDefinition,
   FormDialog,
+  findInList,
   ModulePage,
   SearchField,
   ToneChip,
@@ -129,6 +130,8 @@ const fields: FieldDefinition<BrandForm>[] = [
   { key: 'status', label: '状态', type: 'select', options: statusChoices },
 ];
 
+const readBrand = (id: string) => findInList(id, async () => ({ items: (await enterpriseApi.listBrands()).brands }));
+
 function BrandDrawer({ brand, onClose }: { brand?: SupplyChainBrand; onClose(): void }) {
   const save = useSave(
     supplyData,
@@ -150,14 +153,10 @@ function BrandDrawer({ brand, onClose }: { brand?: SupplyChainBrand; onClose(): 
       subtitle="品牌资料会同步用于资料库和供应链主数据"
       closeLabel="关闭品牌编辑面板"
       start={toForm(brand)}
+      stored={brand && { read: () => readBrand(brand.id).then(toForm) }}
       fields={fields}
       ready={form => form.name.trim() !== ''}
-      askBeforeDiscard={{
-        title: '放弃未保存的修改？',
-        message: '当前品牌修改尚未保存，关闭后修改会丢失。',
-        confirmText: '放弃修改',
-        danger: true,
-      }}
+      askBeforeDiscard={{ message: '当前品牌修改尚未保存，关闭后修改会丢失。' }}
       ctrlEnter
       onSubmit={save.run}
       onClose={onClose}

@@ -69,12 +69,7 @@ export function MasterDataDrawer({ resource, record, references, onClose }: Prop
       }
       fields={rules}
       problemsOf={values => [resource === 'boms' && !(values.lines as BomFormLine[]).every(isCompleteBomLine) && ['', bomLineProblem]]}
-      askBeforeDiscard={{
-        title: '放弃未保存的修改？',
-        message: '当前修改尚未保存，关闭后修改会丢失。',
-        confirmText: '放弃修改',
-        danger: true,
-      }}
+      askBeforeDiscard={{ message: '当前修改尚未保存，关闭后修改会丢失。' }}
       ctrlEnter
       onSubmit={save.run}
       onClose={onClose}

@@ -100,6 +100,7 @@ export function SalesOrderDialog({ draft, onCreated, onClose }: { draft: RefObje
       start={draft.current}
       problemsOf={problemsOf}
       submitText="保存草稿"
+      askBeforeDiscard={false}
       onSubmit={save.run}
       onClose={onClose}
     >

@@ -13,6 +13,7 @@ import {
   TextField,
   toast,
   useForm,
+  useOverStored,
   useRecord,
   useSave,
 } from '../../../kit';
@@ -58,11 +59,12 @@ function toRules(values: Partial<Form>, otherwise: (key: Threshold) => number): 
   };
 }
 
+const thresholds = Object.values(modes).flatMap(({ fields }) => fields);
+const readRules = async () => toRules((await supplyChainApi.getExpiryRules()).item, key => defaultExpiryRules[key]);
+
 /** The thresholds by which all batches of the team count as close to their expiry. */
 export function ExpiryRulesPanel() {
-  const { value, error, loading } = useRecord('expiry-rules', 'rules', () =>
-    supplyChainApi.getExpiryRules().catch(failingWith('效期规则加载失败')),
-  );
+  const { value, error, loading } = useRecord('expiry-rules', 'rules', () => readRules().catch(failingWith('效期规则加载失败')));
   if (loading) return <RegionalLoading minHeight={240} />;
   return (
     <Box sx={{ display: 'grid', gap: 2.5, maxWidth: 560 }}>
@@ -71,7 +73,7 @@ export function ExpiryRulesPanel() {
         这套阈值对全公司所有仓库生效。过期 = 到期日已经早于今天，固定不可调；临期和预警的阈值在下面设置，
         剩余量比预警阈值还宽裕的批次算正常。
       </NoticeAlert>
-      <RulesForm start={toRules(value?.item ?? {}, key => defaultExpiryRules[key])} />
+      <RulesForm start={value ?? defaultExpiryRules} />
     </Box>
   );
 }
@@ -84,9 +86,17 @@ function RulesForm({ start }: { start: Form }) {
   });
   const mode = modes[form.values.expiryRuleMode];
 
-  function submit(event: MouseEvent) {
+  const { layOver, busy: merging } = useOverStored();
+  async function submit(event: MouseEvent) {
     if (stopAtUnsettled(event.currentTarget.parentElement)) return;
-    const rules = toRules(form.values, () => 0);
+    const merged = await layOver<Form>(form.start, form.values, {
+      read: readRules,
+      labelOf: ([name]) => (name === 'expiryRuleMode' ? '效期分档口径' : thresholds.find(({ key }) => key === name)?.label),
+      textOf: value => modes[value as Mode]?.label,
+    });
+    if (!merged) return;
+    form.reset(merged.current, merged.value);
+    const rules = toRules(merged.value, () => 0);
     const problem = expiryRulesProblem(rules);
     if (problem) toast.error(problem);
     else void save.run(rules);
@@ -104,7 +114,7 @@ function RulesForm({ start }: { start: Form }) {
       />
       <TextField label="过期" value="到期日 < 今天" helperText="过期按到期日直接判定，不需要也不允许配置阈值" disabled />
       <DefinedFields form={form} fields={mode.fields} />
-      <Button variant="contained" disabled={save.busy} onClick={submit} sx={{ justifySelf: 'start' }}>
+      <Button variant="contained" disabled={save.busy || merging} onClick={submit} sx={{ justifySelf: 'start' }}>
         保存效期规则
       </Button>
     </>

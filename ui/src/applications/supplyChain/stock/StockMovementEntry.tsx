@@ -21,7 +21,9 @@ import {
   ToggleButtonGroup,
   Typography,
   uiColors,
+  useChanges,
   useSave,
+  useUnsavedEdits,
 } from '../../../kit';
 import { InboundIcon, OutboundIcon } from '../icons';
 import { moneyText, quantityText } from '../pieces/cellTexts';
@@ -47,12 +49,14 @@ const stacked = { display: 'grid', gridTemplateColumns: 'minmax(0, 1fr)', gap: 2
 export function StockMovementEntry() {
   const references = useSupplyOptions();
   const [form, setForm] = useState(() => newMovementForm());
+  const { changed, settle } = useChanges(form);
   const [recognition, setRecognition] = useState<StockMovementRecognition & { key: string }>();
   const [message, setMessage] = useState<Message>();
   const reading = useDocumentReading(setMessage, answer => {
     setForm(fromDraft(answer.draft));
     setRecognition({ ...answer, key: crypto.randomUUID() });
   });
+  useUnsavedEdits(changed || reading.attachments.length > 0 || !!reading.note, { staysOpen: true });
   const posting = useSave(
     'supply-chain-options',
     (payload: MovementPayload, call) => supplyChainApi.createStockMovementDocument(payload, call.requestKey),
@@ -65,7 +69,9 @@ export function StockMovementEntry() {
     [],
   );
   function reset() {
-    setForm(old => newMovementForm(old.warehouseId));
+    const next = newMovementForm(form.warehouseId);
+    setForm(next);
+    settle(next);
     setRecognition(undefined);
     reading.clear();
   }

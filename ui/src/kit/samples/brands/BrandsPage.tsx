@@ -100,12 +100,7 @@ function BrandDrawer({ brand, onClose }: { brand?: Brand; onClose(): void }) {
       start={toForm(brand)}
       fields={brandFields}
       ready={form => !!form.name.trim()}
-      askBeforeDiscard={{
-        title: '放弃未保存的修改？',
-        message: '当前品牌修改尚未保存，关闭后修改会丢失。',
-        confirmText: '放弃修改',
-        danger: true,
-      }}
+      askBeforeDiscard={{ message: '当前品牌修改尚未保存，关闭后修改会丢失。' }}
       ctrlEnter
       onSubmit={save.run}
       onClose={onClose}

@@ -36,12 +36,12 @@ export function ImportDialog({ onClose }: { onClose(): void }) {
     }
   }
   const footer = (
-    <DialogButtons disabled={!text.trim()} onCancel={onClose} onConfirm={parse}>
+    <DialogButtons disabled={!text.trim()} onConfirm={parse}>
       解析技能包
     </DialogButtons>
   );
   return (
-    <OverlayFrame title={title} onClose={onClose} footer={footer}>
+    <OverlayFrame title={title} unsaved={text !== ''} onClose={onClose} footer={footer}>
       <Stack spacing={2}>
         <Typography color="textSecondary">粘贴对方通过“复制技能给他人”生成的完整内容。解析不会执行网页操作。</Typography>
         <TextInput

@@ -130,7 +130,7 @@ function ValuesDialog({ skillId, skillName, fields, defaults, onCancel, onStart 
         sx={{ mr: 'auto' }}
       />
       {isBatch && skipped > 0 && <Typography color="warning">{`将跳过 ${skipped} 条待补充数据`}</Typography>}
-      <DialogButtons busy={starting} disabled={store.opening || (isBatch && ready.length === 0)} onCancel={onCancel} onConfirm={start}>
+      <DialogButtons busy={starting} disabled={store.opening || (isBatch && ready.length === 0)} onConfirm={start}>
         {isBatch ? `开始执行 ${ready.length} 条` : '开始执行'}
       </DialogButtons>
     </>
@@ -143,6 +143,7 @@ function ValuesDialog({ skillId, skillName, fields, defaults, onCancel, onStart 
       width={isBatch ? 1100 : 720}
       closeLabel="关闭"
       busy={starting}
+      unsaved={store.changed}
       onClose={onCancel}
       footer={footer}
     >

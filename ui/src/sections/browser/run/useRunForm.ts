@@ -2,7 +2,7 @@ import { useCallback, useEffect, useEffectEvent, useMemo, useState } from 'react
 import type { RunParamField } from '../../../../../common/skill/parameters';
 import type { BrowserRunPlan, RunRow } from '../../../api/browser';
 import { qiwu } from '../../../host/desktop';
-import { errorMessageOf, useLatest } from '../../../kit';
+import { errorMessageOf, useChanges, useLatest } from '../../../kit';
 import { deletePlan, openPlan, storePlan, syncPlans, uploadPlan } from './planStorage';
 import { getLocalRunPlan, listLocalRunPlans, saveLocalRunPlan, stepIdsOf } from './runPlans';
 import { applyFixedValues, emptyRunRow, filePathsOf, type ParsedSheet, textFieldsOf, validateRunRow } from './runRows';
@@ -48,6 +48,8 @@ function toForm(fields: RunParamField[], defaults: RunRow, plan?: BrowserRunPlan
 export function useRunForm(skillId: string, fields: RunParamField[], defaults: RunRow) {
   const [untouched] = useState(() => toForm(fields, defaults));
   const [form, setForm] = useState(untouched);
+  const contents = { tasks: form.tasks, fixedValues: form.fixedValues };
+  const { changed, settle } = useChanges(contents);
   const [opening, setOpening] = useState(() => fields.length > 0 && getLocalRunPlan(skillId) !== undefined);
   const [plans, setPlans] = useState(() => listLocalRunPlans(skillId).plans);
   const [previews, setPreviews] = useState<Record<string, string>>({});
@@ -69,7 +71,9 @@ export function useRunForm(skillId: string, fields: RunParamField[], defaults: R
     const stored = listLocalRunPlans(skillId).plans.find(({ id }) => id === planId);
     if (!stored) return;
     const plan = await openPlan(skillId, stored, fields);
-    update(toForm(fields, defaults, plan));
+    const opened = toForm(fields, defaults, plan);
+    update(opened);
+    settle({ tasks: opened.tasks, fixedValues: opened.fixedValues });
     void preview(filePathsOf([plan.fixedValues, ...plan.rows], fields));
     saveLocalRunPlan(skillId, stored);
   }
@@ -115,12 +119,13 @@ export function useRunForm(skillId: string, fields: RunParamField[], defaults: R
   }, [form.fixedValues, fields]);
 
   return {
-    ...{ form, update, opening, plans, previews, preview, selectPlan, toPlan, messagesOf },
+    ...{ form, changed, update, opening, plans, previews, preview, selectPlan, toPlan, messagesOf },
     /** True when the local copy, the secrets and the server copy were all saved. */
     async savePlan(): Promise<boolean> {
       const plan = toPlan(`plan-${Date.now()}`, '未命名方案');
       const secretsError = await storePlan(skillId, plan, fields);
       update({ planId: plan.id });
+      settle(contents);
       reloadPlans();
       const uploadError = await uploadPlan(skillId, plan, fields).then(
         () => '',

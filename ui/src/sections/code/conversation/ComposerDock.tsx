@@ -1,10 +1,17 @@
-import { type ClipboardEvent, type KeyboardEvent, useRef, useSyncExternalStore } from 'react';
+import { type ClipboardEvent, type KeyboardEvent, useRef, useState, useSyncExternalStore } from 'react';
+import { missingFolderText } from '../../../../../common/codeTask';
+import type { CodeProject } from '../../../api';
 import { Box, Button, chooseFiles, filesFromTransfer, IconButton, isComposing, Spinner, Tooltip, useFileDrag } from '../../../kit';
 import { AttachIcon, ConversationComposer, InteractionCard, PendingAttachmentStrip, PendingMessageQueue } from '../../../shared/thread';
 import { caption, column, row } from '../looks';
+import { orderCodeMessages } from '../model/messageOrder';
 import { addComposerAttachments } from '../store/attachments';
 import { draftKeyOf } from '../store/drafts';
+import { toastFailure } from '../store/failures';
+import { pickPrimaryFolder } from '../store/projects';
+import { templateTaskOf } from '../store/runPlace';
 import { deleteQueuedMessage, sendCodeMessage } from '../store/sending';
+import { createCodeSessionFor } from '../store/sessions';
 import { editQueuedMessage, guideQueuedMessage, pauseSubagent, resolveCodeInteraction, stopCodeReply } from '../store/steering';
 import { findSession, noRun, type SessionRef } from '../store/workspace';
 import { useReplying, useWorkspace, useWorkspaceState } from '../useWorkspace';
@@ -34,6 +41,8 @@ export function ComposerDock(session: SessionRef) {
           </Button>
         </Box>
       )}
+      <TemplateNote projectId={session.projectId} />
+      <MissingFolderNote projectId={session.projectId} />
       {interaction && <InteractionCard interaction={interaction} onSubmit={answer => resolveCodeInteraction(ws, answer)} />}
       <SubagentPanel items={subagents} onCancel={id => void pauseSubagent(ws, id)} />
       <PendingMessageQueue
@@ -43,6 +52,48 @@ export function ComposerDock(session: SessionRef) {
         onDelete={id => deleteQueuedMessage(ws, sessionId, id)}
       />
       <Composer draftKey={draftKeyOf(session)} replying={replying} stopping={stopping} />
+    </Box>
+  );
+}
+
+/** The template's copy is not shown anywhere else, so the user could take it for the application. */
+function TemplateNote({ projectId }: { projectId: string }) {
+  const ws = useWorkspace();
+  const isTemplate = useWorkspaceState(state => templateTaskOf(orderCodeMessages(state.messages)) !== undefined);
+  if (!isTemplate) return null;
+  return (
+    <Box role="status" sx={{ ...row, ...caption }}>
+      本会话正在整理模板副本，修改不会影响当前应用。
+      <Button size="small" onClick={() => createCodeSessionFor(ws, projectId)}>
+        新建会话
+      </Button>
+    </Box>
+  );
+}
+
+/** Offers another folder after a task has failed because the application's own is gone. */
+function MissingFolderNote({ projectId }: { projectId: string }) {
+  const ws = useWorkspace();
+  const [answeredId, setAnsweredId] = useState('');
+  const failedId = useWorkspaceState(state => {
+    const last = orderCodeMessages(state.messages).at(-1);
+    return last?.role === 'assistant' && last.content.includes(missingFolderText) ? last.id : '';
+  });
+  const project = ws.projectOf(projectId);
+  if (!project || !ws.bridge || !failedId || failedId === answeredId) return null;
+  async function choose(of: CodeProject) {
+    try {
+      if (await pickPrimaryFolder(ws, of)) setAnsweredId(failedId);
+    } catch (error) {
+      toastFailure(error, '无法选择文件夹');
+    }
+  }
+  return (
+    <Box role="status" sx={{ ...row, ...caption }}>
+      找不到这个应用的文件夹，可能已被移动或删除。
+      <Button size="small" onClick={() => choose(project)}>
+        选择文件夹
+      </Button>
     </Box>
   );
 }

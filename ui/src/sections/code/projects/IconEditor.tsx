@@ -68,13 +68,20 @@ export function IconEditor({ currentUrl, onSave, onRemove, onClose }: IconEditor
         </Button>
       )}
       <Box sx={{ flex: 1 }} />
-      <DialogButtons busy={saving} disabled={!image} onCancel={onClose} onConfirm={save}>
+      <DialogButtons busy={saving} disabled={!image} onConfirm={save}>
         {saving ? '保存中…' : '使用此图标'}
       </DialogButtons>
     </>
   );
   return (
-    <OverlayFrame title="编辑应用图标" width={480} busy={saving} footer={footer} onClose={onClose}>
+    <OverlayFrame
+      title="编辑应用图标"
+      width={480}
+      busy={saving}
+      unsaved={source !== currentUrl || crop !== centredCrop}
+      footer={footer}
+      onClose={onClose}
+    >
       <Box sx={{ ...column, justifyItems: 'center' }}>
         <Box sx={caption}>拖动图片调整位置，缩放后裁剪为 512 × 512。支持 PNG、JPG、WebP。</Box>
         {image ? (

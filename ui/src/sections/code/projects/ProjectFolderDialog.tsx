@@ -31,7 +31,8 @@ export function ProjectFolderDialog({
     [],
     (form: FolderForm, call) =>
       withUserMessage(template ? '保存失败' : '应用创建失败', async () => {
-        const [name, localPath] = [form.name.trim(), form.localPath.trim()];
+        const [name, typedPath] = [form.name.trim(), form.localPath.trim()];
+        const localPath = (await ws.bridge?.code.createProjectFolder(typedPath))?.path ?? typedPath;
         if (project) return joinProject(ws, project, localPath, form.downloadCloudCode);
         // After installation the folder is no longer empty, so a retry skips that step.
         if (template) await call.once(`install:${localPath}`, () => install(template, localPath, name));

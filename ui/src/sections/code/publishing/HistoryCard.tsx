@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { Box, formatLocalDateTime } from '../../../kit';
+import { Box, formatBeijingMinute } from '../../../kit';
 import { caption, card, heading, row } from '../looks';
 
 /** One version in the history of releases or of a template. */
@@ -9,7 +9,7 @@ export function HistoryCard({ version, chip, time, children }: { version: number
       <Box sx={row}>
         <Box sx={heading}>v{version}</Box>
         {chip}
-        <Box sx={{ ...caption, ml: 'auto' }}>{formatLocalDateTime(time)}</Box>
+        <Box sx={{ ...caption, ml: 'auto' }}>{formatBeijingMinute(time)}</Box>
       </Box>
       {children}
     </Box>

@@ -1,4 +1,4 @@
-import { Box, Button, formatLocalDateTime, OpenInNewIcon, useRecord } from '../../../kit';
+import { Box, Button, formatBeijingMinute, OpenInNewIcon, useRecord } from '../../../kit';
 import { caption, heading, row } from '../looks';
 import { introductionUrl } from '../model/assistantTasks';
 import { openPublishedApp } from '../store/preview';
@@ -14,7 +14,7 @@ export function LiveRelease({ projectId }: { projectId: string }) {
   const hasIntroduction = useRecord('code-introduction', introduction, async url => ws.bridge?.code.hasPublishedIntroduction(url)).value;
   const facts = live && [
     `v${live.version}`,
-    formatLocalDateTime(live.publishedAt ?? live.createdAt),
+    formatBeijingMinute(live.publishedAt ?? live.createdAt),
     hasIntroduction !== undefined && (hasIntroduction ? '介绍页已上线' : '介绍页未上线'),
   ];
   return (

@@ -1,10 +1,24 @@
 import type { ReactNode } from 'react';
 import { type CodeProject, type CodeRelease, enterpriseApi } from '../../../api';
 import { useAppRoot } from '../../../host/root';
-import { Box, Button, Chip, confirm, EmptyBlock, OverlayFrame, RecordBody, Spinner, ToneChip, toast, useSave } from '../../../kit';
+import {
+  Box,
+  Button,
+  Chip,
+  confirm,
+  EmptyBlock,
+  NoticeAlert,
+  OverlayFrame,
+  RecordBody,
+  Spinner,
+  ToneChip,
+  toast,
+  useSave,
+} from '../../../kit';
 import { caption, column, row } from '../looks';
 import { canCheckRelease, hasFailed, releaseState, rollbackBlockedReason } from '../model/releaseStates';
 import { withUserMessage } from '../store/failures';
+import { submittedReleases } from '../store/localState';
 import { continueRelease, repairRelease } from '../store/publishing';
 import { useWorkspace, useWorkspaceState } from '../useWorkspace';
 import { HistoryCard } from './HistoryCard';
@@ -42,7 +56,10 @@ function ReleaseCard({ all, ...props }: ReleaseProps & { all: CodeRelease[] }) {
   const { project, release } = props;
   const canPublish = useAppRoot().codeAccess?.canPublish ?? false;
   const rollback = useSave(releasesName, (_: undefined, call) => enterpriseApi.rollbackCodeRelease(release.id, call.requestKey), {
-    success: answer => `已提交回滚，新版本为 v${answer.release.version}`,
+    success(answer) {
+      submittedReleases.set(project.id, answer.release.version);
+      return `已提交回滚，新版本为 v${answer.release.version}`;
+    },
     failure: '历史版本回滚失败',
   });
   const isArchived = release.status === 'archived';
@@ -71,6 +88,11 @@ function ReleaseCard({ all, ...props }: ReleaseProps & { all: CodeRelease[] }) {
     <HistoryCard version={release.version} chip={chip} time={release.publishedAt || release.createdAt}>
       <Box sx={{ whiteSpace: 'pre-wrap' }}>{release.releaseNotes}</Box>
       {isArchived && obstacle && <Box sx={caption}>无法回滚：{obstacle}</Box>}
+      {hasFailed(release) && release.deploymentError && (
+        <NoticeAlert severity="warning" colorMode="semantic">
+          失败原因：{release.deploymentError}
+        </NoticeAlert>
+      )}
       {isRepairable && <Box sx={caption}>发布未完成，可以让 AI 检查并优化当前应用。</Box>}
       <Box sx={{ ...row, '&:empty': { display: 'none' } }}>
         {release.status === 'active' && release.deploymentUrl && (

@@ -1,4 +1,5 @@
 import { type CodeProject, type CodeTemplateSubmission, enterpriseApi } from '../../../api';
+import { useAppRoot } from '../../../host/root';
 import { Box, Chip, confirm, EmptyBlock, NoticeAlert, OverlayFrame, RecordBody, ToneChip, useRecord, useSave } from '../../../kit';
 import { caption, column } from '../looks';
 import { canRollBackTemplate, templateState } from '../model/releaseStates';
@@ -33,6 +34,7 @@ export function TemplateDrawer({ project, onClose }: { project: CodeProject; onC
 
 function TemplateCard({ projectId, entry, all }: { projectId: string; entry: CodeTemplateSubmission; all: CodeTemplateSubmission[] }) {
   const { version } = entry;
+  const canPublish = useAppRoot().codeAccess?.canPublish ?? false;
   const number = version?.version ?? 1;
   const rollback = useSave(name, (versionId: string) => enterpriseApi.rollbackCodeProjectTemplate(projectId, entry.id, versionId), {
     success: '回滚申请已提交审核；审核通过前，当前线上模板会继续正常使用',
@@ -46,7 +48,7 @@ function TemplateCard({ projectId, entry, all }: { projectId: string; entry: Cod
   };
   const { label, tone } = templateState(entry);
   const chip =
-    version && canRollBackTemplate(entry, all) ? (
+    canPublish && version && canRollBackTemplate(entry, all) ? (
       <Chip
         size="small"
         color="primary"

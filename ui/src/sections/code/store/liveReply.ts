@@ -12,7 +12,7 @@ import {
 } from '../model/progress';
 import { ignoreRetriedFailure } from './failures';
 import { finalizeCodeTask } from './finishing';
-import { lastPublishedPaths } from './localState';
+import { lastPublishedPaths, submittedReleases } from './localState';
 import { findSession, isGone, noLiveReply, type Workspace } from './workspace';
 
 // Pushed events, pushed snapshots and the snapshot read on selection all update one live reply, ordered by revision.
@@ -47,7 +47,7 @@ function receiveProgress(ws: Workspace, event: CodeTaskProgressEvent) {
   if (buffer.length > bufferedEvents) buffer.shift();
   ws.buffers.set(executionId, buffer);
 
-  if (event.stream === 'release_submitted') noteSubmittedRelease(ws, String(event.projectId));
+  if (event.stream === 'release_submitted') noteSubmittedRelease(ws, String(event.projectId), Number(event.version));
   if (revision <= (ws.appliedRevisions.get(executionId) ?? 0)) return;
   const { subagents, interaction } = ws.runOf(sessionId);
   const next = { subagents: foldSubagent(subagents, event), interaction: foldInteraction(interaction, event) };
@@ -60,8 +60,9 @@ function receiveProgress(ws: Workspace, event: CodeTaskProgressEvent) {
   ws.batch.timer ??= setTimeout(() => foldBatch(ws), batchMs);
 }
 
-function noteSubmittedRelease(ws: Workspace, projectId: string) {
+function noteSubmittedRelease(ws: Workspace, projectId: string, version: number) {
   if (!ws.access().publishingEnabled) return;
+  if (version) submittedReleases.set(projectId, version);
   const path = ws.pendingPublishPaths.get(projectId);
   if (path) lastPublishedPaths.set(projectId, path);
   ws.pendingPublishPaths.delete(projectId);

@@ -40,6 +40,8 @@ export const localPaths = storedMap<string>('qiwu-code-project-local-paths');
 export const storedWorkspaces = storedMap<ProjectWorkspace[]>('qiwu-code-project-workspaces-v1');
 export const knownProjects = storedMap<string>('qiwu-code-known-projects-v1');
 export const lastPublishedPaths = storedMap<string>('qiwu-code-last-published-paths-v1');
+/** By project: the version that was submitted and whose outcome the user has not been told. */
+export const submittedReleases = storedMap<number>('qiwu-code-submitted-releases-v1');
 export const releaseRepairs = storedMap<ReleaseRepairState>('qiwu-code-release-repairs-v1');
 export const dismissedProjects = storedIds('qiwu-code-dismissed-projects-v1');
 export const autoContinueProjects = storedIds('qiwu-code-auto-continue-projects-v1');
@@ -57,7 +59,7 @@ export function saveProjectWorkspaces(projectId: string, entries: ProjectWorkspa
 }
 
 export function forgetProjectLocalState(projectId: string): void {
-  for (const map of [localPaths, storedWorkspaces, lastPublishedPaths]) map.set(projectId, undefined);
+  for (const map of [localPaths, storedWorkspaces, lastPublishedPaths, submittedReleases]) map.set(projectId, undefined);
 }
 
 /** A message whose run has no stored end yet. It is recorded before sending, so that it survives a reload. */

@@ -4,7 +4,7 @@ import { introductionTask, marketplaceTask, type PublishForm, publishTask, repai
 import { releasesOfProject } from '../model/releaseStates';
 import { enabledPaths } from '../model/workspaces';
 import { toastFailure } from './failures';
-import { lastPublishedPaths } from './localState';
+import { lastPublishedPaths, submittedReleases } from './localState';
 import { setRepair } from './repairs';
 import { createCodeSessionFor, openLatestProjectSession, queueAssistantTask } from './sessions';
 import { runExclusively, type Workspace } from './workspace';
@@ -90,6 +90,7 @@ export async function continueRelease(ws: Workspace, project: CodeProject, relea
   const deployment = { artifactUrl, applicationType, sourceSubdir, dockerfilePath, port, sourceCommitSha };
   const { deploymentStarted } = await ws.api.deployCodeRelease(release.id, deployment);
   setRepair(ws, release.id, undefined);
+  if (deploymentStarted) submittedReleases.set(project.id, release.version);
   return deploymentStarted;
 }
 

@@ -1,5 +1,5 @@
 import type { Qiwu } from '../../../../../common/bridge';
-import { type CodeProject, clearAuthToken, dispatchAuthExpired } from '../../../api';
+import { type CodeProject, type CodeSessionMessage, clearAuthToken, dispatchAuthExpired } from '../../../api';
 import { toast } from '../../../kit';
 import type { CodeTask } from '../model/assistantTasks';
 import { enabledPaths } from '../model/workspaces';
@@ -18,12 +18,15 @@ export interface RunPlace {
   metadata: Metadata;
 }
 
-/** The message's own publishing task. A session that submits a template keeps using its copy for every later message. */
+/** The task of a session that submits a template. Every later message of the session also works on the template's copy. */
+export function templateTaskOf(messages: readonly CodeSessionMessage[]): CodeTask | undefined {
+  const latest = messages.findLast(({ metadata }) => metadata.codeTask)?.metadata.codeTask as CodeTask | undefined;
+  return latest?.type === 'template_submission' ? latest : undefined;
+}
+
 async function publishingTaskOf(ws: Workspace, session: SessionRef, metadata: Metadata): Promise<CodeTask | undefined> {
   if (metadata.codeTask) return metadata.codeTask as CodeTask;
-  const messages = await withUserMessage('消息加载失败', () => readCurrentMessages(ws, session));
-  const latest = messages.findLast(message => message.metadata.codeTask)?.metadata.codeTask as CodeTask | undefined;
-  return latest?.type === 'template_submission' ? latest : undefined;
+  return templateTaskOf(await withUserMessage('消息加载失败', () => readCurrentMessages(ws, session)));
 }
 
 /** Undefined when the user was asked for a folder and cancelled. */

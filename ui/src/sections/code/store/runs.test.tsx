@@ -1,6 +1,7 @@
 import '../../../testing/desktop';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { type CodeRelease, enterpriseApi, getAuthToken } from '../../../api';
+import { noticeStore } from '../../../host/notices/store';
 import { desktop } from '../../../testing/desktop';
 import { failOnce, loseAnswer } from '../../../testing/network';
 import { scriptCodeRuns } from '../../../testing/scriptedCode';
@@ -14,6 +15,7 @@ import { settleOpenRuns } from './openRuns';
 import { openPreview } from './preview';
 import { linkProject, loadCodeProjects, setAutoContinue } from './projects';
 import { continueRelease, sendPublishTask } from './publishing';
+import { reportReleaseOutcomes } from './releaseOutcomes';
 import { deleteCodeSession, forgetDeletedProject } from './removal';
 import { sendCodeMessage } from './sending';
 import { createCodeSessionFor, select } from './sessions';
@@ -194,12 +196,18 @@ test('guidance stops the reply and sends a task with its instructions; after a f
   void guideQueuedMessage(ws, entry.id);
   const guided = await run(2);
   expect(guided.request.task).toContain('发布目录：/apps/shifts');
-  guided.emit({ stream: 'release_submitted', projectId: project.id });
+  vi.spyOn(enterpriseApi, 'listCodeReleases').mockResolvedValue({
+    releases: [{ id: 'r', projectId: project.id, version: 1, status: 'failed', deploymentError: '缺少 index.html' } as CodeRelease],
+  });
+  guided.emit({ stream: 'release_submitted', projectId: project.id, version: 1 });
   guided.complete('已提交');
   await expect.poll(() => stored()).toEqual(['做排班', '已停止本次回复', '正式发布应用“排班”\n版本更新说明：首版', '已提交']);
   expect([ws.get().messages.find(({ role }) => role === 'assistant')?.metadata.partialContent, lastPublishedPaths.get(project.id)]).toEqual(
     ['写到一半', '/apps/shifts'],
   );
+  await reportReleaseOutcomes(ws);
+  await reportReleaseOutcomes(ws); // told once
+  expect(noticeStore.listDesktopNotices().map(({ title, body }) => [title, body])).toEqual([['“排班”v1 发布失败', '缺少 index.html']]);
 });
 
 test('editing a queued message keeps what is being typed; deleting a replying session leaves nothing with the runner', async () => {

@@ -6,6 +6,7 @@ import { isFinishing } from './finishing';
 import { subscribeCodeTaskEvents } from './liveReply';
 import { settleOpenRuns } from './openRuns';
 import { loadCodeProjects, noticeDeletedProject } from './projects';
+import { reportReleaseOutcomes } from './releaseOutcomes';
 import { continueCodeReply, sendQueuedMessage } from './sending';
 import { refreshCodeActivity } from './sessionLists';
 import { isGone, isReplying, type Workspace } from './workspace';
@@ -28,6 +29,7 @@ export function startWorkspace(ws: Workspace): () => void {
       await settleOpenRuns(ws);
       await refreshCodeActivity(ws);
     }),
+    repeat(activityEveryMs, () => reportReleaseOutcomes(ws)),
   ];
   void loadCodeProjects(ws, { showLoading: true });
   return () => {

@@ -8,6 +8,7 @@ import {
   type FieldDefinition,
   FolderIcon,
   FormDialog,
+  findInList,
   LoadFailure,
   LoadingBlock,
   OverlayFrame,
@@ -57,6 +58,8 @@ const spaceFields: FieldDefinition<SpaceForm>[] = [
   { key: 'name', label: '资料库名称', required: true, maxLength: 60 },
   { key: 'description', label: '描述', type: 'long', maxLength: 500 },
 ];
+const toSpaceForm = (space?: KnowledgeSpace): SpaceForm => ({ name: space?.name ?? '', description: space?.description ?? '' });
+const readSpace = (id: string) => findInList(id, async () => ({ items: (await enterpriseApi.listKnowledgeSpaces()).spaces }));
 const isNamed = ({ name }: { name: string }) => name.trim() !== '';
 
 function SpaceDialog({ space, onClose }: { space?: KnowledgeSpace; onClose(): void }) {
@@ -72,12 +75,12 @@ function SpaceDialog({ space, onClose }: { space?: KnowledgeSpace; onClose(): vo
     },
     { failure: '资料库保存失败' },
   );
-  const start = { name: space?.name ?? '', description: space?.description ?? '' };
   return (
     <FormDialog<SpaceForm>
       width="small"
       title={space ? '编辑资料库' : '新建资料库'}
-      start={start}
+      start={toSpaceForm(space)}
+      stored={space && { read: () => readSpace(space.id).then(toSpaceForm) }}
       fields={spaceFields}
       ready={isNamed}
       onSubmit={save.run}

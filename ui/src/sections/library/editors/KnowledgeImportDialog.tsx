@@ -28,7 +28,7 @@ const isSupported = (file: File) => formats.some(ending => file.name.toLowerCase
 
 /** The AI import: the server reads one file into a proposal, which is stored only once the user confirms it. */
 export function KnowledgeImportDialog(editor: EditorProps) {
-  const { values, set, file, jobId, progress, busy, choose, analyze, approve } = useImport(editor);
+  const { values, set, changed, file, jobId, progress, busy, choose, analyze, approve } = useImport(editor);
   const analyzed = jobId !== undefined;
   const canAnalyze = values.knowledgeBaseId && file && isSupported(file) && values.title.trim();
   return (
@@ -36,10 +36,11 @@ export function KnowledgeImportDialog(editor: EditorProps) {
       open
       title="导入文件"
       width={760}
+      unsaved={changed}
       onClose={editor.onClose}
-      footer={
+      footer={close => (
         <Box sx={{ display: 'flex', justifyContent: 'flex-end', gap: 1 }}>
-          <Button color="inherit" disabled={busy} onClick={editor.onClose}>
+          <Button color="inherit" disabled={busy} onClick={close}>
             取消
           </Button>
           {analyzed ? (
@@ -52,7 +53,7 @@ export function KnowledgeImportDialog(editor: EditorProps) {
             </Button>
           )}
         </Box>
-      }
+      )}
     >
       <Box sx={{ display: 'grid', gridTemplateColumns: 'minmax(0, 1fr)', gap: 2.25 }}>
         <FolderSelect editor={editor} location={values} disabled={busy || analyzed} onChange={set} />
@@ -81,7 +82,7 @@ export function KnowledgeImportDialog(editor: EditorProps) {
 }
 
 function useImport(editor: EditorProps) {
-  const { values, set } = useForm({ ...locationIn(editor, undefined, editor.defaultFolderId), title: '', content: '', tags: '' });
+  const { values, set, changed } = useForm({ ...locationIn(editor, undefined, editor.defaultFolderId), title: '', content: '', tags: '' });
   const [file, setFile] = useState<File>();
   const [jobId, setJobId] = useState<string>();
   const [progress, setProgress] = useState(0);
@@ -139,5 +140,16 @@ function useImport(editor: EditorProps) {
     editor.onClose();
   }
 
-  return { values, set, file, jobId, progress, busy: analyzing || approval.busy, choose, analyze, approve };
+  return {
+    values,
+    set,
+    changed: changed || file !== undefined,
+    file,
+    jobId,
+    progress,
+    busy: analyzing || approval.busy,
+    choose,
+    analyze,
+    approve,
+  };
 }

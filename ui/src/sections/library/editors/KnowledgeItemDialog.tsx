@@ -20,6 +20,17 @@ import { addFiles, canSave, type FormType, type ItemForm, switchType, toForm, to
 import { type EditorProps, FolderSelect, locationIn, toPlace } from './location';
 import { TextInput } from './TextInput';
 
+const labels: Partial<Record<string, string>> = {
+  folderId: '所在文件夹',
+  title: '资料标题',
+  content: '内容',
+  url: '链接地址',
+  tags: '标签',
+  isActive: '启用资料',
+};
+const readSource = async ({ id, spaceId }: KnowledgeSource) =>
+  (await enterpriseApi.getKnowledgeSource(id, { dataSource: 'self', spaceId })).source;
+
 /** Creates an item from files, a text or a link, or edits one. New files are left to the upload queue. */
 export function KnowledgeItemDialog({ source, ...editor }: EditorProps & { source?: KnowledgeSource }) {
   const { addFilesToUploadQueue } = useUploadQueue();
@@ -47,12 +58,14 @@ export function KnowledgeItemDialog({ source, ...editor }: EditorProps & { sourc
     return outcome;
   }
 
+  const toItemForm = (item?: KnowledgeSource) => toForm(locationIn(editor, item?.spaceId, item?.folderId || editor.defaultFolderId), item);
   return (
     <FormDialog
       title={source ? '编辑知识资料' : '新增知识资料'}
       subtitle="文件、文本和链接会沉淀到资料库，生成前可被检索并带入上下文。"
       width={680}
-      start={toForm(locationIn(editor, source?.spaceId, source?.folderId || editor.defaultFolderId), source)}
+      start={toItemForm(source)}
+      stored={source && { read: () => readSource(source).then(toItemForm), labelOf: ([name]) => labels[name] }}
       ready={form => canSave(form, source !== undefined)}
       submitText={form => (uploads(form) && form.files.length > 1 ? `添加 ${form.files.length} 个文件` : '保存资料')}
       busyText="保存中"

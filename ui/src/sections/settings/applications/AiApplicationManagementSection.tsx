@@ -162,7 +162,7 @@ function ApplicationRow({ application, catalog, show }: { application: CatalogAp
       <ToneChip table={sources} code={source} />
       {visibilityMode === 'restricted' && <ToneChip tone="info" label="部分成员可见" />}
       {updateAvailable && <ToneChip tone="attention" label="有新版本" />}
-      {stopped && <ToneChip tone="warning" label="已停用" />}
+      {stopped && <ToneChip label="已停用" />}
     </>
   );
   return (

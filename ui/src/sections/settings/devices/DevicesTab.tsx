@@ -21,7 +21,7 @@ import { borderedLook, captionLook, IconAction, Rows, rowLook, Titled } from '..
 import type { ThisComputer } from './useThisComputer';
 
 const platforms = codeTable({ darwin: ['macOS'], win32: ['Windows'], linux: ['Linux'] }, '未知系统');
-const states = codeTable({ unbound: ['未绑定'], running: ['执行中', 'warning'], online: ['在线', 'success'], offline: ['离线'] });
+const states = codeTable({ unbound: ['未绑定'], running: ['执行中', 'warning'], online: ['在线'], offline: ['离线'] });
 const stateOf = (running = false, online = false) => (running ? 'running' : online ? 'online' : 'offline');
 const listEveryMs = 5000;
 

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { Qiwu } from '../../../../../common/bridge';
 import { qiwu } from '../../../host/desktop';
-import { AddIcon, Box, Button, DeleteIcon, NoticeAlert, oneLine, PageHeader } from '../../../kit';
+import { AddIcon, Box, Button, confirmLeaving, DeleteIcon, NoticeAlert, oneLine, PageHeader } from '../../../kit';
 import { captionLook, IconAction, Rows, rowLook, SettingSwitchRow, Tabbed } from '../settingsControls';
 import { DevicesTab, useDeviceList } from './DevicesTab';
 import { type ThisComputer, useThisComputer } from './useThisComputer';
@@ -102,7 +102,7 @@ function PermissionsTab({ bridge, computer: { security, missingGrants, save } }:
                 授权{label}
               </Button>
             ))}
-            <Button variant="contained" onClick={() => bridge.restartApp()}>
+            <Button variant="contained" onClick={() => confirmLeaving(() => void bridge.restartApp())}>
               重启并生效
             </Button>
             <Box sx={captionLook}>授权后需重启应用。</Box>

@@ -28,8 +28,8 @@ interface FeedbackRecordsProps {
 
 const categoryLabels = codeTable({ bug: ['功能异常'], suggestion: ['功能建议'], experience: ['使用体验'] }, '其他');
 const statuses = codeTable({
-  pending: ['待处理', 'warning'],
-  processing: ['处理中', 'info'],
+  pending: ['待处理'],
+  processing: ['处理中'],
   resolved: ['已优化', 'success'],
   closed: ['已关闭'],
 });

@@ -215,8 +215,8 @@ function CardText({
   const chips = (
     <>
       {!custom && <ToneChip label="内置" />}
-      {hidden && <ToneChip tone="warning" label="已隐藏" />}
-      {custom && !custom.enabled && <ToneChip tone="warning" label="已停用" />}
+      {hidden && <ToneChip label="已隐藏" />}
+      {custom && !custom.enabled && <ToneChip label="已停用" />}
       {custom?.ssoProvider && <ToneChip tone="attention" label={custom.ssoProvider === 'qiwu' ? '栖梧免登' : '协作平台免登'} />}
     </>
   );

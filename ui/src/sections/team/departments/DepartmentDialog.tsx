@@ -6,6 +6,7 @@ import {
   type FieldDefinition,
   FormDialog,
   type FormStore,
+  findInList,
   MemberDepartmentPicker,
   PickerFieldButton,
   pickedSummary,
@@ -40,11 +41,8 @@ const toForm = ({ department, parentId }: DepartmentDialogState) => ({
 });
 type DepartmentForm = ReturnType<typeof toForm>;
 
-async function readDepartment(id: string): Promise<DepartmentForm> {
-  const department = (await enterpriseApi.listDepartments()).departments.find(department => department.id === id);
-  if (!department) throw new Error('该部门已被删除');
-  return toForm({ department });
-}
+const readDepartment = async (id: string): Promise<DepartmentForm> =>
+  toForm({ department: await findInList(id, async () => ({ items: (await enterpriseApi.listDepartments()).departments })) });
 
 const toPayload = (form: DepartmentForm) => ({
   ...form,

@@ -12,6 +12,7 @@ import {
   TextField,
   useForm,
   useSave,
+  useUnsavedEdits,
 } from '../../../kit';
 import { wecomData } from '../viewer';
 
@@ -80,6 +81,7 @@ interface WecomConnectionFormProps {
 export function WecomConnectionForm({ connection, syncing, onBack, onClose }: WecomConnectionFormProps) {
   const form = useForm(toForm(connection));
   const formId = useId();
+  const leave = useUnsavedEdits(form.changed);
   const save = useSave(
     wecomData,
     (request: WecomConnectionRequest, call) =>
@@ -103,17 +105,18 @@ export function WecomConnectionForm({ connection, syncing, onBack, onClose }: We
       {...wecomFrame}
       title={connection ? '编辑连接' : '新增企业微信'}
       busy={save.busy || syncing}
+      unsaved={form.changed}
       onClose={onClose}
-      footer={close => (
+      footer={
         <>
-          <Button color="inherit" sx={{ mr: 'auto' }} onClick={onBack}>
+          <Button color="inherit" sx={{ mr: 'auto' }} onClick={() => leave(onBack)}>
             返回列表
           </Button>
-          <DialogButtons type="submit" form={formId} disabled={!canSave} onCancel={close}>
+          <DialogButtons type="submit" form={formId} disabled={!canSave}>
             {save.busy ? '保存中…' : connection ? '保存修改' : '保存并绑定'}
           </DialogButtons>
         </>
-      )}
+      }
     >
       <Box component="form" id={formId} noValidate onSubmit={submit} sx={{ display: 'grid', gap: 2.5 }}>
         <NoticeAlert severity="info">

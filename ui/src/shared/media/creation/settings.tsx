@@ -37,7 +37,7 @@ interface ChoiceFooterProps {
   confirmText?: string;
   canConfirm?: boolean;
   busy?: boolean;
-  onCancel(): void;
+  onCancel?(): void;
   onConfirm(): void;
   /** Further buttons, placed before the two standard ones. */
   children?: ReactNode;

@@ -113,7 +113,7 @@ function EmployeeArchiveDetailDrawer({ archiveId, onEdit, onClose }: { archiveId
   );
 }
 
-const employmentStatuses = codeTable({ active: ['在职', 'success'], intern: ['实习', 'warning'], resigned: ['离职'] });
+const employmentStatuses = codeTable({ active: ['在职'], intern: ['实习', 'warning'], resigned: ['离职'] });
 
 function HeaderCard({ archive: { base, employment, educations } }: { archive: HrEmployeeArchive }) {
   const name = base.realName?.trim() ?? '';

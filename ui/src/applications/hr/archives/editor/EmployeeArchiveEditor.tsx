@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { type HrEmployeeArchiveDraft, type HrEmployeeArchivePayload, validateArchivePayload } from '../../../../../../common/api/hr';
-import { Button, ConfirmDialog, NoticeAlert, toast } from '../../../../kit';
+import { Button, ConfirmDialog, NoticeAlert, toast, useChanges, useUnsavedEdits } from '../../../../kit';
+import { openArchivePayload, setEmploymentStatus } from '../model/archivePayload';
 import { draftStepToEditorStep, editorStepTitles } from '../model/editorSteps';
 import { ArchiveEmploymentStep } from './ArchiveEmploymentStep';
 import { ArchiveIdentityStep } from './ArchiveIdentityStep';
@@ -40,6 +41,16 @@ export function EmployeeArchiveEditor(props: EmployeeArchiveEditorProps) {
   const form: ArchiveForm = { ...editing, errors, busy: uploading || saving };
   const organisation = useOrganisation(form);
   const { payload, busy } = form;
+  // What the intake has read and uploaded is stored nowhere yet.
+  const blank = () => setEmploymentStatus(openArchivePayload(), payload.employment.employmentStatus);
+  const { changed, settle } = useChanges(payload, archiveId || draft ? payload : blank());
+  const leave = useUnsavedEdits(changed, { staysOpen: true });
+
+  async function storeDraft() {
+    const stored = await saveDraft(payload, step);
+    if (stored) settle(payload);
+    return stored;
+  }
 
   async function checkAndSubmit(confirmed: boolean) {
     const found = validateArchivePayload(payload);
@@ -57,11 +68,11 @@ export function EmployeeArchiveEditor(props: EmployeeArchiveEditorProps) {
       description="完整填写员工资料，支持随时保存至草稿箱"
       actions={
         <>
-          <Button variant="outlined" onClick={props.onReturnToArchiveManagement}>
+          <Button variant="outlined" onClick={() => leave(props.onReturnToArchiveManagement)}>
             返回档案管理
           </Button>
           {onOpenDrafts && (
-            <Button variant="outlined" disabled={busy} onClick={async () => (await saveDraft(payload, step)) && onOpenDrafts()}>
+            <Button variant="outlined" disabled={busy} onClick={async () => (await storeDraft()) && onOpenDrafts()}>
               草稿箱
             </Button>
           )}
@@ -75,7 +86,7 @@ export function EmployeeArchiveEditor(props: EmployeeArchiveEditorProps) {
           totalSteps={editorStepTitles.length}
           disabled={busy}
           onStepChange={setStep}
-          onSaveDraft={() => saveDraft(payload, step)}
+          onSaveDraft={storeDraft}
           onSubmit={() => checkAndSubmit(false)}
         />
       }

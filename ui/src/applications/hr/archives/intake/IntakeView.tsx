@@ -12,6 +12,8 @@ import {
   ToneChip,
   Typography,
   toast,
+  useChanges,
+  useUnsavedEdits,
 } from '../../../../kit';
 import { EmployeeArchiveStagedIntake } from './EmployeeArchiveStagedIntake';
 import { initialIntakeSources } from './intakeSources';
@@ -20,6 +22,7 @@ import { type EmployeeArchiveIntakeTask, type IntakeMode, runEmployeeArchiveInta
 /** The intake form and its progress dialog; `onRead` receives the resulting archive. */
 export function IntakeView({ onRead }: { onRead(payload: HrEmployeeArchivePayload): void }) {
   const [sources, setSources] = useState(initialIntakeSources);
+  useUnsavedEdits(useChanges(sources).changed, { staysOpen: true });
   /** Set while a run is in progress. */
   const [tasks, setTasks] = useState<EmployeeArchiveIntakeTask[]>();
 
@@ -85,9 +88,9 @@ function TaskMark({ task: { status, progress } }: { task: EmployeeArchiveIntakeT
     case 'recognizing':
       return <Spinner placement="region" />;
     case 'completed':
-      return <ToneChip label="完成" tone="success" />;
+      return <ToneChip label="完成" />;
     case 'failed':
-      return <ToneChip label="失败" tone="danger" />;
+      return <ToneChip label="失败" />;
     case 'queued':
       return <ToneChip label="等待" />;
   }

@@ -19,22 +19,26 @@ import {
   TextField,
   toast,
   useSave,
+  useStoredRow,
 } from '../../../../kit';
 import { ChoiceField } from '../ChoiceField';
 import { EmployeeField } from '../EmployeeField';
 import { EditorSection, twoColumns } from '../pieces';
-import { type JobForm, jobProblems, outlineOf, toJobForm, toJobPayload } from './jobForm';
+import { type JobForm, jobLabels, jobProblems, outlineOf, toJobForm, toJobPayload } from './jobForm';
 
 type Generation = Save<HrJobOutline, { jobDescription: string }>;
 
+const readJob = async ({ id }: HrRecruitmentJob) => (await enterpriseApi.getHrRecruitmentJob(id)).job;
+
 export function JobEditorDrawer({ job, onClose }: { job?: HrRecruitmentJob; onClose(): void }) {
+  const { latest, stored } = useStoredRow(job, readJob, toJobForm);
   const save = useSave(
     'hr-jobs',
     (form: JobForm, call) =>
       call.store(
         job && { job },
         key => enterpriseApi.createHrRecruitmentJob(toJobPayload(form), key),
-        stored => enterpriseApi.updateHrRecruitmentJob(stored.job.id, toJobPayload(form, stored.job)),
+        stored => enterpriseApi.updateHrRecruitmentJob(stored.job.id, toJobPayload(form, latest.current)),
       ),
     { failure: '岗位保存失败' },
   );
@@ -51,11 +55,11 @@ export function JobEditorDrawer({ job, onClose }: { job?: HrRecruitmentJob; onCl
       closeLabel="关闭"
       submitText={job ? '保存修改' : '发布岗位'}
       start={toJobForm(job)}
+      stored={stored && { ...stored, labelOf: ([name]) => jobLabels[name] }}
       problemsOf={form => jobProblems(form, currentBeijingValue('date'), isHrFeatureEnabled('department'))}
       problemsAs="warning"
       waiting={generation.busy}
       askBeforeDiscard={{
-        danger: true,
         title: '关闭岗位编辑',
         message: '岗位信息尚未保存，关闭后本次修改将不会保留。',
         confirmText: '确认关闭',

@@ -21,6 +21,24 @@ export const toJobForm = (job?: HrRecruitmentJob) => ({
 });
 export type JobForm = ReturnType<typeof toJobForm>;
 
+/** Names the fields that two people have changed. */
+export const jobLabels: Partial<Record<string, string>> = {
+  hiringDepartmentId: '用人部门',
+  recruiter: '招聘负责人',
+  title: '岗位名称',
+  headcount: '招聘人数',
+  workLocation: '工作地点',
+  deadline: '截止日期',
+  salaryMinK: '最低薪资（K）',
+  salaryMaxK: '最高薪资（K）',
+  experienceRequirement: '经验要求',
+  ageMin: '最小年龄',
+  ageMax: '最大年龄',
+  educationRequirement: '学历要求',
+  jobDescription: '岗位描述',
+  specialRequirements: '特殊要求',
+};
+
 const numberOf = (text: string) => (text.trim() && Number.isFinite(Number(text)) ? Number(text) : null);
 
 export const toJobPayload = (form: JobForm, job?: HrRecruitmentJob): HrRecruitmentJobFields => ({

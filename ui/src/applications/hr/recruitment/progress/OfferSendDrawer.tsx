@@ -12,6 +12,7 @@ import {
   ButtonBase,
   CheckIcon,
   DialogButtons,
+  isEqual,
   OverlayFrame,
   RecordBody,
   RichTextField,
@@ -46,12 +47,12 @@ export function OfferSendDrawer({ progress, onSent, onClose }: { progress: HrRec
     template ? { templateId: template.id, ...fillOfferTemplate(template, progress) } : { templateId: '', subject: '', contentHtml: '' };
   const [edits, setEdits] = useState<Partial<Mail>>({});
   const edit = (change: Partial<Mail>) => setEdits(before => ({ ...before, ...change }));
-  const mail: Mail = {
+  const start: Mail = {
     recipientEmail: progress.candidateEmail,
     mailboxId: mailboxes[0]?.id ?? '',
     ...fromTemplate(templates[0]),
-    ...edits,
   };
+  const mail = { ...start, ...edits };
 
   const files = useOfferAttachments();
   const send = useSave(
@@ -69,7 +70,6 @@ export function OfferSendDrawer({ progress, onSent, onClose }: { progress: HrRec
       startIcon={send.busy && <Spinner placement="inline" color="inherit" aria-hidden />}
       busy={busy}
       disabled={!isReady}
-      onCancel={onClose}
       onConfirm={() => send.run(request)}
     >
       发送 Offer
@@ -83,6 +83,7 @@ export function OfferSendDrawer({ progress, onSent, onClose }: { progress: HrRec
       subtitle="向候选人发送录用邮件与附件"
       closeLabel="关闭"
       busy={busy}
+      unsaved={!isEqual(mail, start) || files.attachments.length > 0}
       footer={footer}
       onClose={onClose}
     >

@@ -8,6 +8,7 @@ import {
   type FieldDefinition,
   type FieldProps,
   FormDialog,
+  findInList,
   normalizeBeijingValue,
   type Picked,
   TextField,
@@ -119,6 +120,22 @@ const toRoundPayload = (form: RoundForm): HrInterviewFields => ({
   conclusion: form.conclusion.trim() || undefined,
 });
 
+const toRoundForm = ({ interviews }: HrRecruitmentProgress, interview?: HrRecruitmentInterview): RoundForm => ({
+  scheduledAt: interview ? normaliseInterviewTime(interview.scheduledAt) : currentMinute(),
+  interviewer: interview && { id: interview.interviewerId, name: interview.interviewerName },
+  stageName: interview?.stageName || `${interviews.length + 1}面`,
+  resultStatus: interview?.resultStatus ?? 'pending',
+  conclusion: interview?.conclusion ?? '',
+});
+
+async function readRound({ id, candidateName }: HrRecruitmentProgress, interviewId: string): Promise<RoundForm> {
+  const list = (page: number, keyword?: string) => enterpriseApi.listHrRecruitmentProgress({ keyword, page, pageSize: 100 });
+  const row = await findInList(id, list, candidateName);
+  const interview = row.interviews.find(interview => interview.id === interviewId);
+  if (!interview) throw new Error('这轮面试已被删除');
+  return toRoundForm(row, interview);
+}
+
 /** Adds a round, or edits the given one. */
 export function InterviewRoundDialog({ row, interview, onSaved, onClose }: DialogProps & { interview?: HrRecruitmentInterview }) {
   const save = useSave(
@@ -139,13 +156,8 @@ export function InterviewRoundDialog({ row, interview, onSaved, onClose }: Dialo
       subtitle={`${row.candidateName || '未命名候选人'} · 面试安排与结论`}
       closeLabel="关闭面试轮次弹框"
       submitText={interview ? '保存修改' : '添加轮次'}
-      start={{
-        scheduledAt: interview ? normaliseInterviewTime(interview.scheduledAt) : currentMinute(),
-        interviewer: interview && { id: interview.interviewerId, name: interview.interviewerName },
-        stageName: interview?.stageName || `${row.interviews.length + 1}面`,
-        resultStatus: interview?.resultStatus ?? 'pending',
-        conclusion: interview?.conclusion ?? '',
-      }}
+      start={toRoundForm(row, interview)}
+      stored={interview && { read: () => readRound(row, interview.id) }}
       fields={roundFields}
       columns={2}
       problemsAs="field"

@@ -1,8 +1,12 @@
 import type { HrOfferTemplate } from '../../../../../../common/api/hr';
 import { enterpriseApi } from '../../../../api';
-import { FormDialog, RichTextField, TextField, useSave } from '../../../../kit';
-import { offerVariables } from '../offerTemplates';
+import { FormDialog, findInList, RichTextField, TextField, useSave } from '../../../../kit';
+import { offerVariables, plainTextOf } from '../offerTemplates';
 import { EditorSection } from '../pieces';
+
+const toForm = (template?: HrOfferTemplate) => ({ title: template?.title ?? '', contentHtml: template?.contentHtml ?? '<p></p>' });
+const readTemplate = (id: string) => findInList(id, async () => ({ items: (await enterpriseApi.listHrOfferTemplates()).templates }));
+const labels: Partial<Record<string, string>> = { title: '模板标题', contentHtml: '模板内容' };
 
 export function OfferTemplateEditor({ template, onClose }: { template?: HrOfferTemplate; onClose(): void }) {
   const save = useSave(
@@ -24,7 +28,14 @@ export function OfferTemplateEditor({ template, onClose }: { template?: HrOfferT
       title={template ? '编辑 Offer 模板' : '添加 Offer 模板'}
       subtitle="创建招聘 Offer 的可复用邮件内容"
       closeLabel="关闭"
-      start={{ title: template?.title ?? '', contentHtml: template?.contentHtml ?? '<p></p>' }}
+      start={toForm(template)}
+      stored={
+        template && {
+          read: () => readTemplate(template.id).then(toForm),
+          labelOf: ([name]) => labels[name],
+          textOf: value => plainTextOf(String(value)),
+        }
+      }
       problemsOf={({ title }) => [!title.trim() && ['title', '请填写模板名称']]}
       problemsAs="field"
       onSubmit={save.run}

@@ -9,6 +9,7 @@ import {
   FormControlLabel,
   FormDialog,
   type FormStore,
+  findInList,
   NumberField,
   Radio,
   RadioGroup,
@@ -56,6 +57,9 @@ const providerColumns: Column<(typeof providers)[number]>[] = [
   { title: 'IMAP Port', cell: () => '993' },
 ];
 
+const toForm = (mailbox?: HrRecruitmentMailbox): MailboxForm => ({ ...blankMailbox, ...mailbox, credential: '' });
+const readMailbox = (id: string) => findInList(id, async () => ({ items: (await enterpriseApi.listHrRecruitmentMailboxes()).mailboxes }));
+
 /** The server validates the fields. For an existing mailbox, a blank authorisation code keeps the stored one. */
 export function RecruitmentMailboxEditor({ mailbox, onClose }: { mailbox?: HrRecruitmentMailbox; onClose(): void }) {
   const [result, setResult] = useState<HrMailboxTest>();
@@ -84,9 +88,10 @@ export function RecruitmentMailboxEditor({ mailbox, onClose }: { mailbox?: HrRec
       title={mailbox ? '编辑邮箱账号' : '添加邮箱账号'}
       subtitle="用于招聘邮件的发送与接收"
       closeLabel="关闭"
-      start={{ ...blankMailbox, ...mailbox, credential: '' }}
+      start={toForm(mailbox)}
+      stored={mailbox && { read: () => readMailbox(mailbox.id).then(toForm) }}
       waiting={test.busy}
-      askBeforeDiscard={{ danger: true, title: '放弃邮箱配置更改', message: '邮箱配置尚未保存，确定关闭吗？', confirmText: '放弃更改' }}
+      askBeforeDiscard={{ title: '放弃邮箱配置更改', message: '邮箱配置尚未保存，确定关闭吗？', confirmText: '放弃更改' }}
       onSubmit={save.run}
       onClose={onClose}
     >

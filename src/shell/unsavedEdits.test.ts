@@ -1,0 +1,45 @@
+import { EventEmitter } from 'node:events';
+import type { WebContents } from 'electron';
+import { expect, test } from 'vitest';
+import { createUnsavedEdits } from './unsavedEdits';
+
+function typedIn(answer: boolean) {
+  const calls: string[] = [];
+  const call = (name: string) => () => void calls.push(name);
+  let report: (unsaved: boolean) => void = () => {};
+  const guard = createUnsavedEdits({
+    ipc: { listen: (_method: unknown, listener: unknown) => void (report = listener as typeof report) } as never,
+    mainWindow: { get: () => undefined, show: call('show') },
+    quit: call('quit'),
+    ask: async () => answer,
+  });
+  const page = Object.assign(new EventEmitter(), { reload: call('reload') });
+  guard.guardReload(page as unknown as WebContents);
+  report(true);
+  const event = { preventDefault: call('prevented') };
+  return { calls, page, event, guard, settled: () => new Promise(resolve => setImmediate(resolve)) };
+}
+
+test('quitting waits for the answer and starts again only if the edits may be discarded', async () => {
+  const kept = typedIn(false);
+  expect(kept.guard.mayQuit(kept.event)).toBe(false);
+  await kept.settled();
+  expect(kept.calls).toEqual(['prevented', 'show']);
+
+  const discarded = typedIn(true);
+  expect([discarded.guard.mayQuit(discarded.event), discarded.guard.mayQuit(discarded.event)]).toEqual([false, false]);
+  await discarded.settled();
+  expect(discarded.calls).toEqual(['prevented', 'show', 'prevented', 'quit']);
+  expect(discarded.guard.mayQuit(discarded.event)).toBe(true);
+});
+
+test('a reload that the page prevented is repeated after the confirmation; a new page has no edits', async () => {
+  const { calls, page, event, guard, settled } = typedIn(true);
+  page.emit('will-prevent-unload', event);
+  await settled();
+  expect(calls).toEqual(['show', 'reload']);
+  page.emit('will-prevent-unload', event);
+  expect(calls).toEqual(['show', 'reload', 'prevented']);
+  page.emit('did-navigate');
+  expect(guard.mayQuit(event)).toBe(true);
+});
