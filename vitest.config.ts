@@ -16,8 +16,8 @@ const patience = 60_000;
 // The main process's code runs in tests on the stand-in desktop, as it does without Electron's binary.
 const electron = { electron: join(root, 'standins/desktop/index.ts') };
 
-/** The tests that run on Electron's own binary, if that could be prepared. */
-const onElectron = ['application', 'automation', 'browser', 'proxy', 'runtime'].map(name => `tests/${name}.test.ts`);
+// The tour is about the product's pages, and takes several times longer on Electron.
+const tour = 'tests/tour.test.ts';
 
 function wholeApplication(name: string, which: { include: string[]; exclude?: string[]; env?: Record<string, string> }) {
   return {
@@ -82,13 +82,9 @@ export default defineConfig({
           },
         },
       },
-      wholeApplication('app', { include: onElectron }),
+      wholeApplication('app', { include: ['tests/**/*.test.ts'], exclude: [tour] }),
       // `npm start` uses the stand-in desktop where there is no screen.
-      wholeApplication('drawn', {
-        include: ['tests/**/*.test.ts'],
-        exclude: onElectron.filter(file => !file.includes('application')),
-        env: { QIWU_TEST_ELECTRON: '' },
-      }),
+      wholeApplication('drawn', { include: [tour, 'tests/application.test.ts'], env: { QIWU_TEST_ELECTRON: '' } }),
     ],
   },
 });
