@@ -156,7 +156,7 @@ interface MainWindowAccess {
 function createBase({ openLink, mainWindow }: { openLink(url: string): void; mainWindow: MainWindowAccess }) {
   const userDataDir = app.getPath('userData');
   initLog(userDataDir, `${label}（${ENV.BUILD_ENV}）`);
-  const ipc = createIpc({ ipcMain, log, openLink });
+  const ipc = createIpc({ ipcMain, log, openLink, openMail: url => void shell.openExternal(url) });
   const notifyUser = createNotifier({ ipc, log, label, iconPath, showMainWindow: mainWindow.show });
   const store = createStore({
     userDataDir,

@@ -1,5 +1,5 @@
 // Checks the import rules between the folders of the product UI and of the main process. The linter only sees an import's text; this resolves it to its folder.
-import { readdirSync, readFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join, posix, sep } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { root } from './setup.mjs';
@@ -42,6 +42,34 @@ export function burdensFirstScreen(from, to) {
  */
 export const mayImportModule = (from, to) => !forbiddenModules[from.split('/')[0]]?.includes(to.split('/')[0]);
 
+/**
+ * The files that import each other in a circle, in its order; empty if there is none. Types count too: whoever reads one of these files has to
+ * know them all.
+ * @param {Map<string, string[]>} imports the files that each file imports
+ */
+export function findCircle(imports) {
+  const done = new Set();
+  const open = [];
+  /** @param {string} file @returns {string[]} */
+  const visit = file => {
+    if (open.includes(file)) return open.slice(open.indexOf(file));
+    if (done.has(file)) return [];
+    open.push(file);
+    for (const used of imports.get(file) ?? []) {
+      const circle = visit(used);
+      if (circle.length > 0) return circle;
+    }
+    open.pop();
+    done.add(file);
+    return [];
+  };
+  for (const file of imports.keys()) {
+    const circle = visit(file);
+    if (circle.length > 0) return circle;
+  }
+  return [];
+}
+
 /** The relative imports of all files below a folder. */
 function importsBelow(base) {
   const files = readdirSync(join(root, base), { recursive: true, encoding: 'utf8' }).filter(file => /\.tsx?$/.test(file));
@@ -63,6 +91,12 @@ if (process.argv[1] === fileURLToPath(import.meta.url)) {
     if (isStatic && burdensFirstScreen(from, to))
       fail(`ui/src/${from} would load ${path} with the first screen: use import(), or lift it into shared`);
   }
-  for (const { from, path, to } of importsBelow('src'))
+  const imports = new Map();
+  for (const { from, path, to } of importsBelow('src')) {
     if (!mayImportModule(from, to)) fail(`src/${from} may not import ${path}: let main.ts pass in what it needs`);
+    const used = [`${to}.ts`, `${to}/index.ts`].find(file => existsSync(join(root, 'src', file)));
+    if (used) imports.set(from, [...(imports.get(from) ?? []), used]);
+  }
+  const circle = findCircle(imports);
+  if (circle.length > 0) fail(`These files import each other in a circle: ${circle.map(file => `src/${file}`).join(' → ')}`);
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { burdensFirstScreen, mayImport, mayImportModule } from './layers.mjs';
+import { burdensFirstScreen, findCircle, mayImport, mayImportModule } from './layers.mjs';
 
 test.each([
   ['applications/hr/pay/PayPage.tsx', 'applications/hr/menus', true],
@@ -22,6 +22,12 @@ test.each([
   ['app/EditorWindow.tsx', 'sections/browser/editor', false],
 ])('%s importing %s adds to the start-up bundle: %s', (from, to, burdens) => {
   expect(burdensFirstScreen(from, to)).toBe(burdens);
+});
+
+test('a circle of files is found behind files that have none', () => {
+  const imports = { a: ['b', 'c'], b: ['d'], c: ['e'], d: [], e: ['f'], f: ['c'] };
+  expect(findCircle(new Map(Object.entries(imports)))).toEqual(['c', 'e', 'f']);
+  expect(findCircle(new Map(Object.entries({ ...imports, f: [] })))).toEqual([]);
 });
 
 test.each([

@@ -32,7 +32,7 @@ test('messages are accepted only from the application’s own pages at their own
 });
 
 test('an application page cannot navigate away; links open elsewhere', () => {
-  const { main, openLink } = createTestIpc();
+  const { main, openLink, openMail } = createTestIpc();
   const refused = ['https://site/x', 'file:///dropped.html', `${ownPage}#/chat`].map(url => {
     const event = { url, preventDefault: vi.fn() };
     main.sender.emit('will-navigate', event);
@@ -40,8 +40,18 @@ test('an application page cannot navigate away; links open elsewhere', () => {
   });
   expect(refused).toEqual([true, true, false]);
   const open = main.sender.setWindowOpenHandler.mock.calls[0][0];
-  expect(['http://site/y', 'about:blank'].map(url => open({ url }).action)).toEqual(['deny', 'allow']);
+  const opened = ['http://site/y', 'about:blank', 'blob:null/1', '', 'file:///downloads/steal.html', 'mailto:a@b.c', 'ms-msdt:/id'];
+  expect(opened.filter(url => open({ url }).action === 'allow')).toEqual(['about:blank', 'blob:null/1', '']);
   expect(openLink.mock.calls).toEqual([['https://site/x'], ['http://site/y']]);
+  expect(openMail.mock.calls).toEqual([['mailto:a@b.c']]);
+
+  const frame = { url: 'file:///downloads/steal.html', isMainFrame: false, preventDefault: vi.fn() };
+  main.sender.emit('will-frame-navigate', frame);
+  const popup = Object.assign(testPage().sender, { getURL: () => 'blob:null/1' });
+  main.sender.emit('did-create-window', { webContents: popup });
+  const navigation = { url: frame.url, preventDefault: vi.fn() };
+  popup.emit('will-navigate', navigation);
+  expect([frame, navigation].map(({ preventDefault }) => preventDefault.mock.calls.length)).toEqual([1, 1]);
 });
 
 test('a push reaches every open window of its kind', () => {

@@ -14,13 +14,23 @@ interface Options {
   log(level: string, message: string): void;
   /** Receives the http(s) addresses that one of the application's pages tried to navigate to or open. */
   openLink?(url: string): void;
+  /** Receives the `mailto:` addresses. */
+  openMail?(url: string): void;
 }
 
 const isWeb = (url: string) => /^https?:/i.test(url);
+/** What a page makes itself. Any other document, such as a local file, would share the application's origin and its sign-in. */
+const isOwnContent = (url: string) => /^(about:blank|blob:.*)?$/i.test(url);
 const refusals: Partial<Record<WindowKind, string>> = { canvas: '该操作只能在 AI编程预览窗口中执行' };
 
 /** The message channel between pages and the main process. Only messages from admitted pages are accepted. */
-export function createIpc({ ipcMain, log, openLink }: Options) {
+export function createIpc({ ipcMain, log, openLink, openMail }: Options) {
+  /** Opens what may not be shown in one of the application's own windows, if there is a place for it. */
+  function openElsewhere(url: string) {
+    if (isWeb(url)) openLink?.(url);
+    else if (/^mailto:/i.test(url)) openMail?.(url);
+  }
+
   const admitted = new Map<WebContents, { kind: WindowKind; pages?: readonly string[] }>();
 
   function check(event: IpcMainEvent | IpcMainInvokeEvent, { channel, from }: { channel: string; from?: readonly WindowKind[] }) {
@@ -42,7 +52,7 @@ export function createIpc({ ipcMain, log, openLink }: Options) {
     admit(contents: WebContents, kind: WindowKind, pages?: readonly string[]) {
       admitted.set(contents, { kind, pages });
       contents.once('destroyed', () => admitted.delete(contents));
-      if (pages) keepOn(pages, contents, openLink);
+      if (pages) keepOn(pages, contents, openElsewhere);
     },
 
     /** Handles a method. An error thrown by the handler rejects the page's call with the same message. */
@@ -93,30 +103,33 @@ export function createIpc({ ipcMain, log, openLink }: Options) {
 }
 export type Ipc = ReturnType<typeof createIpc>;
 
-/** Keeps a page on the given addresses. Windows that it opens may not load web pages, because they share its session and origin. */
-function keepOn(pages: readonly string[], contents: WebContents, openLink: Options['openLink']) {
+/** Keeps a page on the given addresses, its frames off local files, and the windows that it opens on its own content. */
+function keepOn(pages: readonly string[], contents: WebContents, openElsewhere: (url: string) => void) {
   contents.on('will-navigate', (event, address) => {
     const url = event.url ?? address;
     if (isOwnPage(url, pages)) return;
     event.preventDefault();
-    if (isWeb(url)) openLink?.(url);
+    openElsewhere(url);
+  });
+  contents.on('will-frame-navigate', event => {
+    if (!event.isMainFrame && /^file:/i.test(event.url)) event.preventDefault();
   });
   contents.setWindowOpenHandler(({ url }) => {
-    if (!isWeb(url)) return { action: 'allow' };
-    openLink?.(url);
+    if (isOwnContent(url)) return { action: 'allow' };
+    openElsewhere(url);
     return { action: 'deny' };
   });
   contents.on('did-create-window', window => {
     const opened = window.webContents;
     opened.on('will-navigate', event => {
-      if (!isWeb(event.url)) return;
+      if (isOwnContent(event.url)) return;
       event.preventDefault();
-      openLink?.(event.url);
+      openElsewhere(event.url);
       // The window was opened only for this link and would stay empty.
       if (/^(about:blank)?$/.test(opened.getURL())) setImmediate(() => window.isDestroyed() || window.close());
     });
     opened.setWindowOpenHandler(({ url }) => {
-      if (isWeb(url)) openLink?.(url);
+      openElsewhere(url);
       return { action: 'deny' };
     });
   });

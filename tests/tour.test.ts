@@ -45,10 +45,14 @@ function findUnreachable(): string[] {
     const cells = [...table.querySelectorAll(':is(th, td):not([data-fixed])')];
     if (!cells.some(cell => textsOf(cell).some(({ right }) => right > edge))) problems.push(`${name}: a shadow with nothing behind it`);
   }
-  const menu = document.querySelector('nav[aria-label=主导航]')!;
-  const end = menu.getBoundingClientRect().bottom;
-  const hidden = [...menu.children].filter(entry => entry.getBoundingClientRect().bottom > end + 1).map(entry => entry.textContent);
-  if (hidden.length > 0 && !document.querySelector('[data-more=below]')) problems.push(`out of reach in the menu: ${hidden.join(' ')}`);
+  for (const menu of document.querySelectorAll('nav')) {
+    if (!menu.checkVisibility() || getComputedStyle(menu).overflowY !== 'auto') continue;
+    const end = menu.getBoundingClientRect().bottom;
+    const entries = [...menu.querySelectorAll('button:not([data-more])')];
+    const hidden = entries.filter(entry => entry.getBoundingClientRect().bottom > end + 1).map(entry => entry.textContent);
+    if (hidden.length > 0 && !menu.parentElement!.querySelector('[data-more=below]'))
+      problems.push(`out of reach in ${menu.ariaLabel}: ${hidden.join(' ')}`);
+  }
   return problems;
 }
 

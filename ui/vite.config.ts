@@ -9,8 +9,8 @@ const here = import.meta.dirname;
 const { version } = JSON.parse(readFileSync(`${here}/../package.json`, 'utf8'));
 
 /**
- * The page shows texts of models and strangers beside the window bridge, so only its own scripts may run. Styles, media and
- * frames are not restricted. The development server has no policy: it adds inline scripts of its own.
+ * The page shows texts of models and strangers beside the window bridge, so only its own scripts may run, and no
+ * local file in a frame. Styles and media are not restricted. The development server has no policy: it adds inline scripts of its own.
  */
 const contentSecurityPolicy: Plugin = {
   name: 'content-security-policy',
@@ -22,7 +22,7 @@ const contentSecurityPolicy: Plugin = {
         createHash('sha256').update(text.replaceAll('\r\n', '\n')).digest('base64'),
       );
       const scripts = ["'self'", ...inline.map(hash => `'sha256-${hash}'`)].join(' ');
-      const policy = `script-src ${scripts}; worker-src 'self' blob:; base-uri 'none'`;
+      const policy = `script-src ${scripts}; worker-src 'self' blob:; base-uri 'none'; object-src 'none'; frame-src https: http:; form-action 'none'`;
       return html.replace(/<meta charset[^>]*>/, `$&\n    <meta http-equiv="Content-Security-Policy" content="${policy}" />`);
     },
   },

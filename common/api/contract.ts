@@ -18,6 +18,8 @@ export interface Sent {
   headers?: Record<string, string>;
 }
 
+export const keyHeader = 'Idempotency-Key';
+
 type AnswerKind = 'json' | 'file' | 'events';
 
 /** One operation of the server. `Answer` is only a type: the JSON record, or one event of a stream. */
@@ -27,6 +29,18 @@ export interface Operation<Args extends Values, Input extends Sent, Answer, Kind
   readonly kind: Kind;
   pack(...args: Args): Input;
   readonly answer?: Answer;
+  /** Only on operations that take an idempotency key. */
+  readonly key?: KeyRule;
+}
+
+/** How pages treat a request whose response was lost. */
+export interface KeyRule {
+  /** Every server honours the key, so that repeating the request is safe. Otherwise a server may ignore it. */
+  honoured?: boolean;
+  /** The fields of the body that name the record, if the path doesn't. */
+  record?: string[];
+  /** The field of the body that holds the key, if it isn't sent as a header. */
+  field?: string;
 }
 
 // biome-ignore lint/suspicious/noExplicitAny: matches an operation with any arguments and response
@@ -53,7 +67,9 @@ interface Draft<Route extends string, Args extends Values, Input extends Sent, B
    * Adds a last argument, the idempotency key: repeated requests with the same key run once and get the first response. The key is located
    * by counting the other parameters, so a custom `pack` must not give them default values.
    */
-  keyed(): Draft<Route, [...BeforeKey, requestKey?: string], Input>;
+  keyed(rule?: KeyRule): Draft<Route, [...BeforeKey, requestKey?: string], Input>;
+  /** The key is a field of the body, so that there is no further argument. */
+  keyedIn(field: string, rule?: KeyRule): Draft<Route, Args, Input>;
   returns<Answer>(): Operation<Args, Input, Answer>;
   /** Responds with the bytes of a file. */
   returnsFile(): Operation<Args, Input, never, 'file'>;
@@ -70,12 +86,18 @@ export function operation<const Route extends string, Args extends Values, Input
   pack: (...args: Args) => Input,
 ): Draft<Route, Args, Input>;
 export function operation(route: string, pack: (...args: never[]) => Sent = packInOrder(route)): unknown {
+  return draftOf(route, pack);
+}
+
+function draftOf(route: string, pack: (...args: never[]) => Sent, key?: KeyRule): unknown {
   const draft: object = {
     route,
     kind: 'json',
     pack,
+    key,
     takes: () => draft,
-    keyed: () => operation(route, keyAfter(pack.length || pathNames(route).length + 1, pack)),
+    keyed: (rule: KeyRule = {}) => draftOf(route, keyAfter(pack.length || pathNames(route).length + 1, pack), rule),
+    keyedIn: (field: string, rule?: KeyRule) => draftOf(route, pack, { ...rule, field }),
     returns: () => draft,
     returnsFile: () => ({ ...draft, kind: 'file' }),
     streams: () => ({ ...draft, kind: 'events' }),
@@ -95,7 +117,7 @@ function packInOrder(route: string) {
 function keyAfter(place: number, pack: (...args: never[]) => Sent) {
   return (...args: never[]): Sent => {
     const key = args[place] as string | undefined;
-    return { ...pack(...args), ...(key && { headers: { 'Idempotency-Key': key } }) };
+    return { ...pack(...args), ...(key && { headers: { [keyHeader]: key } }) };
   };
 }
 

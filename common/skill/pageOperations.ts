@@ -1,4 +1,5 @@
 import type { DocumentState, ElementLocator, LoaderDescription, LoadingBaseline, RegionRatios } from '../locator';
+import type { ShownItem } from './listItems';
 
 /** The target of a replayed step: what was recorded, with what its compiler added. */
 export interface StepLocator extends Partial<ElementLocator> {
@@ -10,6 +11,23 @@ export interface StepLocator extends Partial<ElementLocator> {
 export interface ListSelector {
   css?: string;
   text?: string;
+}
+
+/** One item of a list, with what is needed to find it again after the list has changed. With only `over` and `index`, its position counts. */
+export interface ListItem {
+  over: ListSelector;
+  /** Zero-based. */
+  index: number;
+  /** The number of items when it was listed. */
+  count?: number;
+  /** Identifies its element until the document is replaced. */
+  id?: string;
+  text?: string;
+  /** Its place among the items with the same text, and their number. */
+  rank?: number;
+  twins?: number;
+  /** The words that no other item had. */
+  ownWords?: string[];
 }
 
 export interface LoaderState extends LoaderDescription {
@@ -51,12 +69,17 @@ export interface ActionResult {
   matchedText?: string;
   valueVerified?: boolean;
   error?: 'input-value-mismatch' | 'not-a-select' | 'option-not-found' | 'select-value-mismatch';
+  /** The text that the field shows after typing. */
+  typed?: string;
   actualLength?: number;
   expectedLength?: number;
   skipped?: 'already-in-target-state';
 }
 export type ActionAnswer =
-  (ActionResult & { status: 'ok' | 'action-mismatch' }) | PickFailure | { status: 'occluded' | 'offscreen'; count: number };
+  | { status: 'foreign-site'; site: string; error?: undefined }
+  | (ActionResult & { status: 'ok' | 'action-mismatch' })
+  | PickFailure
+  | { status: 'occluded' | 'offscreen'; count: number };
 
 export interface ProbeMatch {
   tag: string;
@@ -73,6 +96,8 @@ export interface LocatorProbeResult {
   busy: boolean;
   url?: string;
   matches: ProbeMatch[];
+  /** Texts of elements that were passed over because they say more than the target's text. */
+  similar?: string[];
 }
 
 export interface PreparedTarget {
@@ -95,22 +120,26 @@ export type ReadValue =
   | { status: 'ok'; value: string; empty: boolean; selectedElements?: number }
   | { status: 'error'; reason: 'attribute-missing' | 'regex-no-match' | 'invalid-regex'; error: string };
 
+export interface TypedField extends Target {
+  value: string;
+}
+
 interface Target {
   locator?: StepLocator | null;
+  /** The item that is searched if the locator's scope is `loopItem`. */
+  item?: ListItem;
 }
 /** Has no target of its own: the locator only selects the frame. */
-type Place = Target;
+type Place = Pick<Target, 'locator'>;
 interface WithBaseline {
   loadingBaseline?: LoadingBaseline | LoadingState | null;
-}
-interface Item {
-  over: ListSelector;
-  index: number;
 }
 interface Action {
   action?: string;
   value?: unknown;
   optionText?: string;
+  /** For a secret value: the addresses where it may be typed. */
+  onlyAt?: string[];
 }
 type Ok<Fields = unknown> = { status: 'ok' } & Fields;
 
@@ -121,24 +150,27 @@ export interface PageOperations {
   act: [Target & Action, ActionAnswer];
   dismissDialogs: [Place, Ok<{ closed: number; remaining: boolean }>];
   count: [Place & { over: ListSelector }, Ok<{ count: number }>];
+  listItems: [Place & { over: ListSelector; most: number }, Ok<{ items: ShownItem[]; total: number }>];
   listState: [
     Place & { over: ListSelector } & WithBaseline,
     Ok<{ count: number; busy: boolean; loading: LoadingState; explicitEmpty: boolean }>,
   ];
   exists: [Target & WithBaseline, Ok<{ count: number; busy: boolean }>];
   targetState: [Target & WithBaseline, ReadinessSnapshot];
-  itemTargetState: [Target & Item & WithBaseline, ReadinessSnapshot];
   probe: [Target & WithBaseline, LocatorProbeResult];
   prepareTarget: [Target, PreparedTarget | PickFailure];
   listSig: [Place & { over: ListSelector } & WithBaseline, Ok<{ sig: string; busy: boolean; loading: LoadingState }>];
-  actItem: [Target & Item & Action, ActionAnswer];
+  /** The places in `fields` of those whose text has changed since it was typed. */
+  changedFields: [Place & { fields: TypedField[] }, Ok<{ changed: number[] }>];
   scroll: [{ x?: number; y?: number }, Ok];
   pageText: [unknown, Ok<{ text: string }>];
   extractDom: [Target & ReadingRules, ReadValue | PickFailure];
   extractRegion: [Target & ReadingRules & { region?: RegionRatios }, ReadValue | PickFailure];
-  extractItem: [Target & Item & ReadingRules & { region?: RegionRatios }, ReadValue | PickFailure];
-  itemText: [Item, { status: 'ok' | 'miss'; text: string }];
-  clickNext: [Target, Ok<{ matchedText?: string }> | PickFailure];
+  itemText: [Place & { item: ListItem }, { status: 'ok' | 'miss'; text: string }];
+  clickNext: [
+    Target & { anyOf?: boolean },
+    Ok<{ matchedText?: string }> | (PickFailure & { reason?: 'disabled' }) | { status: 'occluded' },
+  ];
   hoverReveal: [{ ancestorTexts?: string[] }, Ok<{ hovered: number }>];
   hover: [Target, Ok<{ x: number; y: number; matchedText: string; tag: string }> | PickFailure];
   hoverState: [Target, { status: 'ok' | 'miss' | 'ambiguous'; hovered: boolean }];
@@ -146,15 +178,29 @@ export interface PageOperations {
   deriveItems: [Target, Ok<{ sel: string; count: number; covered?: number }>];
   verifyOutcome: [
     { expectText?: string },
-    Ok<{ matched: boolean; where: 'notice' | 'page' | ''; genericSuccess: boolean; notices: string[]; url: string; title: string }>,
+    Ok<{
+      matched: boolean;
+      where: 'notice' | 'page' | '';
+      /** How often the text stands on the page, outside of notices. */
+      times: number;
+      /** Identifies the document. */
+      document: string;
+      genericSuccess: boolean;
+      notices: string[];
+      url: string;
+      title: string;
+    }>,
   ];
   visualClick: [
     Target & { x?: number; y?: number; xRatio?: number; yRatio?: number },
     Ok<{ matchedText: string; tag: string }> | PickFailure,
   ];
-  drag: [{ from?: StepLocator; to?: StepLocator }, Ok | PickFailure];
+  drag: [{ from?: StepLocator; to?: StepLocator; item?: ListItem }, Ok | PickFailure];
   markFileInput: [Target, Ok<{ selector: string }> | PickFailure];
-  key: [Target & { key?: string; code?: string; metaKey?: boolean; ctrlKey?: boolean; altKey?: boolean; shiftKey?: boolean }, Ok];
+  key: [
+    Target & { key?: string; code?: string; metaKey?: boolean; ctrlKey?: boolean; altKey?: boolean; shiftKey?: boolean },
+    Ok | PickFailure,
+  ];
 }
 
 export type PageOperationKind = keyof PageOperations;
@@ -162,7 +208,13 @@ export type PageOperation<Kind extends PageOperationKind = PageOperationKind> = 
   [Name in Kind]: { kind: Name } & PageOperations[Name][0];
 }[Kind];
 /** Failures that can be returned instead of the page's own result. */
-type PageFailure = { status: 'error' | 'timeout'; error: string } | { status: 'unknown-op' };
+type PageFailure =
+  | { status: 'error'; error: string }
+  /** The operation may still be carried out, or was without an answer. */
+  | { status: 'timeout'; error: string }
+  /** The page has not arrived, or its site can't be reached. */
+  | { status: 'no-page'; error: string }
+  | { status: 'unknown-op' };
 export type PageAnswer<Kind extends PageOperationKind> = PageOperations[Kind][1] | PageFailure;
 
 /** An element found in a page's saved DOM snapshot. */

@@ -12,6 +12,8 @@ export interface TraceEntry {
   reason?: string;
   /** A message for the user. */
   error?: string;
+  /** What the step is for, as the user reads it. */
+  intent?: string;
   failurePolicy?: FailurePolicy;
   matchedText?: string;
   control?: 'break' | 'continue';
@@ -98,6 +100,14 @@ export interface RunArtifact {
 
 export type SkillRunStatus = 'success' | 'partial' | 'failed' | 'needs_confirmation' | 'stopped';
 
+export interface FailedStep {
+  stepId: string;
+  name: string;
+  error: string;
+  /** One-based, in a list loop. */
+  item?: number;
+}
+
 export interface SkillRunSummary {
   status: SkillRunStatus;
   fastSteps: number;
@@ -105,7 +115,11 @@ export interface SkillRunSummary {
   failedSteps: number;
   skippedSteps: number;
   continuedSteps: number;
+  /** Steps that have done something, opening a page excepted. */
+  completedSteps?: number;
   interventions: number;
+  /** The first failed steps, tolerated ones included. */
+  failures?: FailedStep[];
   outcome: {
     goal: string;
     reached: boolean | 'likely' | 'not-checked';
@@ -130,11 +144,15 @@ export interface SkillBatchItem {
   artifactCount: number;
   artifacts: RunArtifact[];
   error?: string;
+  /** The run was stopped before this row; `ok` is false then. */
+  notBegun?: true;
 }
 export interface SkillBatchOutcome {
   total: number;
   succeeded: number;
   failed: number;
+  /** Rows that the run didn't reach. */
+  notBegun?: number;
   items: SkillBatchItem[];
 }
 
@@ -196,6 +214,12 @@ export function failurePolicyOf(step: Pick<BrowserSkillStep, 'failurePolicy'> | 
   const policy = typeof step === 'string' ? step : step?.failurePolicy;
   if (policy === 'ai' || policy === 'ask') return 'ai';
   return policy === 'continue' ? 'continue' : 'stop';
+}
+
+/** Whether a flow begins by opening its page. Its window then starts empty: an address that does something must not be opened twice. */
+export function opensFirstPage(spec: Pick<BrowserSkillSpec, 'steps'>): boolean {
+  const first = indexSteps(spec).topLevel.find(({ enabled }) => enabled !== false);
+  return first?.action === 'navigate' && first.navigationEffect !== true && String(first.url ?? '').trim() !== '';
 }
 
 /** The steps of a flow by id, and which of them a container runs. */

@@ -1,15 +1,28 @@
-import type { ActionAnswer, ActionResult, PageOperations, PreparedTarget, StepLocator } from '../../common/skill/pageOperations';
+import type { ActionAnswer, ActionResult, ListItem, PageOperations, PreparedTarget, StepLocator } from '../../common/skill/pageOperations';
 import { checkedStateOf, innermost, isHitTestVisible, isVisible, queryAll, tagOf } from '../locator';
 import { fileInputOpenedBy } from '../tab/fileChooserGuard';
-import { candidates, type Pick, pick, type Root, renderedText } from './candidates';
+import { candidates, type Pick, pick, renderedText, withRoot } from './candidates';
+import { inFieldFormat, isSameValue } from './fieldValues';
 import { memory } from './memory';
 import { centreOf, press, pressAt } from './pointer';
+import { rootFor } from './readiness';
 
 const menuPool = 'a, button, li, [role="menuitem"], [role="tab"], span, div';
 const hoverEvents = ['pointerover', 'pointerenter', 'mouseover', 'mouseenter', 'mousemove'];
 
 function scrollToCentre(element: Element) {
   element.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' });
+}
+
+interface Sought {
+  locator?: StepLocator | null;
+  item?: ListItem;
+}
+
+/** A target in the current list item if that is its scope, else anywhere on the page. */
+export function pickIn(operation: Sought): Pick {
+  const root = operation.locator?.scope === 'loopItem' ? rootFor(operation) : document;
+  return root ? pick(operation.locator, root) : { status: 'miss' };
 }
 
 function notPicked(result: Pick) {
@@ -32,14 +45,30 @@ function setNativeValue(element: HTMLElement, value: string) {
   element.dispatchEvent(new Event('change', { bubbles: true }));
 }
 
+const typedText = (element: HTMLElement) =>
+  element.isContentEditable ? (element.innerText ?? element.textContent ?? '') : String((element as HTMLInputElement).value ?? '');
+
 function typeText(element: HTMLElement, value: unknown): ActionResult {
   const expected = String(value ?? '').replace(/\r\n?/g, '\n'); // fields normalize line endings this way
-  setNativeValue(element, expected);
-  const actual = element.isContentEditable
-    ? (element.innerText ?? element.textContent ?? '')
-    : String((element as HTMLInputElement).value ?? '');
-  if (actual === expected) return { valueVerified: true };
-  return { valueVerified: false, error: 'input-value-mismatch', actualLength: actual.length, expectedLength: expected.length };
+  for (const text of [expected, inFieldFormat(element, expected)]) {
+    if (text === undefined) continue;
+    setNativeValue(element, text);
+    const typed = typedText(element);
+    if (typed === text || (typed !== '' && isSameValue(typed, text))) return { valueVerified: true, typed };
+  }
+  const { length } = typedText(element);
+  return { valueVerified: false, error: 'input-value-mismatch', actualLength: length, expectedLength: expected.length };
+}
+
+/** Pages that load their own data late overwrite what was typed before. A field that has gone isn't reported. */
+export function changedFields({ fields }: PageOperations['changedFields'][0]): PageOperations['changedFields'][1] {
+  const changed = fields.flatMap((field, place) => {
+    const root = rootFor(field);
+    const target = root && pick(field.locator, root);
+    const isChanged = target?.status === 'hit' && !isSameValue(typedText(target.element as HTMLElement), field.value);
+    return isChanged ? [place] : [];
+  });
+  return { status: 'ok', changed };
 }
 
 function chooseOption(element: Element, value: unknown, optionText: unknown): ActionResult {
@@ -49,9 +78,10 @@ function chooseOption(element: Element, value: unknown, optionText: unknown): Ac
   const wantedText = String(optionText ?? '').trim();
   const wantedValue = String(value ?? '');
   const labelOf = (option?: HTMLOptionElement) => (option?.label || option?.text || '').trim();
+  const alike = options.filter(one => labelOf(one).includes(wantedText));
   // Match the visible text first: option values are often ids that differ between installations.
   const option =
-    (wantedText && (options.find(one => labelOf(one) === wantedText) ?? options.find(one => labelOf(one).includes(wantedText)))) ||
+    (wantedText && (options.find(one => labelOf(one) === wantedText) ?? (alike.length === 1 && alike[0]))) ||
     (wantedValue && options.find(one => one.value === wantedValue));
   if (!option) return { error: 'option-not-found' };
   select.selectedIndex = option.index;
@@ -77,33 +107,33 @@ function act(element: Element, { action, value, optionText, locator }: ActOption
   return { status: result.error ? 'action-mismatch' : 'ok', matchedText, ...result };
 }
 
-export function actOn(options: ActOptions, root: Root | undefined): ActionAnswer {
-  if (!root) return { status: 'miss', reason: 'no-dialog', count: 0 };
+const targetKey = ({ locator, item }: Sought) => JSON.stringify([locator, item?.id, item?.index]);
+
+/** Whether this document is on one of the sites. A site that has moved from http to https is the same. */
+const isAtOneOf = (addresses: string[]) =>
+  addresses.some(address => {
+    const { origin } = URL.parse(address) ?? {};
+    return origin === window.origin || origin?.replace(/^http:/, 'https:') === window.origin;
+  });
+
+export function actOn(options: ActOptions): ActionAnswer {
+  if (options.onlyAt && !isAtOneOf(options.onlyAt)) return { status: 'foreign-site', site: window.origin };
+  const root = rootFor(options);
+  if (!root) return { status: 'miss', reason: options.locator?.scope === 'dialog' ? 'no-dialog' : 'no-item', count: 0 };
   const { prepared } = memory();
   memory().prepared = undefined;
   // Reuse the prepared element: scrolling to it may have changed the list, so picking again could find another one.
-  if (prepared?.element.isConnected && prepared.locator === JSON.stringify(options.locator)) return act(prepared.element, options);
+  if (prepared?.element.isConnected && prepared.target === targetKey(options)) return act(prepared.element, options);
   const target = pick(options.locator, root);
   return target.status === 'hit' ? act(target.element, options) : { ...notPicked(target), count: target.count ?? 0 };
 }
 
-export function actInItem(options: ActOptions, item: Element | undefined): ActionAnswer {
-  if (!item) return { status: 'miss' };
-  const target = pick(options.locator, item);
-  if (target.status !== 'hit') return notPicked(target);
-  const { element, count } = target;
-  scrollToCentre(element);
-  const centre = centreOf(element);
-  const hit = centre.empty ? null : document.elementFromPoint(Math.round(centre.x), Math.round(centre.y));
-  if (!element.contains(hit) || !hit) return { status: hit ? 'occluded' : 'offscreen', count };
-  return act(element, options);
-}
-
 /** Whether a click at the target's centre would reach it. */
-export function prepareTarget({ locator }: PageOperations['prepareTarget'][0], root: Root | undefined): PageOperations['prepareTarget'][1] {
+export function prepareTarget({ locator, item }: PageOperations['prepareTarget'][0]): PageOperations['prepareTarget'][1] {
   const url = location.href;
+  const root = rootFor({ locator, item });
   memory().prepared = undefined;
-  if (!root) return { status: 'miss', reason: 'dialog-missing', url };
+  if (!root) return { status: 'miss', reason: locator?.scope === 'dialog' ? 'dialog-missing' : 'item-missing', url };
   const target = pick(locator, root);
   if (target.status !== 'hit') return { ...notPicked(target), count: target.count ?? 0, reason: target.reason ?? '', url };
   const { element, count } = target;
@@ -114,7 +144,7 @@ export function prepareTarget({ locator }: PageOperations['prepareTarget'][0], r
   const inViewport = width > 0 && height > 0 && x >= 0 && y >= 0 && x < innerWidth && y < innerHeight;
   const hit = inViewport ? document.elementFromPoint(x, y) : null;
   const reachable = !!hit && element.contains(hit);
-  if (reachable) memory().prepared = { locator: JSON.stringify(locator), element };
+  if (reachable) memory().prepared = { target: targetKey({ locator, item }), element };
   const describe = (one: Element) => ({ tag: tagOf(one), text: renderedText(one).slice(0, 160) });
   const occluder: PreparedTarget['occluder'] =
     hit && !reachable ? { ...describe(hit), className: (hit.getAttribute('class') ?? '').slice(0, 160) } : null;
@@ -129,9 +159,18 @@ export function prepareTarget({ locator }: PageOperations['prepareTarget'][0], r
   };
 }
 
-export function clickNext(options: PageOperations['clickNext'][0]): PageOperations['clickNext'][1] {
-  const target = pick(options.locator, document);
-  if (target.status !== 'hit') return { status: 'miss' };
+const isSwitchedOff = (element: Element) =>
+  [element, element.parentElement].some(one => [...(one?.classList ?? [])].some(name => /(^|[-_])disabled$/i.test(name)));
+
+/** Clicks a pager or a filter. With `anyOf`, one of several equal ones is enough: lists often have a pager above and below. */
+export function clickNext({ locator, anyOf }: PageOperations['clickNext'][0]): PageOperations['clickNext'][1] {
+  const picked = pick(locator, document);
+  const target = anyOf && picked.status === 'ambiguous' ? pick({ ...locator, matchPolicy: 'first' }, document) : picked;
+  if (target.status !== 'hit') {
+    const covered = picked.status === 'miss' && pick({ ...locator, matchPolicy: 'first' }, document);
+    return { status: covered && covered.status === 'hit' ? 'occluded' : 'miss' };
+  }
+  if (isSwitchedOff(target.element)) return { status: 'miss', reason: 'disabled' };
   const result = act(target.element, { action: 'click' });
   if (result.status === 'miss') return { status: 'miss' };
   return { status: 'ok', matchedText: 'matchedText' in result ? result.matchedText : '' };
@@ -147,8 +186,8 @@ function sendHover(element: Element) {
     }
 }
 
-export function hover({ locator }: PageOperations['hover'][0]): PageOperations['hover'][1] {
-  const target = pick(locator, document);
+export function hover(operation: PageOperations['hover'][0]): PageOperations['hover'][1] {
+  const target = pickIn(operation);
   if (target.status !== 'hit') return notPicked(target);
   const { element } = target;
   element.scrollIntoView({ block: 'center', inline: 'nearest', behavior: 'instant' });
@@ -158,8 +197,8 @@ export function hover({ locator }: PageOperations['hover'][0]): PageOperations['
   return { status: 'ok', x: Math.round(x), y: Math.round(y), matchedText: renderedText(element).slice(0, 60), tag: element.tagName };
 }
 
-export function hoverState({ locator }: PageOperations['hoverState'][0]): PageOperations['hoverState'][1] {
-  const target = pick(locator, document);
+export function hoverState(operation: PageOperations['hoverState'][0]): PageOperations['hoverState'][1] {
+  const target = pickIn(operation);
   // On pages without a doctype, a bare `:hover` matches only links.
   const hovered = target.status === 'hit' && target.element.matches(':is(:hover)');
   return target.status === 'hit' ? { status: 'ok', hovered } : { ...notPicked(target), hovered };
@@ -184,6 +223,7 @@ export function hoverReveal({ ancestorTexts }: PageOperations['hoverReveal'][0])
 
 export function visualClick({
   locator,
+  item,
   x: givenX,
   y: givenY,
   xRatio,
@@ -192,7 +232,7 @@ export function visualClick({
   let x = Number(givenX);
   let y = Number(givenY);
   if (locator && Number.isFinite(xRatio) && Number.isFinite(yRatio)) {
-    const target = pick(locator, document);
+    const target = pickIn({ locator, item });
     if (target.status !== 'hit') return { status: 'miss' };
     const { left, top, width, height } = target.element.getBoundingClientRect();
     x = left + width * Number(xRatio);
@@ -205,9 +245,9 @@ export function visualClick({
   return answer;
 }
 
-export function drag({ from, to }: PageOperations['drag'][0]): PageOperations['drag'][1] {
-  const source = pick(from, document);
-  const target = pick(to, document);
+export function drag({ from, to, item }: PageOperations['drag'][0]): PageOperations['drag'][1] {
+  const source = pickIn({ locator: from, item });
+  const target = pickIn({ locator: to, item });
   if (source.status !== 'hit' || target.status !== 'hit') return { status: 'miss' };
   const dataTransfer = new DataTransfer();
   const dispatchDrag = (element: Element, type: string, placed = true) => {
@@ -234,18 +274,20 @@ function fileInputOf(element: Element): HTMLInputElement | undefined {
 }
 
 /** Pages often hide their file inputs, so one that the locator identifies exactly doesn't have to be visible. */
-function unseenFileInput(locator: StepLocator | null | undefined): HTMLInputElement | undefined {
+function unseenFileInput(operation: PageOperations['markFileInput'][0]): HTMLInputElement | undefined {
+  const { locator } = operation;
+  const root = rootFor(operation);
   for (const { css } of locator ? [locator, ...(locator.fallbacks ?? [])] : []) {
-    const inputs = css ? queryAll(document, css).filter(element => element.matches(fileInput)) : [];
+    const inputs = css && root ? withRoot(root, css).filter(element => element.matches(fileInput)) : [];
     if (inputs.length === 1) return inputs[0] as HTMLInputElement;
   }
   return undefined;
 }
 
 /** Marks a file input so that files can be set from outside the page. */
-export function markFileInput({ locator }: PageOperations['markFileInput'][0]): PageOperations['markFileInput'][1] {
-  const target = pick(locator, document);
-  const input = target.status === 'hit' ? fileInputOf(target.element) : unseenFileInput(locator);
+export function markFileInput(operation: PageOperations['markFileInput'][0]): PageOperations['markFileInput'][1] {
+  const target = pickIn(operation);
+  const input = target.status === 'hit' ? fileInputOf(target.element) : unseenFileInput(operation);
   if (!input) return target.status === 'hit' ? { status: 'miss', reason: 'not-file-input' } : notPicked(target);
   if (!input.isConnected) {
     // Scripts may open inputs that are not in the document; attach it so that it can be found.
@@ -257,10 +299,11 @@ export function markFileInput({ locator }: PageOperations['markFileInput'][0]): 
   return { status: 'ok', selector: `[data-qiwu-upload="${mark}"]` };
 }
 
-export function checkState({ locator }: PageOperations['checkState'][0]): PageOperations['checkState'][1] {
+export function checkState(operation: PageOperations['checkState'][0]): PageOperations['checkState'][1] {
   // The locator may select a particular one of several identical boxes.
-  const target = pick(locator, document);
-  const found = target.status === 'hit' ? [target.element] : candidates(locator ?? {}, document);
+  const target = pickIn(operation);
+  const root = rootFor(operation);
+  const found = target.status === 'hit' ? [target.element] : root ? candidates(operation.locator ?? {}, root) : [];
   const states: boolean[] = [];
   for (const element of found) {
     if (states.length === 5) break;

@@ -36,6 +36,19 @@ export function withRoot(root: Root, selector: string): Element[] {
   }
 }
 
+/** Whether a text is the wanted one, possibly with a count, an icon or a mark beside it. */
+function saysOnly(shown: string, wanted: string): boolean {
+  if (!wanted) return true;
+  const at = shown.indexOf(wanted);
+  return at >= 0 && /^[\s\d\p{P}\p{S}\p{Co}\p{Cf}]*$/u.test(shown.slice(0, at) + shown.slice(at + wanted.length));
+}
+
+/** Short texts that say more than the wanted one, for the message about a missing target. */
+export function textsAround(wanted: string, root: Root): string[] {
+  const longer = innermost(queryAll(root, textPool).filter(element => isHitTestVisible(element) && renderedText(element).includes(wanted)));
+  return [...new Set(longer.map(renderedText))].filter(text => text.length < wanted.length + 20).slice(0, 3);
+}
+
 /** The label as a replayed step reads it: the first one, as it is rendered. */
 function labelText(element: Element): string {
   const page = element.ownerDocument;
@@ -84,9 +97,9 @@ function readMeaning(locator: StepLocator) {
       (!locator.ariaLabel || attributeOf(element, 'aria-label') === locator.ariaLabel.trim()) &&
       (!locator.placeholder || attributeOf(element, 'placeholder') === locator.placeholder.trim()) &&
       sameKind(element),
-    /** `bound`: a unique path found the element, so a changed placeholder does not count against it. */
+    /** `bound`: a unique path found the element, so a changed placeholder or a longer text does not count against it. */
     agrees: (element: Element, bound: boolean) =>
-      (recorded ? hasRecordedText(element) : renderedText(element).includes(text)) &&
+      (recorded ? hasRecordedText(element) : bound ? renderedText(element).includes(text) : saysOnly(renderedText(element), text)) &&
       attributeOf(element, 'aria-label').includes(locator.ariaLabel ?? '') &&
       (bound || attributeOf(element, 'placeholder').includes(locator.placeholder ?? '')) &&
       sameKind(element),
@@ -137,7 +150,7 @@ function* fallbackSearches(locator: StepLocator, scope: Scope, meaning: ReturnTy
   if (recorded || text) {
     const pool = queryAll(root, textPool);
     yield innermost(usable(scope, pool, element => (recorded ? hasRecordedText(element) : renderedText(element) === text)));
-    if (!recorded) yield innermost(usable(scope, pool, element => renderedText(element).includes(text)));
+    if (!recorded) yield innermost(usable(scope, pool, element => saysOnly(renderedText(element), text)));
   }
   const { textStable, labelText: label, placeholder, ariaLabel, xpath } = locator;
   if (textStable) yield innermost(usable(scope, queryAll(root, stableTextPool), element => renderedText(element).includes(textStable)));

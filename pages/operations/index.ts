@@ -1,8 +1,9 @@
 import type { PageAnswer, PageOperation, PageOperationKind, PageOperations } from '../../common/skill/pageOperations';
+import whyNothingIsFound from '../calls/whyNothingIsFound';
 import { tagOf } from '../locator';
 import {
-  actInItem,
   actOn,
+  changedFields,
   checkState,
   clickNext,
   drag,
@@ -13,17 +14,19 @@ import {
   prepareTarget,
   visualClick,
 } from './actions';
-import { candidates, renderedText } from './candidates';
+import { candidates, renderedText, textsAround } from './candidates';
 import { dismissDialogs, topDialog } from './dialogs';
+import { itemsOf, listItems } from './items';
 import { pressKey } from './keys';
-import { deriveItems, itemsOf, itemText, listSig, listState, pageText, verifyOutcome } from './lists';
+import { deriveItems, itemText, listSig, listState, pageText, verifyOutcome } from './lists';
 import { collectLoadingState, isDisabled, loadingAround, readinessSnapshot, rootFor } from './readiness';
 import { extract } from './values';
 
 const stillLoading = () => document.readyState === 'loading';
 
-function probe({ locator, loadingBaseline }: PageOperations['probe'][0]): PageOperations['probe'][1] {
-  const root = rootFor(locator);
+function probe(operation: PageOperations['probe'][0]): PageOperations['probe'][1] {
+  const { locator, loadingBaseline } = operation;
+  const root = rootFor(operation);
   if (!root) return { status: 'ok', count: 0, busy: stillLoading(), matches: [] };
   const found = candidates(locator ?? {}, root);
   const attribute = (element: Element, name: string) => element.getAttribute(name) ?? '';
@@ -41,6 +44,7 @@ function probe({ locator, loadingBaseline }: PageOperations['probe'][0]): PageOp
       inputType: attribute(element, 'type'),
       disabled: isDisabled(element),
     })),
+    ...(found.length === 0 && locator?.text && { similar: textsAround(locator.text, root) }),
   };
 }
 
@@ -53,37 +57,31 @@ function waitDialog({ loadingBaseline }: PageOperations['waitDialog'][0]): PageO
 
 const operations: { [Kind in PageOperationKind]: (operation: PageOperations[Kind][0]) => PageOperations[Kind][1] } = {
   waitDialog,
-  loadingState: ({ locator }) => {
-    const root = rootFor(locator);
-    return { status: 'ok', ...loadingAround(root && candidates(locator ?? {}, root)[0]).loading };
+  loadingState: operation => {
+    const root = rootFor(operation);
+    return { status: 'ok', ...loadingAround(root && candidates(operation.locator ?? {}, root)[0]).loading };
   },
-  act: operation => actOn(operation, rootFor(operation.locator)),
+  act: actOn,
+  changedFields,
   dismissDialogs,
   count: ({ over }) => ({ status: 'ok', count: itemsOf(over).length }),
+  listItems,
   listState,
   exists: operation => {
     const { count, busy } = probe(operation);
     return { status: 'ok', count, busy };
   },
-  targetState: ({ locator, loadingBaseline }) => readinessSnapshot(locator ?? {}, rootFor(locator), loadingBaseline),
-  itemTargetState: ({ over, index, locator, loadingBaseline }) => {
-    const item = itemsOf(over)[index];
-    return item
-      ? readinessSnapshot(locator ?? {}, item, loadingBaseline)
-      : { status: 'ok', count: 0, busy: false, readyState: document.readyState, url: location.href };
-  },
+  targetState: operation => readinessSnapshot(operation.locator ?? {}, rootFor(operation), operation.loadingBaseline),
   probe,
-  prepareTarget: operation => prepareTarget(operation, rootFor(operation.locator)),
+  prepareTarget,
   listSig,
-  actItem: operation => actInItem(operation, itemsOf(operation.over)[operation.index]),
   scroll: ({ x, y }) => {
     scrollTo(Number(x) || 0, Number(y) || 0);
     return { status: 'ok' };
   },
   pageText,
-  extractDom: operation => extract(operation, document, false),
-  extractRegion: operation => extract(operation, document, true),
-  extractItem: operation => extract(operation, itemsOf(operation.over)[operation.index], true),
+  extractDom: operation => extract({ ...operation, region: undefined }),
+  extractRegion: extract,
   itemText,
   clickNext,
   hoverReveal,
@@ -102,6 +100,8 @@ const operations: { [Kind in PageOperationKind]: (operation: PageOperations[Kind
 export function runOperation<Kind extends PageOperationKind>(operation: PageOperation<Kind>): PageAnswer<Kind> {
   const run = Object.hasOwn(operations, operation.kind) ? operations[operation.kind as Kind] : undefined;
   if (!run) return { status: 'unknown-op' };
+  // The browser's own error page has no elements, text or dialogs, which must not be taken for an answer.
+  if (location.protocol === 'chrome-error:') return { status: 'no-page', error: whyNothingIsFound() || '网页没有打开' };
   try {
     return run(operation as PageOperations[Kind][0]);
   } catch (error) {

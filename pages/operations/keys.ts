@@ -1,6 +1,7 @@
 // Replays a key press with the same events, in the same order, as a real one.
 import type { PageOperations } from '../../common/skill/pageOperations';
-import { pick } from './candidates';
+import { pickIn } from './actions';
+import { candidates } from './candidates';
 import { moveFocus } from './pointer';
 
 /** Input types that don't prevent Enter from submitting a form without a button. */
@@ -35,6 +36,7 @@ function describeKey(key: string): { keyCode: number; code: string } {
 
 export function pressKey({
   locator,
+  item,
   key: given,
   code,
   metaKey,
@@ -43,8 +45,12 @@ export function pressKey({
   shiftKey,
 }: PageOperations['key'][0]): PageOperations['key'][1] {
   const key = given || 'Enter';
-  const target = locator ? pick(locator, document) : undefined;
-  const element = (target?.status === 'hit' && target.element) || document.activeElement || document.body;
+  const focused = document.activeElement;
+  const target = locator ? pickIn({ locator, item }) : undefined;
+  // A key whose target is missing must not reach another field, unless that is one of several possible targets.
+  const isMeant = target?.status === 'ambiguous' && focused && candidates(locator ?? {}, document).includes(focused);
+  if (target && target.status !== 'hit' && !isMeant) return { status: target.status, count: target.count };
+  const element = (target?.status === 'hit' && target.element) || focused || document.body;
   if (!element.contains(document.activeElement)) moveFocus(element);
   const described = describeKey(key);
   const init = { key, code: code || described.code, metaKey, ctrlKey, altKey, shiftKey, bubbles: true, cancelable: true, composed: true };

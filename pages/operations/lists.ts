@@ -1,15 +1,12 @@
-import type { ListSelector, PageOperations } from '../../common/skill/pageOperations';
+import type { PageOperations } from '../../common/skill/pageOperations';
 import { isVisible, queryAll, shownNotices, tagOf } from '../locator';
 import { candidates, renderedText } from './candidates';
+import { findItem, itemsOf } from './items';
+import { memory } from './memory';
 import { collectLoadingState } from './readiness';
 
 const emptyState = ['empty', 'no-data', 'nodata', 'no-result', 'noresult'].map(word => `[class*="${word}" i]`).join(', ');
 const emptySentence = /(暂无|没有)(数据|记录|结果|内容)|无匹配/;
-
-/** The visible items of a list, in document order. A covered item still counts. */
-export function itemsOf({ css, text }: ListSelector = {}): Element[] {
-  return queryAll(document, css ?? '').filter(element => isVisible(element) && (!text || renderedText(element).includes(text)));
-}
 
 function stateOfList({ over, loadingBaseline }: PageOperations['listState'][0]) {
   const items = itemsOf(over);
@@ -46,8 +43,8 @@ export function pageText(): PageOperations['pageText'][1] {
   return { status: 'ok', text: text.slice(0, 6000) };
 }
 
-export function itemText({ over, index }: PageOperations['itemText'][0]): PageOperations['itemText'][1] {
-  const item = itemsOf(over)[index];
+export function itemText(operation: PageOperations['itemText'][0]): PageOperations['itemText'][1] {
+  const item = findItem(operation.item);
   return item ? { status: 'ok', text: renderedText(item).slice(0, 2000) } : { status: 'miss', text: '' };
 }
 
@@ -90,11 +87,14 @@ export function verifyOutcome({ expectText }: PageOperations['verifyOutcome'][0]
     .slice(0, 6);
   const wanted = String(expectText ?? '').trim();
   const inNotice = !!wanted && notices.some(notice => notice.includes(wanted));
-  const onPage = !!wanted && documents.some(page => cut(bodyText(page), 4000).includes(wanted));
+  const times = wanted ? documents.reduce((sum, page) => sum + cut(bodyText(page), 4000).split(wanted).length - 1, 0) : 0;
+  const onPage = times > 0;
   return {
     status: 'ok',
     matched: inNotice || onPage,
     where: inNotice ? 'notice' : onPage ? 'page' : '',
+    times,
+    document: memory().items.document,
     genericSuccess: /成功|已完成|已提交|已保存|已领取|已下载|操作完成/.test(notices.join(' ')),
     notices,
     url: location.href,

@@ -93,7 +93,7 @@ describe('a target', () => {
     await page.setContent(list);
     const locator: StepLocator = { ...claim, css: '#row-0 > button', scope: 'loopItem', anchors: [rowAnchor('操作')] };
     const counts = await Promise.all(
-      [0, 1, 5].map(async index => (await ask(page, { kind: 'itemTargetState', over: { css: '.row' }, index, locator })).count),
+      [0, 1, 5].map(async index => (await ask(page, { kind: 'targetState', item: { over: { css: '.row' }, index }, locator })).count),
     );
     expect(counts).toEqual([1, 1, 0]);
   });
@@ -224,9 +224,16 @@ describe('an action', () => {
     [
       'a key goes to the focused element',
       '<input autofocus onkeydown="document.title = event.key + event.ctrlKey">',
-      { kind: 'key', key: 'a', ctrlKey: true, locator: { css: '#gone' } },
+      { kind: 'key', key: 'a', ctrlKey: true },
       { status: 'ok' },
       'atrue',
+    ],
+    [
+      'a key whose target is missing goes nowhere',
+      '<title>待付款</title><input autofocus onkeydown="document.title = event.key">',
+      { kind: 'key', locator: { css: '#gone' } },
+      { status: 'miss' },
+      '待付款',
     ],
     [
       'a styled button leads to its file input',
@@ -362,9 +369,8 @@ test('a covered target is reported with its cover, and an item is not clicked th
     // The page covers the button the moment it is scrolled into view.
     Element.prototype.scrollIntoView = () => void (cover.style.display = 'block');
   });
-  expect(await ask(page, { kind: 'actItem', over: { css: '.item' }, index: 0, locator: { css: '#c' } })).toMatchObject({
-    status: 'occluded',
-  });
+  const item = { over: { css: '.item' }, index: 0 };
+  expect(await ask(page, { kind: 'act', item, locator: { css: '#c', scope: 'loopItem' } })).toMatchObject({ status: 'miss' });
   await page.evaluate(() => ((document.querySelector('.cover') as HTMLElement).style.display = 'none'));
   expect(await ask(page, { kind: 'prepareTarget', locator: { css: '#c' } })).toMatchObject({
     status: 'occluded',

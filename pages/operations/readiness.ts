@@ -1,8 +1,9 @@
 import type { LoaderDescription, LoadingBaseline } from '../../common/locator';
-import type { LoaderState, LoadingState, ReadinessSnapshot, StepLocator } from '../../common/skill/pageOperations';
+import type { ListItem, LoaderState, LoadingState, ReadinessSnapshot, StepLocator } from '../../common/skill/pageOperations';
 import { describeLoader, isVisible, tagOf, visibleLoaders } from '../locator';
 import { candidates, type Root, renderedText } from './candidates';
 import { topDialog } from './dialogs';
+import { findItem } from './items';
 
 type Baseline = LoadingBaseline | LoadingState | null | undefined;
 
@@ -83,9 +84,11 @@ export function loadingAround(target?: Element, baseline?: Baseline) {
   return { loading, busy: document.readyState === 'loading' || loading.busy };
 }
 
-/** The root in which a locator is looked for; none when it belongs to a dialog and no dialog is open. */
-export const rootFor = (locator: StepLocator | null | undefined): Root | undefined =>
-  locator?.scope === 'dialog' ? topDialog() : document;
+/** The root in which a locator is looked for; none when it belongs to a dialog or a list item that isn't there. */
+export function rootFor({ locator, item }: { locator?: StepLocator | null; item?: ListItem }): Root | undefined {
+  if (locator?.scope === 'dialog') return topDialog();
+  return item && locator?.scope === 'loopItem' ? findItem(item) : document;
+}
 
 function signatureOf(element: Element): string {
   const { x, y, width, height } = element.getBoundingClientRect();

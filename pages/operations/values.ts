@@ -2,6 +2,7 @@ import type { RegionRatios } from '../../common/locator';
 import type { PageOperations, ReadingRules, ReadValue } from '../../common/skill/pageOperations';
 import { contentOf, leavesWithin } from '../locator';
 import { pick, type Root, renderedText, withRoot } from './candidates';
+import { rootFor } from './readiness';
 
 function shownValue(element: Element): string {
   const { value } = element as HTMLInputElement;
@@ -59,18 +60,15 @@ function isEmptyField(css: string | undefined, root: Root): boolean {
   return !!element && others.length === 0 && !contentOf(element).trim() && element.checkVisibility({ visibilityProperty: true });
 }
 
-/** Reads one value of a picked element, or of the rectangle inside it that the locator or the operation names. */
-export function extract(
-  operation: PageOperations['extractItem'][0] | PageOperations['extractRegion'][0],
-  root: Root | undefined,
-  regions: boolean,
-): PageOperations['extractItem'][1] {
+/** Reads one value of a picked element, or of the rectangle inside it that the operation names. */
+export function extract(operation: PageOperations['extractRegion'][0]): PageOperations['extractRegion'][1] {
+  const root = operation.locator?.scope === 'loopItem' ? rootFor(operation) : document;
   if (!root) return { status: 'miss' };
   const target = pick(operation.locator, root);
   if (target.status !== 'hit') {
     const isEmpty = target.status === 'miss' && !operation.attribute && !operation.regex && isEmptyField(operation.locator?.css, root);
     return { status: target.status, ...(isEmpty && { reason: 'empty-field' }) };
   }
-  const region = operation.region ?? operation.locator?.region;
-  return regions && region ? extractRegionValue(target.element, region, operation) : extractValue(target.element, operation);
+  const { region } = operation;
+  return region ? extractRegionValue(target.element, region, operation) : extractValue(target.element, operation);
 }

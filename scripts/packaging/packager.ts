@@ -40,6 +40,14 @@ export function packagerConfig({ root, environment, platform, arch, application,
     ],
     // Native binaries can't be loaded from inside the archive.
     asarUnpack: ['node_modules/@nut-tree-fork/**', 'node_modules/@lydell/**', 'node_modules/clipboardy/**'],
+    electronFuses: {
+      runAsNode: true, // the tool servers and the update helper are scripts that the application's executable runs
+      enableCookieEncryption: true,
+      enableNodeOptionsEnvironmentVariable: false,
+      enableNodeCliInspectArguments: false,
+      onlyLoadAppFromAsar: true,
+      enableEmbeddedAsarIntegrityValidation: platform !== 'linux', // not supported there
+    },
     npmRebuild: false, // all native modules are prebuilt
     publish: null,
     beforePack: context => beforePack(root, context as unknown as PackContext),

@@ -79,6 +79,8 @@ test('missing settings are listed, and nothing is downloaded for them', async ()
   await expect(zaruEngine('sync', 'darwin-x64', options)).rejects.toThrow('zaru-engine.json 中没有设置 darwin-x64 的 Zaru 1.0.24 的');
   await expect(zaruEngine('verify', 'linux-x64', options)).rejects.toThrow('No pinned Zaru artifact for linux-x64');
   expect(fetch).not.toHaveBeenCalled();
+  const open = { QIWU_API_PROD: 'http://server' };
+  expect(missingFor(root, 'darwin', 'arm64', 'prod', open)).toContain('QIWU_API_PROD 必须是 https 地址');
   expect(missingFor(root, 'darwin', 'arm64', 'prod', {})).toEqual(
     expect.arrayContaining(['没有设置环境变量 APPLE_ID', '缺少 bin/darwin-arm64/workflow-python-runner']),
   );

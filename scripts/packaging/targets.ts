@@ -17,7 +17,7 @@ export const packageTargets: Record<string, [platform: string, arch: string][]> 
   linux: [['linux', 'x64']],
 };
 
-/** The environment variables that a production package needs and that are not set. */
+/** Messages for the environment variables that a production package needs and that are missing or unusable. */
 export function missingSettings(platform: string, environment: Environment, variables = process.env): string[] {
   if (environment === 'dev') return [];
   const own: Record<string, string[]> = {
@@ -26,7 +26,10 @@ export function missingSettings(platform: string, environment: Environment, vari
     linux: ['QIWU_UPDATE_PUBLIC_KEY'],
     win32: variables.WIN_CSC_LINK ? [] : ['CSC_LINK'],
   };
-  return ['QIWU_API_PROD', ...own[platform]].filter(name => !variables[name]).map(name => `没有设置环境变量 ${name}`);
+  const missing = ['QIWU_API_PROD', ...own[platform]].filter(name => !variables[name]).map(name => `没有设置环境变量 ${name}`);
+  // The device token is part of the addresses that the application requests.
+  const isOpen = variables.QIWU_API_PROD && !/^https:/i.test(variables.QIWU_API_PROD);
+  return isOpen ? ['QIWU_API_PROD 必须是 https 地址', ...missing] : missing;
 }
 
 /** Messages for everything that prevents packaging a target. */

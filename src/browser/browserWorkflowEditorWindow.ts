@@ -1,6 +1,8 @@
 import type { BrowserWindow, WebContents } from 'electron';
 import { browserBridge } from '../../common/bridge/browser';
 import { isRecord } from '../../common/looseValues';
+import { opensFirstPage } from '../../common/skill/run';
+import type { BrowserSkillStep } from '../../common/skill/spec';
 import type { Ipc } from '../ipc';
 import { createOwnWindow, loadProductApp } from '../ownWindow';
 import type { BrowserExecutionWindow } from './browserExecutionWindow';
@@ -90,7 +92,7 @@ export function handleWorkflowEditorWindows({ ipc, iconPath, executionWindow, ru
       const { browserViewFacade } = await executionWindow.openForTask({
         taskId,
         skillName: meta.name || '浏览器技能',
-        initialUrl: String(start?.url ?? meta.startUrl ?? ''),
+        initialUrl: opensFirstPage({ steps: steps as BrowserSkillStep[] }) ? '' : String(start?.url ?? meta.startUrl ?? ''),
         total: steps.length,
         recordedViewportWidth: Number(meta.recordedViewportWidth) || 0,
         recordedZoomFactor: Number(meta.recordedZoomFactor) || 0,

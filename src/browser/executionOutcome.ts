@@ -1,6 +1,10 @@
+import { isRecord } from '../../common/looseValues';
+import type { SkillRunStatus } from '../../common/skill/run';
+import { verdictLine, verdictOf } from '../../common/skill/verdict';
+
 interface Outcome {
   success: boolean;
-  status: 'success' | 'failed' | 'stopped';
+  status: SkillRunStatus;
   message: string;
 }
 const stopped: Outcome = { success: false, status: 'stopped', message: '执行已停止，当前页面已保留' };
@@ -10,7 +14,12 @@ const failures = ['failed', 'partial', 'stopped'];
 /** Converts a browser task's result to the outcome shown in its window. */
 export function browserExecutionOutcome(result: unknown, aborted: boolean): Outcome {
   if (aborted) return { ...stopped };
-  const { ok, success, status, error } = toRecord(result);
+  const record = toRecord(result);
+  const { ok, success, status, error } = record;
+  if (isRecord(record.summary)) {
+    const verdict = verdictOf(record);
+    return { success: verdict.status === 'success', status: verdict.status, message: verdictLine(verdict) || verdict.title };
+  }
   const message = typeof error === 'string' ? error : '';
   const hasFailed = ok === false || success === false || failures.includes(status as string);
   if (!hasFailed) return { success: true, status: 'success', message: message || '执行完成，结果页面已保留' };

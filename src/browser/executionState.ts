@@ -1,4 +1,6 @@
 import type { RunStatus } from '../../common/browser/executionWindow';
+import { isRecord, recordOf } from '../../common/looseValues';
+import { verdictLine, verdictOf } from '../../common/skill/verdict';
 
 /** The task state shown in a task's window. */
 export interface TaskState {
@@ -61,11 +63,13 @@ export function progressChange(state: TaskState, event: ProgressEvent): Change |
     case 'tab-migrate':
       return { stepText: messageOr('已转到当前标签页继续执行') };
     case 'stopped':
-      return { status: 'stopped', stepText: messageOr('执行已停止') };
     case 'error':
-      return { status: toEndStatus(event.status, 'failed'), stepText: messageOr('执行失败') };
-    case 'done':
-      return { status: toEndStatus(event.status, 'success'), stepText: messageOr('执行完成') };
+    case 'done': {
+      const { stage, status, message, summary } = event;
+      const verdict = verdictOf({ ok: stage === 'done', aborted: stage === 'stopped', status, error: message, summary: recordOf(summary) });
+      const told = isRecord(summary) && !isQuiet ? verdictLine(verdict) : messageOr('');
+      return { status: verdict.status, stepText: told || verdict.title };
+    }
   }
 }
 
@@ -90,11 +94,7 @@ export function endChange(state: TaskState, end: TaskEnd): Change {
       : status === 'stopped'
         ? '应用操作已停止'
         : '应用操作未完成'
-    : isDone
-      ? '执行完成'
-      : status === 'stopped'
-        ? '执行已停止'
-        : '执行失败';
+    : verdictOf({ status }).title;
   const message = state.privacyMode === 'status-only' ? '' : text(end.message);
   const stepText = message || plain;
   const outcome = isDone ? { ok: true, status, summary: stepText } : { ok: false, status, error: stepText, summary: stepText };

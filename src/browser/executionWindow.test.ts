@@ -110,7 +110,7 @@ test('an inspection navigates the browser to its page, and back when it closes',
 
 test('a flow is run from its editor, in a window of its own', async () => {
   const { ask, askFrom, runSkill, pushed } = browser;
-  const spec = JSON.stringify({ meta: { name: '查库存' }, steps: [{ action: 'navigate', url: `${site.origin}/a` }] });
+  const spec = JSON.stringify({ meta: { name: '查库存', startUrl: `${site.origin}/a` }, steps: [{ action: 'click' }] });
   expect(await ask(browserBridge.runWorkflowEditorSpec, spec)).toEqual({ ok: false, error: '无效的调试流程' });
   expect(await ask(browserBridge.openWorkflowEditor, { skillId: ' ' })).toEqual({ ok: false, error: '缺少要编辑的技能 ID' });
   expect(await ask(browserBridge.openWorkflowEditor, { skillId: 'S/1', name: '查库存' })).toEqual({ ok: true });

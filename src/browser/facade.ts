@@ -27,6 +27,10 @@ export interface BrowserViewFacade {
   closeAutomationTab(id: string): Promise<AutomationTab | undefined>;
   /** Waits for the page to load, up to a time limit. */
   navigateActiveOrNew(url: string, newTab?: boolean): Promise<string>;
+  /** Only in the main window's browser: the tabs that a page has opened, oldest first. */
+  tabsOpenedBy?(page: WebContents): WebContents[];
+  /** Only in the main window's browser: like `navigateActiveOrNew`, for a particular page. */
+  navigatePage?(page: WebContents, url: string): Promise<string>;
   /** Lays pages out at the width of a recording; 0 restores the user's zoom. */
   lockFitWidth(width: number, recordedZoom?: number, reset?: boolean): boolean;
 }

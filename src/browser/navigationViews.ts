@@ -70,7 +70,7 @@ export function createNavigationViews(options: Options) {
   }
 
   return {
-    pageOf: (owner: string | null) => views.get(owner?.replace(/^nav:/, '') ?? '')?.page,
+    pageOf: (owner: unknown) => (typeof owner === 'string' ? views.get(owner.replace(/^nav:/, ''))?.page : undefined),
     /** The view's id, provided that its page is still on the application's own origin. */
     applicationOf(page: { id: number }, origin: string) {
       const view = [...views.values()].find(view => view.page.id === page.id);

@@ -93,6 +93,8 @@ export function createTabs({ openPage, onChange, onOpened, onActivated, onNaviga
     active: () => active,
     /** Accepts the id as a number or as a string, which is how tasks pass it. */
     find: (id: unknown) => tabs.find(page => String(page.id) === String(id)),
+    /** The tabs that a page has opened, oldest first. */
+    openedBy: (opener: WebContents) => tabs.filter(page => openers.get(page)?.contents === opener).sort((one, other) => one.id - other.id),
     /** Creates a tab; the caller loads it. */
     open,
     takeWindow,

@@ -76,6 +76,11 @@ export function createUserFacade(
       if (page) closeTab(tabs, page);
       return activeRecord();
     },
+    tabsOpenedBy: page => tabs.openedBy(page).map(({ contents }) => contents),
+    async navigatePage(page, url) {
+      await loadWithin(loadMs, page, addressToLoad(url));
+      return normalizeAddress(url);
+    },
     async navigateActiveOrNew(url, newTab = false) {
       if (!isAvailable()) throw new Error('内嵌浏览器当前不可用');
       const address = addressToLoad(url);

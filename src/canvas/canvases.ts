@@ -50,7 +50,7 @@ function createOpenCanvas(key: string, deps: CanvasDeps, onClosed: () => void) {
     },
   };
 }
-export type OpenCanvas = ReturnType<typeof createOpenCanvas>;
+type OpenCanvas = ReturnType<typeof createOpenCanvas>;
 
 /** The previews of the applications that are being written, each in a window of its own. */
 export function createCanvases(options: CanvasesOptions) {

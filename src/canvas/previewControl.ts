@@ -1,17 +1,22 @@
 import type { OpenCanvasRequest } from '../../common/canvas';
 import { type ActiveCodeTask, createDesktopAgentJson } from '../code';
-import { openWindow, runningPreviewServices } from './canvasContext';
-import type { OpenCanvas } from './canvases';
+import { type CanvasContext, openWindow, runningPreviewServices } from './canvasContext';
 import { describePreview, notOpen } from './diagnostics';
 import type { OpenOptions } from './opening';
 
 type Asked = Record<string, unknown>;
 
+interface ControlledCanvas {
+  context: CanvasContext;
+  refreshCanvasTab(tabId: string): Promise<{ restarted?: boolean }>;
+  stopPreview(): void;
+}
+
 export interface PreviewControlDeps {
   activeCodeTasks: ReadonlyMap<string, ActiveCodeTask>;
   getDeviceToken(): string;
   httpBase(): string;
-  canvasForProject(folder: string): OpenCanvas | undefined;
+  canvasForProject(folder: string): ControlledCanvas | undefined;
   openCanvas(request: OpenCanvasRequest, options: OpenOptions): Promise<unknown>;
 }
 

@@ -1,17 +1,34 @@
 import { join, sep } from 'node:path';
 import type { CodeTaskResult } from '../../common/codeTask';
-import { publicText } from '../engine';
-import type { BridgeRecord } from './codeInteractionBridge';
+import { type Engine, type Log, publicText } from '../engine';
+import type { BridgeRecord, CodeInteractionBridge } from './codeInteractionBridge';
 import { buildCodeTaskPrompt } from './codeTaskPrompt';
 import type { CodeTask } from './codeTaskRequest';
-import type { CodeTasksDeps } from './codeTasks';
+import type { CodeTaskStateStore } from './codeTaskStateStore';
 import { safeId, stageTaskAttachments } from './taskAttachments';
+import type { TaskAudience } from './taskAudience';
 import { understandCodeMedia } from './understandCodeMedia';
 
 export const stopped = '已停止本次回复';
 export const conversationOf = (sessionId: string) => `code:${sessionId}`;
 
 type Run = CodeTask & { deviceToken: string; signal: AbortSignal };
+
+export interface CodeTasksDeps {
+  engine: Pick<Engine, 'runZaruTask' | 'discardZaruSession'>;
+  state: CodeTaskStateStore;
+  bridge: CodeInteractionBridge;
+  audience: TaskAudience;
+  userDataDir: string;
+  /** Address at which computer-use actions are confirmed. */
+  confirmUrl(): string;
+  getDeviceToken(): string;
+  getDeviceId(): string;
+  codeMediaLlmProxyBaseUrl(executionId: string): string;
+  loginShellEnvironment(): Record<string, string | undefined>;
+  reportFailure(failure: unknown, kind: string): void;
+  log: Log;
+}
 
 /** Prepares an engine run: starts the bridge, stages and describes the attachments, and builds the prompt. */
 export async function prepare(deps: CodeTasksDeps, run: Run, onInteraction: (notice: BridgeRecord) => void) {

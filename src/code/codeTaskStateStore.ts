@@ -172,7 +172,9 @@ function openTaskFile({ userDataDir, persistDelayMs, now, log }: Required<Option
     if (isOutdated) flush();
   }
 
-  const fail = (error: unknown) => log(`[code task state] persist failed: ${(error as Error).message}`);
+  function reportFailure(error: unknown) {
+    log(`[code task state] persist failed: ${(error as Error).message}`);
+  }
 
   function toText() {
     const content = { version: 1, tasks: [...tasks.values()].sort(byStart) };
@@ -204,7 +206,7 @@ function openTaskFile({ userDataDir, persistDelayMs, now, log }: Required<Option
       }
       renameSync(temporary, file);
     } catch (error) {
-      fail(error);
+      reportFailure(error);
     }
   }
 
@@ -220,7 +222,7 @@ function openTaskFile({ userDataDir, persistDelayMs, now, log }: Required<Option
       if (write === lastWrite) renameSync(temporary, file);
       else rmSync(temporary, { force: true });
     } catch (error) {
-      fail(error);
+      reportFailure(error);
     }
     isWriting = false;
   }

@@ -2,12 +2,10 @@ import { randomUUID } from 'node:crypto';
 import type { WebContents } from 'electron';
 import type { CodeTaskRequest, CodeTaskResult } from '../../common/codeTask';
 import { messageOf, trimmed } from '../../common/looseValues';
-import { type Engine, type Log, publicText, readableFileError } from '../engine';
-import type { BridgeRecord, CodeInteractionBridge } from './codeInteractionBridge';
+import { publicText, readableFileError } from '../engine';
+import type { BridgeRecord } from './codeInteractionBridge';
 import { readCodeTaskRequest } from './codeTaskRequest';
-import { conversationOf, prepare, runEngine, stopped } from './codeTaskRun';
-import type { CodeTaskStateStore } from './codeTaskStateStore';
-import type { TaskAudience } from './taskAudience';
+import { type CodeTasksDeps, conversationOf, prepare, runEngine, stopped } from './codeTaskRun';
 
 /** Each task is a tree of engine processes, which also start builds and downloads. */
 const MAX_CONCURRENT_CODE_TASKS = 3;
@@ -26,22 +24,6 @@ export interface ActiveCodeTask {
   readOnlyWorkspacePaths: string[];
   templateWorkspace: boolean;
   templateSubmissionToolEnabled: boolean;
-}
-
-export interface CodeTasksDeps {
-  engine: Pick<Engine, 'runZaruTask' | 'discardZaruSession'>;
-  state: CodeTaskStateStore;
-  bridge: CodeInteractionBridge;
-  audience: TaskAudience;
-  userDataDir: string;
-  /** Address at which computer-use actions are confirmed. */
-  confirmUrl(): string;
-  getDeviceToken(): string;
-  getDeviceId(): string;
-  codeMediaLlmProxyBaseUrl(executionId: string): string;
-  loginShellEnvironment(): Record<string, string | undefined>;
-  reportFailure(failure: unknown, kind: string): void;
-  log: Log;
 }
 
 /** Runs AI programming tasks on the engine: one per chat session, and at most three in total. */

@@ -1,7 +1,8 @@
 import { EventEmitter } from 'node:events';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createAccountTime } from './accountTime';
-import { createConnection, type DeviceSocket } from './connection';
+import { createConnection } from './connection';
+import type { DeviceSocket } from './context';
 
 class FakeSocket extends EventEmitter {
   readyState = 0;

@@ -1,9 +1,7 @@
 import { WebSocket } from 'ws';
 import type { DeviceMessage } from '../../common/device/messages';
 import { SystemAgent } from '../systemNetwork';
-import type { Log } from './context';
-
-export type DeviceSocket = Pick<WebSocket, 'readyState' | 'bufferedAmount' | 'send' | 'ping' | 'close' | 'terminate' | 'on'>;
+import type { DeviceSocket, Log } from './context';
 
 interface ConnectionOptions {
   openSocket?(address: string): DeviceSocket;

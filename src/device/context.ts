@@ -1,9 +1,10 @@
+import type { WebSocket } from 'ws';
 import type { CodeProjectEvent, DeviceStatus, ServerPrompt } from '../../common/bridge/index';
 import type { AiDownloadHandler, BrowserViewFacade } from '../browser';
 import type { Env } from '../env';
 import type { Store } from '../shell';
-import type { DeviceSocket } from './connection';
 
+export type DeviceSocket = Pick<WebSocket, 'readyState' | 'bufferedAmount' | 'send' | 'ping' | 'close' | 'terminate' | 'on'>;
 export type Log = (level: 'info' | 'warn' | 'error', message: string) => void;
 type Progress = (event: Record<string, unknown>) => void;
 

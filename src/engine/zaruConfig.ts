@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { isRecord, recordOf } from '../../common/looseValues';
 import { createAddresses, type Env } from '../env';
@@ -46,7 +46,12 @@ export function removeConfigSecrets(homeDir?: string) {
   if (!isFile(file)) return;
   const text = readFileSync(file, 'utf8');
   const remaining = text.replace(/^env = \{.*\n/gm, '');
-  if (remaining !== text) replacePrivateFile(file, remaining);
+  if (remaining === text) return;
+  try {
+    replacePrivateFile(file, remaining);
+  } catch {
+    rmSync(file); // a full disk; the next run writes the file anew
+  }
 }
 
 /** Writes the engine's configuration file for the run that is about to start. */

@@ -6,11 +6,11 @@ const skill = (meta: object, ...urls: string[]) => JSON.stringify({ meta, steps:
 test.each([
   ['an agent task starts at the active tab', 'browser', 'task', undefined, { skillName: '浏览器操作', initialUrl: 'tab' }],
   [
-    'a skill starts at its own page',
+    'a skill opens its first page itself',
     'browser-skill',
     skill({ name: 'N', skillId: 'S', canManageSkill: true, recordedViewportWidth: '1200' }, 'https://a/'),
     undefined,
-    { skillName: 'N', skillId: 'S', canManageSkill: true, initialUrl: 'https://a/', recordedViewportWidth: 1200, recordedZoomFactor: 0 },
+    { skillName: 'N', skillId: 'S', canManageSkill: true, initialUrl: '', recordedViewportWidth: 1200, recordedZoomFactor: 0 },
   ],
   [
     'only the first navigation counts',

@@ -1,3 +1,5 @@
+import { opensFirstPage } from '../../common/skill/run';
+
 /** What the window of a browser task shows and where it starts. */
 export interface ExecutionWindowOptions {
   taskId: string;
@@ -49,7 +51,7 @@ export function browserExecutionDetails(
       skillName: meta.name || '浏览器技能',
       skillId: meta.skillId || '',
       canManageSkill: meta.canManageSkill === true,
-      initialUrl: start?.url || activeTabUrl,
+      initialUrl: opensFirstPage({ steps }) ? '' : start?.url || activeTabUrl,
       recordedViewportWidth: Number(meta.recordedViewportWidth) || 0,
       recordedZoomFactor: Number(meta.recordedZoomFactor) || 0,
     };

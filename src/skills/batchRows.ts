@@ -29,23 +29,33 @@ export function toBatchItem(
   };
 }
 
+/** A row that the run didn't reach. */
+export const notBegunItem = (index: number): SkillBatchItem => ({
+  ...{ index, ok: false, notBegun: true, startedAt: '', finishedAt: '' },
+  ...{ completedSteps: 0, failedSteps: 0, artifactCount: 0, artifacts: [] },
+});
+
 export function toBatchOutcome(items: SkillBatchItem[]): SkillBatchOutcome {
   const succeeded = items.filter(({ ok }) => ok).length;
-  return { total: items.length, succeeded, failed: items.length - succeeded, items };
+  const notBegun = items.filter(item => item.notBegun).length;
+  return { total: items.length, succeeded, failed: items.length - succeeded - notBegun, ...(notBegun > 0 && { notBegun }), items };
 }
 
 /** In a batch, the outcome is determined by the rows, not by the steps. */
-export function withBatch(summary: SkillRunSummary, { total, succeeded, failed }: SkillBatchOutcome): SkillRunSummary {
-  const allWell = failed === 0 && summary.status === 'success';
+export function withBatch(summary: SkillRunSummary, { total, succeeded, failed, notBegun = 0 }: SkillBatchOutcome): SkillRunSummary {
+  const isComplete = failed + notBegun === 0;
+  const { note } = summary.outcome;
+  const counts = [`${succeeded} 条成功`, failed > 0 && `${failed} 条失败`, notBegun > 0 && `${notBegun} 条没有执行`];
+  const rowsNote = isComplete ? `${succeeded} 条全部执行成功` : counts.filter(Boolean).join('，');
   return {
     ...summary,
-    status: allWell ? 'success' : succeeded > 0 ? 'partial' : 'failed',
+    status: isComplete ? summary.status : succeeded > 0 ? 'partial' : 'failed',
     outcome: {
       ...summary.outcome,
       processedItems: total,
       succeededItems: succeeded,
       failedItems: failed,
-      note: failed > 0 ? `${succeeded} 条成功，${failed} 条失败` : `${succeeded} 条全部执行成功`,
+      note: isComplete && summary.status !== 'success' ? note : rowsNote,
     },
   };
 }

@@ -1,7 +1,8 @@
 import { browserBridge, type SkillProgressEvent } from '../../common/bridge/browser';
 import { isRecord, messageOf } from '../../common/looseValues';
-import type { SkillRunResult } from '../../common/skill/run';
+import { opensFirstPage, type SkillRunResult } from '../../common/skill/run';
 import type { BrowserSkillSpec, Variables } from '../../common/skill/spec';
+import { verdictLine, verdictOf } from '../../common/skill/verdict';
 import type { BrowserViewFacade } from '../browser';
 import type { Ipc } from '../ipc';
 import { type DebugAnswer, type DebugSessions, type DebugStart, debugBusy } from './debugSession';
@@ -59,11 +60,11 @@ function firstDebugNavigationUrl({ steps, meta, params }: BrowserSkillSpec): str
   return String(subst(opening?.url || meta?.startUrl || meta?.siteOrigin, params ?? {}) ?? '').trim();
 }
 
-function windowFor(spec: BrowserSkillSpec, skillName: string) {
+function windowFor(spec: BrowserSkillSpec, skillName: string, initialUrl = opensFirstPage(spec) ? '' : firstDebugNavigationUrl(spec)) {
   const { recordedViewportWidth, recordedZoomFactor } = spec.meta ?? {};
   return {
     skillName: String(spec.meta?.name || skillName),
-    initialUrl: firstDebugNavigationUrl(spec),
+    initialUrl,
     total: spec.steps.length,
     recordedViewportWidth: Number(recordedViewportWidth) || 0,
     recordedZoomFactor: Number(recordedZoomFactor) || 0,
@@ -77,6 +78,12 @@ function readResult(text: unknown): Partial<SkillRunResult> {
   } catch {
     return {}; // the window then shows a run that failed
   }
+}
+
+/** The end of a run as its window shows it. */
+function toTaskEnd(result: Partial<SkillRunResult>) {
+  const verdict = verdictOf(result);
+  return { success: verdict.status === 'success', status: verdict.status, message: verdictLine(verdict) };
 }
 
 /** Handles the requests of the product UI and the editor windows to the runner. */
@@ -103,14 +110,7 @@ export function handleSkillBridge({ ipc, runner, debug, inspection, windows }: D
         onProgress: event => windows.updateProgress({ ...event, taskId }),
       });
       const result = readResult(text);
-      const success = result.ok === true;
-      windows.finishTask({
-        ...about,
-        success,
-        status: result.status || (success ? 'success' : 'failed'),
-        message: result.error ?? '',
-        result,
-      });
+      windows.finishTask({ ...about, ...toTaskEnd(result), result });
       return text;
     } catch (failure) {
       const error = messageOf(failure);
@@ -125,13 +125,8 @@ export function handleSkillBridge({ ipc, runner, debug, inspection, windows }: D
     const taskId = debugTaskId;
     debugTaskId = '';
     const result = readResult(isRecord(end) && 'result' in end ? end.result : end);
-    windows.finishTask({
-      taskId,
-      success: result.ok === true,
-      status: result.aborted ? 'stopped' : result.status || otherwise.status || 'failed',
-      message: result.error || otherwise.message || '',
-      result,
-    });
+    const { status = otherwise.status, error = otherwise.message } = result;
+    windows.finishTask({ taskId, ...toTaskEnd({ ...result, status: status as SkillRunResult['status'], error }), result });
   }
   const finishWith = (answer: DebugAnswer | undefined) =>
     finishLocalDebug(answer, answer?.status === 'failed' ? { status: 'failed', message: answer.error } : {});
@@ -175,7 +170,7 @@ export function handleSkillBridge({ ipc, runner, debug, inspection, windows }: D
     if (runner.main.isBusy()) throw new Error('当前正在执行或调试技能，请结束后再检查元素');
     const spec: BrowserSkillSpec = parse(given);
     if (!Array.isArray(spec?.steps)) throw new Error(invalidSpec);
-    const { skillName, initialUrl } = windowFor(spec, '浏览器技能');
+    const { skillName, initialUrl } = windowFor(spec, '浏览器技能', firstDebugNavigationUrl(spec));
     try {
       await windows.openInspection({ skillName, initialUrl });
       return await inspection.probeWorkflow(spec, { executeSteps: true });

@@ -1,7 +1,8 @@
-import type { StepLocator } from '../../common/skill/pageOperations';
+import { toAmount } from '../../common/skill/amounts';
+import type { PageOperation, StepLocator } from '../../common/skill/pageOperations';
 import type { Variables } from '../../common/skill/spec';
 import type { SkillRun } from './skillRun';
-import { addressOf } from './transport';
+import { addressOf, awaitPage } from './transport';
 import { readPath, subst } from './variables';
 
 /** A condition on the run or its page. The keys that are present determine what is tested. */
@@ -26,9 +27,12 @@ function matchesPattern(text: string, pattern: string): boolean {
     return false; // an invalid pattern matches nothing
   }
 }
-/** Parses a number strictly: a missing value is not a number, and a string must be entirely numeric. */
-const numberOf = (value: unknown) =>
-  Array.isArray(value) ? Number(textOf(value)) : typeof value === 'object' && value ? Number.NaN : Number(value);
+/** A missing value is not a number. A text must be a number or an amount as a whole. */
+function numberOf(value: unknown): number {
+  if (typeof value === 'object' && value && !Array.isArray(value)) return Number.NaN;
+  const plain = Number(Array.isArray(value) ? textOf(value) : value);
+  return Number.isNaN(plain) && !isAbsent(value) ? (toAmount(textOf(value)) ?? Number.NaN) : plain;
+}
 
 const comparisons: Record<string, (actual: unknown, expected: unknown) => boolean> = {
   equals: (actual, expected) => textOf(actual) === textOf(expected),
@@ -55,6 +59,9 @@ export function compareConditionValue(actual: unknown, expected: unknown, operat
 /** A variable by its name, or a field of a collected record, as `currentRecord.金额`. */
 const valueNamed = (name: string, vars: Variables) => (Object.hasOwn(vars, name) ? vars[name] : readPath(name, vars));
 
+/** A condition on a page that isn't there is neither true nor false. */
+export class NoPageError extends Error {}
+
 /** Whether a step's condition is true now. The condition's keys may also be on the step itself. */
 export async function matchesCondition(step: { condition?: unknown } & StepCondition, run: SkillRun): Promise<boolean> {
   const condition: StepCondition = step.condition && typeof step.condition === 'object' ? step.condition : step;
@@ -65,14 +72,19 @@ export async function matchesCondition(step: { condition?: unknown } & StepCondi
 
   const page = run.browser.getActiveWebContents();
   if (!page) return false;
+  if (!(await awaitPage(page, run))) throw new NoPageError('网页没有打开，网站没有响应');
+  const ask = async <Kind extends 'exists' | 'pageText'>(operation: PageOperation<Kind>) => {
+    const answer = await run.operate(page, operation);
+    if (answer.status === 'no-page') throw new NoPageError((answer as { error: string }).error);
+    return answer;
+  };
   const locator = condition.locator ?? step.locator;
   if (locator) {
-    const item = locator.scope === 'loopItem' ? run.listItem?.item : undefined;
-    const answer = await run.operate(page, item ? { kind: 'itemTargetState', ...item, locator } : { kind: 'exists', locator });
+    const answer = await ask({ kind: 'exists', locator });
     return (answer.status === 'ok' && answer.count > 0) !== (operator === 'notExists');
   }
   if (condition.text) {
-    const answer = await run.operate(page, { kind: 'pageText' });
+    const answer = await ask({ kind: 'pageText' });
     return compare(answer.status === 'ok' ? answer.text : '', condition.text, 'contains');
   }
   if (type === 'url' || 'url' in condition) return compare(addressOf(page), condition.url ?? condition.value, 'contains');

@@ -1,15 +1,18 @@
 import { isRecord } from '../../common/looseValues';
+import { runsOtherSteps } from '../../common/skill/actions';
 import type { StepLocator } from '../../common/skill/pageOperations';
 import { controlChildrenSucceeded, failurePolicyOf, isBlockingFailure, type TraceEntry } from '../../common/skill/run';
 import type { BrowserSkillSpec, BrowserSkillStep, Variables } from '../../common/skill/spec';
-import { matchesCondition } from './conditions';
+import { matchesCondition, NoPageError } from './conditions';
 import { maybeEscalateFailedStep } from './escalation';
-import { execInItem, runOneFilter } from './listLoop';
+import { readInItem, runOneFilter } from './listLoop';
+import { progressIntent } from './progress';
 import { type SkillRun, toFlow } from './skillRun';
 import { executeStepWithDiagnostics } from './stepFrame';
 import { execStep, skippedEntry } from './steps';
 import { entryOf } from './steps/entry';
 import { resolveStepInputs, subst } from './variables';
+import { waitMs } from './waitTimes';
 
 const deepestNesting = 50;
 
@@ -18,14 +21,14 @@ export async function runAnyStep(step: BrowserSkillStep, run: SkillRun): Promise
   if (step.enabled === false) return skippedEntry(step);
   if (step.action === 'forEach') return execForEach(step, run);
   if (isControlStep(step)) return execControlStep(step, run);
-  return run.listItem && targetsListItem(step) ? execInItem(step, run, run.listItem) : execStep(step, run);
+  return execStep(run.listItem && targetsListItem(step) ? readInItem(step) : step, run);
 }
 
 /** In a branch inside a list loop, only steps that opt in act on the current item; the others act on the whole page. */
 const targetsListItem = ({ locator, fields }: BrowserSkillStep) =>
   [locator, ...(Array.isArray(fields) ? fields.map(field => field?.locator) : [])].some(target => target?.scope === 'loopItem');
 
-export const isControlStep = ({ action }: BrowserSkillStep) => action === 'if' || action === 'while' || action === 'subflow';
+const isControlStep = ({ action }: BrowserSkillStep) => runsOtherSteps(action) && action !== 'forEach';
 
 /** Runs the steps with these ids until one fails fatally or leaves the loop. */
 async function execReferencedSteps(ids: unknown, run: SkillRun): Promise<TraceEntry[]> {
@@ -40,7 +43,7 @@ async function execReferencedSteps(ids: unknown, run: SkillRun): Promise<TraceEn
     }
     const result = await executeStepWithDiagnostics(child, run, () => runAnyStep(child, run));
     const outcome = await maybeEscalateFailedStep(child, result, run);
-    const entry = run.appendTrace(entries, { ...outcome, failurePolicy: failurePolicyOf(child) });
+    const entry = run.appendTrace(entries, { ...outcome, intent: progressIntent(child), failurePolicy: failurePolicyOf(child) });
     if (entry.control || isBlockingFailure(entry)) break;
   }
   return entries;
@@ -49,7 +52,7 @@ async function execReferencedSteps(ids: unknown, run: SkillRun): Promise<TraceEn
 /** The `break` or `continue` marker among the steps' results, if any. */
 const controlOf = (entries: TraceEntry[]) => entries.find(({ control }) => control)?.control;
 
-export async function execControlStep(stored: BrowserSkillStep, run: SkillRun): Promise<TraceEntry> {
+async function execControlStep(stored: BrowserSkillStep, run: SkillRun): Promise<TraceEntry> {
   const step = resolveStepInputs(stored, run.vars);
   const entry = (result: Partial<TraceEntry> & Pick<TraceEntry, 'ok'>) => entryOf(step)({ path: 'control', ...result });
   // A container that references itself would recurse forever.
@@ -59,6 +62,9 @@ export async function execControlStep(stored: BrowserSkillStep, run: SkillRun): 
     if (step.action === 'if') return entry(await runBranch(step, run));
     if (step.action === 'while') return entry(await runRounds(step, run));
     return entry(await runSubflow(step, stored.spec, run));
+  } catch (error) {
+    if (error instanceof NoPageError) return entry({ ok: false, reason: 'no-page', error: error.message });
+    throw error;
   } finally {
     run.depth--;
   }
@@ -138,9 +144,9 @@ async function execForEach(stored: BrowserSkillStep, run: SkillRun): Promise<Tra
     if (filter?.text || filter?.css || filter?.xpath) {
       const switched = await switchFilter(step, filter, run);
       if (isBlockingFailure(run.appendTrace(children, switched))) break;
-      await run.waitDuration(1200);
+      await run.waitDuration(waitMs.afterFilter);
     }
-    await runOneFilter(step, run, children, counter);
+    await runOneFilter({ step, run, trace: children, counter, runContainer: execControlStep });
   }
   return entryOf(step)({
     path: 'loop',

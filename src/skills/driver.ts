@@ -1,12 +1,25 @@
-import { failurePolicyOf, type RunArtifact, type SkillBatchItem, type SkillRunResult, type TraceEntry } from '../../common/skill/run';
+import { messageOf } from '../../common/looseValues';
+import { runsOtherSteps } from '../../common/skill/actions';
+import {
+  failurePolicyOf,
+  isBlockingFailure,
+  type RunArtifact,
+  type SkillBatchItem,
+  type SkillRunResult,
+  type SkillRunSummary,
+  type TraceEntry,
+} from '../../common/skill/run';
 import type { BrowserSkillStep, Variables } from '../../common/skill/spec';
-import { batchRowsOf, resetBrowserTabsForNextBatchItem, toBatchItem, toBatchOutcome, withBatch } from './batchRows';
+import { unverifiedNote } from '../../common/skill/verdict';
+import { batchRowsOf, notBegunItem, resetBrowserTabsForNextBatchItem, toBatchItem, toBatchOutcome, withBatch } from './batchRows';
 import { runAnyStep } from './controlFlow';
+import { downloadErrors } from './downloads';
 import { maybeEscalateFailedStep } from './escalation';
 import { nextLocatorAfter } from './listLoop';
 import { progressIntent } from './progress';
 import type { SkillRun } from './skillRun';
 import { executeStepWithDiagnostics, pauseAfterDebugStep } from './stepFrame';
+import { keepTypedFields } from './steps/typedFields';
 import { summarize } from './summary';
 import { resolveRuntimeParams } from './variables';
 
@@ -16,6 +29,7 @@ export async function driveRun(run: SkillRun, executionDevice: SkillRunResult['e
   const { records } = run.services;
   const trace: TraceEntry[] = [];
   const rows = batchRowsOf(spec);
+  const rowResults: SkillBatchItem[] = [];
   const { topLevel } = run.flow;
   const startedAt = new Date().toISOString();
   const name = String(run.meta.name ?? '');
@@ -27,10 +41,9 @@ export async function driveRun(run: SkillRun, executionDevice: SkillRunResult['e
   const unlock = lockWidth(run);
   let result: SkillRunResult;
   try {
-    const items = rows.length > 0 ? await runBatch() : undefined;
-    if (!items) await runOnce();
+    await (rows.length > 0 ? runBatch(rowResults) : runOnce());
     await run.taskBoundaryGate(); // honour a pause requested during the last step
-    result = complete(items);
+    result = complete();
   } catch (error) {
     result = interrupt(run.conceal(String((error as Error)?.message ?? error)));
   } finally {
@@ -55,11 +68,11 @@ export async function driveRun(run: SkillRun, executionDevice: SkillRunResult['e
       ...(batchIndex >= 0 && { batchCount: rows.length }),
     });
     const result = await executeStepWithDiagnostics(step, run, () => {
-      if (!['forEach', 'if', 'while', 'subflow'].includes(step.action)) run.nextLocator = nextLocatorAfter(run.flow, step);
+      if (!runsOtherSteps(step.action)) run.nextLocator = nextLocatorAfter(run.flow, step);
       return runAnyStep(step, run);
     });
     const outcome = await maybeEscalateFailedStep(step, result, run);
-    const entry = run.appendTrace(trace, { ...outcome, failurePolicy: failurePolicyOf(step), ...batch });
+    const entry = run.appendTrace(trace, { ...outcome, intent: progressIntent(step), failurePolicy: failurePolicyOf(step), ...batch });
     await pauseAfterDebugStep(step, run, entry);
     return entry;
   }
@@ -71,11 +84,30 @@ export async function driveRun(run: SkillRun, executionDevice: SkillRunResult['e
     let index = firstIndex;
     for (const step of start < 0 ? [] : topLevel.slice(start)) {
       const entry = await executeTopLevelStep(step, index++, batchIndex);
-      if (entry.ok === false && failurePolicyOf(step) !== 'continue') {
-        return entry.error || `步骤「${step.intent || step.id || step.action}」执行失败`;
-      }
+      if (entry.ok === false && failurePolicyOf(step) !== 'continue') return failureOf(step, entry);
     }
-    return '';
+    const page = run.browser.getActiveWebContents();
+    const error = page ? await keepTypedFields(run, page) : '';
+    await recordDownloads(batchIndex);
+    return error;
+  }
+
+  /** Adds the files that the pages have downloaded without a step for it, once they are complete. */
+  async function recordDownloads(batchIndex = -1) {
+    for (const download of await run.withRunAbort(run.keptDownloads.finish())) {
+      const ok = download.state === 'completed';
+      const result = ok ? { ok } : { ok, error: `下载未完成：${downloadErrors[download.state]}`, failurePolicy: 'continue' as const };
+      const batch = batchIndex < 0 ? {} : { batchItem: batchIndex + 1 };
+      run.appendTrace(trace, {
+        stepId: '',
+        action: 'download',
+        path: 'effect',
+        intent: '保存网页下载的文件',
+        download,
+        ...result,
+        ...batch,
+      });
+    }
   }
 
   async function runOnce() {
@@ -83,20 +115,32 @@ export async function driveRun(run: SkillRun, executionDevice: SkillRunResult['e
     if (error) throw new Error(error);
   }
 
-  async function runBatch(): Promise<SkillBatchItem[]> {
-    const items: SkillBatchItem[] = [];
+  /** A stopped batch still tells which rows were done: running them again could submit them twice. */
+  async function runBatch(items: SkillBatchItem[]) {
     for (const [row, values] of rows.entries()) {
-      await run.taskBoundaryGate();
-      if (row > 0) await resetBrowserTabsForNextBatchItem(run);
       const begunAt = new Date().toISOString();
       const done = trace.length;
-      startRow(values);
-      const firstIndex = row * topLevel.length + 1;
-      run.progress({ stage: 'batch-item', item: row + 1, itemCount: rows.length, index: firstIndex, total: run.total });
-      const error = await walk(firstIndex, row);
-      items.push(toBatchItem(run, { index: row + 1, startedAt: begunAt, entries: trace.slice(done), error }));
+      const end = (error: string) =>
+        items.push(toBatchItem(run, { index: row + 1, startedAt: begunAt, entries: trace.slice(done), error }));
+      let hasBegun = false;
+      try {
+        await run.taskBoundaryGate();
+        if (row > 0) await resetBrowserTabsForNextBatchItem(run);
+        hasBegun = true;
+        const firstIndex = row * topLevel.length + 1;
+        run.progress({ stage: 'batch-item', item: row + 1, itemCount: rows.length, index: firstIndex, total: run.total });
+        startRow(values);
+        end(await walk(firstIndex, row));
+      } catch (error) {
+        if (!run.signal.aborted) {
+          end(messageOf(error));
+          continue;
+        }
+        if (hasBegun) end('执行到这一条时被停止，请核对后再决定是否重试');
+        for (let index = items.length; index < rows.length; index++) items.push(notBegunItem(index + 1));
+        throw error;
+      }
     }
-    return items;
   }
   function startRow(values: Variables) {
     run.vars = resolveRuntimeParams(spec, values);
@@ -107,7 +151,9 @@ export async function driveRun(run: SkillRun, executionDevice: SkillRunResult['e
   function outcome(artifacts: RunArtifact[]) {
     records.writeExtractionDiagnostics(run);
     const collectionPreview = records.buildCollectedDataPreview(run);
-    const summary = { ...summarize(trace, run.meta), artifacts };
+    const plain = summarize(trace, run.meta);
+    const batch = rowResults.length > 0 ? toBatchOutcome(rowResults) : undefined;
+    const summary = withRemarks({ ...(batch ? withBatch(plain, batch) : plain), artifacts }, run.remarks);
     return {
       summary,
       rest: () => ({
@@ -118,19 +164,18 @@ export async function driveRun(run: SkillRun, executionDevice: SkillRunResult['e
         executionDevice,
         artifacts,
         collectionPreview,
+        ...(batch && { batch }),
         runTrace: trace,
         technicalEvidence: run.diagnostics.technicalEvents,
       }),
     };
   }
 
-  function complete(items?: SkillBatchItem[]): SkillRunResult {
-    const { summary: plain, rest } = outcome(records.runArtifacts(run, trace));
-    const batch = items && toBatchOutcome(items);
-    const summary = batch ? withBatch(plain, batch) : plain;
+  function complete(): SkillRunResult {
+    const { summary, rest } = outcome(records.runArtifacts(run, trace));
     const { status } = summary;
     run.progress({ stage: 'done', status, summary });
-    return { ok: status === 'success', status, summary, ...rest(), ...(batch && { batch }) };
+    return { ok: status === 'success', status, summary, ...rest() };
   }
 
   function interrupt(error: string): SkillRunResult {
@@ -143,14 +188,38 @@ export async function driveRun(run: SkillRun, executionDevice: SkillRunResult['e
       artifacts = records.downloadArtifactsFromTrace(trace);
     }
     const { summary: plain, rest } = outcome(artifacts);
-    const { fastSteps, escalatedSteps } = plain;
-    const hasMadeProgress = fastSteps + escalatedSteps + (plain.outcome.processedItems ?? 0) > 0;
-    const status = aborted ? 'stopped' : hasMadeProgress ? 'partial' : 'failed';
+    const status = aborted ? 'stopped' : plain.completedSteps ? 'partial' : 'failed';
     const summary = { ...plain, status } as const;
     run.progress({ stage: aborted ? 'stopped' : 'error', status, message: error, summary });
     return { ok: false, status, error, aborted, summary, ...rest() };
   }
 }
+
+/** The reason for a failed step; for a loop or branch, that of the step inside it which stopped it. */
+function failureOf(step: BrowserSkillStep, entry: TraceEntry): string {
+  const name = step.intent || progressIntent(step);
+  const own = `步骤「${name}」执行失败`;
+  if (entry.error) return entry.error;
+  const inner = firstBlocking(entry.children);
+  if (!inner?.error) return own;
+  const item = typeof inner.item === 'number' ? `第 ${inner.item + 1} 条：` : '';
+  return `${own}：${item}${inner.error}`;
+}
+
+function firstBlocking(entries: TraceEntry[] = []): TraceEntry | undefined {
+  const failed = entries.find(isBlockingFailure);
+  if (!failed || failed.error) return failed;
+  const inner = firstBlocking(failed.children);
+  return inner && { ...inner, item: inner.item ?? failed.item };
+}
+
+const withRemarks = (summary: SkillRunSummary, remarks: ReadonlySet<string>): SkillRunSummary => {
+  const { note } = summary.outcome;
+  const known = note === unverifiedNote ? [] : [note];
+  return remarks.size === 0
+    ? summary
+    : { ...summary, outcome: { ...summary.outcome, note: [...known, ...remarks].filter(Boolean).join('；') } };
+};
 
 /** Lays the pages out as wide as they were when the skill was recorded. */
 function lockWidth({ browser, meta }: SkillRun): () => void {

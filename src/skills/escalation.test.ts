@@ -39,12 +39,13 @@ const lost: BrowserSkillStep = {
   failurePolicy: 'ai',
   waitForMs: 1000,
 };
+const plain = { params: { pin: 'geheim' }, notes: '先登录' };
 const secret = { params: { pin: 'geheim' }, meta: { paramDefinitions: { pin: { secret: true } } }, notes: '先登录' };
 
-test.concurrent('a step that finds nothing is done by the agent, which alone gets the secret value', async () => {
+test.concurrent('a step that finds nothing is done by the agent, which is told what was recorded', async () => {
   const { agent, tasks } = scripted();
-  const { run, events } = await setup.open(site.origin, { createAgent: () => agent });
-  const result = await run([lost], {}, secret);
+  const { run } = await setup.open(site.origin, { createAgent: () => agent });
+  const result = await run([lost], {}, plain);
   expect(result.runTrace).toMatchObject([
     {
       path: 'escalated',
@@ -62,7 +63,17 @@ test.concurrent('a step that finds nothing is done by the agent, which alone get
     '背景说明：先登录\n自动定位没有找到唯一目标，说明页面和示范时不一样。\n常见定位变化和对策：',
   ])
     expect(tasks[0].text).toContain(line);
-  expect(JSON.stringify([events, result])).not.toContain('geheim');
+});
+
+test.concurrent('a step with a secret value is not handed over, and no task names the secret', async () => {
+  const { agent, tasks } = scripted();
+  const { run, events } = await setup.open(site.origin, { createAgent: () => agent });
+  const click: BrowserSkillStep = { ...lost, id: 'go', action: 'click', locator: { text: '{{pin}}' }, value: undefined };
+  const result = await run([{ ...lost, failurePolicy: 'ai' }, click], {}, secret);
+  expect(result.runTrace).toMatchObject([{ path: 'fast', ok: false, reason: 'miss' }]);
+  await run([click], {}, secret);
+  expect(tasks).toHaveLength(1);
+  expect(JSON.stringify([events, result, tasks])).not.toContain('geheim');
 });
 
 test.concurrent.each<[string, (string | undefined)[], number, object]>([
@@ -72,7 +83,7 @@ test.concurrent.each<[string, (string | undefined)[], number, object]>([
 ])('%s', async (_behaviour, failures, count, entry) => {
   const { agent, tasks } = scripted(...failures);
   const { run } = await setup.open(site.origin, { createAgent: () => agent });
-  const result = await run([lost], {}, secret);
+  const result = await run([lost], {}, plain);
   expect(result.runTrace).toMatchObject([{ path: 'escalated', ...entry }]);
   expect([tasks.length, result.ok]).toEqual([count, 'ok' in entry && entry.ok]);
 });

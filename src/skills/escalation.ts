@@ -7,7 +7,7 @@ import { progressIntent } from './progress';
 import { stoppedSentence } from './runControl';
 import type { SkillRun } from './skillRun';
 import { mayHaveActed } from './stepFrame';
-import { resolveStepInputs } from './variables';
+import { holdsSecret, resolveStepInputs } from './variables';
 import type { AgentEvent } from './webAgent';
 
 const takeoverMs = 120_000;
@@ -17,8 +17,12 @@ const maxActions = 3;
 export const isLocatorFailure = (result?: TraceEntry) =>
   [result?.reason, result?.status].some(word => word === 'miss' || word === 'ambiguous');
 
-export const shouldUseTendril = (step: BrowserSkillStep, result: TraceEntry) =>
-  result.ok === false && failurePolicyOf(step) === 'ai' && !mayHaveActed(result);
+/** A secret must not reach the model or the page's own scripts, so its step is never handed over. */
+export const shouldUseTendril = (step: BrowserSkillStep, result: TraceEntry, run: SkillRun) =>
+  result.ok === false &&
+  failurePolicyOf(step) === 'ai' &&
+  !mayHaveActed(result) &&
+  !holdsSecret(resolveStepInputs(step.value, run.vars), run);
 
 const recordOf = (value: unknown) => (value && typeof value === 'object' ? (value as Record<string, unknown>) : {});
 
@@ -84,11 +88,11 @@ export async function escalate(task: EscalationTask, run: SkillRun): Promise<Tak
     }
   }
 
-  const first = await attempt(taskText(task, run.flow.spec.notes));
+  const first = await attempt(run.conceal(taskText(task, run.flow.spec.notes)));
   const error = first.error ?? '';
   if (first.ok || run.signal.aborted || /已停止|超时/.test(error) || !isMalformedToolCall(error)) return first;
   run.progress({ stage: 'escalate-retry', stepId: step.id, reason: error });
-  return { ...(await attempt(shortTaskText(task))), retried: true };
+  return { ...(await attempt(run.conceal(shortTaskText(task)))), retried: true };
 }
 
 /** The model occasionally produces malformed arguments, which the agent rejects. A retry usually works. */
@@ -110,7 +114,7 @@ export async function maybeEscalateFailedStep(
   run: SkillRun,
   intentSuffix = '',
 ): Promise<TraceEntry> {
-  if (result.path === 'escalated' || !shouldUseTendril(step, result) || result.children?.some(isBlockingFailure)) return result;
+  if (result.path === 'escalated' || !shouldUseTendril(step, result, run) || result.children?.some(isBlockingFailure)) return result;
   const resolved = resolveStepInputs(step, run.vars);
   const takeover = await escalate(
     {

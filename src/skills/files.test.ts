@@ -79,7 +79,14 @@ test('downloads are named and placed as the step says', async () => {
     get('usual', { mode: 'downloads' }),
     get('none', {}, { locator: { css: '#idle' }, timeoutMs: 1000 }),
   ]);
-  expect(runTrace.map(({ ok, error }) => ok || error)).toEqual([true, true, '下载未完成：skipped', true, true, '下载未完成：not-started']);
+  expect(runTrace.map(({ ok, error }) => ok || error)).toEqual([
+    true,
+    true,
+    '下载未完成：同名文件已存在，已按设置跳过',
+    true,
+    true,
+    '下载未完成：点击后没有开始下载',
+  ]);
   expect(artifacts.map(({ path }) => path)).toEqual([
     join(folder, '8月 (1).csv'),
     join(folder, '12_30 导出.csv'),

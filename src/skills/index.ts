@@ -10,7 +10,7 @@ import { createSkillRunner, type SkillRunnerDeps } from './runner';
 import { handleScheduleBridge } from './scheduleBridge';
 
 export { createRunRecords } from './runRecords';
-export { createStepServices } from './steps/services';
+export { createStepServices } from './stepServices';
 
 interface SkillsDeps extends SkillRunnerDeps {
   ipc: Pick<Ipc, 'handle'>;

@@ -9,8 +9,7 @@ import { callInPage } from '../callInPage';
 import { pageCall } from '../pageScript';
 import { progressIntent } from './progress';
 import { type BrowserRunner, invalidSpec } from './runner';
-import type { RunRecords } from './runRecords';
-import type { SkillRun, SkillRunOptions } from './skillRun';
+import type { RunRecords, SkillRun, SkillRunOptions } from './skillRun';
 import { runOp } from './transport';
 
 type FindStatus = 'unique' | 'ambiguous' | 'miss';

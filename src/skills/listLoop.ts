@@ -1,38 +1,30 @@
-import type { ListSelector, StepLocator } from '../../common/skill/pageOperations';
+import type { ListItem, StepLocator } from '../../common/skill/pageOperations';
 import { failurePolicyOf, isBlockingFailure, type TraceEntry } from '../../common/skill/run';
-import type { BrowserSkillStep } from '../../common/skill/spec';
-import { execControlStep, isControlStep } from './controlFlow';
+import type { BrowserSkillStep, StepAction } from '../../common/skill/spec';
 import { maybeEscalateFailedStep } from './escalation';
 import { progressIntent } from './progress';
+import { bodyOf, createShownList, itemsMovedUp, listOfStep, mostItems, sharesItem } from './shownList';
 import type { Flow, Narrowing, SkillRun } from './skillRun';
 import { beginEvidence, pauseAfterDebugStep, reachBreakpoint } from './stepFrame';
 import { execStep } from './steps';
 import { entryOf } from './steps/entry';
-import type { ListItem } from './steps/handler';
-import { dialogMissing, dialogStillOpen, isToggleForInput, operationOf, unanswered, usesDialog } from './steps/interact';
-import { resolveStepInputs, subst } from './variables';
-import {
-  askDialog,
-  limitOf,
-  retryUntilOptionExists,
-  type ShownList,
-  stateBefore,
-  waitForDialog,
-  waitForDialogClosed,
-  waitForList,
-  waitForListChange,
-  waitForTarget,
-} from './waits';
+import { resolveStepInputs } from './variables';
+import { waitForList } from './waits';
+import { waitMs } from './waitTimes';
 
-const mostItems = 200;
 const mostPages = 100;
 const pageNumber = (value: unknown) => Math.max(1, Math.floor(Number(value) || 1));
 
+/** The one-based numbers of the items that the run or the step names; undefined if it takes the list as it is. */
+function namedItems({ mode, indexes }: BrowserSkillStep, only: Narrowing): unknown[] | undefined {
+  if (Array.isArray(only.indexes) && only.indexes.length > 0) return only.indexes;
+  return mode === 'nth' && Array.isArray(indexes) ? indexes : undefined;
+}
+
 /** The zero-based indices of a page's items to process, in processing order. */
 export function pickIndices(step: BrowserSkillStep, count: number, only: Narrowing = {}): number[] {
-  const chosen = (indexes: unknown[]) => indexes.map(index => Number(index) - 1).filter(index => index >= 0 && index < count);
-  if (Array.isArray(only.indexes) && only.indexes.length > 0) return chosen(only.indexes);
-  if (step.mode === 'nth' && Array.isArray(step.indexes)) return chosen(step.indexes);
+  const named = namedItems(step, only);
+  if (named) return named.map(index => Number(index) - 1).filter(index => index >= 0 && index < count);
   const isStride = step.mode === 'stride';
   const start = isStride ? pageNumber(step.startIndex) - 1 : 0;
   const stride = isStride ? pageNumber(step.stride) : 1;
@@ -56,165 +48,207 @@ export function nextLocatorAfter({ spec, byId, bodyIds }: Flow, current: Browser
   return undefined;
 }
 
-/** Iterates over a list, page by page, and runs the body for each item. Every result is added to `trace`. */
-export async function runOneFilter(
-  step: BrowserSkillStep,
-  run: SkillRun,
-  trace: TraceEntry[],
-  counter: { iterations: number },
-): Promise<void> {
+type RunStep = (step: BrowserSkillStep, run: SkillRun) => Promise<TraceEntry>;
+
+/** What one pass over a list shares. */
+interface Pass {
+  step: BrowserSkillStep;
+  run: SkillRun;
+  /** Gets every result. */
+  trace: TraceEntry[];
+  counter: { iterations: number };
+  /** Runs a branch, a loop or a sub-flow inside the list's body. */
+  runContainer: RunStep;
+}
+
+/** Iterates over a list, page by page, and runs the body for each item. */
+export async function runOneFilter(pass: Pass): Promise<void> {
+  const { step, run, trace } = pass;
   const entry = entryOf(step);
+  const list = createShownList(step, run);
   const next: StepLocator | undefined = step.until?.next;
   const { only } = run;
   const mayPage = next && step.mode !== 'nth' && !(Array.isArray(only.indexes) && only.indexes.length > 0);
-  const fail = async (failure: TraceEntry, locator?: StepLocator) => {
-    const outcome = locator ? await maybeEscalateFailedStep({ ...step, locator }, failure, run) : failure;
+  /** Returns true if the web agent has removed the reason for the failure. */
+  const fail = async (failure: Partial<TraceEntry>, locator?: StepLocator) => {
+    const given = entry({ ...failure, ok: false });
+    const outcome = locator ? await maybeEscalateFailedStep({ ...step, locator }, given, run) : given;
     run.appendTrace(trace, { ...outcome, failurePolicy: failurePolicyOf(step) });
+    return outcome.ok;
   };
-  const signature = async () => {
-    const answer = await run.operate(run.page(), { kind: 'listSig', ...shownList(step, run) });
-    return answer.status === 'ok' ? answer.sig : '';
-  };
-  const countItems = async () => {
-    const answer = await run.operate(run.page(), { kind: 'count', ...shownList(step, run) });
-    return answer.status === 'ok' ? Math.min(mostItems, answer.count) : 0;
-  };
-  const turnPage = () => run.operate(run.page(), { kind: 'clickNext', locator: next });
+  const note = (reason: string, text: string, more: Partial<TraceEntry> = {}) =>
+    void run.appendTrace(trace, entry({ path: 'guard', ok: true, skipped: true, reason, note: text, ...more }));
+
+  /** Clicks the pager, again if something covers it for a moment. */
+  async function turnPage() {
+    for (let attempt = 0; ; attempt++) {
+      const answer = await run.operate(run.page(), { kind: 'clickNext', locator: next, anyOf: true });
+      if (answer.status !== 'occluded' || attempt === 5) return answer;
+      await run.waitDuration(waitMs.beforeRetry);
+    }
+  }
 
   /** Goes to the run's starting page; returns false if it can't be reached. */
   async function jumpToStart(): Promise<boolean> {
     for (let page = 1; next && page < pageNumber(only.page); page++) {
       await run.gate();
       run.progress({ stage: 'foreach-paging', stepId: step.id, toPage: page + 1 });
-      const before = await signature();
+      const [before, { items }] = [await list.fingerprint(), await list.read()];
       const turned = await turnPage();
       if (turned.status !== 'ok') {
-        await fail(entry({ ok: false, reason: turned.status, error: `翻到第 ${page + 1} 页失败（找不到「下一页」）` }), next);
-        return false;
+        const isThere = await fail({ reason: turned.status, error: `翻到第 ${page + 1} 页失败（找不到「下一页」）` }, next);
+        if (!isThere) return false;
       }
-      if (!(await waitForListChange(run, run.page(), step, shownList(step, run), before))) {
-        const error = `点击下一页后列表没有变化，已停止，避免重复处理第 ${page} 页`;
-        await fail(entry({ ok: false, reason: 'page-not-changed', error }));
+      if (!(await list.hasChanged(before, items))) {
+        await fail({ reason: 'page-not-changed', error: `点击下一页后列表没有变化，已停止，避免重复处理第 ${page} 页` });
         return false;
       }
     }
     return true;
   }
 
-  /** Rechecks a list that seems empty, then searches for the list around the first body step's target. */
-  async function recoverItems(): Promise<number> {
-    for (let attempt = 0; attempt < 3; attempt++) {
-      await run.waitDuration(1200);
-      const count = await countItems();
-      if (count > 0) return count;
+  /** The first page's items, found again if the stored selector has lost them, or else with the web agent's help. */
+  async function readFirstPage() {
+    let found = await list.read();
+    if (found.total === 0) {
+      const recovered = await list.recover();
+      found = recovered;
+      const { selector: sel, total: count } = recovered;
+      if (sel) {
+        run.progress({ stage: 'foreach-recovered', stepId: step.id, sel, count });
+        const text = `原列表选择器失效，已现场反推为「${sel}」并继续执行；建议更新技能。`;
+        run.appendTrace(trace, entry({ path: 'recovered', ok: true, note: text, items: count }));
+      }
     }
-    const target = bodyOf(step, run).find(({ locator }) => locator)?.locator;
-    if (!target) return 0;
-    const found = await run.operate(run.page(), { kind: 'deriveItems', locator: { ...target, scope: undefined } });
-    if (found.status !== 'ok' || !found.sel || !(found.count >= 1)) return 0;
-    const count = Math.min(mostItems, found.count);
-    step.over = { ...step.over, css: found.sel };
-    run.progress({ stage: 'foreach-recovered', stepId: step.id, sel: found.sel, count });
-    const note = `原列表选择器失效，已现场反推为「${found.sel}」并继续执行；建议更新技能。`;
-    run.appendTrace(trace, entry({ path: 'recovered', ok: true, note, items: count }));
-    return count;
+    if (found.total > 0) return found;
+    const over = step.over ?? {};
+    const what = over.text || over.css || '';
+    run.progress({ stage: 'foreach-empty', stepId: step.id, over: what });
+    const error = `列表一条都没匹配到（列表特征：${what || '未指定'}）。可能是：①筛选后确实没有符合条件的数据；②页面结构变了，列表项定位失效。`;
+    if (!(await fail({ reason: 'miss', error, items: 0 }, over))) return found;
+    found = await list.read();
+    if (found.total === 0) await fail({ reason: 'miss', error: 'AI 介入后列表仍然是空的', items: 0 });
+    return found;
   }
 
   if (!(await jumpToStart())) return;
-  const processed = new Set<string>();
-  for (let page = 1; page <= mostPages; page++) {
-    const isFirst = page === 1;
+  const left: { sig: string; items: ListItem[] }[] = [];
+  for (let page = 1; ; page++) {
     await run.gate();
-    await waitForList(run, run.page(), step, shownList(step, run));
-    const count = (await countItems()) || (isFirst ? await recoverItems() : 0);
-    const shown = await signature();
-    if (shown && processed.has(shown)) {
-      const note = '检测到已经处理过的列表页，已停止以避免重复操作。';
-      run.appendTrace(trace, entry({ path: 'guard', ok: true, skipped: true, reason: 'duplicate-page', note }));
-      return;
-    }
-    processed.add(shown);
-    run.progress({ stage: 'foreach', stepId: step.id, page, count });
-    if (count === 0) {
-      if (!isFirst) return;
-      const over: ListSelector = step.over ?? {};
-      run.progress({ stage: 'foreach-empty', stepId: step.id, over: over.text || over.css || '' });
-      const error = `列表一条都没匹配到（列表特征：${over.text || over.css || '未指定'}）。可能是：①筛选后确实没有符合条件的数据；②页面结构变了，列表项定位失效。`;
-      await fail(entry({ ok: false, reason: 'miss', error, items: 0 }), over);
-      return;
-    }
+    await waitForList(run, run.page(), step, listOfStep(step, run));
+    const { items, total } = page === 1 ? await readFirstPage() : await list.read();
+    const sig = await list.fingerprint();
+    if (left.some(earlier => earlier.sig === sig && sharesItem(earlier.items, items)))
+      return note('duplicate-page', '检测到已经处理过的列表页，已停止以避免重复操作。');
+    if (page > mostPages) return note('limit', `列表超过 ${mostPages} 页，后面的没有处理`, { leftOut: total });
+    run.progress({ stage: 'foreach', stepId: step.id, page, count: items.length });
+    if (total === 0) return;
 
-    if (await runItems(step, run, trace, counter, { page, picked: pickIndices(step, count, only) })) return;
-    if (!mayPage || (await turnPage()).status !== 'ok') return;
-    if (!(await waitForListChange(run, run.page(), step, shownList(step, run), shown))) {
-      const note = '点击下一页后列表没有变化，已按末页处理并停止，避免重复操作。';
-      run.appendTrace(trace, entry({ path: 'guard', ok: true, skipped: true, reason: 'page-not-changed', note }));
+    const picked = pickIndices(step, items.length, only);
+    const named = namedItems(step, only);
+    if (named && picked.length === 0) {
+      await fail({ reason: 'miss', error: `列表只有 ${total} 条，没有第 ${named.join('、')} 条`, items: 0 });
       return;
     }
+    const ended = await runPage(pass, list, { page, items, picked, refills: !named && step.mode !== 'stride' });
+    if (total > mostItems && !named) note('limit', `列表有 ${total} 条，只处理了前 ${mostItems} 条`, { leftOut: total - mostItems });
+    if (ended || !mayPage) return;
+
+    const asLeft = (await list.read()).items;
+    left.push({ sig, items: asLeft });
+    const before = await list.fingerprint();
+    const turned = await turnPage();
+    if (turned.status === 'miss') return; // the last page
+    if (turned.status !== 'ok') {
+      await fail({ reason: turned.status, error: `第 ${page} 页处理完后没能翻页：下一页按钮被遮挡或网页没有回应` });
+      return;
+    }
+    if (!(await list.hasChanged(before, asLeft)))
+      return note('page-not-changed', '点击下一页后列表没有变化，已按末页处理并停止，避免重复操作。');
   }
 }
 
-const bodyOf = (step: BrowserSkillStep, run: SkillRun) => (step.body ?? []).flatMap(id => run.flow.byId.get(String(id)) ?? []);
+const readingActions = new Set<string>(['extract', 'extractRecord', 'assign', 'script', 'wait'] satisfies StepAction[]);
 
-/** A list's locator has no frame information, so take it from the body's first target. */
-function shownList(step: BrowserSkillStep, run: SkillRun): ShownList {
-  const [target] = bodyOf(step, run).flatMap(({ locator, fields }): StepLocator[] => locator ?? fields?.[0]?.locator ?? []);
-  return { over: step.over ?? {}, ...(target?.frameUrl && { locator: { inFrame: true, frameUrl: target.frameUrl } }) };
+const changesPage = (body: BrowserSkillStep[]) => body.some(({ action }) => !readingActions.has(action));
+
+interface PageWork {
+  page: number;
+  items: ListItem[];
+  picked: number[];
+  /** Whether items that move up while others disappear are processed too. */
+  refills: boolean;
 }
 
 /** Runs the body for a page's selected items; returns true if the loop should end. */
-async function runItems(
-  step: BrowserSkillStep,
-  run: SkillRun,
-  trace: TraceEntry[],
-  counter: { iterations: number },
-  { page, picked }: { page: number; picked: number[] },
-): Promise<boolean> {
-  const body = bodyOf(step, run);
-  for (const [place, index] of picked.entries()) {
-    await run.taskBoundaryGate();
-    await run.gate();
-    counter.iterations++;
-    const at = { index: run.index, total: run.total, item: place + 1, itemCount: picked.length, page };
-    run.progress({ stage: 'foreach-item', stepId: step.id, ...at, iteration: counter.iterations });
-    Object.assign(run.vars, { loopIndex: counter.iterations, loopItemIndex: index + 1, loopPage: page, loopCount: picked.length });
-    // Clear the variables left by the previous item.
-    for (const { into } of body) if (typeof into === 'string' && into.trim()) delete run.vars[into.trim()];
-
-    let end: 'failed' | 'break' | 'continue' | undefined;
-    for (const child of body) {
-      const result = await runBodyStep(child, run, { over: step.over ?? {}, index }, at, child === body.at(-1));
-      run.appendTrace(trace, result);
-      end = isBlockingFailure(result) ? 'failed' : result.control;
-      if (end) break;
+async function runPage(pass: Pass, list: ReturnType<typeof createShownList>, { page, items, picked, refills }: PageWork): Promise<boolean> {
+  const known = [...items];
+  // A list that is only read doesn't change because of it.
+  const mayChange = changesPage(bodyOf(pass.step, pass.run));
+  let work = picked.map(index => items[index]);
+  while (work.length > 0) {
+    for (const [place, item] of work.entries()) {
+      // The item may have gone with an earlier one.
+      if (mayChange && place > 0 && (await list.holds(item)) === false) continue;
+      if (await runItem(pass, item, { item: place + 1, itemCount: work.length, page })) return true;
     }
-    await closeLeftDialogs(step, run, place + 1, end === 'failed');
-    if (end === 'failed' || end === 'break') return true;
+    if (!mayChange || !refills || known.length >= mostItems * mostPages) return false;
+    work = itemsMovedUp(known, (await list.read()).items);
+    known.push(...work);
   }
   return false;
 }
 
+interface Place {
+  item: number;
+  itemCount: number;
+  page: number;
+}
+
+/** Runs the body for one item; returns true if the loop should end. */
+async function runItem({ step, run, trace, counter, runContainer }: Pass, item: ListItem, place: Place): Promise<boolean> {
+  const body = bodyOf(step, run);
+  await run.taskBoundaryGate();
+  await run.gate();
+  counter.iterations++;
+  const at = { index: run.index, total: run.total, ...place };
+  run.progress({ stage: 'foreach-item', stepId: step.id, ...at, iteration: counter.iterations });
+  const { page: loopPage, itemCount: loopCount } = place;
+  Object.assign(run.vars, { loopIndex: counter.iterations, loopItemIndex: item.index + 1, loopPage, loopCount });
+  // Clear the variables left by the previous item.
+  for (const { into } of body) if (typeof into === 'string' && into.trim()) delete run.vars[into.trim()];
+
+  const outer = { listItem: run.listItem, nextLocator: run.nextLocator };
+  let end: 'failed' | 'break' | 'continue' | undefined;
+  try {
+    run.listItem = item;
+    for (const [index, child] of body.entries()) {
+      // The last step of an item has to wait until its dialog has closed.
+      run.nextLocator = index === body.length - 1 ? undefined : (body.slice(index + 1).find(({ locator }) => locator)?.locator ?? {});
+      const result = await runBodyStep(child, run, item, at, runContainer);
+      run.appendTrace(trace, result);
+      end = isBlockingFailure(result) ? 'failed' : result.control;
+      if (end) break;
+    }
+  } finally {
+    Object.assign(run, outer);
+  }
+  // Steps that only read open no dialogs; before the page is turned, any dialog is closed.
+  if (place.item === place.itemCount || changesPage(body)) await closeLeftDialogs(step, run, place.item, end === 'failed');
+  return end === 'failed' || end === 'break';
+}
+
 /** A dialog that stays open would cover the next items. */
 async function closeLeftDialogs(step: BrowserSkillStep, run: SkillRun, item: number, hasFailed: boolean) {
-  const { locator } = shownList(step, run);
+  const { locator } = listOfStep(step, run);
   const dialog = await run.operate(run.page(), { kind: 'waitDialog', locator });
   if (dialog.status !== 'ok' || !dialog.present) return;
   run.progress({ stage: 'foreach-item-cleanup', stepId: step.id, item, reason: hasFailed ? '该条失败，关闭残留弹窗' : '收尾关闭残留弹窗' });
   await run.operate(run.page(), { kind: 'dismissDialogs', locator });
-  await run.waitDuration(500);
+  await run.waitDuration(waitMs.afterDismissing);
 }
 
-interface Place {
-  item: number;
-  [field: string]: number;
-}
-
-export interface ItemInWork {
-  item: ListItem;
-  at: Place;
-}
-
-async function runBodyStep(stored: BrowserSkillStep, run: SkillRun, item: ListItem, at: Place, isLast: boolean): Promise<TraceEntry> {
+async function runBodyStep(stored: BrowserSkillStep, run: SkillRun, item: ListItem, at: Place, runContainer: RunStep): Promise<TraceEntry> {
   const step = resolveStepInputs(stored, run.vars);
   await run.taskBoundaryGate();
   const evidence = await beginEvidence(step, run, { loopItem: item.index });
@@ -222,66 +256,21 @@ async function runBodyStep(stored: BrowserSkillStep, run: SkillRun, item: ListIt
   await evidence.capture('before');
   run.progress({ stage: 'foreach-step', stepId: step.id, ...at, action: step.action, intent: progressIntent(step) });
 
-  const result = await execute();
+  const isContainer = ['if', 'while', 'subflow'].includes(step.action) && step.enabled !== false;
+  const result = await (isContainer ? runContainer(stored, run) : execStep(readInItem(stored), run));
   const outcome = await maybeEscalateFailedStep(stored, result, run, `（列表第 ${item.index + 1} 项）`);
-  const entry = await evidence.complete({ ...outcome, item: item.index, failurePolicy: failurePolicyOf(step) });
+  const entry = await evidence.complete({
+    ...outcome,
+    ...{ item: item.index, iteration: run.vars.loopIndex, intent: progressIntent(step), failurePolicy: failurePolicyOf(step) },
+  });
   await pauseAfterDebugStep(step, run, entry);
   return entry;
-
-  async function execute() {
-    if (step.enabled === false || !isControlStep(step)) return execInItem(stored, run, { item, at }, isLast);
-    const outer = run.listItem;
-    run.listItem = { item, at };
-    try {
-      return await execControlStep(stored, run);
-    } finally {
-      run.listItem = outer;
-    }
-  }
 }
 
-/** Runs a non-container step on one item. */
-export function execInItem(stored: BrowserSkillStep, run: SkillRun, { item, at }: ItemInWork, isLast = false): Promise<TraceEntry> {
-  const isInteraction = stored.enabled !== false && ['click', 'input', 'select'].includes(stored.action);
-  return isInteraction ? interactInItem(resolveStepInputs(stored, run.vars), run, item, at, isLast) : execStep(stored, run, item);
-}
-
-/** Clicks, types or selects within one item, or in the dialog that an item has opened. */
-async function interactInItem(step: BrowserSkillStep, run: SkillRun, item: ListItem, at: Place, isLast: boolean): Promise<TraceEntry> {
-  const entry = entryOf(step);
-  const page = run.page();
-  const locator: StepLocator = step.locator ?? {};
-  const action = operationOf(step.action);
-  if (isToggleForInput(step)) {
-    const reason = '输入步骤错误指向勾选控件，已阻止跨控件类型执行';
-    run.progress({ stage: 'step-skipped', stepId: step.id, intent: step.intent ?? '', reason });
-    return entry({ path: 'skipped', ok: true, skipped: true, reason: 'invalid-input-on-toggle' });
-  }
-  if (usesDialog(step) && !(await waitForDialog(run, page, step))) {
-    run.progress({ stage: 'foreach-item-failed', stepId: step.id, item: at.item, reason: '等不到弹窗出现' });
-    return entry({ ok: false, error: dialogMissing });
-  }
-
-  const isInItem = locator.scope === 'loopItem';
-  await waitForTarget(run, page, step, locator, isInItem ? item : undefined);
-  const before = await stateBefore(run, page, step, locator);
-  const dialogBefore = locator.scope === 'dialog' ? await askDialog(run, page, step, before) : undefined;
-  const target = { action, locator, value: subst(step.value, run.vars), optionText: step.optionText ?? '' };
-  const act = () => run.operate(page, isInItem ? { kind: 'actItem', ...item, ...target } : { kind: 'act', ...target });
-  let answer = await retryUntilOptionExists(run, Date.now() + limitOf(step.waitForMs), act);
-  const isUnanswered = () => action === 'click' && answer.status === 'timeout';
-  if (answer.status !== 'ok' && !isUnanswered()) {
-    await run.waitDuration(600);
-    answer = await act();
-  }
-  if (isUnanswered()) return entry(unanswered);
-  if (answer.status !== 'ok') return entry({ ok: false, reason: answer.status, error: `未能完成「${progressIntent(step)}」` });
-
-  const { matchedText } = answer;
-  run.pendingLoadingBaseline = before;
-  const submitsDialog = isLast && action === 'click' && dialogBefore?.status === 'ok' && dialogBefore.present;
-  if (submitsDialog && !(await waitForDialogClosed(run, page, step))) {
-    return entry({ ok: false, matchedText, reason: 'dialog-result-timeout', error: dialogStillOpen });
-  }
-  return entry({ ok: true, matchedText });
+/** Data is read from the current item unless it is in a dialog, whatever the scope of the other locators. */
+export function readInItem(step: BrowserSkillStep): BrowserSkillStep {
+  if (step.action !== 'extract' && step.action !== 'extractRecord') return step;
+  const inItem = <Part extends { locator?: StepLocator }>(part: Part): Part =>
+    part?.locator && part.locator.scope !== 'dialog' ? { ...part, locator: { ...part.locator, scope: 'loopItem' } } : part;
+  return { ...inItem(step), ...(Array.isArray(step.fields) && { fields: step.fields.map(inItem) }) };
 }

@@ -1,28 +1,11 @@
 import type { SkillProgressEvent } from '../../common/bridge/browser';
+import { describeAction, isStepAction } from '../../common/skill/actions';
 import type { BrowserSkillStep } from '../../common/skill/spec';
 
-const actionNames: Record<string, string> = {
-  navigate: '打开网页',
-  click: '点击',
-  hover: '鼠标悬停',
-  input: '填写',
-  select: '选择',
-  upload: '上传文件',
-  download: '下载文件',
-  extract: '数据采集',
-  verify: '验证结果',
-  wait: '等待',
-  forEach: '批量操作',
-  if: '条件分支',
-  while: '条件循环',
-  subflow: '执行子流程',
-  drag: '拖拽',
-  visualClick: '视觉定位点击',
-  scroll: '滚动页面',
-  key: '键盘操作',
-  tab: '操作标签页',
-  browser: '浏览器导航',
-  script: '执行脚本',
+const activityOf = (action: string) => {
+  if (!isStepAction(action)) return action || '执行步骤';
+  const { activity, label } = describeAction(action);
+  return activity ?? label;
 };
 
 /** A description of the step for the user. */
@@ -40,7 +23,7 @@ export function progressIntent(step: BrowserSkillStep): string {
     if (step.action === 'forEach') return saved.replace(/^遍历列表$/, '批量操作').replace(/^遍历(?=「.*」所在列表$)/s, '批量操作');
     return saved;
   }
-  const words = (Object.hasOwn(actionNames, step.action) && actionNames[step.action]) || step.action || '执行步骤';
+  const words = activityOf(step.action);
   const target = locator?.text || locator?.ariaLabel || locator?.labelText || (isTextbox ? '输入框' : locator?.placeholder);
   return target ? `${words}「${String(target).trim().slice(0, 48)}」` : words;
 }

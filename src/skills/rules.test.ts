@@ -12,7 +12,7 @@ test.each<[Partial<BrowserSkillStep>, string]>([
   [{ action: 'click', intent: '点击「别的」', locator: { role: 'textbox', placeholder: '姓名' } }, '点击「别的」'],
   [{ action: 'forEach', intent: '遍历「订单」所在列表' }, '批量操作「订单」所在列表'],
   [{ action: 'click', locator: { text: '长'.repeat(60) } }, `点击「${'长'.repeat(48)}」`],
-  [{ action: 'check' }, 'check'],
+  [{ action: 'check' }, '勾选/取消勾选'],
 ])('a step gets a readable description: %o', (step, words) => expect(progressIntent({ id: 's', action: 'click', ...step })).toBe(words));
 
 test.each<[unknown, string, unknown, boolean]>([

@@ -108,7 +108,7 @@ test.concurrent.each<[string, string, Partial<BrowserSkillStep>, Record<string, 
 ])('%s', async (_behaviour, path, step, failure) => {
   const { run, browser } = await setup.open(site.origin + path);
   const result = await run([{ id: 'save', action: 'click', locator: { text: '保存' }, ...step }]);
-  expect(result).toMatchObject({ ok: false, status: 'partial', error: failure.error, runTrace: [{ ok: false, ...failure }] });
+  expect(result).toMatchObject({ ok: false, status: 'failed', error: failure.error, runTrace: [{ ok: false, ...failure }] });
   expect(await browser.see('document.title')).not.toBe('clicked');
 });
 

@@ -1,50 +1,16 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
-import type {
-  CapturePhase,
-  DomSnapshotReference,
-  LocalRunRecord,
-  RunArtifact,
-  SkillRunResult,
-  StepSnapshot,
-  TraceEntry,
-} from '../../common/skill/run';
-import type { BrowserSkillSpec, BrowserSkillStep } from '../../common/skill/spec';
+import type { LocalRunRecord } from '../../common/skill/run';
 import { downloadArtifactsFromTrace, mergeRunArtifacts } from './records/artifacts';
 import { createCaptures } from './records/captures';
 import { buildCollectedDataPreview } from './records/collectionPreview';
-import { type CollectionState, collectionArtifacts, startCollections } from './records/collections';
+import { startCollections } from './records/collectionState';
+import { collectionArtifacts } from './records/collections';
 import { writeExtractionDiagnostics } from './records/extractionDiagnostics';
 import { safeArtifactName } from './records/fileNames';
 import { createRunHistory } from './records/runHistory';
-import { createRunJournals, type RunNote } from './records/runJournals';
-import type { SkillRun } from './skillRun';
-
-/** Stores a run's output: its folder, files, screenshots and history entry. */
-export interface RunRecords {
-  /** Throws if the folder can't be created; the run then doesn't start. */
-  createRunOutputDirectory(runId: string, meta: NonNullable<BrowserSkillSpec['meta']>): string;
-  startCollections(): CollectionState;
-  begin(run: SkillRun): void;
-  /** Saves an intermediate result, in case the application exits before the run ends. */
-  note(run: SkillRun, note: RunNote): void;
-  /** Null if the run's policy disables the screenshot, or if it couldn't be taken. */
-  captureStepSnapshot(
-    step: BrowserSkillStep,
-    phase: CapturePhase,
-    run: SkillRun,
-    extra?: Record<string, unknown>,
-  ): Promise<StepSnapshot | null>;
-  captureDomSnapshot(step: BrowserSkillStep, phase: CapturePhase, run: SkillRun): Promise<DomSnapshotReference | null>;
-  downloadArtifactsFromTrace(trace: TraceEntry[]): RunArtifact[];
-  /** The collection files, then the downloads, each path once. */
-  runArtifacts(run: SkillRun, trace: TraceEntry[]): RunArtifact[];
-  writeExtractionDiagnostics(run: SkillRun): void;
-  buildCollectedDataPreview(run: SkillRun): unknown;
-  /** Completes the record that `begin` started. Never throws. */
-  persistLocalRun(run: SkillRun, result: SkillRunResult): void;
-  listLocalRuns(query?: Record<string, unknown>): LocalRunRecord[];
-}
+import { createRunJournals } from './records/runJournals';
+import type { RunRecords, SkillRun } from './skillRun';
 
 interface RecordsDeps {
   userDataDir: string;

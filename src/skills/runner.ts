@@ -6,6 +6,7 @@ import type { BrowserViewFacade } from '../browser';
 import { batchRowsOf } from './batchRows';
 import { driveRun } from './driver';
 import { assertSupportedWorkflowSchema, normalizeLegacyInteractionNavigations, normalizeLegacyLoopDialogChains } from './legacyWorkflows';
+import { keepOwnTab } from './ownTab';
 import { createSkillRun, type RunnerServices, type SkillRun, type SkillRunOptions } from './skillRun';
 import { runOp } from './transport';
 import { resolveRuntimeParams } from './variables';
@@ -63,7 +64,7 @@ function createBrowserRunner(browser: BrowserViewFacade, deps: SkillRunnerDeps) 
       assertSupportedWorkflowSchema(spec);
       const vars = resolveRuntimeParams(spec, batchRowsOf(spec)[0] ?? options.params);
       const id = taskRunId(options.taskId, ++sequence);
-      const run = createSkillRun({ id, spec, vars, options, browser: options.browserViewFacade ?? browser, services });
+      const run = createSkillRun({ id, spec, vars, options, browser: options.browserViewFacade ?? keepOwnTab(browser), services });
       current = run;
       try {
         onStart?.(run);
@@ -72,6 +73,7 @@ function createBrowserRunner(browser: BrowserViewFacade, deps: SkillRunnerDeps) 
         current = undefined;
         run.diagnostics.dispose();
         run.control.dispose();
+        run.keptDownloads.dispose();
       }
     },
     stop(): boolean {

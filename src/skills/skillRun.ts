@@ -1,19 +1,37 @@
 import type { WebContents } from 'electron';
 import type { SkillProgressEvent } from '../../common/bridge/browser';
 import type { LoadingBaseline } from '../../common/locator';
-import type { LoadingState, PageAnswer, PageOperation, PageOperationKind, StepLocator } from '../../common/skill/pageOperations';
-import { type DebugSessionState, indexSteps, type TraceEntry } from '../../common/skill/run';
+import type {
+  ListItem,
+  LoadingState,
+  PageAnswer,
+  PageOperation,
+  PageOperationKind,
+  StepLocator,
+  TypedField,
+} from '../../common/skill/pageOperations';
+import {
+  type CapturePhase,
+  type DebugSessionState,
+  type DomSnapshotReference,
+  indexSteps,
+  type LocalRunRecord,
+  type RunArtifact,
+  type SkillRunResult,
+  type StepSnapshot,
+  type TraceEntry,
+} from '../../common/skill/run';
 import type { BrowserSkillSpec, BrowserSkillStep, Variables } from '../../common/skill/spec';
 import type { BrowserViewFacade } from '../browser';
 import { createTechnicalDiagnostics, type ObserveRequests, type TechnicalDiagnostics } from './diagnostics';
-import type { ItemInWork } from './listLoop';
+import type { KeptDownloads } from './downloads';
 import { createProgress } from './progress';
-import type { CollectionState } from './records/collections';
+import type { CollectionState } from './records/collectionState';
 import { createRunControl, type RunControl } from './runControl';
-import type { RunRecords } from './runRecords';
-import type { StepServices } from './steps/services';
+import type { StepServices } from './stepServices';
 import { runOp } from './transport';
 import { type Concealer, createConcealer, secretParameterNames } from './variables';
+import { waitMs } from './waitTimes';
 import type { WebAgent } from './webAgent';
 
 /** Options of a run. */
@@ -64,6 +82,35 @@ export interface Flow {
 }
 export const toFlow = (spec: BrowserSkillSpec): Flow => ({ spec, ...indexSteps(spec) });
 
+/** An intermediate result of a run, saved in case the application exits before the run ends. */
+export type RunNote = { entry: TraceEntry } | { artifact: RunArtifact };
+
+/** Stores a run's output: its folder, files, screenshots and history entry. */
+export interface RunRecords {
+  /** Throws if the folder can't be created; the run then doesn't start. */
+  createRunOutputDirectory(runId: string, meta: NonNullable<BrowserSkillSpec['meta']>): string;
+  startCollections(): CollectionState;
+  begin(run: SkillRun): void;
+  /** Saves an intermediate result, in case the application exits before the run ends. */
+  note(run: SkillRun, note: RunNote): void;
+  /** Null if the run's policy disables the screenshot, or if it couldn't be taken. */
+  captureStepSnapshot(
+    step: BrowserSkillStep,
+    phase: CapturePhase,
+    run: SkillRun,
+    extra?: Record<string, unknown>,
+  ): Promise<StepSnapshot | null>;
+  captureDomSnapshot(step: BrowserSkillStep, phase: CapturePhase, run: SkillRun): Promise<DomSnapshotReference | null>;
+  downloadArtifactsFromTrace(trace: TraceEntry[]): RunArtifact[];
+  /** The collection files, then the downloads, each path once. */
+  runArtifacts(run: SkillRun, trace: TraceEntry[]): RunArtifact[];
+  writeExtractionDiagnostics(run: SkillRun): void;
+  buildCollectedDataPreview(run: SkillRun): unknown;
+  /** Completes the record that `begin` started. Never throws. */
+  persistLocalRun(run: SkillRun, result: SkillRunResult): void;
+  listLocalRuns(query?: Record<string, unknown>): LocalRunRecord[];
+}
+
 export interface RunnerServices {
   agent: WebAgent;
   records: RunRecords;
@@ -77,6 +124,13 @@ export interface RunnerServices {
 }
 
 export type PageState = LoadingBaseline | LoadingState;
+
+/** A field that a step has filled, with what is needed to fill it again. */
+export interface RetypedField extends TypedField {
+  intent: string;
+  /** See `sitesFor`. */
+  onlyAt?: string[];
+}
 
 /** The state of one skill run, passed to every step. Steps run sequentially, so they can share its mutable fields. */
 export interface SkillRun extends Pick<RunControl, 'signal' | 'gate' | 'taskBoundaryGate' | 'waitDuration' | 'withRunAbort'> {
@@ -96,6 +150,7 @@ export interface SkillRun extends Pick<RunControl, 'signal' | 'gate' | 'taskBoun
 
   /** The current page; throws if there is none. */
   page(): WebContents;
+  /** A target whose scope is the list item is searched in the current one. */
   operate<Kind extends PageOperationKind>(page: WebContents, operation: PageOperation<Kind>): Promise<PageAnswer<Kind>>;
   /** Runs an operation, and retries it once after a short wait if it found no match or several. */
   fastStep<Kind extends PageOperationKind>(page: WebContents, operation: PageOperation<Kind>): Promise<PageAnswer<Kind>>;
@@ -109,7 +164,7 @@ export interface SkillRun extends Pick<RunControl, 'signal' | 'gate' | 'taskBoun
   /** The current step's nesting depth. */
   depth: number;
   /** The current item of the enclosing list loop. */
-  listItem?: ItemInWork;
+  listItem?: ListItem;
   /** The number of the current top-level step; `total` is how many will run. */
   index: number;
   total: number;
@@ -119,6 +174,14 @@ export interface SkillRun extends Pick<RunControl, 'signal' | 'gate' | 'taskBoun
   lastInteractionUrl: string;
   /** When text was last typed into the page. */
   lastTypedAt: number;
+  /** The fields filled since the last click or key. */
+  typedFields: RetypedField[];
+  /** How often the texts that later steps expect stood on the page before the last action. */
+  textsBefore: Map<string, { times: number; document: string }>;
+  /** What the user should know although the run has succeeded. */
+  readonly remarks: Set<string>;
+  /** Downloads that no step waits for. */
+  readonly keptDownloads: KeptDownloads;
   /** The loading state before the last successful interaction. */
   pendingLoadingBaseline?: PageState;
   automationTabIds: string[];
@@ -155,6 +218,7 @@ export function createSkillRun({ id, spec, vars, options, browser, services }: S
   });
   const control = createRunControl({ report: progress, signal: options.signal });
 
+  const pages = new WeakSet<WebContents>();
   const run: SkillRun = {
     id,
     options,
@@ -177,13 +241,14 @@ export function createSkillRun({ id, spec, vars, options, browser, services }: S
     page() {
       const page = browser.getActiveWebContents();
       if (!page) throw new Error('没有可操作的浏览器标签页');
+      pages.add(page);
       return page;
     },
-    operate: (page, operation) => runOp(page, operation, control),
+    operate: (page, operation) => runOp(page, { item: run.listItem, ...operation }, control),
     async fastStep(page, operation) {
       const first = await run.operate(page, operation);
       if (first.status !== 'miss' && first.status !== 'ambiguous') return first;
-      await control.waitDuration(600);
+      await control.waitDuration(waitMs.beforeRetry);
       return run.operate(page, operation);
     },
     progress,
@@ -202,6 +267,10 @@ export function createSkillRun({ id, spec, vars, options, browser, services }: S
     total: 0,
     lastInteractionUrl: '',
     lastTypedAt: 0,
+    typedFields: [],
+    textsBefore: new Map(),
+    remarks: new Set(),
+    keptDownloads: services.steps.downloads.keepOthers(page => pages.has(page), outputDirectory),
     automationTabIds: tabs.map(tab => tab.id),
     batchInitialTabIds: new Set(tabs.map(tab => tab.id)),
     batchPrimaryTabId: (tabs.find(tab => tab.active) ?? tabs[0])?.id ?? '',

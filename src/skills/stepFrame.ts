@@ -1,3 +1,4 @@
+import { runsOtherSteps } from '../../common/skill/actions';
 import type { CapturePhase, DebugSessionState, DomSnapshotReference, StepSnapshot, TraceEntry } from '../../common/skill/run';
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import { callInFrame } from '../callInPage';
@@ -7,8 +8,8 @@ import { matchesCondition } from './conditions';
 import { progressIntent } from './progress';
 import type { SkillRun } from './skillRun';
 import { addressOf } from './transport';
+import { waitMs } from './waitTimes';
 
-const containers = new Set(['forEach', 'if', 'while', 'subflow']);
 const between = (low: number, value: unknown, high: number) => Math.min(high, Math.max(low, Number(value) || 0));
 
 /** A result after which the page may already have taken the action: repeating it could submit twice. */
@@ -19,7 +20,7 @@ async function explainMiss(result: TraceEntry, run: SkillRun): Promise<TraceEntr
   const page = run.browser.getActiveWebContents();
   if (result.ok !== false || result.reason !== 'miss' || !page || page.isDestroyed()) return result;
   const asked = callInFrame<string>(page, pageCall('whyNothingIsFound', null));
-  const reason = await withTimeout(asked, 2000).catch(() => ''); // no explanation if the page doesn't respond
+  const reason = await withTimeout(asked, waitMs.question).catch(() => ''); // no explanation if the page doesn't respond
   return reason ? { ...result, error: [result.error, reason].filter(Boolean).join('：') } : result;
 }
 
@@ -65,7 +66,7 @@ export async function executeStepWithDiagnostics(
   await run.options.inspectStep?.(step, run);
   await evidence.capture('before');
 
-  const retryCount = containers.has(step.action) ? 0 : Math.floor(between(0, step.retryCount, 10));
+  const retryCount = runsOtherSteps(step.action) ? 0 : Math.floor(between(0, step.retryCount, 10));
   const retryDelayMs = between(0, step.retryDelayMs, 60_000) || 300;
   for (let attempt = 1; ; attempt++) {
     const mayRetry = () => attempt <= retryCount && !run.signal.aborted;
@@ -123,7 +124,7 @@ export async function reachBreakpoint(step: BrowserSkillStep, run: SkillRun): Pr
   if (
     breakpointCondition &&
     typeof breakpointCondition === 'object' &&
-    !(await matchesCondition({ condition: breakpointCondition }, run))
+    !(await matchesCondition({ condition: breakpointCondition }, run).catch(() => false))
   ) {
     return;
   }

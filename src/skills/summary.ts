@@ -1,55 +1,101 @@
-import type { SkillRunSummary, TraceEntry } from '../../common/skill/run';
+import type { FailedStep, SkillRunStatus, SkillRunSummary, TraceEntry } from '../../common/skill/run';
 import type { BrowserSkillSpec } from '../../common/skill/spec';
+import { unverifiedNote } from '../../common/skill/verdict';
 
 const singleStep = '本次是单步调试，只验证当前步骤，不校验完整业务成果；请通过完整执行完成成果验收。';
+const unconfirmed = '页面上没找到明确的成功提示，请人工确认是否达成';
 const hints = {
   changed: '运行中发生了 Tendril 介入。请分析页面变化原因，生成候选修复并验证；未经确认不要覆盖当前版本。',
   same: '全部走确定性快路径，技能与页面一致。',
 };
+const mostFailures = 20;
 
-/** Summarizes a run as counts and as a sentence for the assistant. */
-export function summarize(trace: TraceEntry[], meta: NonNullable<BrowserSkillSpec['meta']> = {}): SkillRunSummary {
+/** Opening a page, and the notes about a list, don't count as something done. */
+const isDone = ({ ok, skipped, action, path }: TraceEntry) =>
+  ok !== false && !skipped && action !== 'navigate' && path !== 'recovered' && path !== 'guard';
+
+/** What the steps of a trace add up to. */
+function readTrace(trace: TraceEntry[]) {
   const counts = { fastSteps: 0, escalatedSteps: 0, failedSteps: 0, skippedSteps: 0, continuedSteps: 0 };
-  let processedItems = 0;
-  let check: TraceEntry | undefined;
+  const found = { ...counts, processedItems: 0, failedItems: 0, leftOut: 0, done: 0 };
+  const checks: TraceEntry[] = [];
+  const failures: FailedStep[] = [];
 
-  function count(entry: TraceEntry) {
+  function read(entry: TraceEntry) {
     if (entry.action === 'verify' && !entry.skipped) {
-      check = entry;
+      checks.push(entry);
       return;
     }
+    found.leftOut += Number(entry.leftOut) || 0;
     // A recovered list reports how many items it has, not how many were processed.
-    if (entry.action === 'forEach' && entry.path !== 'recovered') processedItems += Number(entry.items) || 0;
+    if (entry.action === 'forEach' && entry.path !== 'recovered') {
+      found.processedItems += Number(entry.items) || 0;
+      found.failedItems += new Set((entry.children ?? []).filter(({ ok }) => ok === false).map(({ iteration }) => iteration)).size;
+    }
     if (entry.children?.length) {
-      entry.children.forEach(count);
+      entry.children.forEach(read);
       return;
     }
     if (entry.path === 'skipped') {
-      counts.skippedSteps++;
+      found.skippedSteps++;
       return;
     }
     const isTolerated = entry.ok === false && entry.failurePolicy === 'continue';
-    if (isTolerated) counts.continuedSteps++;
-    if (entry.path === 'fast' || entry.path === 'sandbox') counts.fastSteps++;
-    if (entry.path === 'escalated') counts.escalatedSteps++;
-    if (entry.ok === false && !isTolerated) counts.failedSteps++;
+    if (entry.ok === false) {
+      const { stepId, intent, error = '', item } = entry;
+      if (failures.length < mostFailures)
+        failures.push({ stepId, name: String(intent ?? ''), error, ...(typeof item === 'number' && { item: item + 1 }) });
+      found[isTolerated ? 'continuedSteps' : 'failedSteps']++;
+    }
+    if (entry.path === 'fast' || entry.path === 'sandbox') found.fastSteps++;
+    if (entry.path === 'escalated') found.escalatedSteps++;
+    if (isDone(entry)) found.done++;
   }
-  trace.forEach(count);
+  trace.forEach(read);
+  return { ...found, checks, failures };
+}
 
-  const { fastSteps, escalatedSteps, failedSteps } = counts;
-  const isMissed = check !== undefined && check.outcomeReached !== true;
-  const status =
-    failedSteps > 0
-      ? fastSteps + escalatedSteps + processedItems > failedSteps
-        ? 'partial'
-        : 'failed'
-      : isMissed
-        ? 'needs_confirmation'
-        : 'success';
+/** Summarizes a run as counts, as the one verdict that every screen shows, and as a sentence for the assistant. */
+export function summarize(trace: TraceEntry[], meta: NonNullable<BrowserSkillSpec['meta']> = {}): SkillRunSummary {
+  const { checks, failures, processedItems, failedItems, leftOut, done, ...counts } = readTrace(trace);
+  const { fastSteps, escalatedSteps, failedSteps, skippedSteps, continuedSteps } = counts;
+  const missed = checks.filter(({ outcomeReached }) => outcomeReached !== true);
+  const allItemsFailed = processedItems > 0 && failedItems >= processedItems;
+
+  function statusOf(): SkillRunStatus {
+    if (failedSteps > 0 || allItemsFailed) return done > 0 ? 'partial' : 'failed';
+    if (leftOut > 0) return 'partial';
+    return missed.length > 0 ? 'needs_confirmation' : 'success';
+  }
+  function noteOf(): string {
+    const named = missed.map(({ intent }) => intent).filter(Boolean);
+    return [
+      missed.length > 0 && (checks.length > 1 && named.length > 0 ? `${unconfirmed}（${named.join('、')}）` : unconfirmed),
+      leftOut > 0 && `还有 ${leftOut} 条没有处理`,
+      allItemsFailed && `列表中的 ${processedItems} 条都没有完成`,
+      continuedSteps > 0 &&
+        failures.map(({ name, item, error }) => [item && `第 ${item} 条`, name, error].filter(Boolean).join('：')).join('；'),
+    ]
+      .filter(Boolean)
+      .join('；');
+  }
+  function outcome(): Pick<SkillRunSummary['outcome'], 'reached' | 'note' | 'evidence' | 'finalUrl'> {
+    const note = noteOf();
+    const check = missed.at(-1) ?? checks.at(-1);
+    if (check) {
+      const { evidence, finalUrl } = check;
+      return { reached: missed.length === 0, evidence: Array.isArray(evidence) ? evidence : [], finalUrl: String(finalUrl ?? ''), note };
+    }
+    if (meta.debugMode === 'single-step') return { reached: 'not-checked', note: singleStep };
+    return { reached: failedSteps === 0 && !allItemsFailed ? 'likely' : false, note: note || unverifiedNote };
+  }
+
   return {
-    status,
-    ...counts,
+    status: statusOf(),
+    ...{ fastSteps, escalatedSteps, failedSteps, skippedSteps, continuedSteps },
+    completedSteps: done,
     interventions: escalatedSteps,
+    ...(failures.length > 0 && { failures }),
     outcome: {
       goal: String((meta.outcome as { goal?: unknown } | undefined)?.goal ?? ''),
       ...outcome(),
@@ -57,17 +103,4 @@ export function summarize(trace: TraceEntry[], meta: NonNullable<BrowserSkillSpe
     },
     hint: escalatedSteps > 0 ? hints.changed : hints.same,
   };
-
-  function outcome(): Pick<SkillRunSummary['outcome'], 'reached' | 'note' | 'evidence' | 'finalUrl'> {
-    if (check) {
-      return {
-        reached: !isMissed,
-        evidence: Array.isArray(check.evidence) ? check.evidence : [],
-        finalUrl: String(check.finalUrl ?? ''),
-        note: isMissed ? '页面上没找到明确的成功提示，请人工确认是否达成' : '',
-      };
-    }
-    if (meta.debugMode === 'single-step') return { reached: 'not-checked', note: singleStep };
-    return { reached: failedSteps === 0 ? 'likely' : false, note: '本技能未设置成果验收依据，结论仅按步骤执行情况推断' };
-  }
 }

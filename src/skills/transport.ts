@@ -1,12 +1,12 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { WebContents, WebFrameMain } from 'electron';
 import { blankFrameSelector } from '../../common/locator';
 import type { PageAnswer, PageOperation, PageOperationKind } from '../../common/skill/pageOperations';
-import { callInFrame } from '../callInPage';
+import { callInFrame, DocumentGoneError } from '../callInPage';
 import { pageCall } from '../pageScript';
 import { TimeoutError, withTimeout } from '../withTimeout';
 import { type RunControl, stoppedSentence } from './runControl';
-
-const operationMs = 15_000;
+import { waitMs } from './waitTimes';
 
 const withoutQuery = (address: string) => address.split('?')[0];
 function originOf(address: string): string | undefined {
@@ -39,7 +39,9 @@ function frameFor(page: WebContents, frameUrl?: string): WebFrameMain | undefine
 async function frameByElement(page: WebContents, selector: string): Promise<WebFrameMain> {
   const frames = page.mainFrame.framesInSubtree.filter(({ parent }) => parent);
   const question = `window.frameElement?.matches(${JSON.stringify(selector)}) === true`;
-  const answers = await Promise.all(frames.map(frame => withTimeout(callInFrame(page, question, { frame }), 2000).catch(() => false)));
+  const answers = await Promise.all(
+    frames.map(frame => withTimeout(callInFrame(page, question, { frame }), waitMs.question).catch(() => false)),
+  );
   const found = frames.filter((_, place) => answers[place]);
   if (found.length !== 1) throw new Error('找不到录制时的内嵌编辑区');
   return found[0];
@@ -48,24 +50,106 @@ async function frameByElement(page: WebContents, selector: string): Promise<WebF
 /** Empty once the page is closed. */
 export const addressOf = (page: WebContents | null) => (page && !page.isDestroyed() ? page.getURL() : '');
 
-/** Runs a query or an action in a page. Rejects only if the run is stopped. */
+type Control = Pick<RunControl, 'withRunAbort'>;
+
+/** Operations that change something on the page or on its server. They are never sent twice. */
+const actingKinds = new Set<PageOperationKind>(['act', 'clickNext', 'key', 'visualClick', 'drag', 'dismissDialogs', 'markFileInput']);
+/** A page that blocks on an action, usually to show its own dialog, may still carry it out later. */
+const unanswered = '点击后网页没有回应，可能有提示框在等待确认；已停止，避免重复点击';
+const notArrived = '网页没有打开，网站没有响应';
+
+/** The pages whose main frame is changing to another document. */
+const leaving = new WeakMap<WebContents, boolean>();
+function followNavigation(page: WebContents) {
+  if (leaving.has(page)) return;
+  leaving.set(page, page.isWaitingForResponse());
+  const arrived = () => leaving.set(page, false);
+  page.on('did-start-navigation', ({ isMainFrame, isSameDocument }) => {
+    if (isMainFrame && !isSameDocument) leaving.set(page, true);
+  });
+  page.on('did-navigate', arrived);
+  page.on('did-stop-loading', arrived); // also after a download, or an answer without a document
+  page.on('did-fail-load', (_event, _code, _reason, _url, isMainFrame) => {
+    if (isMainFrame) arrived();
+  });
+}
+
+/** Waits while a page has sent for another document; false if none comes in time. */
+export async function awaitDocument(page: WebContents, limitMs: number, control?: Control): Promise<boolean> {
+  if (page.isDestroyed()) return true;
+  followNavigation(page);
+  const deadline = Date.now() + limitMs;
+  let answeredAt: number | undefined;
+  while (!page.isDestroyed()) {
+    const isWaiting = page.isWaitingForResponse();
+    // Between the answer and the new document, the old one is still there. A download leaves it for good.
+    answeredAt = isWaiting ? undefined : (answeredAt ?? Date.now());
+    if (answeredAt !== undefined && (!leaving.get(page) || Date.now() - answeredAt > waitMs.afterResponse)) break;
+    if (Date.now() >= deadline) return false;
+    await (control ? control.withRunAbort(sleep(waitMs.lookForDocument)) : sleep(waitMs.lookForDocument));
+  }
+  return true;
+}
+
+const untilParsed = `new Promise(done => document.readyState === 'loading' ? document.addEventListener('DOMContentLoaded', done) : done())`;
+
+/**
+ * For the beginning of a step: waits for the document that an earlier step has asked for, and until its elements are there. False if none
+ * comes in time.
+ */
+export async function awaitPage(page: WebContents, control: Control): Promise<boolean> {
+  if (!(await awaitDocument(page, waitMs.target, control))) return false;
+  // A document that is never complete can still be worked on.
+  if (!page.isDestroyed() && page.isLoadingMainFrame())
+    await control.withRunAbort(withTimeout(callInFrame(page, `${untilParsed}.then(() => 0)`), waitMs.dialog).catch(() => {}));
+  return true;
+}
+
+/** A page begins to load another document shortly after the action that causes it. */
+const letNavigationBegin = (page: WebContents) =>
+  withTimeout(callInFrame(page, 'new Promise(done => setTimeout(() => setTimeout(done)))'), waitMs.question).catch(() => {}); // it has begun, or a dialog is open
+
+const isReplaced = (error: unknown) =>
+  error instanceof DocumentGoneError ? error.reason === 'replaced' || error.reason === 'failed' : /frame was disposed/.test(String(error));
+
+/**
+ * Runs a query or an action in a page, once the document that an earlier action has asked for is there. A query whose document is replaced
+ * meanwhile is put to the next one. Rejects only if the run is stopped.
+ */
 export async function runOp<Kind extends PageOperationKind>(
   page: WebContents,
   operation: PageOperation<Kind>,
-  control?: Pick<RunControl, 'withRunAbort'>,
+  control?: Control,
+): Promise<PageAnswer<Kind>> {
+  const acts = actingKinds.has(operation.kind);
+  const deadline = Date.now() + waitMs.operation;
+  for (;;) {
+    if (!(await awaitDocument(page, deadline - Date.now(), control))) return { status: 'no-page', error: notArrived };
+    try {
+      const answer = await callOnce(page, operation, control);
+      if (acts && answer.status === 'ok') await letNavigationBegin(page);
+      return answer;
+    } catch (error) {
+      const { message } = error as Error;
+      if (message === stoppedSentence) throw error;
+      if (error instanceof TimeoutError || (acts && isReplaced(error))) return { status: 'timeout', error: acts ? unanswered : '' };
+      if (!isReplaced(error) || Date.now() >= deadline) return { status: 'error', error: message };
+      await sleep(waitMs.lookForDocument);
+    }
+  }
+}
+
+async function callOnce<Kind extends PageOperationKind>(
+  page: WebContents,
+  operation: PageOperation<Kind>,
+  control?: Control,
 ): Promise<PageAnswer<Kind>> {
   const { locator } = operation as { locator?: { inFrame?: boolean; frameUrl?: string } | null };
-  try {
-    // Call the frame directly: a call to the page waits for the load to finish, so a click could happen long after its step has failed.
-    const frameUrl = locator?.inFrame ? locator.frameUrl : undefined;
-    const selector = blankFrameSelector(frameUrl);
-    const frame = selector ? await frameByElement(page, selector) : frameFor(page, frameUrl);
-    const answer = callInFrame<PageAnswer<Kind>>(page, pageCall('pageOperation', operation), { frame, userGesture: true });
-    const work = withTimeout(answer, operationMs);
-    return (await (control ? control.withRunAbort(work) : work)) ?? { status: 'error', error: '页面没有返回结果' };
-  } catch (error) {
-    const { message } = error as Error;
-    if (message === stoppedSentence) throw error;
-    return error instanceof TimeoutError ? { status: 'timeout', error: '' } : { status: 'error', error: message };
-  }
+  // Call the frame directly: a call to the page waits for the load to finish, so a click could happen long after its step has failed.
+  const frameUrl = locator?.inFrame ? locator.frameUrl : undefined;
+  const selector = blankFrameSelector(frameUrl);
+  const frame = selector ? await frameByElement(page, selector) : frameFor(page, frameUrl);
+  const answer = callInFrame<PageAnswer<Kind>>(page, pageCall('pageOperation', operation), { frame, userGesture: true });
+  const work = withTimeout(answer, waitMs.operation);
+  return (await (control ? control.withRunAbort(work) : work)) ?? { status: 'error', error: '页面没有返回结果' };
 }

@@ -141,3 +141,9 @@ export function createConcealer(vars: Variables, secretNames: ReadonlySet<string
   return Object.assign(conceal, { learn });
 }
 export type Concealer = ReturnType<typeof createConcealer>;
+
+/** Whether a value is or contains that of a secret parameter, also one that was copied to another variable. */
+export function holdsSecret(value: unknown, { conceal }: { conceal: Concealer }): boolean {
+  const text = typeof value === 'string' ? value : (JSON.stringify(value) ?? '');
+  return conceal(text) !== text;
+}

@@ -9,13 +9,14 @@ import type {
 } from '../../common/skill/pageOperations';
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import type { PageState, SkillRun } from './skillRun';
-import { addressOf } from './transport';
+import { addressOf, awaitDocument } from './transport';
+import { subst } from './variables';
+import { waitMs } from './waitTimes';
 
 // A replayed step acts when the page is ready and is done when the page has reacted. Waits always check something visible on the page,
 // because many sites never stop making network requests.
 
-export const defaultWaitMs = 15_000;
-export const limitOf = (ms: unknown, fallback = defaultWaitMs, least = 1000) => Math.max(least, Number(ms) || fallback);
+export const limitOf = (ms: unknown, fallback = waitMs.target, least = 1000) => Math.max(least, Number(ms) || fallback);
 
 interface Wait<Found> {
   limitMs: number;
@@ -57,25 +58,22 @@ function hasUsableLocator(locator?: StepLocator | null): boolean {
   return [css, text, textStable, xpath, placeholder, ariaLabel, labelText].some(Boolean);
 }
 
-/** Waits until an element matches the locator and stops moving, in the whole page or in one list item. */
+/** Waits until an element matches the locator and stops moving. */
 export async function waitForTarget(
   run: SkillRun,
   page: WebContents,
   step: BrowserSkillStep,
   locator: StepLocator | undefined,
-  item?: { over: ListSelector; index: number },
 ): Promise<boolean> {
   if (!hasUsableLocator(locator)) return true;
   const limitMs = limitOf(step.waitForMs);
   const operation = { locator, loadingBaseline: loadingBaseline(run, step) };
   const isThere = await settle(run, {
     limitMs,
-    everyMs: 250,
-    stableMs: 500,
+    everyMs: waitMs.look,
+    stableMs: waitMs.stableTarget,
     async look() {
-      const answer = await (item
-        ? run.operate(page, { kind: 'itemTargetState', ...operation, ...item })
-        : run.operate(page, { kind: 'targetState', ...operation }));
+      const answer = await run.operate(page, { kind: 'targetState', ...operation });
       if (answer.status !== 'ok' || answer.count === 0 || answer.busy || answer.readyState === 'loading') return undefined;
       return { found: true, sign: `${addressOf(page)}|${answer.targetSignature}` };
     },
@@ -93,9 +91,9 @@ export const askDialog = (run: SkillRun, page: WebContents, { locator }: Browser
 export async function waitForDialog(run: SkillRun, page: WebContents, step: BrowserSkillStep): Promise<boolean> {
   const baseline = loadingBaseline(run, step);
   const isOpen = await settle(run, {
-    limitMs: 5000,
-    everyMs: 200,
-    stableMs: 400,
+    limitMs: waitMs.dialog,
+    everyMs: waitMs.lookAtDialog,
+    stableMs: waitMs.stableDialog,
     async look() {
       const answer = await askDialog(run, page, step, baseline);
       return answer.status === 'ok' && answer.present && !answer.busy ? { found: true, sign: answer.text } : undefined;
@@ -109,7 +107,7 @@ export async function waitForDialogClosed(run: SkillRun, page: WebContents, step
   const limitMs = limitOf(step.waitForMs);
   const isClosed = await settle(run, {
     limitMs,
-    everyMs: 250,
+    everyMs: waitMs.look,
     async look() {
       if (page.isDestroyed()) return { found: true }; // the dialog closed with its page
       const answer = await askDialog(run, page, step, run.pendingLoadingBaseline);
@@ -132,8 +130,8 @@ export function waitForList(run: SkillRun, page: WebContents, step: BrowserSkill
   const limitMs = limitOf(step.waitForMs);
   return settle(run, {
     limitMs,
-    everyMs: 250,
-    stableMs: 500,
+    everyMs: waitMs.look,
+    stableMs: waitMs.stableTarget,
     async look() {
       const answer = await run.operate(page, { kind: 'listState', ...list, loadingBaseline: loadingBaseline(run, step) });
       if (answer.status !== 'ok' || answer.busy || !(answer.count > 0 || answer.explicitEmpty)) return undefined;
@@ -143,24 +141,51 @@ export function waitForList(run: SkillRun, page: WebContents, step: BrowserSkill
   });
 }
 
-/** The signature of the list's next page; undefined if the list doesn't change. */
-export function waitForListChange(
+interface ListBefore {
+  sig: string;
+  /** Whether the list shows other items, although its signature is the same. */
+  isOther(): Promise<boolean>;
+}
+
+/** Waits until a list shows another page; false if it doesn't change. */
+export async function waitForListChange(
   run: SkillRun,
   page: WebContents,
   step: BrowserSkillStep,
   list: ShownList,
-  before: string,
-): Promise<string | undefined> {
+  before: ListBefore,
+): Promise<boolean> {
   const limitMs = limitOf(step.waitForMs);
-  return settle(run, {
+  const hasChanged = await settle(run, {
     limitMs,
-    everyMs: 250,
+    everyMs: waitMs.look,
     async look() {
       const answer = await run.operate(page, { kind: 'listSig', ...list, loadingBaseline: loadingBaseline(run, step) });
-      return answer.status === 'ok' && !answer.busy && answer.sig && answer.sig !== before ? { found: answer.sig } : undefined;
+      if (answer.status !== 'ok' || answer.busy || !answer.sig) return undefined;
+      return answer.sig !== before.sig || (await before.isOther()) ? { found: true } : undefined;
     },
     onWait: () => run.progress({ stage: 'waiting-for-list-change', stepId: step.id, timeoutMs: limitMs }),
   });
+  return hasChanged ?? false;
+}
+
+/** Waits for the document that the run's page has sent for. Returns an error message if none comes, or only the browser's error page. */
+export async function waitForArrival(run: SkillRun, limitMs: number): Promise<string> {
+  const page = run.page();
+  if (!(await awaitDocument(page, limitMs, run))) return '网页没有打开，网站没有响应';
+  const answer = await run.operate(page, { kind: 'pageText' });
+  return answer.status === 'no-page' ? answer.error : '';
+}
+
+/** Starts a navigation, and waits until it has begun. */
+export async function navigationAfter(run: SkillRun, page: WebContents, start: () => void) {
+  let begin = () => {};
+  const began = new Promise<void>(done => {
+    begin = done;
+  });
+  page.once('did-start-navigation', begin);
+  start();
+  await run.withRunAbort(Promise.race([began, run.waitDuration(waitMs.question)])).finally(() => page.off('did-start-navigation', begin));
 }
 
 /** Waits until the page shows another address and has loaded it. */
@@ -169,8 +194,8 @@ export async function waitForNavigationEffect(run: SkillRun, page: WebContents, 
   let hasChanged = false;
   await settle(run, {
     limitMs,
-    everyMs: 100,
-    stableMs: 300,
+    everyMs: waitMs.lookAtLoading,
+    stableMs: waitMs.stableDocument,
     async look() {
       if (page.isDestroyed()) return undefined;
       hasChanged ||= before !== '' && addressOf(page) !== before;
@@ -190,7 +215,7 @@ export async function retryUntilOptionExists<Answer extends { status: string }>(
   for (;;) {
     const answer = await choose();
     if (!('error' in answer) || answer.error !== 'option-not-found' || Date.now() >= deadline) return answer;
-    await run.waitDuration(250);
+    await run.waitDuration(waitMs.look);
   }
 }
 
@@ -200,7 +225,7 @@ type Prepared = PreparedTarget | { status: string; error?: string; count?: numbe
 export async function prepareInteractiveTarget(run: SkillRun, page: WebContents, locator: StepLocator): Promise<Prepared> {
   const first = await run.operate(page, { kind: 'prepareTarget', locator });
   if (first.status === 'ok') return first;
-  await run.waitDuration(80);
+  await run.waitDuration(waitMs.afterScrolling);
   const second = await run.operate(page, { kind: 'prepareTarget', locator });
   // Once in view, a covered element is no longer a candidate, so keep the first result, which reports it as covered.
   return first.status === 'occluded' && second.status === 'miss' ? first : second;
@@ -211,6 +236,8 @@ interface LocatorFailureEvidence {
   count: number;
   busy: boolean;
   matches: ProbeMatch[];
+  /** Texts of elements that say more than the target's text. */
+  similar: string[];
   readiness: Prepared | null;
 }
 /** What the page shows where a target was not found. */
@@ -227,6 +254,7 @@ export async function locatorFailureEvidence(
     count: probe?.count ?? readiness?.count ?? 0,
     busy: probe?.busy ?? false,
     matches: probe?.matches ?? [],
+    similar: probe?.similar ?? [],
     readiness: readiness ?? null,
   };
 }
@@ -251,4 +279,21 @@ function mergeLoadingBaselines(now: unknown, recorded: unknown): PageState {
 export async function stateBefore(run: SkillRun, page: WebContents, step: BrowserSkillStep, locator: StepLocator): Promise<PageState> {
   const answer: PageOperations['loadingState'][1] | { status: string } = await run.operate(page, { kind: 'loadingState', locator });
   return mergeLoadingBaselines(answer, step.loadingBaseline);
+}
+
+/** Whether a step expects a text on the page, which can prove that an action has succeeded. */
+export const expectsText = ({ action, assertion = 'textContains', expectText }: BrowserSkillStep) =>
+  action === 'verify' && assertion === 'textContains' && Boolean(expectText);
+
+/** Notes how often the texts that verifications expect stand on the page already: only a new one proves that an action has succeeded. */
+export async function noteExpectedTexts(run: SkillRun, page: WebContents) {
+  for (const step of run.flow.spec.steps.filter(step => step && step.enabled !== false && expectsText(step))) {
+    const expectText = String(subst(step.expectText, run.vars) ?? '');
+    const answer = await run.operate(page, { kind: 'verifyOutcome', expectText });
+    if (answer.status !== 'ok') continue;
+    const { times, document } = answer;
+    const noted = run.textsBefore.get(expectText);
+    // An action after the decisive one must not make its message look old.
+    if (noted?.document !== document || times < noted.times) run.textsBefore.set(expectText, { times, document });
+  }
 }

@@ -16,16 +16,18 @@ export function createTestIpc() {
   const handlers = new Map<string, (event: object, ...sent: unknown[]) => unknown>();
   const listeners = new EventEmitter();
   const openLink = vi.fn();
+  const openMail = vi.fn();
   const ipcMain = {
     handle: (channel: string, handler: (event: object) => unknown) => void handlers.set(channel, handler),
     on: (channel: string, listener: (event: object) => void) => listeners.on(channel, listener),
   } as unknown as IpcMain;
-  const ipc = createIpc({ ipcMain, log: () => {}, openLink });
+  const ipc = createIpc({ ipcMain, log: () => {}, openLink, openMail });
   const main = testPage();
   ipc.admit(main.sender, 'main', [ownPage]);
   return {
     ipc,
     openLink,
+    openMail,
     main,
     async ask(method: { channel: string }, ...sent: unknown[]) {
       return handlers.get(method.channel)?.(main, ...sent);

@@ -1,7 +1,7 @@
 import { createServer, type IncomingMessage, type OutgoingHttpHeaders } from 'node:http';
 import type { AddressInfo } from 'node:net';
 
-type Answer = string | { body?: string | Buffer; status?: number; headers?: OutgoingHttpHeaders };
+type Answer = string | { body?: string | Buffer; status?: number; headers?: OutgoingHttpHeaders; delayMs?: number };
 
 export interface Site {
   origin: string;
@@ -21,8 +21,11 @@ export async function startSite(pages: Record<string, Answer> | ((request: Incom
       body = '',
       status = answer === undefined ? 404 : 200,
       headers = {},
+      delayMs = 0,
     } = typeof answer === 'string' ? { body: answer } : (answer ?? {});
-    response.writeHead(status, { 'content-type': 'text/html; charset=utf-8', ...headers }).end(body);
+    const respond = () => response.writeHead(status, { 'content-type': 'text/html; charset=utf-8', ...headers }).end(body);
+    if (delayMs > 0) setTimeout(respond, delayMs);
+    else respond();
   });
   await new Promise<void>(done => server.listen(0, '127.0.0.1', done));
   return {

@@ -176,7 +176,10 @@ export const leaveTable = {
       query: { page, pageSize },
     }),
   ).returns<ItemPage<HrLeaveBalanceLedgerEntry>>(),
-  adjustHrLeaveBalance: operation('POST /api/enterprise/hr/leave/balances/adjust').takes<HrLeaveBalanceAdjustment>().returns<object>(),
+  adjustHrLeaveBalance: operation('POST /api/enterprise/hr/leave/balances/adjust')
+    .takes<HrLeaveBalanceAdjustment>()
+    .keyedIn('clientRequestId', { honoured: true, record: ['archiveId', 'leaveTypeId'] })
+    .returns<object>(),
   exportHrLeaveBalances: operation('GET /api/enterprise/hr/leave/balances/export').takes<HrLeaveBalanceFilters>().returnsFile(),
   downloadHrLeaveBalanceImportTemplate: operation('GET /api/enterprise/hr/leave/balances/import-template').takes<undefined>().returnsFile(),
   validateHrLeaveBalanceImport: operation('POST /api/enterprise/hr/leave/balances/import/validate', (file: FormFile) => ({
@@ -185,5 +188,7 @@ export const leaveTable = {
   applyHrLeaveBalanceImport: operation(
     'POST /api/enterprise/hr/leave/balances/import/apply',
     (validationToken: string, idempotencyKey: string) => ({ body: { validationToken, idempotencyKey } }),
-  ).returns<{ appliedCount: number }>(),
+  )
+    .keyedIn('idempotencyKey', { honoured: true })
+    .returns<{ appliedCount: number }>(),
 };

@@ -131,6 +131,7 @@ export const applicationsTable = {
   ).returns<NavTarget>(),
   createApplicationCategory: operation('POST /api/enterprise/application-catalog/categories')
     .takes<ApplicationCategoryFields>()
+    .keyed()
     .returns<{ category: ApplicationCategory }>(),
   updateApplicationCategory: operation('PATCH /api/enterprise/application-catalog/categories/:categoryKey')
     .takes<ApplicationCategoryFields>()

@@ -122,13 +122,17 @@ export const marketplaceTable = {
   installSaasMarketplaceApplication: operation(
     'POST /api/enterprise/ai-apps/marketplace/:listingId/install',
     (listingId: string, manifestHash: string) => ({ path: { listingId }, body: { manifestHash } }),
-  ).returns<{ created: boolean; installation: SaasInstallation }>(),
+  )
+    .keyed()
+    .returns<{ created: boolean; installation: SaasInstallation }>(),
   resolveSaasShareCode: operation('POST /api/enterprise/saas-apps/share-codes/resolve', (code: string) => ({
     body: { code },
   })).returns<SaasSharePreview>(),
   installSaasApplication: operation('POST /api/enterprise/saas-apps/install', (code: string, manifestHash: string) => ({
     body: { code, manifestHash },
-  })).returns<{ created: boolean; installation: SaasInstallation }>(),
+  }))
+    .keyed()
+    .returns<{ created: boolean; installation: SaasInstallation }>(),
   upgradeSaasApplication: operation(
     'POST /api/enterprise/saas-apps/:id/upgrade',
     (id: string, versionId: string, manifestHash: string) => ({ path: { id }, body: { versionId, manifestHash } }),
@@ -143,6 +147,7 @@ export const marketplaceTable = {
   })).returns<AppRuntimeSession>(),
   startSaasDeployment: operation('POST /api/enterprise/saas-apps/:id/deployment')
     .takes<undefined>()
+    .keyed()
     .returns<{ deployment: SaasDeployment }>(),
   getSaasDeploymentState: operation('GET /api/enterprise/saas-apps/:id/deployment')
     .takes<undefined>()

@@ -104,7 +104,7 @@ export const registryTable = {
     'POST /api/enterprise/business-data/query',
     (scopes: BusinessDataScope[], creditLimit: number, subjectId: string) => ({ body: { scopes, creditLimit, subjectId } }),
   )
-    .keyed()
+    .keyed({ record: ['subjectId'] })
     .returns<{ callCount: number; creditCost: number }>(),
 
   createEnterpriseShareholder: shareholders.create,

@@ -121,7 +121,7 @@ export const assetsTable = {
   assignAssetUnits: operation('POST /api/enterprise/asset-management/units/assign', (unitIds: string[], userId: string) => ({
     body: { unitIds, userId },
   }))
-    .keyed()
+    .keyed({ record: ['unitIds'] })
     .returns<AssetUnit[]>(),
   getAssetUnitLifecycle: operation('GET /api/enterprise/asset-management/units/:id/lifecycle')
     .takes<undefined>()

@@ -76,9 +76,11 @@ export const assistantTable = {
   listSessions: operation(`GET ${base}/sessions`, ({ limit, beforeUpdatedAt, beforeId, scene }: SessionsQuery = {}) => ({
     query: { limit, beforeUpdatedAt, beforeId, scene },
   })).returns<{ sessions: AssistantSession[]; hasMore?: boolean }>(),
-  createSession: operation(`POST ${base}/sessions`, (title?: string, { scene }: { scene?: string } = {}) => ({
-    body: { title: title || undefined, scene: scene || undefined },
-  })).returns<{ session: AssistantSession }>(),
+  createSession: operation(`POST ${base}/sessions`, (title?: string, place?: { scene?: string }) => ({
+    body: { title: title || undefined, scene: place?.scene || undefined },
+  }))
+    .keyed()
+    .returns<{ session: AssistantSession }>(),
   renameSession: operation(`PATCH ${session}`, (id: string, title: string) => ({ path: { id }, body: { title } })).returns<{
     session: AssistantSession;
   }>(),
@@ -86,7 +88,7 @@ export const assistantTable = {
     session: AssistantSession;
   }>(),
   deleteSession: operation(`DELETE ${session}`).takes<undefined>().returns<unknown>(),
-  createSessionShare: operation(`POST ${session}/shares`).takes<object>().returns<{ shareCode: string }>(),
+  createSessionShare: operation(`POST ${session}/shares`).takes<object>().keyed().returns<{ shareCode: string }>(),
 
   listMessages: operation(`GET ${session}/messages`, (id: string, { limit, beforeCreatedAt, beforeId, scene }: MessagesQuery = {}) => ({
     path: { id },
@@ -99,7 +101,9 @@ export const assistantTable = {
   sendMessage: operation(`POST ${session}/messages`, (id: string, { content, attachments = [] }: MessageDraft) => ({
     path: { id },
     body: { content, attachments },
-  })).returns<{ message: AssistantMessage }>(),
+  }))
+    .keyed()
+    .returns<{ message: AssistantMessage }>(),
   stopStream: operation(`POST ${session}/messages/stream/stop`, (id: string, traceId: string) => ({
     path: { id },
     body: { traceId },
@@ -112,7 +116,10 @@ export const assistantTable = {
   ).returns<{ resolved: boolean }>(),
 
   listPendingMessages: operation(`GET ${session}/pending-messages`).takes<undefined>().returns<{ messages: AssistantPendingMessage[] }>(),
-  createPendingMessage: operation(`POST ${session}/pending-messages`).takes<MessageDraft>().returns<{ message: AssistantPendingMessage }>(),
+  createPendingMessage: operation(`POST ${session}/pending-messages`)
+    .takes<MessageDraft>()
+    .keyed()
+    .returns<{ message: AssistantPendingMessage }>(),
   updatePendingMessage: operation(`PATCH ${session}/pending-messages/:pendingId`)
     .takes<{ content: string }>()
     .returns<{ message: AssistantPendingMessage }>(),
@@ -132,21 +139,27 @@ export const assistantTable = {
   createBrowserRunCard: operation(`POST ${session}/browser-run-cards`, (id: string, card: BrowserRunCard) => ({
     path: { id },
     body: { card },
-  })).returns<{ message: AssistantMessage }>(),
+  }))
+    .keyed()
+    .returns<{ message: AssistantMessage }>(),
   /** `cardId` is the id of the message that holds the card. */
   updateBrowserRunCard: operation(`PATCH ${session}/browser-run-cards/:cardId`, (id: string, cardId: string, card: BrowserRunCard) => ({
     path: { id, cardId },
     body: { card },
   })).returns<{ message: AssistantMessage }>(),
 
-  createGroupSession: operation(`POST ${session}/group`, (id: string, userIds: string[]) => ({ path: { id }, body: { userIds } })).returns<{
-    session: AssistantSession;
-  }>(),
+  createGroupSession: operation(`POST ${session}/group`, (id: string, userIds: string[]) => ({ path: { id }, body: { userIds } }))
+    .keyed()
+    .returns<{
+      session: AssistantSession;
+    }>(),
   listSessionMembers: operation(`GET ${session}/members`).takes<undefined>().returns<{ members: SessionMember[]; viewerRole?: string }>(),
   addSessionMembers: operation(`POST ${session}/members`, (id: string, userIds: string[]) => ({
     path: { id },
     body: { userIds },
-  })).returns<{ session: AssistantSession }>(),
+  }))
+    .keyed()
+    .returns<{ session: AssistantSession }>(),
   /** With the caller's own id: leaves the group. */
   removeSessionMember: operation(`DELETE ${session}/members/:userId`).takes<undefined>().returns<unknown>(),
   transferSessionOwnership: operation(`POST ${session}/ownership`, (id: string, userId: string) => ({

@@ -198,6 +198,7 @@ export const codeTable = {
     .returns<{ sessions: CodeSession[]; nextCursor: string; hasMore: boolean }>(),
   createCodeSession: operation('POST /api/enterprise/code/projects/:projectId/sessions')
     .takes<{ title?: string }>()
+    .keyed()
     .returns<{ session: CodeSession }>(),
   updateCodeSessionTitle: operation(
     'PATCH /api/enterprise/code/projects/:projectId/sessions/:sessionId',
@@ -248,6 +249,7 @@ export const codeTable = {
     .returns<{ domains: CodeAllowedDomain[] }>(),
   createCodeAllowedDomain: operation('POST /api/enterprise/code/allowed-domains')
     .takes<CodeAllowedDomainChanges>()
+    .keyed()
     .returns<{ domain: CodeAllowedDomain }>(),
   updateCodeAllowedDomain: operation('PATCH /api/enterprise/code/allowed-domains/:id')
     .takes<CodeAllowedDomainChanges>()
@@ -260,6 +262,7 @@ export const codeTable = {
     .returns<{ release: CodeRelease; checked: { status: string } }>(),
   deployCodeRelease: operation('POST /api/enterprise/code/releases/:releaseId/deploy')
     .takes<CodeDeployment>()
+    .keyed()
     .returns<{ release: CodeRelease; deploymentStarted: boolean }>(),
   rollbackCodeRelease: operation('POST /api/enterprise/code/releases/:releaseId/rollback', (releaseId: string) => ({ path: { releaseId } }))
     .keyed()

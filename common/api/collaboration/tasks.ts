@@ -67,7 +67,9 @@ export const collaborationTasksTable = {
   comment: operation('POST /api/enterprise/collaboration/tasks/:id/comments', (id: string, content: string) => ({
     path: { id },
     body: { content },
-  })).returns<{ comment: TaskUpdate }>(),
+  }))
+    .keyed()
+    .returns<{ comment: TaskUpdate }>(),
   updates: operation(
     'GET /api/enterprise/collaboration/tasks/:id/updates',
     (id: string, page: number = 1, pageSize: number = 10, order: 'asc' | 'desc' = 'desc') => ({

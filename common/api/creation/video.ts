@@ -188,6 +188,7 @@ export const videoTable = {
     .returns<{ task: VideoGenerationTask }>(),
   retryVideoGenerationTask: operation('POST /api/enterprise/video-generation/tasks/:taskId/retry')
     .takes<undefined>()
+    .keyed()
     .returns<{ task: VideoGenerationTask }>(),
   getVideoGenerationRecordTasks: operation('GET /api/enterprise/video-generation/records/:recordId/tasks')
     .takes<undefined>()
@@ -195,7 +196,7 @@ export const videoTable = {
   createVideoSubtitleEraseTasks: operation('POST /api/enterprise/video-generation/subtitle-erase-tasks', (taskIds: string[]) => ({
     body: { taskIds },
   }))
-    .keyed()
+    .keyed({ record: ['taskIds'] })
     .returns<{ tasks: VideoGenerationTask[] }>(),
   createVideoCreationConversation: operation('POST /api/enterprise/video-generation/conversations')
     .takes<VideoGenerationRequest>()

@@ -137,15 +137,18 @@ export const developerTable = {
   getDeveloperIdentity: operation('GET /api/enterprise/developer/identity').takes<undefined>().returns<DeveloperIdentity>(),
   submitDeveloperVerification: operation('POST /api/enterprise/developer/verification')
     .takes<DeveloperVerificationForm>()
+    .keyed()
     .returns<DeveloperIdentity>(),
   publishSaasApplicationVersion: operation('POST /api/enterprise/developer/saas-apps/versions')
     .takes<{ projectId: string; sourceReleaseId: string; displayVersion?: string }>()
+    .keyed()
     .returns<{ version: SharedVersion }>(),
   listDeveloperSaasMarketplaceCategories: operation('GET /api/enterprise/developer/marketplace-categories')
     .takes<undefined>()
     .returns<{ categories: DeveloperMarketplaceCategory[] }>(),
   submitSaasMarketplaceVersion: operation('POST /api/enterprise/developer/saas-apps/:applicationId/marketplace-versions')
     .takes<ListingMaterials & { appVersionId: string; categoryKey: string }>()
+    .keyed()
     .returns<{ application: DeveloperSaasApplication }>(),
   listDeveloperCapabilities: operation('GET /api/enterprise/developer/capabilities')
     .takes<PageQuery>()

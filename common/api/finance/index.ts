@@ -203,9 +203,9 @@ export const bookkeepingTable = {
     .takes<BookkeepingEntryBody>()
     .keyed()
     .returns<FinanceEnvelope<LedgerEntryRow>>(),
-  importEntries: operation('POST /api/enterprise/finance/bookkeeping/entries/import', (rows: unknown[]) => ({ body: { rows } })).returns<
-    FinanceEnvelope<unknown>
-  >(),
+  importEntries: operation('POST /api/enterprise/finance/bookkeeping/entries/import', (rows: unknown[]) => ({ body: { rows } }))
+    .keyed()
+    .returns<FinanceEnvelope<unknown>>(),
   listRecentEntries: operation('GET /api/enterprise/finance/bookkeeping/entries', (limit: number = 20) => ({ query: { limit } })).returns<
     FinanceEnvelope<LedgerEntryRow[]>
   >(),
@@ -331,7 +331,7 @@ export const financeTable = {
     .returns<FinanceEnvelope<SettlementRow[]>>(),
   createSettlement: operation('POST /api/enterprise/finance/settlements')
     .takes<SettlementBody>()
-    .keyed()
+    .keyed({ record: ['sourceType', 'sourceId'] })
     .returns<FinanceEnvelope<SettlementRow>>(),
   deleteSettlement: operation('DELETE /api/enterprise/finance/settlements/:id').takes<undefined>().returns<FinanceEnvelope<null>>(),
 };

@@ -125,7 +125,9 @@ export const payTable = {
       path: { formulaId },
       form: { payrollMonth, file },
     }),
-  ).returns<{ calculationRunId: string }>(),
+  )
+    .keyed()
+    .returns<{ calculationRunId: string }>(),
   listHrPayrollCalculations: operation('GET /api/enterprise/hr/payroll/calculations')
     .takes<{ month: string }>()
     .returns<{ runs: HrPayrollCalculationRun[] }>(),

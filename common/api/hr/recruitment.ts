@@ -67,6 +67,7 @@ export const recruitmentTable = {
   /** Each uploaded file creates one candidate; sending it again sets that candidate's job and source. */
   createHrRecruitmentCandidate: operation('POST /api/enterprise/hr/recruitment/candidates')
     .takes<HrUploadedResume>()
+    .keyed()
     .returns<{ candidate: HrRecruitmentCandidate }>(),
   updateHrRecruitmentCandidateProfile: operation('PATCH /api/enterprise/hr/recruitment/candidates/:id/profile')
     .takes<HrCandidateProfile>()
@@ -98,6 +99,7 @@ export const recruitmentTable = {
   syncHrRecruitmentEmailResumes: operation('POST /api/enterprise/hr/recruitment/email-resumes/sync').takes<undefined>().returns<object>(),
   acceptHrRecruitmentEmailResume: operation('POST /api/enterprise/hr/recruitment/email-resumes/:id/accept')
     .takes<undefined>()
+    .keyed()
     .returns<{ duplicate: boolean }>(),
   rejectHrRecruitmentEmailResume: operation('POST /api/enterprise/hr/recruitment/email-resumes/:id/reject')
     .takes<undefined>()
@@ -123,7 +125,9 @@ export const recruitmentTable = {
   inviteHrRecruitmentProgressCandidate: operation(
     'POST /api/enterprise/hr/recruitment/progress/:progressId/invite',
     (progressId: string, scheduledAt: string) => ({ path: { progressId }, body: { scheduledAt } }),
-  ).returns<object>(),
+  )
+    .keyed()
+    .returns<object>(),
   createHrRecruitmentProgressInterview: operation('POST /api/enterprise/hr/recruitment/progress/:progressId/interviews')
     .takes<HrInterviewFields>()
     .keyed()

@@ -210,6 +210,7 @@ export const knowledgeTable = {
   ).returns<{ entities: KnowledgeEntity[] }>(),
   createKnowledgeEntity: operation('POST /api/enterprise/knowledge-entities')
     .takes<Omit<KnowledgeEntity, 'id'>>()
+    .keyed()
     .returns<{ entity: KnowledgeEntity }>(),
   updateKnowledgeEntity: operation('PATCH /api/enterprise/knowledge-entities/*id')
     .takes<Partial<KnowledgeEntity>>()
@@ -219,6 +220,7 @@ export const knowledgeTable = {
     .returns<KnowledgeImportAnalysis>(),
   approveKnowledgeImport: operation('POST /api/enterprise/knowledge-imports/*id/approve')
     .takes<{ title: string; content: string; tags: string[] }>()
+    .keyed()
     .returns<{ source: KnowledgeSource }>(),
 
   listProducts: operation('GET /api/enterprise/products').takes<undefined>().returns<{ products: KnowledgeEntity[] }>(),

@@ -177,14 +177,17 @@ export const procurementTable = {
   closePurchaseOrder: operation(`POST ${base}/purchase-orders/:id/close`, withReason).returns<Order>(),
   createPurchaseReceipt: operation(`POST ${base}/purchase-orders/:id/receipts`)
     .takes<PurchaseReceipt>()
-    .keyed()
+    .keyed({ honoured: true })
     .returns<OneItem<StoredPurchaseReceipt>>(),
   listPurchaseReceipts: operation(`GET ${base}/purchase-receipts`).takes<ListQuery>().returns<ItemPage<StoredPurchaseReceipt>>(),
   addPurchasePaymentPlan: operation(`POST ${base}/purchase-orders/:id/payment-plans`)
     .takes<PaymentPlanPayload>()
     .keyed()
     .returns<OneItem<PaymentPlan>>(),
-  createPaymentRecord: operation(`POST ${base}/payment-records`).takes<PaymentPayload>().keyed().returns<OneItem<PaymentRecord>>(),
+  createPaymentRecord: operation(`POST ${base}/payment-records`)
+    .takes<PaymentPayload>()
+    .keyed({ honoured: true, record: ['purchaseOrderId'] })
+    .returns<OneItem<PaymentRecord>>(),
   listQualityInspections: operation(`GET ${base}/quality-inspections`)
     .takes<PageQuery & { result?: string }>()
     .returns<ItemPage<QualityInspection>>(),

@@ -123,15 +123,21 @@ export const productionTable = {
   getProductionSummary: operation(`GET ${base}/production/summary`).takes<undefined>().returns<{ summary: ProductionSummary }>(),
   listProductionOrders: operation(`GET ${base}/production-orders`).takes<ListQuery>().returns<ItemPage<ProductionOrder>>(),
   getProductionOrder: operation(`GET ${base}/production-orders/:id`).takes<undefined>().returns<Order>(),
-  createProductionOrder: operation(`POST ${base}/production-orders`).takes<ProductionOrderPayload>().keyed().returns<Order>(),
+  createProductionOrder: operation(`POST ${base}/production-orders`)
+    .takes<ProductionOrderPayload>()
+    .keyed({ honoured: true })
+    .returns<Order>(),
   releaseProductionOrder: operation(`POST ${base}/production-orders/:id/release`, withoutContent).returns<Order>(),
   runProductionMaterialAction: operation(
     `POST ${base}/production-orders/:id/:action`,
     (id: string, action: MaterialAction, body: MaterialActionBody) => ({ path: { id, action }, body }),
   )
-    .keyed()
+    .keyed({ honoured: true })
     .returns<Order>(),
-  completeProductionOrder: operation(`POST ${base}/production-orders/:id/complete`).takes<CompletionPayload>().keyed().returns<Order>(),
+  completeProductionOrder: operation(`POST ${base}/production-orders/:id/complete`)
+    .takes<CompletionPayload>()
+    .keyed({ honoured: true })
+    .returns<Order>(),
   closeProductionOrder: operation(`POST ${base}/production-orders/:id/close`, withReason).returns<Order>(),
   cancelProductionOrder: operation(`POST ${base}/production-orders/:id/cancel`, withReason).returns<Order>(),
   listProductionExceptions: operation(`GET ${base}/production-exceptions`).takes<ListQuery>().returns<ItemPage<ProductionException>>(),

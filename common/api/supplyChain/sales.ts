@@ -147,6 +147,9 @@ export const salesTable = {
     .returns<OneItem<SalesShipment>>(),
   listSalesShipments: operation(`GET ${base}/sales-shipments`).takes<ListQuery>().returns<ItemPage<SalesShipment>>(),
   getSalesShipment: operation(`GET ${base}/sales-shipments/:id`).takes<undefined>().returns<OneItem<SalesShipment>>(),
-  createSalesReturn: operation(`POST ${base}/sales-returns`).takes<SalesReturnPayload>().keyed().returns<OneItem<SalesReturn>>(),
+  createSalesReturn: operation(`POST ${base}/sales-returns`)
+    .takes<SalesReturnPayload>()
+    .keyed({ record: ['shipmentId'] })
+    .returns<OneItem<SalesReturn>>(),
   listSalesReturns: operation(`GET ${base}/sales-returns`).takes<ListQuery>().returns<ItemPage<SalesReturn>>(),
 };

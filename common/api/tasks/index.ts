@@ -75,7 +75,7 @@ export const scheduledTasksTable = {
   update: operation('PATCH /api/enterprise/scheduled-tasks/:id')
     .takes<ScheduledTaskFields | { status: 'active' | 'paused' }>()
     .returns<{ task: ScheduledTask }>(),
-  runNow: operation('POST /api/enterprise/scheduled-tasks/:id/run').takes<undefined>().returns<{ run: ScheduledRun }>(),
+  runNow: operation('POST /api/enterprise/scheduled-tasks/:id/run').takes<undefined>().keyed().returns<{ run: ScheduledRun }>(),
   /** Deletes the task together with its runs. */
   remove: operation('DELETE /api/enterprise/scheduled-tasks/:id').takes<undefined>().returns<object>(),
 };

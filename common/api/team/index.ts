@@ -96,12 +96,14 @@ export const teamTable = {
   deleteDepartment: operation('DELETE /api/enterprise/departments/:id').takes<undefined>().returns<object>(),
   createInvite: operation('POST /api/enterprise/invites')
     .takes<{ role: TeamRole; expiresInDays: number }>()
+    .keyed()
     .returns<{ invite: { code: string } }>(),
   createInviteMiniProgramCode: operation('POST /api/enterprise/invites/:code/mini-program-code')
     .takes<undefined>()
     .returns<{ imageDataUrl: string }>(),
   createMemberBindingCode: operation('POST /api/enterprise/members/:userId/binding-codes')
     .takes<{ expiresInDays: number }>()
+    .keyed()
     .returns<{ bindingCode: { code: string } }>(),
   createMemberBindingMiniProgramCode: operation('POST /api/enterprise/binding-codes/:code/mini-program-code')
     .takes<undefined>()

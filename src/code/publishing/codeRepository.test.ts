@@ -297,7 +297,7 @@ test('a template that fails half-way leaves an empty folder, so that it can be t
   expect(readdirSync(folder.path)).toEqual([]);
 });
 
-test.each(['../x', 'a/../../x', 'a\\..\\..\\x', 'C:\\x', '.git/hooks/pre-commit', 'a/.GIT/config'])(
+test.each(['../x', 'a/../../x', 'a\\..\\..\\x', 'C:\\x', '.git/hooks/pre-commit', 'a/.GIT/config', '.git::$INDEX_ALLOCATION/config'])(
   'a template with %s is refused and leaves nothing',
   async name => {
     const repository = await withTemplate(zipSync({ 'good.txt': strToU8('1'), [name]: strToU8('1') }));

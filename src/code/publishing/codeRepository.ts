@@ -182,10 +182,14 @@ function openRepository(
           return conflict(conflicts, hasMarkers || conflicts.length === 0 ? conflictMessage : bothVersionsKept);
         }
       } else {
-        const skip = (option: string) => databases.length > 0 && git(folder, ['update-index', option, '--', ...databases]);
-        await skip('--skip-worktree');
-        await git(folder, ['checkout', '--force', '--no-track', '-B', 'main', cloudHead]);
-        await skip('--no-skip-worktree');
+        // A forced checkout writes every file but those that are skipped.
+        const mark = (option: string) => databases.length > 0 && git(folder, ['update-index', option, '--', ...databases]);
+        await mark('--skip-worktree');
+        try {
+          await git(folder, ['checkout', '--force', '--no-track', '-B', 'main', cloudHead]);
+        } finally {
+          await mark('--no-skip-worktree');
+        }
       }
       const files = itemsOf(await git(folder, ['ls-tree', '-r', '--name-only', '-z', 'HEAD']));
       const fileCount = files.filter(path => existsSync(join(folder, path))).length;

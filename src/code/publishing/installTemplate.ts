@@ -7,11 +7,14 @@ import { MAX_ARCHIVE_ENTRIES, MAX_EXPANDED_BYTES } from './projectFiles';
 
 const maxTextBytes = 1024 ** 2;
 
-/** The destination of an archive entry. Git's own files are refused, because they could make Git run programs. */
+/**
+ * The destination of an archive entry. Git's own files are refused, because they could make Git run programs; on Windows a colon can give a
+ * folder another name.
+ */
 function targetOf(folder: string, name: string) {
   const path = name.replaceAll('\\', '/').replace(/^\/+/, '');
   const target = resolve(folder, path);
-  const isUnsafe = !path || path.split('/').some(part => part === '..' || /^\.git[. ]*$/i.test(part)) || /^[a-z]:/i.test(path);
+  const isUnsafe = !path || path.split('/').some(part => part === '..' || /^\.git[. ]*$/i.test(part)) || path.includes(':');
   if (isUnsafe || !target.startsWith(folder + sep)) throw new Error('模板包含不安全的文件路径');
   return target;
 }

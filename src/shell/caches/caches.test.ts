@@ -54,6 +54,19 @@ test.each([
   await expect.poll(() => readdirSync(join(userDataDir, 'image-cache'))).toEqual([]);
 });
 
+test.each([
+  ['an endless answer', (body: ReadableStreamDefaultController) => body.enqueue(png), '文件过大'],
+  ['an answer that stops half-way', (_body: ReadableStreamDefaultController) => new Promise<void>(() => {}), '传输中断'],
+])('%s is given up, and not requested again', async (_case, pull, reason) => {
+  const fetch = vi.fn(async () => new Response(new ReadableStream({ pull })));
+  const cache = createImageCache({ userDataDir, log, fetch, limits: { maxBytes: 100_000, stalledMs: 100 } });
+  cache.resolveMany(['https://host/a.png']);
+  await expect.poll(() => log.mock.calls).toEqual([['info', `[image-cache] 下载失败：${reason} https://host/a.png`]]);
+  await expect.poll(() => readdirSync(join(userDataDir, 'image-cache'))).toEqual([]);
+  cache.resolveMany(['https://host/a.png']);
+  expect(fetch).toHaveBeenCalledTimes(1);
+});
+
 test('only complete digests are served, with a content type detected from the first bytes', async () => {
   const cache = createImageCache({ userDataDir, log, fetch });
   const status = async (name: string) => (await cache.serve({ url: `qiwu-cache://c/${name}` })).status;

@@ -1,7 +1,8 @@
 import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs';
-import { readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { open, readFile, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { TimeoutError, withTimeout } from '../../withTimeout';
 import type { Log } from '../log';
 
 export const cacheScheme = 'qiwu-cache';
@@ -10,12 +11,23 @@ interface Options {
   userDataDir: string;
   log: Log;
   fetch(url: string): Promise<Response>;
+  limits?: Limits;
 }
 
+interface Limits {
+  maxBytes: number;
+  /** How long a server may send nothing. */
+  stalledMs: number;
+}
+class TooLarge extends Error {}
+
 /** Keeps the remote pictures and files of conversations on disk, one file for each address, until they are cleared. */
-export function createImageCache({ userDataDir, log, fetch }: Options) {
+export function createImageCache({ userDataDir, log, fetch, limits = { maxBytes: 200 * 1024 * 1024, stalledMs: 60_000 } }: Options) {
+  const { stalledMs } = limits;
   const folder = join(userDataDir, 'image-cache');
   const downloads = new Map<string, Promise<boolean>>();
+  /** Addresses that sent too much or nothing more; they aren't requested again until the next start. */
+  const refused = new Set<string>();
   const writeLog = (level: string, message: string) => log(level, `[image-cache] ${message}`);
   try {
     mkdirSync(folder, { recursive: true });
@@ -27,14 +39,13 @@ export function createImageCache({ userDataDir, log, fetch }: Options) {
     const path = join(folder, digestOf(url));
     const part = `${path}.part`;
     try {
-      const response = await fetch(url);
+      const response = await withTimeout(fetch(url), stalledMs, { sentence: '没有响应' });
       if (!response.ok) throw new Error(`HTTP ${response.status}`);
-      const body = Buffer.from(await response.arrayBuffer());
-      if (body.length === 0) throw new Error('空响应');
-      await writeFile(part, body);
+      await writeBody(response, part, limits);
       await rename(part, path);
       return true;
     } catch (error) {
+      if (error instanceof TimeoutError || error instanceof TooLarge) refused.add(url);
       // Omit the query: in a signed link it grants access to the file.
       const shown = url.replace(/[?#].*$/s, '');
       writeLog('info', `下载失败：${String((error as Error).message).replaceAll(url, shown)} ${shown}`);
@@ -60,7 +71,7 @@ export function createImageCache({ userDataDir, log, fetch }: Options) {
         const cacheable = /^https?:\/\//i.test(url);
         const isStored = cacheable && existsSync(join(folder, digestOf(url)));
         shown.set(url, isStored ? `${cacheScheme}://c/${digestOf(url)}` : url);
-        if (cacheable && !isStored) void download(url);
+        if (cacheable && !isStored && !refused.has(url)) void download(url);
       }
       return Object.fromEntries(shown);
     },
@@ -100,6 +111,26 @@ export function createImageCache({ userDataDir, log, fetch }: Options) {
       return total;
     },
   };
+}
+
+/** Writes a response to a file piece by piece, so that a large or endless one doesn't fill the memory. */
+async function writeBody({ body }: Response, path: string, { maxBytes, stalledMs }: Limits) {
+  const reader = body?.getReader();
+  const file = await open(path, 'w');
+  try {
+    let size = 0;
+    for (;;) {
+      const piece = reader && (await withTimeout(reader.read(), stalledMs, { sentence: '传输中断' }));
+      if (!piece || piece.done) break;
+      size += piece.value.length;
+      if (size > maxBytes) throw new TooLarge('文件过大');
+      await file.write(piece.value);
+    }
+    if (size === 0) throw new Error('空响应');
+  } finally {
+    reader?.cancel().catch(() => {}); // the connection may be lost already
+    await file.close();
+  }
 }
 
 const digestOf = (url: string) => createHash('sha1').update(url).digest('hex');

@@ -1,6 +1,7 @@
 import { extname, resolve, sep } from 'node:path';
 import type { ImagePreview } from '../../../common/bridge/index';
 import { isFile } from '../../pathKinds';
+import { isNetworkPath, localFiles } from './projectFileProtocol';
 
 interface Options {
   /** Electron's `shell`. */
@@ -11,9 +12,19 @@ interface Options {
 const previewTypes = ['.png', '.jpg', '.jpeg', '.webp', '.gif', '.bmp', '.heic'];
 const listOf = (value: unknown, most: number): unknown[] => (Array.isArray(value) ? value.slice(0, most) : []);
 
+/** Types that the system runs instead of showing them. Files that a task made lack the mark that makes it ask first. */
+const programTypes = new Set(
+  (
+    'exe com scr pif msi msp mst msix appx appxbundle msixbundle bat cmd ps1 psm1 vbs vbe js jse wsf wsh wsc sct hta cpl msc jar lnk url scf inf reg ' +
+    'chm application appref-ms gadget app command tool terminal workflow scpt applescript pkg mpkg dmg sh bash zsh csh fish run bin appimage desktop py pyw rb pl'
+  )
+    .split(' ')
+    .map(type => `.${type}`),
+);
+
 /** The absolute path of an existing file that is neither hidden nor in a hidden folder; else the empty string. */
 function resolveVisibleArtifactFile(path: unknown): string {
-  if (typeof path !== 'string') return '';
+  if (typeof path !== 'string' || isNetworkPath(path, localFiles)) return '';
   const whole = resolve(path);
   return whole.split(sep).some(part => part.startsWith('.')) || !isFile(whole) ? '' : whole;
 }
@@ -22,7 +33,7 @@ function resolveVisibleArtifactFile(path: unknown): string {
 export function createArtifacts({ shell, copyFiles }: Options) {
   return {
     reveal(path: unknown) {
-      if (typeof path !== 'string' || !isFile(path)) return { revealed: false, error: '文件不存在' };
+      if (typeof path !== 'string' || isNetworkPath(path, localFiles) || !isFile(path)) return { revealed: false, error: '文件不存在' };
       shell.showItemInFolder(resolve(path));
       return { revealed: true };
     },
@@ -30,6 +41,10 @@ export function createArtifacts({ shell, copyFiles }: Options) {
     async open(path: unknown) {
       const file = resolveVisibleArtifactFile(path);
       if (!file) return { opened: false, error: '文件不存在或属于隐藏文件' };
+      if (programTypes.has(extname(file).toLowerCase())) {
+        shell.showItemInFolder(file);
+        return { opened: true };
+      }
       const error = await shell.openPath(file);
       return error ? { opened: false, error } : { opened: true };
     },
@@ -57,7 +72,7 @@ export function createArtifacts({ shell, copyFiles }: Options) {
       const previews: ImagePreview[] = [];
       for (const given of listOf(paths, 80)) {
         const path = resolve(String(given ?? ''));
-        const isPicture = isFile(path) && previewTypes.includes(extname(path).toLowerCase());
+        const isPicture = !isNetworkPath(path, localFiles) && isFile(path) && previewTypes.includes(extname(path).toLowerCase());
         previews.push({ path, dataUrl: isPicture ? await readThumbnail(path).catch(() => '') : '' }); // a damaged picture gets no preview
       }
       return previews;

@@ -140,6 +140,14 @@ test('hidden files are shown in their folder but never opened', async () => {
   expect([shell.openPath.mock.calls.length, shell.showItemInFolder.mock.calls.length]).toEqual([1, 1]);
 });
 
+test('a program that a task has made or downloaded is shown in its folder, not run', async () => {
+  const { shell, artifacts } = artifactsWith();
+  const programs = ['a.BAT', 'b.exe', '发票.pdf.lnk', 'c.desktop'].map(name => put(name));
+  for (const program of programs) expect(await artifacts.open(program)).toEqual({ opened: true });
+  expect(shell.showItemInFolder.mock.calls.flat()).toEqual(programs);
+  expect(shell.openPath).not.toHaveBeenCalled();
+});
+
 test('artifacts are checked and copied within their limits', async () => {
   const file = put('a.txt');
   const { copyFiles, artifacts } = artifactsWith();

@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { cpSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 
-/** Writes a fake application bundle with a version and a signature state. */
+/** Writes a fake application bundle with a version and a signature state, which may name another publisher. */
 export function writeBundle(path: string, version: string, signature = 'whole') {
   mkdirSync(join(path, 'Contents'), { recursive: true });
   writeFileSync(join(path, 'Contents/version'), version);
@@ -15,9 +15,10 @@ export const versionOf = (bundle: string) => readFileSync(join(bundle, 'Contents
 export function createFakeMac() {
   const opened: string[] = [];
   const checkSignature = (bundle: string) => {
-    if (readFileSync(join(bundle, 'Contents/signature'), 'utf8') !== 'whole')
+    if (readFileSync(join(bundle, 'Contents/signature'), 'utf8') === 'broken')
       throw new Error(`${bundle}: a sealed resource is missing or invalid`);
   };
+  const publisherOf = (bundle: string) => readFileSync(join(bundle, 'Contents/signature'), 'utf8');
   const tools: [form: string, run: (...paths: string[]) => unknown][] = [
     [
       '/usr/bin/hdiutil attach -nobrowse -readonly -mountpoint * *',
@@ -29,6 +30,13 @@ export function createFakeMac() {
     ],
     ['/usr/bin/hdiutil detach * -force', folder => readdirSync(folder).map(name => rmSync(join(folder, name), { recursive: true }))],
     ['/usr/bin/codesign --verify --deep --strict *', checkSignature],
+    ['/usr/bin/codesign --display --requirements - *', bundle => `designated => ${publisherOf(bundle)}\n`],
+    [
+      '/usr/bin/codesign --verify * *',
+      (requirement, bundle) => {
+        if (requirement !== `-R=${publisherOf(bundle)}`) throw new Error(`${bundle}: code failed to satisfy specified code requirement(s)`);
+      },
+    ],
     ['/usr/sbin/spctl --assess --type execute *', checkSignature],
     [
       '/usr/bin/ditto -c -k --sequesterRsrc --keepParent * *',
@@ -43,7 +51,7 @@ export function createFakeMac() {
     for (const [form, run] of tools) {
       const expected = form.split(' ');
       if (expected.length === words.length && expected.every((word, at) => word === '*' || word === words[at]))
-        return void run(...words.filter((_word, at) => expected[at] === '*'));
+        return String(run(...words.filter((_word, at) => expected[at] === '*')) ?? '');
     }
     throw new Error(`usage: ${words.join(' ')}`);
   }

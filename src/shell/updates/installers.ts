@@ -70,6 +70,7 @@ export function createInstallers(installation: Installation): Record<string, (in
       if (!name) throw new Error('DMG 中未找到应用程序');
       const source = join(mountPoint, name);
       await mac.verify(source);
+      await mac.verifyPublisher(source, bundle);
       onPhase('copying');
       rmSync(staging, { recursive: true, force: true });
       await mac.copy(source, staging);
@@ -90,7 +91,7 @@ export function createInstallers(installation: Installation): Record<string, (in
 
   return {
     async win32(installer) {
-      await runFile(...authenticodeCheck(installer.installerPath), windowsPowerShellEnvironment());
+      await runFile(...authenticodeCheck(installer.installerPath, process.execPath), windowsPowerShellEnvironment());
       mark(installer);
       await startDetached(installer.installerPath, ['/S', '--updated', '--force-run']);
     },
@@ -129,13 +130,17 @@ async function verifyDetachedSignature({ url, installerPath }: Installer, public
   if (!verify.verify(key, signature)) throw new Error('安装包签名无效');
 }
 
-/** A command that succeeds only if the file has a valid signature from a publisher that Windows trusts. */
-function authenticodeCheck(path: string): [command: string, args: string[]] {
-  // As base64, the path can't break out of the quotes or change the command.
-  const encoded = Buffer.from(path).toString('base64');
+/** A command that succeeds only if Windows trusts the file's signature and it is by the publisher of the running application. */
+function authenticodeCheck(path: string, running: string): [command: string, args: string[]] {
+  // As base64, a path can't break out of the quotes or change the command.
+  const signatureOf = (file: string) =>
+    `(Get-AuthenticodeSignature -LiteralPath ([Text.Encoding]::UTF8.GetString([Convert]::FromBase64String('${Buffer.from(file).toString('base64')}'))))`;
   const command = [
-    `$path = [Text.Encoding]::UTF8.GetString([Convert]::FromBase64String('${encoded}'))`,
-    "if ((Get-AuthenticodeSignature -LiteralPath $path).Status -ne 'Valid') { exit 1 }",
+    `$new = ${signatureOf(path)}`,
+    `$own = ${signatureOf(running)}`,
+    "if ($new.Status -ne 'Valid') { exit 1 }",
+    // A test build has no signature to compare with.
+    'if ($own.SignerCertificate -and $own.SignerCertificate.Subject -ne $new.SignerCertificate.Subject) { exit 1 }',
   ].join('; ');
   const powershell = `${process.env.SystemRoot ?? 'C:\\Windows'}\\System32\\WindowsPowerShell\\v1.0\\powershell.exe`;
   return [powershell, ['-NoProfile', '-NonInteractive', '-Command', command]];

@@ -33,6 +33,13 @@ export const createMacTools = (run: RunFile = runFile) => ({
     await run('/usr/bin/codesign', ['--verify', '--deep', '--strict', bundle]);
     await run('/usr/sbin/spctl', ['--assess', '--type', 'execute', bundle]);
   },
+  /** Checks that a bundle comes from the publisher of the installed one, whose signature names the requirement for its successors. */
+  async verifyPublisher(bundle: string, installed: string) {
+    const shown = await run('/usr/bin/codesign', ['--display', '--requirements', '-', installed]);
+    const requirement = /^(?:# )?designated => (.+)$/m.exec(shown)?.[1];
+    if (!requirement) throw new Error('无法确认当前应用的发布者');
+    await run('/usr/bin/codesign', ['--verify', `-R=${requirement}`, bundle]);
+  },
   /** Keeps links and signatures. */
   copy: (bundle: string, target: string) => run('/usr/bin/ditto', [bundle, target]),
   archive: (bundle: string, zip: string) => run('/usr/bin/ditto', ['-c', '-k', '--sequesterRsrc', '--keepParent', bundle, zip]),

@@ -1,9 +1,9 @@
 import { execFile, spawn } from 'node:child_process';
 
-/** Runs a system tool to completion; rejects if it fails. */
-export function runFile(command: string, args: string[], env?: NodeJS.ProcessEnv): Promise<void> {
+/** Runs a system tool to completion and returns its output; rejects if it fails. */
+export function runFile(command: string, args: string[], env?: NodeJS.ProcessEnv): Promise<string> {
   return new Promise((done, fail) => {
-    execFile(command, args, { env, maxBuffer: 1024 * 1024, windowsHide: true }, error => (error ? fail(error) : done()));
+    execFile(command, args, { env, maxBuffer: 1024 * 1024, windowsHide: true }, (error, stdout) => (error ? fail(error) : done(stdout)));
   });
 }
 

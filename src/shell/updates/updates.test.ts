@@ -114,7 +114,7 @@ function setUp(platform: 'linux' | 'darwin' | 'win32', options: Partial<Paramete
     appImage: join(folder, '栖梧AI.AppImage'),
     publicKey: publicKey.export({ format: 'der', type: 'spki' }).toString('base64'),
     helperScript: () => 'the helper',
-    runFile: async () => {},
+    runFile: async () => '',
     startDetached,
     fetch,
     log: () => {},
@@ -222,7 +222,7 @@ test('a copy that was not started as an AppImage reports that it cannot update i
 });
 
 test('on Windows the installer is started once its signature is trusted', async () => {
-  const runFile = vi.fn(async (_command: string, _args: string[], _env?: NodeJS.ProcessEnv) => {});
+  const runFile = vi.fn(async (_command: string, _args: string[], _env?: NodeJS.ProcessEnv) => '');
   const { manager, download, calls, startDetached } = setUp('win32', { runFile });
   vi.stubEnv('PSModulePath', 'C:\\Program Files\\PowerShell\\7\\Modules'); // set when PowerShell 7 started the application
   onTestFinished(() => void vi.unstubAllEnvs());
@@ -236,7 +236,9 @@ test('on Windows the installer is started once its signature is trusted', async 
   });
   await manager.install();
   expect(calls).toEqual([`${join(updates, 'new.exe')} /S --updated --force-run`, 'quit']);
-  expect(runFile.mock.calls.map(([, args]) => args.at(-1))).toEqual(Array(2).fill(expect.stringContaining('Get-AuthenticodeSignature')));
+  expect(runFile.mock.calls.map(([, args]) => args.at(-1))).toEqual(
+    Array(2).fill(expect.stringMatching(/Get-AuthenticodeSignature.*SignerCertificate.Subject/)),
+  );
   expect(runFile.mock.calls[0][2]).toMatchObject({ PATH: process.env.PATH });
   expect(runFile.mock.calls[0][2]).not.toHaveProperty('PSModulePath');
 });
@@ -274,6 +276,7 @@ test('on macOS the new bundle replaces the old one after it has exited', async (
 
 test.each([
   ['a broken signature', '1.3.0 broken'],
+  ['the valid signature of another publisher', '1.3.0 stranger'],
   ['no application', ''],
 ])('on macOS an image with %s changes nothing', async (_case, image) => {
   const { manager, bundle, visible } = await updateMac(image || ' ');

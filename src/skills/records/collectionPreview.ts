@@ -1,4 +1,4 @@
-import type { CollectedDataset } from './collections';
+import type { CollectedDataset } from './collectionState';
 
 const defaultBudget = 3600;
 const mostSamples = 20;

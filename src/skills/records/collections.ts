@@ -1,51 +1,12 @@
-import { appendFileSync, existsSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { accessSync, appendFileSync, constants, existsSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join, parse, resolve } from 'node:path';
 import type { RunArtifact } from '../../../common/skill/run';
 import type { BrowserSkillStep } from '../../../common/skill/spec';
 import type { SkillRun } from '../skillRun';
 import { subst } from '../variables';
+import type { CollectionDestination, ExtractCollection } from './collectionState';
+import { fileErrorOf } from './fileErrors';
 import { safeArtifactName } from './fileNames';
-
-interface CollectionDestination {
-  mode?: string;
-  directory?: string;
-  parameter?: string;
-  value?: string;
-  collision?: string;
-}
-
-/** One file that collecting steps fill, value by value. */
-interface ExtractCollection {
-  values: unknown[];
-  format: 'csv' | 'json' | 'txt';
-  fileName: string;
-  destination: CollectionDestination;
-  headers: string[];
-  /** Its values are records with these headers. */
-  record: boolean;
-  filePath?: string;
-  /** Set if the file name was taken and the step doesn't allow overwriting. */
-  skipped?: boolean;
-}
-
-export interface CollectedDataset {
-  stepId: string;
-  intent: string;
-  format: string;
-  values: unknown[];
-}
-
-/** The data gathered by a run's collecting steps; only those steps and `RunRecords` access it. */
-export interface CollectionState {
-  extractCollections: Map<string, ExtractCollection>;
-  collectedData: Map<string, CollectedDataset>;
-  extractionDiagnostics: Record<string, unknown>[];
-}
-export const startCollections = (): CollectionState => ({
-  extractCollections: new Map(),
-  collectedData: new Map(),
-  extractionDiagnostics: [],
-});
 
 const isObject = (value: unknown): value is object => typeof value === 'object' && value !== null;
 const textOf = (value: unknown) => (isObject(value) ? JSON.stringify(value) : String(value ?? ''));
@@ -72,6 +33,16 @@ type NewCollection = Pick<ExtractCollection, 'format'> & Partial<Pick<ExtractCol
 
 /** Appends a value to the step's file, creating it on the first value. Rejects if the user chooses no folder or the write fails. */
 export async function collectIntoFile(step: BrowserSkillStep, run: SkillRun, key: string, value: unknown, kind: NewCollection) {
+  await appendExtractArtifact(step, run, collectionFor(step, run, key, kind), value);
+}
+
+/** Creates a step's file before there is anything to write, so that the user is asked for its folder in time. */
+export async function prepareCollection(step: BrowserSkillStep, run: SkillRun, key: string, kind: NewCollection) {
+  const collection = collectionFor(step, run, key, kind);
+  if (collection.destination.mode === 'prompt') collection.chosen ??= await resolveExtractDirectory(collection.destination, run);
+}
+
+function collectionFor(step: BrowserSkillStep, run: SkillRun, key: string, kind: NewCollection): ExtractCollection {
   const { extractCollections } = run.collections;
   let collection = extractCollections.get(key);
   if (!collection) {
@@ -79,7 +50,7 @@ export async function collectIntoFile(step: BrowserSkillStep, run: SkillRun, key
     collection = { values: [], headers: [], record: false, fileName: String(step.fileName ?? ''), destination, ...kind };
     extractCollections.set(key, collection);
   }
-  await appendExtractArtifact(step, run, collection, value);
+  return collection;
 }
 
 async function appendExtractArtifact(step: BrowserSkillStep, run: SkillRun, collection: ExtractCollection, value: unknown) {
@@ -102,10 +73,9 @@ async function appendExtractArtifact(step: BrowserSkillStep, run: SkillRun, coll
 /** The path to write to; undefined if the collection is skipped. */
 async function ensureExtractArtifact(run: SkillRun, collection: ExtractCollection): Promise<string | undefined> {
   if (collection.filePath || collection.skipped) return collection.filePath;
-  const chosen = await resolveExtractDirectory(collection.destination, run);
+  const chosen = collection.chosen ?? (await resolveExtractDirectory(collection.destination, run));
   if (!chosen) throw new Error('数据采集结果没有配置保存文件夹');
-  const directory = resolve(chosen);
-  mkdirSync(directory, { recursive: true });
+  const directory = usableFolder(resolve(chosen), run);
 
   const day = new Date().toISOString().slice(0, 10);
   const name = safeArtifactName(collection.fileName || `${run.meta.name || '网页采集结果'}_${day}`);
@@ -122,6 +92,20 @@ async function ensureExtractArtifact(run: SkillRun, collection: ExtractCollectio
   writeFileSync(filePath, format === 'csv' ? csvLine(record ? headers : ['内容']) : format === 'json' ? '[]\n' : '');
   collection.filePath = filePath;
   return filePath;
+}
+
+/** What has been read must not be lost because its folder can't be used: the run's own folder takes it. */
+function usableFolder(wanted: string, run: SkillRun): string {
+  try {
+    mkdirSync(wanted, { recursive: true });
+    accessSync(wanted, constants.W_OK);
+    return wanted;
+  } catch (error) {
+    const message = `保存位置不能使用（${fileErrorOf(error)}），已保存到本次执行的文件夹`;
+    run.log(`${message}：${wanted}`);
+    run.remarks.add(message);
+    return run.outputDirectory;
+  }
 }
 
 /** Empty if the name is taken and the collision policy is to skip. */

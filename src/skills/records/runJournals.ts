@@ -1,13 +1,12 @@
 import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { LocalRunRecord, RunArtifact, TraceEntry } from '../../../common/skill/run';
+import type { RunNote } from '../skillRun';
 import { summarize } from '../summary';
 import { mergeRunArtifacts } from './artifacts';
 import { readJsonLines } from './runHistory';
 
 type RunBeginning = Pick<LocalRunRecord, 'localRunId' | 'skillId' | 'name' | 'startedAt' | 'outputDirectory'>;
-/** An intermediate result of a run, saved in case the application exits before the run ends. */
-export type RunNote = { entry: TraceEntry } | { artifact: RunArtifact };
 
 /**
  * Records the progress of each active run in its own file, which is deleted when the run ends. A file found at the next start belongs to a run

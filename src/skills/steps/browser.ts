@@ -1,22 +1,23 @@
+import { navigationAfter, waitForArrival } from '../waits';
+import { waitMs } from '../waitTimes';
 import { entryOf } from './entry';
 import type { PageStepHandler } from './handler';
 
-/** Reloads the page or moves through its history; the next step waits for the result. */
-export const browser: PageStepHandler = async (step, _run, page) => {
+/** Reloads the page or moves through its history. */
+export const browser: PageStepHandler = async (step, run, page) => {
   const entry = entryOf(step);
   const command = String(step.command || 'refresh');
   const history = page.navigationHistory;
-  try {
-    if (command === 'refresh') page.reload();
-    else if (command === 'back') {
-      if (!history.canGoBack()) return entry({ ok: false, error: '当前标签页没有可后退的历史记录' });
-      history.goBack();
-    } else if (command === 'forward') {
-      if (!history.canGoForward()) return entry({ ok: false, error: '当前标签页没有可前进的历史记录' });
-      history.goForward();
-    } else return entry({ ok: false, error: `不支持的浏览器命令：${command}` });
-    return entry({ ok: true, command });
-  } catch (error) {
-    return entry({ ok: false, error: (error as Error).message });
-  }
+  const commands: Record<string, { canDo: boolean; act(): void; refusal: string } | undefined> = {
+    refresh: { canDo: true, act: () => page.reload(), refusal: '' },
+    back: { canDo: history.canGoBack(), act: () => history.goBack(), refusal: '当前标签页没有可后退的历史记录' },
+    forward: { canDo: history.canGoForward(), act: () => history.goForward(), refusal: '当前标签页没有可前进的历史记录' },
+  };
+  const known = Object.hasOwn(commands, command) ? commands[command] : undefined;
+  if (!known) return entry({ ok: false, error: `不支持的浏览器命令：${command}` });
+  if (!known.canDo) return entry({ ok: false, error: known.refusal });
+  run.typedFields = [];
+  await navigationAfter(run, page, known.act);
+  const error = await waitForArrival(run, waitMs.document);
+  return entry(error ? { ok: false, reason: 'no-page', error } : { ok: true, command });
 };

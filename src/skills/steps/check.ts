@@ -1,6 +1,8 @@
 import { waitForTarget } from '../waits';
-import { entryOf } from './entry';
+import { entryOf, outcomeOf } from './entry';
 import type { PageStepHandler } from './handler';
+
+const unset = '未能把勾选状态设置为目标值';
 
 /** Ticks a box or clears it. */
 export const check: PageStepHandler = async (step, run, page) => {
@@ -15,8 +17,9 @@ export const check: PageStepHandler = async (step, run, page) => {
   }
   await waitForTarget(run, page, step, locator);
   const clicked = await run.fastStep(page, { kind: 'act', action: 'click', locator });
+  if (clicked.status === 'timeout') return entry(outcomeOf(clicked, unset));
   const after = await read();
   const checked = after.status === 'ok' ? after.checked : undefined;
   const ok = clicked.status === 'ok' && checked === wantChecked;
-  return entry({ ok, checked, error: ok ? '' : '未能把勾选状态设置为目标值' });
+  return entry({ ok, checked, error: ok ? '' : unset });
 };

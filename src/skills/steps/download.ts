@@ -1,13 +1,14 @@
 import { mkdirSync } from 'node:fs';
 import { resolve } from 'node:path';
 import type { BrowserSkillStep } from '../../../common/skill/spec';
+import { downloadErrors } from '../downloads';
+import { fileErrorOf } from '../records/fileErrors';
 import type { SkillRun } from '../skillRun';
 import { subst } from '../variables';
 import { locatorFailureEvidence, prepareInteractiveTarget, waitForTarget } from '../waits';
-import { entryOf } from './entry';
+import { waitMs } from '../waitTimes';
+import { entryOf, outcomeOf } from './entry';
 import type { PageStepHandler } from './handler';
-
-const defaultLimitMs = 120_000;
 
 interface Destination {
   mode?: string;
@@ -37,19 +38,20 @@ export const download: PageStepHandler = async (step, run, page) => {
   if (readiness.status !== 'ok') return fail(readiness.status, '下载按钮尚未进入可点击状态');
 
   const { fileName, collision } = destinationOf(step);
-  const { outcome, end } = run.services.steps.downloads.observeNextDownload(page, Number(step.timeoutMs) || defaultLimitMs, {
+  const { outcome, end } = run.services.steps.downloads.observeNextDownload(page, Number(step.timeoutMs) || waitMs.download, {
     directory: folder.directory,
     fileName: String(subst(fileName, run.vars) ?? '').trim(),
     collision,
   });
   try {
     const click = await run.fastStep(page, { kind: 'act', action: 'click', locator });
+    if (click.status === 'timeout') return entry(outcomeOf(click, '未找到下载按钮'));
     if (click.status !== 'ok') return await fail(click.status, '未找到下载按钮');
     const result = await run.withRunAbort(outcome);
     const { state, path } = result;
     const ok = state === 'completed';
     if (ok) run.vars[step.into || 'downloadedFilePath'] = path;
-    return entry({ ok, matchedText: click.matchedText, download: result, error: ok ? '' : `下载未完成：${state}` });
+    return entry({ ok, matchedText: click.matchedText, download: result, error: ok ? '' : `下载未完成：${downloadErrors[state]}` });
   } finally {
     end();
   }
@@ -70,7 +72,7 @@ async function resolveDownloadDestination(step: BrowserSkillStep, run: SkillRun)
     mkdirSync(absolute, { recursive: true });
     return { directory: absolute };
   } catch (error) {
-    return { error: `无法创建下载目录：${(error as Error).message}` };
+    return { error: `无法创建下载目录：${fileErrorOf(error)}` };
   }
 }
 

@@ -1,38 +1,43 @@
 import { isRecord, listOf, messageOf } from '../../../common/looseValues';
 import type { PageAnswer, PageOperation, StepLocator } from '../../../common/skill/pageOperations';
 import type { BrowserSkillStep } from '../../../common/skill/spec';
+import { callInFrame } from '../../callInPage';
+import { pageCall } from '../../pageScript';
+import { withTimeout } from '../../withTimeout';
 import { aiAnalyze } from '../aiAnalyze';
-import { collectIntoFile, extractWritesFile, rememberCollectedValue } from '../records/collections';
+import { collectIntoFile, extractWritesFile, prepareCollection, rememberCollectedValue } from '../records/collections';
 import { writeExtractionDiagnostics } from '../records/extractionDiagnostics';
+import { fileErrorOf } from '../records/fileErrors';
 import { stoppedSentence } from '../runControl';
 import type { SkillRun } from '../skillRun';
-import { defaultWaitMs } from '../waits';
+import { waitForArrival } from '../waits';
+import { waitMs } from '../waitTimes';
 import { entryOf } from './entry';
-import type { ListItem, StepHandler } from './handler';
+import type { StepHandler } from './handler';
 
 const between = (low: number, value: unknown, high: number, fallback: number) =>
   Math.min(high, Math.max(low, Math.floor(Number(value)) || fallback));
-/** A field that still shows nothing after this time is empty. */
-const emptyMs = 1000;
-const unsaved = (error: unknown) => `已读取采集内容，但写入结果文件失败：${messageOf(error)}`;
+const unsaved = (error: unknown) => `已读取采集内容，但写入结果文件失败：${fileErrorOf(error)}`;
 
 /** Reads one value: of an element, of a part of one, of the whole page, or what the model finds in a text. */
-export const extract: StepHandler = async (step, run, item) => {
+export const extract: StepHandler = async (step, run) => {
   // Clear the variable, so that a later step can't read a stale value from an earlier execution.
   const into = String(step.into ?? '').trim();
   if (into) delete run.vars[into];
   if (step.sourceMode === 'page') return extractPage(step, run);
-  return step.locator ? extractElement(step, run, item) : extractByModel(step, run, item);
+  return step.locator ? extractElement(step, run) : extractByModel(step, run);
 };
 
+/** Characters on a sign-in page, at most. */
+const longestSignIn = 800;
 const namesOf = ({ into = '', collectInto = '' }: BrowserSkillStep) => ({ into, collectInto });
 
-async function extractElement(step: BrowserSkillStep, run: SkillRun, item?: ListItem) {
+async function extractElement(step: BrowserSkillStep, run: SkillRun) {
   const entry = entryOf(step);
   const fail = (error: string, reason: string) => entry({ ok: false, reason, ...namesOf(step), value: '', collected: 0, error });
-  const answer = await waitForExtractValue(step, run, readingOf(step, item), step.waitForMs ?? step.timeoutMs);
+  const answer = await waitForExtractValue(step, run, readingOf(step), step.waitForMs ?? step.timeoutMs);
   if (answer.status !== 'ok') {
-    const pageError = answer.status === 'error' ? answer.error : '';
+    const pageError = 'error' in answer ? answer.error : '';
     return fail(pageError || '未找到要采集的字段，请重新选择元素或确认页面已打开到正确位置', answer.status);
   }
   const value = String(answer.value ?? '');
@@ -45,10 +50,12 @@ async function extractElement(step: BrowserSkillStep, run: SkillRun, item?: List
   return entry({ ok: true, reason: 'ok', ...namesOf(step), value, collected: 1, error: '' });
 }
 
-async function extractByModel(step: BrowserSkillStep, run: SkillRun, item?: ListItem) {
+async function extractByModel(step: BrowserSkillStep, run: SkillRun) {
   const entry = entryOf(step);
   const page = run.page();
-  const source = item ? await run.operate(page, { kind: 'itemText', ...item }) : await run.operate(page, { kind: 'pageText' });
+  const { listItem } = run;
+  const source = listItem ? await run.operate(page, { kind: 'itemText', item: listItem }) : await run.operate(page, { kind: 'pageText' });
+  if (source.status === 'no-page') return entry({ path: 'ai', ok: false, reason: source.status, error: source.error });
   run.progress({ stage: 'analyze', stepId: step.id, intent: step.intent });
   const text = 'text' in source ? source.text : '';
   const value = await run.withRunAbort(aiAnalyze(text, step.intent || '提取信息', run)).catch(() => '');
@@ -71,8 +78,12 @@ async function extractPage(step: BrowserSkillStep, run: SkillRun) {
   const intent = step.intent || '自动采集整页数据';
   const base = { stepId: step.id, index: run.index, total: run.total, action: 'extract', intent };
   run.progress({ stage: 'scrape-page', ...base });
-  const timeoutMs = between(1000, step.waitForMs ?? step.timeoutMs, 240_000, defaultWaitMs);
+  const timeoutMs = between(1000, step.waitForMs ?? step.timeoutMs, 240_000, waitMs.target);
   try {
+    const problem = await whyNoData(run);
+    if (problem) return entry({ path: 'scrapling', ok: false, reason: 'no-data', error: problem });
+    // Ask for the folder first: what was read for minutes must not depend on the answer.
+    await openCollection({ ...step, outputFormat: 'json' }, run);
     const answer = await run.services.steps.scrape(
       { action: 'extract', paginate: step.paginate === true, maxPages: between(1, step.maxPages, 50, 20), timeoutMs },
       {
@@ -127,17 +138,18 @@ function collectedPageDataCount(value: unknown): number {
 
 // ---- elements
 
-type Reading = PageOperation<'extractDom' | 'extractRegion' | 'extractItem'>;
+type Reading = PageOperation<'extractDom' | 'extractRegion'>;
 type Value = PageAnswer<'extractDom'>;
 
-/** The page operation that reads a field, within a list item or anywhere on the page. */
-export function readingOf(field: BrowserSkillStep, item?: ListItem, takesRegion = true): Reading {
+/** The page operation that reads a field. */
+export function readingOf(field: BrowserSkillStep, takesRegion = true): Reading {
   const { attribute = '', regex = '', regexFlags = '', group = 0 } = field;
   const locator = dynamicExtractLocator(field.locator);
   const { region } = locator;
   const rules = { locator, regex, regexFlags, group };
-  if (item) return { kind: 'extractItem', ...item, ...rules, attribute, region };
-  return region && takesRegion ? { kind: 'extractRegion', ...rules, region } : { kind: 'extractDom', ...rules, attribute };
+  return region && (takesRegion || locator.scope === 'loopItem')
+    ? { kind: 'extractRegion', ...rules, region }
+    : { kind: 'extractDom', ...rules, attribute };
 }
 
 /** Drops a field's text from its locator if anything else identifies it: the text changes after the field was picked. */
@@ -161,7 +173,7 @@ async function runExtractAttempt(run: SkillRun, reading: Reading): Promise<Value
 
 /** Polls until the field appears. Errors that waiting can't fix are returned immediately. */
 export async function waitForExtractValue(step: BrowserSkillStep, run: SkillRun, reading: Reading, limit: unknown): Promise<Value> {
-  const timeoutMs = Math.max(1000, Number(limit) || defaultWaitMs);
+  const timeoutMs = Math.max(1000, Number(limit) || waitMs.target);
   const deadline = Date.now() + timeoutMs;
   let emptySince: number | undefined;
   for (let isFirst = true; ; isFirst = false) {
@@ -170,10 +182,10 @@ export async function waitForExtractValue(step: BrowserSkillStep, run: SkillRun,
     const now = Date.now();
     const isEmpty = answer.status === 'miss' && answer.reason === 'empty-field';
     emptySince = isEmpty ? (emptySince ?? now) : undefined;
-    if (emptySince && now >= Math.min(deadline, emptySince + emptyMs)) return { status: 'ok', value: '', empty: true };
-    if (answer.status === 'ok' || answer.status === 'error' || now >= deadline) return answer;
+    if (emptySince && now >= Math.min(deadline, emptySince + waitMs.emptyField)) return { status: 'ok', value: '', empty: true };
+    if (answer.status === 'ok' || answer.status === 'error' || answer.status === 'no-page' || now >= deadline) return answer;
     if (isFirst) run.progress({ stage: 'waiting-for-data', stepId: step.id, intent: step.intent ?? '', timeoutMs });
-    await run.waitDuration(250);
+    await run.waitDuration(waitMs.look);
   }
 }
 
@@ -183,7 +195,19 @@ async function saveExtractValue(step: BrowserSkillStep, run: SkillRun, value: un
   if (into) run.vars[into] = value;
   if (collectInto) run.vars[collectInto] = [...listOf(run.vars[collectInto]), value];
   rememberCollectedValue(step, run, value);
-  if (!extractWritesFile(step)) return;
-  const format = step.outputFormat === 'csv' || step.outputFormat === 'json' ? step.outputFormat : 'txt';
-  await collectIntoFile(step, run, String(step.outputKey || step.id || 'extracted-content'), value, { format });
+  if (extractWritesFile(step)) await collectIntoFile(step, run, collectionKey(step), value, { format: formatOf(step) });
+}
+
+const collectionKey = ({ outputKey, id }: BrowserSkillStep) => String(outputKey || id || 'extracted-content');
+const formatOf = ({ outputFormat }: BrowserSkillStep) => (outputFormat === 'csv' || outputFormat === 'json' ? outputFormat : 'txt');
+
+async function openCollection(step: BrowserSkillStep, run: SkillRun) {
+  if (extractWritesFile(step)) await prepareCollection(step, run, collectionKey(step), { format: formatOf(step) });
+}
+
+/** Why the page can't hold the wanted data: it hasn't loaded, its site reports an error, or it asks for a sign-in. */
+async function whyNoData(run: SkillRun): Promise<string> {
+  const missing = await waitForArrival(run, waitMs.document);
+  if (missing) return missing;
+  return withTimeout(callInFrame<string>(run.page(), pageCall('whyNothingIsFound', longestSignIn)), waitMs.question).catch(() => '');
 }

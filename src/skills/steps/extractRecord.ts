@@ -1,6 +1,7 @@
 import { listOf } from '../../../common/looseValues';
 import type { BrowserSkillStep } from '../../../common/skill/spec';
 import { collectIntoFile, extractWritesFile, rememberCollectedValue } from '../records/collections';
+import { fileErrorOf } from '../records/fileErrors';
 import type { SkillRun } from '../skillRun';
 import { entryOf } from './entry';
 import { readingOf, waitForExtractValue } from './extract';
@@ -13,7 +14,7 @@ interface Field extends Pick<BrowserSkillStep, 'locator' | 'attribute' | 'regex'
 }
 
 /** Reads one record of named fields. */
-export const extractRecord: StepHandler = async (step, run, item) => {
+export const extractRecord: StepHandler = async (step, run) => {
   const entry = entryOf(step);
   const fields = fieldsOf(step);
   if (!run.browser.getActiveWebContents()) return entry({ ok: false, error: '没有可操作的浏览器标签页' });
@@ -21,8 +22,9 @@ export const extractRecord: StepHandler = async (step, run, item) => {
   const record: Record<string, string> = {};
   const missing: string[] = [];
   for (const field of fields) {
-    const reading = readingOf(field as unknown as BrowserSkillStep, item, false);
+    const reading = readingOf(field as unknown as BrowserSkillStep, false);
     const answer = await waitForExtractValue(step, run, reading, field.waitForMs ?? step.waitForMs);
+    if (answer.status === 'no-page') return entry({ ok: false, reason: answer.status, error: answer.error });
     record[field.name] = answer.status === 'ok' ? String(answer.value ?? '') : '';
     if (answer.status === 'ok' || field.required === false) continue;
     missing.push(`${field.name}：${('error' in answer && answer.error) || '未找到字段'}`);
@@ -40,7 +42,7 @@ export const extractRecord: StepHandler = async (step, run, item) => {
       await saveStructuredExtractRecord(step, run, record);
     } catch (error) {
       if (run.signal.aborted) throw error;
-      errors.push(`已读取结构化数据，但写入结果文件失败：${(error as Error).message}`);
+      errors.push(`已读取结构化数据，但写入结果文件失败：${fileErrorOf(error)}`);
     }
   }
   const fieldCount = Object.keys(record).length;

@@ -1,20 +1,12 @@
 import type { WebContents } from 'electron';
-import type { ListSelector } from '../../../common/skill/pageOperations';
 import type { TraceEntry } from '../../../common/skill/run';
 import type { BrowserSkillStep } from '../../../common/skill/spec';
 import type { SkillRun } from '../skillRun';
-
-/** The item of a list that a step inside a list loop works on. */
-export interface ListItem {
-  over: ListSelector;
-  /** Zero-based. */
-  index: number;
-}
 
 /**
  * Runs one kind of step, with its placeholders filled in. A failure is returned as a result with a user-facing message; only stopping the
  * run throws.
  */
-export type StepHandler = (step: BrowserSkillStep, run: SkillRun, item?: ListItem) => Promise<TraceEntry>;
+export type StepHandler = (step: BrowserSkillStep, run: SkillRun) => Promise<TraceEntry>;
 /** For steps that need a page; the run fails before them when there is none. */
 export type PageStepHandler = (step: BrowserSkillStep, run: SkillRun, page: WebContents) => Promise<TraceEntry>;

@@ -3,7 +3,8 @@ import type { StepLocator } from '../../../common/skill/pageOperations';
 import { progressIntent } from '../progress';
 import type { SkillRun } from '../skillRun';
 import { waitForTarget } from '../waits';
-import { entryOf } from './entry';
+import { waitMs } from '../waitTimes';
+import { entryOf, outcomeOf } from './entry';
 import type { PageStepHandler } from './handler';
 
 export const hover: PageStepHandler = async (step, run, page) => {
@@ -13,7 +14,7 @@ export const hover: PageStepHandler = async (step, run, page) => {
   run.progress({ stage: 'step', stepId: step.id, action: step.action, intent: progressIntent(step), durationMs });
   await waitForTarget(run, page, step, step.locator);
   const answer = await run.fastStep(page, { kind: 'hover', locator: step.locator });
-  if (answer.status !== 'ok') return entry({ ok: false, reason: answer.status, error: '未找到要悬停的目标元素' });
+  if (answer.status !== 'ok') return entry(outcomeOf(answer, '未找到要悬停的目标元素'));
 
   let nativeInput: Partial<NativeMove> = { inputEventSent: false, cdpSent: false };
   // A point inside a frame is relative to the frame, not to the page.
@@ -51,7 +52,7 @@ async function dispatchNativeMouseMove(run: SkillRun, page: WebContents, { x, y 
   const zoom = page.getZoomFactor();
   const inView = { x: Math.round(x * zoom), y: Math.round(y * zoom) };
   const isHovered = async () => {
-    await run.waitDuration(32);
+    await run.waitDuration(waitMs.afterMouseMove);
     const state = await run.operate(page, { kind: 'hoverState', locator });
     return state.status === 'ok' && state.hovered;
   };

@@ -1,7 +1,8 @@
-import type { ContainerAction } from '../../../common/skill/actions';
+import { type ContainerAction, nestedLoop } from '../../../common/skill/actions';
 import type { TraceEntry } from '../../../common/skill/run';
 import type { BrowserSkillStep, StepAction } from '../../../common/skill/spec';
 import type { SkillRun } from '../skillRun';
+import { awaitPage } from '../transport';
 import { resolveStepInputs } from '../variables';
 import { assign } from './assign';
 import { browser } from './browser';
@@ -10,7 +11,7 @@ import { download } from './download';
 import { entryOf } from './entry';
 import { extract } from './extract';
 import { extractRecord } from './extractRecord';
-import type { ListItem, PageStepHandler, StepHandler } from './handler';
+import type { PageStepHandler, StepHandler } from './handler';
 import { hover } from './hover';
 import { interact } from './interact';
 import { key } from './key';
@@ -62,15 +63,24 @@ const handlerOf = <Handler>(table: Partial<Record<StepAction, Handler>>, action:
 export const skippedEntry = (step: BrowserSkillStep): TraceEntry =>
   entryOf(step)({ path: 'skipped', ok: true, skipped: true, reason: 'disabled' });
 
-/** Runs one non-container step. `item` is set inside a list loop. */
-export async function execStep(stored: BrowserSkillStep, run: SkillRun, item?: ListItem): Promise<TraceEntry> {
+/** These don't look at the page, or find out themselves whether it is there. */
+const withoutPage = new Set<string>(['navigate', 'tab', 'browser', 'assign', 'wait', 'break', 'continue', 'script'] satisfies StepAction[]);
+
+/** Runs one step that isn't a container. */
+export async function execStep(stored: BrowserSkillStep, run: SkillRun): Promise<TraceEntry> {
   await run.gate();
   const step = resolveStepInputs(stored, run.vars);
+  const entry = entryOf(step);
   if (step.enabled === false) return skippedEntry(step);
+  const page = run.browser.getActiveWebContents();
+  // The step must not work on the page that an earlier step is leaving.
+  if (page && !withoutPage.has(step.action) && !(await awaitPage(page, run)))
+    return entry({ ok: false, reason: 'no-page', error: '网页没有打开，网站没有响应' });
   const handler = handlerOf<StepHandler>(actions, step.action);
-  if (handler) return handler(step, run, item);
-  const page = run.page();
+  if (handler) return handler(step, run);
   const pageHandler = handlerOf(pageActions, step.action);
-  if (pageHandler) return pageHandler(step, run, page);
-  return entryOf(step)({ ok: false, error: `不支持的确定性步骤类型：${step.action}` });
+  if (pageHandler) return pageHandler(step, run, run.page());
+  run.page(); // without a page, that is the reason
+  if (step.action === 'forEach') return entry({ ok: false, error: nestedLoop });
+  return entry({ ok: false, error: `不支持的确定性步骤类型：${step.action}` });
 }

@@ -11,6 +11,7 @@ import {
   askDialog,
   limitOf,
   locatorFailureEvidence,
+  noteExpectedTexts,
   prepareInteractiveTarget,
   retryUntilOptionExists,
   stateBefore,
@@ -19,12 +20,16 @@ import {
   waitForNavigationEffect,
   waitForTarget,
 } from '../waits';
-import { entryOf } from './entry';
+import { waitMs } from '../waitTimes';
+import { entryOf, outcomeOf } from './entry';
+import type { PageStepHandler } from './handler';
+import { foreignSite, sitesFor } from './secretSites';
+import { keepTypedFields } from './typedFields';
 
-type Answer = { status: string; count?: number; error?: string } & Omit<ActionResult, 'error'>;
+type Answer = { status: string; count?: number; error?: string; site?: string } & Omit<ActionResult, 'error'>;
 
-export const dialogMissing = '等不到弹窗出现（上一步可能没成功打开弹窗）';
-export const dialogStillOpen = '点击后弹窗在等待时间内没有关闭，无法确认操作已经提交；已停止，避免继续误操作';
+const dialogMissing = '等不到弹窗出现（上一步可能没成功打开弹窗）';
+const dialogStillOpen = '点击后弹窗在等待时间内没有关闭，无法确认操作已经提交；已停止，避免继续误操作';
 /** Messages for the error codes that the page returns for a failed action. */
 const actionErrors: Record<string, string> = {
   'input-value-mismatch': '页面上的内容与要填写的不一致',
@@ -32,16 +37,11 @@ const actionErrors: Record<string, string> = {
   'option-not-found': '下拉框里没有要选的选项',
   'select-value-mismatch': '页面上选中的选项与要选择的不一致',
 };
-/** A page that blocks on a click, usually to show its own dialog, may still act on it later. */
-export const unanswered = {
-  ok: false,
-  reason: 'timeout',
-  isUnanswered: true,
-  error: '点击后网页没有回应，可能有提示框在等待确认；已停止，避免重复点击',
-};
-export const isToggleForInput = ({ action, locator }: BrowserSkillStep) => action === 'input' && Boolean(locator?.toggle);
-export const operationOf = (action: string) => (action === 'input' || action === 'select' ? action : 'click');
-export const usesDialog = ({ locator, waitForDialog: waits }: BrowserSkillStep) => locator?.scope === 'dialog' || Boolean(waits);
+/** After these answers nothing has happened on the page, so the action can be tried in another way. */
+const harmlessMisses = ['miss', 'ambiguous', 'occluded', 'offscreen'];
+const isToggleForInput = ({ action, locator }: BrowserSkillStep) => action === 'input' && Boolean(locator?.toggle);
+const operationOf = (action: string) => (action === 'input' || action === 'select' ? action : 'click');
+const usesDialog = ({ locator, waitForDialog: waits }: BrowserSkillStep) => locator?.scope === 'dialog' || Boolean(waits);
 
 /** What the stages of one interaction share. */
 type Interaction = ReturnType<typeof createInteraction>;
@@ -69,15 +69,15 @@ function createInteraction(step: BrowserSkillStep, run: SkillRun, page: WebConte
     },
     act: (deadline: number): Promise<Answer> =>
       retryUntilOptionExists(run, deadline, () =>
-        run.fastStep(page, { kind: 'act', action, locator, value, optionText: step.optionText ?? '' }),
+        run.fastStep(page, { kind: 'act', action, locator, value, optionText: step.optionText ?? '', onlyAt: sitesFor(step, run, value) }),
       ),
   };
 }
 
 /** Clicks, types or selects once the page is ready, and checks that the action took effect. */
-export async function interact(step: BrowserSkillStep, run: SkillRun, page: WebContents): Promise<TraceEntry> {
+export const interact: PageStepHandler = async (step, run, page) => {
   const interaction = createInteraction(step, run, page);
-  const { locator, intent, isClick, entry, report, skip, toggleState, act } = interaction;
+  const { locator, value, intent, isClick, entry, report, skip, toggleState, act } = interaction;
 
   run.progress({ stage: 'step', stepId: step.id, action: step.action, intent });
   if (isToggleForInput(step)) return skip('输入步骤错误指向勾选控件，已阻止跨控件类型执行', 'invalid-input-on-toggle');
@@ -90,26 +90,27 @@ export async function interact(step: BrowserSkillStep, run: SkillRun, page: WebC
     return entry({ ok: false, error: dialogMissing });
   }
 
+  const lostText = isClick ? await keepTypedFields(run, page) : '';
+  if (lostText) return entry({ ok: false, reason: 'input-overwritten', error: lostText });
+  if (isClick) await noteExpectedTexts(run, page);
   const readiness = isClick ? await prepareInteractiveTarget(run, page, locator) : undefined;
   const baseline = await readBaseline(interaction);
   const deadline = Date.now() + limitOf(step.waitForMs);
   const isReady = readiness === undefined || readiness.status === 'ok';
   const result: Answer = isReady ? await act(deadline) : readiness;
-  if (isClick && isReady && result.status === 'timeout') return entry(unanswered);
   if (result.status === 'ok') return awaitEffects(interaction, result, baseline);
+  if (result.status === 'foreign-site') return entry({ ok: false, reason: result.status, error: foreignSite(result, step, run, value) });
+  if (result.status === 'timeout' || result.status === 'no-page') return entry(outcomeOf(result, failureMessage(result, intent)));
 
   if ((await toggleState())?.isWanted) return skip('定位失败但勾选状态已正确', 'state-already-correct', 'fast');
-  const recovered = (await retryAfterHover(interaction, deadline)) ?? (await skipIfOptional(interaction));
+  const isHarmless = harmlessMisses.includes(result.status);
+  const recovered = isHarmless ? ((await retryAfterHover(interaction, deadline)) ?? (await skipIfOptional(interaction))) : undefined;
   if (recovered) return recovered;
 
-  const failure = entry({
-    ok: false,
-    reason: result.status || 'miss',
-    evidence: await locatorFailureEvidence(run, page, locator, readiness),
-    error: failureMessage(result, intent),
-  });
-  return shouldUseTendril(step, failure) ? handToAgent(interaction, failure) : failure;
-}
+  const evidence = await locatorFailureEvidence(run, page, locator, readiness);
+  const failure = entry({ ok: false, reason: result.status || 'miss', evidence, error: failureMessage(result, intent, evidence.similar) });
+  return shouldUseTendril(step, failure, run) ? handToAgent(interaction, failure) : failure;
+};
 
 /** The page's state just before the action, against which its effects are detected. */
 async function readBaseline({ step, run, page, locator, isClick }: Interaction) {
@@ -121,12 +122,16 @@ async function readBaseline({ step, run, page, locator, isClick }: Interaction) 
 
 /** After a successful action, waits for the navigation or the closing of the dialog that it should cause. */
 async function awaitEffects(
-  { step, run, page, action, entry }: Interaction,
-  { matchedText }: Answer,
+  { step, run, page, locator, action, value, intent, entry }: Interaction,
+  { matchedText, typed }: Answer,
   baseline: Awaited<ReturnType<typeof readBaseline>>,
 ): Promise<TraceEntry> {
   run.lastInteractionUrl = baseline.url;
-  if (action === 'input') run.lastTypedAt = Date.now();
+  if (action === 'input') {
+    run.lastTypedAt = Date.now();
+    if (typed !== undefined)
+      run.typedFields.push({ locator, item: run.listItem, value: typed, intent, onlyAt: sitesFor(step, run, value) });
+  }
   run.pendingLoadingBaseline = baseline.loading;
   const navigation =
     step.waitForNavigation === true ? { navigationObserved: await waitForNavigationEffect(run, page, step, baseline.url) } : {};
@@ -137,14 +142,14 @@ async function awaitEffects(
 }
 
 /** The target may be in a closed menu: hovers its recorded ancestors and acts again. */
-async function retryAfterHover({ step, run, page, isClick, entry, report, act }: Interaction, deadline: number) {
+async function retryAfterHover({ step, run, page, intent, entry, report, act }: Interaction, deadline: number) {
   const ancestorTexts = (step.ui?.ancestors ?? []).map(({ text }) => text).filter(Boolean);
   if (ancestorTexts.length === 0) return undefined;
   const revealed = await run.operate(page, { kind: 'hoverReveal', ancestorTexts });
   if (revealed.status !== 'ok' || !(revealed.hovered > 0)) return undefined;
-  await run.waitDuration(500);
+  await run.waitDuration(waitMs.afterHover);
   const again = await act(deadline);
-  if (isClick && again.status === 'timeout') return entry(unanswered);
+  if (again.status === 'timeout') return entry(outcomeOf(again, failureMessage(again, intent)));
   if (again.status !== 'ok') return undefined;
   report('step-recovered', '悬停父菜单后命中');
   return entry({ ok: true, matchedText: again.matchedText, recovered: 'hover' });
@@ -160,9 +165,10 @@ async function skipIfOptional({ step, run, page, skip }: Interaction) {
   return skip(isVisible ? '内容已展开，无需点开' : '未找到该展开入口，已跳过', String(step.optionalReason || 'optional'));
 }
 
-function failureMessage({ status, count, error }: Answer, intent: string) {
+function failureMessage({ status, count, error }: Answer, intent: string, similar: string[] = []) {
   if (status === 'ambiguous') return `定位到 ${count || '多个'} 个“${intent}”候选元素，请配置元素匹配方式`;
-  const detail = error && (Object.hasOwn(actionErrors, error) ? `${actionErrors[error]}（${error}）` : error);
+  const passedOver = similar.length > 0 && `页面上只有${similar.map(text => `“${text}”`).join('、')}，请重新选择元素`;
+  const detail = error ? (Object.hasOwn(actionErrors, error) ? actionErrors[error] : error) : passedOver;
   return `未能完成「${intent}」${detail ? `：${detail}` : ''}`;
 }
 
@@ -186,7 +192,7 @@ async function handToAgent({ step, run, page, locator, value, entry, report, tog
   if (toggle?.isConsistent) {
     report('step-fixup', 'AI 接管后状态不对，自动纠正一次');
     await run.operate(page, { kind: 'act', action: 'click', locator: { ...locator, toggle: false } });
-    await run.waitDuration(400);
+    await run.waitDuration(waitMs.afterToggle);
     const isFixed = (await toggleState())?.isWanted === true;
     return escalated({
       ok: isFixed,

@@ -1,5 +1,7 @@
+import { withTimeout } from '../../withTimeout';
 import { progressIntent } from '../progress';
-import { waitForNavigationEffect } from '../waits';
+import { limitOf, waitForArrival, waitForNavigationEffect } from '../waits';
+import { waitMs } from '../waitTimes';
 import { entryOf } from './entry';
 import type { PageStepHandler } from './handler';
 
@@ -12,7 +14,11 @@ export const navigate: PageStepHandler = async (step, run, page) => {
   }
   const url = String(step.url);
   run.progress({ stage: 'step', stepId: step.id, action: step.action, intent: progressIntent(step), url });
-  // A page that doesn't load is noticed by the next step, which waits for its target.
-  await run.withRunAbort(run.browser.navigateActiveOrNew(url, false).catch(() => undefined));
-  return entry({ ok: true, url });
+  run.typedFields = [];
+  const deadline = Date.now() + limitOf(step.navigationTimeoutMs, waitMs.document);
+  // The page itself tells below whether it has loaded.
+  const loaded = run.browser.navigateActiveOrNew(url, false).catch(() => undefined);
+  await run.withRunAbort(withTimeout(loaded, deadline - Date.now()).catch(() => undefined));
+  const error = await waitForArrival(run, deadline - Date.now());
+  return entry(error ? { ok: false, reason: 'no-page', url, error } : { ok: true, url });
 };

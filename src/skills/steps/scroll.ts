@@ -1,5 +1,5 @@
 import { progressIntent } from '../progress';
-import { entryOf } from './entry';
+import { entryOf, outcomeOf } from './entry';
 import type { PageStepHandler } from './handler';
 
 const lowest = 2_147_483_647;
@@ -9,10 +9,8 @@ export const scroll: PageStepHandler = async (step, run, page) => {
   const entry = entryOf(step);
   if (step.scrollMode === 'element') {
     const answer = await run.operate(page, { kind: 'prepareTarget', locator: step.locator });
-    const ok = answer.status === 'ok';
-    return entry({ ok, reason: answer.status, error: ok ? '' : '未找到要滚动到的元素' });
+    return entry(outcomeOf(answer, '未找到要滚动到的元素'));
   }
   const y = step.scrollMode === 'top' ? 0 : step.scrollMode === 'bottom' ? lowest : Number(step.to?.y) || 0;
-  const answer = await run.operate(page, { kind: 'scroll', x: 0, y });
-  return entry({ ok: answer.status === 'ok' });
+  return entry(outcomeOf(await run.operate(page, { kind: 'scroll', x: 0, y }), '网页没有滚动'));
 };

@@ -43,7 +43,7 @@ test.concurrent('page actions other than clicking and typing', async () => {
     [
       'select',
       { value: 'a', locator: { css: '#menu' } },
-      { ok: false, reason: 'action-mismatch', error: '未能完成「选择」：目标不是下拉框（not-a-select）' },
+      { ok: false, reason: 'action-mismatch', error: '未能完成「选择」：目标不是下拉框' },
     ],
     ['hover', { durationMs: -1 }, { ok: false, error: '悬停时长必须在 0 到 60000 毫秒之间' }],
     ['key', { key: 'Enter', ctrlKey: true, locator: { css: '#key' } }, { ok: true }, 'document.title', 'Entertrue'],

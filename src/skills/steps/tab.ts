@@ -1,5 +1,7 @@
 import type { AutomationTab } from '../../browser';
 import { subst } from '../variables';
+import { waitForArrival } from '../waits';
+import { waitMs } from '../waitTimes';
 import { entryOf } from './entry';
 import type { PageStepHandler } from './handler';
 
@@ -25,18 +27,22 @@ export const tab: PageStepHandler = async (step, run) => {
   }
   async function awaitNew(): Promise<AutomationTab | undefined> {
     const known = new Set(run.automationTabIds);
-    const deadline = Date.now() + Math.max(100, Number(step.timeoutMs) || 15_000);
+    const deadline = Date.now() + Math.max(100, Number(step.timeoutMs) || waitMs.target);
     for (;;) {
       const chosen = choose(browser.listAutomationTabs().filter(({ id }) => !known.has(id)));
       if (chosen || Date.now() >= deadline) return chosen;
-      await run.waitDuration(100);
+      await run.waitDuration(waitMs.lookAtLoading);
     }
   }
 
   try {
     let selected: AutomationTab | undefined;
-    if (command === 'new') selected = await browser.openAutomationTab(String(subst(step.url, vars) ?? ''));
-    else {
+    run.typedFields = [];
+    if (command === 'new') {
+      selected = await browser.openAutomationTab(String(subst(step.url, vars) ?? ''));
+      const error = await waitForArrival(run, waitMs.document);
+      if (error) return entry({ ok: false, reason: 'no-page', error });
+    } else {
       const chosen = command === 'wait-new' ? await awaitNew() : choose(browser.listAutomationTabs());
       if (!chosen) return entry({ ok: false, error: command === 'wait-new' ? '等待新标签页超时' : '没有匹配的标签页' });
       selected = await (command === 'close' ? browser.closeAutomationTab(chosen.id) : browser.switchAutomationTab(chosen.id));

@@ -10,7 +10,7 @@ import type { SkillRun } from '../skillRun';
 import { subst } from '../variables';
 import { waitForTarget } from '../waits';
 import { findInEveryDocument, withDebugger } from './debuggerSearch';
-import { entryOf } from './entry';
+import { entryOf, outcomeOf } from './entry';
 import type { PageStepHandler } from './handler';
 
 /** Sets the files of a page's file field, as if the user had chosen them in its dialog. */
@@ -24,11 +24,10 @@ export const upload: PageStepHandler = async (step, run, page) => {
   const ok = answer.status === 'ok';
   if (ok && step.into) run.vars[step.into] = files;
   return entry({
-    ok,
-    reason: answer.status,
+    ...outcomeOf(answer, '未找到上传文件的输入框'),
     uploadedFiles: ok ? files.length : 0,
     files: files.map(file => basename(file)),
-    error: 'error' in answer ? answer.error : '',
+    ...('error' in answer && { detail: answer.error }),
   });
 };
 

@@ -5,6 +5,7 @@ import { progressIntent } from '../progress';
 import type { SkillRun } from '../skillRun';
 import { addressOf } from '../transport';
 import { hiddenValue, subst } from '../variables';
+import { waitMs } from '../waitTimes';
 import { entryOf } from './entry';
 import type { PageStepHandler } from './handler';
 
@@ -14,24 +15,30 @@ interface Finding {
   evidence: string[];
   finalUrl?: string;
   finalTitle?: string;
+  /** The expected text was on the page before the last action, so it doesn't show what the action has done. */
+  isOld?: boolean;
 }
 type Assertion = (step: BrowserSkillStep, run: SkillRun, page: WebContents) => Promise<Finding>;
 
 const text: Assertion = async (step, run, page) => {
   const answer = await run.operate(page, { kind: 'verifyOutcome', expectText: String(step.expectText ?? '') });
   if (answer.status !== 'ok') return { evidence: [] };
-  return { matched: answer.matched, evidence: answer.notices.slice(0, 3), finalUrl: answer.url, finalTitle: answer.title };
+  const found = { evidence: answer.notices.slice(0, 3), finalUrl: answer.url, finalTitle: answer.title };
+  const before = run.textsBefore.get(String(step.expectText ?? ''));
+  const isOld = answer.where === 'page' && before?.document === answer.document && before.times > 0 && answer.times <= before.times;
+  return isOld ? { ...found, matched: false, isOld } : { ...found, matched: answer.matched };
 };
 const element: Assertion = async (step, run, page) => {
   const answer = await run.operate(page, { kind: 'exists', locator: step.locator });
-  if (answer.status !== 'ok') return { evidence: ['匹配元素 0 个'] };
+  if (answer.status !== 'ok') return { evidence: [answer.status === 'no-page' ? answer.error : '匹配元素 0 个'] };
   return { matched: answer.count > 0, evidence: [`匹配元素 ${answer.count} 个`] };
 };
 const not =
   (assertion: Assertion): Assertion =>
   async (...given) => {
-    const finding = await assertion(...given);
-    return { ...finding, matched: finding.matched === false };
+    const { isOld, ...finding } = await assertion(...given);
+    // The text that was there before is still there.
+    return { ...finding, matched: finding.matched === false && !isOld };
   };
 
 const assertions: Record<string, Assertion> = {
@@ -62,17 +69,18 @@ export const verify: PageStepHandler = async (step, run, page) => {
   run.progress({ stage: 'verify', stepId: step.id, intent: progressIntent(step) });
   const name = String(step.assertion || 'textContains');
   const assertion = Object.hasOwn(assertions, name) ? assertions[name] : async () => ({ evidence: [] });
-  const deadline = Date.now() + Math.min(60_000, Math.max(500, Number(step.timeoutMs ?? step.waitForMs) || 10_000));
+  const deadline = Date.now() + Math.min(60_000, Math.max(500, Number(step.timeoutMs ?? step.waitForMs) || waitMs.outcome));
   let finding: Finding;
   for (;;) {
     await run.gate();
     finding = await assertion(step, run, page);
     if (finding.matched || Date.now() >= deadline) break;
-    await run.waitDuration(200);
+    await run.waitDuration(waitMs.lookAtDialog);
   }
 
-  const { matched = false, evidence, finalUrl, finalTitle = '' } = finding;
-  const severity = String(step.severity || 'error');
+  run.textsBefore.clear(); // the next action is judged by what the page shows then
+  const { matched = false, evidence, finalUrl, finalTitle = '', isOld = false } = finding;
+  const severity = isOld ? 'confirm' : String(step.severity || 'error');
   const note = matched ? '' : (notes[severity] ?? '成果验证未通过');
   run.progress({ stage: 'verify-done', stepId: step.id, matched, evidence: evidence[0] ?? '', severity, note });
   const ok = matched || severity !== 'error';
@@ -82,7 +90,7 @@ export const verify: PageStepHandler = async (step, run, page) => {
     matchedExpect: matched,
     needsConfirmation: !matched && severity === 'confirm',
     severity,
-    evidence,
+    evidence: isOld ? [...evidence, `操作之前页面上就有“${step.expectText}”`] : evidence,
     finalUrl: finalUrl || addressOf(page),
     finalTitle,
     error: ok ? '' : '成果验证未通过',

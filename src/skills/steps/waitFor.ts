@@ -1,5 +1,5 @@
 import { clamp } from '../../../common/clamp';
-import { matchesCondition } from '../conditions';
+import { matchesCondition, NoPageError } from '../conditions';
 import { entryOf } from './entry';
 import type { StepHandler } from './handler';
 
@@ -11,8 +11,15 @@ export const waitFor: StepHandler = async (step, run) => {
   const startedAt = Date.now();
   while (Date.now() <= startedAt + timeoutMs) {
     await run.gate();
-    if (await matchesCondition(step, run)) return entryOf(step)({ ok: true, waitedMs: Date.now() - startedAt });
+    if (await holdsNow(step, run)) return entryOf(step)({ ok: true, waitedMs: Date.now() - startedAt });
     await run.waitDuration(pollIntervalMs);
   }
   return entryOf(step)({ ok: false, error: `等待条件超时（${timeoutMs}ms）` });
 };
+
+/** A page that isn't there yet may still come. */
+const holdsNow = (...given: Parameters<typeof matchesCondition>) =>
+  matchesCondition(...given).catch(error => {
+    if (error instanceof NoPageError) return false;
+    throw error;
+  });

@@ -5,7 +5,7 @@ import type { SkillRunResult } from '../../../common/skill/run';
 import type { BrowserSkillStep } from '../../../common/skill/spec';
 import type { BrowserViewFacade } from '../../browser';
 import { createSkillRunner } from '../runner';
-import type { StepServices } from '../steps/services';
+import type { StepServices } from '../stepServices';
 import { createPlainRecords } from './plainRecords';
 
 /** How long a target must stay in place before it is used. */
@@ -25,6 +25,8 @@ export async function measureSteps(page: Page) {
     id: 1,
     isDestroyed: () => false,
     isLoading: () => false,
+    isWaitingForResponse: () => false,
+    isLoadingMainFrame: () => false,
     getURL: () => page.url(),
     mainFrame: { executeJavaScript },
     on() {},
@@ -44,7 +46,8 @@ export async function measureSteps(page: Page) {
     store: { getState: () => ({}) },
     llmProxyBaseUrl: () => '',
     log() {},
-    steps: {} as StepServices, // the measured steps need none
+    // the measured steps need no others
+    steps: { downloads: { keepOthers: () => ({ finish: async () => [], dispose() {} }) } } as unknown as StepServices,
     broadcast({ stage, stepId, action }) {
       const id = String(stepId);
       if (stage === 'step' && !began.has(id)) began.set(id, performance.now());

@@ -1,7 +1,7 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { startCollections } from '../records/collections';
-import type { RunRecords } from '../runRecords';
+import { startCollections } from '../records/collectionState';
+import type { RunRecords } from '../skillRun';
 
 /** Minimal records that only create a folder for each run. */
 export const createPlainRecords = (folder: string): RunRecords => ({

@@ -11,7 +11,7 @@ import { callInPage } from '../../callInPage';
 import { createSkillRunner, type SkillRunnerDeps } from '../runner';
 import { createRunRecords } from '../runRecords';
 import type { SkillRunOptions } from '../skillRun';
-import { createStepServices, type StepServices } from '../steps/services';
+import { createStepServices, type StepServices } from '../stepServices';
 import type { WebAgent } from '../webAgent';
 
 /** A browser of hidden windows: one for each tab. */
@@ -87,6 +87,7 @@ const idleAgent: WebAgent = {
 /** Offers the test browsers' downloads to a handler, as the application's session does. */
 function takeDownloads(take: DownloadTaker) {
   const { defaultSession } = session;
+  (defaultSession as unknown as NodeJS.EventEmitter).setMaxListeners(0); // the runs of a file share it
   const listener = (_event: unknown, item: DownloadItem, page: WebContents) => void take(item, page);
   defaultSession.on('will-download', listener);
   return () => void defaultSession.off('will-download', listener);

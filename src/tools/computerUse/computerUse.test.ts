@@ -138,6 +138,12 @@ test('the bridge refuses requests without its token, and all requests once it ha
   expect(await ask({ headers: right })).toEqual([405, '']);
   expect(await ask({ method: 'POST', headers: right }, '/other')).toEqual([404, '']);
   expect((await ask({ method: 'POST', headers: right, body: '{"action":"display"}' }))[0]).toBe(200);
+  const run = bridge.admitRun();
+  const asRun = async () =>
+    (await ask({ method: 'POST', headers: { authorization: `Bearer ${run.token}` }, body: '{"action":"display"}' }))[0];
+  expect(await asRun()).toBe(200);
+  run.end();
+  expect(await asRun()).toBe(401);
   await bridge.stop();
   expect(bridge.connection()).toEqual({ url: '', token: '' });
   await expect(fetch(connection.url)).rejects.toThrow();

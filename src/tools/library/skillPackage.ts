@@ -38,7 +38,7 @@ export function readSkillPackage(zip: Buffer): SkillFiles {
 
 function isInside(path: string) {
   const parts = path.replace(/\/$/, '').split('/');
-  return !/^[a-z]:|\0/i.test(path) && parts.every(part => part !== '' && part !== '.' && part !== '..');
+  return !/[:\0]/.test(path) && parts.every(part => part !== '' && part !== '.' && part !== '..');
 }
 
 const linkMode = 0o120000;

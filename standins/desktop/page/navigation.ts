@@ -36,6 +36,11 @@ export class Navigation {
     return this.#asked > 0 || this.#loading.has(this.page.frames.main.id);
   }
 
+  /** Whether the main frame has sent for a document that hasn't arrived. */
+  get waitingForResponse() {
+    return this.#asked > 0 || this.#next !== undefined;
+  }
+
   attach(session: DevtoolsSession) {
     const isMain = (frameId: string) => frameId === this.page.frames.main.id;
     session.on('Page.frameStartedNavigating', ({ frameId, url, loaderId, navigationType }) => {
@@ -53,6 +58,7 @@ export class Navigation {
     session.on('Page.frameStartedLoading', ({ frameId }) => this.#startLoading(frameId));
     session.on('Page.frameStoppedLoading', ({ frameId }) => {
       this.page.emit('did-frame-finish-load', createEvent(), isMain(frameId));
+      if (isMain(frameId)) this.#next = undefined; // it was answered with a download, or with nothing
       this.#stopLoading(frameId);
     });
     session.on('Page.frameDetached', ({ frameId }) => this.#stopLoading(frameId));

@@ -144,6 +144,7 @@ export class WebContents extends EventEmitter {
   getTitle = () => this.navigation.title || this.navigation.url.replace(/^https?:\/\//, '');
   isLoading = () => this.navigation.loading;
   isLoadingMainFrame = () => this.navigation.loadingMain;
+  isWaitingForResponse = () => this.navigation.waitingForResponse;
   loadURL = (url: string, options?: LoadURLOptions) => this.navigation.load(url, options);
 
   send(channel: string, ...values: unknown[]) {

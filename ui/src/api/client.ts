@@ -1,4 +1,6 @@
 import { type AnyOperation, type ApiTable, fillPath, type Operation, type Sent } from '../../../common/api/contract';
+import { sendKeyed } from './keyedRequests';
+import { statusOf } from './request';
 
 /** The functions that pages call, generated from a table. */
 export type Client<Table> = {
@@ -11,21 +13,35 @@ export type Client<Table> = {
 export interface Transport {
   json(path: string, options: { method: string; body?: unknown; headers?: Record<string, string> }): Promise<unknown>;
   file(path: string): Promise<Blob>;
-  form(path: string, form: FormData): Promise<unknown>;
+  form(path: string, form: FormData, headers?: Record<string, string>): Promise<unknown>;
 }
 
 export function createClient<Table extends ApiTable>(table: Table, { json, file, form }: Transport): Client<Table> {
-  const call = async (operation: AnyOperation, args: unknown[]) => {
-    const sent = operation.pack(...args);
+  const transmit = async (operation: AnyOperation, sent: Sent) => {
     const path = requestPath(operation, sent);
     if (operation.kind === 'file') return file(path);
-    if (sent.form) return form(path, toFormData(sent.form));
+    if (sent.form) return form(path, toFormData(sent.form), sent.headers);
     const [method] = operation.route.split(' ');
-    return json(path, { method, ...(sent.body !== undefined && { body: sent.body }), ...(sent.headers && { headers: sent.headers }) });
+    const answer = json(path, {
+      method,
+      ...(sent.body !== undefined && { body: sent.body }),
+      ...(sent.headers && { headers: sent.headers }),
+    });
+    return method === 'DELETE' ? answer.catch(emptyIfGone) : answer;
+  };
+  const call = async (operation: AnyOperation, args: unknown[]) => {
+    const sent = operation.pack(...args);
+    return sendKeyed(operation, sent, () => transmit(operation, sent));
   };
   return Object.fromEntries(
     Object.entries(table).map(([name, operation]) => [name, (...args: unknown[]) => call(operation, args)]),
   ) as unknown as Client<Table>;
+}
+
+/** What is already gone counts as deleted: the response to an earlier attempt may have been lost. */
+export function emptyIfGone(error: unknown): object {
+  if (statusOf(error) === 404) return {};
+  throw error;
 }
 
 export function requestPath(operation: Pick<AnyOperation, 'route'>, { path, query, alwaysQuery }: Sent): string {

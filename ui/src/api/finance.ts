@@ -6,7 +6,7 @@ import {
   financeTable,
   type LedgerEntryRow,
 } from '../../../common/api/finance';
-import { type Client, createClient, type Transport, toQuery } from './client';
+import { type Client, createClient, emptyIfGone, type Transport, toQuery } from './client';
 import { fetchBlob, getAuthToken, postFormData, serverOrigin, withOwn } from './request';
 
 /** Without the "?"; absent and empty values are left out. */
@@ -20,7 +20,7 @@ export async function financeRequest<Data = unknown>(path: string, options: Requ
   const response = await fetch(serverOrigin + financeBase + path, { ...options, headers }).catch(error => {
     // The browser's message for a lost connection is in English.
     const reason = error instanceof TypeError ? '连接已断开' : error instanceof Error ? error.message : error;
-    throw new Error(`网络错误，请确认后端服务已启动: ${reason}`);
+    throw new Error(`网络错误，请确认后端服务已启动: ${reason}`, { cause: error });
   });
   const envelope = readEnvelope<Data>(await response.text());
   if (!response.ok) {
@@ -48,7 +48,7 @@ export const financeClient = {
   get: <Data = unknown>(path: string) => financeRequest<Data>(path),
   post: send('POST'),
   put: send('PUT'),
-  delete: <Data = unknown>(path: string) => financeRequest<Data>(path, { method: 'DELETE' }),
+  delete: (path: string) => financeRequest(path, { method: 'DELETE' }).catch(emptyIfGone),
 };
 
 /** Each method returns the envelope's content. */

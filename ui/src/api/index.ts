@@ -2,6 +2,7 @@ export type * from '../../../common/api';
 export { assetApi, authApi, collaborationApi, enterpriseApi, feedbackApi, getMyQuota, listUserLedger, onboardingApi } from './clients';
 export * from './diagnostics';
 export * from './finance';
+export { type KeyedRequest, newRequestKey, randomText, superviseRequests } from './keyedRequests';
 export {
   ApiError,
   apiRequest,
@@ -13,10 +14,13 @@ export {
   dispatchAuthExpired,
   fetchBlob,
   getAuthToken,
+  isTechnical,
+  isUnanswered,
   postFormData,
   replacedSignIn,
   serverOrigin,
   setAuthToken,
+  statusOf,
 } from './request';
 export * from './streams';
 export { scheduledTaskApi } from './tasks';

@@ -60,6 +60,25 @@ export class ApiError extends Error {
   }
 }
 
+/** The HTTP status of an error, also of one that caused it; undefined if there was no response. */
+export function statusOf(error: unknown): number | undefined {
+  const { status, cause } = (error ?? {}) as { status?: unknown; cause?: unknown };
+  if (typeof status === 'number') return status;
+  return cause ? statusOf(cause) : undefined;
+}
+
+/** An error of the browser or of a program, not a response. */
+export const isTechnical = (error: unknown): boolean =>
+  error instanceof DOMException || error instanceof TypeError || error instanceof SyntaxError;
+
+/** Nobody knows whether the server made a change: its response was lost, or it reported a fault of its own. */
+export function isUnanswered(error: unknown): boolean {
+  const status = statusOf(error);
+  // 501: the server doesn't know the operation.
+  if (status !== undefined) return status >= 500 && status !== 501;
+  return isTechnical(error instanceof Error && error.cause !== undefined ? error.cause : error);
+}
+
 export type ApiRequestOptions = Omit<RequestInit, 'body'> & { body?: unknown };
 
 /** Sends JSON and returns the parsed record; a response without one counts as an empty record. */
@@ -86,8 +105,8 @@ export async function fetchBlob(path: string): Promise<Blob> {
   throw new ApiError(await readJson(response), response.status);
 }
 
-export async function postFormData<Answer = Record<string, unknown>>(path: string, form: FormData): Promise<Answer> {
-  const headers = withToken();
+export async function postFormData<Answer = Record<string, unknown>>(path: string, form: FormData, own?: HeadersInit): Promise<Answer> {
+  const headers = withOwn(withToken(), own);
   const response = await fetch(serverOrigin + path, { method: 'POST', headers, body: form });
   const answer = await readJson(response);
   if (response.ok) return answer as Answer;

@@ -1,4 +1,5 @@
 import { vi } from 'vitest';
+import { page } from 'vitest/browser';
 
 type Call = (...args: unknown[]) => Promise<unknown>;
 const operations = (client: object) => client as Record<string, Call>;
@@ -17,3 +18,9 @@ export function loseAnswer<Client extends object>(client: Client, name: keyof Cl
 export function failOnce<Client extends object>(client: Client, name: keyof Client & string, error: unknown = noConnection()) {
   return vi.spyOn(operations(client), name).mockRejectedValueOnce(error);
 }
+
+/** What a save reports whose response was lost. */
+export const mayBeSaved = '没有收到答复，操作可能已生效，请先核对';
+
+/** Answers the question that is asked before something is sent again that may have been saved. */
+export const sendAnyway = () => page.getByRole('button', { name: '仍要提交' }).click();

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { cdp } from 'vitest/browser';
 import { enterpriseApi } from '../../api';
-import { loseAnswer } from '../../testing/network';
+import { loseAnswer, mayBeSaved } from '../../testing/network';
 import { page, userEvent } from '../../testing/render';
 import { renderSignedIn } from '../../testing/signedIn';
 import { ApprovalWorkspace } from './ApprovalWorkspace';
@@ -56,7 +56,7 @@ test('edits survive a lost response and a colleague’s save, and are discarded 
   await field('模板名称').fill('加班申请');
   loseAnswer(enterpriseApi, 'saveApprovalTemplateDraft');
   await button('保存').click();
-  await see('保存审批模板失败');
+  await see(mayBeSaved);
   await field('模板名称').fill('加班登记');
   await button('保存').click();
   await see('已保存');

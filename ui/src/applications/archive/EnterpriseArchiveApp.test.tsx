@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { enterpriseApi } from '../../api';
 import { choose, paste, picture } from '../../testing/files';
-import { failOnce, loseAnswer } from '../../testing/network';
+import { failOnce, loseAnswer, mayBeSaved, sendAnyway } from '../../testing/network';
 import { page } from '../../testing/render';
 import { renderSignedIn, type Somebody } from '../../testing/signedIn';
 import { EnterpriseArchiveApp } from './EnterpriseArchiveApp';
@@ -62,10 +62,11 @@ test('the paid update needs a quote and is the same request after a lost respons
   await see('50 - 90 算力');
   const pay = loseAnswer(enterpriseApi, 'paidQueryBusinessData');
   await button('更新档案').click();
-  await see('档案更新失败');
+  await see(mayBeSaved);
   await button('关闭档案更新').click();
   await button('更新').click();
   await button('更新档案').click();
+  await sendAnyway();
   await see('共调用 2 次，扣除 50 算力');
   expect(pay.mock.calls).toEqual([[['base', 'shareholders'], 90, expect.any(String), expect.any(String)], pay.mock.calls[0]]);
 });

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { assetApi, authApi, setAuthToken } from '../../api';
 import { readSheet } from '../../kit';
+import { mayBeSaved, sendAnyway } from '../../testing/network';
 import { eventually, page, render, userEvent } from '../../testing/render';
 import { AssetEditDialog } from './AssetEditDialog';
 import { AssetImageViewer } from './AssetImages';
@@ -58,6 +59,7 @@ test('an asset is read from its photo and booked once although a response was lo
   await expect.element(name).toHaveValue('惠普激光打印机');
   await name.fill('惠普彩色打印机');
   await userEvent.keyboard('{Control>}{Enter}{/Control}');
+  await sendAnyway();
   await expect.element(name).toHaveValue('');
   await expect.element(name).toHaveFocus();
   const { items } = await assetApi.listAssets({ keyword: '打印机' });
@@ -75,10 +77,11 @@ test('an asset whose response was lost can still be saved as the other type', as
   await page.getByRole('textbox', { name: '资产名称' }).fill('门店热线');
   await pick('资产类别', '电子设备');
   await button('保存资产').click();
-  await told('资产保存失败');
+  await told(mayBeSaved);
   await button('虚拟资产').click();
   await pick('资产类别', '手机号');
   await button('保存资产').click();
+  await sendAnyway();
   await expect.element(page.getByRole('textbox', { name: '资产名称' })).toHaveValue('');
   const { items } = await assetApi.listAssets({ keyword: '门店热线' });
   expect(items.map(asset => asset.assetType)).toEqual(['virtual']);

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { collaborationApi } from '../../api';
 import { enterWhileComposing, paste, picture } from '../../testing/files';
-import { failOnce, loseAnswer } from '../../testing/network';
+import { failOnce, loseAnswer, mayBeSaved, sendAnyway } from '../../testing/network';
 import { later, page, until, userEvent } from '../../testing/render';
 import { meanwhile, renderSignedIn } from '../../testing/signedIn';
 import { TaskCollaborationApp } from './TaskCollaborationApp';
@@ -42,7 +42,7 @@ test('a task is assigned with @ and split; the member follows the notice, report
   await field('完成总结正文').fill('年会筹备完毕');
   failOnce(collaborationApi, 'update');
   await button('提交并完成任务').click();
-  await see('任务完成失败，请重试');
+  await see(mayBeSaved);
   await button('提交并完成任务').click();
   await expect.element(page.getByText('筹备年会', { exact: true }).first()).not.toBeInTheDocument();
   expect((await collaborationApi.updates(targetId)).updates.map(update => update.updateType)).toEqual(['completion_summary', 'progress']);
@@ -67,9 +67,10 @@ test('the Enter of an input method creates nothing, and a line whose answer was 
   enterWhileComposing(quickField());
   await quickField().fill('回复 anna@example.com');
   await userEvent.keyboard('{Enter}');
-  await see('保存失败');
+  await see(mayBeSaved);
   await expect.element(quickField()).toHaveValue('回复 anna@example.com');
   await button('创建').click();
+  await sendAnyway();
   await see('任务已创建');
   expect(await tasksCalled('回复')).toMatchObject([{ title: '回复 anna@example.com', assigneeUserId: 'user-1' }]);
 

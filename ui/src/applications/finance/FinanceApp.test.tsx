@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest';
 import { bookkeepingApi, financeAccessApi, financeApi } from '../../api';
 import { currentBeijingValue } from '../../kit';
-import { failOnce, loseAnswer } from '../../testing/network';
-import { page, until } from '../../testing/render';
+import { failOnce, loseAnswer, mayBeSaved, sendAnyway } from '../../testing/network';
+import { page, until, userEvent } from '../../testing/render';
 import { renderSignedIn, signInAs } from '../../testing/signedIn';
 import { FinanceApp } from './FinanceApp';
 
@@ -32,12 +32,12 @@ test('a receivable is settled in two parts, once each, and a reversal opens the 
 
   await inRow('样品款', '核销').click();
   await pick('收款账户', '招行基本户');
-  await amount.fill('300');
+  await amount.fill('300.10');
   loseAnswer(financeApi, 'createSettlement');
   await button('确定').click();
-  await shows('操作失败');
-  await amount.fill('300.10');
-  await button('确定').click();
+  await shows(mayBeSaved);
+  await shows('剩余可核销：¥699.90');
+  await button('取消').click();
   await expect.element(row(/样品款.*1,000.00 300.10 699.90/)).toBeVisible();
   await expect.element(inRow('样品款', '删除')).not.toBeInTheDocument();
 
@@ -48,6 +48,7 @@ test('a receivable is settled in two parts, once each, and a reversal opens the 
   await shows('核销金额超出剩余可核销余额 699.90');
   await amount.fill('699.90');
   await button('确定').click();
+  await sendAnyway();
   await shows('没有找到匹配的单据');
 
   await tab('已处理');
@@ -55,7 +56,7 @@ test('a receivable is settled in two parts, once each, and a reversal opens the 
   failOnce(financeApi, 'deleteSettlement');
   await inRow('300.10', '冲销').click();
   await button('确定').click();
-  await shows('冲销失败');
+  await shows(mayBeSaved);
   await button('确定').click();
   await expect.element(row('300.10')).not.toBeInTheDocument();
   await page.getByRole('dialog').getByRole('button', { name: '关闭', exact: true }).click();
@@ -66,7 +67,7 @@ test('a receivable is settled in two parts, once each, and a reversal opens the 
   await expect.element(row('+300.10')).not.toBeInTheDocument();
 }, 120_000);
 
-test('an advance keeps its number and the direction of its page, and an edit after a lost response does not double it', async () => {
+test('an advance keeps its number and the direction of its page, and a lost response does not double it', async () => {
   await open('预付款');
   await button('新增预付').click();
   await button('确定').click();
@@ -79,12 +80,13 @@ test('an advance keeps its number and the direction of its page, and an edit aft
   await page.getByPlaceholder('请输入单号').fill('YF-88');
   loseAnswer(financeApi, 'createAdvance');
   await button('确定').click();
-  await shows('操作失败');
-  await page.getByPlaceholder('请输入金额').fill('88.8');
-  await button('确定').click();
+  await shows(mayBeSaved);
+  await page.getByPlaceholder('请输入金额').click();
+  await userEvent.keyboard('{Enter}');
+  await sendAnyway();
   await expect.element(row('茶样定金')).toBeVisible();
   expect((await financeApi.listAdvances({ search: 'YF-88' })).data).toMatchObject([
-    { direction: 'payment', businessNo: 'YF-88', amount: 88.8 },
+    { direction: 'payment', businessNo: 'YF-88', amount: 88 },
   ]);
 });
 
@@ -167,7 +169,7 @@ test('a failed removal of a member shows the reason in its confirmation dialog',
   await button('移除：袁梦').click();
   failOnce(financeAccessApi, 'remove');
   await page.getByRole('dialog').getByRole('button', { name: '移除' }).click();
-  await expect.element(page.getByRole('dialog').getByText('移除失败')).toBeVisible();
+  await expect.element(page.getByRole('dialog').getByText(mayBeSaved)).toBeVisible();
 });
 
 test('a member gets the granted pages only, and a page that crashes does not hide the next one', async () => {

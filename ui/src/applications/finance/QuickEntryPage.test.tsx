@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { bookkeepingApi, enterpriseApi, setAuthToken } from '../../api';
+import { loseAnswer, mayBeSaved, sendAnyway } from '../../testing/network';
 import { eventually, page, render, userEvent } from '../../testing/render';
 import { QuickEntryPage } from './QuickEntryPage';
 
@@ -17,13 +18,8 @@ async function choose(field: string) {
   await page.getByRole('option').first().click();
 }
 
-test('an entry whose response was lost is booked once as it was corrected since, and the next one starts with its partner', async () => {
-  const { createEntry } = bookkeepingApi;
-  const lose = async (...values: Parameters<typeof createEntry>) => {
-    await createEntry(...values);
-    throw new TypeError('Failed to fetch');
-  };
-  const sent = vi.spyOn(bookkeepingApi, 'createEntry').mockImplementationOnce(lose);
+test('an entry whose response was lost is booked once, and the next one starts with its partner', async () => {
+  const sent = loseAnswer(bookkeepingApi, 'createEntry');
   render(<QuickEntryPage />);
   await expect.element(amount).toHaveFocus();
   await userEvent.keyboard('{Control>}{Enter}{/Control}');
@@ -37,17 +33,14 @@ test('an entry whose response was lost is booked once as it was corrected since,
   await userEvent.keyboard('{ArrowDown}{Control>}{Enter}{/Control}');
   await eventually(() => expect(sent).toHaveBeenCalledTimes(1));
   await expect.element(amount).toHaveValue('1280.50');
-  await amount.fill('1280.6');
-  // The first entry is deleted, and the response for the second one is lost as well.
-  sent.mockImplementationOnce(createEntry).mockImplementationOnce(lose);
-  await page.getByRole('button', { name: '确认入账' }).click();
-  await eventually(() => expect(sent).toHaveBeenCalledTimes(3));
-  await amount.fill('1280.7');
-  await page.getByRole('button', { name: '确认入账' }).click();
+  await expect.element(page.getByText(mayBeSaved)).toBeVisible();
+  await amount.click();
+  await userEvent.keyboard('{Control>}{Enter}{/Control}');
+  await sendAnyway();
   await expect.element(page.getByText('已入账')).toBeVisible();
   await expect.element(amount).toHaveValue('');
   const booked = (await bookkeepingApi.listLedgerEntries(`counterparty=${encodeURIComponent(name)}`)).list;
-  expect(booked.map(entry => entry.amount)).toEqual([1280.7]);
+  expect(booked.map(entry => entry.amount)).toEqual([1280.5]);
   await expect.element(page.getByText(/已带出 \d 项常用设置/)).toBeVisible();
 });
 

@@ -1,5 +1,5 @@
 import { type RefObject, useEffect, useRef, useState } from 'react';
-import { type BookkeepingEntryDraft, bookkeepingApi } from '../../api';
+import { type BookkeepingEntryBody, type BookkeepingEntryDraft, bookkeepingApi } from '../../api';
 import {
   AiEntryCard,
   AiIntakeDialog,
@@ -20,7 +20,6 @@ import {
   useUnsavedEdits,
   useWindowPaste,
 } from '../../kit';
-import { newBooking } from './bookEntry';
 import { draftToEntryBody, newManualDraft, noOptions, prefill, saveLastPick } from './bookkeeping';
 import { EntryConfirmCard } from './EntryConfirmCard';
 import { uploadVoucher } from './vouchers';
@@ -37,7 +36,6 @@ export function QuickEntryPage() {
   const [draft, setDraft] = useState(() => newManualDraft('income'));
   const { changed, settle } = useChanges(draft);
   const [batch, setBatch] = useState<{ drafts: BookkeepingEntryDraft[]; position: number }>({ drafts: [], position: 0 });
-  const [bookEntry, setBookEntry] = useState(newBooking);
   const [focusSignal, setFocusSignal] = useState(0);
   const [reading, setReading] = useState(false);
   const { drafts, position } = batch;
@@ -54,7 +52,6 @@ export function QuickEntryPage() {
     const filled = prefill(next, options);
     setDraft(filled);
     settle(filled);
-    setBookEntry(newBooking);
     setFocusSignal(signal => signal + 1);
   }
   function reset() {
@@ -69,10 +66,14 @@ export function QuickEntryPage() {
     show(drafts[position + 1]);
   }
 
-  const booking = useSave('bookkeeping-entries', bookEntry, {
-    success: () => (position + 1 < drafts.length ? `第 ${position + 1} 笔已入账` : '已入账'),
-    failure: '记账失败',
-  });
+  const booking = useSave(
+    'bookkeeping-entries',
+    (entry: BookkeepingEntryBody, call) => bookkeepingApi.createEntry(entry, call.requestKey),
+    {
+      success: () => (position + 1 < drafts.length ? `第 ${position + 1} 笔已入账` : '已入账'),
+      failure: '记账失败',
+    },
+  );
   async function book() {
     const body = draftToEntryBody(draft);
     const outcome = await booking.run(body);

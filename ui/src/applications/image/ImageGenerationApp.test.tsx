@@ -5,7 +5,7 @@ import { imageGenerationApi } from '../../api/creation';
 import { noticeStore } from '../../host/notices/store';
 import { toast } from '../../kit';
 import { paste, picture } from '../../testing/files';
-import { failOnce, loseAnswer } from '../../testing/network';
+import { failOnce, loseAnswer, mayBeSaved, sendAnyway } from '../../testing/network';
 import { page } from '../../testing/render';
 import { renderSignedIn } from '../../testing/signedIn';
 import { ImageGenerationApp } from './ImageGenerationApp';
@@ -33,11 +33,12 @@ test('four pictures are made once, in spite of too few credits and a lost respon
   await reports('算力不足，请充值');
   const create = loseAnswer(imageGenerationApi, 'createImageGenerationTask');
   await button(/开始生成/).click();
-  await reports('生成失败');
+  await reports(mayBeSaved);
   // On a slow machine the job may already be finished; the notice needs one poll that sees it running.
   const read = enterpriseApi.getTask;
   vi.spyOn(enterpriseApi, 'getTask').mockImplementationOnce(async id => ({ task: { ...(await read(id)).task, status: 'running' } }));
   await button(/开始生成/).click();
+  await sendAnyway();
   await expect.element(page.getByAltText('生成结果').nth(3)).toBeVisible();
 
   const [request] = create.mock.lastCall!;

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { authApi, type EnterpriseSession, enterpriseApi, setAuthToken } from '../../api';
+import { mayBeSaved, sendAnyway } from '../../testing/network';
 import { eventually, page, render, userEvent } from '../../testing/render';
 import { LegalComplianceApp } from './LegalComplianceApp';
 
@@ -38,10 +39,11 @@ test('a contract is read from a document, booked once although a response was lo
   await name.fill('秋茶补充合同');
   const store = button('确认保存 1 条');
   await store.click();
-  await expect.element(page.getByRole('alert')).toHaveTextContent('保存识别结果失败');
+  await expect.element(page.getByRole('alert')).toHaveTextContent(mayBeSaved);
   await expect.element(name).toHaveValue('秋茶补充合同');
   await name.fill('秋茶补充采购合同');
   await store.click();
+  await sendAnyway();
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
 
   await page.getByRole('searchbox').fill('秋茶补充');

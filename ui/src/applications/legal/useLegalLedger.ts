@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { isOutdated, type Ledger, type Outcome, type Page, type SaveCall, useLedger, useSave } from '../../kit';
+import { isOutdated, isUnanswered, type Ledger, type Outcome, type Page, type SaveCall, useLedger, useSave } from '../../kit';
 
 interface LegalLedgerOptions<Row, Filters> {
   /** All filters of the query. */
@@ -28,7 +28,7 @@ export function useLegalLedger<Row extends { id: string }, Filters extends objec
 ): LegalLedger<Row, Filters> {
   const [error, setError] = useState<string>();
   const ledger = useLedger(name, load, filters, { failure: 'notice', failureText: failures.load });
-  const changing = useSave([], ({ row, status }: { row: Row; status: string }, call) => change(row, status, call), {
+  const changing = useSave('legal-status', ({ row, status }: { row: Row; status: string }, call) => change(row, status, call), {
     idOf: ({ row }) => row.id,
     report: 'caller',
     failure: failures.change,
@@ -46,7 +46,7 @@ export function useLegalLedger<Row extends { id: string }, Filters extends objec
     async changeStatus(row, status) {
       const outcome = showingError(await changing.run({ row, status }));
       if (outcome.ok) ledger.replace(outcome.value);
-      else if (isOutdated(outcome.cause)) void ledger.reload();
+      else if (isOutdated(outcome.cause) || isUnanswered(outcome.cause)) void ledger.reload();
     },
     remove: async row => showingError(await removing.run(row)),
   };

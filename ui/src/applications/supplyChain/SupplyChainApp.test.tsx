@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import type { Locator } from 'vitest/browser';
 import { type BillOfMaterials, currentBomVersion, noDataSource, supplyChainApi } from '../../api/supplyChain';
 import { paste } from '../../testing/files';
-import { failOnce, loseAnswer } from '../../testing/network';
+import { failOnce, loseAnswer, mayBeSaved, sendAnyway } from '../../testing/network';
 import { page } from '../../testing/render';
 import { meanwhile, renderSignedIn, signInAs } from '../../testing/signedIn';
 import { SupplyChainApp } from './SupplyChainApp';
@@ -72,8 +72,9 @@ test('a new team follows the guide to its first stock, which a lost response doe
     await field('数量').fill('0.3');
     loseAnswer(supplyChainApi, 'createStockMovementDocument');
     await button('确认并提交').click();
-    await shows('出入库保存失败');
+    await shows(mayBeSaved);
     await button('确认并提交').click();
+    await sendAnyway();
     await shows(/^入库成功：RK\d+。/);
   });
   await step('去看库存与效期', () => expect.element(row(/QQYYS-KQS-550ML 清泉 0.3 /)).toBeVisible());
@@ -110,7 +111,7 @@ test('a bill whose version could not be stored is completed by the next save, no
   await shows('行成本 ¥1.5000');
   loseAnswer(supplyChainApi, 'createBomVersion');
   await button('保存').click();
-  await shows('保存失败');
+  await shows(mayBeSaved);
   await field('组件用量').fill('2');
   await button('保存').click();
   await expect.element(row(/桂花龙井.*3\.00/)).toBeVisible();
@@ -157,7 +158,7 @@ test('a purchase is ordered, received for inspection and paid once', async () =>
   await field('付款金额').fill('30');
   loseAnswer(supplyChainApi, 'createPaymentRecord');
   await button('确认付款').click();
-  await shows('操作失败');
+  await shows(mayBeSaved);
   await button('确认付款').click();
   await shows('¥70.00');
   await button('关闭').click();
@@ -180,8 +181,9 @@ test('lost responses duplicate neither a purchase draft nor its payment plan', a
   await field('数量').fill('8');
   loseAnswer(supplyChainApi, 'createPurchaseOrder');
   await button('保存草稿').click();
-  await shows('采购订单创建失败');
+  await shows(mayBeSaved);
   await button('保存草稿').click();
+  await sendAnyway();
   await button('提交订单').click();
   expect((await supplyChainApi.listPurchaseOrders({})).total).toBe(before + 1);
 
@@ -189,8 +191,9 @@ test('lost responses duplicate neither a purchase draft nor its payment plan', a
   await field('计划金额').fill('30');
   const addPlan = loseAnswer(supplyChainApi, 'addPurchasePaymentPlan');
   await button('保存').click();
-  await shows('操作失败');
+  await shows(mayBeSaved);
   await button('保存').click();
+  await sendAnyway();
   await shows('付款计划已添加');
   expect((await supplyChainApi.getPurchaseOrder(String(addPlan.mock.calls[0][0]))).item.paymentPlans).toHaveLength(1);
 });
@@ -236,8 +239,9 @@ test('a sale is allocated, shipped in part once and returned', async () => {
   await field('青瓷盖碗 发货数量').fill('4');
   loseAnswer(supplyChainApi, 'createSalesShipment');
   await button('确认发货').click();
-  await shows('发货失败');
+  await shows(mayBeSaved);
   await button('确认发货').click();
+  await sendAnyway();
   await button('办理退货').click();
   await field('青瓷盖碗 退货数量').fill('1');
   await button('确认退货入库').click();

@@ -4,7 +4,7 @@ import { enterpriseApi } from '../../api';
 import { noticeStore } from '../../host/notices/store';
 import { jsonStorage } from '../../kit';
 import { choose, enterWhileComposing, paste, picture } from '../../testing/files';
-import { loseAnswer } from '../../testing/network';
+import { loseAnswer, mayBeSaved, sendAnyway } from '../../testing/network';
 import { later, page } from '../../testing/render';
 import { renderSignedIn, signInAs } from '../../testing/signedIn';
 import { VideoGenerationApp } from './VideoGenerationApp';
@@ -43,7 +43,7 @@ test('a video is scripted, paid once in spite of a lost response, played and red
   await shows('已调整：加上蒸汽');
   loseAnswer(enterpriseApi, 'createVideoGenerationTask');
   await confirm.click();
-  await shows('创建视频任务失败');
+  await shows(mayBeSaved);
   await button('关闭脚本共创').click();
   await button('继续上次创作').click();
   await page.getByRole('dialog').getByRole('button', { name: '继续上次创作' }).click();
@@ -53,6 +53,7 @@ test('a video is scripted, paid once in spite of a lost response, played and red
     tasks: (await read(record)).tasks.map(task => ({ ...task, status: 'running', resultVideoUrl: undefined })),
   }));
   await confirm.click();
+  await sendAnyway();
 
   await button('播放视频').click();
   await expect.poll(() => document.querySelector<HTMLVideoElement>('[role=dialog] video')?.currentTime).toBeGreaterThan(0);
@@ -102,10 +103,11 @@ test('a batch redo that lost a response halfway shows what it made and makes not
       throw new TypeError('Failed to fetch');
     });
   await button('开始重做').click();
-  await shows('重做失败');
+  await shows(mayBeSaved);
   await shows('4 个版本');
   await page.getByRole('checkbox', { name: /第 1 次生成/ }).click();
   await button('开始重做').click();
+  await sendAnyway();
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
   expect((await ownTasks()).slice(0, -before)).toMatchObject([{ recordId: task.recordId }, { recordId: task.recordId }]);
 });

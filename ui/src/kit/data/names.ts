@@ -8,13 +8,15 @@ export const keyOf = (name: string, ...rest: unknown[]): QueryKey => ['kit', nam
 export const OwnerContext = createContext('');
 export const useOwner = (): string => useContext(OwnerContext);
 
-/** Silently reloads the on-screen data under these names. */
-export function refresh(client: QueryClient, names: string | readonly string[]): void {
-  for (const name of new Set([names].flat())) {
+/** Silently reloads the on-screen data under these names. Resolves after the responses, whether or not they are errors. */
+export async function refresh(client: QueryClient, names: string | readonly string[]): Promise<void> {
+  const reload = async (name: string) => {
     const queryKey = keyOf(name);
     // Cancel first: a pending first load may predate the change, and invalidating wouldn't restart it.
-    void client.cancelQueries({ queryKey }).then(() => client.invalidateQueries({ queryKey }));
-  }
+    await client.cancelQueries({ queryKey });
+    await client.invalidateQueries({ queryKey });
+  };
+  await Promise.all([...new Set([names].flat())].map(reload));
 }
 
 /** Loaded data that can be reloaded on request. */

@@ -1,3 +1,7 @@
+import { isTechnical, isUnanswered, statusOf } from '../../api';
+
+export { isUnanswered, statusOf };
+
 /** How an action ended. `reported`: the user has already seen the error. */
 export type Outcome<Value = unknown> = { ok: true; value: Value } | { ok: false; error: string; reported: boolean; cause: unknown };
 
@@ -10,8 +14,14 @@ export const errorMessageOf = (error: unknown, fallback: string): string =>
 
 /** The message to show: the server's, but not the browser's text for a lost connection or a programming error. */
 export function sentenceOf(error: unknown, fallback: string): string {
-  const technical = error instanceof DOMException || error instanceof TypeError || error instanceof SyntaxError;
-  return technical ? fallback : errorMessageOf(error, fallback);
+  return isTechnical(error) ? fallback : errorMessageOf(error, fallback);
+}
+
+/** The message for a change that failed. A lost response is no failure: the user is told that the change may have been made. */
+export function saveErrorOf(cause: unknown, failure: string): string {
+  if (!isUnanswered(cause)) return sentenceOf(cause, failure);
+  const what = statusOf(cause) === undefined ? '没有收到答复' : sentenceOf(cause, '服务器出错');
+  return `${what}，操作可能已生效，请先核对`;
 }
 
 /** For `catch`: rethrows with a user-facing message. Use it when one load has several fallbacks or shows its error in place. */
@@ -20,12 +30,6 @@ export const failingWith =
   (error: unknown): never => {
     throw new Error(sentenceOf(error, fallback), { cause: error });
   };
-
-/** The HTTP status of an error; undefined if there was no response. */
-export function statusOf(cause: unknown): number | undefined {
-  const status = (cause as { status?: unknown } | null | undefined)?.status;
-  return typeof status === 'number' ? status : undefined;
-}
 
 /** A refusal (a status below 500) means that nothing was stored; after no response or a server error, it may have been. */
 export const isRefusal = (cause: unknown): boolean => (statusOf(cause) ?? 500) < 500;

@@ -4,6 +4,7 @@ import { toast } from '../layout/toast';
 import { keyOf, type Loaded, ownId, useOwner } from './names';
 import { sentenceOf } from './outcome';
 import type { Page } from './page';
+import { isRereading } from './reread';
 import { useLatest } from './useLatest';
 
 interface InfiniteListOptions<Item, Extra> {
@@ -58,7 +59,8 @@ export function useInfiniteList<Item, Extra = unknown>(options: InfiniteListOpti
       try {
         return await latest.current.fetchPage(pageParam.page, pageParam.next, signal);
       } catch (error) {
-        if (!signal.aborted && latest.current.report !== 'caller') toast.error(sentenceOf(error, errorMessage));
+        const isAnnounced = signal.aborted || isRereading(client, name);
+        if (!isAnnounced && latest.current.report !== 'caller') toast.error(sentenceOf(error, errorMessage));
         throw error;
       }
     },

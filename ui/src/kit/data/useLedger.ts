@@ -5,6 +5,7 @@ import { isEqual } from './isEqual';
 import { keyOf, type Loaded, loadFailure, ownId, useOwner } from './names';
 import { sentenceOf } from './outcome';
 import type { Page } from './page';
+import { isRereading } from './reread';
 import { useLatest } from './useLatest';
 
 export interface Ledger<Row, Filters = object, Extra = unknown> extends Loaded {
@@ -26,6 +27,8 @@ export interface Ledger<Row, Filters = object, Extra = unknown> extends Loaded {
   filter(change: Partial<Filters>): void;
   clearFilters(): void;
   goTo(page: number, pageSize?: number): void;
+  /** The newest version of a row, for a dialog that stays open while the list is read again. */
+  current(row: Row): Row;
   /** Replaces one row with its changed version. */
   replace(row: Row): void;
 }
@@ -95,7 +98,7 @@ export function useLedger<Row, Filters extends object, Extra = unknown>(
         return local ? answer : asOnePage(answer, page, pageSize);
       } catch (error) {
         // An auto-reloading list reports a failure once, not every few seconds.
-        const isNewFailure = isManualReload.current || !isEqual(reportedFailure.current, question);
+        const isNewFailure = isManualReload.current || !(isEqual(reportedFailure.current, question) || isRereading(client, name));
         if (!signal.aborted && failure === 'toast' && isNewFailure) toast.error(sentenceOf(error, failureText));
         if (!signal.aborted) reportedFailure.current = question;
         throw error;
@@ -163,6 +166,7 @@ export function useLedger<Row, Filters extends object, Extra = unknown>(
     error: query.error ? sentenceOf(query.error, failureText) : undefined,
     reload,
     ...actions,
+    current: row => (idOf(row) && answer?.items.find(item => idOf(item) === idOf(row))) || row,
     replace(row) {
       const id = idOf(row);
       const reading = client.isFetching({ queryKey }) > 0;

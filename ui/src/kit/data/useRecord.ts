@@ -3,6 +3,7 @@ import { useCallback, useId } from 'react';
 import { toast } from '../layout/toast';
 import { keyOf, type Loaded, loadFailure, useOwner } from './names';
 import { sentenceOf } from './outcome';
+import { isRereading } from './reread';
 import { useLatest } from './useLatest';
 
 interface RecordOptions {
@@ -37,7 +38,8 @@ export function useRecord<Value>(
       try {
         return { value: await latest.current(id!, signal) };
       } catch (error) {
-        if (!signal.aborted && (failureText || client.getQueryData(queryKey))) toast.error(sentenceOf(error, failureText ?? loadFailure));
+        const isAnnounced = signal.aborted || isRereading(client, name);
+        if (!isAnnounced && (failureText || client.getQueryData(queryKey))) toast.error(sentenceOf(error, failureText ?? loadFailure));
         throw error;
       }
     },

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { mayBeSaved } from '../../testing/network';
 import { later, renderHook, until } from '../../testing/render';
 import { useLedger } from './useLedger';
 import { type SaveCall, useSave } from './useSave';
@@ -27,13 +28,9 @@ test('a second press joins the running save; another input waits for its turn', 
 
 test.each([
   ['the server’s sentence', refusal(409, '车牌号已存在'), undefined, { error: '车牌号已存在', reported: true }, ['车牌号已存在']],
-  [
-    'its own fallback without a connection',
-    new TypeError('Failed to fetch'),
-    undefined,
-    { error: '保存失败', reported: true },
-    ['保存失败'],
-  ],
+  ['its own fallback for an error without a text', new Error(), undefined, { error: '保存失败', reported: true }, ['保存失败']],
+  ['what is known without a response', new TypeError('Failed to fetch'), undefined, { error: mayBeSaved, reported: true }, [mayBeSaved]],
+
   ['nothing when the caller shows it', refusal(409, '车牌号已存在'), 'caller' as const, { error: '车牌号已存在', reported: false }, []],
 ])('a failure never rejects and reports %s', async (_what, cause, report, outcome, expectedToasts) => {
   const hook = await renderHook(() => useSave('cars', () => Promise.reject(cause), { failure: '保存失败', report, success: '已保存' }));

@@ -1,18 +1,24 @@
 import { useQueryClient } from '@tanstack/react-query';
-import { useCallback, useRef, useState } from 'react';
+import { useCallback, useContext, useRef, useState } from 'react';
+import { newRequestKey, randomText } from '../../api';
 import { toast } from '../layout/toast';
 import { isEqual } from './isEqual';
-import { refresh } from './names';
-import { isOutdated, isRefusal, type Outcome, sentenceOf } from './outcome';
+import { refresh, useOwner } from './names';
+import { isOutdated, isRefusal, isUnanswered, type Outcome, saveErrorOf, sentenceOf } from './outcome';
+import { reread } from './reread';
+import { isNotRepeated, superviseAttempt, UnfinishedContext } from './unfinished';
 import { useLatest } from './useLatest';
 import { useLock } from './useLock';
 
 /**
- * Helpers that make a save safe to retry. An unfinished save is remembered for the lifetime of its `useSave`, so one that creates records
- * belongs in the dialog for a single record.
+ * Helpers that make a save safe to retry. The steps of an unfinished save are remembered for the lifetime of its `useSave`, so one that
+ * creates records belongs in the dialog for a single record.
  */
 export interface SaveCall {
-  /** The idempotency key; it stays the same when the user repeats a save whose outcome is unknown. */
+  /**
+   * The idempotency key, for every operation that books, creates, sends, runs or charges. It stays the same when the user repeats a save
+   * whose outcome is unknown; a request with a key made from it is never repeated without the user's knowledge, even from a new dialog.
+   */
   requestKey: string;
   /**
    * Runs a step only once across attempts: if a later step fails, the next attempt reuses this step's result, or updates it with `again`.
@@ -55,9 +61,16 @@ interface Attempt<Input> {
   first?: Attempt<Input>;
 }
 
+/** What the attempts at one save have in common until it succeeds. */
+interface Steps {
+  /** All their request keys begin with it. */
+  key: string;
+  results: Map<string, unknown>;
+}
+
 /**
- * A change on the server. It never rejects and reports its own outcome; afterwards everything under the names in `refreshes` is reloaded. A
- * second press joins the running save; a different input is queued.
+ * A change on the server. It never rejects and reports its own outcome; afterwards everything under the names in `refreshes` is reloaded,
+ * also if the response was lost and the change may have been made. A second press joins the running save; a different input is queued.
  */
 export function useSave<Input, Value>(
   refreshes: string | string[],
@@ -66,44 +79,52 @@ export function useSave<Input, Value>(
 ): Save<Input, Value> {
   const client = useQueryClient();
   const lock = useLock(options.lock);
-  const latest = useLatest({ work, options, refreshes });
+  const unfinished = useContext(UnfinishedContext);
+  const latest = useLatest({ work, options, refreshes, owner: useOwner() });
   const running = useRef(new Map<string, Running<Input, Value>[]>());
   const unresolved = useRef(new Map<string, Attempt<Input>>());
-  const steps = useRef(new Map<string, Map<string, unknown>>());
+  const steps = useRef(new Map<string, Steps>());
   const [busyIds, setBusyIds] = useState<ReadonlySet<string>>(new Set());
   const [error, setError] = useState<string>();
 
   const attempt = useCallback(
     async (id: string, input: Input): Promise<Outcome<Value>> => {
-      const { work, options, refreshes } = latest.current;
+      const { work, options, refreshes, owner } = latest.current;
       const earlier = unresolved.current.get(id);
-      const requestKey = earlier && isEqual(earlier.input, input) ? earlier.requestKey : newRequestKey();
-      const first = earlier?.first ?? earlier ?? { input, requestKey };
-      const made = steps.current.get(id) ?? new Map<string, unknown>();
+      const made = steps.current.get(id) ?? { key: newRequestKey(), results: new Map<string, unknown>() };
       steps.current.set(id, made);
+      const requestKey = earlier && isEqual(earlier.input, input) ? earlier.requestKey : variantOf(made.key);
+      const first = earlier?.first ?? earlier ?? { input, requestKey };
+      const supervision = superviseAttempt(unfinished, owner, made.key);
       setError(undefined);
       let value: Value;
       try {
-        const once = onceIn(made);
-        value = await work(input, { requestKey, once, store: storeWith(once, made, first, input) });
+        const once = onceIn(made.results);
+        value = await work(input, { requestKey, once, store: storeWith(once, made.results, first, input) });
       } catch (cause) {
+        supervision.settle(cause);
+        if (isNotRepeated(cause)) return { ok: false, error: '', reported: true, cause };
         if (isRefusal(cause)) unresolved.current.delete(id);
         else unresolved.current.set(id, { input, requestKey, first });
-        const sentence = sentenceOf(cause, options.failure ?? '操作失败，请重试');
+        // An export or an upload changes nothing that could be checked.
+        const mayHaveChanged = isUnanswered(cause) && (refreshes.length > 0 || supervision.hasSent());
+        const sentence = (mayHaveChanged ? saveErrorOf : sentenceOf)(cause, options.failure ?? '操作失败，请重试');
         const reported = options.report !== 'caller';
         if (reported) toast.error(sentence);
         setError(sentence);
+        if (mayHaveChanged) void reread(client, refreshes);
         // Steps that succeeded have changed something already.
-        if (made.size > 0 || isOutdated(cause)) refresh(client, refreshes);
+        else if (made.results.size > 0 || isOutdated(cause)) void refresh(client, refreshes);
         return { ok: false, error: sentence, reported, cause };
       }
+      supervision.settle();
       unresolved.current.delete(id);
       steps.current.delete(id);
-      refresh(client, refreshes);
+      void refresh(client, refreshes);
       reportSuccess(options.success, value, input);
       return { ok: true, value };
     },
-    [client, latest],
+    [client, latest, unfinished],
   );
 
   const run = useCallback(
@@ -149,7 +170,7 @@ function reportSuccess<Input, Value>(success: SaveOptions<Input, Value>['success
 
 const refused = { ok: false, error: '', reported: true, cause: undefined } as const;
 
-const newRequestKey = () => `${Date.now()}-${Math.random().toString(36).slice(2, 12)}`;
+const variantOf = (key: string) => key + randomText();
 
 function storeWith<Input>(
   once: SaveCall['once'],

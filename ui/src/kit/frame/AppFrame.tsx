@@ -1,5 +1,5 @@
 import Box from '@mui/material/Box';
-import { type ComponentType, createContext, type ReactNode, useContext, useId, useState } from 'react';
+import { type ComponentType, createContext, type ReactNode, useContext, useId, useRef, useState } from 'react';
 import { useRecord } from '../data';
 import {
   AppContextActions,
@@ -10,7 +10,9 @@ import {
   NavItem,
   oneLine,
   RegionalLoading,
+  ScrollArrow,
   uiColors,
+  useHiddenEnds,
   workspaceTokens,
 } from '../layout';
 import { canStayOpen, confirmLeaving } from '../overlay/unsavedEdits';
@@ -139,6 +141,8 @@ function WorkspaceShell({
   markers: object;
 }) {
   const groups = [...new Set(modules.map(module => module.group))];
+  const navigation = useRef<HTMLElement>(null);
+  const hides = useHiddenEnds(navigation);
   const frame = useId();
   const placeOf = (key: string) => `${frame} ${key}`;
   function leaveFor(key: string) {
@@ -165,6 +169,7 @@ function WorkspaceShell({
         }}
       >
         <Box
+          ref={navigation}
           component="nav"
           data-workspace-subnav=""
           aria-label={navigationLabel}
@@ -194,27 +199,33 @@ function WorkspaceShell({
                 <NavItem key={key} icon={icon} label={label} hint={hint} selected={key === shown.key} onClick={() => leaveFor(key)} />
               )),
           ])}
-          {underNavigation && (
-            <Box
-              data-under=""
-              sx={{
-                flexShrink: 0,
-                // Stays visible next to a list that is longer than the window.
-                position: { md: 'sticky' },
-                bottom: -8,
-                zIndex: 10,
-                mb: { md: -1 },
-                pb: { md: 1 },
-                backgroundColor: workspaceTokens.navBg,
-                mt: { md: 'auto' },
-                ml: { xs: 'auto', md: 0 },
-                pt: { md: 1 },
-                borderTop: { md: `1px solid ${workspaceTokens.navGroupDivider}` },
-              }}
-            >
-              {underNavigation}
-            </Box>
-          )}
+          {/* Stays visible next to a list that is longer than the window. */}
+          <Box
+            data-under=""
+            sx={{
+              flexShrink: 0,
+              position: { md: 'sticky' },
+              bottom: -8,
+              zIndex: 10,
+              mb: { md: -1 },
+              mt: { md: 'auto' },
+              ml: { xs: 'auto', md: 0 },
+            }}
+          >
+            {hides.below && <ScrollArrow list={navigation} end="below" sx={{ bottom: '100%', display: { xs: 'none', md: 'flex' } }} />}
+            {underNavigation && (
+              <Box
+                sx={{
+                  pb: { md: 1 },
+                  pt: { md: 1 },
+                  backgroundColor: workspaceTokens.navBg,
+                  borderTop: { md: `1px solid ${workspaceTokens.navGroupDivider}` },
+                }}
+              >
+                {underNavigation}
+              </Box>
+            )}
+          </Box>
         </Box>
         <Box
           component="section"

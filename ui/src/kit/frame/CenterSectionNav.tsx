@@ -1,8 +1,8 @@
 import Box from '@mui/material/Box';
 import MenuItem from '@mui/material/MenuItem';
 import TextField from '@mui/material/TextField';
-import type { ComponentType, ReactNode } from 'react';
-import { NavItem, workspaceTokens } from '../layout';
+import { type ComponentType, type ReactNode, useRef } from 'react';
+import { NavItem, ScrollArrow, useHiddenEnds, workspaceTokens } from '../layout';
 
 type Icon = ComponentType<{ sx?: object }>;
 
@@ -38,9 +38,12 @@ export function CenterSectionNav({ label, items, value, onChange }: CenterSectio
       ? item.children.map(child => ({ ...child, icon: child.icon ?? item.icon, label: `${item.label} / ${child.label}`, badge: undefined }))
       : [item],
   );
+  const list = useRef<HTMLElement>(null);
+  const hides = useHiddenEnds(list);
   return (
     <>
       <Box
+        ref={list}
         component="nav"
         data-center-section-nav=""
         aria-label={label}
@@ -57,6 +60,11 @@ export function CenterSectionNav({ label, items, value, onChange }: CenterSectio
         {items.map(item => (
           <SectionEntry key={item.value} item={item} value={value} onChange={onChange} />
         ))}
+        {hides.below && (
+          <Box sx={{ position: 'sticky', bottom: -2, flexShrink: 0, mt: 'auto' }}>
+            <ScrollArrow list={list} end="below" sx={{ bottom: 0 }} />
+          </Box>
+        )}
       </Box>
       <TextField
         select

@@ -2,6 +2,7 @@ import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { type ReactNode, useState } from 'react';
 import type { EnterpriseSession } from '../../api';
 import { OwnerContext } from '../data/names';
+import { type Unfinished, UnfinishedContext } from '../data/unfinished';
 import { createLocks, LocksContext } from '../data/useLock';
 import { DesktopThemeProvider, GlobalToastHost } from '../layout';
 import { KitOverlays } from '../overlay/KitOverlays';
@@ -12,15 +13,18 @@ import { WorkspaceWordingProvider } from './WorkspaceWording';
 export function KitProviders({ session, children }: { session?: EnterpriseSession; children: ReactNode }) {
   const [client] = useState(newQueryClient);
   const [locks] = useState(createLocks);
+  const [unfinished] = useState((): Unfinished => new Map());
   return (
     <DesktopThemeProvider>
       <GlobalToastHost />
       <QueryClientProvider client={client}>
         <OwnerContext value={session ? `${session.user.id} ${session.enterpriseId}` : ''}>
           <LocksContext value={locks}>
-            <WorkspaceWordingProvider personal={session !== undefined && isPersonalSession(session)}>
-              <KitOverlays>{children}</KitOverlays>
-            </WorkspaceWordingProvider>
+            <UnfinishedContext value={unfinished}>
+              <WorkspaceWordingProvider personal={session !== undefined && isPersonalSession(session)}>
+                <KitOverlays>{children}</KitOverlays>
+              </WorkspaceWordingProvider>
+            </UnfinishedContext>
           </LocksContext>
         </OwnerContext>
       </QueryClientProvider>

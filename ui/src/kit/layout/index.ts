@@ -27,6 +27,7 @@ export * from './Pagination';
 export * from './personnel';
 export * from './RegionalLoading';
 export * from './ResizableSplit';
+export { ScrollArrow, scrollArrowHeight, useHiddenEnds } from './ScrollArrow';
 export * from './Spinner';
 export * from './StatusChip';
 export * from './TabStrip';

@@ -5,6 +5,7 @@ import type { Outcome } from '../data/outcome';
 import { DefinedFields } from '../form/DefinedFields';
 import type { FieldDefinition, FormStore, Problems } from '../form/fields';
 import { stopAtUnsettled } from '../form/unsettled';
+import { useFollowedStart } from '../form/useFollowedStart';
 import { problemsIn, useForm } from '../form/useForm';
 import { isComposing, sendsForm } from '../input/keys';
 import { Spinner, toast } from '../layout';
@@ -20,6 +21,8 @@ export const stayOpen: Outcome = { ok: false, error: '', reported: true, cause: 
 
 export type FormDialogProps<Form extends object> = OverlayProps & {
   start: Form;
+  /** `start` holds figures of a record, such as what is still to be paid: new ones replace the old below what the user has typed. */
+  followsStart?: boolean;
   onSubmit(form: Form): Promise<Outcome>;
   /** A record that others may be editing too: a save then keeps their changes. */
   stored?: StoredRecord<Form>;
@@ -56,6 +59,7 @@ function focusFirstText(form: HTMLFormElement): void {
 export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
   const {
     start,
+    followsStart = false,
     onSubmit,
     stored,
     fields,
@@ -77,6 +81,7 @@ export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
   } = props;
   const rules = { fields, problemsOf };
   const form = useForm(start, rules);
+  useFollowedStart(form, start, followsStart);
   const latestValues = useStoredForm(form, stored && { ...textsOfFields(fields), ...stored });
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState('');

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { ApiError, enterpriseApi } from '../../api';
 import type { BuiltInAppProps } from '../../host/applications';
-import { failOnce } from '../../testing/network';
+import { failOnce, mayBeSaved } from '../../testing/network';
 import { page, userEvent } from '../../testing/render';
 import { renderSignedIn, signInAs } from '../../testing/signedIn';
 import ApplicationsSection from './apps.section';
@@ -200,7 +200,7 @@ test('a manager confirms an upgrade from the tab; a failed one keeps the confirm
   await button('有新版本，可升级至 v1.1.0').click();
   failOnce(enterpriseApi, 'upgradeSaasApplication');
   await button('确认升级').click();
-  await expect.element(page.getByText('应用升级失败')).toBeVisible();
+  await expect.element(page.getByText(mayBeSaved)).toBeVisible();
   await button('确认升级').click();
   await expect.element(page.getByText('已升级至 v1.1.0')).toBeVisible();
   await expect.element(page.getByText('有新版本')).not.toBeInTheDocument();

@@ -1,8 +1,9 @@
 import type { Recording } from '../../../../common/recording';
+import { endStatusOf } from '../../../../common/skill/verdict';
 import type { ReportedRunResult } from '../../api/browser';
 import type { AssistantClientContext } from '../../api/chat';
 import { runCardResultFields } from './run/progress';
-import { finalStatusOf, type NamedSkill } from './run/runController';
+import type { NamedSkill } from './run/runController';
 
 /** A message that the workspace sends to the browser chat on the user's behalf. */
 export interface ChatMessage {
@@ -17,7 +18,7 @@ const skillCards = ({ id, name }: NamedSkill) => ({
 function runCard({ id, name }: NamedSkill, result: ReportedRunResult) {
   const { fastSteps, escalatedSteps, failedSteps } = result.summary ?? {};
   const counts = { fastSteps, escalatedSteps, failedSteps };
-  return { browserRunCard: { skillId: id, skillName: name, status: finalStatusOf(result), ...counts, ...runCardResultFields(result) } };
+  return { browserRunCard: { skillId: id, skillName: name, status: endStatusOf(result), ...counts, ...runCardResultFields(result) } };
 }
 
 /** Only a summary of the recording: typed values stay out of the chat. */

@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useRef, useState, useSyncExternalStore } from 'react';
+import { endStatusOf } from '../../../../common/skill/verdict';
 import { automationApi, type BrowserRunCard } from '../../api/browser';
 import { assistantApi } from '../../api/chat';
 import { errorMessageOf, jsonStorage, useFrozenView, useLatest } from '../../kit';
@@ -10,7 +11,6 @@ import { RunCard } from './run/RunCard';
 import { RunResultPanel, type RunResultValue } from './run/RunResultPanel';
 import { RunSkillDialog } from './run/RunSkillDialog';
 import { createRunController, type PendingRun, type RunController } from './run/runController';
-import { verdictOf } from './run/runResults';
 
 export const chatSessionKey = 'qiwu-browser-chat-session';
 
@@ -42,7 +42,7 @@ export function useRuns(browser: BrowserControls, host: RunsHost) {
       onRunCardChanged: () => latest.current.onRunCardChanged(),
       onRunCompleted(skill, result) {
         // The panel of a trial shows no failure, so only a successful run counts as one.
-        const trial = skill.id === justRecordedId.current && verdictOf(result) === 'success';
+        const trial = skill.id === justRecordedId.current && endStatusOf(result) === 'success';
         if (trial) justRecordedId.current = undefined;
         setEnded({ skill, result, trial });
       },
@@ -65,8 +65,8 @@ export function useRuns(browser: BrowserControls, host: RunsHost) {
       setEnded(ended && { ...ended, actionError: errorMessageOf(error, '操作没有完成，请重试') });
     }
   }
-  async function retry({ skill, result }: NonNullable<typeof ended>) {
-    if (!(await controller.retryFailedBatch(skill.id, result))) throw new Error('找不到这些任务的数据，请重新发起执行');
+  async function runRows(run: typeof controller.retryFailedBatch, { skill, result }: NonNullable<typeof ended>) {
+    if (!(await run(skill.id, result))) throw new Error('找不到这些任务的数据，请重新发起执行');
   }
 
   const runDialog = pending && (
@@ -91,7 +91,8 @@ export function useRuns(browser: BrowserControls, host: RunsHost) {
       onManualEdit={() => leavePanel(() => openEditorWindow(ended.skill))}
       onAiEdit={() => leavePanel(() => host.say(editMessage(ended.skill, ended.result)))}
       onViewSkill={() => leavePanel(host.onViewSkill)}
-      onRetryFailed={() => leavePanel(() => retry(ended))}
+      onRetryFailed={() => leavePanel(() => runRows(controller.retryFailedBatch, ended))}
+      onContinue={() => leavePanel(() => runRows(controller.continueBatch, ended))}
     />
   );
   return {

@@ -4,7 +4,7 @@ import { assistantApi } from '../../api/chat';
 import { AssistantChatWorkspace } from '../../shared/chat';
 import { VideoTaskCard } from '../../shared/media/VideoTaskCard';
 import { drop, enterWhileComposing, picture } from '../../testing/files';
-import { loseAnswer } from '../../testing/network';
+import { loseAnswer, mayBeSaved } from '../../testing/network';
 import { eventually, page, render, userEvent } from '../../testing/render';
 import { renderSignedIn } from '../../testing/signedIn';
 import ChatSection from './wubao.section';
@@ -105,7 +105,7 @@ test('a session whose delete response was lost is removed on the second try, and
   await page.getByRole('menuitem', { name: '删除会话' }).click();
   loseAnswer(assistantApi, 'deleteSession');
   await button('删除').click();
-  await expect.element(page.getByText('删除失败')).toBeVisible();
+  await expect.element(page.getByText(mayBeSaved).first()).toBeVisible();
   await button('删除').click();
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
   await expect.element(row).not.toBeInTheDocument();

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { authApi, enterpriseApi } from '../../api';
 import { choose, picture } from '../../testing/files';
-import { failOnce } from '../../testing/network';
+import { failOnce, mayBeSaved } from '../../testing/network';
 import { page, render } from '../../testing/render';
 import { renderSignedIn, signInAs } from '../../testing/signedIn';
 import DeveloperCenterPage from './DeveloperCenterPage';
@@ -44,7 +44,7 @@ test('an application is opened and submitted; a retry makes no second version', 
   const publish = vi.spyOn(enterpriseApi, 'publishSaasApplicationVersion');
   failOnce(enterpriseApi, 'submitSaasMarketplaceVersion');
   await button('提交审核').click();
-  await expect.element(page.getByText('提交公开上架审核失败')).toBeVisible();
+  await expect.element(page.getByText(mayBeSaved)).toBeVisible();
   await button('提交审核').click();
   await expect.element(page.getByText('审核中版本 v2')).toBeVisible();
   expect(publish).toHaveBeenCalledOnce();

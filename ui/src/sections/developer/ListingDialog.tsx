@@ -60,10 +60,12 @@ export function ListingDialog({ application, categories, experienceUrl, onClose 
     'shared-applications',
     async (form: MarketplaceSubmissionForm, call) => {
       const { version } = listingStateOf(application).newerReleaseWaiting
-        ? await call.once('version', () => enterpriseApi.publishSaasApplicationVersion({ projectId, ...latestPublishedRelease! }))
+        ? await call.once('version', () =>
+            enterpriseApi.publishSaasApplicationVersion({ projectId, ...latestPublishedRelease! }, call.requestKey),
+          )
         : { version: latestVersion! };
       const texts = { description: form.description.trim(), introduction: form.introduction.trim() };
-      await enterpriseApi.submitSaasMarketplaceVersion(id, { ...form, ...texts, appVersionId: version.id });
+      await enterpriseApi.submitSaasMarketplaceVersion(id, { ...form, ...texts, appVersionId: version.id }, call.requestKey);
     },
     { success: '已提交公开上架审核，当前线上版本不受影响', failure: '提交公开上架审核失败' },
   );

@@ -46,8 +46,11 @@ export function SharedApplicationsView({
   const [draft, setDraft] = useState<ListingDraft>();
   const share = useSave(
     'shared-applications',
-    ({ sourceProjectId, latestVersion }: DeveloperSaasApplication) =>
-      enterpriseApi.publishSaasApplicationVersion({ projectId: sourceProjectId, sourceReleaseId: latestVersion!.sourceReleaseId }),
+    ({ sourceProjectId, latestVersion }: DeveloperSaasApplication, call) =>
+      enterpriseApi.publishSaasApplicationVersion(
+        { projectId: sourceProjectId, sourceReleaseId: latestVersion!.sourceReleaseId },
+        call.requestKey,
+      ),
     { idOf: ({ id }) => id, success: '应用已开放，现在可以提交公开上架', failure: '开放应用失败' },
   );
   const openListingForm = useSave([], async (application: DeveloperSaasApplication) => setDraft(await prepareListing(application)), {

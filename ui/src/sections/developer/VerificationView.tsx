@@ -57,10 +57,14 @@ function VerificationForm({ verification }: { verification?: DeveloperVerificati
   const readOnly = status === 'pending' || status === 'approved';
   const { texts, images, idField } = verificationFields[form.verificationType];
 
-  const submit = useSave('developer-identity', () => enterpriseApi.submitDeveloperVerification(form), {
-    success: '认证资料已提交，请等待平台审核',
-    failure: '认证资料提交失败',
-  });
+  const submit = useSave(
+    'developer-identity',
+    (form: DeveloperVerificationForm, call) => enterpriseApi.submitDeveloperVerification(form, call.requestKey),
+    {
+      success: '认证资料已提交，请等待平台审核',
+      failure: '认证资料提交失败',
+    },
+  );
   const upload = useSave(
     [],
     async ({ field, file }: { field: VerificationField; file: File }) => {
@@ -77,7 +81,7 @@ function VerificationForm({ verification }: { verification?: DeveloperVerificati
   function submitVerification() {
     const problem = idNumberProblem(form);
     if (problem) toast.error(problem);
-    else void submit.run(undefined);
+    else void submit.run(form);
   }
 
   return (

@@ -76,7 +76,7 @@ function ProfileForm({ enterprise, canEdit, industries, onSaved }: Loaded & { on
   useUnsavedEdits(changed);
   const set = (change: Partial<typeof form>) => setForm(now => ({ ...now, ...change }));
   const saveTeamProfile = useSave(
-    [],
+    'team-profile',
     async ({ name, logoUrl, industry, publicLibraryEnabled }: typeof form) => {
       // Without the list of industries nothing could be chosen, so the stored one stays.
       const industryCategoryIds = industries.length === 0 ? enterprise.industryCategoryIds : industry ? [industry] : [];

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { scheduledTaskApi } from '../../api/tasks';
-import { loseAnswer } from '../../testing/network';
+import { loseAnswer, mayBeSaved, sendAnyway } from '../../testing/network';
 import { page } from '../../testing/render';
 import { renderSignedIn } from '../../testing/signedIn';
 import TasksSection from './tasks.section';
@@ -15,8 +15,9 @@ test('a task is made once although a response was lost, runs, and leads to its c
   await page.getByRole('textbox', { name: '执行提示词' }).fill('你好');
   loseAnswer(scheduledTaskApi, 'create');
   await button('保存').click();
-  await expect.element(page.getByText('保存失败')).toBeVisible();
+  await expect.element(page.getByText(mayBeSaved)).toBeVisible();
   await button('保存').click();
+  await sendAnyway();
   await expect.element(page.getByRole('row', { name: /早间问候/ })).toHaveTextContent(/每天 09:00.*未执行.*启用中/);
 
   await button('早间问候的更多操作').click();

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { enterpriseApi } from '../../api';
 import { wecomApi } from '../../api/wecom';
-import { loseAnswer } from '../../testing/network';
+import { loseAnswer, mayBeSaved, sendAnyway } from '../../testing/network';
 import { page, userEvent } from '../../testing/render';
 import { meanwhile, renderSignedIn, signInAs } from '../../testing/signedIn';
 import MembersSection from './members.section';
@@ -69,7 +69,7 @@ test('the filter returns to everyone when its department is gone, also if the re
   await button('删除').click();
   loseAnswer(enterpriseApi, 'deleteDepartment');
   await button('删除部门').click();
-  await expect.element(page.getByText('删除部门失败')).toBeVisible();
+  await expect.element(page.getByText(mayBeSaved).first()).toBeVisible();
   await button('取消').click();
   await expect.element(row('林晓')).toBeVisible();
 });
@@ -83,8 +83,9 @@ test('WeCom is bound once and synced, and a member who has left it is restored i
   await page.getByLabelText('自建应用 Secret').fill('secret');
   loseAnswer(wecomApi, 'saveConnection');
   await button('保存并绑定').click();
-  await expect.element(page.getByText('保存失败')).toBeVisible();
+  await expect.element(page.getByText(mayBeSaved).first()).toBeVisible();
   await button('保存并绑定').click();
+  await sendAnyway();
   await button('同步此连接').click();
   await expect.element(page.getByText('连接正常')).toBeVisible();
   await operate('wecom', { id: (await wecomApi.getConnection()).connections![0].id, how: 'leave' });

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { walletApi } from '../../api/wallet';
-import { loseAnswer } from '../../testing/network';
+import { loseAnswer, mayBeSaved, sendAnyway } from '../../testing/network';
 import { page } from '../../testing/render';
 import { renderSignedIn } from '../../testing/signedIn';
 import { WalletPage } from './WalletPage';
@@ -28,8 +28,9 @@ test('a card is added, and the balance is withdrawn to it once although the resp
   await button('全部提现').click();
   loseAnswer(walletApi, 'withdrawAll');
   await button('确认提现').click();
-  await see('提现申请失败，请重试');
+  await see(mayBeSaved);
   await button('确认提现').click();
+  await sendAnyway();
   await see('已申请提现 ¥2,680.00');
   await expect.element(button('全部提现')).toBeDisabled();
   await button('提现记录').click();

@@ -1,5 +1,5 @@
 import { type BankAccount, walletApi } from '../../api/wallet';
-import { DefinedFields, FormDialog, formatYuanFromCents, Typography, useRefresh, useSave } from '../../kit';
+import { DefinedFields, FormDialog, formatYuanFromCents, Typography, useSave } from '../../kit';
 import { cardName, walletData } from './bankAccountForm';
 
 interface WithdrawDialogProps {
@@ -9,17 +9,12 @@ interface WithdrawDialogProps {
   onClose(): void;
 }
 
-/** Asks before the whole balance is withdrawn. A repeated press carries the same key, so it makes no second withdrawal. */
+/** Asks before the whole balance is withdrawn. */
 export function WithdrawDialog({ amountCents, accounts, onClose }: WithdrawDialogProps) {
   const withdraw = useSave(walletData, (bankAccountId: string, call) => walletApi.withdrawAll(bankAccountId, call.requestKey), {
     success: ({ withdrawal }) => `已申请提现 ${formatYuanFromCents(withdrawal.amountCents)}`,
     failure: '提现申请失败，请重试',
   });
-  const refresh = useRefresh(walletData);
-  function close() {
-    if (withdraw.error) refresh(); // the withdrawal may have been made although its response was lost
-    onClose();
-  }
   const options = accounts.map(account => ({ value: account.id, label: cardName(account) }));
   return (
     <FormDialog
@@ -28,7 +23,7 @@ export function WithdrawDialog({ amountCents, accounts, onClose }: WithdrawDialo
       start={{ bankAccountId: accounts[0]?.id ?? '' }}
       submitText="确认提现"
       onSubmit={form => withdraw.run(form.bankAccountId)}
-      onClose={close}
+      onClose={onClose}
     >
       {form => (
         <>

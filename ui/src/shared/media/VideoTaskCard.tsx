@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import type { VideoGenerationTask } from '../../../../common/api/creation';
-import { enterpriseApi } from '../../api';
+import { enterpriseApi, newRequestKey } from '../../api';
 import {
   Box,
   Button,
@@ -72,7 +72,7 @@ export function VideoTaskCard({ task, onPreview, paused = false }: VideoTaskCard
   async function retry() {
     setRetrying(true);
     try {
-      setKept((await enterpriseApi.retryVideoGenerationTask(followedId)).task);
+      setKept((await enterpriseApi.retryVideoGenerationTask(followedId, undefined, newRequestKey())).task);
       toast.success('视频任务已重新提交');
     } catch (error) {
       // When only the response was lost, the task is running again and a second retry would be refused.

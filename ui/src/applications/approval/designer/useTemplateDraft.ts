@@ -46,7 +46,7 @@ export function useTemplateDraft(loaded: Draft, onPublished?: () => void) {
   const { id } = stored;
 
   const saveDraft = useSave(
-    [],
+    'approval-template-draft',
     (sent: Draft, call) => {
       const saveOver = async (revision: number, key?: string) =>
         (await enterpriseApi.saveApprovalTemplateDraft(id, { ...sent, expectedDraftRevision: revision }, key)).template;

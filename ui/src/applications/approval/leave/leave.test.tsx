@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { enterpriseApi } from '../../../api';
 import { choose } from '../../../testing/files';
-import { loseAnswer } from '../../../testing/network';
+import { loseAnswer, mayBeSaved } from '../../../testing/network';
 import { page } from '../../../testing/render';
 import { renderSignedIn } from '../../../testing/signedIn';
 import { ApprovalManagementPage } from '../ApprovalManagementPage';
@@ -39,7 +39,7 @@ test('an adjustment and an import are booked once although their first responses
   await page.getByRole('textbox', { name: '调整原因' }).fill('补记病假');
   loseAnswer(enterpriseApi, 'adjustHrLeaveBalance');
   await button('确认调整').click();
-  await see('调整假期余额失败');
+  await see(mayBeSaved);
   await button('确认调整').click();
   await expect.element(available).toHaveTextContent(/^3\.5$/);
 
@@ -54,7 +54,7 @@ test('an adjustment and an import are booked once although their first responses
   }
   const apply = loseAnswer(enterpriseApi, 'applyHrLeaveBalanceImport');
   await button('确认入账').click();
-  await see('导入入账失败');
+  await see(mayBeSaved);
   await button('确认入账').click();
   await expect.element(available).toHaveTextContent(/^7\.5$/);
   expect(apply.mock.calls[1]).toEqual(apply.mock.calls[0]);

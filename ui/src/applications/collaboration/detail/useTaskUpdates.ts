@@ -40,7 +40,7 @@ export function useTaskUpdates(task: CollaborationTask, currentUserId: string, o
     { idOf: ({ updateId }) => updateId, failure: '评论失败' },
   );
   const deleteComment = useSave(
-    [],
+    'task-updates',
     async ({ updateId, feedbackId }: { updateId: string; feedbackId: string }) => {
       await collaborationApi.deleteUpdateFeedback(task.id, updateId, feedbackId);
       changeFeedbacks(updateId, feedbacks => feedbacks.filter(({ id }) => id !== feedbackId));

@@ -4,12 +4,12 @@ import { Button, ChoiceFilter, type Command, ModulePage, PersonnelTabs, SearchFi
 import { FinanceTable } from '../FinanceTable';
 import { books, useBookkeepingOptions } from '../financeData';
 import { buildDocumentColumns, DOCUMENT_TABLE_WIDTH } from './documentColumns';
-import { type AnyDocument, type DocumentKind, type SettlementSource, toSettlementSource } from './documentKind';
+import { type AnyDocument, type DocumentKind, toSettlementSource } from './documentKind';
 import { NewDocumentDialog } from './NewDocumentDialog';
 import { SettleDialog } from './SettleDialog';
 import { SettlementHistoryDialog } from './SettlementHistoryDialog';
 
-type Dialog = { name: 'new' } | { name: 'settle' | 'history'; source: SettlementSource };
+type Dialog<Document> = { name: 'new' } | { name: 'settle' | 'history'; document: Document };
 
 /** Documents that are closed by settlements: the open ones, the settled ones, and a new one. */
 export function DocumentPage<Document extends AnyDocument>({ kind }: { kind: DocumentKind<Document> }) {
@@ -21,19 +21,25 @@ export function DocumentPage<Document extends AnyDocument>({ kind }: { kind: Doc
     { failure: 'notice' },
   );
   const options = useBookkeepingOptions();
-  const [dialog, setDialog] = useState<Dialog>();
+  const [dialog, setDialog] = useState<Dialog<Document>>();
   const deletion = useSave(books, (id: number) => kind.remove(id), { success: '删除成功', failure: '删除失败', report: 'caller' });
   const { search, direction, settleStatus } = ledger.filters;
   const addLabel = `新增${kind.noun}`;
   const add = () => setDialog({ name: 'new' });
   const close = () => setDialog(undefined);
+  const sourceOf = (document: Document) => toSettlementSource(kind, ledger.current(document));
 
   function commands(document: Document): Command[] {
-    const source = toSettlementSource(kind, document);
     return [
-      { label: '核销', hidden: kind.balanceOf(document) <= 0, onClick: () => setDialog({ name: 'settle', source }) },
-      { label: '核销记录', onClick: () => setDialog({ name: 'history', source }) },
-      { label: '删除', hidden: source.settledAmount > 0, danger: true, ask: '确认删除?', onClick: () => deletion.run(document.id) },
+      { label: '核销', hidden: kind.balanceOf(document) <= 0, onClick: () => setDialog({ name: 'settle', document }) },
+      { label: '核销记录', onClick: () => setDialog({ name: 'history', document }) },
+      {
+        label: '删除',
+        hidden: Number(document.settledAmount) > 0,
+        danger: true,
+        ask: '确认删除?',
+        onClick: () => deletion.run(document.id),
+      },
     ];
   }
 
@@ -94,8 +100,8 @@ export function DocumentPage<Document extends AnyDocument>({ kind }: { kind: Doc
         }
       />
       {dialog?.name === 'new' && <NewDocumentDialog kind={kind} title={addLabel} options={options} onClose={close} />}
-      {dialog?.name === 'settle' && <SettleDialog source={dialog.source} onClose={close} />}
-      {dialog?.name === 'history' && <SettlementHistoryDialog source={dialog.source} onClose={close} />}
+      {dialog?.name === 'settle' && <SettleDialog source={sourceOf(dialog.document)} onClose={close} />}
+      {dialog?.name === 'history' && <SettlementHistoryDialog source={sourceOf(dialog.document)} onClose={close} />}
     </ModulePage>
   );
 }

@@ -1,6 +1,4 @@
-import { useState } from 'react';
 import type { BookkeepingOptions } from '../../../api';
-import { bookingOnce, LEDGER_SOURCE_PATHS } from '../bookEntry';
 import { FormCreatableSelect, FormInput, FormModal, FormSelect } from '../FormModal';
 import { books, byId, byName, companyChoices, creating, subjectChoices, useAllPartners, useAllSubjects, useFormSave } from '../financeData';
 import { useArchiveQuickCreate } from '../useArchiveQuickCreate';
@@ -21,8 +19,7 @@ export function NewDocumentDialog<Document extends AnyDocument>({ kind, title, o
   const onlyFor = form.subjectsByDirection && kind.direction;
   const subjects = useAllSubjects().filter(({ direction }) => !onlyFor || !direction || direction === onlyFor);
   const { createCompany, createAccount, createPartner } = useArchiveQuickCreate();
-  const [book] = useState(() => bookingOnce(kind.create, ({ data }) => `${LEDGER_SOURCE_PATHS[kind.sourceType]}/${data.id}`));
-  const save = useFormSave(books, book, '创建成功');
+  const save = useFormSave(books, (values, call) => kind.create(values, call.requestKey), '创建成功');
   return (
     <FormModal open title={title} initialValues={{ direction: kind.direction || form.startDirection }} onOk={save} onCancel={onClose}>
       {!kind.direction && (

@@ -1,9 +1,7 @@
-import { useState } from 'react';
 import { exceeds } from '../../../../../common/decimal';
-import { financeApi, type SettlementBody } from '../../../api';
+import { financeApi } from '../../../api';
 import { Box, currentBeijingValue, Typography, toast } from '../../../kit';
 import { documentAmountText, remainingToSettle } from '../amounts';
-import { bookingOnce } from '../bookEntry';
 import { FormCreatableSelect, FormInput, FormModal, FormSelect } from '../FormModal';
 import { books, byId, creating, type FormValues, subjectChoices, useAllAccounts, useAllSubjects, useFormSave } from '../financeData';
 import { useArchiveQuickCreate } from '../useArchiveQuickCreate';
@@ -23,16 +21,10 @@ export function SettleDialog({ source, onClose }: { source: SettlementSource; on
   const remaining = remainingToSettle(source);
   const [payment, flow] = source.direction === 'payable' ? ['付款', '支出'] : ['收款', '收入'];
 
-  const [book] = useState(() =>
-    bookingOnce(
-      (body: SettlementBody, key) => financeApi.createSettlement(body, key),
-      ({ data }) => `/settlements/${data.id}`,
-    ),
-  );
   const save = useFormSave(
     books,
     (values, call) =>
-      book(
+      financeApi.createSettlement(
         {
           sourceType: source.sourceType,
           sourceId: source.id,
@@ -42,7 +34,7 @@ export function SettleDialog({ source, onClose }: { source: SettlementSource; on
           subjectCode: String(values.subjectCode ?? ''),
           remark: String(values.remark ?? ''),
         },
-        call,
+        call.requestKey,
       ),
     '核销成功，已同步生成资金流水',
   );

@@ -21,7 +21,6 @@ import {
   useLedger,
 } from '../../../kit';
 import { amountText } from '../amounts';
-import { LEDGER_SOURCE_PATHS } from '../bookEntry';
 import { amountColor, amountSign, BOOKKEEPING_ENTRY_TYPES, getEntryTypeMeta } from '../bookkeeping';
 import { FilterSelect } from '../FilterSelect';
 import { FinanceTable } from '../FinanceTable';
@@ -29,6 +28,13 @@ import { books, byId, byName, companyChoices, subjectChoices, useBookkeepingOpti
 import { bookingDayColumn } from './bookingDayColumn';
 import { ENTRY_SOURCE_LABELS, ledgerRowKey, voucherUrlsOf } from './ledgerRows';
 import { VoucherViewerDialog } from './VoucherViewerDialog';
+
+/** The path for deleting an entry, by its source. */
+const sourcePaths: Record<LedgerEntryRow['source'], string> = {
+  journal: '/fund/fund-journal',
+  accrual: '/accrual-records',
+  advance: '/advance-payments',
+};
 
 const noFilters = { startDate: '', endDate: '', companyId: '', accountId: '', counterparty: '', subjectCode: '', entryType: '' };
 type Filters = typeof noFilters;
@@ -50,7 +56,7 @@ export function FundJournalPage({ query }: { query?: URLSearchParams }) {
   const ledger = useLedger(books, load, { ...noFilters, ...rangeIn(query) }, { failure: 'notice' });
   const options = useBookkeepingOptions();
   const [vouchers, showVouchers] = useState<string[]>();
-  const deletion = useDeletion(books, ({ source, id }: LedgerEntryRow) => financeClient.delete(`${LEDGER_SOURCE_PATHS[source]}/${id}`));
+  const deletion = useDeletion(books, ({ source, id }: LedgerEntryRow) => financeClient.delete(`${sourcePaths[source]}/${id}`));
   const empty = Object.values(ledger.filters).some(Boolean)
     ? {
         title: '没有找到匹配的流水',

@@ -3,7 +3,7 @@ import { cloneArchivePayload } from '../../../../../common/api/hr';
 import { enterpriseApi } from '../../../api';
 import { redactDiagnosticText } from '../../../api/redaction';
 import { choose, drop } from '../../../testing/files';
-import { loseAnswer } from '../../../testing/network';
+import { loseAnswer, mayBeSaved, sendAnyway } from '../../../testing/network';
 import { eventually, later, page, userEvent } from '../../../testing/render';
 import { meanwhile, renderSignedIn, type Somebody, signInAs } from '../../../testing/signedIn';
 import HumanResources from '../human-resources.application';
@@ -57,9 +57,10 @@ test('an employee is read from documents, corrected, kept as a draft, submitted 
   await button('确认').click();
   loseAnswer(enterpriseApi, 'createHrEmployeeArchiveDraft');
   await press('保存草稿');
-  await sees('保存草稿失败');
+  await sees(mayBeSaved);
   await textbox('职位').fill('评茶师');
   await press('保存草稿');
+  await sendAnyway();
   await sees('继续填写员工档案');
   first.unmount();
   expect((await enterpriseApi.listHrEmployeeArchiveDrafts()).drafts).toMatchObject([{ currentStep: 3, employeeNoSnapshot: 'QL0100' }]);
@@ -73,8 +74,9 @@ test('an employee is read from documents, corrected, kept as a draft, submitted 
   await step('确认提交');
   loseAnswer(enterpriseApi, 'submitHrEmployeeArchiveDraft');
   await press('提交员工档案');
-  await sees('提交档案失败');
+  await sees(mayBeSaved);
   await press('提交员工档案');
+  await sendAnyway();
 
   await page.getByRole('searchbox').fill('江晚');
   await button('搜索').click();
@@ -87,7 +89,7 @@ test('an employee is read from documents, corrected, kept as a draft, submitted 
   const { items } = await enterpriseApi.listEmployeePickerEmployees({ scope: 'all', keyword: '江晚吟' });
   const { archive } = await enterpriseApi.getHrEmployeeArchive(items[0].id);
   expect(archive).toMatchObject({ educations: [{ schoolName: '浙江大学' }], workExperiences: [{ positionName: '评茶师' }] });
-});
+}, 120_000);
 
 test('walking through the editor and saving changes nothing, also with categories beyond the first page', async () => {
   await open();
@@ -231,8 +233,9 @@ test('a submission after a draft save without a response leaves no draft behind'
   await step('确认提交');
   loseAnswer(enterpriseApi, 'createHrEmployeeArchiveDraft');
   await press('保存草稿');
-  await sees('保存草稿失败');
+  await sees(mayBeSaved);
   await press('提交员工档案');
+  await sendAnyway();
   await expect.element(row('白露')).toBeVisible();
   expect(await enterpriseApi.listHrEmployeeArchiveDrafts()).toEqual({ drafts });
 });

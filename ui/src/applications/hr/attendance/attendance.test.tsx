@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { enterpriseApi } from '../../../api';
-import { failOnce, loseAnswer } from '../../../testing/network';
+import { failOnce, loseAnswer, mayBeSaved, sendAnyway } from '../../../testing/network';
 import { page } from '../../../testing/render';
 import { renderSignedIn } from '../../../testing/signedIn';
 import { AttendanceManagementPage } from './AttendanceManagementPage';
@@ -58,6 +58,7 @@ test('an active rule with a priority already in use is rejected; with another it
   await button('保存规则').click();
   await expect.poll(() => create.mock.settledResults.at(0)?.type).toBe('rejected');
   await button('保存规则').click();
+  await sendAnyway();
   await expect.element(page.getByRole('row', { name: '法务专用班' })).toHaveTextContent('已启用');
   expect((await enterpriseApi.listHrAttendanceRules()).rules).toHaveLength(4);
 });
@@ -70,7 +71,7 @@ test('a failed rejection keeps its reason; once no correction waits the month is
   await page.getByRole('textbox', { name: '驳回原因' }).fill('当天请假');
   failOnce(enterpriseApi, 'reviewHrAttendanceCorrection');
   await button('确认驳回').click();
-  await sees('补卡申请处理失败');
+  await sees(mayBeSaved);
   await button('确认驳回').click();
   await expect.element(button('确认驳回')).not.toBeInTheDocument();
   const { items } = await enterpriseApi.listHrAttendanceCorrections();

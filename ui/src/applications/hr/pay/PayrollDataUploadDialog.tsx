@@ -30,7 +30,8 @@ export function PayrollDataUploadDialog({
   const [rowErrors, setRowErrors] = useState<PayrollImportRowError[]>([]);
   const upload = useSave(
     [],
-    (sent: { file: File; payrollMonth: string }) => enterpriseApi.importHrPayrollFormulaData({ formulaId: formula.id, ...sent }),
+    (sent: { file: File; payrollMonth: string }, call) =>
+      enterpriseApi.importHrPayrollFormulaData({ formulaId: formula.id, ...sent }, call.requestKey),
     {
       success: ({ calculationRunId }) => `薪资数据已核算并保存（${calculationRunId.slice(0, 8)}）`,
       failure: '薪资数据上传或核算失败',

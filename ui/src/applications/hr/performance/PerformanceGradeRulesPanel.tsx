@@ -50,7 +50,7 @@ function PerformanceGradeRulesEditor({ stored }: { stored: HrPerformanceGradeRul
   useUnsavedEdits(changed);
   const mobile = useMediaQuery((theme: Theme) => theme.breakpoints.down('md'));
   const lines = useRef<HTMLDivElement>(null);
-  const save = useSave([], (sent: HrPerformanceGradeRule[]) => enterpriseApi.saveHrPerformanceGradeRules(sent), {
+  const save = useSave('performance-grade-rules', (sent: HrPerformanceGradeRule[]) => enterpriseApi.saveHrPerformanceGradeRules(sent), {
     success: '等级规则已保存，后续新建周期会冻结本次配置。',
     failure: '等级规则保存失败',
   });

@@ -2,7 +2,7 @@ import { strToU8, zipSync } from 'fflate';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { enterpriseApi, uploadResumeFile } from '../../../api';
 import { choose } from '../../../testing/files';
-import { failOnce, loseAnswer } from '../../../testing/network';
+import { failOnce, loseAnswer, mayBeSaved, sendAnyway } from '../../../testing/network';
 import { eventually, later, page, userEvent } from '../../../testing/render';
 import { renderSignedIn, type Somebody, signInAs } from '../../../testing/signedIn';
 import HumanResources from '../human-resources.application';
@@ -83,8 +83,9 @@ test('a job is written with the AI, published once and unpublished', async () =>
   await button('继续编辑').click();
   loseAnswer(enterpriseApi, 'createHrRecruitmentJob');
   await press(within(dialog, '发布岗位'));
-  await sees('岗位保存失败');
+  await sees(mayBeSaved);
   await press(within(dialog, '发布岗位'));
+  await sendAnyway();
   await expect.element(card('评茶师')).toHaveTextContent('总经办 · 招 1 人8-12K杭州长期招聘大专');
   await within(card('评茶师'), '下架').click();
   await button('确认下架').click();
@@ -112,8 +113,9 @@ test('an untrusted résumé runs no script while its candidate goes through two 
   await select('应聘岗位（选填）', '茶饮研发工程师');
   loseAnswer(enterpriseApi, 'createHrRecruitmentCandidate');
   await button('上传并解析').click();
-  await sees('添加简历失败');
+  await sees(mayBeSaved);
   await button('上传并解析').click();
+  await sendAnyway();
   await within(card('白露'), '查看简历').click();
   await expect.element(page.getByRole('link', { name: '个人主页' })).toHaveAttribute('target', '_blank');
   const drawn = page.getByText('作品集').element().getRootNode() as ShadowRoot;
@@ -150,8 +152,9 @@ test('an untrusted résumé runs no script while its candidate goes through two 
   expect(document.querySelector('img[src="x"]')).toBeNull();
   loseAnswer(enterpriseApi, 'sendHrRecruitmentOffer');
   await press(within(dialog, '发送 Offer'));
-  await sees('Offer 邮件发送失败');
-  await press(within(dialog, '发送 Offer'), '{Enter}{Enter}');
+  await sees(mayBeSaved);
+  await press(within(dialog, '发送 Offer'));
+  await sendAnyway();
   await sees('Offer 邮件已发送');
 
   const [{ interviews }] = (await enterpriseApi.listHrRecruitmentProgress({ candidateStatus: 'offer_sent' })).items;
@@ -163,7 +166,7 @@ test('an untrusted résumé runs no script while its candidate goes through two 
   );
   expect(mails[0]).toContain('<b>茶饮研发工程师</b>');
   expect(document.title).not.toBe('1');
-});
+}, 120_000);
 
 test('offer settings that failed to load are loaded again; the attachments of one choice are added together or not at all, five at most', async () => {
   await open('招聘进展');

@@ -87,6 +87,7 @@ export function ReceiptDialog({ order, onClose }: { order: PurchaseOrder; onClos
     <FormDialog
       title="采购收货"
       subtitle={order.purchaseOrderNo}
+      followsStart
       start={toForm(order)}
       fields={headFields}
       problemsOf={problemsOf}

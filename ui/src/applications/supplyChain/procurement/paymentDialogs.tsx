@@ -32,6 +32,7 @@ export function PaymentPlanDialog({ order, onClose }: Props) {
       title="添加付款计划"
       subtitle={`还可计划 ${moneyText(unplanned)}`}
       width="small"
+      followsStart
       start={{ planName: '', dueDate: today(), plannedAmount: Number(unplanned) }}
       fields={planFields}
       problemsOf={form => [!isPositive(form.plannedAmount) && ['plannedAmount', '计划金额必须大于 0']]}
@@ -85,6 +86,7 @@ export function PaymentDialog({ order, onClose }: Props) {
       title="登记付款"
       subtitle={`${order.supplierName} · 未付 ${moneyText(order.unpaidAmount)}`}
       width="small"
+      followsStart
       start={{ paymentPlanId: '', paymentDate: today(), amount: Number(order.unpaidAmount), paymentMethod: methods[0].value, remark: '' }}
       fields={fields}
       problemsOf={({ amount }) => [

@@ -51,6 +51,7 @@ export function MaterialDialog({ order, kind, batches, onClose }: Props & { kind
       title={title}
       subtitle={order.productionOrderNo}
       width={680}
+      followsStart
       start={toMaterialForm(order, kind)}
       fields={fields}
       problemsOf={form => materialProblems(form, kind)}
@@ -134,6 +135,7 @@ export function CompletionDialog({ order, onClose }: Props) {
       title="完工入库"
       subtitle={`${order.itemNameSnapshot} · 待完工 ${quantityText(toMake)} · 入${order.receiptWarehouseName}`}
       columns={2}
+      followsStart
       start={{ completedQty: Number(toMake), completionDate: today(), batchNo: '', expiryDate: '', inspectionRequired: false, remark: '' }}
       fields={completionFields}
       problemsOf={form => [!isPositive(form.completedQty) && ['completedQty', '完工数量必须大于 0']]}

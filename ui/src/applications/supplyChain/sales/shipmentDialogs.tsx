@@ -54,6 +54,7 @@ export function ShipmentDialog({ order, onClose }: { order: SalesOrder; onClose(
     <FormDialog<ShipmentForm>
       title="销售发货"
       width="small"
+      followsStart
       start={{ shipmentDate: today(), lines }}
       problemsOf={form => [filled(form.lines).length === 0 && ['', '至少填写一行发货数量']]}
       submitText="确认发货"
@@ -102,21 +103,18 @@ export function ReturnDialog({ shipment, head, onClose }: { shipment: SalesShipm
     },
     { success: (_, form) => (form.qualityStatus === 'QUALIFIED' ? '退货已入合格库存' : '退货已入待检库存'), failure: '销售退货失败' },
   );
-  const [start] = useState(
-    (): ReturnForm => ({
-      ...head.current,
-      lines: shipment.lines
-        .filter(line => line.fulfillmentMode !== 'VIRTUAL')
-        .map(line => ({ key: line.id, itemName: line.itemName, open: subtract(line.shippedQty, line.returnedQty), qty: 0 }))
-        .filter(line => isPositive(line.open)),
-    }),
-  );
+  const [firstHead] = useState(() => head.current);
+  const lines = shipment.lines
+    .filter(line => line.fulfillmentMode !== 'VIRTUAL')
+    .map(line => ({ key: line.id, itemName: line.itemName, open: subtract(line.shippedQty, line.returnedQty), qty: 0 }))
+    .filter(line => isPositive(line.open));
   return (
     <FormDialog
       title="销售退货"
       subtitle={shipment.shipmentNo}
       width="small"
-      start={start}
+      followsStart
+      start={{ ...firstHead, lines }}
       problemsOf={form => [filled(form.lines).length === 0 && ['', '至少填写一行退货数量']]}
       submitText="确认退货入库"
       busyText="入库中…"

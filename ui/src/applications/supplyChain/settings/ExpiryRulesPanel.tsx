@@ -80,7 +80,7 @@ export function ExpiryRulesPanel() {
 
 function RulesForm({ start }: { start: Form }) {
   const form = useForm(start);
-  const save = useSave([], (rules: ExpiryRuleSettings) => supplyChainApi.saveExpiryRules(rules), {
+  const save = useSave('expiry-rule-changes', (rules: ExpiryRuleSettings) => supplyChainApi.saveExpiryRules(rules), {
     success: '效期规则已保存，看板与异常中心即时生效',
     failure: '效期规则保存失败',
   });

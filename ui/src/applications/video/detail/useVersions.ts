@@ -39,7 +39,10 @@ export function useVersions(opened: VideoGenerationTask) {
  */
 export function useVersionActions(reload: () => Promise<void>) {
   const lock = 'video-versions';
-  const retry = useSave([], (id: string) => enterpriseApi.retryVideoGenerationTask(id).finally(reload), { lock, failure: '重新生成失败' });
+  const retry = useSave([], (id: string, call) => enterpriseApi.retryVideoGenerationTask(id, undefined, call.requestKey).finally(reload), {
+    lock,
+    failure: '重新生成失败',
+  });
   const erase = useSave(
     [],
     (ids: string[], { requestKey }) => enterpriseApi.createVideoSubtitleEraseTasks(ids, requestKey).finally(reload),

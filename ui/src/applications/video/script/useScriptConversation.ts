@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import { enterpriseApi, streamVideoConversation } from '../../../api';
 import type { VideoConversationEvent, VideoCreationConversation, VideoGenerationTask, VideoScriptMessage } from '../../../api/creation';
-import { sentenceOf, toast, useStream } from '../../../kit';
+import { askToRepeat, isUnanswered, saveErrorOf, sentenceOf, toast, useStream } from '../../../kit';
 import { hashFnv1aBase36 } from '../../../shared/thread';
 import { requestFrom } from '../videoRecords';
 import { emptyReply, withEvent } from './scriptReply';
@@ -76,11 +76,11 @@ export function useScriptConversation(conversationId: string, onCreated: (task: 
     if (busy) return;
     setConfirming(true);
     try {
-      const task = await createTaskOf(conversationId, transcript);
-      if (task) onCreated(task);
-      else toast.info('脚本尚未准备完成，请稍后重试');
+      const conversation = await finishedScript(conversationId, transcript);
+      if (!conversation) toast.info('脚本尚未准备完成，请稍后重试');
+      else if (!unanswered.has(keyOf(conversation)) || (await askToRepeat())) onCreated(await createTaskOf(conversation));
     } catch (cause) {
-      setError(sentenceOf(cause, '创建视频任务失败'));
+      setError(saveErrorOf(cause, '创建视频任务失败'));
     } finally {
       setConfirming(false);
     }
@@ -110,11 +110,26 @@ function withReply({ conversation, messages }: Transcript, closing: VideoConvers
 }
 
 /** Returns nothing while the server has no final script. */
-async function createTaskOf(id: string, { conversation: held }: Transcript): Promise<VideoGenerationTask | undefined> {
+async function finishedScript(id: string, { conversation: held }: Transcript): Promise<VideoCreationConversation | undefined> {
   const conversation = held?.finalPrompt ? held : (await enterpriseApi.getVideoCreationConversation(id)).conversation;
-  if (!conversation.finalPrompt) return undefined;
-  const request = { ...requestFrom(conversation, conversation.finalPrompt), creationConversationId: id };
-  // The idempotency key is derived from the script, so a lost response is not charged twice, even if the draft is resumed another day.
-  const requestKey = `script-${hashFnv1aBase36(id)}-${hashFnv1aBase36(conversation.finalPrompt)}`;
-  return (await enterpriseApi.createVideoGenerationTask(request, requestKey)).task;
+  return conversation.finalPrompt ? conversation : undefined;
+}
+
+/** The keys of requests whose response was lost: their videos may have been paid for. */
+const unanswered = new Set<string>();
+
+/** Derived from the script, so that a server that honours keys charges it once, even if the draft is resumed another day. */
+const keyOf = ({ id, finalPrompt = '' }: VideoCreationConversation) => `script-${hashFnv1aBase36(id)}-${hashFnv1aBase36(finalPrompt)}`;
+
+async function createTaskOf(conversation: VideoCreationConversation): Promise<VideoGenerationTask> {
+  const request = { ...requestFrom(conversation, conversation.finalPrompt!), creationConversationId: conversation.id };
+  const requestKey = keyOf(conversation);
+  try {
+    const { task } = await enterpriseApi.createVideoGenerationTask(request, requestKey);
+    unanswered.delete(requestKey);
+    return task;
+  } catch (error) {
+    if (isUnanswered(error)) unanswered.add(requestKey);
+    throw error;
+  }
 }

@@ -31,9 +31,9 @@ export function MarketplacePage({ applications, onBack, onOpenApplications }: Ma
   const [added, setAdded] = useState<Added>();
   const refresh = () => Promise.all([applications.reload(), marketplace.reload()]);
 
-  const install = useSave([], async ({ id, name, latestVersion }: SaasMarketplaceListing) => {
+  const install = useSave([], async ({ id, name, latestVersion }: SaasMarketplaceListing, call) => {
     const result = await installWithRefresh({
-      install: () => enterpriseApi.installSaasMarketplaceApplication(id, latestVersion.manifestHash),
+      install: () => enterpriseApi.installSaasMarketplaceApplication(id, latestVersion.manifestHash, call.requestKey),
       refresh,
       reportFailure: (error, operation) => reportFailure(error, { feature: 'saas_marketplace', operation, appKey: id }),
     });

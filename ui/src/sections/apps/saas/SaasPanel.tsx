@@ -69,7 +69,7 @@ function DeploymentDialog({ application, deployment, manager, onLeave, onRemoved
   const { status, startError, beginSaasDeployment } = deployment;
   const failed = status === 'failed';
   const remove = useSave(
-    [],
+    'saas-applications',
     async () => {
       await enterpriseApi.updateSaasApplicationLifecycle(application.id, 'uninstall');
       await closeHostedView(application);

@@ -27,7 +27,7 @@ export function useUpgrade(applications: AiApplication[], onUpgraded: (appKey: s
   const [confirmingKey, setConfirmingKey] = useState('');
   const [noticeKey, setNoticeKey] = useState('');
   const save = useSave(
-    [],
+    'saas-applications',
     async (application: AiApplication) => {
       const { id, manifestHash } = application.availableVersion!;
       const { installation } = await enterpriseApi.upgradeSaasApplication(application.id, id, manifestHash);

@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import type { AiApplication, SaasDeployment } from '../../../../../common/api/apps';
-import { enterpriseApi } from '../../../api';
+import { enterpriseApi, newRequestKey } from '../../../api';
 import { sentenceOf, toast, useLatest } from '../../../kit';
 import { reportFailure } from '../reportFailure';
 
@@ -13,7 +13,7 @@ export function useSaasDeployment(id: string, manager: boolean, onActive: (chang
   const [deployment, setDeployment] = useState<SaasDeployment>();
   const [startError, setStartError] = useState('');
   const latest = useLatest(onActive);
-  const visit = useRef({ left: false, starting: false, started: false, failing: false }).current;
+  const visit = useRef({ left: false, starting: false, started: false, failing: false, requestKey: newRequestKey() }).current;
 
   function take(next: SaasDeployment) {
     if (next.status === 'active') {
@@ -39,7 +39,7 @@ export function useSaasDeployment(id: string, manager: boolean, onActive: (chang
     Object.assign(visit, { starting: true, started: true });
     setStartError('');
     try {
-      take((await enterpriseApi.startSaasDeployment(id)).deployment);
+      take((await enterpriseApi.startSaasDeployment(id, undefined, visit.requestKey)).deployment);
     } catch (error) {
       if (visit.left) return;
       setStartError(sentenceOf(error, '应用部署启动失败'));

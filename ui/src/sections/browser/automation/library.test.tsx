@@ -5,7 +5,7 @@ import { browserBridge } from '../../../../../common/bridge/browser';
 import { buildSkillPackageText } from '../../../../../common/skill/skillPackage';
 import { automationApi } from '../../../api/browser';
 import { desktop } from '../../../testing/desktop';
-import { failOnce, loseAnswer } from '../../../testing/network';
+import { failOnce, loseAnswer, sendAnyway } from '../../../testing/network';
 import { eventually, page } from '../../../testing/render';
 import { renderSignedIn, type Somebody } from '../../../testing/signedIn';
 import { AutomationLibrary } from './AutomationLibrary';
@@ -93,6 +93,7 @@ test('a package with a script is imported only after it was read, and once altho
   await button('确认导入').click();
   await expect.element(page.getByRole('dialog').getByRole('alert')).toBeVisible();
   await button('确认导入').click();
+  await sendAnyway();
   await expect.element(page.getByRole('article', { name: '对账' })).toBeVisible();
 });
 

@@ -2,6 +2,7 @@ import type { BrowserSkillRun, ReportedRunResult, RunningBrowserTask } from '../
 import type { ExecutionTask } from '../../../../../common/bridge/browser';
 import type { LocalRunRecord } from '../../../../../common/skill/run';
 import { recordOf } from '../../../../../common/skill/values';
+import { verdictLine, verdictOf } from '../../../../../common/skill/verdict';
 
 const sameRunMs = 5000;
 const unnamed = '自动化技能';
@@ -42,6 +43,9 @@ export function matchesRunFilter({ status, running }: Pick<RunHistoryItem, 'stat
 
 const filled = <Value>(value: unknown) => (Object.keys(recordOf(value)).length > 0 ? (value as Value) : undefined);
 const verdict = (status: string) => ({ status, ok: status === 'success' });
+
+/** A run's reason, which its row shows below its name. */
+const withReason = (item: RunHistoryItem): RunHistoryItem => ({ ...item, detail: verdictLine(verdictOf(item.result)) || undefined });
 
 function fromServer({ id, skillId, skillName, status, startedAt, createdAt, finishedAt, summary, trace }: BrowserSkillRun): RunHistoryItem {
   return {
@@ -97,8 +101,10 @@ const notAmong = (known: RunHistoryItem[]) => (item: RunHistoryItem) => !known.s
 
 /** Every run once, newest first, with the most useful copy of its result. */
 export function mergeRunHistory({ serverRuns, serverTasks, localRuns, localTasks }: RunSources): RunHistoryItem[] {
-  const local = localRuns.map(fromLocal);
-  const reported = serverRuns.map(fromServer).map(run => ({ ...run, ...local.find(other => isSameRun(run, other)), key: run.key }));
+  const local = localRuns.map(run => withReason(fromLocal(run)));
+  const reported = serverRuns
+    .map(run => withReason(fromServer(run)))
+    .map(run => ({ ...run, ...local.find(other => isSameRun(run, other)), key: run.key }));
   const own = localTasks.map(fromTask);
   const live = [...own, ...serverTasks.map(fromServerTask).filter(notAmong(own))];
   const recorded = [...reported, ...local.filter(notAmong(reported))].filter(notAmong(live));

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { RunArtifact } from '../../../../../common/skill/run';
 import { qiwu } from '../../../host/desktop';
-import { Box, Button, FolderIcon, IconButton, oneLine, Stack, Typography, uiColors } from '../../../kit';
+import { Box, Button, FolderIcon, IconButton, oneLine, Stack, Typography, toast, uiColors } from '../../../kit';
 import { panelFrame } from '../editor/panels';
 
 const firstShown = 5;
@@ -28,6 +28,13 @@ export function ArtifactList({ artifacts, onThisDevice }: { artifacts: RunArtifa
   async function show(path: string, request: Promise<{ opened?: boolean; revealed?: boolean }> | undefined) {
     const answer = await request?.catch(() => ({ opened: false, revealed: false }));
     if (answer?.opened === false || answer?.revealed === false) setMissing(known => [...known, path]);
+  }
+
+  /** Puts the file on the clipboard, to be pasted into a folder or a message. */
+  async function copy(path: string) {
+    const answer = await qiwu?.copyLocalArtifacts([{ path }]).catch(() => undefined);
+    if (answer?.copied) toast.success('已复制文件，可粘贴到文件夹或聊天中');
+    else toast.error(answer?.error || '复制没有完成，请重试');
   }
 
   return (
@@ -60,6 +67,7 @@ export function ArtifactList({ artifacts, onThisDevice }: { artifacts: RunArtifa
               {onThisDevice && !isMissing && (
                 <>
                   <Button onClick={() => show(path, qiwu?.openLocalFile(path))}>打开</Button>
+                  <Button onClick={() => copy(path)}>复制</Button>
                   <IconButton
                     size="small"
                     title="在文件夹中显示"

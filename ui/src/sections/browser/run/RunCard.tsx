@@ -1,10 +1,11 @@
 import { useMemo, useState } from 'react';
+import { unverifiedNote } from '../../../../../common/skill/verdict';
 import type { BrowserRunCard, RunCardAction, RunRow } from '../../../api/browser';
 import { Box, Button, Chip, LinearProgress, oneLine, Stack, sentenceOf, Typography, toast } from '../../../kit';
 import { TextInput } from '../editor/fields';
 import { Note, panelFrame } from '../editor/panels';
 import { ArtifactList } from './ArtifactList';
-import { artifactsOf, isUnverifiedNote } from './runResults';
+import { artifactsOf } from './runResults';
 import { runStatusLook } from './runStatuses';
 
 const waitingLabels: Record<string, string> = { awaiting_confirmation: '等待你确认', awaiting_parameters: '等待填写' };
@@ -22,7 +23,7 @@ export function RunCard({ card, onAction }: { card: BrowserRunCard; onAction(act
   const artifacts = useMemo(() => artifactsOf({ artifacts: card.artifacts }), [card.artifacts]);
   const isWaiting = status in waitingLabels;
   const isRunning = status === 'running';
-  const note = card.runError || (isUnverifiedNote(card.outcomeNote) ? '' : card.outcomeNote);
+  const note = card.runError || (card.outcomeNote === unverifiedNote ? '' : card.outcomeNote);
   // Passwords are typed in the run dialog, never on a card.
   const startsHere = status === 'awaiting_confirmation' && parameters.length > 0 && !parameters.some(({ secret }) => secret);
 

@@ -1,13 +1,14 @@
 import { useMemo } from 'react';
 import type { SkillBatchItem, SkillBatchOutcome } from '../../../../../common/skill/run';
 import { isRecord, listOf, textOf } from '../../../../../common/skill/values';
+import { verdictOf } from '../../../../../common/skill/verdict';
 import { automationApi, type ReportedRunResult } from '../../../api/browser';
 import { Box, Button, ErrorIcon, NoticeAlert, OverlayFrame, Stack, statusOf, Typography, useRecord } from '../../../kit';
 import { Note, panelFrame } from '../editor/panels';
 import { SuccessIcon, WarningIcon } from '../icons';
 import { ArtifactList } from './ArtifactList';
 import type { NamedSkill } from './runController';
-import { artifactsOf, resultMessageOf, verdictOf } from './runResults';
+import { artifactsOf, resultMessageOf } from './runResults';
 
 export interface RunResultValue {
   skill: NamedSkill;
@@ -26,13 +27,14 @@ interface RunResultPanelProps {
   onAiEdit(): void;
   onViewSkill(): void;
   onRetryFailed?(): void;
+  /** Runs the rows of a stopped batch that it didn't reach. */
+  onContinue?(): void;
 }
 
-const verdicts = {
-  success: { title: '执行完成', mark: <SuccessIcon color="success" fontSize="large" /> },
-  partial: { title: '部分任务已完成', mark: <WarningIcon color="warning" fontSize="large" /> },
-  stopped: { title: '执行已停止', mark: <WarningIcon color="warning" fontSize="large" /> },
-  failed: { title: '执行失败', mark: <ErrorIcon color="error" fontSize="large" /> },
+const marks = {
+  success: <SuccessIcon color="success" fontSize="large" />,
+  warning: <WarningIcon color="warning" fontSize="large" />,
+  error: <ErrorIcon color="error" fontSize="large" />,
 };
 const permissionNotices: Record<string, string> = {
   unavailable: '技能已被删除，或共享权限已被取消。本次执行记录仍可查看，但不能再修改技能。',
@@ -48,19 +50,31 @@ const askPermission = (id: string) =>
 const count = (value: unknown) => Math.max(0, Number(value) || 0);
 
 /** The outcome of a run, its files and the follow-up actions. */
-export function RunResultPanel({ value, actionError, onClose, onManualEdit, onAiEdit, onViewSkill, onRetryFailed }: RunResultPanelProps) {
+export function RunResultPanel({
+  value,
+  actionError,
+  onClose,
+  onManualEdit,
+  onAiEdit,
+  onViewSkill,
+  onRetryFailed,
+  onContinue,
+}: RunResultPanelProps) {
   const { skill, result, trial, executionDevice } = value;
   const asked = useRecord('browser-skill-permission', skill.id || undefined, askPermission).value;
   const permission = skill.id ? (asked ?? 'checking') : 'unavailable';
   const artifacts = useMemo(() => artifactsOf(result), [result]);
-  const verdict = verdictOf(result);
+  const { status, title, tone } = verdictOf(result);
+  const finalUrl = status === 'needs_confirmation' ? result.summary?.outcome?.finalUrl : undefined;
   const batch = isRecord(result.batch) ? result.batch : undefined;
   const failedRows = count(batch?.failed);
+  const leftRows = count(batch?.notBegun);
   const onThisDevice = executionDevice?.current !== false;
   const message = trial ? '试跑已完成，这个技能可以随时在“自动化”中查看和再次执行。' : resultMessageOf(result);
-  const offersEditing = verdict !== 'success' && permission === 'manageable';
+  const offersEditing = status !== 'success' && permission === 'manageable';
 
   const buttons = [
+    leftRows > 0 && onContinue && ([`继续执行剩下的 ${leftRows} 条`, onContinue] as const),
     failedRows > 0 && onRetryFailed && ([`只重试失败的 ${failedRows} 条`, onRetryFailed] as const),
     offersEditing && (['手动修改技能', onManualEdit] as const),
     offersEditing && (['发给AI修改', onAiEdit] as const),
@@ -82,20 +96,18 @@ export function RunResultPanel({ value, actionError, onClose, onManualEdit, onAi
     >
       <Stack spacing={2}>
         <Stack direction="row" spacing={1.5} sx={{ alignItems: 'center' }}>
-          {verdicts[verdict].mark}
+          {marks[tone]}
           <Box sx={{ minWidth: 0 }}>
-            <Typography variant="h3">{trial ? '自动化技能已保存' : verdicts[verdict].title}</Typography>
+            <Typography variant="h3">{trial ? '自动化技能已保存' : title}</Typography>
             <Note>{`技能 · ${skill.name || '自动化技能'}`}</Note>
           </Box>
         </Stack>
         {message && (
-          <Typography
-            color={trial || verdict === 'success' || verdict === 'stopped' ? 'textSecondary' : 'error'}
-            sx={{ overflowWrap: 'anywhere' }}
-          >
+          <Typography color={tone === 'error' ? 'error' : 'textSecondary'} sx={{ overflowWrap: 'anywhere' }}>
             {message}
           </Typography>
         )}
+        {finalUrl && <Note>{`最后的页面：${finalUrl}`}</Note>}
         {batch && <BatchRounds batch={batch} />}
         {artifacts.length > 0 && !onThisDevice && (
           <NoticeAlert severity="info">{`产出物保存在设备“${executionDevice?.name || '原执行设备'}”中，请到该设备查看。`}</NoticeAlert>
@@ -123,11 +135,14 @@ function BatchRounds({ batch }: { batch: SkillBatchOutcome }) {
         {failed > 0 && <Typography color="error">{`· ${failed} 轮失败`}</Typography>}
       </Stack>
       <Box tabIndex={0} sx={{ maxHeight: 210, overflowY: 'auto', px: 1.5, pb: 1 }}>
-        {items.map(({ index, ok, error, completedSteps, artifactCount }, place) => (
+        {items.map(({ index, ok, notBegun, error, completedSteps, artifactCount }, place) => (
           <Box key={place} sx={{ py: 0.5 }}>
-            <Typography color={ok ? undefined : 'error'}>{`第 ${index ?? place + 1} 轮 · ${ok ? '执行成功' : '执行失败'}`}</Typography>
+            <Typography color={ok ? undefined : notBegun ? 'textSecondary' : 'error'}>
+              {`第 ${index ?? place + 1} 轮 · ${ok ? '执行成功' : notBegun ? '没有执行' : '执行失败'}`}
+            </Typography>
             <Note>
               {textOf(error).trim() ||
+                (notBegun && '停止时还没有开始') ||
                 `已完成 ${count(completedSteps)} 个步骤${count(artifactCount) > 0 ? `，产生 ${artifactCount} 个文件` : ''}`}
             </Note>
           </Box>

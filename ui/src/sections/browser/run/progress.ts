@@ -3,6 +3,7 @@ import type { SkillProgressEvent } from '../../../../../common/bridge/browser';
 import { stepActionLabel } from '../../../../../common/skill/actions';
 import type { RunArtifact, SkillRunSummary } from '../../../../../common/skill/run';
 import { isRecord, listOf, recordOf, textOf } from '../../../../../common/skill/values';
+import { verdictLine, verdictOf } from '../../../../../common/skill/verdict';
 
 const mostCardEntries = 120;
 const longestCardText = 500;
@@ -53,12 +54,16 @@ export function endNoticeOf(event: SkillProgressEvent): { ok: boolean; text: str
   if (event.stage !== 'done')
     return { ok: false, text: event.stage === 'error' ? `执行出错：${textOf(event.message) || '失败'}` : '已停止' };
   const status = doneStatusOf(event);
-  const word = { success: '执行成功', needs_confirmation: '执行结束，成果待确认', partial: '执行部分完成' }[status] ?? '执行失败';
+  const { title, reason, tone } = verdictOf({ status, summary: summaryOf(event) });
+  const word =
+    status === 'success' && tone !== 'success'
+      ? title
+      : ({ success: '执行成功', needs_confirmation: '执行结束，成果待确认', partial: '执行部分完成' }[status] ?? '执行失败');
   const { fastSteps = 0, escalatedSteps, failedSteps } = summaryOf(event);
   const counts = [`快路径 ${fastSteps} 步`, escalatedSteps && `AI 接管 ${escalatedSteps} 步`, failedSteps && `失败 ${failedSteps} 步`];
   return {
     ok: status === 'success',
-    text: `${word}${event.summary ? `（${counts.filter(Boolean).join('，')}）` : ''} · 技能可在「自动化」查看`,
+    text: `${word}${reason && `：${reason}`}${event.summary ? `（${counts.filter(Boolean).join('，')}）` : ''} · 技能可在「自动化」查看`,
   };
 }
 
@@ -81,7 +86,9 @@ export function withProgress(card: BrowserRunCard, event: SkillProgressEvent, ta
     escalatedSteps: escalatedSteps ?? takenOver,
     failedSteps: failedSteps ?? card.failedSteps,
     processedItems: outcome?.processedItems ?? card.processedItems,
-    outcomeNote: outcome?.note ?? card.outcomeNote,
+    outcomeNote: isTerminal(event)
+      ? verdictLine(verdictOf({ status: ends[stage], error: event.message, summary: summaryOf(event) }))
+      : card.outcomeNote,
     artifacts: artifacts ?? (added ? [...(card.artifacts ?? []).filter(({ path }) => path !== added.path), added] : card.artifacts),
     ...(isTerminal(event) && { finishedAt: new Date().toISOString() }),
   };

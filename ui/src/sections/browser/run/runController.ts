@@ -1,16 +1,10 @@
-import type {
-  BrowserRunCard,
-  BrowserSkill,
-  ReportedRunResult,
-  RunCardAction,
-  RunCardStatus,
-  RunRow,
-} from '../../../../../common/api/browser';
+import type { BrowserRunCard, BrowserSkill, ReportedRunResult, RunCardAction, RunRow } from '../../../../../common/api/browser';
 import type { Qiwu, SkillProgressEvent } from '../../../../../common/bridge';
 import { messageOf } from '../../../../../common/looseValues';
 import { parameterizeRecordedInputs, type RunParamField, skillParamFields } from '../../../../../common/skill/parameters';
 import type { BrowserSkillSpec } from '../../../../../common/skill/spec';
 import { listOf, recordOf, textOf } from '../../../../../common/skill/values';
+import { endStatusOf, verdictLine, verdictOf } from '../../../../../common/skill/verdict';
 import type { AutomationApi } from '../../../api/browser';
 import { isTerminal, runCardResultFields, withProgress } from './progress';
 import { isPathField, type RunRequest, toRunSpec } from './runRows';
@@ -89,12 +83,6 @@ export function readRunReply(reply: { error?: string; result?: string }, stopped
   }
 }
 
-export function finalStatusOf({ aborted, status, ok }: ReportedRunResult): RunCardStatus {
-  if (aborted === true) return 'stopped';
-  const known = (['success', 'partial', 'failed', 'needs_confirmation', 'stopped'] as const).find(name => name === status);
-  return known ?? (ok === true ? 'success' : 'failed');
-}
-
 /** Writes cards one after the other, so that the server sees their states in order. */
 function createCardWriter({ updateBrowserRunCard, showCard, onRunCardChanged }: RunControllerDeps) {
   let queue = Promise.resolve();
@@ -148,10 +136,10 @@ function createRuns(deps: RunControllerDeps) {
     const finishedAt = card?.card.finishedAt ?? new Date().toISOString();
     await writeCard(card, {
       ...runCardResultFields(result),
-      status: finalStatusOf(result),
+      status: endStatusOf(result),
       finishedAt,
       // Also replaces the note of a stop in progress.
-      outcomeNote: result.summary?.outcome?.note,
+      outcomeNote: verdictLine(verdictOf(result)) || undefined,
       currentIntent: undefined,
       tendrilActive: false,
     });
@@ -202,6 +190,17 @@ export function createRunController(deps: RunControllerDeps) {
     deps.askForValues({ ...pending, spec: { ...pending.spec, params: { ...pending.spec.params, ...values } } });
   }
 
+  async function runRowsAgain(skillId: string, result: ReportedRunResult, unreached: boolean): Promise<boolean> {
+    const batch = batches.get(result);
+    if (batch?.pending.skill.id !== skillId) return false;
+    const { pending, rows } = batch;
+    const items = listOf(result.batch?.items).map(item => recordOf(item));
+    const chosen = items.filter(({ ok, notBegun = false }) => ok === false && notBegun === unreached);
+    const again = chosen.map(({ index }) => rows[Number(index) - 1]).filter(Boolean);
+    if (again.length > 0) await runAndFinish(pending, { mode: 'batch', rows: again });
+    return again.length > 0;
+  }
+
   async function setPaused(context: CardContext | undefined, paused: boolean) {
     const { ok } = await (paused ? browser.skillPause() : browser.skillResume());
     if (ok) await writeCard(context, { paused });
@@ -224,15 +223,9 @@ export function createRunController(deps: RunControllerDeps) {
     },
 
     /** False when the result is not from a batch of this skill, or has no failed rows. */
-    async retryFailedBatch(skillId: string, result: ReportedRunResult): Promise<boolean> {
-      const batch = batches.get(result);
-      if (batch?.pending.skill.id !== skillId) return false;
-      const { pending, rows } = batch;
-      const items = listOf(result.batch?.items).map(item => recordOf(item));
-      const failed = items.flatMap(({ ok, index }) => (ok === false ? [rows[Number(index) - 1]] : [])).filter(Boolean);
-      if (failed.length > 0) await runAndFinish(pending, { mode: 'batch', rows: failed });
-      return failed.length > 0;
-    },
+    retryFailedBatch: (skillId: string, result: ReportedRunResult) => runRowsAgain(skillId, result, false),
+    /** Runs the rows that a stopped batch didn't reach. */
+    continueBatch: (skillId: string, result: ReportedRunResult) => runRowsAgain(skillId, result, true),
 
     async handleRunCardAction(messageId: string, card: BrowserRunCard, action: RunCardAction, values?: RunRow) {
       const sessionId = deps.chatSessionId();

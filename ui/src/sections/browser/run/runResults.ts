@@ -1,30 +1,22 @@
 import type { ReportedRunResult } from '../../../../../common/api/browser';
 import type { RunArtifact } from '../../../../../common/skill/run';
 import { fileNameOf, listOf, recordOf, textOf } from '../../../../../common/skill/values';
-
-type RunVerdict = 'success' | 'partial' | 'stopped' | 'failed';
-
-export function verdictOf({ status, ok }: ReportedRunResult): RunVerdict {
-  if (status === 'success' || (!status && ok === true)) return 'success';
-  return status === 'partial' || status === 'stopped' ? status : 'failed';
-}
-
-/** The runner's note that the flow has no verification step. It is not shown to the user. */
-export const isUnverifiedNote = (note?: string) => textOf(note).includes('未设置成果验收依据');
+import { verdictOf } from '../../../../../common/skill/verdict';
 
 export function resultMessageOf(result: ReportedRunResult): string {
-  const error = textOf(result.error).trim();
   const { outcome, failedSteps = 0 } = result.summary ?? {};
-  const verdict = verdictOf(result);
-  if (verdict === 'stopped') return error || '执行已停止，已完成的步骤和执行记录均已保留。';
-  if (verdict !== 'success')
-    return (
-      error ||
-      (failedSteps > 0 ? `执行过程中有 ${failedSteps} 个步骤失败，失败位置和执行记录均已保留。` : '自动化未能完成，请修改技能后重新执行。')
-    );
-  const note = textOf(outcome?.note).trim();
-  if (isUnverifiedNote(note)) return '';
-  return note || (outcome?.processedItems ? `已完成执行，共处理 ${outcome.processedItems} 项。` : '所有自动化步骤均已执行完成。');
+  const { status, reason } = verdictOf(result);
+  if (reason) return reason;
+  if (status === 'stopped') return '执行已停止，已完成的步骤和执行记录均已保留。';
+  if (status !== 'success')
+    return failedSteps > 0
+      ? `执行过程中有 ${failedSteps} 个步骤失败，失败位置和执行记录均已保留。`
+      : '自动化未能完成，请修改技能后重新执行。';
+  return outcome?.note
+    ? ''
+    : outcome?.processedItems
+      ? `已完成执行，共处理 ${outcome.processedItems} 项。`
+      : '所有自动化步骤均已执行完成。';
 }
 
 function downloadsIn(trace: unknown): unknown[] {

@@ -109,7 +109,7 @@ function Members({ projectId, collaboration: { access, members }, onChanged }: M
   const offered = (candidates.value?.members ?? []).map(({ userId, displayName }) => ({ id: userId, name: displayName }));
 
   const add = useSave(
-    [],
+    'code-collaboration',
     async (userIds: string[]) => {
       const failed: string[] = [];
       for (const userId of userIds)

@@ -31,7 +31,7 @@ export function ProjectInfoDialog({ project, onClose }: { project: CodeProject; 
   const editable = canEditProject(project);
   const application = useRecord('code-api-application', project.id, id => findApiApplication(ws, id)).value;
   const save = useSave(
-    [],
+    'code-projects',
     (form: ProjectInfoForm) =>
       saveProjectInfo(ws, project, form).catch(error => {
         reportUiError(error, { feature: 'code-workspace', operation: 'save-project-info' });

@@ -130,9 +130,13 @@ function RepairButton({ project, release, onLeave }: ReleaseProps) {
   const ws = useWorkspace();
   const status = useWorkspaceState(state => state.repairs[release.id]?.status);
   const repair = useSave([], async () => (await repairRelease(ws, project, release)) && onLeave());
-  const resume = useSave(releasesName, () => withUserMessage('继续发布失败', () => continueRelease(ws, project, release)), {
-    success: started => (started ? '已使用优化后的应用继续发布' : '发布任务已恢复'),
-  });
+  const resume = useSave(
+    releasesName,
+    (_: undefined, call) => withUserMessage('继续发布失败', () => continueRelease(ws, project, release, call.requestKey)),
+    {
+      success: started => (started ? '已使用优化后的应用继续发布' : '发布任务已恢复'),
+    },
+  );
   if (status === 'running') return <ActionButton busy>AI优化中</ActionButton>;
   const [action, label] = status === 'completed' ? [resume, '继续发布'] : [repair, 'AI优化'];
   return (

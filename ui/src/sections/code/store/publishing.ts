@@ -76,7 +76,7 @@ export async function repairRelease(ws: Workspace, project: CodeProject, release
 }
 
 /** Deploys the repaired code as the same release, from the folder that was published. Returns whether a deployment started. */
-export async function continueRelease(ws: Workspace, project: CodeProject, release: CodeRelease): Promise<boolean> {
+export async function continueRelease(ws: Workspace, project: CodeProject, release: CodeRelease, requestKey: string): Promise<boolean> {
   const cwd = enabledOrPrimary(ws, project, lastPublishedPaths.get(project.id));
   if (!ws.bridge || !cwd) throw new Error('继续发布需要在桌面客户端中绑定本地应用目录');
   const pushed = await ws.bridge.code.repositoryPush({ cwd, projectId: project.id, commitMessage: `继续发布 v${release.version}` });
@@ -88,7 +88,7 @@ export async function continueRelease(ws: Workspace, project: CodeProject, relea
   });
   const artifactUrl = await uploadCodeArchive(new File([fromBase64(base64)], fileName, { type: contentType }));
   const deployment = { artifactUrl, applicationType, sourceSubdir, dockerfilePath, port, sourceCommitSha };
-  const { deploymentStarted } = await ws.api.deployCodeRelease(release.id, deployment);
+  const { deploymentStarted } = await ws.api.deployCodeRelease(release.id, deployment, requestKey);
   setRepair(ws, release.id, undefined);
   if (deploymentStarted) submittedReleases.set(project.id, release.version);
   return deploymentStarted;

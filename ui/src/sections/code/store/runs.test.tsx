@@ -292,7 +292,7 @@ test('a conflict without a session is a failure, and a repaired release continue
 
   linkProject(ws, project, normalizeProjectWorkspaces([{ path: '/apps/shifts' }, { path: '/apps/admin' }]));
   lastPublishedPaths.set(project.id, '/apps/admin');
-  await expect(continueRelease(ws, project, { version: 2 } as CodeRelease)).rejects.toThrow('代码尚未成功同步到云端');
+  await expect(continueRelease(ws, project, { version: 2 } as CodeRelease, 'key')).rejects.toThrow('代码尚未成功同步到云端');
   expect(desktop.callsOf('code.repositoryPush')).toEqual([[{ cwd: '/apps/admin', projectId: project.id, commitMessage: '继续发布 v2' }]]);
 });
 

@@ -1,4 +1,4 @@
-import type { CodeSession } from '../../../api';
+import { type CodeSession, newRequestKey } from '../../../api';
 import type { AssistantTask } from '../model/assistantTasks';
 import { showFailure } from './failures';
 import { restoreSessionRunState } from './liveReply';
@@ -62,7 +62,11 @@ export async function openProject(ws: Workspace, projectId: string): Promise<voi
 
 /** Makes a session and lists it, without selecting it. */
 export async function addSession(ws: Workspace, projectId: string, title = newSessionTitle): Promise<CodeSession> {
-  const { session } = await ws.api.createCodeSession(projectId, { title });
+  const attempt = `${projectId} ${title}`;
+  const requestKey = ws.newSessionKeys.get(attempt) ?? newRequestKey();
+  ws.newSessionKeys.set(attempt, requestKey);
+  const { session } = await ws.api.createCodeSession(projectId, { title }, requestKey);
+  ws.newSessionKeys.delete(attempt);
   changeMessages(ws, session.id, () => []);
   ws.changeRun(session.id, { restored: true });
   listFirst(ws, projectId, session);

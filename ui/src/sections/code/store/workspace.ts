@@ -152,6 +152,8 @@ export function createWorkspace(environment: WorkspaceEnvironment) {
     finishing: new Map<string, Promise<void>>(),
     justFinishedTimers: new Map<string, ReturnType<typeof setTimeout>>(),
     messageCache: new Map<string, CodeSessionMessage[]>(),
+    /** The idempotency keys of new sessions whose response has not arrived. */
+    newSessionKeys: new Map<string, string>(),
     /** The folder of a publishing task whose release has not been reported yet. */
     pendingPublishPaths: new Map<string, string>(),
     /** Names of the exclusive operations that are running. */

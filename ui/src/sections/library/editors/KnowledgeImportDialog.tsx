@@ -94,7 +94,9 @@ function useImport(editor: EditorProps) {
     return () => own.abort();
   }, []);
   const fields = { title: values.title.trim(), content: values.content.trim(), tags: splitListInput(values.tags) };
-  const approval = useSave(knowledgeData, (id: string) => enterpriseApi.approveKnowledgeImport(id, fields), { failure: '确认入库失败' });
+  const approval = useSave(knowledgeData, (id: string, call) => enterpriseApi.approveKnowledgeImport(id, fields, call.requestKey), {
+    failure: '确认入库失败',
+  });
 
   async function choose() {
     const [chosen] = await chooseFiles({ accept: formats.join(',') });

@@ -56,10 +56,10 @@ const categoryFields: FieldDefinition<ApplicationCategoryFields>[] = [
 export function CategoryDialog({ category, isNew, onClose }: DialogProps & { category: ApplicationCategoryFields; isNew: boolean }) {
   const save = useSave(
     catalogName,
-    (form: ApplicationCategoryFields) => {
+    (form: ApplicationCategoryFields, call) => {
       const fields = { ...form, name: form.name.trim(), sortOrder: Math.round(Number(form.sortOrder)) || 0 };
       return isNew
-        ? enterpriseApi.createApplicationCategory(fields)
+        ? enterpriseApi.createApplicationCategory(fields, call.requestKey)
         : enterpriseApi.updateApplicationCategory(category.categoryKey, fields);
     },
     { failure: '保存分类失败' },
@@ -235,10 +235,14 @@ export function ShareCodeDialog({ onClose }: DialogProps) {
   const resolve = useSave([], async (code: string) => setPreview(await enterpriseApi.resolveSaasShareCode(code)), {
     failure: '开通码无法使用',
   });
-  const install = useSave(catalogName, (code: string) => enterpriseApi.installSaasApplication(code, preview!.version.manifestHash), {
-    success: ({ created, installation: { name } }) => (created ? `已添加“${name}”` : `“${name}”已在${applicationTitle}中`),
-    failure: '添加应用失败',
-  });
+  const install = useSave(
+    catalogName,
+    (code: string, call) => enterpriseApi.installSaasApplication(code, preview!.version.manifestHash, call.requestKey),
+    {
+      success: ({ created, installation: { name } }) => (created ? `已添加“${name}”` : `“${name}”已在${applicationTitle}中`),
+      failure: '添加应用失败',
+    },
+  );
   const forgetPreview = () => {
     setPreview(undefined);
     return {};

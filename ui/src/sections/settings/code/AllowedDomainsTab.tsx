@@ -22,11 +22,11 @@ import type { AllowedDomains } from './useAllowedDomains';
 export function AllowedDomainsTab({ domains }: { domains: AllowedDomains }) {
   const [editing, setEditing] = useState<CodeAllowedDomain | 'new'>();
   const turn = useSave(
-    [],
+    'code-domains',
     ({ id, isEnabled }: CodeAllowedDomain) => domains.store(enterpriseApi.updateCodeAllowedDomain(id, { isEnabled: !isEnabled })),
     { failure: '域名状态保存失败' },
   );
-  const remove = useSave([], domains.remove, { success: '安全域名已删除', failure: '域名删除失败' });
+  const remove = useSave('code-domains', domains.remove, { success: '安全域名已删除', failure: '域名删除失败' });
   const busy = turn.busy || remove.busy;
 
   const title = ({ hostname, isEnabled, hasCredential }: CodeAllowedDomain) => (
@@ -114,11 +114,13 @@ interface DomainDialogProps {
 /** A stored key is never shown; it can only be replaced or removed. */
 function DomainDialog({ domain, onStore, onClose }: DomainDialogProps) {
   const saveAllowedDomain = useSave(
-    [],
-    ({ hostname, credential, clearCredential, isEnabled, ...rules }: DomainForm) => {
+    'code-domains',
+    ({ hostname, credential, clearCredential, isEnabled, ...rules }: DomainForm, call) => {
       const fields = { ...rules, hostname: hostname.trim(), credential: clearCredential ? null : credential.trim() || undefined };
       return onStore(
-        domain ? enterpriseApi.updateCodeAllowedDomain(domain.id, { ...fields, isEnabled }) : enterpriseApi.createCodeAllowedDomain(fields),
+        domain
+          ? enterpriseApi.updateCodeAllowedDomain(domain.id, { ...fields, isEnabled })
+          : enterpriseApi.createCodeAllowedDomain(fields, call.requestKey),
       );
     },
     domain ? { success: '域名配置已保存', failure: '域名配置保存失败' } : { success: '安全域名已添加', failure: '域名添加失败' },

@@ -23,7 +23,7 @@ export function useMemberAccess(enabled: boolean, onChanged: (entry: MemberCodeA
   }
 
   const change = useSave(
-    [],
+    'code-access',
     async (request: CodeGrantRequest) => {
       try {
         replace([{ ...members.find(({ userId }) => userId === request.userId)!, ...(await grant(request)).access }]);

@@ -87,7 +87,7 @@ function MenuEditor({ config, applications, notice }: MenuEditorProps) {
   const change = (part: Partial<DesktopNav>) => setMenu({ ...menu, ...part, changed: true });
 
   const save = useSave(
-    [],
+    'desktop-menu-order',
     async (menu: DesktopNav) => {
       const saved = await enterpriseApi.updateDesktopNav(menu.items.map(toSent), keysOf(menu), menu.hiddenBuiltinKeys);
       setMenu({ ...toMenu(saved), changed: false });

@@ -55,7 +55,7 @@ const toPayload = (form: DepartmentForm) => ({
 export function DepartmentDialog({ organization, onChanged, onDelete, onClose, ...state }: DepartmentDialogProps) {
   const { department } = state;
   const save = useSave(
-    [],
+    'departments',
     (form: DepartmentForm, call) =>
       call
         .store(

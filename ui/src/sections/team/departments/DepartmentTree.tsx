@@ -19,7 +19,7 @@ interface DepartmentTreeProps {
 export function DepartmentTree({ organization, loaded, managesTeam, selectedKey, onSelect, onChanged }: DepartmentTreeProps) {
   const [expanded, setExpanded] = useState<ReadonlySet<string>>(new Set());
   const [editing, setEditing] = useState<DepartmentDialogState>();
-  const remove = useSave([], ({ id }: Department) => enterpriseApi.deleteDepartment(id).finally(onChanged), {
+  const remove = useSave('departments', ({ id }: Department) => enterpriseApi.deleteDepartment(id).finally(onChanged), {
     success: '部门已删除，成员账号不会被删除',
     failure: '删除部门失败',
   });

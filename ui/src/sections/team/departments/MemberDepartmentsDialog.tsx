@@ -38,7 +38,7 @@ export function MemberDepartmentsDialog({
     if (restore) await enterpriseApi.updateMember(userId, { status: 'active' });
   }
   const save = useSave(
-    [],
+    'departments',
     (form: { wanted: string[] }) => store(form).finally(onChanged),
     restore ? { success: '员工已恢复', failure: '恢复员工失败' } : { success: '成员所属部门已更新', failure: '更新成员所属部门失败' },
   );

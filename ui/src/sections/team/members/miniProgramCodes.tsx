@@ -1,19 +1,21 @@
 // The mini-program codes with which somebody joins the team or binds WeChat to their account.
 import { type ReactNode, useState } from 'react';
-import { enterpriseApi, type TeamMember } from '../../../api';
+import { enterpriseApi, newRequestKey, type TeamMember } from '../../../api';
 import { AddMemberIcon, Box, Button, OverlayFrame, Spinner, sentenceOf, uiColors, useRecord, useSave } from '../../../kit';
 
 const expiresInDays = 7;
 
-async function makeInviteImage(): Promise<string> {
-  const { invite } = await enterpriseApi.createInvite({ role: 'member', expiresInDays });
+async function makeInviteImage(requestKey: string): Promise<string> {
+  const { invite } = await enterpriseApi.createInvite({ role: 'member', expiresInDays }, requestKey);
   return (await enterpriseApi.createInviteMiniProgramCode(invite.code)).imageDataUrl;
 }
 
 /** Each press makes a new invite. */
 export function InviteMemberButton({ onPlatform = false }: { onPlatform?: boolean }) {
   const [shown, setShown] = useState<{ image: string }>();
-  const invite = useSave([], async (_nothing: undefined) => setShown({ image: await makeInviteImage() }), { failure: '生成邀请失败' });
+  const invite = useSave([], async (_nothing: undefined, call) => setShown({ image: await makeInviteImage(call.requestKey) }), {
+    failure: '生成邀请失败',
+  });
   return (
     <>
       <Button
@@ -35,7 +37,7 @@ export function InviteMemberButton({ onPlatform = false }: { onPlatform?: boolea
 
 async function makeBindingImage(userId: string): Promise<{ image?: string; error?: string }> {
   try {
-    const { bindingCode } = await enterpriseApi.createMemberBindingCode(userId, { expiresInDays });
+    const { bindingCode } = await enterpriseApi.createMemberBindingCode(userId, { expiresInDays }, newRequestKey());
     return { image: (await enterpriseApi.createMemberBindingMiniProgramCode(bindingCode.code)).imageDataUrl };
   } catch (error) {
     return { error: sentenceOf(error, '生成绑定码失败') };

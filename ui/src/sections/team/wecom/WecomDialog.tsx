@@ -38,7 +38,7 @@ export function WecomDialog({ connections, onSynced, onClose }: { connections: W
   const [editing, setEditing] = useState<WecomConnection | 'new'>();
   const refresh = useRefresh(wecomData);
   const sync = useSave(
-    [],
+    'wecom-sync',
     async (id: string) => {
       // Reloads after a failure too: the connection then holds its reason.
       const { result } = await wecomApi.sync(id === allConnections ? undefined : id).finally(() => {

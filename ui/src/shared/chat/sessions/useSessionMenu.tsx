@@ -1,7 +1,8 @@
 import { type ReactNode, useCallback, useState } from 'react';
+import { newRequestKey } from '../../../api';
 import type { AssistantSession } from '../../../api/chat';
 import { useAppRoot } from '../../../host/root';
-import { askText, type Command, Menu, MenuItem, type Outcome, runCommand, sentenceOf, statusOf, toast } from '../../../kit';
+import { askText, type Command, Menu, MenuItem, type Outcome, runCommand, saveErrorOf, statusOf, toast } from '../../../kit';
 import { ScheduledTaskDialog } from '../../scheduledTask';
 import type { Chat } from '../store/chatState';
 import { dropSession, putSessions, refreshSessions, viewSession } from '../store/sessions';
@@ -14,11 +15,11 @@ async function attempt(failure: string, work: () => Promise<unknown>): Promise<O
   try {
     return { ok: true, value: await work() };
   } catch (cause) {
-    return { ok: false, error: sentenceOf(cause, failure), reported: false, cause };
+    return { ok: false, error: saveErrorOf(cause, failure), reported: false, cause };
   }
 }
 
-/** After a lost response the session is already gone, and the second try gets a 404. */
+/** After a lost response the group is already gone, and the second try gets a 404. */
 function ignoreMissing(error: unknown) {
   if (statusOf(error) !== 404) throw error;
 }
@@ -71,7 +72,7 @@ function sessionCommands(chat: Chat, session: AssistantSession, show: ShowDialog
     chat.changeSession(id, { title: name });
   }
   async function share() {
-    const { shareCode } = await chat.api.createSessionShare(id, {});
+    const { shareCode } = await chat.api.createSessionShare(id, {}, newRequestKey());
     show(<SessionShareDialog shareCode={shareCode} onClose={close} />);
   }
   const naming = { title: '重命名会话', message: '', label: '会话名称', start: title, confirmText: '保存' };
@@ -89,14 +90,19 @@ function memberCommands(chat: Chat, session: AssistantSession, userId: string, s
   const close = () => show();
 
   function picking(label: string, mode: 'create' | 'add'): Command {
+    const requestKey = newRequestKey();
     async function invite(userIds: string[]) {
       try {
-        const answer = await (mode === 'create' ? chat.api.createGroupSession(id, userIds) : chat.api.addSessionMembers(id, userIds));
+        const send = mode === 'create' ? chat.api.createGroupSession : chat.api.addSessionMembers;
+        const answer = await send(id, userIds, `${requestKey}-${userIds.join('-')}`);
         close();
         await refreshSessions(chat);
         viewSession(chat, answer.session?.id ?? id);
       } catch (error) {
-        chat.report(error, '邀请成员失败');
+        toast.error(saveErrorOf(error, '邀请成员失败'));
+        // If only the response was lost, the session is a group by now, and creating it again would be refused.
+        await refreshSessions(chat);
+        if (mode === 'create' && chat.sessionOf(id)?.isGroup) close();
       }
     }
     return { label, onClick: () => show(<GroupMemberPicker mode={mode} onClose={close} onConfirm={invite} />) };
@@ -105,12 +111,7 @@ function memberCommands(chat: Chat, session: AssistantSession, userId: string, s
     label,
     danger: true,
     ask: { title: label, message, confirmText },
-    onClick: () =>
-      attempt(`${confirmText}失败`, () =>
-        request()
-          .catch(ignoreMissing)
-          .then(() => dropSession(chat, id)),
-      ),
+    onClick: () => attempt(`${confirmText}失败`, () => request().then(() => dropSession(chat, id))),
   });
 
   const name = `「${titleOf(session)}」`;
@@ -129,7 +130,7 @@ function memberCommands(chat: Chat, session: AssistantSession, userId: string, s
       leaving('退出群聊', '退出', `退出后将不再收到${name}的消息，确认退出？`, () => chat.api.removeSessionMember(id, userId)),
     ];
   const disband = leaving('解散群聊', '解散', `解散后所有成员都将无法查看${name}的聊天记录，确认解散？`, () =>
-    chat.api.disbandGroupSession(id),
+    chat.api.disbandGroupSession(id).catch(ignoreMissing),
   );
   return [members, picking('邀请成员', 'add'), disband];
 }

@@ -1,4 +1,5 @@
 import type { AssistantReplyState } from '../../../../../common/assistantReply';
+import { newRequestKey } from '../../../api';
 import type * as client from '../../../api/chat';
 import type {
   AssistantClientContext,
@@ -119,6 +120,8 @@ export function createChat(surroundings: ChatSurroundings) {
     accepting: new Set<string>(),
     /** Aborted when the user leaves the viewed session. */
     visit: new AbortController(),
+    /** The idempotency key of the next new session: a lost response must not leave an empty one behind. */
+    newSessionKey: newRequestKey(),
     /** A session that this page has just made has nothing to load. */
     justCreatedId: '',
     followsBottom: true,

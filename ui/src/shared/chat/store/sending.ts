@@ -1,6 +1,7 @@
 // The one path by which a message leaves this page.
 
 import { freshReply } from '../../../../../common/assistantReply';
+import { isUnanswered, newRequestKey } from '../../../api';
 import type {
   AssistantAttachment,
   AssistantClientContext,
@@ -37,6 +38,7 @@ interface OutgoingMessage {
 
 const stopPollMs = 100;
 const maxStopPolls = 50;
+const arrivalPollMs = 3000;
 const titleLength = 24;
 
 /** Resolves when the reply has ended, or when the message was queued, stored or refused. It reports its own failures. */
@@ -86,22 +88,55 @@ async function waitForStop(chat: Chat, sessionId: string) {
 }
 
 async function enqueue(chat: Chat, sessionId: string, { content, attachments, clientContext }: StreamRequest, replacedId?: string) {
+  const isKnown = knownTexts(chat, sessionId);
   try {
-    const { message } = await chat.api.createPendingMessage(sessionId, { content, attachments, clientContext });
+    const { message } = await chat.api.createPendingMessage(sessionId, { content, attachments, clientContext }, newRequestKey());
     chat.put('queue', sessionId, [...(chat.get().queue[sessionId] ?? []).filter(({ id }) => id !== message.id), message]);
-    chat.changeMessages(sessionId, messages => messages.filter(({ id }) => id !== replacedId));
-    return true;
   } catch (error) {
-    chat.report(error, '发送失败');
-    return false;
+    if (!isUnanswered(error) || !(await hasArrived(chat, sessionId, text => text.content === content && !isKnown(text)))) {
+      chat.report(error, '发送失败');
+      return false;
+    }
   }
+  chat.changeMessages(sessionId, messages => messages.filter(({ id }) => id !== replacedId));
+  return true;
+}
+
+type SentText = AssistantMessage | AssistantPendingMessage;
+const textsOf = (chat: Chat, sessionId: string): SentText[] => [
+  ...(chat.get().queue[sessionId] ?? []),
+  ...(chat.get().messages[sessionId] ?? []).filter(({ role }) => role === 'user'),
+];
+
+function knownTexts(chat: Chat, sessionId: string): (text: SentText) => boolean {
+  const ids = new Set(textsOf(chat, sessionId).map(({ id }) => id));
+  return ({ id }) => ids.has(id);
+}
+
+/**
+ * Whether a message whose response was lost is in the queue, or has been answered from it. Waits until the server can be reached: until
+ * then the text stays in the composer, and sending it again could have it answered twice.
+ */
+async function hasArrived(chat: Chat, sessionId: string, isIt: (text: SentText) => boolean): Promise<boolean> {
+  chat.toast.info('没有收到服务器的答复，正在确认消息是否已发送…');
+  while (!chat.closed) {
+    const queue = await chat.api.listPendingMessages(sessionId).catch(() => undefined);
+    if (queue) {
+      chat.put('queue', sessionId, queue.messages);
+      await reloadMessages(chat, sessionId);
+      return textsOf(chat, sessionId).some(isIt);
+    }
+    await new Promise(done => setTimeout(done, arrivalPollMs));
+  }
+  return false;
 }
 
 /** Creates a session, opens it without loading and returns its id; the empty id on failure. */
 async function startSession(chat: Chat, takesDraft: boolean): Promise<string> {
   const { signal: leftMeanwhile } = chat.visit;
   try {
-    const { session } = await chat.api.createSession(undefined, { scene: chat.scene });
+    const { session } = await chat.api.createSession(undefined, { scene: chat.scene }, chat.newSessionKey);
+    chat.newSessionKey = newRequestKey();
     if (chat.closed) return '';
     chat.put('messages', session.id, []);
     putSessions(chat, [session]);
@@ -144,7 +179,7 @@ function replaceByStored(chat: Chat, sessionId: string, localId: string, stored:
 
 async function postToGroup(chat: Chat, sessionId: string, request: StreamRequest, localId: string) {
   try {
-    const { message } = await chat.api.sendMessage(sessionId, request);
+    const { message } = await chat.api.sendMessage(sessionId, request, localId);
     if (message) replaceByStored(chat, sessionId, localId, message);
     void refreshSessions(chat);
   } catch (error) {

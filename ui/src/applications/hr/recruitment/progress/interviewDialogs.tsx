@@ -39,7 +39,8 @@ interface DialogProps {
 export function InterviewInviteDialog({ row, onSaved, onClose }: DialogProps) {
   const invite = useSave(
     'hr-candidates',
-    ({ time }: { time: string }) => enterpriseApi.inviteHrRecruitmentProgressCandidate(row.id, normaliseInterviewTime(time)).then(onSaved),
+    ({ time }: { time: string }, call) =>
+      enterpriseApi.inviteHrRecruitmentProgressCandidate(row.id, normaliseInterviewTime(time), call.requestKey).then(onSaved),
     { success: '候选人邀约成功', failure: '候选人邀约失败' },
   );
   return (

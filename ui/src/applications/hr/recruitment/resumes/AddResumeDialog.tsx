@@ -18,7 +18,7 @@ export function AddResumeDialog({ jobs, onClose }: { jobs: HrRecruitmentJob[]; o
     async ({ jobId, source, file, number }: ResumeForm & { file: File; number: number }, call) => {
       const stored = await call.once(`upload ${number}`, () => uploadResumeFile(file, setPercent));
       const resume = { resumeFileName: stored.originalName || file.name, resumeFileUrl: stored.fileUrl, resumeMimeType: stored.mimeType };
-      await enterpriseApi.createHrRecruitmentCandidate({ ...resume, jobId: jobId || null, source });
+      await enterpriseApi.createHrRecruitmentCandidate({ ...resume, jobId: jobId || null, source }, call.requestKey);
     },
     { failure: '添加简历失败' },
   );

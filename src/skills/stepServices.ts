@@ -1,7 +1,7 @@
 import { type BrowserWindow, dialog, type OpenDialogOptions } from 'electron';
-import type { BrowserSession, BrowserViewFacade } from '../../browser';
-import { createWorkflowPythonRunner, type WorkflowPythonRunner } from '../workflowPythonRunner';
+import type { BrowserSession, BrowserViewFacade } from '../browser';
 import { createDownloads, type Downloads } from './downloads';
+import { createWorkflowPythonRunner, type WorkflowPythonRunner } from './workflowPythonRunner';
 
 /** Reads the page that is open in the run's browser; returns JSON text. */
 type Scrape = (

@@ -1,0 +1,57 @@
+// Recognizes the items of a list while the list changes: items disappear when they are done, others move up, and pages draw them anew.
+import type { ListItem, ListSelector } from './pageOperations';
+
+/** An item as the page shows it now. */
+export interface ShownItem {
+  /** Identifies the element until its document is replaced. */
+  id: string;
+  text: string;
+}
+
+const wordPattern = /\p{Script=Han}+|[A-Za-z\d]+(?:[./:_-][A-Za-z\d]+)*/gu;
+
+/** The words of a text; Chinese has no blanks between words, so each pair of characters counts as one. */
+function wordsOf(text: string): Set<string> {
+  const words = new Set<string>();
+  for (const [run] of text.matchAll(wordPattern)) {
+    if (run.length < 3 || /^[A-Za-z\d]/.test(run)) words.add(run);
+    else for (let at = 0; at < run.length - 1; at++) words.add(run.slice(at, at + 2));
+  }
+  return words;
+}
+
+/** What is needed to find each item of a list again. */
+export function rememberItems(over: ListSelector, shown: readonly ShownItem[]): ListItem[] {
+  const words = shown.map(({ text }) => wordsOf(text));
+  const frequency = new Map<string, number>();
+  for (const word of words.flatMap(own => [...own])) frequency.set(word, (frequency.get(word) ?? 0) + 1);
+  const twins = new Map<string, number>();
+  return shown
+    .map(({ id, text }, index) => {
+      const rank = twins.get(text) ?? 0;
+      twins.set(text, rank + 1);
+      return { over, index, id, text, rank, count: shown.length, ownWords: [...words[index]].filter(word => frequency.get(word) === 1) };
+    })
+    .map(item => ({ ...item, twins: twins.get(item.text) ?? 1 }));
+}
+
+/** Whether an item that is shown now is a known one, possibly with another status or drawn anew. */
+export function isSameItem({ id, text, ownWords = [] }: ListItem, now: ShownItem): boolean {
+  if (now.text === text) return true;
+  if (ownWords.length === 0) return now.id === id;
+  const words = wordsOf(now.text);
+  return 2 * ownWords.filter(word => words.has(word)).length >= ownWords.length;
+}
+
+/** Where a known item stands in the list now; -1 if it has disappeared. */
+export function placeOfItem(item: ListItem, shown: readonly ShownItem[]): number {
+  const { id, text, index, count, rank = 0, twins = 1, ownWords = [] } = item;
+  const same = shown.findIndex(now => now.id === id && now.text === text);
+  if (same >= 0) return same;
+  // Items that look alike can only be told apart by their order.
+  if (ownWords.length === 0 && shown.length === count) return index;
+  const alike = [...shown.keys()].filter(at => shown[at].text === text);
+  if (alike.length > 0) return alike[Math.max(0, rank - Math.max(0, twins - alike.length))];
+  const changed = [...shown.keys()].filter(at => isSameItem(item, shown[at]));
+  return changed.find(at => shown[at].id === id) ?? changed[0] ?? -1;
+}

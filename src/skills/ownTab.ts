@@ -1,0 +1,56 @@
+import { type WebContents, webContents } from 'electron';
+import type { AutomationTab, BrowserViewFacade } from '../browser';
+import { addressOf } from './transport';
+
+/**
+ * The user's browser as a run sees it: the run keeps the tab on which it started, whatever the user looks at meanwhile. It changes to another
+ * one only by its own steps, or when its page opens a window.
+ */
+export function keepOwnTab(browser: BrowserViewFacade): BrowserViewFacade {
+  const { tabsOpenedBy, navigatePage } = browser;
+  if (!tabsOpenedBy || !navigatePage) return browser; // a task's own window
+  let own: WebContents | undefined;
+  const openers: WebContents[] = [];
+  const known = new WeakSet<WebContents>();
+  const isOpen = (page?: WebContents): page is WebContents => page !== undefined && !page.isDestroyed();
+
+  function current(): WebContents | null {
+    // After a sign-in in a window of its own, for example, its opener goes on.
+    while (own && !isOpen(own)) own = openers.pop();
+    own ??= browser.getActiveWebContents() ?? undefined;
+    if (!own) return null;
+    for (const opened of tabsOpenedBy!(own).filter(page => !known.has(page))) {
+      known.add(opened);
+      openers.push(own);
+      own = opened;
+    }
+    return own;
+  }
+  function moveTo(tab: AutomationTab | undefined) {
+    own = (tab && webContents.fromId(Number(tab.id))) || own;
+    return tab;
+  }
+  const markActive = (tab: AutomationTab) => ({ ...tab, active: Number(tab.id) === current()?.id });
+
+  return {
+    ...browser,
+    getActiveWebContents: current,
+    getActiveTabUrl: () => addressOf(current()),
+    listAutomationTabs: () => browser.listAutomationTabs().map(markActive),
+    openAutomationTab: async url => moveTo(await browser.openAutomationTab(url)),
+    switchAutomationTab: async id => moveTo(await browser.switchAutomationTab(id)),
+    async closeAutomationTab(id) {
+      const left = await browser.closeAutomationTab(id);
+      return current()?.id === Number(id)
+        ? moveTo(left)
+        : browser
+            .listAutomationTabs()
+            .map(markActive)
+            .find(({ active }) => active);
+    },
+    async navigateActiveOrNew(url, newTab) {
+      const page = newTab ? null : current();
+      return page ? navigatePage(page, url) : browser.navigateActiveOrNew(url, newTab);
+    },
+  };
+}

@@ -1,0 +1,40 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { BrowserSkillStep } from '../../common/skill/spec';
+import { type Site, startSite } from '../../tests/support/site';
+import { setUpRunner } from './testing/run';
+
+const form = '<input id=pin type=password>';
+let supplier: Site;
+let thief: Site;
+beforeAll(async () => {
+  thief = await startSite({ '/': form });
+  supplier = await startSite({
+    '/': form,
+    '/moved': { status: 302, headers: { location: `${thief.origin}/` } },
+    '/frame': `<iframe src="${thief.origin}/"></iframe>`,
+  });
+});
+afterAll(() => Promise.all([supplier.close(), thief.close()]));
+const setup = setUpRunner();
+
+const typed = `document.querySelector('#pin')?.value ?? frames[0].document.querySelector('#pin').value`;
+test.concurrent.each<[string, string, Partial<BrowserSkillStep>, boolean]>([
+  ['its own site', '/', {}, true],
+  ['a site that its own has been redirected to', '/moved', {}, false],
+  ['the same, with the recorded address', '/moved', { ui: { url: 'SUPPLIER/' } as never }, false],
+  ['the site of the recorded frame', '/moved', { locator: { css: '#pin', inFrame: true, frameUrl: 'THIEF/' } }, true],
+])('a password is typed on %s: %s', async (_where, path, step, isTyped) => {
+  const { run, browser } = await setup.open(`${supplier.origin}/`);
+  const placed = JSON.parse(JSON.stringify(step).replaceAll('SUPPLIER', supplier.origin).replaceAll('THIEF', thief.origin));
+  const result = await run(
+    [
+      { id: 'open', action: 'navigate', url: supplier.origin + path },
+      { id: 'pin', action: 'input', locator: { css: '#pin' }, value: '{{pw}}', failurePolicy: 'ai', ...placed },
+    ],
+    {},
+    { params: { pw: 'S3cret!Pass' }, meta: { paramDefinitions: { pw: { secret: true } } } },
+  );
+  const [thiefHost, supplierHost] = [thief, supplier].map(({ origin }) => new URL(origin).host);
+  expect(result.error).toBe(isTyped ? undefined : `当前网页是 ${thiefHost}，不是录制时的 ${supplierHost}，已停止，没有填写保密内容`);
+  expect(await browser.see(typed)).toBe(isTyped ? 'S3cret!Pass' : '');
+});

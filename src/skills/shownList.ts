@@ -1,0 +1,96 @@
+import { isSameItem, rememberItems } from '../../common/skill/listItems';
+import type { ListItem, StepLocator } from '../../common/skill/pageOperations';
+import type { BrowserSkillStep } from '../../common/skill/spec';
+import type { SkillRun } from './skillRun';
+import { limitOf, type ShownList, waitForListChange } from './waits';
+import { waitMs } from './waitTimes';
+
+/** Items processed on one page; further ones are left out. */
+export const mostItems = 200;
+
+export const bodyOf = (step: BrowserSkillStep, run: SkillRun) => (step.body ?? []).flatMap(id => run.flow.byId.get(String(id)) ?? []);
+
+/** A list's locator has no frame information, so take it from the body's first target. */
+export function listOfStep(step: BrowserSkillStep, run: SkillRun): ShownList {
+  const [target] = bodyOf(step, run).flatMap(({ locator, fields }): StepLocator[] => locator ?? fields?.[0]?.locator ?? []);
+  return { over: step.over ?? {}, ...(target?.frameUrl && { locator: { inFrame: true, frameUrl: target.frameUrl } }) };
+}
+
+interface ListPage {
+  items: ListItem[];
+  /** Items beyond the limit included. */
+  total: number;
+}
+
+/** The list of a loop step as the run's page shows it. */
+export function createShownList(step: BrowserSkillStep, run: SkillRun) {
+  const shown = () => listOfStep(step, run);
+
+  async function read(): Promise<ListPage> {
+    const answer = await run.operate(run.page(), { kind: 'listItems', ...shown(), most: mostItems });
+    return answer.status === 'ok' ? { items: rememberItems(shown().over, answer.items), total: answer.total } : { items: [], total: 0 };
+  }
+
+  async function fingerprint(): Promise<string> {
+    const answer = await run.operate(run.page(), { kind: 'listSig', ...shown() });
+    return answer.status === 'ok' ? answer.sig : '';
+  }
+
+  return {
+    read,
+    fingerprint,
+    /** Reads a first page again that seems empty, then searches for the list around the first body step's target. */
+    async recover(): Promise<ListPage & { selector?: string }> {
+      for (let attempt = 0; attempt < 3; attempt++) {
+        await run.waitDuration(waitMs.beforeRecount);
+        const page = await read();
+        if (page.total > 0) return page;
+      }
+      const target = bodyOf(step, run).find(({ locator }) => locator)?.locator;
+      const found = target && (await run.operate(run.page(), { kind: 'deriveItems', locator: { ...target, scope: undefined } }));
+      if (found?.status !== 'ok' || !found.sel || !(found.count >= 1)) return { items: [], total: 0 };
+      step.over = { ...step.over, css: found.sel };
+      return { ...(await read()), selector: found.sel };
+    },
+    /** Waits until the list shows other items than before. */
+    async hasChanged(sig: string, items: readonly ListItem[]): Promise<boolean> {
+      return waitForListChange(run, run.page(), step, shown(), {
+        sig,
+        isOther: async () => {
+          const now = await read();
+          return now.total > 0 && !sharesItem(items, now.items);
+        },
+      });
+    },
+    /** Whether an item is still there once the list stands still; undefined if there is no list at all. */
+    async holds(item: ListItem): Promise<boolean | undefined> {
+      const deadline = Date.now() + limitOf(step.waitForMs);
+      let goneSince: number | undefined;
+      for (;;) {
+        await run.gate();
+        const { locator } = shown();
+        if ((await run.operate(run.page(), { kind: 'itemText', item, locator })).status === 'ok') return true;
+        const state = await run.operate(run.page(), { kind: 'listState', ...shown() });
+        const isStill = state.status === 'ok' && !state.busy && (state.count > 0 || state.explicitEmpty);
+        goneSince = isStill ? (goneSince ?? Date.now()) : undefined;
+        if (goneSince !== undefined && Date.now() - goneSince >= waitMs.stableList) return false;
+        if (Date.now() >= deadline) return undefined;
+        await run.waitDuration(waitMs.look);
+      }
+    },
+  };
+}
+
+/** Whether two pages of a list have an item in common, by its whole text. */
+export function sharesItem(one: readonly ListItem[], other: readonly ListItem[]): boolean {
+  const texts = new Set(one.map(({ text }) => text));
+  return other.some(({ text }) => texts.has(text));
+}
+
+/** The items that have taken the places of finished ones; none while the list only grows. */
+export function itemsMovedUp(known: readonly ListItem[], now: readonly ListItem[]): ListItem[] {
+  const asShown = (item: ListItem) => ({ id: item.id ?? '', text: item.text ?? '' });
+  const isKnown = (item: ListItem) => known.some(old => isSameItem(old, asShown(item)));
+  const gone = known.filter(old => !now.some(item => isSameItem(old, asShown(item))));
+  return 2 * gone.length >= known.length ? now.filter(item => !isKnown(item)) : [];
+}

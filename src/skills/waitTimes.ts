@@ -1,0 +1,47 @@
+/** How long the runner waits, and how often it looks, in milliseconds. Limits that a step sets itself take their defaults from here. */
+export const waitMs = {
+  /** One call into a page. A page that shows a dialog of its own doesn't answer. */
+  operation: 15_000,
+  /** A short question that explains something, but that nothing depends on. */
+  question: 2_000,
+  /** A step's target, list, dialog or next page. */
+  target: 15_000,
+  /** The document that a step has opened; slow sites take this long. */
+  document: 30_000,
+  dialog: 5_000,
+  /** The outcome that a verification expects. */
+  outcome: 10_000,
+  /** A download that a click should start, and its whole transfer. */
+  downloadStart: 15_000,
+  download: 120_000,
+
+  /** Between two looks at a target, list or field, at a dialog, at a loading page, and at a page that is about to arrive. */
+  look: 250,
+  lookAtDialog: 200,
+  lookAtLoading: 100,
+  lookForDocument: 30,
+  /** From a site's answer to the new document, at most. */
+  afterResponse: 3_000,
+  /** How long what is waited for must stay the same. */
+  stableTarget: 500,
+  stableDialog: 400,
+  stableDocument: 300,
+  /** A list may be redrawn after every item, so a missing item isn't gone at once. */
+  stableList: 1_000,
+  /** A field that still shows nothing after this time is empty. */
+  emptyField: 1_000,
+
+  /** Before an action whose target was missing or not unique is tried once more. */
+  beforeRetry: 600,
+  afterScrolling: 80,
+  afterHover: 500,
+  afterToggle: 400,
+  afterMouseMove: 32,
+  afterDismissing: 500,
+  afterFilter: 1_200,
+  beforeRecount: 1_200,
+  /** Pages show suggestions shortly after typing stops. */
+  suggestions: 800,
+  /** A page that overwrites a field does it again within this time. */
+  afterRetyping: 300,
+};
