@@ -34,7 +34,7 @@ test('hosted applications keep their pages, and what the settings change takes e
   await audienceLocksOutOtherMembers(scene);
   await foldersAndPermissionsReachTheNextTask(scene);
   await skillAndMcpServerReachTheNextCodeRun(scene);
-  await withdrawnGrantHidesProgramming(scene);
+  await withdrawnGrantClosesProgramming(scene);
 }, 600_000);
 
 interface Scene extends ReturnType<typeof controlsOf> {
@@ -194,7 +194,7 @@ async function skillAndMcpServerReachTheNextCodeRun({ server, app, page, modelRe
   expect(toolNames(modelRequests[0])).toContain('calendar__');
 }
 
-async function withdrawnGrantHidesProgramming({ page, press, rail }: Scene) {
+async function withdrawnGrantClosesProgramming({ page, press, rail }: Scene) {
   await rail('设置').click();
   await press('编程管理');
   await press('周远的更多操作');
@@ -202,5 +202,6 @@ async function withdrawnGrantHidesProgramming({ page, press, rail }: Scene) {
   await press('确认移除');
   await page.getByText('成员 Code 权限已移除').waitFor();
   await page.getByRole('navigation', { name: '主导航' }).waitFor();
-  await rail('AI编程').waitFor({ state: 'detached' });
+  await rail('AI编程').click(); // an administrator can assign the right again
+  await page.getByText('先为成员分配 Code 权限').waitFor();
 }

@@ -15,7 +15,7 @@ import { createChatNotices } from '../ui/src/shared/chat/store/notices';
 import { guideQueuedMessage } from '../ui/src/shared/chat/store/queue';
 import { reloadMessages, stopReply } from '../ui/src/shared/chat/store/replies';
 import { continueReply, retryMessage, sendChatMessage } from '../ui/src/shared/chat/store/sending';
-import { viewSession } from '../ui/src/shared/chat/store/sessions';
+import { refreshSessions, viewSession } from '../ui/src/shared/chat/store/sessions';
 import { runChat } from '../ui/src/shared/chat/store/watching';
 import { openServer } from './support/server';
 
@@ -120,6 +120,7 @@ test('the draft and a running upload follow the conversation into the session wh
   const sent = sendChatMessage(chat, { text: '你好' });
   await chat.drafts.addUploaded(
     '__new__',
+    1,
     sent.then(() => attachments),
   );
   expect([chat.get().viewedId, chat.drafts.get().drafts]).toEqual([switchedTo, { [switchedTo]: { text: '还没写完', attachments } }]);
@@ -236,6 +237,7 @@ test('a reply in another session ends there and is announced', async () => {
   viewSession(chat, 'chat-autumn-launch');
   await approve();
   await expect.poll(() => addNotice.mock.calls.flat()).toMatchObject([{ title: '梧宝 回复完成', target: { sessionId } }]);
+  expect(chat.get().unseen[sessionId]).toBe(true);
   expect(outline(chat)).toEqual(['帮我排一下新品桂花乌龙的上市节奏', 'completed']);
 });
 
@@ -250,8 +252,34 @@ test('in a group only a mention is answered; others’ messages arrive, and a di
   await sendChatMessage(chat, { text: '大家好' });
   await colleague.sendMessage(session.id, { content: '@林晓 请看' });
   await expect.poll(() => addNotice.mock.calls.flat()).toMatchObject([{ title: '评审 · 有人@你', body: '周远：@林晓 请看', system: true }]);
-  await sendChatMessage(chat, { text: '@梧宝 在吗' });
-  await settlesAs(chat, ['大家好', '@林晓 请看', '@梧宝 在吗', 'completed']);
+  await sendChatMessage(chat, { text: '发到 lin@ai.com' });
+  await sendChatMessage(chat, { text: '请@AI总结' });
+  await settlesAs(chat, ['大家好', '@林晓 请看', '发到 lin@ai.com', '请@AI总结', 'completed']);
   await colleague.disbandGroupSession(session.id);
   await expect.poll(() => [chat.get().viewedId, chat.sessionOf(session.id)]).toEqual(['', undefined]);
+});
+
+test('a group that is not open announces who wrote what, and mentions even among many messages', async () => {
+  const { server } = await openWorld();
+  const colleague = server.signedIn('周远').client(assistantTable);
+  const id = 'chat-gift-boxes';
+  const { chat, addNotice } = await openPage('chat-autumn-launch');
+  async function arrives(...texts: string[]) {
+    addNotice.mockClear();
+    for (const content of texts) await colleague.sendMessage(id, { content });
+    await refreshSessions(chat);
+    return expect.poll(() => addNotice.mock.calls.map(([{ title, body, system }]) => [title, body, system]));
+  }
+  await (await arrives('@韩东升 看一下', '@林晓 客户三点来访')).toEqual([
+    ['礼盒备货讨论', '周远：@韩东升 看一下', false],
+    ['礼盒备货讨论 · 有人@你', '周远：@林晓 客户三点来访', true],
+  ]);
+  const others = ['甲', '乙', '丙', '丁'];
+  await (await arrives(...others, '@林晓 在吗')).toEqual([
+    ['礼盒备货讨论 · 有人@你', '周远：@林晓 在吗', true],
+    ['礼盒备货讨论', '有 4 条新消息', false],
+  ]);
+  expect([chat.get().unseen[id], chat.sessionOf(id)?.unreadCount]).toEqual([true, 7]);
+  viewSession(chat, id);
+  await expect.poll(async () => (await chat.api.listSessions()).sessions.find(session => session.id === id)?.unreadCount).toBe(0);
 });

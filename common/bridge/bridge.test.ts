@@ -22,7 +22,7 @@ test('the bridge has all its methods, each on a channel of its own', () => {
     skills: count(name => name.startsWith('skills.')),
     code: count(name => name.startsWith('code.')),
     browser: count(name => name.startsWith('browser.')),
-  }).toEqual({ all: 208, invoke: 174, send: 3, listen: 31, topLevel: 66, skills: 11, code: 46, browser: 85 });
+  }).toEqual({ all: 209, invoke: 174, send: 4, listen: 31, topLevel: 67, skills: 11, code: 46, browser: 85 });
   const channels = methods.map(([, method]) => `${method.kind} ${method.channel}`);
   expect(new Set(channels).size).toBe(channels.length);
 });
@@ -42,6 +42,7 @@ test('channels are derived from the method names, except for the known exception
   expect(Object.fromEntries(exceptions)).toEqual({
     openInAppBrowser: 'external-link-window:open',
     log: 'renderer-log',
+    setUnsavedEdits: 'unsaved-edits',
     onCodeProjectEvent: 'code:project-event',
     'browser.notifyWorkflowEditorSaved': 'browser:workflowEditorSaved',
     'browser.recordStop': 'browser:recordStopUi',

@@ -225,6 +225,8 @@ test('a preview whose servers stop goes on with its tabs, its terminal and what 
   expect(await page(codeBridge.refreshCanvas, firstTab)).toEqual({ refreshed: true, restarted: true });
   expect([await answerOf('服务端'), await typed()]).toEqual([expect.stringMatching(/^\d+$/), '12 箱']);
 
+  await expect.poll(() => callInPage(startPage, 'document.querySelector("a")?.textContent')).toBe('订单'); // the page has loaded again
+
   // A stopped front end says so in the tab that asks for a page; ↻ leads there, and the other tab keeps its page.
   await stop('管理端', 1);
   await startPage.executeJavaScript('document.querySelector("a").click()', true);
@@ -257,7 +259,7 @@ test('a preview whose servers stop goes on with its tabs, its terminal and what 
   await expect.poll(typed).toBe('');
   press('W');
   await expect.poll(tabs).toEqual([signedIn[0]]);
-}, 60_000);
+}, 180_000); // it starts seven servers
 
 test('a preview opens signed out and with a warning if the platform refuses its session or the application has no key', async () => {
   const folder = createProject({ 'package.json': manifest('shop', 'node index.js'), 'index.js': server });

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createCanvas, loadImage } from '@napi-rs/canvas';
 import { BrowserWindow } from 'electron';
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { skillsBridge } from '../../common/bridge/skills';
 import { device } from '../../standins/server/areas/device';
 import { deviceHub } from '../../standins/server/areas/device/hub';
@@ -36,7 +36,7 @@ beforeAll(async () => {
     '/login': '<input type="password">',
     '/old': '<script>location.replace("/")</script>',
   });
-  preview = new BrowserWindow({ show: false, width: 500, height: 400, frame: false });
+  preview = new BrowserWindow({ width: 500, height: 400, frame: false });
   await preview.loadURL(site.origin); // start the browser here, so that it doesn't count towards the tests' timeouts
 });
 afterAll(async () => {
@@ -141,6 +141,17 @@ test('a page is captured as shown or at another size, and its own size is restor
   const [{ file }] = (await call('list_screenshot_cache')).captures;
   const { captures } = await call('list_screenshot_cache', { uploadFiles: [file] });
   expect(captures.map((capture: { url?: string }) => !!capture.url)).toEqual([true, false, false]);
+});
+
+test('a page that the runtime does not draw, since its window is minimised, is captured from a copy that leaves nothing behind', async () => {
+  const drawing = vi
+    .spyOn(preview.webContents, 'capturePage')
+    .mockRejectedValue(new Error('Current display surface not available for capture'));
+  onTestFinished(() => drawing.mockRestore());
+  const windows = BrowserWindow.getAllWindows().length;
+  const { call } = await openMedia();
+  expect(await call('capture_web_page', { path: '/' })).toMatchObject({ page: '/', width: 500, height: 400 });
+  expect(BrowserWindow.getAllWindows()).toHaveLength(windows);
 });
 
 test('a page that is not made for phones is shown small on one, not cut off', async () => {

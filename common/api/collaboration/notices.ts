@@ -1,5 +1,8 @@
 import { operation } from '../contract';
 
+/** `targetAppKey` of a notice about the user's own feedback; `targetId` is the feedback's id. */
+export const feedbackTargetKey = 'feedback';
+
 /** The kind decides which page a notice opens. */
 export interface ServerNotice {
   id: string;
@@ -24,6 +27,7 @@ export interface NoticeTarget {
   taskId?: string;
   sessionId?: string;
   settingsSection?: string;
+  feedbackId?: string;
 }
 
 /** The target details of a notice that carries no team. */

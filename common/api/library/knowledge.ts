@@ -37,6 +37,7 @@ export interface FileSourceFields extends KnowledgePlace {
   fileSize: number;
   mimeType: string;
   tags?: string[];
+  isActive?: boolean;
 }
 
 export interface MoveTarget {

@@ -19,7 +19,9 @@ export function resolveConversationLocalResource(
   const isAbsolute = path.isAbsolute(named.path);
   const { root } = named;
   if (!isAbsolute && (!path.isAbsolute(root) || isNetworkPath(root, files))) return unavailable;
-  const candidates = withDecoded(named.path).flatMap(text => {
+  // "3#仓库.xlsx" is a file name too, so the text is tried as it stands before its query or fragment is dropped.
+  const texts = [named.path, named.path.replace(/[?#].*$/s, '')].flatMap(withDecoded);
+  const candidates = texts.flatMap(text => {
     const below = text.replace(/^[\\/]+/, '');
     return [...(path.isAbsolute(text) ? [text] : []), ...(isAbsolute ? [] : [path.join(root, below), path.join(root, 'public', below)])];
   });
@@ -48,7 +50,7 @@ function namedPath(url: unknown, projectRoot: unknown, windows: boolean): { path
     const { searchParams } = new URL(text);
     return { path: searchParams.get('path') ?? '', root: root || (searchParams.get('root') ?? '') };
   }
-  if (!/^file:/i.test(text)) return { path: text.replace(/[?#].*$/s, ''), root };
+  if (!/^file:/i.test(text)) return { path: text, root };
   try {
     return { path: fileURLToPath(text, { windows }), root };
   } catch {

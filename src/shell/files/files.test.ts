@@ -79,6 +79,12 @@ test('a file that a conversation names is located, and its preview address locat
   }
 });
 
+test('a "#" or "?" can belong to the name', () => {
+  const file = put('3#仓库.xlsx');
+  for (const url of [file, '3#仓库.xlsx', '3%23仓库.xlsx'])
+    expect(resolveConversationLocalResource({ url, projectRoot: root }, 'd1'), url).toMatchObject({ path: file });
+});
+
 test('files elsewhere are not available', () => {
   const file = put('a.pdf');
   put('../outside.pdf');

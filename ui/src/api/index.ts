@@ -1,6 +1,7 @@
 export type * from '../../../common/api';
 export { assetApi, authApi, collaborationApi, enterpriseApi, feedbackApi, getMyQuota, listUserLedger, onboardingApi } from './clients';
 export * from './diagnostics';
+export { outsideHost } from './fileHosts';
 export * from './finance';
 export { type KeyedRequest, newRequestKey, randomText, superviseRequests } from './keyedRequests';
 export {

@@ -2,6 +2,7 @@ import { archiveFiles, type LicenseDownloadRequest } from '../../../common/api/a
 import { fillPath } from '../../../common/api/contract';
 import type { UploadCredential } from '../../../common/api/uploads';
 import { enterpriseApi } from './clients';
+import { rememberFileHost } from './fileHosts';
 import { getAuthToken, readJson, serverOrigin } from './request';
 
 // Files never pass through the product API: a credential says where one file may be posted, and records store the address from which it is
@@ -170,7 +171,9 @@ function uploaded(credential: UploadCredential, file: File): UploadedFile {
   return { fileUrl: credential.accessUrl, originalName: file.name, fileSize: file.size, mimeType: file.type || anyType };
 }
 
+/** The body of an upload. Every upload goes through here, so the server's file hosts are noted here too. */
 function toForm(credential: UploadCredential, file: Blob, name?: string): FormData {
+  rememberFileHost(credential.accessUrl);
   const form = new FormData();
   for (const [field, value] of Object.entries(credential.formData)) form.append(field, value);
   if (name) form.append('file', file, name);

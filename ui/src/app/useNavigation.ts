@@ -39,10 +39,10 @@ export function forgetPlace() {
 }
 
 /** Converts a notice's target into a place. */
-export function placeOfNotice({ section, sessionId, settingsSection, appKey, taskId, applicationUrl }: NoticeTarget): Place {
+export function placeOfNotice({ section, sessionId, settingsSection, appKey, taskId, applicationUrl, feedbackId }: NoticeTarget): Place {
   if (section === 'wubao') return { section, sessionId };
   if (section === 'tasks') return { section };
-  if (section === 'settings') return { section, page: settingsSection || 'about' };
+  if (section === 'settings') return { section, page: settingsSection || 'about', feedback: feedbackId };
   return { section: 'apps', appKey, taskId, applicationUrl };
 }
 

@@ -15,8 +15,8 @@ interface Places {
   tasks: Nothing;
   library: { itemId?: string };
   members: Nothing;
-  /** `checkUpdate` also looks for a new version, on the page `about`. */
-  settings: { page?: string; checkUpdate?: boolean };
+  /** On the page `about`, `checkUpdate` also looks for a new version, and `feedback` is the id of the user's feedback to show. */
+  settings: { page?: string; checkUpdate?: boolean; feedback?: string };
   developer: Nothing;
   ambassador: Nothing;
   wallet: Nothing;

@@ -100,11 +100,7 @@ function serveMessages(kit: ServerKit) {
       const all = store.messagesOf(session);
       const end = beforeCreatedAt ? all.findLastIndex(message => message.createdAt < beforeCreatedAt) + 1 : all.length;
       const start = Math.max(0, end - pageSize(limit));
-      const seat = store.seatOf(session, caller)!;
-      if (seat.readAt !== session.updatedAt) {
-        seat.readAt = session.updatedAt;
-        store.save();
-      }
+      store.noteLoaded(session, caller);
       const messages = all.slice(start, end).map(message => deferDetails(store.toMessage(session, message, caller.user.id)));
       return { messages, hasMore: start > 0, session: store.toSession(session, caller), run: assistantReplies(kit).latestRun(session) };
     },
@@ -161,12 +157,17 @@ function serveReplies(kit: ServerKit) {
     async *subscribeAssistantSession(call) {
       const { caller, session } = enter(kit, call);
       const events = on(store.news, session.id, { signal: call.signal });
-      yield { type: 'connected', sessionId: session.id };
-      for await (const [event] of events) {
-        // A removed member receives this last event, then the stream ends.
-        const isStillIn = store.lookUp(caller, session.id);
-        yield event;
-        if (!isStillIn) return;
+      const leave = store.show(session, caller);
+      try {
+        yield { type: 'connected', sessionId: session.id };
+        for await (const [event] of events) {
+          // A removed member receives this last event, then the stream ends.
+          const isStillIn = store.lookUp(caller, session.id);
+          yield event;
+          if (!isStillIn) return;
+        }
+      } finally {
+        leave();
       }
     },
   });

@@ -23,6 +23,7 @@ export const assistantReplies = perServer(kit => {
     session.replyingId = undefined;
     if (!message) return;
     const failed = status === 'failed' || status === 'loop_limit';
+    message.endedAt = store.nextTime(session);
     message.content = failed ? '' : (run?.state.content ?? '');
     Object.assign(message.metadata, { replyStatus: status, processSteps: closeOpenSteps(run?.state.processSteps ?? []) });
     if (failed) Object.assign(message.metadata, { errorMessage, failureContentKind: 'none' });

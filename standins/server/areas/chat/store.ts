@@ -25,6 +25,8 @@ export interface StoredSession {
 
 export interface StoredMessage extends Pick<AssistantMessage, 'id' | 'role' | 'content' | 'createdAt' | 'attachments'> {
   senderId?: string;
+  /** When a reply was complete: it is unread from then on. */
+  endedAt?: string;
   metadata: AssistantMessageMetadata;
 }
 
@@ -54,6 +56,8 @@ export const chatStore = perServer(kit => {
 
   const seatOf = (session: StoredSession, { user, team }: Caller) =>
     session.teamId === team.id ? session.members.find(member => member.userId === user.id) : undefined;
+  /** The open event streams of a session's members: a window that shows the session has one. */
+  const streams: { sessionId: string; userId: string }[] = [];
   const lookUp = (caller: Caller, id: string) => sessions.find(session => session.id === id && seatOf(session, caller));
 
   function announce(session: StoredSession, type: AssistantSessionEvent['type']) {
@@ -61,9 +65,22 @@ export const chatStore = perServer(kit => {
     news.emit(session.id, { type, sessionId: session.id });
   }
 
+  /** Clients sort messages by time, so timestamps must be unique within a session. */
+  function nextTime(session: StoredSession): string {
+    session.updatedAt = new Date(Math.max(Date.now(), Date.parse(session.updatedAt) + 1)).toISOString();
+    return session.updatedAt;
+  }
+  function markRead(session: StoredSession, caller: Caller) {
+    const seat = seatOf(session, caller);
+    if (!seat || seat.readAt === session.updatedAt) return;
+    seat.readAt = session.updatedAt;
+    save();
+  }
+
   return {
     sessions,
     news,
+    nextTime,
     messagesOf,
     seatOf,
     lookUp,
@@ -91,10 +108,21 @@ export const chatStore = perServer(kit => {
       announce(session, 'session_removed');
     },
 
+    /** The caller's window shows the session until the returned function is called. */
+    show(session: StoredSession, caller: Caller): () => void {
+      const stream = { sessionId: session.id, userId: caller.user.id };
+      streams.push(stream);
+      markRead(session, caller);
+      return () => void streams.splice(streams.indexOf(stream), 1);
+    },
+
+    /** Messages count as read once a window that shows their session has loaded them. */
+    noteLoaded(session: StoredSession, caller: Caller) {
+      if (streams.some(({ sessionId, userId }) => sessionId === session.id && userId === caller.user.id)) markRead(session, caller);
+    },
+
     addMessage(session: StoredSession, fields: Omit<StoredMessage, 'id' | 'createdAt'>): StoredMessage {
-      // Clients sort messages by time, so timestamps must be unique within a session.
-      session.updatedAt = new Date(Math.max(Date.now(), Date.parse(session.updatedAt) + 1)).toISOString();
-      const message = { ...fields, id: randomUUID(), createdAt: session.updatedAt };
+      const message = { ...fields, id: randomUUID(), createdAt: nextTime(session) };
       messagesOf(session).push(message);
       if (session.title === defaultTitle && fields.role === 'user')
         session.title = fields.content.replace(/\s+/g, ' ').slice(0, 24) || defaultTitle;
@@ -105,7 +133,8 @@ export const chatStore = perServer(kit => {
     toSession(session: StoredSession, caller: Caller): AssistantSession {
       const { id, title, scene, isGroup, members, createdAt, updatedAt } = session;
       const { pinnedAt = null, readAt = updatedAt } = seatOf(session, caller) ?? {};
-      const isUnread = (message: StoredMessage) => message.createdAt > readAt && message.senderId !== caller.user.id;
+      const isUnread = ({ id: messageId, senderId, createdAt: writtenAt, endedAt = writtenAt }: StoredMessage) =>
+        endedAt > readAt && senderId !== caller.user.id && messageId !== session.replyingId;
       const unreadCount = updatedAt > readAt ? messagesOf(session).slice(-100).filter(isUnread).length : 0;
       const group = isGroup && {
         memberCount: members.length,
@@ -116,7 +145,7 @@ export const chatStore = perServer(kit => {
       return { id, title, scene, isGroup, isPinned: pinnedAt !== null, pinnedAt, replying, unreadCount, createdAt, updatedAt, ...group };
     },
 
-    toMessage(session: StoredSession, { senderId, ...message }: StoredMessage, viewerId: string): AssistantMessage {
+    toMessage(session: StoredSession, { senderId, endedAt: _endedAt, ...message }: StoredMessage, viewerId: string): AssistantMessage {
       const sender = senderId ? people.accountOf(senderId) : undefined;
       const author = sender && { isOwnMessage: sender.id === viewerId, senderName: sender.displayName, senderAvatarUrl: sender.avatarUrl };
       return { ...message, sessionId: session.id, ...author };

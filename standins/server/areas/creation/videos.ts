@@ -31,6 +31,8 @@ export function serveVideos(kit: ServerKit) {
     results: task => drawVideoResult(kit, task),
   });
   const visible = (caller: Caller, scope?: string) => visibleTo(caller, tasks.all(caller.team), scope);
+  /** Says of a failed task whether it can be retried. */
+  const toShown = (task: StoredVideoTask) => (task.status === 'failed' ? { ...task, retryable: !isErase(task) } : task);
   const fresh = ({ user }: Caller) => ({ userId: user.id, status: 'pending', createdAt: new Date().toISOString() }) as const;
   const add = (caller: Caller, fields: Omit<StoredVideoTask, 'id'>) =>
     start(caller, ...chargeOf(fields), () => tasks.add(caller.team, fields));
@@ -77,10 +79,14 @@ export function serveVideos(kit: ServerKit) {
     listVideoGenerationTasksPaged(call) {
       // `view` is ignored, because the client appends pages of both views to one list.
       const { items, pagination } = pageOf(visible(people.caller(call), call.filters.scope ?? 'mine'), call);
-      return { tasks: items, hasMore: pagination.hasMore };
+      return { tasks: items.map(toShown), hasMore: pagination.hasMore };
     },
-    getVideoGenerationTask: call => ({ task: findVisible(people.caller(call), tasks, call.params.taskId) }),
-    getVideoGenerationRecordTasks: call => ({ tasks: visible(people.caller(call)).filter(task => task.recordId === call.params.recordId) }),
+    getVideoGenerationTask: call => ({ task: toShown(findVisible(people.caller(call), tasks, call.params.taskId)) }),
+    getVideoGenerationRecordTasks: call => ({
+      tasks: visible(people.caller(call))
+        .filter(task => task.recordId === call.params.recordId)
+        .map(toShown),
+    }),
     createVideoGenerationTask: call => ({ task: create(people.caller(call), call.body) }),
     createVideoSubtitleEraseTasks: call => ({ tasks: eraseSubtitles(people.caller(call), call.body.taskIds ?? []) }),
     retryVideoGenerationTask(call) {

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { feedbackTargetKey } from '../../../../common/api/collaboration';
 import { type FeedbackItem, feedbackPageSize, feedbackTable } from '../../../../common/api/feedback';
 import { company } from '../../company';
 import { type Area, html, Refusal, Reply, type ServerKit } from '../../kit';
@@ -110,7 +111,14 @@ function offerResolving(kit: ServerKit, all: StoredFeedback[]) {
     const item = all.find(entry => entry.id === id);
     if (!item || !resolution?.trim()) return '请选择反馈并填写优化说明';
     Object.assign(item, { status: 'resolved', resolution, resolutionVersion: item.resolutionVersion + 1, ownVote: undefined });
-    notify(kit, item.userId, { type: 'application_message', title: '你的反馈已优化', body: resolution, enterpriseId: item.teamId });
+    const target = { targetAppKey: feedbackTargetKey, targetId: item.id };
+    notify(kit, item.userId, {
+      type: 'application_message',
+      title: '你的反馈已优化',
+      body: resolution,
+      enterpriseId: item.teamId,
+      ...target,
+    });
     return '已记录优化说明并通知反馈人';
   });
 }

@@ -50,7 +50,7 @@ export function serveIntake(kit: ServerKit, shelves: Shelves) {
       sourceType: isImage(file) ? 'image' : 'file',
       content: content ?? textOf(file),
       tags: fields.tags ?? [],
-      isActive: true,
+      isActive: fields.isActive ?? true,
       filePath: fields.filePath,
       originalFileName: fields.originalFileName || file.name,
       fileSize: file.size,

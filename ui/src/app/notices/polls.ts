@@ -1,3 +1,4 @@
+import { feedbackTargetKey } from '../../../../common/api/collaboration';
 import { collaborationApi, type EnterpriseSession, type ServerNotice, scheduledTaskApi } from '../../api';
 import { connection } from '../../host/connection';
 import { type NewNotice, noticeStore } from '../../host/notices/store';
@@ -49,7 +50,9 @@ function toDesktopNotice(notice: ServerNotice, team: Team): NewNotice {
       type: 'task',
       target: { ...place, appKey: 'task-collaboration', taskId: targetId },
     };
-  const target = targetAppKey ? { ...place, appKey: targetAppKey, applicationUrl: targetUrl } : undefined;
+  const application = targetAppKey ? { ...place, appKey: targetAppKey, applicationUrl: targetUrl } : undefined;
+  const isFeedback = targetAppKey === feedbackTargetKey;
+  const target = isFeedback ? { ...place, section: 'settings' as const, feedbackId: targetId } : application;
   return { ...common, id: `enterprise-notification-${id}`, type: 'message', target };
 }
 

@@ -38,6 +38,7 @@ test('a receivable is settled in two parts, once each, and a reversal opens the 
   await shows(mayBeSaved);
   await shows('剩余可核销：¥699.90');
   await button('取消').click();
+  await button('放弃修改').click();
   await expect.element(row(/样品款.*1,000.00 300.10 699.90/)).toBeVisible();
   await expect.element(inRow('样品款', '删除')).not.toBeInTheDocument();
 

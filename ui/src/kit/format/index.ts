@@ -7,6 +7,7 @@ export { downloadFile, downloadFiles } from './downloadFile';
 export { formatFileSize } from './formatFileSize';
 export { outsideLink, resolveTodoAssetUrl } from './links';
 export { joinLines, splitListInput } from './listTexts';
+export { plainFileName } from './plainFileName';
 export { RowErrorTable } from './RowErrorTable';
 export { saveContentAsFile } from './saveContentAsFile';
 export { exportSheet, readSheet, toSheetName } from './sheets';

@@ -1,8 +1,10 @@
+import { plainFileName } from './plainFileName';
+
 /** Hands content to the browser's download under a name. */
 export function saveContentAsFile(content: Blob, name: string): void {
   const link = document.createElement('a');
   link.href = URL.createObjectURL(content);
-  link.download = name;
+  link.download = plainFileName(name);
   document.body.append(link);
   link.click();
   link.remove();

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { loseAnswer } from '../../testing/network';
+import { loseAnswer, mayBeSaved } from '../../testing/network';
 import { page, render, until } from '../../testing/render';
 import { vehicleApi } from './api';
 import { VehiclesPage } from './vehicles/VehiclesPage';
@@ -84,7 +84,7 @@ test('two people edit one vehicle: different fields are both kept, and for the s
   await plate.fill('沪A·LOST');
   loseAnswer(vehicleApi, 'update');
   await save.click();
-  await expect.element(page.getByText('保存车辆失败')).toBeVisible();
+  await expect.element(page.getByText(mayBeSaved)).toBeVisible();
   await plate.fill('沪A·AGAIN');
   await save.click();
   await expect.element(dialog).not.toBeInTheDocument();

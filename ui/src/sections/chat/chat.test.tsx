@@ -5,7 +5,7 @@ import { AssistantChatWorkspace } from '../../shared/chat';
 import { VideoTaskCard } from '../../shared/media/VideoTaskCard';
 import { drop, enterWhileComposing, picture } from '../../testing/files';
 import { loseAnswer, mayBeSaved } from '../../testing/network';
-import { eventually, page, render, userEvent } from '../../testing/render';
+import { eventually, later, page, render, userEvent } from '../../testing/render';
 import { renderSignedIn } from '../../testing/signedIn';
 import ChatSection from './wubao.section';
 
@@ -46,6 +46,7 @@ test('an automation and at most six files go with a message, and the draft survi
   const first = await renderSignedIn(section, { at });
   await expect.element(thread.getByRole('table')).toBeVisible();
   drop(composer, ...Array.from({ length: 8 }, (_, index) => picture(`图${index}.png`)));
+  await expect.element(page.getByText('最多添加 6 个附件')).toBeVisible();
   await button('移除附件 图5.png').click();
   first.unmount();
 
@@ -59,6 +60,31 @@ test('an automation and at most six files go with a message, and the draft survi
   expect(opened).toMatchObject([{ section: 'browser' }]);
   expect(thread.getByRole('img', { name: /^图\d/ }).elements()).toHaveLength(5);
   await expect.element(composer).toHaveValue('');
+});
+
+test('a message waits for its file, and a session that couldn’t be loaded says so', async () => {
+  const load = vi.spyOn(assistantApi, 'listMessages').mockRejectedValue(new Error());
+  await renderSignedIn(section, { at: { section: 'wubao', sessionId: 'chat-autumn-launch' } });
+  await expect.element(page.getByRole('alert')).toHaveTextContent('加载消息失败');
+  // Any earlier, the page could recover by itself before the click.
+  document.addEventListener('click', () => load.mockRestore(), { capture: true, once: true });
+  await button('重试').click();
+  await expect.element(thread.getByRole('table')).toBeVisible();
+
+  const uploading = later();
+  const send = window.fetch;
+  vi.spyOn(window, 'fetch').mockImplementation(async (address, request) => {
+    if (request?.body instanceof FormData) await uploading.promise;
+    return send(address, request);
+  });
+  drop(composer, picture('报价.png'));
+  await userEvent.type(composer, '请看附件{Enter}');
+  await expect.element(button('发送')).toBeDisabled();
+  await expect.element(composer).toHaveValue('请看附件');
+  uploading.resolve();
+  await expect.element(button('移除附件 报价.png')).toBeVisible();
+  await userEvent.type(composer, '{Enter}');
+  await expect.element(thread.getByRole('img', { name: '报价.png' })).toBeVisible();
 });
 
 test('a session is renamed, shared, made a group, handed over and left', async () => {
@@ -83,7 +109,17 @@ test('a session is renamed, shared, made a group, handed over and left', async (
   await composer.fill('@周某');
   await expect.element(page.getByRole('option', { name: '周远' })).not.toBeInTheDocument();
   await userEvent.keyboard('{Enter}');
-  await expect.element(composer).toHaveValue('@周某\n');
+  await expect.element(composer).toHaveValue('');
+
+  await userEvent.type(composer, '写 800 字长文 @AI');
+  await page.getByRole('option', { name: '梧宝' }).click();
+  await userEvent.keyboard('{Enter}');
+  await expect.element(thread.getByText(/第 1 节/)).toBeVisible();
+  await userEvent.type(composer, '大家先看这个{Enter}');
+  await expect.element(thread.getByText('大家先看这个')).toBeVisible();
+  await button('停止回复').click();
+  await expect.element(thread.getByText('已暂停')).toBeVisible();
+  expect(thread.element().textContent).toMatch(/800 字长文.*第 1 节.*大家先看这个/s);
 
   await chooseFromMenu('群成员');
   await button('转让').first().click();

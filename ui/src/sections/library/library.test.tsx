@@ -113,6 +113,30 @@ test('editing from the menu keeps a long text whole', async () => {
   expect((await enterpriseApi.getKnowledgeSource(source.id)).source).toMatchObject({ content, folderId: 'folder-synced' });
 });
 
+test('files can be added switched off, and a link needs an address', async () => {
+  await openSpace();
+  await button('Velin 同步').click();
+  await button('新增资料').click();
+  choose(textFile('草稿.txt'));
+  await page.getByRole('button', { name: /选择或拖入文件/ }).click();
+  await page.getByRole('switch', { name: '启用资料' }).click();
+  await button('保存资料').click();
+  await expect.element(page.getByText('1 个已完成')).toBeVisible();
+  const { sources } = await enterpriseApi.listKnowledgeSources({ spaceId, folderId: 'folder-synced' });
+  expect(sources.find(({ title }) => title === '草稿')?.isActive).toBe(false);
+
+  await button('新增资料').click();
+  await button('链接').click();
+  await page.getByRole('textbox', { name: '资料标题' }).fill('官网');
+  await page.getByRole('textbox', { name: '链接地址' }).fill('这不是网址');
+  await button('保存资料').click();
+  await expect.element(page.getByText('链接地址无效，请填写网址')).toBeVisible();
+  await page.getByRole('textbox', { name: '链接地址' }).fill('www.qinglan.example/茶');
+  await button('保存资料').click();
+  await button('官网').click();
+  await expect.element(page.getByText('www.qinglan.example/茶')).toBeVisible();
+});
+
 test('the late analysis of a closed import does not reach the next one', async () => {
   await openSpace();
   const late = later<KnowledgeImportAnalysis>();
@@ -126,6 +150,7 @@ test('the late analysis of a closed import does not reach the next one', async (
   await startImport(textFile('旧.txt'));
   await eventually(() => expect(analyze).toHaveBeenCalled());
   await button('关闭抽屉').click();
+  await button('放弃修改').click();
   await startImport(textFile('新.txt', '新的正文'));
   await expect.element(page.getByText('已解析')).toBeVisible();
   late.resolve({ importJob: { id: 'old', tags: [] }, preview: { title: '旧', content: '旧的正文' } });

@@ -126,6 +126,7 @@ test('a catalog switch shows the state in effect after a rejected save and after
   await button('保存').click();
   await expect.element(page.getByText('部分成员可见时，请至少选择一个部门或成员')).toBeVisible();
   await button('取消').click();
+  await button('放弃修改').click();
   await expect.element(toggle('显示供应链')).not.toBeChecked();
 
   // A later save includes the switch's value, and must not turn it back on.

@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { useAppRoot, usePlaceRequest } from '../../host/root';
 import { Box, isDesktop } from '../../kit';
 import { CenterPage } from '../../shared/center/CenterPage';
+import { showFeedback } from './feedback/FeedbackEntry';
 import { settingsPages } from './settingsPages';
 
 /** All pages share one width, so that their edges don't move when the user changes the page. */
@@ -12,8 +13,9 @@ export default function SettingsCenterPage() {
   const root = useAppRoot();
   const [chosen, choose] = useState<string>();
   const [updateRequest, setUpdateRequest] = useState(0);
-  usePlaceRequest('settings', ({ page, checkUpdate, version }) => {
+  usePlaceRequest('settings', ({ page, checkUpdate, feedback, version }) => {
     if (page || checkUpdate) choose(page ?? 'about');
+    if (feedback) showFeedback(feedback);
     if (checkUpdate) setUpdateRequest(version);
   });
   const pages = settingsPages.filter(({ isVisibleTo }) => isVisibleTo?.({ ...root, desktop: isDesktop }) ?? true);

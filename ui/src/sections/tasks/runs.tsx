@@ -19,9 +19,8 @@ import {
   useLedger,
   useRecord,
 } from '../../kit';
-import { MarkdownMessage } from '../../shared/thread';
+import { MarkdownMessage, summaryLine } from '../../shared/thread';
 import { listOptions, PagedList, scheduledData, scheduledRunStatusStyles } from './scheduledLists';
-import { summaryLine } from './summaryLine';
 
 interface OpensSessions {
   onOpenSession?(sessionId: string): void;

@@ -1,6 +1,6 @@
 import { type RefObject, useMemo, useState } from 'react';
 import type { AssistantMessage, InteractionAnswer, SkillRef } from '../../api/chat';
-import { askText, Box, RegionalLoading, stayOpen, useLatest } from '../../kit';
+import { askText, Box, LoadFailure, RegionalLoading, stayOpen, useLatest } from '../../kit';
 import { MediaPreviewDialog } from '../media/MediaPreviewDialog';
 import {
   type ConversationEntry,
@@ -23,6 +23,7 @@ import { type Chat, isBusy, waitingMessages } from './store/chatState';
 import { loadOlderMessages, requestProcessDetails } from './store/messages';
 import { changeQueue, guideQueuedMessage } from './store/queue';
 import { continueReply, retryMessage, sendChatMessage } from './store/sending';
+import { reopenSession } from './store/watching';
 import { useChatState } from './useChat';
 
 interface ChatThreadProps {
@@ -41,7 +42,8 @@ const noMessages: AssistantMessage[] = [];
 /** The viewed session's messages, with the interaction card, the queue and the composer below them. */
 export function ChatThread(props: ChatThreadProps) {
   const { chat, compact, shown, firstUse, input } = props;
-  const { viewedId, assistant, loadingMessages, history, pinToken, messages, live, interaction } = useChatState(chat, state => state);
+  const state = useChatState(chat, current => current);
+  const { viewedId, assistant, loadingMessages, loadError, history, pinToken, messages, live, interaction } = state;
   const [preview, setPreview] = useState<PreviewRequest>();
   const newest = messages[viewedId]?.at(-1);
   const scroll = useThreadScroll({
@@ -65,6 +67,8 @@ export function ChatThread(props: ChatThreadProps) {
     <>
       {loadingMessages ? (
         <RegionalLoading label="正在加载聊天记录" data-wubao-message-loading="" minHeight={0} sx={{ flex: 1 }} />
+      ) : loadError && !messages[viewedId] ? (
+        <LoadFailure title={loadError} retryText="重试" onReload={() => reopenSession(chat)} sx={{ flex: 1 }} />
       ) : entries.length === 0 ? (
         <AssistantEmptyState assistantAvatarUrl={assistant.avatarUrl} compact={compact} firstUse={firstUse} onPrompt={onPrompt} />
       ) : (
@@ -104,7 +108,7 @@ export function ChatThread(props: ChatThreadProps) {
   );
 }
 
-/** One entry for each message, then the live reply or its placeholder. The messages' entries stay the same while a reply streams. */
+/** One entry for each message and the live reply. The messages' entries stay the same while a reply streams. */
 function useEntries(
   { chat, compact, onBrowserSkillExecute }: ChatThreadProps,
   isUserScrolling: boolean,
@@ -114,7 +118,7 @@ function useEntries(
   const { viewedId, assistant } = state;
   const messages = state.messages[viewedId] ?? noMessages;
   const live = state.live[viewedId];
-  const [busy, liveTraceId] = [isBusy(state, viewedId), live?.traceId];
+  const [busy, liveTraceId, awaitsUser] = [isBusy(state, viewedId), live?.traceId, state.interaction[viewedId] !== undefined];
   const execute = useLatest(onBrowserSkillExecute);
   const canExecute = onBrowserSkillExecute !== undefined;
 
@@ -154,16 +158,21 @@ function useEntries(
   if (live) {
     const { reply, recovering } = live;
     const version = [reply.content.length, reply.processSteps.length, reply.status].join(':');
-    return [
-      ...stored,
-      { key: 'live-reply', version, estimateSize: 220, render: () => <LiveReplyRow reply={reply} recovering={recovering} {...common} /> },
-    ];
+    const render = () => <LiveReplyRow {...{ reply, recovering, awaitsUser }} {...common} />;
+    return stored.toSpliced(livePlace(messages, live.traceId), 0, { key: 'live-reply', version, estimateSize: 220, render });
   }
   if (!busy || messages.at(-1)?.role !== 'user') return stored;
   return [
     ...stored,
     { key: 'pending-reply', version: 'pending', estimateSize: 88, render: () => <ReplyPlaceholderRow avatarUrl={assistant.avatarUrl} /> },
   ];
+}
+
+/** The live reply stands where its stored message will be: what members of a group write meanwhile follows it. */
+function livePlace(messages: AssistantMessage[], traceId: string): number {
+  const copy = messages.findIndex(({ role, metadata }) => role === 'assistant' && metadata?.traceId === traceId);
+  const question = messages.findLastIndex(({ role, metadata }) => role === 'user' && metadata?.traceId === traceId);
+  return copy >= 0 ? copy : question >= 0 ? question + 1 : messages.length;
 }
 
 function OpenInteraction({ chat, sessionId }: { chat: Chat; sessionId: string }) {

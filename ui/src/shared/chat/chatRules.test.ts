@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { AssistantMessage } from '../../api/chat';
-import { insertToken, slashTrigger, templateSelection } from './composer/textTriggers';
+import { isMentioned } from '../mentions';
+import { insertToken, mentionTrigger, slashTrigger, templateSelection } from './composer/textTriggers';
 import { shownParts } from './messages/shownParts';
 import { buildBrowserRunContext } from './store/clientContext';
 import { createChatNotices } from './store/notices';
@@ -31,6 +32,19 @@ test('"/" opens the picker only at the start of a word, and a token takes its pl
   ]);
 });
 
+test('"@" begins a mention at a word or after a Chinese character, never in an address', () => {
+  const queryOf = (text: string) => mentionTrigger(text, text.length)?.query;
+  expect(['@林', '请问@林', '发到 lin@qinglan.com', '发到lin@', '@林 好'].map(queryOf)).toEqual([
+    '林',
+    '林',
+    undefined,
+    undefined,
+    undefined,
+  ]);
+  const everybody = ['林晓', '林晓东'];
+  expect(['请@林晓看', '请@林晓东看', '林晓'].map(text => isMentioned(text, '林晓', everybody))).toEqual([true, false, false]);
+});
+
 test('a row shows nothing twice, and no text of a failed reply unless it is final', () => {
   const attachments = [
     { type: 'image' as const, url: 'a.png' },
@@ -43,7 +57,9 @@ test('a row shows nothing twice, and no text of a failed reply unless it is fina
     shownParts(message({ content: '半', metadata: { replyStatus: 'failed', failureContentKind } })).text;
   expect([failed('final'), failed('none')]).toEqual(['半', '']);
   const browserSkillCards = [{ kind: 'browser-skill' as const, skillId: '1', skillName: '导出' }];
-  expect(shownParts(message({ role: 'user', content: '技能「导出」 今天的', metadata: { browserSkillCards } })).text).toBe('今天的');
+  expect(shownParts(message({ role: 'user', content: '帮我 技能「导出」 今天的', metadata: { browserSkillCards } })).text).toBe(
+    '帮我 今天的',
+  );
 });
 
 test('the assistant receives the newest run that has a trace', () => {
@@ -69,7 +85,7 @@ test.each([
     sessionTitle: '题'.repeat(20),
     assistantName: '梧宝',
     status,
-    content: '好\n\n 了',
+    content: '### 好\n\n **了**',
     viewing: true,
   };
   notifyAssistantReply(event);

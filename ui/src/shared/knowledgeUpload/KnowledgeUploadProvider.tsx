@@ -1,14 +1,19 @@
 import { createContext, type ReactNode, useContext, useEffect, useState, useSyncExternalStore } from 'react';
 import { enterpriseApi, uploadKnowledgeFile } from '../../api';
+import type { FileSourceFields } from '../../api/library';
 import { createUploadQueue, type UploadQueue } from './uploadQueue';
 
 const QueueContext = createContext<UploadQueue | undefined>(undefined);
 
+async function createItem(fields: FileSourceFields, requestKey: string) {
+  const { source } = await enterpriseApi.createKnowledgeSourceFromFile(fields, requestKey);
+  // A server may create every item from a file as active.
+  if (fields.isActive === false && source?.isActive) await enterpriseApi.updateKnowledgeSource(source.id, { isActive: false });
+}
+
 /** Holds the upload queue for as long as the signed-in window is shown, so that uploads continue in every section. */
 export function KnowledgeUploadProvider({ children }: { children: ReactNode }) {
-  const [queue] = useState(() =>
-    createUploadQueue({ upload: uploadKnowledgeFile, create: (fields, key) => enterpriseApi.createKnowledgeSourceFromFile(fields, key) }),
-  );
+  const [queue] = useState(() => createUploadQueue({ upload: uploadKnowledgeFile, create: createItem }));
   useEffect(() => queue.stop, [queue]);
   return <QueueContext value={queue}>{children}</QueueContext>;
 }

@@ -10,6 +10,8 @@ interface UploadTarget {
   /** Used only for a single file. */
   title?: string;
   tags?: string[];
+  /** Whether the assistant may use the items. */
+  isActive?: boolean;
 }
 
 export interface KnowledgeUploadTask extends UploadTarget {
@@ -54,7 +56,10 @@ export function createUploadQueue(server: UploadServer) {
     processing = false;
   }
 
-  async function process({ id, file, knowledgeBaseId, spaceId, folderId, title, tags }: KnowledgeUploadTask, signal: AbortSignal) {
+  async function process(
+    { id, file, knowledgeBaseId, spaceId, folderId, title, tags, isActive }: KnowledgeUploadTask,
+    signal: AbortSignal,
+  ) {
     update(id, { status: 'uploading', error: undefined });
     if (file.size > maxFileBytes) throw new Error('超过50MB限制');
     const uploaded = await server.upload(file, percent => update(id, { progress: Math.min(percent, 95) }), signal);
@@ -67,7 +72,8 @@ export function createUploadQueue(server: UploadServer) {
       mimeType: uploaded.mimeType || file.type,
     };
     // With the task's id as key, repeating a task whose response was lost makes no second item.
-    await server.create({ knowledgeBaseId, spaceId, folderId, title: title?.trim() || titleFromFileName(file.name), ...stored, tags }, id);
+    const described = { title: title?.trim() || titleFromFileName(file.name), tags, isActive };
+    await server.create({ knowledgeBaseId, spaceId, folderId, ...described, ...stored }, id);
     update(id, { status: 'done', progress: 100 });
     for (const tell of completionListeners) tell(spaceId);
   }

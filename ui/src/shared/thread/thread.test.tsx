@@ -9,6 +9,8 @@ import {
   ConversationList,
   InteractionCard,
   MarkdownMessage,
+  MessageAttachments,
+  OwnAddresses,
   ProcessHistory,
   toolStep,
 } from '.';
@@ -40,6 +42,9 @@ test('a hostile reply runs nothing and breaks nothing', async () => {
 
 test.each([
   ['见 https://a.example/x。，', 'https://a.example/x', '见 https://a.example/x。，'],
+  ['详见 https://a.example/x，谢谢', 'https://a.example/x', '详见 https://a.example/x，谢谢'],
+  ['https://a.example/报告。后面还有（一句）', 'https://a.example/报告', 'https://a.example/报告。后面还有（一句）'],
+  ['www.a.example，好', 'http://www.a.example', 'www.a.example，好'],
   ['（见 https://a.example/x）', 'https://a.example/x', '（见 https://a.example/x）'],
   ['https://a.example/茶（绿）', 'https://a.example/茶（绿）', 'https://a.example/茶（绿）'],
   ['https://a.example/a.html（新版）', 'https://a.example/a.html', 'https://a.example/a.html（新版）'],
@@ -49,6 +54,40 @@ test.each([
 ])('the link in %s ends where its address does', async (content, address, text) => {
   const { box } = render(<MarkdownMessage content={content} />);
   await eventually(() => expect([decodeURI(box.querySelector('a')!.getAttribute('href')!), box.textContent]).toEqual([address, text]));
+});
+
+test('each of several addresses in a Chinese sentence is a link', async () => {
+  const { box } = render(<MarkdownMessage content="**https://a.example/1**、https://a.example/2，或www.b.example。" />);
+  await eventually(() =>
+    expect([...box.querySelectorAll('a')].map(link => link.href)).toEqual([
+      'https://a.example/1',
+      'https://a.example/2',
+      'http://www.b.example/',
+    ]),
+  );
+  expect(box.textContent).toBe('https://a.example/1、https://a.example/2，或www.b.example。');
+});
+
+test('a reply requests nothing from other hosts by itself, neither for a picture nor for a file', async () => {
+  desktop.answer({ cacheResolveMany: () => ({}) });
+  const [leak, own] = ['https://attacker.example/px.png?leak=1', 'https://files.example/%E8%8C%B6.png'];
+  const content = `![图](${leak}) ![图](${own}) ![图](/api/files/1.png) [合同.pdf](https://attacker.example/a.pdf?leak=1)`;
+  const { box } = render(
+    <OwnAddresses value='[{"url":"https://files.example/茶.png"}]'>
+      <MarkdownMessage content={content} />
+    </OwnAddresses>,
+  );
+  const sources = () => [...box.querySelectorAll('img')].map(image => image.getAttribute('src'));
+  await expect.element(page.getByText('图 · attacker.example')).toBeVisible();
+  await eventually(() => expect(sources()).toEqual([own, '/api/files/1.png']));
+  expect(JSON.stringify(desktop.callsOf('cacheResolveMany'))).not.toContain('attacker');
+  await button('显示图片').click();
+  await eventually(() => expect(sources()).toEqual([leak, own, '/api/files/1.png']));
+});
+
+test('a file name can’t hide its extension behind reading marks', async () => {
+  render(<MessageAttachments attachments={[{ type: 'file', url: '/api/files/1', name: '工资表\u202Excslx.exe' }]} />);
+  await expect.element(page.getByText('工资表xcslx.exe', { exact: true })).toBeVisible();
 });
 
 test('a local file is shown in its folder, until it is gone', async () => {

@@ -1,6 +1,5 @@
-// An "@" starts a mention at the start of a word. Chinese is written without blanks, so it also does right after a Chinese
-// character, unless a domain follows. In an e-mail address it never does.
-const mentionStart = String.raw`(?:(?<!\S)@|(?<![\w.%+-])@(?![\w-]+\.\w))`;
+import { mentionStart } from '../../../shared/mentions';
+
 const trailingMention = new RegExp(String.raw`${mentionStart}([^@\s]*)$`);
 
 /** What is being searched for while the text ends in a mention. */

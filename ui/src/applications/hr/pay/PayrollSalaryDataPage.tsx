@@ -21,6 +21,8 @@ import {
   DownloadIcon,
   EmptyState,
   formatBeijingMinute,
+  formatDecimal,
+  formatExact,
   ListIcon,
   ModulePage,
   RecordBody,
@@ -194,9 +196,9 @@ function PayrollSalaryDetailTable({ detail }: { detail: PayrollCalculationDetail
           ...pinnedNetPay(field, fields),
           cell: ({ values }) =>
             field.kind === 'result' ? (
-              <span style={costColumnTone(field)}>{values[field.key]?.toFixed(2) ?? '—'}</span>
+              <span style={costColumnTone(field)}>{formatDecimal(values[field.key]?.toFixed(2), '—')}</span>
             ) : (
-              (values[field.key] ?? '—')
+              formatExact(values[field.key], '—')
             ),
         }),
       ),

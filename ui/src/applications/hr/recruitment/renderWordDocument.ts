@@ -6,6 +6,17 @@ const look = `
 .docx-wrapper { padding: 0 !important; background: none !important; }
 .docx-wrapper > section.docx { width: 794px; max-width: 100%; padding: 64px; margin-bottom: 0 !important; box-shadow: none !important; }`;
 
+/** A style sheet without the addresses that it would load. What a document embeds are data URLs, and stay. */
+export function withoutRequests(css: string): string {
+  const sheet = new CSSStyleSheet(); // ignores @import
+  sheet.replaceSync(css);
+  // The browser writes its rules without escapes, except in custom properties, which it keeps as they were written.
+  return [...sheet.cssRules]
+    .map(rule => rule.cssText.replace(/--[\w-]+:[^;}]*\\[^;}]*;?/g, ''))
+    .join('\n')
+    .replace(/\burl\((?!\s*["']?data:)|\bimage-set\(/gi, 'none(');
+}
+
 /** Renders an untrusted Word document: embedded HTML is dropped, and only http(s) links are kept. */
 export async function renderWordDocument(content: Blob): Promise<HTMLElement> {
   const { renderAsync } = await import('docx-preview');
@@ -22,6 +33,8 @@ export async function renderWordDocument(content: Blob): Promise<HTMLElement> {
     if (link) Object.assign(anchor, link);
     else anchor.removeAttribute('href');
   }
+  // The library copies values of the document into its style sheets as they are.
+  for (const style of container.querySelectorAll('style')) style.textContent = withoutRequests(style.textContent);
   container.append(Object.assign(document.createElement('style'), { textContent: look }));
   // The shadow tree keeps the document's style sheets from affecting the application.
   const host = document.createElement('div');

@@ -12,6 +12,7 @@ import {
   panelRadius,
   SearchSelect,
   semanticTones,
+  sidewaysBar,
   TextField,
   ToneChip,
   Tooltip,
@@ -39,6 +40,7 @@ const outboundTitles = ['#', '商品', '数量', '操作'];
 const linesInBlock = 10;
 const matrixLook = (inbound: boolean) => ({
   overflowX: 'auto',
+  ...sidewaysBar,
   border: `1px solid ${uiColors.border}`,
   borderRadius: panelRadius,
   '& [role=rowgroup]': { px: 1, py: 0.75 },

@@ -13,6 +13,7 @@ import {
   oneLine,
   Stack,
   semanticTones,
+  sidewaysBar,
   Typography,
   uiColors,
 } from '../../../kit';
@@ -160,6 +161,7 @@ const tableLook = {
   ...panelFrame,
   maxHeight: 7 * rowHeight + 44,
   overflow: 'auto',
+  ...sidewaysBar,
   '& table': { width: '100%', tableLayout: 'fixed', borderSpacing: 0 },
   '& th': { position: 'sticky', top: 0, zIndex: 2, height: 44, px: 1, textAlign: 'left', fontSize: 12, backgroundColor: uiColors.canvas },
   '& td': { height: rowHeight, px: 1, py: 0, borderTop: `1px solid ${uiColors.border}` },

@@ -1,5 +1,5 @@
 import { type ReactNode, useEffect, useRef } from 'react';
-import { Box, CloseIcon, FolderIcon, IconButton, oneLine, uiColors } from '../../../kit';
+import { Box, CloseIcon, FolderIcon, IconButton, oneLine, sidewaysBar, uiColors } from '../../../kit';
 import { KnowledgeEmptyState } from '../KnowledgeEmptyState';
 import type { Browser } from './browser';
 import { ItemDetail } from './ItemDetail';
@@ -21,10 +21,7 @@ export function ColumnView({ browser }: { browser: Browser }) {
     </IconButton>
   );
   return (
-    <Box
-      ref={strip}
-      sx={{ display: 'flex', flex: 1, minHeight: 0, overflowX: 'auto', overflowY: 'hidden', '&&&': { scrollbarWidth: 'thin' } }}
-    >
+    <Box ref={strip} sx={{ display: 'flex', flex: 1, minHeight: 0, overflowX: 'auto', overflowY: 'hidden', ...sidewaysBar }}>
       <Column title={browser.title}>
         <Box sx={{ display: 'grid', gap: '2px', overflowY: 'auto' }}>
           {spaces.length === 0 && <ColumnNote>{`暂无${browser.title}`}</ColumnNote>}

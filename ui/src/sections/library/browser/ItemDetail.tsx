@@ -89,7 +89,8 @@ function ItemBody({ browser, source }: { browser: Browser; source: KnowledgeSour
   const address = knowledgeFileUrl(source);
   const isImage = address !== '' && isImageSource(source);
   const hasFile = address !== '' && (source.sourceType === 'file' || source.sourceType === 'image');
-  const link = source.sourceType === 'url' ? linkTo(linkAddress(source)) : undefined;
+  const isLink = source.sourceType === 'url' || source.sourceType === 'link';
+  const link = isLink ? linkTo(linkAddress(source)) : undefined;
   const [summary, text] = [source.summary?.trim(), shownText(source)];
   return (
     <>
@@ -109,6 +110,7 @@ function ItemBody({ browser, source }: { browser: Browser; source: KnowledgeSour
         />
       )}
       {hasFile && <FileCard source={source} address={address} />}
+      {isLink && source.url && <Box sx={{ overflowWrap: 'anywhere', color: uiColors.muted }}>{source.url}</Box>}
       {(link || browser.editable) && (
         <Box sx={{ display: 'flex', gap: 1 }}>
           {link && (

@@ -21,6 +21,7 @@ import {
 } from '../../../kit';
 import { KnowledgeEmptyState } from '../KnowledgeEmptyState';
 import { knowledgeData, pathTo, shownText } from '../knowledgeItems';
+import { withoutTags } from '../viewer/foreignContent';
 import type { Browser } from './browser';
 import { Card } from './Card';
 import { FolderPicture, KnowledgeSourceThumbnail } from './pictures';
@@ -138,13 +139,7 @@ export function SearchResults({ browser }: { browser: Browser }) {
 }
 
 function SourceResult({ source, onOpen }: { source: KnowledgeSource; onOpen(): void }) {
-  const text =
-    source.summary ||
-    shownText(source)
-      .replace(/<\/?[a-z][^>]*(>|$)/gi, ' ')
-      .trim() ||
-    source.originalFileName ||
-    source.title;
+  const text = source.summary || withoutTags(shownText(source)).trim() || source.originalFileName || source.title;
   return (
     <Box
       role="button"

@@ -14,7 +14,8 @@ import {
   useSave,
 } from '../../../kit';
 import { useUploadQueue } from '../../../shared/knowledgeUpload';
-import { knowledgeData } from '../knowledgeItems';
+import { knowledgeData, linkAddress } from '../knowledgeItems';
+import { linkTo } from '../viewer/foreignContent';
 import { ItemFiles } from './ItemFiles';
 import { addFiles, canSave, type FormType, type ItemForm, switchType, toForm, toPayload } from './itemForm';
 import { type EditorProps, FolderSelect, locationIn, toPlace } from './location';
@@ -50,9 +51,16 @@ export function KnowledgeItemDialog({ source, ...editor }: EditorProps & { sourc
 
   async function submit(form: ItemForm): Promise<Outcome> {
     if (uploads(form)) {
-      addFilesToUploadQueue(form.files, { ...toPlace(form), title: form.title.trim(), tags: splitListInput(form.tags) });
+      addFilesToUploadQueue(form.files, {
+        ...toPlace(form),
+        title: form.title.trim(),
+        tags: splitListInput(form.tags),
+        isActive: form.isActive,
+      });
       return { ok: true, value: undefined };
     }
+    if (form.sourceType === 'url' && form.url !== source?.url && !linkTo(linkAddress(form)))
+      return { ok: false, error: '链接地址无效，请填写网址', reported: false, cause: undefined };
     const outcome = await save.run(form);
     if (outcome.ok) editor.onSaved?.();
     return outcome;
@@ -77,8 +85,8 @@ export function KnowledgeItemDialog({ source, ...editor }: EditorProps & { sourc
   );
 }
 
-function titleLabel({ sourceType, files }: ItemForm): string {
-  if (sourceType !== 'file') return '资料标题';
+function titleLabel({ sourceType, files }: ItemForm, editing: boolean): string {
+  if (editing || sourceType !== 'file') return '资料标题';
   return files.length > 1 ? '标题（多文件时各用文件名）' : '标题（可选，默认使用文件名）';
 }
 
@@ -111,7 +119,7 @@ function ItemFields({
         <ToggleButton value="url">链接</ToggleButton>
       </ToggleButtonGroup>
       <TextInput
-        label={titleLabel(values)}
+        label={titleLabel(values, source !== undefined)}
         required={source !== undefined || sourceType !== 'file'}
         value={values.title}
         onChange={title => set({ title })}

@@ -23,6 +23,24 @@ test('plain text keeps its lines, and a bare address leaves out its trailing Chi
   expect(view.querySelector('a')?.href).toBe('https://a.cn/tea');
 });
 
+test.each([
+  ['采购：林晓 <lin@qinglan.com>\n物流：周远 <zhou@qinglan.com>', /^采购：林晓 <?lin@qinglan.com>?\n物流：周远 <?zhou@qinglan.com>?$/],
+  ['库存<a 时提醒；若 b>3 则加急', /^库存<a 时提醒；若 b>3 则加急$/],
+  ['<p>采购：林晓 <lin@qinglan.com></p><p>库存<a 时提醒；若 b>3</p>', /^采购：林晓 <lin@qinglan.com>\s+库存<a 时提醒；若 b>3$/],
+])('nothing after a "<" disappears that is no tag: %s', async (content, shown) => {
+  expect((await show(content)).innerText.trim()).toMatch(shown);
+});
+
+test.each([
+  ['Markdown', '![图](https://attacker.example/a.png)'],
+  ['HTML', '<p><a href="https://attacker.example/"><img src="//attacker.example/a.png"></a></p>'],
+])('a picture on another host in %s waits for the reader', async (_kind, content) => {
+  const view = await show(content);
+  expect(view.querySelector('img')).toBeNull();
+  await page.getByRole('button', { name: /显示图片/ }).click();
+  await expect.poll(() => view.querySelector('img')?.src).toMatch('attacker.example/a.png');
+});
+
 test('Markdown shows documents as attachments and opens pictures large', async () => {
   const view = await show(
     '[📎](https://a.cn/%E8%8C%B6.pdf?v=1) [首页](https://a.cn/) [坏](javascript:alert) ![茶园](/favicon.ico) ![空]()',

@@ -1,10 +1,10 @@
 import { toJsxRuntime } from 'hast-util-to-jsx-runtime';
 import { Children, type ComponentProps, isValidElement, type MouseEvent, type ReactNode, useMemo, useState } from 'react';
 import { Fragment, jsx, jsxs } from 'react/jsx-runtime';
-import { Box, brandColor, FileIcon, fontSizes, OpenInNewIcon, uiColors } from '../../../kit';
-import { parseMarkdown } from '../../../shared/thread';
+import { Box, brandColor, FileIcon, fontSizes, OpenInNewIcon, sidewaysBar, uiColors } from '../../../kit';
+import { OutsidePicture, parseMarkdown } from '../../../shared/thread';
 import { lastPathSegment } from '../knowledgeItems';
-import { cleanItemHtml, linkTo, looksLikeHtml, tableScrollClass } from './foreignContent';
+import { cleanItemHtml, linkTo, looksLikeHtml, showAskedPicture, tableScrollClass } from './foreignContent';
 import { KnowledgeImagePreview, type PreviewedImage } from './KnowledgeImagePreview';
 
 interface KnowledgeContentViewerProps {
@@ -27,6 +27,7 @@ export function KnowledgeContentViewer({ content = '', emptyText = '暂无正文
   if (!text) return <Box sx={{ color: uiColors.muted }}>{emptyText}</Box>;
 
   function previewImage(event: MouseEvent) {
+    if (event.target instanceof Element && showAskedPicture(event.target)) return event.preventDefault();
     if (!(event.target instanceof HTMLImageElement) || !event.target.src) return;
     event.preventDefault();
     setImage({ src: event.target.src, alt: event.target.alt });
@@ -61,7 +62,12 @@ function MarkdownLink({ href = '', children }: ComponentProps<'a'>) {
 const components = {
   a: MarkdownLink,
   p: (props: ComponentProps<'p'>) => <p data-keeps-lines="" {...props} />,
-  img: ({ src, alt = '' }: ComponentProps<'img'>) => (src ? <img src={src} alt={alt} loading="lazy" referrerPolicy="no-referrer" /> : null),
+  img: ({ src, alt = '' }: ComponentProps<'img'>) =>
+    src ? (
+      <OutsidePicture url={src} name={alt}>
+        <img src={src} alt={alt} loading="lazy" referrerPolicy="no-referrer" />
+      </OutsidePicture>
+    ) : null,
   table: (props: ComponentProps<'table'>) => (
     <div className={tableScrollClass}>
       <table {...props} />
@@ -91,8 +97,17 @@ const look = {
     color: 'inherit',
     textDecoration: 'none',
   },
+  '& button[data-outside-picture]': {
+    px: 1.25,
+    py: 0.5,
+    border: line,
+    borderRadius: '6px',
+    font: 'inherit',
+    background: 'none',
+    cursor: 'pointer',
+  },
   '& img': { display: 'block', maxWidth: '100%', objectFit: 'contain', cursor: 'zoom-in' },
-  [`& .${tableScrollClass}`]: { overflowX: 'auto', mb: 1.25 },
+  [`& .${tableScrollClass}`]: { overflowX: 'auto', mb: 1.25, ...sidewaysBar, scrollbarWidth: 'auto' },
   '& table': { width: '100%', minWidth: 520, borderCollapse: 'collapse' },
   '& th, & td': { px: 1, py: 0.5, border: line, textAlign: 'left', verticalAlign: 'top' },
   '& th': { fontWeight: 600, backgroundColor: uiColors.canvas },

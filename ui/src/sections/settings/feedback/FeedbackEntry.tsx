@@ -10,6 +10,12 @@ import { type FeedbackDraft, useFeedbackDraft } from './useFeedbackDraft';
 const openEvent = 'qiwu-open-feedback';
 const focusKey = 'qiwu-feedback-focus';
 
+/** Opens the records with one of the user's feedbacks, at once or as soon as the About page is shown. */
+export function showFeedback(id: string): void {
+  sessionStorage.setItem(focusKey, id);
+  window.dispatchEvent(new Event(openEvent));
+}
+
 interface View {
   open: boolean;
   tab: 'form' | 'records';

@@ -4,6 +4,7 @@ import { choose, picture } from '../../../testing/files';
 import { loseAnswer } from '../../../testing/network';
 import { page } from '../../../testing/render';
 import { renderSignedIn } from '../../../testing/signedIn';
+import SettingsPage from '../SettingsPage';
 import { FeedbackEntry } from './FeedbackEntry';
 
 const button = (name: string) => page.getByRole('button', { name, exact: true });
@@ -30,9 +31,9 @@ test('a feedback keeps six valid pictures and is stored once although a response
   expect(sessionStorage.getItem('qiwu-feedback-draft')).toBe('');
 });
 
-test('a search handed over from elsewhere opens the records filtered by it', async () => {
-  sessionStorage.setItem('qiwu-feedback-focus', '没有这样的反馈');
-  await renderSignedIn(<FeedbackEntry />);
+test('a notice about a feedback opens the records with only that one', async () => {
+  const at = { section: 'settings', page: 'about', feedback: '没有这样的反馈' } as const;
+  await renderSignedIn(<SettingsPage />, { at });
   await expect.element(page.getByText(/还没有反馈记录/)).toBeVisible();
   await expect.element(button('查看全部记录')).toBeVisible();
   expect(sessionStorage.getItem('qiwu-feedback-focus')).toBeNull();

@@ -6,11 +6,11 @@ import type { Chat } from '../store/chatState';
 import { skillToken } from '../store/clientContext';
 import { maxAttachments, newDraftKey } from '../store/drafts';
 import { stopReply } from '../store/replies';
-import { sendChatMessage } from '../store/sending';
+import { assistantAlias, sendChatMessage } from '../store/sending';
 import { useChatState } from '../useChat';
+import { addAttachments } from './addAttachments';
 import { AutomationPicker, type Mentionable, MentionList } from './suggestionLists';
 import { containsQuery, insertToken, mentionTrigger, slashTrigger } from './textTriggers';
-import { useAttachmentUpload } from './useAttachmentUpload';
 import { useAutomations, useSuggestions } from './useSuggestions';
 
 type InputRef = RefObject<HTMLTextAreaElement | null>;
@@ -48,13 +48,15 @@ export const ChatComposer = memo(function ChatComposer({ chat, inputRef, hero, s
   const { text, attachments } = drafts.of(draftKey);
 
   const box = useRef<HTMLDivElement>(null);
-  const { uploading, addFiles } = useAttachmentUpload(chat, draftKey);
+  const uploading = drafts.uploadingFor(draftKey) > 0;
+  const addFiles = (files: File[]) => addAttachments(chat, draftKey, files);
   const dragging = useFileDrag(box, 'box', true, addFiles);
   const suggestions = useComposerSuggestions(chat, inputRef, `${draftKey}:${revision}`, isGroup);
 
-  const send = (typed: string) => void sendChatMessage(chat, { text: typed, attachments, skills: pickedSkills });
+  // Without the files that are still being uploaded, the message would be answered without them.
+  const send = (typed: string) => void (uploading || sendChatMessage(chat, { text: typed, attachments, skills: pickedSkills }));
   function onKeyDown(event: KeyboardEvent<HTMLTextAreaElement>) {
-    if (suggestions.handleKey(event) || suggestions.isMentionOpen) return;
+    if (suggestions.handleKey(event)) return;
     if (event.key !== 'Enter' || event.shiftKey || isComposing(event)) return;
     event.preventDefault();
     send(event.currentTarget.value);
@@ -75,7 +77,7 @@ export const ChatComposer = memo(function ChatComposer({ chat, inputRef, hero, s
         value={text}
         minRows={short ? 2 : 3}
         placeholder={isGroup ? '发消息，@AI 才会回复；Enter 发送，Shift+Enter 换行' : ownPlaceholder}
-        sendDisabled={!text.trim() && attachments.length === 0}
+        sendDisabled={uploading || (!text.trim() && attachments.length === 0)}
         onValueChangeImmediate={typed => drafts.change(draftKey, { text: typed })}
         onChange={suggestions.followText}
         onSend={send}
@@ -138,7 +140,8 @@ function useComposerSuggestions(chat: Chat, input: InputRef, draftVersion: strin
     ...members.map(({ displayName, avatarUrl }) => ({ name: displayName, avatarUrl })),
   ];
   const mentions = useSuggestions(
-    query => people.filter(({ name }) => containsQuery(query, name)).slice(0, maxMentions),
+    query =>
+      people.filter(({ name, isAssistant }) => containsQuery(query, name, isAssistant ? assistantAlias : undefined)).slice(0, maxMentions),
     ({ name }, start) => insert(`@${name}`, start),
   );
   const isSearching = picker.opening !== undefined && picker.opening.start === undefined;
@@ -150,8 +153,6 @@ function useComposerSuggestions(chat: Chat, input: InputRef, draftVersion: strin
   }, [draftVersion]);
 
   return {
-    /** True while a name is being typed after "@", even if no member matches it. */
-    isMentionOpen: mentions.opening !== undefined,
     handleKey: (event: KeyboardEvent) => (!isSearching && picker.handleKey(event)) || mentions.handleKey(event),
 
     followText(text: string, caret: number) {

@@ -1,3 +1,5 @@
+import { mentionStart } from '../../mentions';
+
 /** A "/" or "@" before the caret, and what has been typed after it. */
 interface Trigger {
   start: number;
@@ -10,7 +12,8 @@ function triggerBefore(text: string, caret: number, pattern: RegExp): Trigger | 
 }
 
 export const slashTrigger = (text: string, caret: number) => triggerBefore(text, caret, /(?:^|\s)\/([^\s/]*)$/);
-export const mentionTrigger = (text: string, caret: number) => triggerBefore(text, caret, /@([^\s@]*)$/);
+const trailingMention = new RegExp(String.raw`${mentionStart}([^\s@]*)$`);
+export const mentionTrigger = (text: string, caret: number) => triggerBefore(text, caret, trailingMention);
 
 /** Replaces the trigger with a token and a space, or inserts them at the caret when there is no trigger. */
 export function insertToken(text: string, caret: number, token: string, start?: number): { text: string; caret: number } {

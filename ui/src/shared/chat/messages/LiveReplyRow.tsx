@@ -17,6 +17,8 @@ interface LiveReplyRowProps {
   assistantAvatarUrl?: string;
   /** The connection to the reply is down. */
   recovering?: boolean;
+  /** An interaction is open. */
+  awaitsUser?: boolean;
   compact?: boolean;
   onPreview(media: PreviewRequest): void;
 }
@@ -24,14 +26,22 @@ interface LiveReplyRowProps {
 const recoveringNotice = replyStatusNotice({ connectionState: 'recovering' })!;
 
 /** The reply that is being written. */
-export function LiveReplyRow({ reply, assistantName, assistantAvatarUrl, recovering, compact = false, onPreview }: LiveReplyRowProps) {
+export function LiveReplyRow({
+  reply,
+  assistantName,
+  assistantAvatarUrl,
+  recovering,
+  awaitsUser,
+  compact = false,
+  onPreview,
+}: LiveReplyRowProps) {
   const onImageClick = useImageClick(onPreview);
   const steps = replyProcessSteps(reply);
   const hasText = reply.content !== '';
   return (
     <AuthoredRow compact={compact} avatar={<AssistantPicture url={assistantAvatarUrl} size={compact ? 24 : 32} />} author={assistantName}>
       {(steps.length > 0 || !hasText) && (
-        <ProcessHistory steps={steps} running={reply.status === 'running'} hasFollowingContent={hasText} />
+        <ProcessHistory steps={steps} running={reply.status === 'running'} awaitsUser={awaitsUser} hasFollowingContent={hasText} />
       )}
       {hasText && (
         <div data-assistant-output="">

@@ -11,6 +11,7 @@ import {
   MessageAttachments,
   MessageBubble,
   MessageFooter,
+  OwnAddresses,
   type PreviewRequest,
   ProcessHistory,
   processStepsFromMessage,
@@ -142,7 +143,9 @@ function ReplyContent(row: MessageRowProps) {
       />
       {(text || attachments.length > 0) && (
         <div data-assistant-output="">
-          <MarkdownMessage completed content={text} messageKey={key} {...{ resourceDeviceId, isUserScrolling, onImageClick }} />
+          <OwnAddresses value={JSON.stringify([message.attachments, metadata.generationTasks, metadata.velinMediaTasks])}>
+            <MarkdownMessage completed content={text} messageKey={key} {...{ resourceDeviceId, isUserScrolling, onImageClick }} />
+          </OwnAddresses>
           <MessageAttachments embedded attachments={attachments} resourceDeviceId={resourceDeviceId} onPreview={onPreview} />
         </div>
       )}

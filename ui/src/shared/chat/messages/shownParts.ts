@@ -6,6 +6,9 @@ import { skillToken } from '../store/clientContext';
 /** How a reply's text refers to an image task: `[image-task:<id>]`. */
 const imageTaskReference = /\[image-task:([\w-]+)\]/g;
 
+/** A token is inserted with a blank after it. */
+const withoutToken = (text: string, token: string) => text.replaceAll(`${token} `, '').replaceAll(token, '');
+
 /** The parts of a message that its row shows: no duplicates, and no text of a failed reply unless that is its final answer. */
 export function shownParts({ role, content, attachments = [], metadata = {} }: AssistantMessage): {
   text: string;
@@ -22,7 +25,7 @@ export function shownParts({ role, content, attachments = [], metadata = {} }: A
   const failed = metadata.replyStatus === 'failed' || metadata.replyStatus === 'loop_limit';
   const written = isReply
     ? content.replace(imageTaskReference, '')
-    : (metadata.browserSkillCards ?? []).reduce((rest, { skillName }) => rest.replaceAll(skillToken(skillName), ''), content);
+    : (metadata.browserSkillCards ?? []).reduce((rest, { skillName }) => withoutToken(rest, skillToken(skillName)), content);
   const text = failed && metadata.failureContentKind !== 'final' ? '' : written.trim();
 
   const isShownElsewhere = ({ type, url }: AssistantAttachment) =>

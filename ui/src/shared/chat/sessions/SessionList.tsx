@@ -59,6 +59,7 @@ const SessionRow = memo(function SessionRow({ chat, session, onOpen, onMenu }: S
   const { id, isPinned, memberAvatars = [], unreadCount, updatedAt, createdAt } = session;
   const viewed = useChatState(chat, state => state.viewedId === id);
   const replying = useChatState(chat, state => state.live[id] !== undefined) || session.replying;
+  const unseen = useChatState(chat, state => state.unseen[id]) || Boolean(unreadCount);
   const cachedUrls = useCachedUrls(memberAvatars);
   return (
     <Box data-chat-session-row="" data-selected={viewed ? 'true' : undefined} sx={rowLook}>
@@ -83,7 +84,7 @@ const SessionRow = memo(function SessionRow({ chat, session, onOpen, onMenu }: S
                 回复中
               </Box>
             )}
-            {!replying && !viewed && Boolean(unreadCount) && <Box sx={badgeLook}>新消息</Box>}
+            {!replying && !viewed && unseen && <Box sx={badgeLook}>新消息</Box>}
           </Box>
         </Box>
       </ButtonBase>

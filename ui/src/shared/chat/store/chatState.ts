@@ -29,6 +29,8 @@ interface PerSession {
   stopping: boolean;
   interaction: AssistantInteraction;
   queue: AssistantPendingMessage[];
+  /** A reply has ended, or a member has written, while another session was open. */
+  unseen: boolean;
 }
 
 export type ChatState = { [Name in keyof PerSession]: Record<string, PerSession[Name] | undefined> } & {
@@ -40,6 +42,8 @@ export type ChatState = { [Name in keyof PerSession]: Record<string, PerSession[
   /** Empty for a new conversation. */
   viewedId: string;
   loadingMessages: boolean;
+  /** Why the viewed session's messages couldn't be loaded. */
+  loadError: string;
   /** `reached`: the last older page has just arrived. */
   history: 'more' | 'loading' | 'reached' | 'complete';
   /** The members of the viewed group. */
@@ -86,6 +90,7 @@ export function createChat(surroundings: ChatSurroundings) {
     sessionPages: 'complete',
     viewedId: '',
     loadingMessages: false,
+    loadError: '',
     history: 'complete',
     members: [],
     pinToken: 0,
@@ -95,6 +100,7 @@ export function createChat(surroundings: ChatSurroundings) {
     stopping: {},
     interaction: {},
     queue: {},
+    unseen: {},
   });
 
   function put<Name extends keyof PerSession>(name: Name, sessionId: string, value: PerSession[Name] | undefined) {
@@ -157,6 +163,11 @@ export function isBusyOnServer({ live, messages, sessions }: ChatState, sessionI
 
 export const isBusy = (state: ChatState, sessionId: string) => Boolean(state.live[sessionId]) || isBusyOnServer(state, sessionId);
 export const waitingMessages = (queue: AssistantPendingMessage[] = []) => queue.filter(({ status }) => status === 'pending');
+
+/** Marks a session in the list until it is opened. */
+export function markUnseen(chat: Chat, sessionId: string): void {
+  if (chat.get().viewedId !== sessionId) chat.put('unseen', sessionId, true);
+}
 
 export function changeMetadata(chat: Chat, sessionId: string, messageId: string, fields: AssistantMessage['metadata']) {
   chat.changeMessages(sessionId, messages =>

@@ -12,13 +12,17 @@ const emptyDraft: Draft = { text: '', attachments: [] };
 
 type DraftTable = Record<string, Draft>;
 
+/** Files that are being uploaded, and the draft that they will be added to. */
+interface Upload {
+  id: symbol;
+  key: string;
+  count: number;
+}
+
 /** The unsent text of each session. It is separate from the chat's state, so that a keystroke re-renders only the composer. */
 export function createDrafts(stored: DraftTable = {}, onChange: (drafts: DraftTable) => void = () => {}) {
-  const store = createStore({ drafts: stored, revision: 0, pickedSkills: [] as SkillRef[] });
+  const store = createStore({ drafts: stored, revision: 0, pickedSkills: [] as SkillRef[], uploads: [] as Upload[] });
   const of = (key: string): Draft => store.get().drafts[key] ?? emptyDraft;
-
-  /** The draft that each running upload will be added to. */
-  const uploadTargets = new Set<{ key: string }>();
 
   function change(key: string, fields: Partial<Draft>) {
     const { [key]: _old, ...others } = store.get().drafts;
@@ -46,17 +50,24 @@ export function createDrafts(stored: DraftTable = {}, onChange: (drafts: DraftTa
       if (!pickedSkills.some(({ id }) => id === skill.id)) store.set({ pickedSkills: [...pickedSkills, skill] });
     },
 
-    /** Adds the attachments once they are uploaded, also when the draft has moved to another session meanwhile. */
-    async addUploaded(key: string, uploading: Promise<AssistantAttachment[]>) {
-      const target = { key };
-      uploadTargets.add(target);
-      const uploaded = await uploading.finally(() => uploadTargets.delete(target));
-      change(target.key, { attachments: [...of(target.key).attachments, ...uploaded] });
+    /** The number of files that are being uploaded for a draft. */
+    uploadingFor: (key: string) => store.get().uploads.reduce((sum, upload) => sum + (upload.key === key ? upload.count : 0), 0),
+
+    /** Adds `count` attachments once they are uploaded, also when the draft has moved to another session meanwhile. */
+    async addUploaded(key: string, count: number, uploading: Promise<AssistantAttachment[]>) {
+      const id = Symbol(key);
+      store.set({ uploads: [...store.get().uploads, { id, key, count }] });
+      const uploaded = await uploading.catch((error: unknown) => ({ error }));
+      const target = store.get().uploads.find(upload => upload.id === id)!.key;
+      // The attachments come first: between the two changes the draft must not look complete.
+      if (Array.isArray(uploaded)) change(target, { attachments: [...of(target).attachments, ...uploaded] });
+      store.set({ uploads: store.get().uploads.filter(upload => upload.id !== id) });
+      if (!Array.isArray(uploaded)) throw uploaded.error;
     },
 
     /** Moves a draft, with its running uploads, to the session in which its conversation continues. */
     move(from: string, to: string) {
-      for (const target of uploadTargets) if (target.key === from) target.key = to;
+      store.set({ uploads: store.get().uploads.map(upload => (upload.key === from ? { ...upload, key: to } : upload)) });
       if (of(from) === emptyDraft) return;
       change(to, of(from));
       change(from, emptyDraft);

@@ -14,6 +14,7 @@ export const hasOlderMessages = ({ hasMore, messages }: MessagePage) => hasMore 
 export function takeLatestPage(chat: Chat, sessionId: string, page: MessagePage): boolean {
   if (chat.closed || (page.run?.status === 'running' && chat.endedTraces.has(page.run.traceId))) return false;
   if (page.sessionStale) {
+    reportGone(chat, sessionId);
     dropSession(chat, sessionId);
     return false;
   }
@@ -25,6 +26,13 @@ export function takeLatestPage(chat: Chat, sessionId: string, page: MessagePage)
   if (leavesHole && chat.get().viewedId === sessionId) chat.set({ history: 'more' });
   if (page.session) mergeSession(chat, page.session);
   return true;
+}
+
+function reportGone(chat: Chat, sessionId: string) {
+  const session = chat.sessionOf(sessionId);
+  // A panel that remembers its session across visits starts anew without a word.
+  if (chat.get().viewedId !== sessionId || (chat.remembered && !session)) return;
+  chat.toast.info(session?.isGroup ? `你已不在群聊「${session.title || '未命名会话'}」中` : '会话不存在或已被删除');
 }
 
 export async function loadOlderMessages(chat: Chat): Promise<void> {

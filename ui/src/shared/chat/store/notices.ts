@@ -1,4 +1,6 @@
 import type { NewNotice } from '../../../host/notices/store';
+import { cleanMessageMarkup } from '../../thread/markdown/messageMarkup';
+import { summaryLine } from '../../thread/markdown/summaryLine';
 
 interface ChatEvent {
   /** An event is announced once, however often it is reported under this key. */
@@ -52,7 +54,7 @@ export function createChatNotices(addDesktopNotice: (notice: NewNotice) => void,
       if (viewed && !failed) return;
       const text = failed
         ? truncateNoticeText(event.errorMessage) || '请打开会话查看详情'
-        : truncateNoticeText(event.content) || '点击查看回复';
+        : truncateNoticeText(summaryLine(cleanMessageMarkup(event.content))) || '点击查看回复';
       const body = [truncateNoticeText(event.sessionTitle, 16), text].filter(Boolean).join(' · ');
       post(event, failed ? 'AI 回复失败' : `${event.assistantName} 回复完成`, body, !viewed);
     },

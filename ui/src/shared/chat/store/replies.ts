@@ -11,7 +11,7 @@ import {
 } from '../../../../../common/assistantReply';
 import type { AssistantMessage, AssistantRun, AssistantStreamEvent, MessagePage } from '../../../api/chat';
 import { isLocalMessage, isPendingReply, sortMessages } from '../../thread/mergeServerMessages';
-import type { Chat } from './chatState';
+import { type Chat, markUnseen } from './chatState';
 import { fetchLatestPage, markUndelivered, takeLatestPage } from './messages';
 import { refreshSessions } from './sessions';
 
@@ -72,6 +72,7 @@ export function finishReply(chat: Chat, sessionId: string, state: AssistantReply
   chat.changeMessages(sessionId, messages => withFinishedReply(messages, toFinishedMessage(sessionId, state, traceId)));
   chat.changeSession(sessionId, { replying: false });
   discardReply(chat, sessionId);
+  markUnseen(chat, sessionId);
   const status = state.status === 'done' ? 'completed' : state.status === 'aborted' ? 'stopped' : 'failed';
   announceReply(chat, sessionId, `${sessionId}:${Date.now()}`, { status, content: state.content, errorMessage: state.errorMessage });
   void refreshSessions(chat);

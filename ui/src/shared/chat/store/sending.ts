@@ -11,6 +11,7 @@ import type {
   SkillRef,
   StreamRequest,
 } from '../../../api/chat';
+import { isMentioned, mentionStart } from '../../mentions';
 import { isLocalMessage } from '../../thread/mergeServerMessages';
 import { type Chat, changeMetadata, isBusy } from './chatState';
 import { buildClientContext } from './clientContext';
@@ -36,6 +37,10 @@ interface OutgoingMessage {
   localId?: string;
 }
 
+/** How the screen calls the assistant in groups, whatever its name. */
+export const assistantAlias = 'AI';
+const aliasMention = new RegExp(`${mentionStart}${assistantAlias}(?![A-Za-z0-9])`, 'i');
+
 const stopPollMs = 100;
 const maxStopPolls = 50;
 const arrivalPollMs = 3000;
@@ -52,7 +57,8 @@ export async function sendChatMessage(chat: Chat, message: OutgoingMessage): Pro
 
   const clientContext = buildClientContext(chat.getPageContext?.() ?? {}, chat.get().messages[sessionId] ?? [], message.context, skills);
   const isPlain = !continuation && !claimed && !localId;
-  const addressed = !chat.sessionOf(sessionId)?.isGroup || !!continuation || !!claimed || content.includes(`@${chat.get().assistant.name}`);
+  const isMention = isMentioned(content, chat.get().assistant.name) || aliasMention.test(content);
+  const addressed = !chat.sessionOf(sessionId)?.isGroup || !!continuation || !!claimed || isMention;
   const clearComposer = () => isPlain && chat.drafts.clearSent(sessionId, { text, attachments }, skills);
   const request = {
     content,

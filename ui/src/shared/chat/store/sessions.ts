@@ -1,5 +1,6 @@
 import type { AssistantSession } from '../../../api/chat';
-import type { Chat } from './chatState';
+import { type Chat, markUnseen } from './chatState';
+import { announceGroupNews } from './groupNews';
 
 const sessionPageSize = 30;
 const defaultTitles = ['', '新的对话', '新对话', '未命名会话'];
@@ -48,9 +49,16 @@ export async function loadSessions(chat: Chat): Promise<void> {
   const fresh = sessions.filter(({ id }) => isUntouched(id));
   const listed = new Set(sessions.map(({ id }) => id));
 
-  for (const { id, title, isGroup, unreadCount = 0, updatedAt } of ready ? fresh : [])
-    if (isGroup && id !== viewedId && unreadCount > (listedBefore.get(id)?.unreadCount ?? 0))
-      chat.notices.notifyGroupUnread({ key: `${id}:${updatedAt}`, sessionId: id, groupTitle: title, count: unreadCount });
+  for (const session of ready ? fresh.filter(({ id }) => id !== viewedId) : []) {
+    const before = listedBefore.get(session.id);
+    if (before?.replying && !session.replying) markUnseen(chat, session.id);
+    // A server need not count unread messages.
+    const hasNews =
+      session.unreadCount === undefined
+        ? timeOf(session) > (before ? timeOf(before) : '')
+        : session.unreadCount > (before?.unreadCount ?? 0);
+    if (session.isGroup && hasNews) void announceGroupNews(chat, session, before);
+  }
   const keepsPaging = hasMore && listedBefore.size > sessions.length;
   chat.set({
     sessions: chat.get().sessions.filter(session => listed.has(session.id) || !isGone(session)),
@@ -79,12 +87,17 @@ export async function loadMoreSessions(chat: Chat): Promise<void> {
 
 /** Shows a session, or a new conversation for the empty id. The background work for the previously viewed session is aborted. */
 export function viewSession(chat: Chat, sessionId: string): void {
-  if (chat.get().viewedId === sessionId) return;
+  const { viewedId: leftId } = chat.get();
+  if (leftId === sessionId) return;
+  // The list may have been read before the server noticed that the session was open.
+  chat.changeSession(leftId, { unreadCount: 0 });
   chat.visit.abort();
   chat.visit = new AbortController();
   chat.followsBottom = true;
   chat.remembered?.set(sessionId);
-  chat.set({ viewedId: sessionId, history: 'complete', members: [], loadingMessages: sessionId !== '' && !chat.get().messages[sessionId] });
+  const loadingMessages = sessionId !== '' && !chat.get().messages[sessionId];
+  chat.set({ viewedId: sessionId, history: 'complete', members: [], loadingMessages, loadError: '' });
+  chat.put('unseen', sessionId, undefined);
 }
 
 /** Removes a session that no longer exists for this user from the list, the view and the caches. */

@@ -1,6 +1,7 @@
 // The workspace's background work: start-up, opening the viewed session, and watching for outside changes.
 
 import type { AssistantMessage, AssistantSessionEvent } from '../../../api/chat';
+import { isMentioned } from '../../mentions';
 import { isLocalMessage, isPendingReply } from '../../thread/mergeServerMessages';
 import { type Chat, isBusyOnServer } from './chatState';
 import { refreshPendingQueue } from './delivery';
@@ -118,11 +119,17 @@ async function openSession(chat: Chat, sessionId: string, left: AbortSignal) {
   } catch (error) {
     if (left.aborted) return;
     if (chat.remembered && /不存在|无权|没有权限|not found|404/i.test(chat.sentenceOf(error, ''))) viewSession(chat, '');
-    else if (!shown()) chat.report(error, '加载消息失败');
+    else if (!shown()) chat.set({ loadError: chat.sentenceOf(error, '加载消息失败') });
     if (!left.aborted) chat.set({ history: 'more' });
   } finally {
     if (!left.aborted) chat.set({ loadingMessages: false });
   }
+}
+
+/** Loads the viewed session once more after a failure. */
+export function reopenSession(chat: Chat): Promise<void> {
+  chat.set({ loadingMessages: true, loadError: '' });
+  return openSession(chat, chat.get().viewedId, chat.visit.signal);
 }
 
 function onSessionEvent(chat: Chat, sessionId: string, event: AssistantSessionEvent) {
@@ -143,10 +150,11 @@ async function refreshViewedSession(chat: Chat, sessionId: string) {
   const session = chat.sessionOf(sessionId);
   if (!page || !before || !session?.isGroup) return;
   const { members, viewedId } = chat.get();
-  const ownName = members.find(({ isSelf }) => isSelf)?.displayName;
+  const names = members.map(({ displayName }) => displayName);
+  const ownName = members.find(({ isSelf }) => isSelf)?.displayName ?? '';
   const isNews = (message: AssistantMessage) => message.isOwnMessage === false && !before.some(({ id }) => id === message.id);
   for (const { id, senderName, content } of page.messages.filter(isNews)) {
-    const [mentioned, viewing] = [Boolean(ownName && content.includes(`@${ownName}`)), viewedId === sessionId && chat.isShown()];
+    const [mentioned, viewing] = [isMentioned(content, ownName, names), viewedId === sessionId && chat.isShown()];
     chat.notices.notifyGroupMessage({ key: id, sessionId, groupTitle: session.title, senderName, content, mentioned, viewing });
   }
 }

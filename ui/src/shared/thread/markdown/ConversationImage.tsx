@@ -1,5 +1,5 @@
 import type { MouseEvent } from 'react';
-import { Box, Button, DownloadIcon, IconButton, panelRadius, Tooltip, uiColors } from '../../../kit';
+import { Box, Button, DownloadIcon, IconButton, panelRadius, plainFileName, Tooltip, uiColors } from '../../../kit';
 import { resolveConversationAttachment } from './resolveConversationAttachment';
 
 interface ConversationImageProps {
@@ -20,8 +20,14 @@ const withoutBubbling = (act: () => void) => (event: MouseEvent) => {
 
 /** An image of a message. It is made of inline elements, since Markdown puts it inside a paragraph. */
 export function ConversationImage({ url, name, projectRoot, deviceId, onPreview, compact = false }: ConversationImageProps) {
-  const title = name || '图片';
-  const { kind, remoteUrl, displayUrl, available, label, activate } = resolveConversationAttachment(url, title, projectRoot, deviceId);
+  const title = plainFileName(name || '图片');
+  const { kind, remoteUrl, displayUrl, available, label, activate } = resolveConversationAttachment(
+    url,
+    title,
+    projectRoot,
+    deviceId,
+    true,
+  );
   const open = kind === 'network' && onPreview ? () => onPreview(remoteUrl, displayUrl!) : activate;
   const size = compact ? { width: 116, height: 116, objectFit: 'cover' as const } : { maxWidth: '100%' };
   return (

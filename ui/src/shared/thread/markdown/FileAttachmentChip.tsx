@@ -1,4 +1,4 @@
-import { Box, Button, brandColor, cleanTokens, DownloadIcon, fontSizes, oneLine, panelRadius, uiColors } from '../../../kit';
+import { Box, Button, brandColor, cleanTokens, DownloadIcon, fontSizes, oneLine, panelRadius, plainFileName, uiColors } from '../../../kit';
 import { extensionBadge } from './messageLinks';
 import { resolveConversationAttachment } from './resolveConversationAttachment';
 
@@ -15,12 +15,13 @@ export const FileAttachmentChip = (file: FileProps) => <FileCard {...file} capti
 /** A file's type, name and one button. It is made of inline elements, since Markdown puts it inside a paragraph. */
 export function FileCard({
   url,
-  fileName,
+  fileName: givenName,
   projectRoot,
   deviceId,
   caption,
   fullWidth,
 }: FileProps & { caption?: string; fullWidth?: boolean }) {
+  const fileName = plainFileName(givenName);
   const { kind, available, label, activate } = resolveConversationAttachment(url, fileName, projectRoot, deviceId);
   return (
     <Box component="span" data-conversation-file="" sx={{ ...cardLook, maxWidth: fullWidth ? 'none' : 420 }}>

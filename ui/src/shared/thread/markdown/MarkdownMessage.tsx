@@ -1,11 +1,12 @@
 import { type Components, toJsxRuntime } from 'hast-util-to-jsx-runtime';
 import { type ComponentProps, memo, useMemo, useReducer } from 'react';
 import { Fragment, jsx, jsxs } from 'react/jsx-runtime';
-import { Box, Button, brandColor, designTokens, fontSizes, Link, uiColors } from '../../../kit';
+import { Box, Button, brandColor, designTokens, fontSizes, Link, sidewaysBar, uiColors } from '../../../kit';
 import { ConversationImage } from './ConversationImage';
 import { FileAttachmentChip } from './FileAttachmentChip';
 import { MessageCodeBlock } from './MessageCodeBlock';
 import { attachmentExtensionPattern, fileNameFromLink, restoreWindowsPath } from './messageLinks';
+import { OutsidePicture } from './OutsidePicture';
 import { cleanedText, documentTree, isMessageExpanded, setMessageExpanded } from './renderCaches';
 import { splitStreamingText } from './splitStreamingText';
 
@@ -105,11 +106,13 @@ function renderers(projectRoot?: string, deviceId?: string, onPreview?: Markdown
     ),
     img: ({ src, alt }: ComponentProps<'img'>) =>
       src ? (
-        <ConversationImage url={restoreWindowsPath(src)} name={alt} projectRoot={projectRoot} deviceId={deviceId} onPreview={onPreview} />
+        <OutsidePicture url={src} name={alt}>
+          <ConversationImage url={restoreWindowsPath(src)} name={alt} projectRoot={projectRoot} deviceId={deviceId} onPreview={onPreview} />
+        </OutsidePicture>
       ) : null,
     pre: MessageCodeBlock,
     table: (props: ComponentProps<'table'>) => (
-      <Box sx={{ my: 1, overflowX: 'auto' }}>
+      <Box sx={{ my: 1, overflowX: 'auto', ...sidewaysBar }}>
         <table {...props} />
       </Box>
     ),

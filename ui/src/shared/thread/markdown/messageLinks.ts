@@ -31,7 +31,7 @@ export const extensionBadge = (fileName: string) => (fileName.split('.').at(-1) 
 /** The parser encodes the backslashes of a Windows path, which would make its drive letter a scheme. */
 export const restoreWindowsPath = (address: string) => (/^[a-z]:%5C/i.test(address) ? decode(address) : address);
 
-function decode(text: string): string {
+export function decode(text: string): string {
   try {
     return decodeURIComponent(text);
   } catch {

@@ -19,11 +19,20 @@ const report = (error: unknown, operation: string) =>
 /** The address from which a network attachment is loaded. */
 export const toRemoteUrl = (url: string) => (url.startsWith('//') ? `https:${url}` : resolveTodoAssetUrl(url));
 
-/** Where a file named in a message is, and what its button does. A local file is only ever shown in its folder, never opened. */
-function useConversationAttachment(url: string, fileName: string, projectRoot?: string, deviceId?: string): AttachmentResolution {
+/**
+ * Where a file named in a message is, and what its button does. A local file is only ever shown in its folder, never opened. A remote one
+ * is requested only when it is shown as a picture, or when the user downloads it.
+ */
+function useConversationAttachment(
+  url: string,
+  fileName: string,
+  projectRoot?: string,
+  deviceId?: string,
+  isPicture = false,
+): AttachmentResolution {
   const kind = classifyMessageLink(url);
   const remoteUrl = kind === 'network' ? toRemoteUrl(url) : '';
-  const cachedUrls = useCachedUrls([remoteUrl]);
+  const cachedUrls = useCachedUrls([isPicture ? remoteUrl : '']);
   const key = JSON.stringify([url, projectRoot, deviceId]);
   const [located, setLocated] = useState<{ key: string; previewUrl?: string }>();
 

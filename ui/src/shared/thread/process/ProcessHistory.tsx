@@ -8,6 +8,8 @@ interface ProcessHistoryProps {
   steps: ProcessStep[];
   running: boolean;
   hasFollowingContent?: boolean;
+  /** The reply goes on once the user has answered its question. */
+  awaitsUser?: boolean;
   detailsDeferred?: boolean;
   onRequestDetails?(): Promise<unknown>;
   /** Identifies the panel, so that it stays expanded until the page reloads. */
@@ -22,6 +24,7 @@ export function ProcessHistory({
   steps,
   running,
   hasFollowingContent = false,
+  awaitsUser = false,
   detailsDeferred,
   onRequestDetails,
   cacheKey,
@@ -67,8 +70,8 @@ export function ProcessHistory({
   if (steps.length === 0)
     return running ? (
       <Box data-assistant-process-preparing="" sx={lineLook}>
-        <Spinner placement="inline" aria-hidden />
-        准备回复中…
+        {!awaitsUser && <Spinner placement="inline" aria-hidden />}
+        {awaitsUser ? '等待你的回答' : '准备回复中…'}
       </Box>
     ) : null;
 

@@ -1,11 +1,10 @@
-import { useState } from 'react';
 import { type AssistantAttachment, uploadAssistantAttachment } from '../../../api/chat';
 import type { Chat } from '../store/chatState';
 import { maxAttachments } from '../store/drafts';
 
-/** Uploads files into the draft that is open when they are added: all of them, or after a failure none. */
-export function useAttachmentUpload(chat: Chat, draftKey: string) {
-  const [uploadingCount, setUploadingCount] = useState(0);
+/** Uploads files into a draft: all of them, or after a failure none. */
+export async function addAttachments(chat: Chat, draftKey: string, files: File[]): Promise<void> {
+  const { drafts } = chat;
 
   async function upload(file: File): Promise<AssistantAttachment> {
     const attachment = await uploadAssistantAttachment(file);
@@ -22,19 +21,14 @@ export function useAttachmentUpload(chat: Chat, draftKey: string) {
     return uploaded;
   }
 
-  async function addFiles(files: File[]) {
-    if (files.length === 0) return;
-    const room = maxAttachments - chat.drafts.of(draftKey).attachments.length - uploadingCount;
-    if (room <= 0) return chat.toast.info(`最多添加 ${maxAttachments} 个附件`);
-    const taken = files.slice(0, room);
-    setUploadingCount(count => count + taken.length);
-    try {
-      await chat.drafts.addUploaded(draftKey, uploadInOrder(taken));
-    } catch (error) {
-      chat.report(error, '上传失败');
-    }
-    setUploadingCount(count => count - taken.length);
+  if (files.length === 0) return;
+  const room = Math.max(0, maxAttachments - drafts.of(draftKey).attachments.length - drafts.uploadingFor(draftKey));
+  if (files.length > room) chat.toast.info(`最多添加 ${maxAttachments} 个附件`);
+  if (room === 0) return;
+  const taken = files.slice(0, room);
+  try {
+    await drafts.addUploaded(draftKey, taken.length, uploadInOrder(taken));
+  } catch (error) {
+    chat.report(error, '上传失败');
   }
-
-  return { uploading: uploadingCount > 0, addFiles };
 }
