@@ -42,6 +42,8 @@ import {
   createUpdates,
   enableApiCors,
   guardLaunch,
+  openDevToolsPort,
+  prepareWebEngine,
   registerFileHandlers,
   registerSchemes,
   registerShellHandlers,
@@ -51,8 +53,10 @@ import {
   toAsciiUserAgent,
 } from './src/shell';
 import { createRunRecords, createSkills, createStepServices, type Skills } from './src/skills';
+import { installSystemNetwork } from './src/systemNetwork';
 import { createTools } from './src/tools';
 
+installSystemNetwork();
 const label = ENV.DEVICE_LABEL;
 /** The main window draws its first screen before a second window competes with it. */
 const popoverPreloadDelayMs = 2_000;
@@ -84,16 +88,11 @@ app.setName(ENV.BUILD_ENV === 'dev' ? '栖梧AI-dev' : '栖梧AI');
 app.userAgentFallback = toAsciiUserAgent(app.userAgentFallback);
 // Windows only shows notifications from an application whose id matches its shortcut.
 if (process.platform === 'win32' && app.isPackaged) app.setAppUserModelId(applicationId(ENV.BUILD_ENV));
-// Pages could use this feature to detect an automated browser.
-app.commandLine.appendSwitch('disable-blink-features', 'AutomationControlled');
-// The extraction sidecar attaches to the built-in browser's pages here; the port is in the file DevToolsActivePort.
-app.commandLine.appendSwitch('remote-debugging-port', '0');
-app.commandLine.appendSwitch('remote-debugging-address', '127.0.0.1');
-// With this feature on, embedded pages stay white until the window is moved.
-if (process.platform === 'darwin') app.commandLine.appendSwitch('disable-features', 'MacWebContentsOcclusion');
+prepareWebEngine(log);
 registerSchemes();
 
 if (!guardLaunch() && app.requestSingleInstanceLock()) {
+  openDevToolsPort(); // a second process would replace the running one's port file before it quits
   app.on('window-all-closed', () => {}); // the application keeps running in the tray
   app.on('before-quit', event => {
     if (mayQuit(event)) stopEverything();

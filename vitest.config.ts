@@ -16,6 +16,24 @@ const patience = 60_000;
 // The main process's code runs in tests on the stand-in desktop, as it does without Electron's binary.
 const electron = { electron: join(root, 'standins/desktop/index.ts') };
 
+// The tour is about the product's pages, and takes several times longer on Electron.
+const tour = 'tests/tour.test.ts';
+
+function wholeApplication(name: string, which: { include: string[]; exclude?: string[]; env?: Record<string, string> }) {
+  return {
+    resolve: { alias: electron },
+    test: {
+      name,
+      ...which,
+      maxWorkers: Math.max(1, Math.round(cores / 3)),
+      sequence: { groupOrder: 2 },
+      expect: { poll: { timeout: 60_000 } },
+      testTimeout: 2 * patience,
+      hookTimeout: 2 * patience,
+    },
+  };
+}
+
 export default defineConfig({
   cacheDir: '.cache/vite',
   test: {
@@ -64,18 +82,9 @@ export default defineConfig({
           },
         },
       },
-      {
-        resolve: { alias: electron },
-        test: {
-          name: 'app',
-          maxWorkers: Math.max(1, Math.round(cores / 3)),
-          sequence: { groupOrder: 2 },
-          include: ['tests/**/*.test.ts'],
-          expect: { poll: { timeout: 60_000 } },
-          testTimeout: 2 * patience,
-          hookTimeout: 2 * patience,
-        },
-      },
+      wholeApplication('app', { include: ['tests/**/*.test.ts'], exclude: [tour] }),
+      // `npm start` uses the stand-in desktop where there is no screen.
+      wholeApplication('drawn', { include: [tour, 'tests/application.test.ts'], env: { QIWU_TEST_ELECTRON: '' } }),
     ],
   },
 });

@@ -24,29 +24,28 @@ export function desktopCommand({ data, env = process.env, main, platform = proce
   const home = makeHome(data, platform);
   // The stand-in engine comes last: one that is installed is preferred.
   const own = { ...sidecars(), ...withPathLast(env, join(root, 'standins/engine/bin'), platform), HOME: home, USERPROFILE: home };
-  const viewer = join(data, 'desktop.json');
-  if (env.QIWU_TEST_ELECTRON) {
-    const first = join(root, 'build/standins/electron.js');
-    const args = [first, main ?? root, `--user-data-dir=${join(data, 'electron')}`];
-    return { command: env.QIWU_TEST_ELECTRON, args, env: { ...own, ...withoutSandbox(platform) }, viewer };
-  }
-  if (binary && env.QIWU_DESKTOP === 'electron')
+  const electron = env.QIWU_TEST_ELECTRON || (env.QIWU_DESKTOP === 'electron' && binary);
+  if (electron) {
+    const first = env.QIWU_TEST_ELECTRON ? [join(root, 'build/standins/electron.js')] : [];
     // Given the folder, Electron also reads the application's version from it.
-    return {
-      command: binary,
-      args: [main ?? root, `--user-data-dir=${join(data, 'electron')}`],
-      env: { ...own, ...withoutSandbox(platform) },
-    };
+    const args = [...first, main ?? root, `--user-data-dir=${join(data, 'electron')}`];
+    return { command: electron, args, env: { ...own, ...linuxVariables(platform) } };
+  }
   return {
     command: process.execPath,
     args: ['--enable-source-maps', '--require', join(root, 'build/standins/desktop.js'), main ?? join(root, 'build/main.js')],
     env: { ...own, XDG_CONFIG_HOME: data }, // the stand-in reads this on every system
-    viewer,
+    viewer: join(data, 'desktop.json'),
   };
 }
 
-/** Chromium's sandbox refuses to run as the Linux administrator, as which containers start their programs. */
-const withoutSandbox = platform => (platform === 'linux' && process.getuid?.() === 0 ? { ELECTRON_DISABLE_SANDBOX: '1' } : {});
+function linuxVariables(platform) {
+  if (platform !== 'linux') return {};
+  // Chromium's sandbox refuses to run as the administrator, as which containers start their programs.
+  const isAdministrator = process.getuid?.() === 0;
+  // On Linux only this variable sets the language of the runtime's own texts.
+  return { LANGUAGE: 'zh_CN', ...(isAdministrator && { ELECTRON_DISABLE_SANDBOX: '1' }) };
+}
 
 /** A copy of the variables with `folder` appended to the search path. Windows calls it `Path`, and a copy is case-sensitive. */
 function withPathLast(env, folder, platform) {

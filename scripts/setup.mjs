@@ -12,6 +12,11 @@ const forApplication = {
   git: () => found('git'),
   python3: () => found('python3'),
 };
+const libraryFolders = ['/usr/lib/x86_64-linux-gnu', '/usr/lib/aarch64-linux-gnu'];
+const forElectron = {
+  ...forApplication,
+  libnotify4: () => libraryFolders.some(folder => existsSync(join(folder, 'libnotify.so.4'))), // system notifications
+};
 const forDrawnDesktop = {
   ...forApplication,
   chromium: () => Boolean(process.env.QIWU_CHROMIUM) || ['chromium', 'chromium-browser', 'google-chrome', 'microsoft-edge'].some(found),
@@ -22,9 +27,12 @@ const forTests = {
   ...forDrawnDesktop,
   xvfb: () => found('Xvfb'),
   openbox: () => found('openbox'),
-  libxtst6: () => ['x86_64', 'aarch64'].some(machine => existsSync(`/usr/lib/${machine}-linux-gnu/libXtst.so.6`)),
+  libxtst6: () => libraryFolders.some(folder => existsSync(join(folder, 'libXtst.so.6'))),
 };
-const systemPackages = { electron: forApplication, drawn: forDrawnDesktop, tests: forTests };
+const systemPackages = { electron: forElectron, drawn: forDrawnDesktop, tests: forTests };
+
+const lockTimeoutMs = 10 * 60_000;
+const isLocked = ({ status, stderr }) => status !== 0 && /could not get lock|unable to (acquire|lock)/i.test(stderr);
 
 function found(program) {
   return spawnSync('sh', ['-c', `command -v ${program}`], { stdio: 'ignore' }).status === 0;
@@ -58,7 +66,12 @@ export function installSystemPackages(purpose) {
     process.exit(1);
   }
   console.log(`Installing ${missing.join(', ')} …`);
-  const result = spawnSync('sh', ['-c', command], { env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }, encoding: 'utf8' });
+  const install = () =>
+    spawnSync('sh', ['-c', command], { env: { ...process.env, LC_ALL: 'C', DEBIAN_FRONTEND: 'noninteractive' }, encoding: 'utf8' });
+  let result = install();
+  // Another installation may be running, such as the system's own updates.
+  for (const since = Date.now(); isLocked(result) && Date.now() - since < lockTimeoutMs; result = install())
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 1000);
   if (result.status !== 0) {
     console.error(result.stdout.slice(-2000) + result.stderr.slice(-2000));
     process.exit(1);

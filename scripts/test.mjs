@@ -1,5 +1,5 @@
 // `npm test`: set-up, types, lint, build, every test. With arguments only those folders are checked and tested;
-// with --watch they run again on every change.
+// with --watch they run again on every change. The whole application is tested on Electron, and with QIWU_DESKTOP=drawn on the stand-in.
 import { spawn } from 'node:child_process';
 import { existsSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -11,7 +11,10 @@ const args = process.argv.slice(2);
 const watch = args.includes('--watch');
 const only = args.filter(argument => argument !== '--watch');
 
+const needsApplication = only.length === 0 || only.some(path => path.startsWith('tests'));
+const isDrawn = process.env.QIWU_DESKTOP === 'drawn';
 setUp();
+const electron = needsApplication && !isDrawn ? (await import('./testElectron.mjs')).prepareTestElectron() : undefined;
 const { buildChanged } = await import('./buildChanged.mjs');
 const { check } = await import('./check.mjs');
 
@@ -19,7 +22,7 @@ const started = Date.now();
 if (only.length === 0 && !(await check())) process.exit(1);
 // A run limited to some folders still runs its tests if the check fails, and fails at the end.
 const checked = only.length === 0 || watch || check(only.filter(path => existsSync(join(root, path))));
-await buildChanged({ ui: only.length === 0 || only.some(path => path.startsWith('tests')) });
+await buildChanged({ ui: needsApplication });
 
 const home = join(root, '.cache/home');
 mkdirSync(home, { recursive: true });
@@ -33,6 +36,7 @@ const child = spawn(process.execPath, ['node_modules/vitest/vitest.mjs', watch ?
   env: {
     ...process.env,
     ...workers,
+    QIWU_TEST_ELECTRON: electron?.binary ?? '',
     HOME: home,
     USERPROFILE: home,
     TZ: 'Asia/Shanghai',
@@ -54,6 +58,9 @@ child.on('close', async code => {
       await sleep(100); // a browser that is still exiting may write there
     }
   }
+  if (electron?.binary) console.log(`The whole application was tested on Electron ${electron.version}.`);
+  else if (needsApplication)
+    console.log(`The whole application was tested on the stand-in desktop${electron ? `: ${electron.reason}` : ''}.`);
   console.log(`Finished in ${Math.round((Date.now() - started) / 1000)} s`);
   process.exitCode = (await checked) ? (code ?? 1) : 1;
 });

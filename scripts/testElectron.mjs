@@ -80,10 +80,10 @@ export function fetchElectron(folder, { pinned = source, log = console.log } = {
 
 /**
  * Prepares Electron for tests.
- * @returns {{ binary: string, version: string } | { reason: string }} why it can't be used here
+ * @returns {{ binary?: string, version?: string, reason?: string }} the reason tells why it can't be used here
  */
 export function prepareTestElectron() {
-  if (process.platform !== 'linux') return { reason: 'they need an X display of their own' };
+  if (process.platform !== 'linux') return { reason: 'Electron is tested only on Linux' };
   try {
     // Worktrees share their packages, and this too.
     const shared = dirname(realpathSync(join(root, 'node_modules')));
@@ -92,6 +92,6 @@ export function prepareTestElectron() {
     const version = execFileSync(binary, ['-p', 'process.versions.electron'], { env, encoding: 'utf8' }).trim();
     return { binary, version };
   } catch (error) {
-    return { reason: error.message.trim().split('\n')[0] };
+    return { reason: `Electron could not be prepared (${error.message.trim().split('\n')[0]})` };
   }
 }

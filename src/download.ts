@@ -4,20 +4,22 @@ import { net, type Session } from 'electron';
 interface Options {
   /** The session whose cookies and proxy are used; defaults to the default session. */
   session?: Session;
-  signal?: AbortSignal | null;
   credentials?: 'include' | 'omit' | 'same-origin';
+  method?: string;
+  headers?: Record<string, string>;
+  redirect?: 'follow' | 'error' | 'manual';
+  signal?: AbortSignal | null;
+  body?: Uint8Array;
 }
 
-const keptHeaders = ['content-type', 'content-length'];
-
 /**
- * Fetches a web address over the runtime's network. `net.fetch` can't be used for this: it never settles if a response header is not ASCII,
- * as a Chinese file name in `Content-Disposition` often is.
+ * Requests a web address over the runtime's network, with the system's proxy and certificates. `net.fetch` can't be used for this: it never
+ * settles if a response header is not ASCII, as a Chinese file name in `Content-Disposition` often is.
  */
-export function download(url: string, { session, signal, credentials = 'include' }: Options = {}): Promise<Response> {
+export function download(url: string, { signal, body: sent, credentials = 'include', ...options }: Options = {}): Promise<Response> {
   return new Promise((resolve, reject) => {
     signal?.throwIfAborted();
-    const request = net.request({ url, session, credentials });
+    const request = net.request({ url, credentials, ...options });
     let body: Readable | undefined;
     const fail = (error: Error) => {
       reject(error);
@@ -28,6 +30,9 @@ export function download(url: string, { session, signal, credentials = 'include'
       request.abort();
     });
     request.on('error', fail);
+    request.on('redirect', (status, _method, location) => {
+      if (options.redirect === 'manual') resolve(new Response(null, { status, headers: { location } }));
+    });
     request.on('response', message => {
       body = message as unknown as Readable; // the message is a stream, although its type doesn't say so
       body.on('error', () => {}); // the reader of the body gets the error
@@ -38,12 +43,14 @@ export function download(url: string, { session, signal, credentials = 'include'
         fail(error as Error);
       }
     });
-    request.end();
+    request.end(sent && Buffer.from(sent));
   });
 }
 
 function toResponse(status: number, received: Record<string, string | string[]>, body: Readable): Response {
-  const headers = keptHeaders.flatMap(name => (received[name] ? [[name, String(received[name]).replace(/[^ -~]/g, '')]] : []));
+  const headers = new Headers();
+  for (const [name, values] of Object.entries(received))
+    for (const value of [values].flat()) headers.append(name, value.replace(/[^ -~]/g, ''));
   const stream = [204, 205, 304].includes(status) ? null : (Readable.toWeb(body) as ReadableStream);
-  return new Response(stream, { status, headers: Object.fromEntries(headers) });
+  return new Response(stream, { status, headers });
 }

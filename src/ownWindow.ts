@@ -32,6 +32,7 @@ export function createOwnWindow(ipc: Ipc, kind: WindowKind, options: BrowserWind
       contextIsolation: true,
       sandbox: true,
       nodeIntegration: false,
+      backgroundThrottling: false, // a hidden window's timers would run once a minute, and notices with them
       additionalArguments: [ownPagesArgument(Object.values(ownPages))],
     },
   });

@@ -189,18 +189,26 @@ test('a crashed page can be reloaded, and the crash is reported to the server', 
   onTestFinished(api.close);
   await using app = await start('crashed', { QIWU_API_DEV: api.origin });
   const { page, window } = await mainPage(app);
-  const devtools = await page.context().newCDPSession(page);
-  devtools.send('Page.crash').catch(() => {}); // the crashed page never responds
-  await expect.poll(async () => (await app.desktop.desk()).dialogs.map(({ title }) => title)).toEqual(['界面崩溃了']);
-  const [{ id }] = (await app.desktop.desk()).dialogs;
-  await app.desktop.answerDialog(id, { button: '重新加载' });
-  await expect
-    .poll(async () => {
-      await app.desktop.click(window, 20, 20);
-      await app.desktop.type('又');
-      return (await windowOf(app, window))?.title;
-    })
-    .toContain('又');
+  /** Crashes the page and answers the question that follows. */
+  const crash = async (button: string) => {
+    const devtools = await page.context().newCDPSession(page);
+    devtools.send('Page.crash').catch(() => {}); // the crashed page never responds
+    await expect.poll(async () => (await app.desktop.desk()).dialogs.map(({ title }) => title)).toEqual(['界面崩溃了']);
+    await app.desktop.answerDialog((await app.desktop.desk()).dialogs[0].id, { button });
+  };
+  const isUsable = (letter: string) =>
+    expect
+      .poll(async () => {
+        await app.desktop.click(window, 20, 20);
+        await app.desktop.type(letter);
+        return (await windowOf(app, window))?.title;
+      })
+      .toContain(letter);
+  await crash('重新加载');
+  await isUsable('又');
+  await crash('忽略');
+  await app.startAgain();
+  await isUsable('再');
   await expect.poll(() => reported).toContain('Electron Renderer process crashed; exitCode=');
   expect(reported).toContain('"kind":"child_process"');
 });

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import type { Qiwu } from '../common/bridge/index';
+import { desktopCommand } from '../scripts/runtime.mjs';
 import { launchApp, userDataIn } from './support/app';
 import { removeFolder } from './support/removeFolder';
 import { openServer } from './support/server';
@@ -29,7 +30,7 @@ function writeMain(version: string) {
 }
 /** Imitates an AppImage: it runs the application, or acts as the runtime for a plain script. */
 function writeAppImage(path: string, version: string) {
-  const desktop = join(root, 'build/standins/desktop.js');
+  const { command, args } = desktopCommand({ data: file('data'), main: writeMain(version) });
   writeFileSync(
     path,
     `#!/bin/sh
@@ -37,7 +38,7 @@ case "$*" in *--no-sandbox*) first= ;; *) first=--no-sandbox ;; esac
 if [ -n "$ELECTRON_RUN_AS_NODE" ]; then exec '${process.execPath}' $first "$@"; fi
 unset QIWU_DESKTOP_LIFELINE
 echo $$ > '${file('pid')}'
-exec '${process.execPath}' --require '${desktop}' '${writeMain(version)}'
+exec ${[command, ...args].map(part => `'${part}'`).join(' ')}
 `,
   );
   chmodSync(path, 0o755);

@@ -67,6 +67,7 @@ export function packagerConfig({ root, environment, platform, arch, application,
       extendInfo: {
         NSMicrophoneUsageDescription: '你允许的网页会用它通话或录音。',
         NSCameraUsageDescription: '你允许的网页会用它视频通话或拍照。',
+        NSAppleEventsUsageDescription: '复制文件时，通过“访达”把它们放到剪贴板。',
       },
     },
   };

@@ -54,7 +54,7 @@ export function handleStage(ipc: Ipc, stage: Stage, tabs: Tabs) {
   });
   ipc.handle(browserBridge.setViewOwner, (next, expected) => {
     if (!next && expected && expected !== stage.owner()) return { ok: false };
-    stage.setOwner(next || null);
+    stage.setOwner(typeof next === 'string' && next ? next : null);
     return { ok: true };
   });
   ipc.handle(browserBridge.setOverlayFrozen, ({ frozen, reason }) => stage.freeze.setFrozen(frozen, reason));

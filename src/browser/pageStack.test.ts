@@ -44,16 +44,17 @@ test('a page that isn’t on the screen stays in the window, and is woken when i
 
 test('the keyboard returns to the page that was in use, unless that was the window’s own', async () => {
   const { window } = browser;
-  /** The runtime focuses the window's own page on every activation. */
+  /** The runtime focuses the window's own page on every activation, sometimes twice. */
   const leaveAndReturn = () => {
     window.emit('blur');
     window.webContents.focus();
     window.emit('focus');
+    window.webContents.focus();
   };
   page.focus();
   leaveAndReturn();
   expect(page.isFocused()).toBe(true);
-  window.webContents.focus();
+  window.webContents.emit('input-event', {}, { type: 'mouseDown' });
   leaveAndReturn();
   expect(page.isFocused()).toBe(false);
 });

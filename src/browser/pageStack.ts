@@ -3,6 +3,8 @@ import { callInFrame } from '../callInPage';
 import type { BrowsedPage } from './pages';
 import { within } from './waiting';
 
+/** How long the runtime may still move the focus after a window has become active. */
+const activationMs = 200;
 /** A page that is awake draws its next frame within this time. */
 const awakeMs = 300;
 
@@ -36,17 +38,31 @@ export function createPageStack() {
   }
 
   function followWindow(window: BrowserWindow) {
-    // When the user returns to a window, the runtime focuses the window's own page, even if another page in it was being used.
+    // When the user returns to a window, the runtime focuses the window's own page, even if another page in it was being used. It can do so
+    // more than once, also just after the window has become active.
     let isActive = window.isFocused();
+    let activatedAt = 0;
+    const restore = () => {
+      if (hasFocus && !shown?.contents.isDestroyed()) shown?.contents.focus();
+    };
     window.webContents.on('focus', () => {
-      if (isActive) hasFocus = false;
+      if (!isActive) return;
+      if (Date.now() - activatedAt < activationMs) restore();
+      else hasFocus = false;
+    });
+    // The user may return by a click on the window's own page.
+    window.webContents.on('input-event', (_event, { type }) => {
+      if (type !== 'mouseDown' || !hasFocus) return;
+      hasFocus = false;
+      window.webContents.focus();
     });
     window.on('blur', () => {
       isActive = false;
     });
     window.on('focus', () => {
       isActive = true;
-      if (hasFocus && !shown?.contents.isDestroyed()) shown?.contents.focus();
+      activatedAt = Date.now();
+      restore();
     });
     window.on('resize', () => {
       if (fullScreen) arrangePage(fullScreen);

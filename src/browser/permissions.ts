@@ -1,4 +1,5 @@
-import { BrowserWindow, dialog, type Session, shell, systemPreferences, type WebContents } from 'electron';
+import { BrowserWindow, type Session, shell, systemPreferences, type WebContents } from 'electron';
+import { showMessageBox } from '../showMessageBox';
 
 type Device = 'camera' | 'microphone';
 
@@ -70,8 +71,7 @@ export function guardPermissions(
       defaultId: 1,
       cancelId: 1,
     };
-    const owner = BrowserWindow.fromWebContents(page) ?? mainWindow?.();
-    const { response } = await (owner ? dialog.showMessageBox(owner, box) : dialog.showMessageBox(box));
+    const { response } = await showMessageBox(box, BrowserWindow.fromWebContents(page) ?? mainWindow?.());
     return response === 0;
   }
 

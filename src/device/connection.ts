@@ -1,5 +1,6 @@
 import { WebSocket } from 'ws';
 import type { DeviceMessage } from '../../common/device/messages';
+import { SystemAgent } from '../systemNetwork';
 import type { DeviceSocket, Log } from './context';
 
 interface ConnectionOptions {
@@ -17,7 +18,8 @@ const longestDelayMs = 30_000;
 // Above this many unsent bytes, messages that may be lost are dropped as if the connection were down.
 const waitingBytesLimit = 32 * 1024 * 1024;
 
-const openWebSocket = (address: string): DeviceSocket => new WebSocket(address, { handshakeTimeout: 30_000, perMessageDeflate: false });
+const openWebSocket = (address: string): DeviceSocket =>
+  new WebSocket(address, { handshakeTimeout: 30_000, perMessageDeflate: false, agent: new SystemAgent(address) });
 
 /** The single socket to the server. Task responses are kept until the server acknowledges them, and resent after a reconnect. */
 export function createConnection({ openSocket = openWebSocket, reconnect, onOpen, onMessage, onClose, log }: ConnectionOptions) {

@@ -4,7 +4,10 @@ type Item = MenuItemConstructorOptions;
 const line: Item = { type: 'separator' };
 const item = (role: Item['role'], label: string): Item => ({ role, label });
 
-/** The runtime's standard menu, translated. macOS always shows it; elsewhere it only provides the usual shortcuts. */
+/**
+ * The runtime's standard menu, translated. macOS always shows it; elsewhere it only provides shortcuts, which also act while a web page has
+ * the keyboard. So it has none there that close, quit, reload everything or zoom the product's own pages.
+ */
 export function setApplicationMenu() {
   const isMac = process.platform === 'darwin';
   const own: Item = {
@@ -22,8 +25,7 @@ export function setApplicationMenu() {
     ],
   };
   const template: Item[] = [
-    ...(isMac ? [own] : []),
-    { label: '文件', submenu: [isMac ? item('close', '关闭窗口') : item('quit', '退出')] },
+    ...(isMac ? [own, { label: '文件', submenu: [item('close', '关闭窗口')] }] : []),
     {
       label: '编辑',
       submenu: [
@@ -39,21 +41,11 @@ export function setApplicationMenu() {
     },
     {
       label: '显示',
-      submenu: [
-        item('reload', '重新加载'),
-        item('forceReload', '强制重新加载'),
-        item('toggleDevTools', '开发者工具'),
-        line,
-        item('resetZoom', '实际大小'),
-        item('zoomIn', '放大'),
-        item('zoomOut', '缩小'),
-        line,
-        item('togglefullscreen', '全屏'),
-      ],
+      submenu: [item('reload', '重新加载'), item('toggleDevTools', '开发者工具'), line, item('togglefullscreen', '全屏')],
     },
     {
       label: '窗口',
-      submenu: [item('minimize', '最小化'), item('zoom', '缩放'), isMac ? item('front', '前置全部窗口') : item('close', '关闭窗口')],
+      submenu: [item('minimize', '最小化'), ...(isMac ? [item('zoom', '缩放'), item('front', '前置全部窗口')] : [])],
     },
   ];
   Menu.setApplicationMenu(Menu.buildFromTemplate(template));

@@ -2,9 +2,10 @@ import { randomBytes } from 'node:crypto';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { text } from 'node:stream/consumers';
-import { type BrowserWindow, dialog, type MessageBoxOptions } from 'electron';
+import type { BrowserWindow, MessageBoxOptions } from 'electron';
 import { ENV } from '../env';
 import { isSameSecret } from '../isSameSecret';
+import { showMessageBox } from '../showMessageBox';
 
 interface ConfirmServerOptions {
   enabled?: boolean;
@@ -15,9 +16,6 @@ interface ConfirmServerOptions {
   ask?(question: MessageBoxOptions, window?: BrowserWindow): Promise<{ response: number }>;
 }
 
-const showDialog: NonNullable<ConfirmServerOptions['ask']> = (question, window) =>
-  window && !window.isDestroyed() ? dialog.showMessageBox(window, question) : dialog.showMessageBox(question);
-
 /** An unreachable address, so that every action is refused. An empty address would mean "don't ask". */
 const blockingAddress = 'http://127.0.0.1:0/confirm';
 
@@ -26,7 +24,7 @@ export async function startConfirmServer({
   enabled = ENV.COMPUTER_USE.CONFIRM_RISKY_ACTIONS,
   mainWindow,
   log,
-  ask = showDialog,
+  ask = showMessageBox,
 }: ConfirmServerOptions) {
   if (!enabled) return { url: '', close() {} };
   const token = randomBytes(32).toString('hex');

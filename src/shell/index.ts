@@ -15,3 +15,4 @@ export { type AppTray, createTray } from './tray';
 export { createUnsavedEdits } from './unsavedEdits';
 export { createUpdates, guardLaunch } from './updates/index';
 export { toAsciiUserAgent } from './userAgent';
+export { openDevToolsPort, prepareWebEngine } from './webEngine';

@@ -1,8 +1,9 @@
-import { app, type BrowserWindow, dialog, screen, type WebContents } from 'electron';
+import { app, type BrowserWindow, screen, type WebContents } from 'electron';
 import { qiwuBridge } from '../../common/bridge/index';
 import { ERR_ABORTED } from '../callInPage';
 import type { Ipc } from '../ipc';
 import { createOwnWindow, loadProductApp } from '../ownWindow';
+import { showMessageBox } from '../showMessageBox';
 import { hideInsteadOfClosing } from './hideInsteadOfClosing';
 import type { Log } from './log';
 import { mainWindowSize } from './windowSize';
@@ -76,15 +77,16 @@ export function createMainWindow(options: Options) {
     page.on('render-process-gone', async (_event, { reason, exitCode }) => {
       log('error', `渲染进程崩溃：reason=${reason} exitCode=${exitCode}`);
       if (options.isQuitting() || created.isDestroyed()) return;
-      const { response } = await dialog.showMessageBox(created, {
-        type: 'error',
+      const question = {
+        type: 'error' as const,
         title: '界面崩溃了',
         message: `渲染进程异常退出（${reason}）`,
-        detail: '已记录到日志。点击“重新加载”重试，或从托盘菜单“打开调试控制台/日志”查看详情。',
+        detail: '已记录到日志。点击“重新加载”重试，或点击“打开日志”查看详情。',
         buttons: ['重新加载', '打开日志', '忽略'],
         defaultId: 0,
         cancelId: 2,
-      });
+      };
+      const { response } = await showMessageBox(question, created);
       if (response === 0 && !created.isDestroyed()) page.reload();
       if (response === 1) options.openLogs();
     });
@@ -148,6 +150,7 @@ export function createMainWindow(options: Options) {
     show() {
       const shown = window ?? create();
       if (process.platform === 'win32') shown.setSkipTaskbar(false);
+      if (shown.webContents.isCrashed()) shown.webContents.reload(); // the user has dismissed the question about the crash
       if (shown.isMinimized()) shown.restore();
       shown.show();
       // Without this, the window may not get the keyboard focus after start-up.

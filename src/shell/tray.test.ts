@@ -3,7 +3,7 @@ import type { BrowserWindow } from 'electron';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { followTrayClicks } from './trayClicks';
 import { createTrayPopover } from './trayPopover';
-import { trayPopoverPlace } from './trayPopoverPlace';
+import { trayPopoverPlace, usualTrayPlace } from './trayPopoverPlace';
 import { resizeTrayPopoverWindow, type SizedWindow } from './trayPopoverSizing';
 
 beforeEach(() => void vi.useFakeTimers({ now: 1_000_000 }));
@@ -36,9 +36,17 @@ test.each([
   expect(trayPopoverPlace(icon, { width: 328, height }, area)).toEqual(expected);
 });
 
+test.each([
+  ['at the bottom', { x: 0, y: 0, width: 1920, height: 1040 }, { x: 1588, y: 705 }],
+  ['at the top', { x: 0, y: 32, width: 1920, height: 1048 }, { x: 1588, y: 36 }],
+])('on Linux with a panel %s the popover opens at its right end', (_where, workArea, expected) => {
+  const icon = usualTrayPlace({ bounds: { x: 0, y: 0, width: 1920, height: 1080 }, workArea });
+  expect(trayPopoverPlace(icon, { width: 328, height: 330 }, workArea)).toEqual(expected);
+});
+
 describe('sizing', () => {
-  /** A window that keeps its size while it is not resizable, as on Windows. */
-  function fixedWindow({ failing = false } = {}) {
+  /** A window that keeps its size while it is not resizable, as on Windows and Linux. */
+  function fixedWindow({ failing = false, platform = 'win32' } = {}) {
     const state = { size: [328, 480], resizable: false, calls: 0, failing };
     const setSize = (width: number, height: number) => {
       state.calls += 1;
@@ -47,7 +55,9 @@ describe('sizing', () => {
     };
     const window: SizedWindow = {
       getSize: () => state.size,
-      setSize,
+      setSize: (width, height) => {
+        if (state.resizable || platform === 'darwin') setSize(width, height);
+      },
       getContentSize: () => state.size,
       setContentSize: (width, height) => {
         if (state.resizable) setSize(width, height);
@@ -61,8 +71,8 @@ describe('sizing', () => {
     return { window, state };
   }
 
-  test.each(['win32', 'darwin'])('on %s the window follows the content and stays fixed', platform => {
-    const { window, state } = fixedWindow();
+  test.each(['win32', 'darwin', 'linux'])('on %s the window follows the content and stays fixed', platform => {
+    const { window, state } = fixedWindow({ platform });
     const heights = [330.25, 20, 2000, 2000].map(height => [resizeTrayPopoverWindow(window, height, platform), state.size[1]]);
     expect(heights).toEqual([
       [true, 331],
@@ -88,10 +98,17 @@ describe('showing', () => {
   function setUp({ loading = false } = {}) {
     const events: string[] = [];
     const page = Object.assign(new EventEmitter(), { isLoading: () => loading });
-    let visible = false;
+    let [visible, destroyed] = [false, false];
+    const createWindow = vi.fn(() => {
+      destroyed = false;
+      return window as unknown as BrowserWindow;
+    });
     const window = Object.assign(new EventEmitter(), {
       webContents: page,
-      isDestroyed: () => false,
+      isDestroyed: () => destroyed,
+      destroy: () => {
+        destroyed = true;
+      },
       isVisible: () => visible,
       show: () => {
         visible = true;
@@ -106,11 +123,11 @@ describe('showing', () => {
     const popover = createTrayPopover({
       ipc: { push: (_to, _method, id) => void events.push(`prepare ${id}`) },
       isQuitting: () => false,
-      createWindow: () => window as unknown as BrowserWindow,
+      createWindow,
       place: () => {},
       reportFailure: () => {},
     });
-    return { popover, window, page, events };
+    return { popover, window, page, events, createWindow };
   }
 
   test('the window is shown when the page responds, or else by the timer', () => {
@@ -123,6 +140,14 @@ describe('showing', () => {
     vi.advanceTimersByTime(1_500);
     popover.ready(3);
     expect(events).toEqual(['prepare 1', 'show', 'hide', 'prepare 3', 'show']);
+  });
+
+  test('a popover whose page has crashed is created anew', () => {
+    const { popover, page, createWindow } = setUp();
+    popover.get();
+    page.emit('render-process-gone');
+    popover.show();
+    expect(createWindow).toHaveBeenCalledTimes(2);
   });
 
   test('only the newest request shows the window, and none after a hide', () => {

@@ -8,7 +8,7 @@ import type { Log } from './log';
 import type { MainWindow } from './mainWindow';
 import { followTrayClicks } from './trayClicks';
 import { createTrayPopover } from './trayPopover';
-import { trayPopoverPlace } from './trayPopoverPlace';
+import { trayPopoverPlace, usualTrayPlace } from './trayPopoverPlace';
 
 interface Options {
   ipc: Ipc;
@@ -28,9 +28,6 @@ export function createTray({ ipc, log, label, mainWindow, isQuitting, reportFail
   const tray = new Tray(loadIcon());
   tray.setToolTip(label);
 
-  /** Linux doesn't report the icon's position, so the popover opens where the cursor was in the icon's menu. */
-  let menuPlace = { x: 0, y: 0, width: 0, height: 0 };
-
   const popover = createTrayPopover({
     ipc,
     isQuitting,
@@ -38,7 +35,7 @@ export function createTray({ ipc, log, label, mainWindow, isQuitting, reportFail
     createWindow: createPopoverWindow,
     place(window) {
       const [width, height] = window.getSize();
-      const icon = isLinux ? menuPlace : tray.getBounds();
+      const icon = isLinux ? usualTrayPlace(screen.getPrimaryDisplay()) : tray.getBounds();
       const { x, y } = trayPopoverPlace(icon, { width, height }, screen.getDisplayNearestPoint({ x: icon.x, y: icon.y }).workArea);
       window.setPosition(x, y, false);
     },
@@ -48,13 +45,9 @@ export function createTray({ ipc, log, label, mainWindow, isQuitting, reportFail
 
   /** Linux reports no right clicks, so the icon shows a menu instead. */
   function createMenu() {
-    const openPopover = () => {
-      menuPlace = { ...menuPlace, ...screen.getCursorScreenPoint() };
-      popover.show();
-    };
     return Menu.buildFromTemplate([
       { label: '打开主界面', click: openDesktop },
-      { label: '个人中心', click: openPopover },
+      { label: '个人中心', click: popover.show },
       { type: 'separator' },
       { label: '退出', click: () => app.quit() },
     ]);

@@ -32,6 +32,7 @@ export function createTrayPopover({ ipc, isQuitting, createWindow, place, report
       event.preventDefault();
       hide();
     });
+    created.webContents.on('render-process-gone', () => created.destroy()); // the next request creates it anew
     window = created;
     return created;
   }

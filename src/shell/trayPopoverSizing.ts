@@ -15,20 +15,15 @@ export function resizeTrayPopoverWindow(window: SizedWindow, measuredHeight: unk
   if (!Number.isFinite(measured) || measured <= 0) return false;
   const height = Math.min(720, Math.max(120, Math.ceil(measured)));
 
-  if (platform !== 'win32') {
-    const [width, current] = window.getSize();
-    if (current === height) return false;
-    window.setSize(width, height, false);
-    return true;
-  }
-
-  const [width, current] = window.getContentSize();
+  const isWindows = platform === 'win32';
+  const [width, current] = isWindows ? window.getContentSize() : window.getSize();
   if (current === height) return false;
-  // A window that is not resizable keeps its size on Windows.
-  const fixed = !window.isResizable();
+  // Except on macOS, a window that is not resizable keeps its size.
+  const fixed = platform !== 'darwin' && !window.isResizable();
   if (fixed) window.setResizable(true);
   try {
-    window.setContentSize(width, height, false);
+    if (isWindows) window.setContentSize(width, height, false);
+    else window.setSize(width, height, false);
   } finally {
     if (fixed && !window.isDestroyed()) window.setResizable(false);
   }

@@ -116,6 +116,17 @@ function windowOf(id: number): BrowserWindow {
   return window;
 }
 
+/** Waits up to three seconds for what a person would see before going on. */
+async function until(condition: () => boolean | Promise<boolean>) {
+  for (const since = Date.now(); Date.now() - since < 3_000 && !(await condition()); ) await pause(20);
+}
+
+/** The page at a point of the window's content. */
+function pageAt(window: BrowserWindow, { x, y }: Point) {
+  const isInside = ({ bounds }: Surface) => x >= bounds.x && y >= bounds.y && x < bounds.x + bounds.width && y < bounds.y + bounds.height;
+  return surfacesOf(window).findLast(isInside)?.page;
+}
+
 /** Brings the window to the front, since only then the mouse reaches it, and moves the mouse there. */
 async function pointAt(window: BrowserWindow, { x, y }: Point) {
   const { x: left, y: top } = window.getContentBounds();
@@ -168,11 +179,18 @@ export const control: Control = {
   },
   picture: async id => (await windowOf(id).webContents.capturePage()).toPNG().toString('base64'),
   async click(id, x, y, button = 'left', clicks = 1) {
-    await pointAt(windowOf(id), { x, y });
+    const window = windowOf(id);
+    await pointAt(window, { x, y });
+    let arrived = 0;
+    const page = pageAt(window, { x, y });
+    const onInput = (_event: object, { type }: { type: string }) => void (arrived += type === 'mouseUp' ? 1 : 0);
+    page?.on('input-event', onInput);
     for (let count = 1; count <= clicks; count++) {
       hand().mouseToggle('down', button);
       hand().mouseToggle('up', button);
     }
+    await until(() => arrived === clicks || Boolean(page?.isDestroyed()));
+    if (page && !page.isDestroyed()) page.off('input-event', onInput);
   },
   async drag(id, from, to) {
     const steps = 8;
@@ -189,7 +207,11 @@ export const control: Control = {
     const names = accelerator.toLowerCase().split('+');
     hand().keyTap(names.at(-1)!, names.slice(0, -1));
   },
-  type: async text => webContents.getFocusedWebContents()?.insertText(text),
+  async type(text) {
+    const focused = () => webContents.getFocusedWebContents();
+    await until(async () => Boolean(await focused()?.executeJavaScript('document.activeElement !== document.body')));
+    await focused()?.insertText(text);
+  },
   clickTray(kind = 'click') {
     const [[tray]] = liveTrays();
     hand().moveMouse(trayPlace.x, trayPlace.y);

@@ -9,6 +9,7 @@ import { followStarter, serveTests } from './serve';
 /** The runtime's own start script sets these for an application that isn't packaged. */
 const app = electron.app as typeof electron.app & { setVersion(version: string): void; setAppPath(path: string): void };
 completeOlderVersion();
+app.commandLine.appendSwitch('disable-dev-shm-usage'); // containers have little shared memory
 followStarter();
 const note = process.env.QIWU_DESKTOP_CONTROL;
 if (note) serveTests(note);

@@ -70,7 +70,8 @@ export async function launchApp({ env = {}, data: given, main }: AppOptions = {}
     main,
     env: { ...process.env, QIWU_DESKTOP: 'drawn', ...(display && { DISPLAY: display.name }), ...env },
   });
-  const forTests = { QIWU_DESKTOP_DEVTOOLS: '1', QIWU_DESKTOP_LIFELINE: '1', QIWU_DESKTOP_CONTROL: join(data, 'desktop.json') };
+  const note = join(data, 'desktop.json');
+  const forTests = { QIWU_DESKTOP_DEVTOOLS: '1', QIWU_DESKTOP_LIFELINE: '1', QIWU_DESKTOP_CONTROL: note };
   const child = spawn(runtime.command, runtime.args, { env: { ...runtime.env, ...forTests }, stdio: ['ignore', 'pipe', 'pipe', 'pipe'] });
   let output = '';
   for (const stream of [child.stdout!, child.stderr!]) stream.setEncoding('utf8').on('data', text => (output += text));
@@ -79,7 +80,7 @@ export async function launchApp({ env = {}, data: given, main }: AppOptions = {}
 
   const address = await new Promise<string>((done, failed) => {
     const timer = setInterval(() => {
-      const shown = existsSync(runtime.viewer!) && (JSON.parse(readFileSync(runtime.viewer!, 'utf8')) as { address: string; pid: number });
+      const shown = existsSync(note) && (JSON.parse(readFileSync(note, 'utf8')) as { address: string; pid: number });
       if (shown && shown.pid === child.pid) done(shown.address);
       else if (!ended()) return;
       failed(new Error(`The application ended at once:\n${output}`));

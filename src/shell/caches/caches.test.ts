@@ -85,6 +85,9 @@ test('only complete digests are served, with a content type detected from the fi
     ['RIFF1234WAVE', unknown],
     ['1234ftypisom', 'video/mp4'],
     ['%PDF-1.7 etc', 'application/pdf'],
+    ['<svg xmlns="http://www.w3.org/2000/svg"/>', 'image/svg+xml'],
+    ['<?xml version="1.0"?>\n<!-- made by hand -->\n<svg>', 'image/svg+xml'],
+    ['<html><svg></svg></html>', unknown],
   ])
     expect(await typeOf(bytes), bytes).toBe(type);
 });

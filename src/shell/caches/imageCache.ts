@@ -157,7 +157,11 @@ const signatures: [type: string, ...marks: [at: number, bytes: string][]][] = [
   ['video/webm', [0, '\x1a\x45\xdf\xa3']],
   ['application/zip', [0, 'PK']],
 ];
+/** Pages recognise other pictures by their content, but an SVG picture only by its type. */
+const svg = /^(\uFEFF?\s*)(<\?xml[^>]*>\s*|<!--.*?-->\s*|<!doctype[^>[]*(\[.*?\])?[^>]*>\s*)*<svg[\s>]/is;
+
 function typeOf(body: Buffer): string {
+  if (svg.test(body.toString('utf8', 0, 4096))) return 'image/svg+xml';
   const start = body.toString('latin1', 0, 12);
   const known = start.length === 12 && signatures.find(([, ...marks]) => marks.every(([at, bytes]) => start.startsWith(bytes, at)));
   return known ? known[0] : 'application/octet-stream';

@@ -1,5 +1,6 @@
 import { execFile as runProgram } from 'node:child_process';
 import { pathToFileURL } from 'node:url';
+import { windowsPowerShellEnvironment } from '../windowsPowerShell';
 
 // Uses aliases: with a plain file reference, the Finder would only get the path as text.
 export const MAC_COPY_FILES_SCRIPT = `on run argv
@@ -13,7 +14,7 @@ end run`;
 type ExecFile = (
   program: string,
   args: string[],
-  options: { windowsHide: boolean; maxBuffer: number },
+  options: { windowsHide: boolean; maxBuffer: number; env: NodeJS.ProcessEnv },
   done: (error: Error | null) => void,
 ) => unknown;
 
@@ -32,7 +33,9 @@ export async function copyFilesToClipboard(
   if (paths.length === 0) throw new Error('没有可复制的文件');
   const run = (program: string, args: string[]) =>
     new Promise<void>((done, fail) => {
-      execFile(program, args, { windowsHide: true, maxBuffer: 1024 * 1024 }, error => (error ? fail(error) : done()));
+      execFile(program, args, { windowsHide: true, maxBuffer: 1024 * 1024, env: windowsPowerShellEnvironment() }, error =>
+        error ? fail(error) : done(),
+      );
     });
 
   if (platform === 'darwin') return run('/usr/bin/osascript', ['-e', MAC_COPY_FILES_SCRIPT, ...paths]);

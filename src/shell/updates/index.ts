@@ -45,7 +45,7 @@ export function createUpdates({ ipc, log, userDataDir, notifyUser }: Options) {
     helperScript: program('updateHelper'),
     runFile,
     startDetached,
-    fetch: download,
+    fetch: (url: string, { credentials }: RequestInit = {}) => download(url, { credentials }),
     log,
     onState: state => ipc.push('main', qiwuBridge.onUpdateState, state),
   });
@@ -54,7 +54,7 @@ export function createUpdates({ ipc, log, userDataDir, notifyUser }: Options) {
     platform: process.platform,
     arch: process.arch,
     apiBase,
-    fetch: download,
+    fetch: (url: string, { credentials }: RequestInit = {}) => download(url, { credentials }),
     log,
     notifyUser,
     onAvailable: info => ipc.push('main', qiwuBridge.onUpdateAvailable, info),

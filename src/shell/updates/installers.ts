@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { basename, dirname, join, resolve } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import type { UpdateState } from '../../../common/bridge/index';
+import { windowsPowerShellEnvironment } from '../windowsPowerShell';
 import type { HelperPayload } from './installHelper';
 import { canonicalMacAppPath, createMacTools } from './macBundles';
 import { type runFile, type StartDetached, scriptEnvironment } from './runFile';
@@ -90,7 +91,7 @@ export function createInstallers(installation: Installation): Record<string, (in
 
   return {
     async win32(installer) {
-      await runFile(...authenticodeCheck(installer.installerPath, process.execPath));
+      await runFile(...authenticodeCheck(installer.installerPath, process.execPath), windowsPowerShellEnvironment());
       mark(installer);
       await startDetached(installer.installerPath, ['/S', '--updated', '--force-run']);
     },

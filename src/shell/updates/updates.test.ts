@@ -13,7 +13,7 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { UpdateState } from '../../../common/bridge/index';
 import { createFakeMac, versionOf, writeBundle } from '../testing/fakeMac';
 import { compareVersions } from './compareVersions';
@@ -222,8 +222,10 @@ test('a copy that was not started as an AppImage reports that it cannot update i
 });
 
 test('on Windows the installer is started once its signature is trusted', async () => {
-  const runFile = vi.fn(async (_command: string, _args: string[]) => '');
+  const runFile = vi.fn(async (_command: string, _args: string[], _env?: NodeJS.ProcessEnv) => '');
   const { manager, download, calls, startDetached } = setUp('win32', { runFile });
+  vi.stubEnv('PSModulePath', 'C:\\Program Files\\PowerShell\\7\\Modules'); // set when PowerShell 7 started the application
+  onTestFinished(() => void vi.unstubAllEnvs());
   await download();
   runFile.mockRejectedValueOnce(new Error('exit code 1'));
   await expect(manager.install()).rejects.toThrow(sentence);
@@ -237,6 +239,8 @@ test('on Windows the installer is started once its signature is trusted', async 
   expect(runFile.mock.calls.map(([, args]) => args.at(-1))).toEqual(
     Array(2).fill(expect.stringMatching(/Get-AuthenticodeSignature.*SignerCertificate.Subject/)),
   );
+  expect(runFile.mock.calls[0][2]).toMatchObject({ PATH: process.env.PATH });
+  expect(runFile.mock.calls[0][2]).not.toHaveProperty('PSModulePath');
 });
 
 /** Runs a macOS update until the old version exits; `finish` runs the helper's part. */

@@ -39,9 +39,11 @@ class App extends EventEmitter {
   readonly #inheritance: Record<string, string> = {};
   #quitting = false;
   #releaseLock?: () => void;
+  #isReady = false;
   readonly #whenReady = new Promise<void>(done => {
     // let the application's script finish first: it sets names, switches and schemes
     setImmediate(() => {
+      this.#isReady = true;
       this.emit('ready', createEvent(), {});
       done();
     });
@@ -63,6 +65,7 @@ class App extends EventEmitter {
   setAppUserModelId(_id: string) {}
   getAppPath = () => root;
   whenReady = () => this.#whenReady;
+  isReady = () => this.#isReady;
 
   /** Marks the process as the application's: it exits with the application and keeps its files. A test's process outlives its windows. */
   ownProcess() {

@@ -48,8 +48,6 @@ const switches = [
   '--force-color-profile=srgb',
   '--password-store=basic',
   '--use-mock-keychain',
-  '--lang=zh-CN',
-  '--accept-lang=zh-CN,zh,en',
 ];
 const disabledFeatures = ['IsolateOrigins', 'site-per-process', ...browserOnlyFeatures];
 
@@ -88,10 +86,13 @@ export class ChromiumProcess {
     this.#profile = profile;
     this.#onPopup = onPopup;
     const features = [...disabledFeatures, ...(more.get('disable-features')?.split(',') ?? [])];
+    // The system's language is English here, as on many computers; the application chooses its own.
+    const language = more.get('lang') ?? 'en-US';
     const child = spawn(
       findChromium(),
       [
         ...switches,
+        `--accept-lang=${language}`,
         `--user-data-dir=${profile}`,
         `--disable-features=${features.join(',')}`,
         ...(canSandbox() ? [] : ['--no-sandbox']),
@@ -99,7 +100,10 @@ export class ChromiumProcess {
           text => !text.startsWith('--disable-features='),
         ),
       ],
-      { stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'], env: { ...process.env, LANGUAGE: 'zh_CN', XDG_CONFIG_HOME: profile } },
+      {
+        stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+        env: { ...process.env, LANGUAGE: language.replace('-', '_'), XDG_CONFIG_HOME: profile },
+      },
     );
     const kill = () => child.kill('SIGKILL');
     process.once('exit', kill);

@@ -42,6 +42,7 @@ export class WebContents extends EventEmitter {
   static ofTarget = (targetId: string) => byTarget.get(targetId);
 
   readonly id = ++lastId;
+  #isCrashed = false;
   readonly session: Session;
   readonly frames = new FrameTree(this);
   readonly navigation: Navigation;
@@ -88,6 +89,8 @@ export class WebContents extends EventEmitter {
     session.on('Page.windowOpen', opening => noteWindowOpen(this, opening));
     session.on('Inspector.targetCrashed', () => {
       const end = { reason: 'crashed', exitCode: 1 };
+      this.#isCrashed = true;
+      this.once('did-navigate', () => (this.#isCrashed = false));
       this.emit('render-process-gone', createEvent(), end);
       app.emit('render-process-gone', createEvent(), this, end);
     });
@@ -181,6 +184,7 @@ export class WebContents extends EventEmitter {
   setSize = (size: Size) => this.layout.setSize(size);
   getZoomFactor = () => this.layout.zoom;
   setZoomFactor = (factor: number) => this.zoom.set(factor);
+  isCrashed = () => this.#isCrashed;
   setZoomMode = (mode: 'default' | 'isolated') => void (this.zoom.mode = mode);
 
   getUserAgent = () => this.#userAgent;

@@ -48,22 +48,25 @@ async function fetchWithCookies(session: Session, request: Request): Promise<Res
   return fetch(request);
 }
 
-/** A request of `net.request` without a body. Its response is a stream, and its headers are read as UTF-8. */
+/** A request of `net.request`. Its response is a stream, and its headers are read as UTF-8. */
 export class ClientRequest extends EventEmitter {
   readonly #abort = new AbortController();
-  readonly #request: Request;
+  readonly #init: RequestInit;
+  readonly #url: string;
 
   constructor(
     private readonly session: Session,
-    { url = '', credentials = 'omit' }: ClientRequestConstructorOptions,
+    { url = '', credentials = 'omit', method, headers, redirect }: ClientRequestConstructorOptions,
   ) {
     super();
     if (!/^https?:/i.test(url)) throw new Error('ClientRequest only supports http: and https: protocols');
-    this.#request = new Request(url, { credentials, signal: this.#abort.signal });
+    this.#url = url;
+    this.#init = { credentials, method, headers: headers as Record<string, string>, redirect, signal: this.#abort.signal };
   }
 
-  end() {
-    fetchWithCookies(this.session, this.#request).then(
+  end(body?: Buffer) {
+    const request = new Request(this.#url, { ...this.#init, body: body && new Uint8Array(body) });
+    fetchWithCookies(this.session, request).then(
       ({ body, status, headers }) => {
         const stream = body ? Readable.fromWeb(body as ReadableStream) : Readable.from([]);
         const decoded = Array.from(headers, ([name, value]) => [name, Buffer.from(value, 'latin1').toString()]);

@@ -77,12 +77,15 @@ export class Session extends EventEmitter {
     this.#userAgent = userAgent;
     for (const page of this.pages) page.setUserAgent(userAgent);
   }
+  /** Headless Chromium has none. */
+  setSpellCheckerEnabled(_enabled: boolean) {}
   setPermissionRequestHandler(handler: PermissionHandler | null) {
     this.permissionHandler = handler ?? undefined;
   }
   setPermissionCheckHandler(handler: PermissionCheck | null) {
     this.permissionCheck = handler ?? undefined;
   }
+  resolveProxy = async (_url: string) => 'DIRECT';
   fetch = (input: string | Request, init?: RequestInit) => fetchIn(this, input, init);
 
   async #storage() {
@@ -101,6 +104,7 @@ export class Session extends EventEmitter {
     const profile = this.storagePath!;
     const shared = this.partition === sharedPartition || !app.ownsProcess;
     const switches = new Map(app.commandLine.switches);
+    if (!app.ownsProcess) switches.set('lang', 'zh-CN'); // tests of single modules run without the application's own start
     if (!shared && !process.env.QIWU_DESKTOP_DEVTOOLS) for (const name of ['port', 'address']) switches.delete(`remote-debugging-${name}`);
     if (process.env.QIWU_DESKTOP_DEVTOOLS) switches.set('remote-debugging-port', '0');
     const portFile = join(profile, 'DevToolsActivePort');
@@ -160,7 +164,10 @@ const sessions = new Map<string, Session>();
 
 export function fromPartition(partition: string): Session {
   let session = sessions.get(partition);
-  if (!session) sessions.set(partition, (session = new Session(partition)));
+  if (!session) {
+    sessions.set(partition, (session = new Session(partition)));
+    app.emit('session-created', session);
+  }
   return session;
 }
 export const defaultSession = () => fromPartition('');

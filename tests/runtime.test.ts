@@ -1,0 +1,91 @@
+// What only the desktop runtime itself decides: language, keyboard focus, menu shortcuts, pages that aren't on the screen.
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright';
+import { expect, onTestFinished, test } from 'vitest';
+import type { Qiwu } from '../common/bridge/index';
+import { isOnElectron, launchApp, type RunningApp, userDataIn } from './support/app';
+import { startSite } from './support/site';
+
+declare const qiwu: Qiwu;
+
+/** The application with the built-in browser on the screen. */
+async function startBrowsing(pages: Record<string, string>) {
+  const site = await startSite({
+    '/': '<meta charset="utf-8"><title>主界面</title><body style="margin:0"><input id="own" style="height:60px">',
+    ...pages,
+  });
+  onTestFinished(site.close);
+  const app = await launchApp({ env: { QIWU_APP_DEV_URL: `${site.origin}/`, QIWU_API_DEV: site.origin } });
+  await expect.poll(app.output, { timeout: 100_000 }).toContain('界面已就绪');
+  const { page, window } = await app.page('主界面');
+  await page.evaluate(() => qiwu.browser.setBounds({ x: 0, y: 100, width: 900, height: 600 }));
+  await page.evaluate(() => qiwu.browser.setVisible(true));
+  /** Opens a tab in front of the others. */
+  const open = async (path: string, title: string) => {
+    await page.evaluate(url => qiwu.browser.newTab(url), site.origin + path);
+    return (await app.page(title)).page;
+  };
+  return { app, page, window, open };
+}
+const tabTitles = (page: Page) => page.evaluate(async () => (await qiwu.browser.getState()).tabs.map(({ title }) => title));
+const typeInto = async ({ desktop }: RunningApp, text: string) => {
+  for (const letter of text) await desktop.press(letter);
+};
+
+test.runIf(isOnElectron)('pages are asked for in Chinese, and a second start leaves the port for data extraction alone', async () => {
+  const { app, page, open } = await startBrowsing({ '/form': '<title>表单</title>' });
+  await using _app = app;
+  const web = await open('/form', '表单');
+  for (const each of [page, web]) expect(await each.evaluate(() => navigator.language)).toBe('zh-CN');
+  const port = () => readFileSync(join(userDataIn(app.data), 'DevToolsActivePort'), 'utf8');
+  const before = port();
+  expect(await app.startAgain()).toBe(0);
+  expect(port()).toBe(before);
+});
+
+test.runIf(isOnElectron)('the keyboard belongs to the web page: its shortcuts act on the tab', async () => {
+  const { app, page, window, open } = await startBrowsing({
+    '/one': '<title>第一页</title>',
+    '/two': `<title>第二页</title><body style="margin:0"><input style="width:400px;height:60px">`,
+  });
+  await using _app = app;
+  await open('/one', '第一页');
+  const web = await open('/two', '第二页');
+  await page.evaluate(() => void Object.assign(globalThis, { isSameDocument: true }));
+  // A page that has just been shown may miss a click.
+  const clickAndLook = async () => {
+    await app.desktop.click(window, 20, 120);
+    return web.evaluate(() => document.activeElement?.localName);
+  };
+  await expect.poll(clickAndLook).toBe('input');
+  await typeInto(app, 'ab');
+  await expect.poll(() => web.inputValue('input')).toBe('ab');
+
+  const size = await page.evaluate(() => innerWidth);
+  for (const shortcut of ['Control+Shift+R', 'Control+-', 'Control+0', 'Control+Q']) await app.desktop.press(shortcut);
+  await app.desktop.press('Control+W');
+  await expect.poll(() => tabTitles(page)).not.toContain('第二页');
+  expect(await page.evaluate(() => [innerWidth, 'isSameDocument' in globalThis])).toEqual([size, true]);
+  expect((await app.desktop.desk()).windows.find(each => each.id === window)?.visible).toBe(true);
+});
+
+test.runIf(isOnElectron)('a tab that isn’t on the screen goes on, keeps its title, and its new tabs have the page scripts', async () => {
+  const { app, page, open } = await startBrowsing({
+    '/work': '<title>工作</title><a href="/more" target="_blank">更多</a>',
+    '/more': '<title>更多</title>',
+  });
+  await using _app = app;
+  const web = await open('/work', '工作');
+  const frames = () => new Promise<number>(done => requestAnimationFrame(() => requestAnimationFrame(done)));
+  await page.evaluate(() => qiwu.browser.setVisible(false));
+  expect(await web.evaluate(frames)).toBeGreaterThan(0);
+  await web.reload();
+  expect(await web.evaluate(frames)).toBeGreaterThan(0);
+  await expect.poll(() => tabTitles(page)).toContain('工作');
+
+  await page.evaluate(() => qiwu.browser.setVisible(true));
+  await web.click('a');
+  const more = await app.page('更多');
+  expect(await more.page.evaluate(() => ['__qiwuAgent', '__qiwuRuntimeBridge'].filter(name => name in globalThis))).toHaveLength(2);
+});
