@@ -47,6 +47,8 @@ test('four pictures are made once, in spite of too few credits and a lost respon
   expect(records).toHaveLength(1);
   const target = { appKey: 'image-generation', taskId: records[0].latestTask!.id };
   expect(noticeStore.listDesktopNotices()).toMatchObject([{ title: '生成完成', body: '明前龙井', target }]);
+  await page.getByRole('tab', { name: '记录' }).click();
+  await expect.element(button(/明前龙井.*已完成/)).toBeVisible();
 });
 
 async function pixelsOf(url: string) {

@@ -66,6 +66,10 @@ test('a video is scripted, paid once in spite of a lost response, played and red
   expect([firstFrameUrl, lastFrameUrl]).toEqual([expect.stringContaining('a.png'), expect.stringContaining('b.png')]);
 
   await button('重做').click();
+  await tab('记录').click();
+  await expect.element(button(/龙井在杯中舒展.*已完成/)).toBeVisible();
+  await button(/龙井在杯中舒展.*已完成/).click();
+
   await shows('第 2 次生成');
   expect((await ownTasks())[0]).toMatchObject({ recordId, prompt, firstFrameUrl, lastFrameUrl, durationSeconds: 8 });
 });
