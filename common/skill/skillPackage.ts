@@ -6,6 +6,8 @@ const format = 'qiwu-browser-skill';
 const longestPackage = 500_000;
 const fence = '```';
 const localPath = /^([A-Za-z]:[\\/]|\/(Users|home|Volumes|private|var|tmp)\/)/;
+/** Any absolute path or home folder. Elsewhere in a flow, a text like this can also be a part of an address. */
+const anyPath = /^([A-Za-z]:[\\/]|\\\\|~|%\w+%|\$\w+|\/\w|file:)/;
 const runKeys = new Set(['recordingKey', 'runTrace', 'runSummary']);
 
 export interface PackagedSkill {
@@ -54,6 +56,7 @@ export function prepareSpecForSharing(specText: string): BrowserSkillSpec {
   const spec = stripLocalPaths(JSON.parse(specText)) as BrowserSkillSpec;
   for (const flow of flowsOf(spec)) {
     const params = recordOf(flow.params);
+    for (const [name, value] of Object.entries(params)) if (holdsPath(value)) params[name] = '';
     for (const [name, definition] of Object.entries(recordOf(flow.meta?.paramDefinitions)))
       if (recordOf<ParamDefinition>(definition).secret === true && name in params) params[name] = '';
     for (const step of stepsOf(flow)) makePortable(step);
@@ -61,13 +64,24 @@ export function prepareSpecForSharing(specText: string): BrowserSkillSpec {
   return spec;
 }
 
+const holdsPath = (value: unknown): boolean =>
+  Array.isArray(value) ? value.some(holdsPath) : typeof value === 'string' && value.split('\n').some(line => anyPath.test(line.trim()));
+
+/** A place for files that the flow names itself, rather than a value of the run. */
+const isOwnPlace = ({ mode, value }: Record<string, unknown>, otherwise?: unknown) => {
+  if (mode === 'fixed' || mode === 'folder') return true;
+  const given = value ?? otherwise;
+  return mode !== 'prompt' && given !== undefined && !hasPlaceholder(textOf(given));
+};
+
 function makePortable(step: BrowserSkillStep) {
-  const { action, source, destination } = step;
-  if (action === 'upload' && (source?.mode === 'fixed' || source?.mode === 'folder')) {
+  const { action } = step;
+  const [source, destination] = [recordOf(step.source), recordOf(step.destination)];
+  if (action === 'upload' && isOwnPlace(source, step.value)) {
     step.source = { mode: 'prompt', multiple: source.multiple !== false, title: '选择本次要上传的文件' };
     delete step.value;
   }
-  if (['download', 'extract', 'extractRecord'].includes(action) && destination?.mode === 'fixed')
+  if (['download', 'extract', 'extractRecord'].includes(action) && isOwnPlace(destination))
     step.destination = { mode: 'downloads', collision: destination.collision || 'rename', fileName: destination.fileName || '' };
   if (isSecretInput(step) && !hasPlaceholder(textOf(step.value))) step.value = '';
 }
@@ -80,7 +94,10 @@ function stripLocalPaths(value: unknown): unknown {
   return Object.fromEntries(kept.map(([key, field]) => [key, stripLocalPaths(field)]));
 }
 
-/** Throws a user-facing error if the text contains no package. */
+/**
+ * Reads a pasted package, and throws a user-facing error if the text contains none. Its flow is treated as on sharing: anybody can write a
+ * package by hand that takes files from this computer, or puts some on it.
+ */
 export function parseSkillPackage(pasted: string): BrowserSkillPackage {
   const text = pasted.trim();
   if (!text) throw new Error('请粘贴技能包内容');
@@ -97,7 +114,8 @@ export function parseSkillPackage(pasted: string): BrowserSkillPackage {
   if (!textOf(name).trim()) throw new Error('技能包缺少技能名称');
   if (!isRecord(spec)) throw new Error('技能包缺少有效流程');
   if (!Array.isArray(spec.steps)) throw new Error('技能包缺少流程步骤');
-  return parsed as BrowserSkillPackage;
+  const { skill } = parsed as BrowserSkillPackage;
+  return { ...(parsed as BrowserSkillPackage), skill: { ...skill, spec: prepareSpecForSharing(JSON.stringify(spec)) } };
 }
 
 function jsonPartOf(text: string): string {

@@ -8,7 +8,12 @@ let site: Site;
 let browser: TestBrowser;
 let page: WebContents;
 beforeAll(async () => {
-  site = await startSite({ '/': '<title>主界面</title>', '/a': '<title>甲</title>', '/b': '<title>乙</title>' });
+  site = await startSite({
+    '/': '<title>主界面</title>',
+    '/a': '<title>甲</title>',
+    '/b': '<title>乙</title>',
+    '/asleep': '<script>requestAnimationFrame = () => 0</script>',
+  });
   browser = await startTestBrowser(`${site.origin}/`);
   await browser.ask(browserBridge.setBounds, { x: 200, y: 40, width: 900, height: 700 });
   await browser.ask(browserBridge.setVisible, true);
@@ -27,8 +32,9 @@ test('a page that isn’t on the screen stays in the window, and is woken when i
   await ask(browserBridge.setVisible, false);
   expect(viewOf(page)?.getVisible()).toBe(false);
   const wake = vi.spyOn(page, 'capturePage');
+  await browserView.navigateActiveOrNew(`${site.origin}/asleep`);
+  await expect.poll(() => wake.mock.calls.length).toBeGreaterThan(0);
   await browserView.navigateActiveOrNew(`${site.origin}/b`);
-  expect(wake).toHaveBeenCalled();
   wake.mockClear();
   await ask(browserBridge.setVisible, true);
   expect(viewOf(page)?.getVisible()).toBe(true);

@@ -1,5 +1,10 @@
 import type { BrowserWindow, Rectangle } from 'electron';
+import { callInFrame } from '../callInPage';
 import type { BrowsedPage } from './pages';
+import { within } from './waiting';
+
+/** A page that is awake draws its next frame within this time. */
+const awakeMs = 300;
 
 type Page = Pick<BrowsedPage, 'view' | 'contents'>;
 interface Place {
@@ -14,6 +19,7 @@ interface Place {
 export function createPageStack() {
   const pages = new Set<Page>();
   const withDocument = new WeakSet<Page>();
+  const visible = new WeakMap<Page, boolean>();
   let place: Place | undefined;
   let shown: Page | undefined;
   let hasFocus = false;
@@ -23,8 +29,10 @@ export function createPageStack() {
     page === shown && place !== undefined && !place.window.isDestroyed() && place.window.isVisible() && !place.window.isMinimized();
 
   /** A document that loads while its page isn't on the screen draws no frames until the first screenshot of it. */
-  function wake(page: Page) {
-    if (!page.contents.isDestroyed() && !isOnScreen(page)) page.contents.capturePage({ x: 0, y: 0, width: 1, height: 1 }).catch(() => {}); // the next document is woken by its own load
+  async function wake(page: Page) {
+    if (page.contents.isDestroyed() || isOnScreen(page)) return;
+    const draws = await within(awakeMs, callInFrame(page.contents, 'new Promise(done => requestAnimationFrame(() => done(true)))'));
+    if (!draws && !page.contents.isDestroyed()) await within(awakeMs, page.contents.capturePage({ x: 0, y: 0, width: 1, height: 1 }));
   }
 
   function followWindow(window: BrowserWindow) {
@@ -62,7 +70,10 @@ export function createPageStack() {
       // Until its first document the page must be visible, so it covers the window's last pixel.
       view.setBounds({ ...area, x: width - 1, y: height - 1 });
     }
-    view.setVisible(page === shown || !withDocument.has(page));
+    const isVisible = page === shown || !withDocument.has(page);
+    if (visible.get(page) === isVisible) return;
+    visible.set(page, isVisible);
+    view.setVisible(isVisible);
   }
 
   return {
@@ -78,8 +89,8 @@ export function createPageStack() {
       });
       page.contents.on('enter-html-full-screen', () => setFullScreen(page));
       page.contents.on('leave-html-full-screen', () => setFullScreen(undefined));
-      page.contents.on('did-navigate', () => wake(page));
-      page.contents.on('did-stop-loading', () => wake(page));
+      page.contents.on('did-navigate', () => void wake(page));
+      page.contents.on('did-stop-loading', () => void wake(page));
       page.contents.once('destroyed', () => {
         pages.delete(page);
         if (shown === page) shown = undefined;

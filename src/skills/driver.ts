@@ -21,7 +21,9 @@ import type { SkillRun } from './skillRun';
 import { executeStepWithDiagnostics, pauseAfterDebugStep } from './stepFrame';
 import { keepTypedFields } from './steps/typedFields';
 import { summarize } from './summary';
+import { awaitDocument } from './transport';
 import { resolveRuntimeParams } from './variables';
+import { waitMs } from './waitTimes';
 
 /** Runs a skill to its end. Once started it never rejects; failures are reported in the result. */
 export async function driveRun(run: SkillRun, executionDevice: SkillRunResult['executionDevice']): Promise<SkillRunResult> {
@@ -94,6 +96,12 @@ export async function driveRun(run: SkillRun, executionDevice: SkillRunResult['e
 
   /** Adds the files that the pages have downloaded without a step for it, once they are complete. */
   async function recordDownloads(batchIndex = -1) {
+    const page = run.browser.getActiveWebContents();
+    if (page?.isWaitingForResponse()) {
+      // The last click may have started one: until the site answers, that looks like a navigation.
+      await awaitDocument(page, waitMs.target, run);
+      await run.waitDuration(waitMs.lookAtLoading);
+    }
     for (const download of await run.withRunAbort(run.keptDownloads.finish())) {
       const ok = download.state === 'completed';
       const result = ok ? { ok } : { ok, error: `下载未完成：${downloadErrors[download.state]}`, failurePolicy: 'continue' as const };

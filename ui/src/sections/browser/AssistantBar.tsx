@@ -12,7 +12,7 @@ import {
   uiColors,
 } from '../../kit';
 import { assistantPicture } from '../../shared/assistant/AssistantAvatar';
-import { AutomationIcon, CollapseIcon, SuccessIcon, TeachIcon } from './icons';
+import { AutomationIcon, CollapseIcon, SuccessIcon, TeachIcon, WarningIcon } from './icons';
 import type { RunLine } from './useRunLine';
 
 interface AssistantBarProps extends RunLine {
@@ -75,22 +75,18 @@ export function AssistantBar(props: AssistantBarProps) {
 function Status({ live, doneNotice, stopping, onStop, onStopAndAnalyze, onDismissDone }: AssistantBarProps) {
   const text = doneNotice?.text ?? live;
   const spinner = <Spinner placement="inline" color="inherit" aria-hidden />;
-  const backgroundColor = doneNotice?.ok === false ? semanticTones.error.light : undefined;
+  const tone = doneNotice?.tone;
+  const backgroundColor = tone && tone !== 'success' ? semanticTones[tone].light : undefined;
   return (
     <Stack
       direction="row"
       spacing={1}
       sx={{ alignItems: 'center', flex: 1, minWidth: 0, px: 1, borderRadius: panelRadius, backgroundColor }}
     >
-      {doneNotice ? (
-        doneNotice.ok ? (
-          <SuccessIcon color="success" fontSize="small" />
-        ) : (
-          <ErrorIcon color="error" fontSize="small" />
-        )
-      ) : (
-        live && spinner
-      )}
+      {tone === 'success' && <SuccessIcon color="success" fontSize="small" />}
+      {tone === 'warning' && <WarningIcon color="warning" fontSize="small" />}
+      {tone === 'error' && <ErrorIcon color="error" fontSize="small" />}
+      {!tone && live && spinner}
       <Typography role="status" title={text} sx={{ ...oneLine, flex: 1 }}>
         {text}
       </Typography>

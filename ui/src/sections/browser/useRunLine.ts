@@ -1,14 +1,14 @@
 import { useEffect, useRef, useState } from 'react';
 import { repeat } from '../../host/repeat';
 import type { BrowserControls } from './controls';
-import { endNoticeOf, formatRunProgress, isTerminal } from './run/progress';
+import { type EndNotice, endNoticeOf, formatRunProgress, isTerminal } from './run/progress';
 
 const pollIntervalMs = 3000;
 
 export interface RunLine {
   /** Empty while nothing runs. */
   live: string;
-  doneNotice?: { ok: boolean; text: string };
+  doneNotice?: EndNotice;
   stopping?: 'stop' | 'analyze';
 }
 

@@ -57,15 +57,15 @@ test.each([
 });
 
 test('each of several addresses in a Chinese sentence is a link', async () => {
-  const { box } = render(<MarkdownMessage content="**https://a.example/1**、https://a.example/2，或www.b.example。" />);
+  const { box } = render(<MarkdownMessage content="**https://a.example/1**、https://a.example/2，或http://b.example/3。**注意**" />);
   await eventually(() =>
     expect([...box.querySelectorAll('a')].map(link => link.href)).toEqual([
       'https://a.example/1',
       'https://a.example/2',
-      'http://www.b.example/',
+      'http://b.example/3',
     ]),
   );
-  expect(box.textContent).toBe('https://a.example/1、https://a.example/2，或www.b.example。');
+  expect(box.textContent).toBe('https://a.example/1、https://a.example/2，或http://b.example/3。注意');
 });
 
 test('a reply requests nothing from other hosts by itself, neither for a picture nor for a file', async () => {

@@ -3,7 +3,7 @@ import type { SkillProgressEvent } from '../../../../../common/bridge/browser';
 import { stepActionLabel } from '../../../../../common/skill/actions';
 import type { RunArtifact, SkillRunSummary } from '../../../../../common/skill/run';
 import { isRecord, listOf, recordOf, textOf } from '../../../../../common/skill/values';
-import { verdictLine, verdictOf } from '../../../../../common/skill/verdict';
+import { type RunVerdict, verdictLine, verdictOf } from '../../../../../common/skill/verdict';
 
 const mostCardEntries = 120;
 const longestCardText = 500;
@@ -49,10 +49,17 @@ function activityOf(event: SkillProgressEvent): string {
   return texts[event.stage] ?? `正在执行：${label}`;
 }
 
+export interface EndNotice {
+  tone: RunVerdict['tone'];
+  text: string;
+}
+
 /** The assistant bar's notice for a finished run. */
-export function endNoticeOf(event: SkillProgressEvent): { ok: boolean; text: string } {
+export function endNoticeOf(event: SkillProgressEvent): EndNotice {
   if (event.stage !== 'done')
-    return { ok: false, text: event.stage === 'error' ? `执行出错：${textOf(event.message) || '失败'}` : '已停止' };
+    return event.stage === 'error'
+      ? { tone: 'error', text: `执行出错：${textOf(event.message) || '失败'}` }
+      : { tone: 'warning', text: '已停止' };
   const status = doneStatusOf(event);
   const { title, reason, tone } = verdictOf({ status, summary: summaryOf(event) });
   const word =
@@ -62,7 +69,7 @@ export function endNoticeOf(event: SkillProgressEvent): { ok: boolean; text: str
   const { fastSteps = 0, escalatedSteps, failedSteps } = summaryOf(event);
   const counts = [`快路径 ${fastSteps} 步`, escalatedSteps && `AI 接管 ${escalatedSteps} 步`, failedSteps && `失败 ${failedSteps} 步`];
   return {
-    ok: status === 'success',
+    tone,
     text: `${word}${reason && `：${reason}`}${event.summary ? `（${counts.filter(Boolean).join('，')}）` : ''} · 技能可在「自动化」查看`,
   };
 }

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { page, render, until } from '../../../testing/render';
+import { withoutTags } from './foreignContent';
 import { KnowledgeContentViewer } from './KnowledgeContentViewer';
 
 async function show(content: string) {
@@ -39,6 +40,10 @@ test.each([
   expect(view.querySelector('img')).toBeNull();
   await page.getByRole('button', { name: /显示图片/ }).click();
   await expect.poll(() => view.querySelector('img')?.src).toMatch('attacker.example/a.png');
+});
+
+test('an excerpt loses its tags, also one that is cut off, and nothing else', () => {
+  expect(withoutTags('<p>林晓 <lin@qinglan.com></p><p>库存<a 时提醒</p><td class="价')).toBe(' 林晓 <lin@qinglan.com>  库存<a 时提醒 ');
 });
 
 test('Markdown shows documents as attachments and opens pictures large', async () => {

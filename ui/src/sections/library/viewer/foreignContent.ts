@@ -30,7 +30,7 @@ export const withoutTags = (text: string): string =>
         text,
         () => ' ',
         kept => kept,
-      ).replace(/<\/?[a-z][^<>]*$/i, '')
+      ).replace(/<\/?[a-z][a-z0-9]*(\s+[a-z_:][^<>]*)?$/i, '')
     : text;
 
 /** Link attributes that open a web address or a server path in a new window without a referrer; undefined for other addresses. */

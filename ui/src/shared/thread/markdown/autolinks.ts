@@ -7,11 +7,32 @@ interface SyntaxNode {
   position?: { start: { offset?: number }; end: { offset?: number } };
 }
 
-const punctuation = /[。，、；：！？“”‘’]/;
+const punctuation = '。，、；：！？“”‘’';
+/** A kind of blank that nobody types. */
+const separator = '\u2005';
+const addressInSentence = new RegExp(String.raw`(?<!\]\(|<)\b(?:https?://|www\.)[^\s<>${punctuation}]+(?=[${punctuation}])`, 'gi');
+
+/**
+ * Parses a text in which addresses end where their Chinese sentence goes on. Autolinks end only at white space, which Chinese doesn't have
+ * there, so the parser sees a separator, and the syntax tree doesn't.
+ */
+export function parseWithAutolinks<Tree extends SyntaxNode>(text: string, parse: (text: string) => Tree): Tree {
+  const source = text.replaceAll(separator, ' ').replace(addressInSentence, `$&${separator}`);
+  const tree = parse(source);
+  trimAutolinkPunctuation(tree, source);
+  if (source.includes(separator)) removeSeparators(tree);
+  return tree;
+}
+
+function removeSeparators(node: SyntaxNode): void {
+  if (node.value) node.value = node.value.replaceAll(separator, '');
+  for (const child of node.children ?? []) removeSeparators(child);
+}
+
 const openingOf: Record<string, string> = { '）': '（', '】': '【', '》': '《', '」': '「', '』': '『' };
 
-/** Autolinks end only at white space, which Chinese doesn't have between sentences. This moves what follows an address back into the text. */
-export function trimAutolinkPunctuation(node: SyntaxNode, source: string): void {
+/** Moves brackets, notes and bold marks after an address back into the text. */
+function trimAutolinkPunctuation(node: SyntaxNode, source: string): void {
   if (!node.children) return;
   const repaired: SyntaxNode[] = [];
   for (const child of node.children) {
@@ -30,28 +51,19 @@ function isAutolink({ type, position, children }: SyntaxNode, source: string): b
 function repair(link: SyntaxNode, before: SyntaxNode | undefined): SyntaxNode[] {
   const written = link.children![0].value!;
   const opensBold = before?.type === 'text' && before.value!.endsWith('**') && written.includes('**');
-  const sentence = written.search(punctuation);
-  const end = Math.min(...[opensBold ? written.indexOf('**') : -1, sentence].filter(place => place >= 0), written.length);
-  const address = dropStrayBrackets(dropNote(written.slice(0, end)));
+  const address = dropTrailingMarks(dropNote(opensBold ? written.slice(0, written.indexOf('**')) : written));
   if (address === written) return [link];
 
-  const shortened = { ...link, url: toUrl(address), children: [{ type: 'text', value: address }] };
+  const url = /^www\./i.test(address) ? `http://${address}` : address;
+  const shortened = { ...link, url, children: [{ type: 'text', value: address }] };
   const rest = written.slice(address.length);
-  if (!opensBold || !rest.startsWith('**')) return [shortened, ...linkRest(rest)];
+  if (!opensBold || !rest.startsWith('**')) return [shortened, { type: 'text', value: rest }];
   before.value = before.value!.slice(0, -2);
-  return [{ type: 'strong', children: [shortened] }, ...linkRest(rest.slice(2))];
+  return [
+    { type: 'strong', children: [shortened] },
+    { type: 'text', value: rest.slice(2) },
+  ];
 }
-
-/** The text after an address may hold further ones: "https://a.cn、https://b.cn". */
-function linkRest(text: string): SyntaxNode[] {
-  const start = text.search(/https?:\/\/[a-z0-9]|www\.[a-z0-9]/i);
-  if (start < 0) return [{ type: 'text', value: text }];
-  const next = text.slice(start);
-  const link = { type: 'link', url: toUrl(next), children: [{ type: 'text', value: next }] };
-  return [{ type: 'text', value: text.slice(0, start) }, ...repair(link, undefined)];
-}
-
-const toUrl = (address: string) => (/^www\./i.test(address) ? `http://${address}` : address);
 
 /** A parenthesis right after a folder or a file name begins a note. */
 function dropNote(address: string): string {
@@ -59,10 +71,10 @@ function dropNote(address: string): string {
   return !/[?#]/.test(start) && /(\/|\.[a-z0-9]{1,10})$/i.test(start) ? start : address;
 }
 
-function dropStrayBrackets(address: string): string {
+function dropTrailingMarks(address: string): string {
   let kept = address;
   const count = (sign: string) => kept.split(sign).length - 1;
-  const isStray = (last: string) => last in openingOf && count(last) > count(openingOf[last]);
+  const isStray = (last: string) => punctuation.includes(last) || (last in openingOf && count(last) > count(openingOf[last]));
   while (kept && isStray(kept.at(-1)!)) kept = kept.slice(0, -1);
   return kept;
 }

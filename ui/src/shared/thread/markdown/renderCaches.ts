@@ -3,7 +3,7 @@ import remarkParse from 'remark-parse';
 import remarkRehype from 'remark-rehype';
 import { unified } from 'unified';
 import { jsonStorage } from '../../../kit';
-import { trimAutolinkPunctuation } from './autolinks';
+import { parseWithAutolinks } from './autolinks';
 import { hashFnv1aBase36 } from './hashFnv1aBase36';
 import { cleanMessageMarkup, vendorMarker } from './messageMarkup';
 
@@ -23,9 +23,7 @@ const processor = unified()
 
 /** Parses the Markdown dialect of messages into an element tree. */
 export function parseMarkdown(text: string) {
-  const syntax = processor.parse(text);
-  trimAutolinkPunctuation(syntax, text);
-  return processor.runSync(syntax);
+  return processor.runSync(parseWithAutolinks(text, source => processor.parse(source)));
 }
 const clean = (text: string) => (text.includes('<') || text.includes(vendorMarker) ? cleanMessageMarkup(text) : text.trim());
 
