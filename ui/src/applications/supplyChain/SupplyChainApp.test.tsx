@@ -81,6 +81,18 @@ test('a new team follows the guide to its first stock, which a lost response doe
   await shows('库存闭环已完成');
 }, 180_000);
 
+test('stock is booked in the only warehouse of a team unless another is chosen', async () => {
+  await signInAs('newcomer');
+  const { item } = await supplyChainApi.createSupplyChainRecordByName('warehouses', '一号仓');
+  await openModule('movements', 'newcomer');
+  await expect.element(select('仓库')).toHaveValue('一号仓');
+  await select('商品').fill('矿泉水');
+  await field('数量').fill('2');
+  await button('确认并提交').click();
+  await shows(/^入库成功/);
+  expect((await supplyChainApi.listSupplyChainRecords('warehouses')).items.map(({ id }) => id)).toEqual([item.id]);
+});
+
 test('a pasted sheet is read into the form, but not while the application is hidden', async () => {
   const { box } = await openModule('movements');
   const sheet = (name: string) => new File(['送货单\n品名,数量,单价\n青瓷盖碗,6,29\n竹茶夹,10,'], name, { type: 'text/csv' });
