@@ -110,7 +110,7 @@ const bookings: Booking[] = [
     operation: 'adjustHrLeaveBalance',
     async open() {
       await button('人工调整', row('病假').first()).click();
-      await page.getByRole('spinbutton', { name: '调整额度' }).fill('1');
+      await page.getByRole('textbox', { name: '调整额度' }).fill('1');
       await field('调整原因').fill('补记');
     },
     change: () => field('调整原因').fill('补记病假'),
@@ -178,6 +178,13 @@ test.each(bookings)(
       await see(listed(stored));
       expect(await count(ids)).toBe(before + stored);
     };
+    const close = async () => {
+      await button('取消').click();
+      const discard = button('放弃修改');
+      await expect.poll(() => discard.elements().length > 0 || button(submit).elements().length === 0).toBe(true);
+      if (discard.elements().length > 0) await discard.click();
+      await expect.element(button(submit)).not.toBeInTheDocument();
+    };
     const dismissQuestion = async () => {
       await see(/仍要提交吗？/);
       await button('取消').last().click();
@@ -197,11 +204,11 @@ test.each(bookings)(
       await button(submit).click();
       await see(/修改后的内容没有再次提交/);
       expect(await count(ids)).toBe(before + 2);
-      await button('取消').click();
+      await close();
 
       await open(ids);
       await lose(3);
-      await button('取消').click();
+      await close();
       await open(ids);
       await button(submit).click();
       await expect.element(button(submit)).not.toBeInTheDocument();
@@ -212,7 +219,7 @@ test.each(bookings)(
       await change();
       await button(submit).click();
       await dismissQuestion();
-      await button('取消').click();
+      await close();
       await open(ids);
       await button(submit).click();
       await dismissQuestion();

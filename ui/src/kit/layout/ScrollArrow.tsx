@@ -45,7 +45,7 @@ export function ScrollArrow({ list, end, sx }: { list: RefObject<HTMLElement | n
       aria-hidden
       tabIndex={-1}
       data-more={end}
-      onClick={() => list.current?.scrollBy({ top: (step * list.current.clientHeight) / 2, behavior: 'smooth' })}
+      onClick={() => list.current?.scrollBy({ top: (step * list.current.clientHeight) / 2 })}
       sx={[
         {
           position: 'absolute',
