@@ -66,7 +66,7 @@ test('a new team follows the guide to its first stock, which a lost response doe
     }),
   );
   await step('去记入库', async () => {
-    await expect.element(select('仓库')).toHaveValue('一号仓');
+    await pick('仓库', '一号仓');
     await select('商品').fill('矿泉水 550ml');
     await expect.element(field('单位')).toHaveValue('件');
     await field('数量').fill('0.3');
@@ -80,18 +80,6 @@ test('a new team follows the guide to its first stock, which a lost response doe
   await step('去看库存与效期', () => expect.element(row(/QQYYS-KQS-550ML 清泉 0.3 /)).toBeVisible());
   await shows('库存闭环已完成');
 }, 180_000);
-
-test('stock is booked in the only warehouse of a team unless another is chosen', async () => {
-  await signInAs('newcomer');
-  const { item } = await supplyChainApi.createSupplyChainRecordByName('warehouses', '一号仓');
-  await openModule('movements', 'newcomer');
-  await expect.element(select('仓库')).toHaveValue('一号仓');
-  await select('商品').fill('矿泉水');
-  await field('数量').fill('2');
-  await button('确认并提交').click();
-  await shows(/^入库成功/);
-  expect((await supplyChainApi.listSupplyChainRecords('warehouses')).items.map(({ id }) => id)).toEqual([item.id]);
-});
 
 test('a pasted sheet is read into the form, but not while the application is hidden', async () => {
   const { box } = await openModule('movements');

@@ -1,4 +1,4 @@
-import type { Direction, MovementDraft, MovementPayload, PostedMovement, Warehouse } from '../../../api/supplyChain';
+import type { Direction, MovementDraft, MovementPayload, PostedMovement } from '../../../api/supplyChain';
 import { today } from '../pieces/cellTexts';
 import { fromDraftLine, isBlank, missingInLine, newLine, type StockMovementLine, toPayloadLine } from './movementLine';
 
@@ -10,13 +10,12 @@ export const directions = {
 export interface MovementForm {
   direction: Direction;
   businessDate: string;
-  /** Undefined until the user or a document has chosen; empty for the default warehouse. */
-  warehouseId?: string;
+  warehouseId: string;
   remark: string;
   lines: StockMovementLine[];
 }
 
-export const newMovementForm = (warehouseId?: string): MovementForm => ({
+export const newMovementForm = (warehouseId = ''): MovementForm => ({
   direction: 'IN',
   businessDate: today(),
   warehouseId,
@@ -27,16 +26,10 @@ export const newMovementForm = (warehouseId?: string): MovementForm => ({
 export const fromDraft = (draft: MovementDraft): MovementForm => ({
   direction: draft.direction ?? 'IN',
   businessDate: draft.businessDate ?? '',
-  warehouseId: draft.warehouseId || undefined,
+  warehouseId: draft.warehouseId ?? '',
   remark: [draft.reason, draft.remark].filter(Boolean).join(' '),
   lines: draft.lines?.length ? draft.lines.map(fromDraftLine) : [newLine()],
 });
-
-/** The id of a team's only active warehouse, which is preselected; otherwise empty. */
-export function onlyWarehouse(warehouses: Warehouse[]): string {
-  const [first, ...others] = warehouses.filter(({ status }) => status === 'ACTIVE');
-  return first && others.length === 0 ? first.id : '';
-}
 
 /** What has to be filled in before the document can be posted. */
 export function missingIn({ direction, businessDate, lines }: MovementForm): string[] {
