@@ -6,7 +6,7 @@ export type Visit = (path: string[]) => Promise<void>;
 const loadingMarks = '[data-regional-loading], [role=status][aria-label=加载中], table[aria-busy=true], .MuiSkeleton-root';
 
 /** Returns a function that waits until the page has no pending requests and no loading indicator. */
-function watchLoading(page: Page) {
+export function watchLoading(page: Page) {
   const pending = new Set<Request>();
   page.on('request', request => request.resourceType() !== 'media' && pending.add(request));
   // A stream stays open, so it counts as done when its response starts.

@@ -58,6 +58,7 @@ test('a member sees only their own tasks, whatever scope they ask for', async ()
 
 test('a retry is charged once and refunded when it fails again', async () => {
   const { api, spent, end } = await open();
+  expect((await api.getVideoGenerationTask('video-1')).task.retryable).toBe(true);
   await api.retryVideoGenerationTask('video-1');
   await expect(api.retryVideoGenerationTask('video-1')).rejects.toMatchObject({ answer: { status: 409 } });
   expect(spent()).toBe(100);

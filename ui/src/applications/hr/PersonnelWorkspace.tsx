@@ -64,7 +64,7 @@ export function PersonnelWorkspace(props: PersonnelWorkspaceProps) {
         icon: module.Icon,
         page: () => <RoutedPage {...props} module={module} tabs={tabs} />,
       }))}
-      headerActions={({ key }, access) => headerTabs({ ...props, module: moduleById(key), tabs }, access)}
+      headerActions={({ key }, access, leave) => headerTabs({ ...props, module: moduleById(key), tabs }, access, leave)}
       refusal={<NoAccessState title="当前暂无人事管理权限" description="请联系团队管理员开通录档案、员工档案、薪资管理或成本管理权限。" />}
     />
   );
@@ -109,7 +109,7 @@ function RoutedPage(props: ModuleProps) {
   return <EmployeeArchiveDrawerProvider key={`${session.enterpriseId} ${route}`}>{page(context)}</EmployeeArchiveDrawerProvider>;
 }
 
-function headerTabs(props: ModuleProps, { manageable }: AppAccess) {
+function headerTabs(props: ModuleProps, { manageable }: AppAccess, leave: (go: () => void) => void) {
   const { module, tabs, onNavigate } = props;
   switch (module.id) {
     case 'recruitment':
@@ -119,7 +119,7 @@ function headerTabs(props: ModuleProps, { manageable }: AppAccess) {
           label="招聘管理功能"
           tabs={byRoute(recruitmentTabs)}
           value={shownRoute(props)}
-          onChange={onNavigate}
+          onChange={route => leave(() => onNavigate(route))}
         />
       );
     case 'attendance':
@@ -129,7 +129,7 @@ function headerTabs(props: ModuleProps, { manageable }: AppAccess) {
           label="考勤管理功能"
           tabs={attendanceTabs}
           value={tabs.attendance.activeTab}
-          onChange={tabs.attendance.onTabChange}
+          onChange={tab => leave(() => tabs.attendance.onTabChange(tab))}
         />
       );
     case 'performance':
@@ -139,7 +139,7 @@ function headerTabs(props: ModuleProps, { manageable }: AppAccess) {
           label="绩效管理功能"
           tabs={visiblePerformanceTabs(manageable)}
           value={effectivePerformanceTab(tabs.performance.activeTab, manageable)}
-          onChange={tabs.performance.onTabChange}
+          onChange={tab => leave(() => tabs.performance.onTabChange(tab))}
         />
       );
     default:

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { ContractParty, ContractReviewStreamEvent, LegalAttachment } from '../../../../common/api/legal';
 import { enterpriseApi, streamContractReview } from '../../api';
-import { Button, useStream } from '../../kit';
+import { Button, useChanges, useStream, useUnsavedEdits } from '../../kit';
 import { ContractReviewIntake } from './ContractReviewIntake';
 import { ContractReviewProgress, ContractReviewReport, ReviewedFile } from './ContractReviewResult';
 import { atLeastTwo, instructionOf, partyRoleOf, wholeReview } from './contractReview';
@@ -27,6 +27,8 @@ export function ContractReviewPage() {
   const [identifying, setIdentifying] = useState(false);
   const [reasoningShown, showReasoning] = useState(true);
   const choose = (change: Partial<ReviewChoices>) => setChoices(now => ({ ...now, ...change }));
+  // A review costs credits, so it stays while the user looks something up in a ledger.
+  useUnsavedEdits(useChanges(choices).changed, { staysOpen: true });
   const setError = (error: string) => setReview(now => ({ ...now, error }));
 
   const upload = useLegalUpload('legal-contract-reviews', '上传合同失败', async file => {

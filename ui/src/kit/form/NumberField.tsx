@@ -2,6 +2,7 @@ import TextField from '@mui/material/TextField';
 import { type ReactNode, useState } from 'react';
 import { afterPress } from '../input/afterPress';
 import { isComposing } from '../input/keys';
+import { useUnsavedEdits } from '../overlay/unsavedEdits';
 import { fieldAttributes } from './fieldAttributes';
 import type { FieldProps } from './fields';
 import { selectOnEntry } from './selectOnEntry';
@@ -80,6 +81,8 @@ export function NumberField({
   }
   const problem = typed?.trim() && keepText?.(typed.trim()) === undefined ? problemIn(typed, maxDecimals) : undefined;
   const marked = left && problem;
+  // Such text is not in the form's values.
+  useUnsavedEdits(!!problem);
   const limits = { min, max, decimals };
   const report = (next: number | string | null) => {
     if (next !== value) onChange(next as never);

@@ -65,8 +65,8 @@ export interface AppFrameProps {
   failureTitle?: string;
   /** What a member without any module sees. */
   refusal?: ReactNode;
-  /** A function gives the actions of the module that is shown. */
-  headerActions?: ReactNode | ((shown: AppModule, access: AppAccess) => ReactNode);
+  /** A function gives the actions of the module that is shown; `leave` asks before `go` replaces a page with edits. */
+  headerActions?: ReactNode | ((shown: AppModule, access: AppAccess, leave: (go: () => void) => void) => ReactNode);
   underNavigation?: ReactNode;
   /** A view that is not a module; it replaces the page. */
   children?: ReactNode;
@@ -85,6 +85,8 @@ const opensByKey = (module: AppModule, { allowed, manageable, menuKeys }: AppAcc
 /** The frame of a business application: loads the member's rights and shows the permitted modules, one page at a time. */
 export function AppFrame(props: AppFrameProps) {
   const { name, modules, startAccess, opens = opensByKey, rememberAs, refusal } = props;
+  const frame = useId();
+  const placeOf = (key: string) => `${frame} ${key}`;
   const read = useRecord('app-access', name, props.access, props.accessFreshMs);
   const access = read.value ?? startAccess;
   const [kept, setKept] = useState<string | undefined>(() =>
@@ -114,10 +116,21 @@ export function AppFrame(props: AppFrameProps) {
     if (rememberAs) jsonStorage.set(rememberAs, key);
   };
   const markers = Object.fromEntries(Object.entries(props).filter(([name]) => name.startsWith('data-')));
-  const actions = typeof props.headerActions === 'function' ? props.headerActions(shown, access) : props.headerActions;
+  const actions =
+    typeof props.headerActions === 'function'
+      ? props.headerActions(shown, access, go => confirmLeaving(go, placeOf(shown.key)))
+      : props.headerActions;
   return (
     <Access value={access}>
-      <WorkspaceShell {...props} headerActions={actions} markers={markers} modules={listed} shown={shown} onSelect={select} />
+      <WorkspaceShell
+        {...props}
+        headerActions={actions}
+        placeOf={placeOf}
+        markers={markers}
+        modules={listed}
+        shown={shown}
+        onSelect={select}
+      />
     </Access>
   );
 }
@@ -134,17 +147,17 @@ function WorkspaceShell({
   underNavigation,
   children,
   markers,
+  placeOf,
 }: Pick<AppFrameProps, 'name' | 'subtitle' | 'navigationLabel' | 'hideNavigationBelow' | 'modules' | 'underNavigation' | 'children'> & {
   headerActions: ReactNode;
   shown: AppModule;
   onSelect(key: string): void;
   markers: object;
+  placeOf(key: string): string;
 }) {
   const groups = [...new Set(modules.map(module => module.group))];
   const navigation = useRef<HTMLElement>(null);
   const hides = useHiddenEnds(navigation);
-  const frame = useId();
-  const placeOf = (key: string) => `${frame} ${key}`;
   function leaveFor(key: string) {
     const place = placeOf(shown.key);
     const keepsPage = key === shown.key ? !children : canStayOpen(place);

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { page, render, userEvent } from '../../testing/render';
 import { AppFrame, type AppModule, confirmLeaving, FormDialog, OverlayFrame, OverlayHome, SettingsIcon, useUnsavedEdits } from '..';
 
@@ -53,6 +53,23 @@ test('an overlay also asks for what is typed in a part of it, and its cancel but
   await button('关闭').click();
   await question.getByRole('button', { name: '放弃修改' }).click();
   await expect.element(page.getByText('关上了')).toBeVisible();
+});
+
+test('text that a number field can’t take counts as typed', async () => {
+  const onClose = vi.fn();
+  render(
+    <FormDialog<{ count: number | null }>
+      title="入库"
+      start={{ count: null }}
+      fields={[{ key: 'count', label: '数量', type: 'number' }]}
+      onSubmit={async () => ({ ok: true, value: undefined })}
+      onClose={onClose}
+    />,
+  );
+  await page.getByLabelText('数量').fill('三箱');
+  await userEvent.keyboard('{Escape}');
+  await expect.element(question).toBeVisible();
+  expect(onClose).not.toHaveBeenCalled();
 });
 
 test('a hidden part hides its dialogs too, and shows them again as they were left', async () => {

@@ -180,3 +180,8 @@ test.each([
   await button('重新生成').click();
   await expect.element(page.getByText('生成中 · 40%')).toBeVisible();
 });
+
+test('a reply with an open question says that it waits for the answer', async () => {
+  await renderSignedIn(section, { as: 'newcomer', initialSend: { text: '问我', nonce: 1 } });
+  await expect.element(thread.getByText('等待你的回答')).toBeVisible();
+});

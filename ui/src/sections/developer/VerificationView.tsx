@@ -25,7 +25,9 @@ import {
   UploadIcon,
   uiColors,
   uploadImageByCredential,
+  useChanges,
   useSave,
+  useUnsavedEdits,
 } from '../../kit';
 import { centerCard } from '../../shared/center/CenterLayout';
 import { idNumberProblem, isComplete, toVerificationForm, type VerificationField, verificationFields } from './verificationForm';
@@ -55,6 +57,7 @@ function VerificationForm({ verification }: { verification?: DeveloperVerificati
   const set = (change: Partial<DeveloperVerificationForm>) => setForm(now => ({ ...now, ...change }));
   const { status, reviewNote } = verification ?? {};
   const readOnly = status === 'pending' || status === 'approved';
+  useUnsavedEdits(useChanges(form).changed && !readOnly);
   const { texts, images, idField } = verificationFields[form.verificationType];
 
   const submit = useSave(

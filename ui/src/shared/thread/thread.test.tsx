@@ -172,7 +172,7 @@ test('the composer ignores a late echo of its host, but takes a text from outsid
   await expect.element(page.getByRole('textbox')).toHaveValue('a');
 });
 
-test('questions are answered one by one, and a failed submission keeps every choice', async () => {
+test('questions are answered one by one; every choice outlives a failed submission and a look elsewhere', async () => {
   const options = [{ label: '甲' }, { label: '乙' }];
   const questions = [
     { id: 'one', question: '单选', options },
@@ -181,7 +181,8 @@ test('questions are answered one by one, and a failed submission keeps every cho
     { id: 'last', question: '最后' },
   ];
   const onSubmit = vi.fn().mockRejectedValueOnce(new TypeError('Failed to fetch')).mockResolvedValue(undefined);
-  render(<InteractionCard interaction={{ requestId: 'r', kind: 'questions', questions }} onSubmit={onSubmit} />);
+  const card = <InteractionCard interaction={{ requestId: 'r', kind: 'questions', questions }} onSubmit={onSubmit} />;
+  const first = render(card);
   await page.getByText('甲').click();
   await page.getByText('甲').click();
   await expect.element(button('下一个')).toBeDisabled();
@@ -189,7 +190,11 @@ test('questions are answered one by one, and a failed submission keeps every cho
   await button('上一个').click();
   await page.getByText('乙').click();
   await button('下一个').click();
-  for (const name of ['乙', '甲']) await page.getByRole('checkbox', { name }).click();
+  await page.getByRole('checkbox', { name: '乙' }).click();
+  // The user has a look at another conversation.
+  first.unmount();
+  render(card);
+  await page.getByRole('checkbox', { name: '甲' }).click();
   await page.getByRole('textbox').fill(' 丙 ');
   await button('下一个').click();
   await button('下一个').click();

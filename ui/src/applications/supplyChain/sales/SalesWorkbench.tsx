@@ -1,6 +1,6 @@
 import { type ReactNode, useRef, useState } from 'react';
 import { type SalesOrder, type SalesReturn, type SalesShipment, supplyChainApi } from '../../../api/supplyChain';
-import { Button, type Column, IconButton, ModulePage, ReturnIcon, ToneChip, Tooltip } from '../../../kit';
+import { Button, type Column, IconButton, ModulePage, ReturnIcon, ToneChip, Tooltip, useKeptRef } from '../../../kit';
 import { resolveSupplyChainEntry } from '../entryLinks';
 import { moneyText, quantityText } from '../pieces/cellTexts';
 import { TwoLines } from '../pieces/MasterDataThumbnail';
@@ -50,8 +50,8 @@ export function SalesWorkbench({ initialIntent }: { initialIntent?: string }) {
   const [creating, setCreating] = useState(entry?.target === 'sales' && !!entry.openCreate);
   const order = useOpened(supplyChainApi.getSalesOrder, '加载订单详情失败');
   const shipment = useOpened(supplyChainApi.getSalesShipment, '加载发货单失败', 'returned-shipment');
-  // These two dialogs keep their input for the next time they open.
-  const draft = useRef(newSalesOrderForm());
+  // These two dialogs keep their input for the next time they open; an order also while the user is elsewhere.
+  const draft = useKeptRef('sales-order-draft', newSalesOrderForm);
   const returnHead = useRef(firstReturnHead());
 
   const returnColumn: Column<SalesShipment> = {

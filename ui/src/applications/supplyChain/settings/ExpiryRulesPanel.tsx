@@ -16,6 +16,7 @@ import {
   useOverStored,
   useRecord,
   useSave,
+  useUnsavedEdits,
 } from '../../../kit';
 
 type Mode = ExpiryRuleSettings['expiryRuleMode'];
@@ -80,6 +81,7 @@ export function ExpiryRulesPanel() {
 
 function RulesForm({ start }: { start: Form }) {
   const form = useForm(start);
+  useUnsavedEdits(form.changed);
   const save = useSave('expiry-rule-changes', (rules: ExpiryRuleSettings) => supplyChainApi.saveExpiryRules(rules), {
     success: '效期规则已保存，看板与异常中心即时生效',
     failure: '效期规则保存失败',
@@ -99,7 +101,7 @@ function RulesForm({ start }: { start: Form }) {
     const rules = toRules(merged.value, () => 0);
     const problem = expiryRulesProblem(rules);
     if (problem) toast.error(problem);
-    else void save.run(rules);
+    else if ((await save.run(rules)).ok) form.reset(merged.value);
   }
 
   return (

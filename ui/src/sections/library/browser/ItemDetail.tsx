@@ -14,6 +14,7 @@ import {
   OpenInNewIcon,
   oneLine,
   panelRadius,
+  plainFileName,
   SparkIcon,
   ToneChip,
   uiColors,
@@ -150,7 +151,7 @@ function ItemBody({ browser, source }: { browser: Browser; source: KnowledgeSour
 }
 
 function FileCard({ source, address }: { source: KnowledgeSource; address: string }) {
-  const name = knowledgeFileName(source);
+  const name = plainFileName(knowledgeFileName(source));
   const link = linkTo(address);
   return (
     <Box sx={{ display: 'flex', alignItems: 'center', gap: 1, p: 1.5, border: `1px solid ${uiColors.border}`, borderRadius: panelRadius }}>

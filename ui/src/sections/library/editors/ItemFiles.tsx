@@ -13,6 +13,7 @@ import {
   IconButton,
   oneLine,
   panelRadius,
+  plainFileName,
   UploadIcon,
   uiColors,
   useFileDrag,
@@ -90,7 +91,7 @@ export function FileLine({ name, note, refused, children }: { name: string; note
     <Box sx={{ display: 'flex', alignItems: 'center', gap: 1.25, color: refused ? 'error.main' : undefined }}>
       <FileIcon color={refused ? 'error' : 'action'} />
       <Box sx={{ flex: 1, minWidth: 0 }}>
-        <Box sx={oneLine}>{name}</Box>
+        <Box sx={oneLine}>{plainFileName(name)}</Box>
         <Box sx={{ fontSize: fontSizes.caption, color: refused ? undefined : uiColors.muted }}>{note}</Box>
       </Box>
       {children}

@@ -24,6 +24,7 @@ import {
   useOverStored,
   useRecord,
   useSave,
+  useUnsavedEdits,
 } from '../../../kit';
 import { DownIcon, UpIcon } from '../icons';
 import { borderedLook, DragHandle, dropMarkLook, IconAction, NamedSwitch, RetryNotice, rowLook, Titled } from '../settingsControls';
@@ -84,6 +85,7 @@ function MenuEditor({ config, applications, notice }: MenuEditorProps) {
   const { items, hiddenBuiltinKeys: hidden } = menu;
   const cards = orderNavEntries(items, menu.order);
   const keys = cards.map(({ key }) => key);
+  useUnsavedEdits(menu.changed);
   const change = (part: Partial<DesktopNav>) => setMenu({ ...menu, ...part, changed: true });
 
   const save = useSave(
