@@ -8,6 +8,8 @@ interface AccessOptions {
   openUntilFirstMember?: boolean;
   /** The menus that people of the seeded company start with, by their name. */
   seededGrants?: Record<string, readonly string[]>;
+  /** Members with one of these menus may grant others the menus that they have themselves. */
+  grantingMenus?: readonly string[];
 }
 
 /**
@@ -19,7 +21,7 @@ export function applicationAccess(
   name: string,
   title: string,
   menuKeys: readonly string[],
-  { openUntilFirstMember = false, seededGrants = {} }: AccessOptions = {},
+  { openUntilFirstMember = false, seededGrants = {}, grantingMenus = [] }: AccessOptions = {},
 ) {
   const people = company(kit);
   const members = teamRecords<ApplicationMember>(kit, `${name}-members`, '使用成员', {
@@ -41,6 +43,18 @@ export function applicationAccess(
     return { allowed: granted.length > 0, manageable: false, menuKeys: granted };
   }
 
+  function granter(call: Pick<Call, 'token'>): Caller {
+    const caller = people.caller(call);
+    return accessOf(caller).menuKeys.some(key => grantingMenus.includes(key)) ? caller : people.manager(call);
+  }
+
+  function requireGrantable(caller: Caller, userId: string, added: readonly string[]): void {
+    if (caller.isManager) return;
+    if (userId === caller.user.id) throw new Refusal(403, '不能修改自己的权限，请联系团队管理员', 'FORBIDDEN');
+    const own = accessOf(caller).menuKeys;
+    if (added.some(key => !own.includes(key))) throw new Refusal(403, '只能授予自己拥有的菜单权限', 'FORBIDDEN');
+  }
+
   return {
     access: (call: Pick<Call, 'token'>) => accessOf(people.caller(call)),
 
@@ -53,20 +67,25 @@ export function applicationAccess(
       return caller;
     },
 
-    list: (call: Pick<Call, 'token'>) => members.all(people.manager(call).team),
+    list: (call: Pick<Call, 'token'>) => members.all(granter(call).team),
 
     save(call: Pick<Call, 'token'> & { body: Omit<ApplicationMember, 'id'> }): ApplicationMember {
-      const { team } = people.manager(call);
+      const caller = granter(call);
+      const { team } = caller;
       const { userId, displayName = '', menuKeys: wanted = [] } = call.body ?? {};
       const member = people.members.find(entry => entry.enterpriseId === team.id && entry.userId === userId);
       if (!member) throw new Refusal(400, '请选择本团队的成员', 'MEMBER_NOT_FOUND');
       const fields = { userId, displayName: displayName || member.displayName, menuKeys: wanted.filter(key => menuKeys.includes(key)) };
       const known = members.all(team).find(entry => entry.userId === userId);
+      const added = fields.menuKeys.filter(key => !known?.menuKeys.includes(key));
+      requireGrantable(caller, userId, added);
       return known ? members.change(team, known.id, fields) : members.add(team, fields);
     },
 
     remove(call: Pick<Call, 'token' | 'params'>): object {
-      members.remove(people.manager(call).team, call.params.id);
+      const caller = granter(call);
+      requireGrantable(caller, members.find(caller.team, call.params.id).userId, []);
+      members.remove(caller.team, call.params.id);
       return {};
     },
   };

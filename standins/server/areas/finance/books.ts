@@ -50,7 +50,10 @@ const seededGrants = { 谢慧敏: [...accountantMenus, 'settings'], 袁梦: acco
 
 /** Each team's entries and archives, and `book`, the only function that adds an entry. */
 export function openBooks(kit: ServerKit) {
-  const access = applicationAccess(kit, 'finance', '财务管理', financeMenuKeys, { seededGrants });
+  const access = applicationAccess(kit, 'finance', '财务管理', financeMenuKeys, {
+    seededGrants,
+    grantingMenus: ['settings', 'permission'],
+  });
   const archive = <Row extends { id: number }>(name: string, title: string, seeds: Row[], first?: (team: Owner) => Row) =>
     teamRecords<Row>(kit, `finance-${name}`, title, {
       numbered: true,

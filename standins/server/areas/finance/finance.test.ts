@@ -175,3 +175,18 @@ test('no record can be placed below itself, and a member can use only the grante
   await expect(finance.listAdvances()).rejects.toEqual(refusal(403, 'FORBIDDEN'));
   await expect(finance.updateAccount(1, { name: '改名' })).rejects.toEqual(refusal(403, 'FORBIDDEN'));
 });
+
+test('a member with the basic settings grants others the menus that they have, and never changes their own', async () => {
+  const server = await openServer();
+  const [keeper, bookkeeper] = ['谢慧敏', '袁梦'].map(name => server.signedIn(name).client(financeAccessTable));
+  await expect(bookkeeper.list()).rejects.toEqual(refusal(403, 'FORBIDDEN'));
+  const { data: members } = await keeper.list();
+  const [own, other] = ['谢慧敏', '袁梦'].map(name => members.find(({ displayName }) => displayName === name)!);
+  await keeper.save({ ...other, menuKeys: ['journal', 'settings'] });
+  expect((await bookkeeper.getAccess()).data.menuKeys).toEqual(['journal', 'settings']);
+  await expect(keeper.save({ ...other, menuKeys: ['journal', 'receivable'] })).rejects.toThrow('只能授予自己拥有的菜单权限');
+  await expect(keeper.save({ ...own, menuKeys: ['journal'] })).rejects.toThrow('不能修改自己的权限');
+  await expect(keeper.remove(own.id)).rejects.toThrow('不能修改自己的权限');
+  await keeper.remove(other.id);
+  expect((await bookkeeper.getAccess()).data.allowed).toBe(false);
+});

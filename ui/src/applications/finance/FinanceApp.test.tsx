@@ -136,6 +136,21 @@ test('the exported month holds all its entries, with amounts as numbers', async 
   expect(lines[0]).toMatchObject({ 摘要: '曲别针', 业务日期: '2025-01-02', 金额: 0.3 });
 });
 
+test('a monthly total in the millions is never broken inside the number', async () => {
+  const read = bookkeepingApi.getMonthlyLedger;
+  vi.spyOn(bookkeepingApi, 'getMonthlyLedger').mockImplementation(async month => {
+    const report = await read(month);
+    return { ...report, totals: { ...report.totals, income: 12_420_056.13, expense: 12_420_056.13 } };
+  });
+  await page.viewport(1280, 800);
+  await open('月度收支');
+  const total = page.getByText('+¥12,420,056.13', { exact: true });
+  await expect.element(total).toBeVisible();
+  const text = document.createRange();
+  text.selectNodeContents(total.element());
+  expect(text.getClientRects()).toHaveLength(1);
+});
+
 test('a company is not offered its own branch as parent, also beyond the first 500, and a refused deletion says why', async () => {
   await signInAs('owner');
   const { data: seeded } = await financeApi.listCompanies();

@@ -25,21 +25,27 @@ export function ImageGenerationApp({ appName, isEnterpriseAdmin = false, request
   useOncePerRequest(requested && `${requestedTaskId}:${taskRequestVersion}`, () => setView(requested!));
   const shownTab = taskId ? false : tab;
   const openTask = (id: string) => setView({ tab, taskId: id });
+  const refreshRecords = () => setRefreshToken(token => token + 1);
+
+  function openCreated(id: string) {
+    openTask(id);
+    refreshRecords();
+  }
 
   function goBack() {
     setView({ tab });
-    if (tab === 'records') setRefreshToken(refreshToken + 1);
+    if (tab === 'records') refreshRecords();
   }
 
   return (
     <CreationAppFrame title={appName || 'AI 生图'} tab={shownTab} onTab={chosen => setView({ tab: chosen })}>
-      {shownTab === 'compose' && <ImageCreationPanel onGenerated={openTask} />}
+      {shownTab === 'compose' && <ImageCreationPanel onGenerated={openCreated} />}
       <Box hidden={shownTab !== 'records'} sx={{ height: '100%' }}>
         <ImageRecordsPage isEnterpriseAdmin={isEnterpriseAdmin} refreshToken={refreshToken} onOpenTask={openTask} />
       </Box>
       {taskId && (
         <DetailPage backLabel={tab === 'records' ? '返回记录' : '返回创作'} onBack={goBack}>
-          <ImageTaskDetail key={taskId} taskId={taskId} onOpenTask={openTask} />
+          <ImageTaskDetail key={taskId} taskId={taskId} onCreated={openCreated} onProgress={refreshRecords} />
         </DetailPage>
       )}
     </CreationAppFrame>

@@ -141,6 +141,20 @@ test('two people edit one bill: both changes are kept, and none is refused as ou
   expect([merged.length, Number(merged[0].unitPrice), Number(merged.at(-1)!.requiredQty)]).toEqual([lines.length, 9.5, 7]);
 });
 
+test('clearing the code prefix of a group removes its rule, and codes can be typed again', async () => {
+  await openModule('groups');
+  const [{ id }] = (await supplyChainApi.listSupplyChainRecords('groups', { keyword: '绿茶' })).items;
+  await supplyChainApi.saveItemGroupCodeRule(id, { prefix: 'LC', sequenceLength: 4, separator: '-', allowManualCode: false });
+  await row(/绿茶/).getByRole('button', { name: '编辑' }).click();
+  await expect.element(field('编码前缀')).toHaveValue('LC');
+  await field('编码前缀').fill('');
+  await button('保存').click();
+  await shows('保存成功');
+  expect((await supplyChainApi.getSupplyChainRecord('groups', id)).item).not.toHaveProperty('codeRule');
+  const typed = await supplyChainApi.createSupplyChainRecord('items', { itemName: '新茶', itemGroupId: id, itemCode: 'MINE' });
+  expect(typed.item).toMatchObject({ itemCode: 'MINE' });
+});
+
 test('a purchase is ordered, received for inspection and paid once', async () => {
   await openModule('procurement');
   await button('新建采购订单').click();

@@ -1,12 +1,13 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
-import { enterpriseApi } from '../../api';
+import { enterpriseApi, streamVideoConversation } from '../../api';
 import { noticeStore } from '../../host/notices/store';
 import { jsonStorage } from '../../kit';
 import { choose, enterWhileComposing, paste, picture } from '../../testing/files';
 import { loseAnswer, mayBeSaved, sendAnyway } from '../../testing/network';
 import { later, page } from '../../testing/render';
 import { renderSignedIn, signInAs } from '../../testing/signedIn';
+import { VideoScriptCoCreationDialog } from './script/VideoScriptCoCreationDialog';
 import { VideoGenerationApp } from './VideoGenerationApp';
 
 const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
@@ -65,9 +66,34 @@ test('a video is scripted, paid once in spite of a lost response, played and red
     .toMatchObject([{ title: '生成完成', target: { appKey: 'video-generation', taskId: id } }]);
   expect([firstFrameUrl, lastFrameUrl]).toEqual([expect.stringContaining('a.png'), expect.stringContaining('b.png')]);
 
+  await tab('记录').click();
+  await expect.element(button(/龙井在杯中舒展.*已完成/)).toBeVisible();
+  await button(/龙井在杯中舒展.*已完成/).click();
+
   await button('重做').click();
   await shows('第 2 次生成');
   expect((await ownTasks())[0]).toMatchObject({ recordId, prompt, firstFrameUrl, lastFrameUrl, durationSeconds: 8 });
+});
+
+test('a script that is still being written when its dialog is opened again appears once it is finished', async () => {
+  await signInAs('member');
+  const { conversation } = await enterpriseApi.createVideoCreationConversation({ prompt: '龙井在杯中舒展' });
+  await streamVideoConversation(conversation.id, { content: '', retry: false }, () => {}, new AbortController().signal);
+  const read = enterpriseApi.getVideoCreationConversation;
+  const unfinished: typeof read = async id => {
+    const { messages, ...answer } = await read(id);
+    const asked = messages.filter(({ role }) => role === 'user');
+    return { conversation: { ...answer.conversation, status: 'chatting', finalPrompt: '' }, messages: asked, replying: true };
+  };
+  vi.spyOn(enterpriseApi, 'getVideoCreationConversation').mockImplementationOnce(unfinished).mockImplementationOnce(unfinished);
+  const ignore = () => {};
+  const dialog = { conversationId: conversation.id, estimatedCredits: 0, hideTemplateReferenceVideo: false };
+  await renderSignedIn(<VideoScriptCoCreationDialog {...dialog} onClose={ignore} onCreated={ignore} />, { as: 'member' });
+  await shows('正在整理脚本…');
+  await expect.element(page.getByPlaceholder('继续描述你想要的画面、动作或风格')).toBeDisabled();
+  await expect.element(button('关闭脚本共创')).toBeEnabled();
+  await expect.element(button(/第二步，确认脚本无误，开始生成。/)).toBeEnabled();
+  expect((await read(conversation.id)).messages).toHaveLength(2);
 });
 
 test('the slots of a same-style template survive a visit to the records tab and a reload, and must all be filled', async () => {

@@ -79,7 +79,13 @@ export function VideoGenerationApp({ appName, isEnterpriseAdmin = false, request
       )}
       {task && (
         <DetailPage backLabel="返回记录" onBack={backToRecords}>
-          <VideoTaskDetail key={task.id} task={task} onPreview={previewVideo} onPreviewReference={setPreview} />
+          <VideoTaskDetail
+            key={task.id}
+            task={task}
+            onProgress={lists.refreshTasks}
+            onPreview={previewVideo}
+            onPreviewReference={setPreview}
+          />
         </DetailPage>
       )}
       <MediaPreviewDialog media={preview} onClose={() => setPreview(undefined)} />

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import type { ImageGenerationTask } from '../../../api/creation';
 import { Box, Button, downloadFiles, EmptyBlock, LoadingBlock, thumbnailUrl } from '../../../kit';
 import { AddToLibraryDialog } from '../../../shared/media/AddToLibraryDialog';
-import { contained, MediaPickDialog, TaskDetailLayout } from '../../../shared/media/creation';
+import { contained, MediaPickDialog, TaskDetailLayout, useActiveTasks } from '../../../shared/media/creation';
 import { aspectRatioFromSize, imageTaskResults } from '../../../shared/media/generationRecords';
 import { MediaPreviewDialog, type PreviewMedia } from '../../../shared/media/MediaPreviewDialog';
 import { ImageModifyDialog } from '../modify/ImageModifyDialog';
@@ -22,8 +22,17 @@ function imagesOf(history: ImageGenerationTask[]) {
   return results.filter(({ url }) => url).map((image, position) => ({ ...image, id: `${image.itemId || image.url}-${position}` }));
 }
 
-export function ImageTaskDetail({ taskId, onOpenTask }: { taskId: string; onOpenTask(taskId: string): void }) {
+interface ImageTaskDetailProps {
+  taskId: string;
+  /** A modification has been submitted as a task of its own. */
+  onCreated(taskId: string): void;
+  /** A task of the record has started or ended. */
+  onProgress(): void;
+}
+
+export function ImageTaskDetail({ taskId, onCreated, onProgress }: ImageTaskDetailProps) {
   const { task, history, loading } = useImageTask(taskId);
+  useActiveTasks(history, onProgress);
   const [preview, setPreview] = useState<PreviewMedia>();
   const [savedUrls, setSavedUrls] = useState<string[]>();
   const [batch, setBatch] = useState<BatchAction>();
@@ -76,7 +85,7 @@ export function ImageTaskDetail({ taskId, onOpenTask }: { taskId: string; onOpen
       </TaskDetailLayout>
       <MediaPreviewDialog media={preview} onClose={() => setPreview(undefined)} />
       {savedUrls && <AddToLibraryDialog imageUrls={savedUrls} onClose={() => setSavedUrls(undefined)} />}
-      {modified && <ImageModifyDialog {...modified} onCreated={onOpenTask} onClose={() => setModified(undefined)} />}
+      {modified && <ImageModifyDialog {...modified} onCreated={onCreated} onClose={() => setModified(undefined)} />}
       {batch && (
         <MediaPickDialog
           {...batchActions[batch]}

@@ -56,7 +56,8 @@ export function useImageRecords(firstScope: RecordsScope) {
     loading: running === 'first',
     loadingMore: running === 'more',
     loadFirst: (change: Partial<RecordsQuery>, fillAlbum: boolean) => load(emptyList({ ...list.query, ...change }), fillAlbum, 'first'),
-    refresh: (fillAlbum: boolean) => load(emptyList(list.query), fillAlbum, 'quiet'),
+    // Until a first page is there, an empty list would look like a loaded one.
+    refresh: (fillAlbum: boolean) => load(emptyList(list.query), fillAlbum, list.page === 0 ? 'first' : 'quiet'),
     loadMore: (fillAlbum: boolean) => load(list, fillAlbum, 'more'),
   };
 }

@@ -3,7 +3,7 @@ import { enterpriseApi } from '../../../api';
 import type { VideoGenerationTask } from '../../../api/creation';
 import { Button, useRecord } from '../../../kit';
 import { AddToLibraryDialog } from '../../../shared/media/AddToLibraryDialog';
-import { TaskDetailLayout } from '../../../shared/media/creation';
+import { TaskDetailLayout, useActiveTasks } from '../../../shared/media/creation';
 import type { PreviewMedia } from '../../../shared/media/MediaPreviewDialog';
 import { isSameStyle } from '../compose/videoCreation';
 import { secondsText } from '../videoRecords';
@@ -13,14 +13,17 @@ import { VideoVersionCard } from './VideoVersionCard';
 
 interface VideoTaskDetailProps {
   task: VideoGenerationTask;
+  /** A version has started or ended. */
+  onProgress(): void;
   onPreview(videoUrl: string): void;
   onPreviewReference(media: PreviewMedia): void;
 }
 
 const toLibraryVideo = (version: VideoVersion) => ({ url: version.resultVideoUrl!, name: `${version.templateName || '视频生成'}.mp4` });
 
-export function VideoTaskDetail({ task, onPreview, onPreviewReference }: VideoTaskDetailProps) {
+export function VideoTaskDetail({ task, onProgress, onPreview, onPreviewReference }: VideoTaskDetailProps) {
   const { versions, reload } = useVersions(task);
+  useActiveTasks(versions, onProgress);
   const { retry, erase, redo, busy } = useVersionActions(reload);
   const template = useRecord('video-template', task.templateId || undefined, id => enterpriseApi.getVideoGenerationTemplate(id));
   // The candidates are fixed when the dialog opens, so that a version that finishes later doesn't join a paid batch.

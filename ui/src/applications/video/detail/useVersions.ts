@@ -2,6 +2,7 @@ import { enterpriseApi } from '../../../api';
 import { isActiveStatus, type VideoGenerationTask } from '../../../api/creation';
 import { useSave, useTaskPolling } from '../../../kit';
 import { announceTaskEnd, oldestFirst } from '../../../shared/media/creation';
+import { promptSummary } from '../script/storyboard';
 import { requestFrom } from '../videoRecords';
 
 export type VideoVersion = VideoGenerationTask & { label: string };
@@ -17,7 +18,7 @@ function labelled(tasks: VideoGenerationTask[]): VideoVersion[] {
 
 function announce(task: VideoGenerationTask) {
   const [work, usualBody] = isErase(task) ? ['去字幕', '视频去字幕已完成'] : ['生成', 'AI 生视频任务已完成'];
-  announceTaskEnd('video-generation', task, work, task.prompt || usualBody);
+  announceTaskEnd('video-generation', task, work, promptSummary(task.prompt, 60) || usualBody);
 }
 
 /** The versions of a task's record, polled while one of them is active. */

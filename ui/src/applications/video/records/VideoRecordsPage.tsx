@@ -16,6 +16,7 @@ import {
   tileGrid,
 } from '../../../shared/media/creation';
 import { formatShortDateTime } from '../../../shared/media/generationRecords';
+import { promptSummary } from '../script/storyboard';
 import type { VideoLists } from '../useVideoLists';
 import { PlayMark, VideoStill } from '../VideoStill';
 import { coverOf, secondsText } from '../videoRecords';
@@ -60,7 +61,7 @@ export function VideoRecordsPage({
             status={task.status}
             cover={<VideoTaskThumbnail task={task} />}
             title={task.templateName || '视频生成'}
-            prompt={task.prompt || '未填写视频描述'}
+            prompt={promptSummary(task.prompt) || '未填写视频描述'}
             facts={[task.aspectRatio, secondsText(task.durationSeconds), task.resolution, formatShortDateTime(task.createdAt)]}
             onOpen={() => actions.onOpen(task)}
           />
@@ -87,7 +88,7 @@ function VideoAlbum({ tasks, onOpen, onPreview }: TaskActions & { tasks: VideoGe
               <VideoTaskThumbnail task={task} />
             </Box>
             <Box sx={{ ...row, p: 1.25 }}>
-              <Box sx={{ ...oneLine, flex: 1 }}>{task.templateName || task.prompt || '视频生成'}</Box>
+              <Box sx={{ ...oneLine, flex: 1 }}>{task.templateName || promptSummary(task.prompt) || '视频生成'}</Box>
               <GenerationStatusChip status={task.status} />
             </Box>
           </Box>

@@ -56,7 +56,7 @@ export function VideoScriptCoCreationDialog({
       width="large"
       height={820}
       flush
-      busy={script.busy && !script.restoring}
+      busy={!script.closable}
       onClose={onClose}
     >
       <Box sx={{ display: 'flex', flexDirection: 'column', flex: 1, minWidth: 0 }}>

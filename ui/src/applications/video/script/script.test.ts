@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { emptyReply, withEvent } from './scriptReply';
-import { parseVideoStoryboard } from './storyboard';
+import { parseVideoStoryboard, promptSummary } from './storyboard';
 
 test('a script is cut into its overview and shots', () => {
   const lines = ['## 视频概述', '一段咖啡广告。', '## 视频分镜：', '开场白', '镜头1 · 0-3秒', '特写咖啡杯。', '镜头 2', '拉远。'];
@@ -10,6 +10,14 @@ test('a script is cut into its overview and shots', () => {
     { kind: 'shot', title: '镜头 2', content: '拉远。', showStoryboardTitle: false },
   ]);
 });
+
+test.each([
+  ['## 视频概述\n\n一段咖啡\n广告。\n\n## 视频分镜\n\n镜头1', '一段咖啡 广告。'],
+  ['## 视频概述\n## 视频分镜\n镜头1 特写', '视频概述 视频分镜 镜头1 特写'],
+  ['# 龙井\n在杯中舒展 #春茶', '龙井 在杯中舒展 #春茶'],
+  ['龙井'.repeat(20), `${'龙井'.repeat(9)}龙…`],
+  [undefined, ''],
+])('lists and notices show %j as %j', (prompt, summary) => expect(promptSummary(prompt, 20)).toBe(summary));
 
 test.each(['视频分镜\n镜头1', '视频概述\n镜头1', '视频分镜\n视频概述', '视频概述如下\n视频分镜'])('%j stays whole', content => {
   expect(parseVideoStoryboard(` ${content}\n`)).toEqual([{ kind: 'plain', content }]);

@@ -13,6 +13,8 @@ export interface ArrivingReply {
 const thinking = (status: string) => ({ statusText: status, reasoningSummary: status, reasoningRunning: true, reasoningCollapsed: false });
 
 export const emptyReply: ArrivingReply = { content: '', reasoning: '', ...thinking('正在思考') };
+/** A reply that arrives as a whole. */
+export const awaitedReply: ArrivingReply = { ...emptyReply, statusText: '正在整理脚本…', reasoningRunning: false };
 
 export function withEvent(reply: ArrivingReply, { type, message, text }: VideoConversationEvent): ArrivingReply {
   const statusOr = (otherwise: string) => (typeof message === 'string' ? message : otherwise);

@@ -43,3 +43,15 @@ function shotsOf(body: string): StoryboardSection[] {
     };
   });
 }
+
+/** One line of plain text for lists and notices: of a script its overview. */
+export function promptSummary(prompt = '', longest = Number.POSITIVE_INFINITY): string {
+  const [{ content }] = parseVideoStoryboard(prompt);
+  const letters = [
+    ...(content || prompt)
+      .replace(/^[^\S\n]*#{1,6}[^\S\n]+/gm, '')
+      .trim()
+      .replace(/\s+/g, ' '),
+  ];
+  return letters.length > longest ? `${letters.slice(0, longest - 1).join('')}…` : letters.join('');
+}

@@ -1,10 +1,10 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import { enterpriseApi, streamVideoConversation } from '../../../api';
 import type { VideoConversationEvent, VideoCreationConversation, VideoGenerationTask, VideoScriptMessage } from '../../../api/creation';
-import { askToRepeat, isUnanswered, saveErrorOf, sentenceOf, toast, useStream } from '../../../kit';
+import { askToRepeat, isUnanswered, saveErrorOf, sentenceOf, toast, useStream, useTaskPolling } from '../../../kit';
 import { hashFnv1aBase36 } from '../../../shared/thread';
 import { requestFrom } from '../videoRecords';
-import { emptyReply, withEvent } from './scriptReply';
+import { awaitedReply, emptyReply, withEvent } from './scriptReply';
 
 interface Transcript {
   conversation?: VideoCreationConversation;
@@ -22,6 +22,8 @@ export function useScriptConversation(conversationId: string, onCreated: (task: 
   const [error, setError] = useState('');
   const [restoring, setRestoring] = useState(true);
   const [confirming, setConfirming] = useState(false);
+  /** The server is still writing a reply that was requested before this dialog was opened. */
+  const [awaiting, setAwaiting] = useState(false);
 
   async function readReply(
     message: { content: string; retry: boolean },
@@ -39,18 +41,34 @@ export function useScriptConversation(conversationId: string, onCreated: (task: 
     setTranscript(known => withReply(known, closing, streamed.content));
   }
   const stream = useStream(readReply, event => setReply(known => withEvent(known, event)), '脚本生成失败，请重试');
-  const busy = restoring || stream.running || confirming;
+  const busy = restoring || awaiting || stream.running || confirming;
 
   async function streamScriptReply(content: string, retry = false) {
     const outcome = await stream.run({ content, retry });
     if (!outcome.ok) setError(outcome.error);
   }
 
-  const restore = useEffectEvent(({ conversation, messages = [], replying }: Restored) => {
+  function takeOver({ conversation, messages = [], replying }: Restored) {
+    setAwaiting(replying);
     const lastReply = messages.findLast(({ role }) => role === 'assistant');
     setTranscript({ conversation, messages, readyId: conversation.status === 'prompt_ready' ? lastReply?.id : undefined });
     if (conversation.status === 'chatting' && !lastReply && !replying) void streamScriptReply('');
+  }
+  async function readAwaited(signal: AbortSignal) {
+    if (!awaiting) return [];
+    const answer = await enterpriseApi.getVideoCreationConversation(conversationId);
+    signal.throwIfAborted();
+    if (!answer.replying) takeOver(answer);
+    return [{ id: conversationId, replying: answer.replying }];
+  }
+  useTaskPolling(readAwaited, {
+    resetKey: `${conversationId} ${awaiting}`,
+    everyMs: 2500,
+    isActive: ({ replying }) => replying,
+    failureText: false,
   });
+
+  const restore = useEffectEvent(takeOver);
   useEffect(() => {
     let isOpen = true;
     enterpriseApi
@@ -88,9 +106,11 @@ export function useScriptConversation(conversationId: string, onCreated: (task: 
 
   return {
     ...transcript,
-    arriving: stream.running ? reply : undefined,
+    arriving: stream.running ? reply : awaiting ? awaitedReply : undefined,
     error,
     busy,
+    /** A dialog that only waits for the server can be closed. */
+    closable: restoring || awaiting || !busy,
     restoring,
     send,
     confirmScript,

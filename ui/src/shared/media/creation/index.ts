@@ -13,4 +13,5 @@ export * from './SizeSettingDialog';
 export * from './settings';
 export * from './TemplateCard';
 export * from './taskDetail';
+export * from './useActiveTasks';
 export * from './useElementSize';
