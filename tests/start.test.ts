@@ -24,7 +24,7 @@ const processes = () =>
 
 function npmStart(name: string, port: number) {
   const child = spawn(process.execPath, ['scripts/start.mjs', '--data', join(folder, name)], {
-    env: { ...process.env, QIWU_DESKTOP: 'drawn', PORT: String(port) },
+    env: { ...process.env, QIWU_TEST_ELECTRON: '', QIWU_DESKTOP: 'drawn', PORT: String(port) },
     stdio: ['ignore', 'pipe', 'pipe'],
   });
   let output = '';

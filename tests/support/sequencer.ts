@@ -1,11 +1,11 @@
 import { BaseSequencer, type TestSpecification } from 'vitest/node';
 
-const isTour = ({ moduleId }: TestSpecification) => moduleId.endsWith('/tests/tour.test.ts');
+const isSlowest = ({ moduleId }: TestSpecification) => /\/tests\/(tour|unsavedForms)\.test\.ts$/.test(moduleId);
 
-/** Runs the tour first in its group. Without timings from an earlier run, files are ordered by size, and the tour is small but slowest. */
+/** Runs the tests that visit every page first in their group. Without timings from an earlier run, files are ordered by size. */
 export class TourFirst extends BaseSequencer {
   override async sort(files: TestSpecification[]) {
     const sorted = await super.sort(files);
-    return [...sorted.filter(isTour), ...sorted.filter(file => !isTour(file))];
+    return [...sorted.filter(isSlowest), ...sorted.filter(file => !isSlowest(file))];
   }
 }
