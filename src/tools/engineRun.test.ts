@@ -14,7 +14,6 @@ import { type Site, startSite } from '../../tests/support/site';
 import { createEngine } from '../engine';
 import { createEnv } from '../env';
 import { appRoot } from '../paths';
-import { createTools } from './tools';
 
 type Step = { name: string; input: object }[] | string;
 interface Asked {
@@ -88,6 +87,7 @@ test('a run sees the screen, clicks and types on it, captures its application, a
   });
 
   const reportFailure = vi.fn();
+  const { createTools } = await import('./tools'); // loads the desktop
   const { BrowserWindow, clipboard } = desktop;
   const preview = new BrowserWindow({ show: false });
   ends.push(() => preview.destroy());
