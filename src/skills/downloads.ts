@@ -24,6 +24,8 @@ interface DownloadPlace {
 
 /** Downloads that no step waited for, which a click has started. */
 export interface KeptDownloads {
+  /** Whether one has begun since the last `finish`. */
+  readonly hasBegun: boolean;
   /** The outcomes since the last call, once all of them have ended. */
   finish(): Promise<DownloadOutcome[]>;
   dispose(): void;
@@ -93,6 +95,9 @@ export function createDownloads({ takeDownloads }: Pick<BrowserSession, 'takeDow
         return true;
       });
       return {
+        get hasBegun() {
+          return begun.length > 0;
+        },
         async finish() {
           const ending = begun;
           begun = [];

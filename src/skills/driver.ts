@@ -21,9 +21,11 @@ import type { SkillRun } from './skillRun';
 import { executeStepWithDiagnostics, pauseAfterDebugStep } from './stepFrame';
 import { keepTypedFields } from './steps/typedFields';
 import { summarize } from './summary';
-import { awaitDocument } from './transport';
 import { resolveRuntimeParams } from './variables';
-import { waitMs } from './waitTimes';
+import { awaitClickedDownload } from './waits';
+
+/** Actions that may start a download. */
+const clicking = new Set(['click', 'key', 'visualClick']);
 
 /** Runs a skill to its end. Once started it never rejects; failures are reported in the result. */
 export async function driveRun(run: SkillRun, executionDevice: SkillRunResult['executionDevice']): Promise<SkillRunResult> {
@@ -97,11 +99,8 @@ export async function driveRun(run: SkillRun, executionDevice: SkillRunResult['e
   /** Adds the files that the pages have downloaded without a step for it, once they are complete. */
   async function recordDownloads(batchIndex = -1) {
     const page = run.browser.getActiveWebContents();
-    if (page?.isWaitingForResponse()) {
-      // The last click may have started one: until the site answers, that looks like a navigation.
-      await awaitDocument(page, waitMs.target, run);
-      await run.waitDuration(waitMs.lookAtLoading);
-    }
+    const last = trace.at(-1)?.action ?? '';
+    if (page && (clicking.has(last) || runsOtherSteps(last))) await awaitClickedDownload(run, page);
     for (const download of await run.withRunAbort(run.keptDownloads.finish())) {
       const ok = download.state === 'completed';
       const result = ok ? { ok } : { ok, error: `下载未完成：${downloadErrors[download.state]}`, failurePolicy: 'continue' as const };

@@ -13,6 +13,8 @@ export const waitMs = {
   outcome: 10_000,
   /** A download that a click should start, and its whole transfer. */
   downloadStart: 15_000,
+  /** After the run's last click, until the page reports what it has started. */
+  clickEffect: 500,
   download: 120_000,
 
   /** Between two looks at a target, list or field, at a dialog, at a loading page, and at a page that is about to arrive. */

@@ -188,6 +188,22 @@ export async function navigationAfter(run: SkillRun, page: WebContents, start: (
   await run.withRunAbort(Promise.race([began, run.waitDuration(waitMs.question)])).finally(() => page.off('did-start-navigation', begin));
 }
 
+/** Waits for a download that the last click may have started. Until the site answers, that looks like a navigation. */
+export async function awaitClickedDownload(run: SkillRun, page: WebContents): Promise<void> {
+  const hasBegun = () => run.keptDownloads.hasBegun || page.isDestroyed();
+  const shortly = (isThere: () => boolean) =>
+    settle(run, {
+      limitMs: waitMs.clickEffect,
+      everyMs: waitMs.lookForDocument,
+      look: async () => (isThere() ? { found: true } : undefined),
+    });
+  await shortly(() => hasBegun() || page.isWaitingForResponse());
+  if (hasBegun() || !page.isWaitingForResponse()) return;
+  const before = addressOf(page);
+  await awaitDocument(page, waitMs.target, run);
+  if (addressOf(page) === before) await shortly(hasBegun);
+}
+
 /** Waits until the page shows another address and has loaded it. */
 export async function waitForNavigationEffect(run: SkillRun, page: WebContents, step: BrowserSkillStep, before: string): Promise<boolean> {
   const limitMs = Math.min(30_000, limitOf(step.navigationTimeoutMs));

@@ -47,7 +47,7 @@ export async function measureSteps(page: Page) {
     llmProxyBaseUrl: () => '',
     log() {},
     // the measured steps need no others
-    steps: { downloads: { keepOthers: () => ({ finish: async () => [], dispose() {} }) } } as unknown as StepServices,
+    steps: { downloads: { keepOthers: () => ({ hasBegun: false, finish: async () => [], dispose() {} }) } } as unknown as StepServices,
     broadcast({ stage, stepId, action }) {
       const id = String(stepId);
       if (stage === 'step' && !began.has(id)) began.set(id, performance.now());
