@@ -52,11 +52,11 @@ test('four pictures are made once, in spite of too few credits and a lost respon
 test('a new picture is listed under the records, with its end', { timeout: 120_000 }, async () => {
   await renderSignedIn(<ImageGenerationApp />, { as: 'member' });
   await button(/商品主图/).click();
-  await page.getByRole('textbox', { name: '商品卖点' }).fill('明前龙井');
+  await page.getByRole('textbox', { name: '商品卖点' }).fill('雨前毛峰');
   await button(/开始生成/).click();
   await expect.element(page.getByAltText('生成结果').first()).toBeVisible();
   await page.getByRole('tab', { name: '记录' }).click();
-  await expect.element(button(/明前龙井.*已完成/)).toBeVisible();
+  await expect.element(button(/雨前毛峰.*已完成/)).toBeVisible();
 });
 
 async function pixelsOf(url: string) {
