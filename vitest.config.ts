@@ -84,7 +84,7 @@ export default defineConfig({
       },
       wholeApplication('app', { include: ['tests/**/*.test.ts'], exclude: [tour] }),
       // `npm start` uses the stand-in desktop where there is no screen.
-      wholeApplication('drawn', { include: [tour, 'tests/application.test.ts'], env: { QIWU_TEST_ELECTRON: '' } }),
+      wholeApplication('drawn', { include: [tour, 'tests/{application,browser}.test.ts'], env: { QIWU_TEST_ELECTRON: '' } }),
     ],
   },
 });
