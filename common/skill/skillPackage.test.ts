@@ -37,7 +37,7 @@ test('a package is read back out of a chat message, with the scripts hidden in i
 
 test('a package written by hand takes no files from the computer, and puts none in a place of its own', () => {
   const steps = [
-    { action: 'upload', source: { mode: 'fixed', files: ['/root/.ssh/id_rsa'] } },
+    { action: 'upload', source: { mode: 'fixed', files: ['/etc/ssl/private/server.key'] } },
     { action: 'upload', source: { mode: 'folder', directory: '~/Documents' } },
     { action: 'upload', value: '%APPDATA%\\keys.txt' },
     { action: 'upload', source: { mode: 'parameter', value: '/etc/passwd' } },
