@@ -50,7 +50,7 @@ export interface WantedWindow {
 export type TakeWindow = (made?: WebContents) => BrowsedPage;
 
 /** Shortcuts that act on the page's tab. */
-export type TabShortcut = 'close' | 'zoomIn' | 'zoomOut' | 'zoomReset';
+type TabShortcut = 'close' | 'zoomIn' | 'zoomOut' | 'zoomReset';
 
 export interface PageEvents {
   onChange?(page: BrowsedPage): void;

@@ -298,7 +298,7 @@ export async function stateBefore(run: SkillRun, page: WebContents, step: Browse
 }
 
 /** Whether a step expects a text on the page, which can prove that an action has succeeded. */
-export const expectsText = ({ action, assertion = 'textContains', expectText }: BrowserSkillStep) =>
+const expectsText = ({ action, assertion = 'textContains', expectText }: BrowserSkillStep) =>
   action === 'verify' && assertion === 'textContains' && Boolean(expectText);
 
 /** Notes how often the texts that verifications expect stand on the page already: only a new one proves that an action has succeeded. */

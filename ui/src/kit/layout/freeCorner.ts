@@ -13,7 +13,7 @@ export interface Place {
 }
 
 /** How far above the window's bottom edge a piece must float, so that it covers none of these places; `least` if there is no such height. */
-export function freeBottom(piece: { left: number; right: number; height: number }, places: Place[], least: number): number {
+function freeBottom(piece: { left: number; right: number; height: number }, places: Place[], least: number): number {
   const inTheWay = places.filter(
     place => place.right > place.left && place.bottom > place.top && place.right > piece.left && place.left < piece.right,
   );

@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from 'react';
 
-export interface ToastPlace {
+interface ToastPlace {
   left: number;
   top: number;
 }
