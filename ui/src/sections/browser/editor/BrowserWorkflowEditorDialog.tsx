@@ -30,7 +30,7 @@ import { useDebugging } from './useDebugging';
 import { useDebugSecrets } from './useDebugSecrets';
 import { useWorkflowEditor } from './useWorkflowEditor';
 import { removeValue, renameValue, stepsUsing, undefinedValuesIn } from './valueUses';
-import { editorRunParams, normalizeSkillSpec, stepTitle, toSingleStepSpec } from './workflowSpec';
+import { editorRunParams, normalizeSkillSpec, stepTitle, toSingleStepSpec, toTrialSpec } from './workflowSpec';
 
 const line = `1px solid ${uiColors.border}`;
 
@@ -65,7 +65,7 @@ function Editor({ skill, loaded, standalone, onClose, onSaved, onDebugStep }: Wo
   const editor = useWorkflowEditor(skill, loaded, onSaved);
   const { state, edit } = editor;
   const { spec, valuesText, selectedId, breakpointId } = state;
-  const debugging = useDebugging(state, edit);
+  const debugging = useDebugging(skill.id, state, edit);
   const secrets = useDebugSecrets();
   const [trying, setTrying] = useState(false);
   const rows = useMemo(() => flattenStepTree(spec.steps), [spec.steps]);
@@ -81,7 +81,7 @@ function Editor({ skill, loaded, standalone, onClose, onSaved, onDebugStep }: Wo
       const params = await runParams();
       if (!params) return;
       edit(set({ error: '', notice: `正在调试“${stepTitle(step)}”…` }));
-      const answer = await onDebugStep(JSON.stringify(toSingleStepSpec(spec, step, params, context.pickerUrl)));
+      const answer = await onDebugStep(JSON.stringify(toSingleStepSpec(toTrialSpec(spec, params, skill.id), step, context.pickerUrl)));
       const error = answer?.ok === false ? answer.error || '单步调试没能开始' : trialFailureOf(answer?.result);
       edit(set({ error, notice: answer && !error ? `“${stepTitle(step)}”调试通过` : '' }));
     } catch (error) {
