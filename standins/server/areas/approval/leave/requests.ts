@@ -19,11 +19,11 @@ export interface BusinessValue {
   startDate?: string;
 }
 
-/** The whole days of an approved leave. With `calendarDays`, days off count towards them too. */
+/** An approved leave, in days. With `calendarDays`, days off count towards them too. */
 export interface ApprovedLeave {
   archiveId: string;
   startDate: string;
-  wholeDays: number;
+  days: number;
   calendarDays: boolean;
 }
 
@@ -33,8 +33,8 @@ export function approvedLeaves(instances: StoredInstance[]): ApprovedLeave[] {
     if (!request || !request.value.startDate) return [];
     const { startDate, duration } = request.value;
     const { unit, hoursPerDay, durationCalculation } = timeSettingsOf(request.field);
-    const wholeDays = Math.floor(unit === 'hour' ? duration / hoursPerDay : duration);
-    return { archiveId: instance.initiatorArchiveId, startDate, wholeDays, calendarDays: durationCalculation === 'natural' };
+    const days = unit === 'hour' ? duration / hoursPerDay : duration;
+    return { archiveId: instance.initiatorArchiveId, startDate, days, calendarDays: durationCalculation === 'natural' };
   });
 }
 

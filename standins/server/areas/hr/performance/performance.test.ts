@@ -19,6 +19,8 @@ test('a cycle counts everybody once, is graded by the rules it was made with, an
   const [{ appraisal }] = appraisalsOf(performanceStore(server.kit), server.people.teams[0]);
   const form = new URLSearchParams({ id: appraisal.id, score: '90', step: 'complete' });
   await fetch(`${server.origin}/operator/performance/appraise`, { method: 'POST', body: form });
+  // A result still names its employee after their archive was deleted.
+  await hr.deleteHrEmployeeArchive('employee-29');
   const { items } = await hr.listHrPerformanceResults({ cycleMonth: '2020-05' });
   expect(items).toMatchObject([{ employee: { realName: '高翔' }, weightedScore: 88.5, finalGrade: 'A' }]);
 

@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest';
 import { enterpriseApi } from '../../../api';
 import { currentBeijingValue, readSheet } from '../../../kit';
 import { choose } from '../../../testing/files';
-import { failOnce } from '../../../testing/network';
+import { failOnce, loseAnswer, mayBeSaved } from '../../../testing/network';
 import { page, until } from '../../../testing/render';
 import { renderSignedIn } from '../../../testing/signedIn';
 import { LabourCostReportPage } from './LabourCostReportPage';
@@ -41,6 +41,20 @@ test('the AI asks for missing details; the formula then accepts only a sheet wit
   await expect.element(page.getByRole('row', { name: '顾问费' })).toHaveTextContent('1 名员工');
   const { cards } = await enterpriseApi.getHrPayrollCostReport({ month: currentBeijingValue('month') });
   expect(cards[0].cardTitle).toBe('1 人 · 实发工资合计 ¥2,400.00');
+});
+
+test('the upload names the result that the month already has, also one whose response was lost', async () => {
+  await openFormulas();
+  const sheet = await enterpriseApi.downloadHrPayrollFormulaTemplate('formula-intern');
+  const [heads, [name, number]] = await readSheet(new File([sheet], '模板.xlsx'));
+  const book = utils.book_new(utils.aoa_to_sheet([heads, [name, number, ...heads.slice(2).map(() => 1)]]));
+  await page.getByRole('row', { name: '实习生津贴' }).getByRole('button', { name: '上传核算' }).click();
+  await sees('该月已有核算结果（2 人');
+  loseAnswer(enterpriseApi, 'importHrPayrollFormulaData');
+  choose(new File([write(book, { type: 'array', bookType: 'xlsx' })], '津贴.xlsx'));
+  await button('上传并核算').click();
+  await sees(mayBeSaved);
+  await sees('该月已有核算结果（1 人');
 });
 
 test('a formula is not saved without its detail, and an unchanged rule is not drafted again', async () => {
