@@ -158,7 +158,11 @@ function MonthActions({ month, rows, canManage }: { month: string; rows: HrAtten
         </Button>
       )}
       {canManage && !settled && (
-        <Button variant="contained" disabled={busy || rows.length === 0} onClick={() => confirm(settlementOf(month), () => settle.run(month))}>
+        <Button
+          variant="contained"
+          disabled={busy || rows.length === 0}
+          onClick={() => confirm(settlementOf(month), () => settle.run(month))}
+        >
           结算
         </Button>
       )}

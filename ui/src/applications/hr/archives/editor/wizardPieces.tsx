@@ -135,7 +135,10 @@ export function EmployeeArchiveStepBar({
         >
           <Box component="span" sx={{ display: 'flex', alignItems: 'center', gap: 0.5, fontSize: fontSizes.caption, lineHeight: '16px' }}>
             {incomplete.includes(index) ? (
-              <Box component="strong" sx={{ px: 0.5, borderRadius: `${radii.control}px`, color: uiColors.surface, backgroundColor: uiColors.danger }}>
+              <Box
+                component="strong"
+                sx={{ px: 0.5, borderRadius: `${radii.control}px`, color: uiColors.surface, backgroundColor: 'error.main' }}
+              >
                 待补全
               </Box>
             ) : (

@@ -98,7 +98,8 @@ const isSameStay = (item: object, read: object) =>
 /** Of two dates in the same month, takes the one with a day: a reading without one gives the first of the month. */
 function withExactDates<Item extends object>(item: Item, read: object): Item {
   const exact = Object.entries(read).filter(
-    ([key, value]) => /^\d{4}(-\d\d){2}$/.test(String(value)) && /^\d{4}-\d\d(-01)?$/.test(textOf(item, key)) && isSameValue(item, read, key),
+    ([key, value]) =>
+      /^\d{4}(-\d\d){2}$/.test(String(value)) && /^\d{4}-\d\d(-01)?$/.test(textOf(item, key)) && isSameValue(item, read, key),
   );
   return { ...item, ...Object.fromEntries(exact) };
 }
