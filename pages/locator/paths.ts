@@ -20,7 +20,11 @@ export function queryAll(root: ParentNode, selector: string): Element[] {
 }
 
 export function isUnique(selector: string, page: Document = document): boolean {
-  return queryAll(page, selector).length === 1;
+  try {
+    return selector !== '' && page.querySelectorAll(selector).length === 1;
+  } catch {
+    return false; // invalid selector
+  }
 }
 
 /** False for ids that component libraries and counters generate. */
