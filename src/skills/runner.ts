@@ -132,6 +132,7 @@ export function createSkillRunner(deps: SkillRunnerDeps) {
       return runOp(page, { kind: 'probe', locator: locator ?? {} });
     },
     listLocalRuns: deps.records.listLocalRuns,
+    isSnapshot: deps.records.isSnapshot,
   };
 }
 export type SkillRunner = ReturnType<typeof createSkillRunner>;
