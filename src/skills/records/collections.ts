@@ -11,7 +11,7 @@ import { safeArtifactName } from './fileNames';
 const isObject = (value: unknown): value is object => typeof value === 'object' && value !== null;
 const textOf = (value: unknown) => (isObject(value) ? JSON.stringify(value) : String(value ?? ''));
 /** A text of a web page that a spreadsheet would run as a formula. Phone numbers, temperatures and names with such a first sign are none. */
-const isFormula = (text: string) => /^(=|[+\-@\t\r][^]*[(|!])/.test(text);
+const isFormula = (text: string) => /^(=|[+\-@\t\r].*[(|!])/s.test(text);
 const csvArtifactCell = (value: unknown) => {
   const text = textOf(value);
   return `"${isFormula(text) ? "'" : ''}${text.replaceAll('"', '""')}"`;

@@ -6,6 +6,7 @@ import { errorMessageOf, jsonStorage, useFrozenView, useLatest } from '../../kit
 import { openEditorWindow } from './automation/useSkillActions';
 import { analysisMessage, type ChatMessage, editMessage } from './chatMessages';
 import type { BrowserControls } from './controls';
+import { confirmAccess } from './run/confirmAccess';
 import { createLiveCards, type LiveCards } from './run/liveCards';
 import { RunCard } from './run/RunCard';
 import { RunResultPanel, type RunResultValue } from './run/RunResultPanel';
@@ -37,6 +38,7 @@ export function useRuns(browser: BrowserControls, host: RunsHost) {
       updateBrowserRunCard: (...args) => assistantApi.updateBrowserRunCard(...args),
       chatSessionId: () => jsonStorage.get(chatSessionKey, ''),
       askForValues: setPending,
+      confirmAccess,
       showCard: cards.set,
       onRunStarted: () => latest.current.onRunStarted(),
       onRunCardChanged: () => latest.current.onRunCardChanged(),
