@@ -69,11 +69,13 @@ test('a skill that brings a script starts after the user has read and confirmed 
     { kind: 'upload' as const, text: '/reports' },
   ];
   const { runs } = scriptSkillRuns({ unconfirmedAccess: () => access, confirmAccess });
+  const spec = { steps: [{ id: 's', action: 'script' as const, code: 'import os' }] };
+  await automationApi.importBrowserSkill({ name: '报表汇总', description: '', triggers: '', siteOrigin: '', notes: '', spec });
   await openWorkspace();
   for (const answer of ['取消', '继续执行']) {
     await button('自动化技能').click();
-    await button(`执行技能「${review.name}」`).click();
-    await button('开始执行').click();
+    await button('执行技能「报表汇总」').click();
+    await button('开始执行 1 次').click();
     await expect.element(text('import os')).toBeVisible();
     await expect.element(text('上传：/reports')).toBeVisible();
     await expect.element(button('继续执行')).toBeDisabled();
