@@ -61,7 +61,12 @@ function LoadedPane({
     label: '移除企业',
     danger: true,
     hidden: profile.isPrimary || !canEdit,
-    ask: { title: '移除企业', message: `确认将“${profile.name}”从档案列表移除吗？其工商资料与证照将不再显示。`, confirmText: '确认移除' },
+    ask: {
+      title: '移除企业',
+      message: `确认将“${profile.name}”从档案列表移除吗？其工商资料与证照将不再显示。`,
+      note: '法务合规中属于它的合同、产权和案件会保留，但需要重新选择企业主体。',
+      confirmText: '确认移除',
+    },
     async onClick() {
       const outcome = await remove.run();
       if (outcome.ok) props.onRemoved();
