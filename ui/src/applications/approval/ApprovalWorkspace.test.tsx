@@ -49,6 +49,23 @@ test('a template gets an amount branch, is refused while incomplete, and is publ
   ]);
 });
 
+test('a template for one department says so, and an unknown department is refused by name', async () => {
+  await renderSignedIn(<ApprovalWorkspace canManage />);
+  const [{ id, name }] = (await enterpriseApi.listHrDepartments()).departments;
+  await expect.element(page.getByRole('row', { name: '报销' })).toHaveTextContent('全团队可见');
+  await inRow('报销', '编辑');
+  await page.getByRole('tab', { name: '规则设置' }).click();
+  await pick('适用范围', '指定部门和员工档案');
+  await field('部门 ID').fill(name);
+  await button('发布').click();
+  await see(`可见范围中的部门“${name}”不存在，请核对 ID`);
+  await field('部门 ID').fill(id);
+  await button('发布').click();
+  await see('已保存');
+  await button('返回模板列表').click();
+  await expect.element(page.getByRole('row', { name: '报销' })).toHaveTextContent('指定范围可见');
+});
+
 test('edits survive a lost response and a colleague’s save, and are discarded only after a confirmation', async () => {
   await renderSignedIn(<ApprovalWorkspace canManage />);
   await inRow('加班', '编辑');

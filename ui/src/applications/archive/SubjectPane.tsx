@@ -57,6 +57,11 @@ function LoadedPane({
     success: '企业已从档案列表移除',
     failure: '企业移除失败',
   });
+  const updateObstacle = edited
+    ? '请先保存或取消正在编辑的企业信息'
+    : stored.unifiedSocialCreditCode
+      ? undefined
+      : '请先在企业信息中填写统一社会信用代码';
   const removal = {
     label: '移除企业',
     danger: true,
@@ -96,7 +101,7 @@ function LoadedPane({
           </Typography>
         </Box>
         <CommandButton command={removal} />
-        {canEdit && <ArchiveUpdateDialog archiveSubjectId={subjectId} disabled={!stored.unifiedSocialCreditCode || edited !== undefined} />}
+        {canEdit && <ArchiveUpdateDialog archiveSubjectId={subjectId} obstacle={updateObstacle} />}
       </Box>
       <Box
         sx={{
