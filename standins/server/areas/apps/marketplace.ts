@@ -114,7 +114,7 @@ function serveListings(kit: ServerKit) {
   });
 }
 
-/** Deploys the version that an installation names; a failed upgrade leaves the earlier version running. */
+/** Deploys an installation's first version or its upgrade; a failed upgrade leaves the earlier version running. */
 function deployments(kit: ServerKit) {
   const shared = sharedApplications(kit);
   const desk = jobs(kit);
@@ -128,17 +128,18 @@ function deployments(kit: ServerKit) {
       for (const other of earlier) if (other.status === 'active') other.status = 'retired';
       attempt.status = 'active';
       installation.deploymentStatus = 'active';
+      installation.versionId = installation.upgradingTo ?? installation.versionId;
     } else {
       Object.assign(attempt, { status: 'failed', errorMessage: error });
-      if (installation.upgradingFrom) installation.versionId = installation.upgradingFrom;
-      else installation.deploymentStatus = 'failed';
+      if (!installation.upgradingTo) installation.deploymentStatus = 'failed';
     }
-    installation.upgradingFrom = undefined;
+    installation.upgradingTo = undefined;
     kit.records.save();
   }
 
   return (installation: Installation) => {
-    installation.history.unshift({ displayVersion: shared.toInstallation(installation).displayVersion, status: 'provisioning' });
+    const { displayVersion } = shared.versionOf(shared.applicationOf(installation), installation.upgradingTo ?? installation.versionId);
+    installation.history.unshift({ displayVersion, status: 'provisioning' });
     installation.jobId = desk.start('saas-deployment').id;
   };
 }
@@ -179,14 +180,14 @@ function serveInstances(kit: ServerKit) {
     upgradeSaasApplication(call) {
       const installation = find(people.manager(call), call);
       const { versionId, manifestHash } = call.body ?? {};
-      if (installation.versionId === versionId) return { installation: shared.toInstallation(installation) };
+      if ([installation.versionId, installation.upgradingTo].includes(versionId)) return { installation: shared.toInstallation(installation) };
       const { version } = shared.updateOf(installation) ?? {};
       if (!version || version.id !== versionId) throw new Refusal(409, '没有可升级的这个版本，请刷新后重试', 'VERSION_UNAVAILABLE');
       checkConfirmed(version, manifestHash);
-      if (installation.upgradingFrom || installation.deploymentStatus === 'provisioning')
+      if (installation.upgradingTo || installation.deploymentStatus === 'provisioning')
         throw new Refusal(409, '应用正在部署，请稍后再升级', 'DEPLOYMENT_RUNNING');
       const running = installation.deploymentStatus === 'active';
-      Object.assign(installation, running ? { upgradingFrom: installation.versionId } : { deploymentStatus: 'pending' }, { versionId });
+      Object.assign(installation, running ? { upgradingTo: versionId } : { deploymentStatus: 'pending', versionId });
       if (running) deploy(installation);
       kit.records.save();
       return { installation: shared.toInstallation(installation) };

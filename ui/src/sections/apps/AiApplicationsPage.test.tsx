@@ -194,16 +194,25 @@ test('an application is added from the marketplace, and removed after its deploy
   expect(start).toHaveBeenCalledTimes(2);
 });
 
-test('a manager confirms an upgrade from the tab; a failed one keeps the confirmation open', async () => {
+const operate = (path: string, fields: Record<string, string> = {}) =>
+  fetch(`/operator/${path}`, { method: 'POST', body: new URLSearchParams(fields) });
+
+test('an upgrade is reported when the new version runs; one that fails leaves the old version and its offer', async () => {
   await renderSignedIn(<ApplicationsSection />);
   await button('打开茶席设计助手').click();
   await button('有新版本，可升级至 v1.1.0').click();
   failOnce(enterpriseApi, 'upgradeSaasApplication');
   await button('确认升级').click();
   await expect.element(page.getByText(mayBeSaved)).toBeVisible();
+  await operate('jobs/fail-next');
   await button('确认升级').click();
+  await expect.element(page.getByRole('dialog', { name: '应用正在升级中' })).toBeVisible();
+  await expect.element(page.getByText('应用升级失败')).toBeVisible();
+  await button('确认升级').click();
+  await page.getByRole('dialog', { name: '应用正在升级中' }).getByRole('button', { name: '关闭' }).click();
+  await expect.element(button('有新版本，可升级至 v1.1.0')).toHaveTextContent('升级中');
   await expect.element(page.getByText('已升级至 v1.1.0')).toBeVisible();
-  await expect.element(page.getByText('有新版本')).not.toBeInTheDocument();
+  await expect.element(button('有新版本，可升级至 v1.1.0')).not.toBeInTheDocument();
 });
 
 test('the notice of a running upgrade closes when the upgrade has ended', async () => {
