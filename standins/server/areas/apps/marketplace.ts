@@ -7,13 +7,15 @@ import { matches, pageOf } from '../../paging';
 import { readStored } from '../../storage';
 import { publishedSites, siteFiles } from '../code/publishedSites';
 import { codeReleases } from '../code/releases';
-import { hostedAddress, ownAddress, withTicket } from './hostedPages';
+import { hostedAddress, isBrowser, ownAddress, withTicket } from './hostedPages';
 import { marketplaceCategories } from './seed';
 import { type Installation, type SharedApplication, type StoredVersion, sharedApplications, toSaasVersion } from './sharedApplications';
 import { addressIn, saasKey, teamCatalog } from './teamCatalog';
 
 /** What one opening of an application with a billable capability costs. */
 const creditsPerVisit = 5;
+/** Samples that may not be opened in an ordinary browser. */
+const desktopOnly = ['saas-survey'];
 
 export function serveMarketplace(kit: ServerKit) {
   serveListings(kit);
@@ -180,7 +182,8 @@ function serveInstances(kit: ServerKit) {
     upgradeSaasApplication(call) {
       const installation = find(people.manager(call), call);
       const { versionId, manifestHash } = call.body ?? {};
-      if ([installation.versionId, installation.upgradingTo].includes(versionId)) return { installation: shared.toInstallation(installation) };
+      if ([installation.versionId, installation.upgradingTo].includes(versionId))
+        return { installation: shared.toInstallation(installation) };
       const { version } = shared.updateOf(installation) ?? {};
       if (!version || version.id !== versionId) throw new Refusal(409, '没有可升级的这个版本，请刷新后重试', 'VERSION_UNAVAILABLE');
       checkConfirmed(version, manifestHash);
@@ -204,6 +207,8 @@ function serveInstances(kit: ServerKit) {
       const caller = people.caller(call);
       const installation = find(caller, call);
       const application = catalog.enter(caller, saasKey(installation.id));
+      if (isBrowser(call) && desktopOnly.includes(installation.appId))
+        throw new Refusal(403, '该应用仅限在桌面端打开', 'SAAS_APP_DESKTOP_REQUIRED');
       if (installation.deploymentStatus !== 'active') throw new Refusal(409, '应用尚未部署完成', 'NOT_DEPLOYED');
       if (application.updateRequired) throw new Refusal(409, '开发者要求强制升级后才能继续使用', 'UPDATE_REQUIRED');
       const version = shared.versionOf(shared.applicationOf(installation), installation.versionId);

@@ -62,7 +62,8 @@ export function useUpgrade(applications: AiApplication[], running: RunningUpgrad
 
 export function UpgradeBadge({ application, upgrade }: { application: AiApplication; upgrade: Upgrade }) {
   const upgrading = upgrade.isUpgrading(application);
-  if (application.source !== 'saas' || application.deploymentStatus !== 'active' || !(application.updateAvailable || upgrading)) return null;
+  if (application.source !== 'saas' || application.deploymentStatus !== 'active' || !(application.updateAvailable || upgrading))
+    return null;
   return (
     <Button
       data-saas-upgrade-action=""
