@@ -7,7 +7,7 @@ import { repeat } from '../../../host/repeat';
 import { errorMessageOf } from '../../../kit';
 import { type Edit, type EditorState, set } from './edits';
 import { failureOf } from './runFailure';
-import { stepTitle } from './workflowSpec';
+import { stepTitle, toTrialSpec } from './workflowSpec';
 
 const followEveryMs = 600;
 
@@ -41,7 +41,7 @@ function breakpointOptions({ meta = {} }: BrowserSkillSpec) {
 }
 
 /** Runs the edited flow to its breakpoint, and resumes it from there. */
-export function useDebugging({ spec, breakpointId }: EditorState, edit: (change: Edit) => void) {
+export function useDebugging(skillId: string, { spec, breakpointId }: EditorState, edit: (change: Edit) => void) {
   const browser = qiwu?.browser;
   const [phase, setPhase] = useState<'idle' | 'starting' | 'running' | 'paused'>('idle');
   const [held, setHeld] = useState<Session>({});
@@ -87,7 +87,7 @@ export function useDebugging({ spec, breakpointId }: EditorState, edit: (change:
         setPhase('starting');
         setHeld({});
         edit(set({ error: '', notice: `正在运行到「${stepTitle(step)}」之前…` }));
-        const request = browser.debugStart({ spec: { ...spec, params: values }, breakBeforeStepId: step.id, ...options });
+        const request = browser.debugStart({ spec: toTrialSpec(spec, values, skillId), breakBeforeStepId: step.id, ...options });
         const session = await sessionOf(request, '断点调试未能启动');
         if (session.status === 'failed') throw new Error(session.error);
         if (session.status !== 'paused')
