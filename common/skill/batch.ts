@@ -3,7 +3,7 @@ import type { SkillBatchItem, SkillBatchOutcome, SkillRunSummary } from './run';
 export function countRows(items: SkillBatchItem[]): SkillBatchOutcome {
   const succeeded = items.filter(({ ok }) => ok).length;
   const notBegun = items.filter(item => item.notBegun).length;
-  return { total: items.length, succeeded, failed: items.length - succeeded - notBegun, ...(notBegun > 0 && { notBegun }), items };
+  return { total: items.length, succeeded, failed: items.length - succeeded - notBegun, notBegun, items };
 }
 
 /** In a batch, the outcome is determined by the rows, not by the steps. */

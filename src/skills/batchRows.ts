@@ -41,12 +41,12 @@ export const notBegunItem = (index: number): SkillBatchItem => ({
   ...{ completedSteps: 0, failedSteps: 0, artifactCount: 0, artifacts: [] },
 });
 
-/** Names the rows by the first text that differs between them. */
+/** Names the rows by the first text that is different in each, else by one that is not always the same. */
 function withLabels(items: SkillBatchItem[], { flow: { spec }, conceal }: SkillRun): SkillBatchItem[] {
   const rows = batchRowsOf(spec);
   const texts = skillParamFields(spec).filter(({ type, secret }) => (type === 'string' || type === 'number') && !secret);
-  const [first, ...others] = rows;
-  const field = texts.find(({ name }) => others.some(row => textOf(row[name]) !== textOf(first[name]))) ?? texts[0];
+  const variety = texts.map(({ name }) => new Set(rows.map(row => textOf(row[name]))).size);
+  const field = texts[variety.indexOf(rows.length)] ?? texts[variety.findIndex(count => count > 1)] ?? texts[0];
   if (!field) return items;
   return items.map(item => ({ ...item, label: conceal(textOf(rows[item.index - 1]?.[field.name]).trim()).slice(0, longestLabel) }));
 }

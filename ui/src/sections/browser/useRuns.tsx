@@ -86,7 +86,7 @@ export function useRuns(browser: BrowserControls, host: RunsHost) {
       fields={pending.fields}
       defaults={pending.spec.params ?? {}}
       rows={pending.rows}
-      warning={undefinedValuesIn(pending.spec)}
+      notices={[pending.hint, undefinedValuesIn(pending.spec)]}
       onCancel={() => setPending(undefined)}
       onStart={request => {
         setPending(undefined);

@@ -9,7 +9,7 @@ import { isRecord, listOf, recordOf, textOf } from '../../../../../common/skill/
 import { endStatusOf, verdictLine, verdictOf } from '../../../../../common/skill/verdict';
 import type { AutomationApi } from '../../../api/browser';
 import { isTerminal, runCardResultFields, withProgress } from './progress';
-import { isPathField, type RunRequest, toRunSpec, validateRunRow } from './runRows';
+import { describeFailures, isPathField, type RunRequest, toRunSpec, validateRunRow } from './runRows';
 
 const cardNoticeMs = 500;
 const preparing = '正在准备执行…';
@@ -27,6 +27,8 @@ export interface PendingRun {
   separateWindow: boolean;
   /** The rows that the dialog starts with, instead of those of the current plan. */
   rows?: RunRow[];
+  /** Shown above them. */
+  hint?: string;
   /** The other rows of the batch that is run again, with their outcomes: the result lists them all. */
   others?: BatchRows;
   card?: CardContext;
@@ -237,7 +239,12 @@ export function createRunController(deps: RunControllerDeps) {
     const items = listOf<SkillBatchItem>(result.batch?.items).filter(item => isRecord(item) && rowOf(item));
     const [wanted, others] = [items.filter(isWanted), items.filter(item => !isWanted(item))];
     if (wanted.length === 0) return undefined;
-    return { ...batch.pending, rows: wanted.map(rowOf), others: { items: others, rows: others.map(rowOf) } };
+    return {
+      ...batch.pending,
+      rows: wanted.map(rowOf),
+      hint: describeFailures(wanted),
+      others: { items: others, rows: others.map(rowOf) },
+    };
   }
 
   async function setPaused(context: CardContext | undefined, paused: boolean) {
