@@ -2,6 +2,7 @@ import type { BrowserRunCard, BrowserSkill, ReportedRunResult, RunCardAction, Ru
 import type { Qiwu, SkillProgressEvent } from '../../../../../common/bridge';
 import { messageOf } from '../../../../../common/looseValues';
 import { countRows, withBatch } from '../../../../../common/skill/batch';
+import { computerAccessOf } from '../../../../../common/skill/computerAccess';
 import { parameterizeRecordedInputs, type RunParamField, skillParamFields } from '../../../../../common/skill/parameters';
 import { browserBusy, type SkillBatchItem, type SkillRunSummary } from '../../../../../common/skill/run';
 import type { BrowserSkillSpec } from '../../../../../common/skill/spec';
@@ -13,6 +14,7 @@ import { describeFailures, isPathField, type RunRequest, toRunSpec, validateRunR
 
 const cardNoticeMs = 500;
 const preparing = '正在准备执行…';
+const cancelled = '已取消本次执行';
 
 export interface NamedSkill {
   id: string;
@@ -62,6 +64,8 @@ interface RunControllerDeps {
   /** The browser chat's session; empty when there is none. */
   chatSessionId(): string;
   askForValues(pending: PendingRun): void;
+  /** Asks about scripts and files of somebody else's skill; false if the user refuses. */
+  confirmAccess(spec: BrowserSkillSpec): Promise<boolean>;
   /** A run in the main browser begins. */
   onRunStarted(): void;
   /** Another run is going on, so a run was not started. */
@@ -140,12 +144,19 @@ function createRuns(deps: RunControllerDeps) {
   /** Kept per result, so that a later or refused batch of the same skill can't change which rows a retry runs. */
   const batches = new WeakMap<ReportedRunResult, { pending: PendingRun; rows: RunRow[] }>();
 
-  /** False when the browser was busy with another run, so that nothing was done. */
+  /** False when nothing was done: the browser was busy with another run, or the user refused. */
   async function runAndFinish(pending: PendingRun, { mode, rows }: RunRequest): Promise<boolean> {
     const { skill, spec, separateWindow, card, others } = pending;
     const request: RunRequest = { mode: others ? 'batch' : mode, rows };
     const run: Run = { card, takenOver: new Set(), stopForAnalysis: false, suppressCompletion: false };
-    const specJson = JSON.stringify(toRunSpec(spec, request, skill));
+    const runSpec = toRunSpec(spec, request, skill);
+    // If the question fails, the runner refuses the flow and gives the reason.
+    const isAllowed = computerAccessOf(runSpec).length === 0 || (await deps.confirmAccess(runSpec).catch(() => true));
+    if (!isAllowed) {
+      await writeCard(card, { status: 'stopped', outcomeNote: cancelled });
+      return false;
+    }
+    const specJson = JSON.stringify(runSpec);
     void writeCard(card, { status: 'running', startedAt: new Date().toISOString(), currentIntent: preparing, tendrilActive: false });
     if (!separateWindow) {
       inMainBrowser.push(run);
@@ -277,7 +288,7 @@ export function createRunController(deps: RunControllerDeps) {
       if (failed) deps.askForValues(failed);
       return failed !== undefined;
     },
-    /** Runs the rows that a stopped batch didn't reach. False when the browser was busy, undefined when their values are gone. */
+    /** Runs the rows that a stopped batch didn't reach. False when nothing was done, undefined when their values are gone. */
     async continueBatch(skillId: string, result: ReportedRunResult): Promise<boolean | undefined> {
       const left = toRepeat(skillId, result, true);
       return left && runAndFinish(left, { mode: 'batch', rows: left.rows });
@@ -288,7 +299,7 @@ export function createRunController(deps: RunControllerDeps) {
       const sessionId = deps.chatSessionId();
       const context = sessionId ? { sessionId, messageId, card } : undefined;
       if (action === 'start') return context && startFromCard(context, values, inDialog);
-      if (action === 'cancel') return writeCard(context, { status: 'stopped', outcomeNote: '已取消本次执行' });
+      if (action === 'cancel') return writeCard(context, { status: 'stopped', outcomeNote: cancelled });
       const run = current();
       const isOwn = run?.card?.messageId === messageId;
       // After a reload, a card can be "running" for a run unknown to this page. It must not control another card's run.
