@@ -36,10 +36,10 @@ export function modalSurfaceOf(element: unknown): Element | null {
   return null;
 }
 
-function centreOf(element: Element) {
+const centreOf = remembered(element => {
   const { left, top, width, height } = element.getBoundingClientRect();
   return { x: left + width / 2, y: top + height / 2 };
-}
+});
 
 function columnOf(element: Element): { table: Element; column: number } | undefined {
   const cell = element.closest(cellContainer);

@@ -91,8 +91,7 @@ function controlsOf(page: Document, target: unknown): Control[] {
   const near = (index: number) => index < mostControls || Math.abs(index - place) < mostControls / 2;
   return all.filter((_, index) => near(index)).map(element => ({ element, box: element.getBoundingClientRect() }));
 }
-const isBehind = (element: Element, target: Element) =>
-  (target.compareDocumentPosition(element) & Node.DOCUMENT_POSITION_FOLLOWING) !== 0;
+const isBehind = (element: Element, target: Element) => (target.compareDocumentPosition(element) & Node.DOCUMENT_POSITION_FOLLOWING) !== 0;
 
 function nearbyControls(target: Element, controls: Control[]): UiSnapshot['nearby'] {
   const centre = ({ left, top, width, height }: DOMRect) => ({ x: left + width / 2, y: top + height / 2, empty: !width || !height });

@@ -1,5 +1,4 @@
-type Read = (element: Element) => boolean;
-let known: Map<Read, Map<Element, boolean>> | undefined;
+let known: Map<unknown, Map<Element, unknown>> | undefined;
 
 /** Runs a task that changes nothing in the page, reading each element's layout only once. */
 export function readOnce<Result>(task: () => Result): Result {
@@ -13,13 +12,13 @@ export function readOnce<Result>(task: () => Result): Result {
 }
 
 /** A reading of an element that `readOnce` may remember. */
-export const remembered = (read: Read): Read => {
+export function remembered<Answer>(read: (element: Element) => Answer): (element: Element) => Answer {
   return element => {
     if (!known) return read(element);
-    const answers = known.get(read) ?? new Map<Element, boolean>();
+    const answers = (known.get(read) ?? new Map()) as Map<Element, Answer>;
     known.set(read, answers);
-    let answer = answers.get(element);
-    if (answer === undefined) answers.set(element, (answer = read(element)));
+    const answer = answers.get(element) ?? read(element);
+    answers.set(element, answer);
     return answer;
   };
-};
+}
