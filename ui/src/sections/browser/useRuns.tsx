@@ -7,6 +7,7 @@ import { openEditorWindow } from './automation/useSkillActions';
 import { analysisMessage, type ChatMessage, editMessage } from './chatMessages';
 import type { BrowserControls } from './controls';
 import { undefinedValuesIn } from './editor/valueUses';
+import { confirmAccess } from './run/confirmAccess';
 import { createLiveCards, type LiveCards } from './run/liveCards';
 import { RunCard } from './run/RunCard';
 import { RunResultPanel, type RunResultValue } from './run/RunResultPanel';
@@ -38,6 +39,7 @@ export function useRuns(browser: BrowserControls, host: RunsHost) {
       updateBrowserRunCard: (...args) => assistantApi.updateBrowserRunCard(...args),
       chatSessionId: () => jsonStorage.get(chatSessionKey, ''),
       askForValues: setPending,
+      confirmAccess,
       showCard: cards.set,
       onRunStarted: () => latest.current.onRunStarted(),
       onRunCardChanged: () => latest.current.onRunCardChanged(),

@@ -5,6 +5,7 @@ import { recordOf, textOf } from '../../../../../common/skill/values';
 import { qiwu } from '../../../host/desktop';
 import { repeat } from '../../../host/repeat';
 import { errorMessageOf } from '../../../kit';
+import { confirmAccess } from '../run/confirmAccess';
 import { type Edit, type EditorState, set } from './edits';
 import { failureOf } from './runFailure';
 import { stepTitle, toTrialSpec } from './workflowSpec';
@@ -83,7 +84,7 @@ export function useDebugging(skillId: string, { spec, breakpointId }: EditorStat
       try {
         const options = breakpointOptions(spec);
         const values = await params();
-        if (!values) return;
+        if (!values || !(await confirmAccess(spec))) return;
         setPhase('starting');
         setHeld({});
         edit(set({ error: '', notice: `正在运行到「${stepTitle(step)}」之前…` }));

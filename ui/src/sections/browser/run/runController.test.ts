@@ -40,6 +40,7 @@ function setUp() {
     updateBrowserRunCard: async (_session, id, card) => (cards[id] = card),
     chatSessionId: () => 'session',
     askForValues: pending => asked.push(pending),
+    confirmAccess: async () => false,
     onRunStarted() {},
     showCard() {},
     onRunCardChanged: () => reported.push('card'),
@@ -76,6 +77,14 @@ test('other runs affect neither a card’s run nor its stop button', async () =>
   await vi.waitFor(() => expect(reported.filter(entry => entry !== 'card')).toEqual(['second failed', 'first analysed']));
   expect([cards.first.status, cards.first.runTrace, cards.first.currentIntent]).toEqual(['stopped', [{ stepId: 'a' }], undefined]);
   expect(cards.first.outcomeNote).toBeUndefined();
+});
+
+test('a card whose skill the user doesn’t trust is cancelled', async () => {
+  const { controller, cards, runs, cardOf } = setUp();
+  const steps = [{ id: 's', action: 'script', code: 'import os' }];
+  const card = { sessionId: 'session', messageId: 'm', card: cardOf('script') };
+  await controller.runPreparedSkill({ ...prepareRun(skillOf('script', { steps })), card }, { mode: 'single', rows: [] });
+  expect([runs.length, cards.m]).toMatchObject([0, { status: 'stopped', outcomeNote: '已取消本次执行' }]);
 });
 
 test('a burst of progress is written whole, but the chat is notified once, and again at the end', async () => {

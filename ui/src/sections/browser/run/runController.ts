@@ -1,6 +1,7 @@
 import type { BrowserRunCard, BrowserSkill, ReportedRunResult, RunCardAction, RunRow } from '../../../../../common/api/browser';
 import type { Qiwu, SkillProgressEvent } from '../../../../../common/bridge';
 import { messageOf } from '../../../../../common/looseValues';
+import { computerAccessOf } from '../../../../../common/skill/computerAccess';
 import { parameterizeRecordedInputs, type RunParamField, skillParamFields } from '../../../../../common/skill/parameters';
 import type { BrowserSkillSpec } from '../../../../../common/skill/spec';
 import { listOf, recordOf, textOf } from '../../../../../common/skill/values';
@@ -11,6 +12,7 @@ import { isPathField, type RunRequest, toRunSpec, validateRunRow } from './runRo
 
 const cardNoticeMs = 500;
 const preparing = '正在准备执行…';
+const cancelled = '已取消本次执行';
 
 export interface NamedSkill {
   id: string;
@@ -51,6 +53,8 @@ interface RunControllerDeps {
   /** The browser chat's session; empty when there is none. */
   chatSessionId(): string;
   askForValues(pending: PendingRun): void;
+  /** Asks about scripts and files of somebody else's skill; false if the user refuses. */
+  confirmAccess(spec: BrowserSkillSpec): Promise<boolean>;
   /** A run in the main browser begins. */
   onRunStarted(): void;
   onRunCompleted(skill: NamedSkill, result: ReportedRunResult): void;
@@ -119,7 +123,11 @@ function createRuns(deps: RunControllerDeps) {
   async function runAndFinish(pending: PendingRun, request: RunRequest) {
     const { skill, spec, separateWindow, card } = pending;
     const run: Run = { card, takenOver: new Set(), stopForAnalysis: false, suppressCompletion: false };
-    const specJson = JSON.stringify(toRunSpec(spec, request, skill));
+    const runSpec = toRunSpec(spec, request, skill);
+    // If the question fails, the runner refuses the flow and gives the reason.
+    const isAllowed = computerAccessOf(runSpec).length === 0 || (await deps.confirmAccess(runSpec).catch(() => true));
+    if (!isAllowed) return writeCard(card, { status: 'stopped', outcomeNote: cancelled });
+    const specJson = JSON.stringify(runSpec);
     void writeCard(card, { status: 'running', startedAt: new Date().toISOString(), currentIntent: preparing, tendrilActive: false });
     if (!separateWindow) {
       inMainBrowser.push(run);
@@ -251,7 +259,7 @@ export function createRunController(deps: RunControllerDeps) {
       const sessionId = deps.chatSessionId();
       const context = sessionId ? { sessionId, messageId, card } : undefined;
       if (action === 'start') return context && startFromCard(context, values, inDialog);
-      if (action === 'cancel') return writeCard(context, { status: 'stopped', outcomeNote: '已取消本次执行' });
+      if (action === 'cancel') return writeCard(context, { status: 'stopped', outcomeNote: cancelled });
       const run = current();
       const isOwn = run?.card?.messageId === messageId;
       // After a reload, a card can be "running" for a run unknown to this page. It must not control another card's run.
