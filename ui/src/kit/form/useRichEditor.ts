@@ -59,7 +59,11 @@ export function useRichEditor(value: string, onChange: (html: string) => void, d
   function run(command: string, argument?: string) {
     if (disabled) return;
     restore();
+    const column = caretColumn();
     document.execCommand(command, false, argument);
+    // The browser moves the caret to the start of a paragraph that becomes a list item.
+    if (command.endsWith('List'))
+      for (let left = column - caretColumn(); left > 0; left--) getSelection()!.modify('move', 'forward', 'character');
     remember();
     report();
   }
@@ -99,6 +103,17 @@ function select(range: Range) {
   const current = getSelection();
   current?.removeAllRanges();
   current?.addRange(range);
+}
+
+/** The number of characters between the start of the paragraph and the caret; 0 if text is selected. */
+function caretColumn(): number {
+  const current = getSelection();
+  if (!current?.rangeCount || !current.isCollapsed) return 0;
+  const caret = current.getRangeAt(0).cloneRange();
+  current.modify('extend', 'backward', 'paragraphboundary');
+  const column = [...current.toString()].length;
+  select(caret);
+  return column;
 }
 
 /** The caret position behind the last character, inside the last paragraph. */
