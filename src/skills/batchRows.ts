@@ -1,7 +1,12 @@
 import { isRecord } from '../../common/looseValues';
+import { skillParamFields } from '../../common/skill/parameters';
 import type { SkillBatchItem, SkillBatchOutcome, SkillRunSummary, TraceEntry } from '../../common/skill/run';
 import type { BrowserSkillSpec, Variables } from '../../common/skill/spec';
+import { textOf } from '../../common/skill/values';
 import type { SkillRun } from './skillRun';
+import { holdsSecret } from './variables';
+
+const longestLabel = 40;
 
 /** The parameters of each row of a batch; none for an ordinary run. */
 export function batchRowsOf({ runtime }: BrowserSkillSpec): Variables[] {
@@ -35,7 +40,32 @@ export const notBegunItem = (index: number): SkillBatchItem => ({
   ...{ completedSteps: 0, failedSteps: 0, artifactCount: 0, artifacts: [] },
 });
 
-export function toBatchOutcome(items: SkillBatchItem[]): SkillBatchOutcome {
+/** Names the rows by the first text that differs between them. */
+function withLabels(items: SkillBatchItem[], { flow: { spec }, conceal }: SkillRun): SkillBatchItem[] {
+  const rows = batchRowsOf(spec);
+  const texts = skillParamFields(spec).filter(({ type, secret }) => (type === 'string' || type === 'number') && !secret);
+  const [first, ...others] = rows;
+  const field = texts.find(({ name }) => others.some(row => textOf(row[name]) !== textOf(first[name]))) ?? texts[0];
+  if (!field) return items;
+  return items.map(item => ({ ...item, label: conceal(textOf(rows[item.index - 1]?.[field.name]).trim()).slice(0, longestLabel) }));
+}
+
+/** The outcome for the local history: with the values of the rows that may have to be run again. */
+export function withRowValues(batch: SkillBatchOutcome, run: SkillRun): SkillBatchOutcome {
+  const { spec } = run.flow;
+  const rows = batchRowsOf(spec);
+  const fields = skillParamFields(spec).filter(({ secret }) => !secret);
+  const withoutSecret = (value: unknown) => (holdsSecret(value, run) ? '' : value);
+  const valuesAt = (index: number) => Object.fromEntries(fields.map(({ name }) => [name, withoutSecret(rows[index - 1]?.[name])]));
+  return {
+    ...batch,
+    items: batch.items.map(item => (item.ok ? item : { ...item, values: valuesAt(item.index) })),
+    stepIdByField: Object.fromEntries(fields.flatMap(({ name, stepId }) => (stepId ? [[name, stepId]] : []))),
+  };
+}
+
+export function toBatchOutcome(done: SkillBatchItem[], run: SkillRun): SkillBatchOutcome {
+  const items = withLabels(done, run);
   const succeeded = items.filter(({ ok }) => ok).length;
   const notBegun = items.filter(item => item.notBegun).length;
   return { total: items.length, succeeded, failed: items.length - succeeded - notBegun, ...(notBegun > 0 && { notBegun }), items };

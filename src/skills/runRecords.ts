@@ -1,5 +1,5 @@
 import { mkdirSync } from 'node:fs';
-import { join } from 'node:path';
+import { join, resolve, sep } from 'node:path';
 import type { LocalRunRecord } from '../../common/skill/run';
 import { downloadArtifactsFromTrace, mergeRunArtifacts } from './records/artifacts';
 import { createCaptures } from './records/captures';
@@ -63,6 +63,7 @@ export function createRunRecords({ userDataDir, workspaceRoot, log }: RecordsDep
       journals.end(run.id);
     },
     listLocalRuns: history.listLocalRuns,
+    isSnapshot: path => resolve(path).startsWith(join(snapshotRoot, sep)),
   };
 
   return {

@@ -19,6 +19,8 @@ export interface SkillRunnerDeps extends Omit<RunnerServices, 'agent' | 'deviceT
   createAgent(browser: BrowserViewFacade): WebAgent;
   store: { getState(): { deviceToken?: string; deviceId?: string; clientId?: string; deviceName?: string } };
   log(level: string, message: string): void;
+  /** Throws a user-facing error if the flow does something on this computer that the user hasn't confirmed. */
+  assertTrusted(spec: BrowserSkillSpec): void;
 }
 
 export const invalidSpec = '技能内容无效（缺少 steps）';
@@ -62,6 +64,7 @@ function createBrowserRunner(browser: BrowserViewFacade, deps: SkillRunnerDeps) 
       if (!Array.isArray(given?.steps)) throw new Error(invalidSpec);
       const spec = normalizeLegacyInteractionNavigations(normalizeLegacyLoopDialogChains(given));
       assertSupportedWorkflowSchema(spec);
+      deps.assertTrusted(spec);
       const vars = resolveRuntimeParams(spec, batchRowsOf(spec)[0] ?? options.params);
       const id = taskRunId(options.taskId, ++sequence);
       const run = createSkillRun({ id, spec, vars, options, browser: options.browserViewFacade ?? keepOwnTab(browser), services });
@@ -132,6 +135,7 @@ export function createSkillRunner(deps: SkillRunnerDeps) {
       return runOp(page, { kind: 'probe', locator: locator ?? {} });
     },
     listLocalRuns: deps.records.listLocalRuns,
+    isSnapshot: deps.records.isSnapshot,
   };
 }
 export type SkillRunner = ReturnType<typeof createSkillRunner>;

@@ -6,6 +6,8 @@ import { errorMessageOf, jsonStorage, useFrozenView, useLatest } from '../../kit
 import { openEditorWindow } from './automation/useSkillActions';
 import { analysisMessage, type ChatMessage, editMessage } from './chatMessages';
 import type { BrowserControls } from './controls';
+import { undefinedValuesIn } from './editor/valueUses';
+import { confirmAccess } from './run/confirmAccess';
 import { createLiveCards, type LiveCards } from './run/liveCards';
 import { RunCard } from './run/RunCard';
 import { RunResultPanel, type RunResultValue } from './run/RunResultPanel';
@@ -37,6 +39,7 @@ export function useRuns(browser: BrowserControls, host: RunsHost) {
       updateBrowserRunCard: (...args) => assistantApi.updateBrowserRunCard(...args),
       chatSessionId: () => jsonStorage.get(chatSessionKey, ''),
       askForValues: setPending,
+      confirmAccess,
       showCard: cards.set,
       onRunStarted: () => latest.current.onRunStarted(),
       onRunCardChanged: () => latest.current.onRunCardChanged(),
@@ -65,8 +68,13 @@ export function useRuns(browser: BrowserControls, host: RunsHost) {
       setEnded(ended && { ...ended, actionError: errorMessageOf(error, '操作没有完成，请重试') });
     }
   }
-  async function runRows(run: typeof controller.retryFailedBatch, { skill, result }: NonNullable<typeof ended>) {
-    if (!(await run(skill.id, result))) throw new Error('找不到这些任务的数据，请重新发起执行');
+  const rowsAreGone = '找不到这些任务的数据，请重新发起执行';
+  async function runLeftRows({ skill, result }: NonNullable<typeof ended>) {
+    if (!(await controller.continueBatch(skill.id, result))) throw new Error(rowsAreGone);
+  }
+  /** The panel returns if the user cancels the run dialog. */
+  function retryFailedRows(shown: NonNullable<typeof ended>) {
+    if (!controller.retryFailedBatch(shown.skill.id, shown.result)) setEnded({ ...shown, actionError: rowsAreGone });
   }
 
   const runDialog = pending && (
@@ -76,9 +84,12 @@ export function useRuns(browser: BrowserControls, host: RunsHost) {
       skillName={pending.skill.name}
       fields={pending.fields}
       defaults={pending.spec.params ?? {}}
+      rows={pending.rows}
+      warning={undefinedValuesIn(pending.spec)}
       onCancel={() => setPending(undefined)}
       onStart={request => {
         setPending(undefined);
+        setEnded(undefined);
         void controller.runPreparedSkill(pending, request);
       }}
     />
@@ -91,8 +102,8 @@ export function useRuns(browser: BrowserControls, host: RunsHost) {
       onManualEdit={() => leavePanel(() => openEditorWindow(ended.skill))}
       onAiEdit={() => leavePanel(() => host.say(editMessage(ended.skill, ended.result)))}
       onViewSkill={() => leavePanel(host.onViewSkill)}
-      onRetryFailed={() => leavePanel(() => runRows(controller.retryFailedBatch, ended))}
-      onContinue={() => leavePanel(() => runRows(controller.continueBatch, ended))}
+      onRetryFailed={() => retryFailedRows(ended)}
+      onContinue={() => leavePanel(() => runLeftRows(ended))}
     />
   );
   return {
@@ -115,5 +126,5 @@ interface LiveRunCardProps {
 
 function LiveRunCard({ messageId, stored, cards, controller }: LiveRunCardProps) {
   const card = useSyncExternalStore(cards.subscribe, () => cards.get(messageId)) ?? stored;
-  return <RunCard card={card} onAction={(action, values) => controller.handleRunCardAction(messageId, card, action, values)} />;
+  return <RunCard card={card} onAction={(...action) => controller.handleRunCardAction(messageId, card, ...action)} />;
 }

@@ -105,7 +105,12 @@ export function mergeRunHistory({ serverRuns, serverTasks, localRuns, localTasks
   const reported = serverRuns
     .map(run => withReason(fromServer(run)))
     .map(run => ({ ...run, ...local.find(other => isSameRun(run, other)), key: run.key }));
-  const own = localTasks.map(fromTask);
+  // Only the local history has the values of the rows that failed.
+  const withBatch = (task: RunHistoryItem): RunHistoryItem => {
+    const batch = task.running ? undefined : local.find(run => isSameRun(task, run))?.result.batch;
+    return batch ? { ...task, result: { ...task.result, batch } } : task;
+  };
+  const own = localTasks.map(task => withBatch(fromTask(task)));
   const live = [...own, ...serverTasks.map(fromServerTask).filter(notAmong(own))];
   const recorded = [...reported, ...local.filter(notAmong(reported))].filter(notAmong(live));
   return [...live, ...recorded].sort((one, other) => other.startedAt.localeCompare(one.startedAt));

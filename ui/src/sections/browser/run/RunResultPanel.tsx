@@ -135,10 +135,10 @@ function BatchRounds({ batch }: { batch: SkillBatchOutcome }) {
         {failed > 0 && <Typography color="error">{`· ${failed} 轮失败`}</Typography>}
       </Stack>
       <Box tabIndex={0} sx={{ maxHeight: 210, overflowY: 'auto', px: 1.5, pb: 1 }}>
-        {items.map(({ index, ok, notBegun, error, completedSteps, artifactCount }, place) => (
+        {items.map(({ index, label, ok, notBegun, error, completedSteps, artifactCount }, place) => (
           <Box key={place} sx={{ py: 0.5 }}>
             <Typography color={ok ? undefined : notBegun ? 'textSecondary' : 'error'}>
-              {`第 ${index ?? place + 1} 轮 · ${ok ? '执行成功' : notBegun ? '没有执行' : '执行失败'}`}
+              {`第 ${index ?? place + 1} 轮 · ${label ? `${label} · ` : ''}${ok ? '执行成功' : notBegun ? '没有执行' : '执行失败'}`}
             </Typography>
             <Note>
               {textOf(error).trim() ||

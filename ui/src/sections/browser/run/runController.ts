@@ -1,16 +1,18 @@
 import type { BrowserRunCard, BrowserSkill, ReportedRunResult, RunCardAction, RunRow } from '../../../../../common/api/browser';
 import type { Qiwu, SkillProgressEvent } from '../../../../../common/bridge';
 import { messageOf } from '../../../../../common/looseValues';
+import { computerAccessOf } from '../../../../../common/skill/computerAccess';
 import { parameterizeRecordedInputs, type RunParamField, skillParamFields } from '../../../../../common/skill/parameters';
 import type { BrowserSkillSpec } from '../../../../../common/skill/spec';
 import { listOf, recordOf, textOf } from '../../../../../common/skill/values';
 import { endStatusOf, verdictLine, verdictOf } from '../../../../../common/skill/verdict';
 import type { AutomationApi } from '../../../api/browser';
 import { isTerminal, runCardResultFields, withProgress } from './progress';
-import { isPathField, type RunRequest, toRunSpec } from './runRows';
+import { isPathField, type RunRequest, toRunSpec, validateRunRow } from './runRows';
 
 const cardNoticeMs = 500;
 const preparing = '正在准备执行…';
+const cancelled = '已取消本次执行';
 
 export interface NamedSkill {
   id: string;
@@ -23,6 +25,8 @@ export interface PendingRun {
   spec: BrowserSkillSpec;
   fields: RunParamField[];
   separateWindow: boolean;
+  /** The rows that the dialog starts with, instead of those of the current plan. */
+  rows?: RunRow[];
   card?: CardContext;
 }
 
@@ -49,6 +53,8 @@ interface RunControllerDeps {
   /** The browser chat's session; empty when there is none. */
   chatSessionId(): string;
   askForValues(pending: PendingRun): void;
+  /** Asks about scripts and files of somebody else's skill; false if the user refuses. */
+  confirmAccess(spec: BrowserSkillSpec): Promise<boolean>;
   /** A run in the main browser begins. */
   onRunStarted(): void;
   onRunCompleted(skill: NamedSkill, result: ReportedRunResult): void;
@@ -117,7 +123,11 @@ function createRuns(deps: RunControllerDeps) {
   async function runAndFinish(pending: PendingRun, request: RunRequest) {
     const { skill, spec, separateWindow, card } = pending;
     const run: Run = { card, takenOver: new Set(), stopForAnalysis: false, suppressCompletion: false };
-    const specJson = JSON.stringify(toRunSpec(spec, request, skill));
+    const runSpec = toRunSpec(spec, request, skill);
+    // If the question fails, the runner refuses the flow and gives the reason.
+    const isAllowed = computerAccessOf(runSpec).length === 0 || (await deps.confirmAccess(runSpec).catch(() => true));
+    if (!isAllowed) return writeCard(card, { status: 'stopped', outcomeNote: cancelled });
+    const specJson = JSON.stringify(runSpec);
     void writeCard(card, { status: 'running', startedAt: new Date().toISOString(), currentIntent: preparing, tendrilActive: false });
     if (!separateWindow) {
       inMainBrowser.push(run);
@@ -176,29 +186,35 @@ export function createRunController(deps: RunControllerDeps) {
   const { browser, api } = deps;
   const { runAndFinish, follow, stopRun, writeCard, batches, current } = createRuns(deps);
 
-  async function startFromCard(context: CardContext, values?: RunRow) {
+  async function startFromCard(context: CardContext, values: RunRow | undefined, inDialog: boolean) {
     const { skillId, skillName, parameters = [] } = context.card;
     const skill = await (skillId ? api.getBrowserSkill(skillId) : api.getBrowserSkillByName(skillName));
     const pending = { ...prepareRun(skill), card: context };
-    const isSecret = (name: string) => pending.fields.some(field => field.secret && field.name === name);
+    const { fields, spec } = pending;
+    const isSecret = (name: string) => fields.some(field => field.secret && field.name === name);
     const shown = parameters.map(entry => ({ ...entry, value: isSecret(entry.name) ? '' : (values?.[entry.name] ?? entry.value) }));
-    context.card = { ...context.card, parameters: shown };
     // Passwords and required files can be given only in the run dialog.
-    const needsDialog = pending.fields.some(field => (field.secret || (field.required && isPathField(field))) && !values?.[field.name]);
-    if (values && pending.fields.length > 0 && !needsDialog) return void runAndFinish(pending, { mode: 'single', rows: [values] });
+    const needsDialog = fields.some(field => (field.secret || (field.required && isPathField(field))) && !values?.[field.name]);
+    const startsAtOnce = values && fields.length > 0 && !needsDialog && !inDialog;
+    const [problem] = startsAtOnce ? validateRunRow({ ...spec.params, ...values }, fields) : [];
+    if (problem) throw new Error(problem);
+    context.card = { ...context.card, parameters: shown };
+    if (startsAtOnce) return void runAndFinish(pending, { mode: 'single', rows: [values] });
     void writeCard(context, { status: 'awaiting_parameters', currentIntent: undefined });
-    deps.askForValues({ ...pending, spec: { ...pending.spec, params: { ...pending.spec.params, ...values } } });
+    const row = Object.fromEntries(shown.map(({ name, value }) => [name, value]));
+    // Only values that were chosen for this run replace those of the saved plan.
+    const isChosen = shown.some(({ name, value }) => textOf(value) !== '' && textOf(value) !== textOf(spec.params?.[name]));
+    deps.askForValues({ ...pending, ...(isChosen && { rows: [{ ...spec.params, ...row }] }) });
   }
 
-  async function runRowsAgain(skillId: string, result: ReportedRunResult, unreached: boolean): Promise<boolean> {
+  /** The rows of a batch that ended so, with what is needed to run them again. */
+  function rowsOf(skillId: string, result: ReportedRunResult, unreached: boolean) {
     const batch = batches.get(result);
-    if (batch?.pending.skill.id !== skillId) return false;
-    const { pending, rows } = batch;
+    if (batch?.pending.skill.id !== skillId) return undefined;
     const items = listOf(result.batch?.items).map(item => recordOf(item));
     const chosen = items.filter(({ ok, notBegun = false }) => ok === false && notBegun === unreached);
-    const again = chosen.map(({ index }) => rows[Number(index) - 1]).filter(Boolean);
-    if (again.length > 0) await runAndFinish(pending, { mode: 'batch', rows: again });
-    return again.length > 0;
+    const rows = chosen.map(({ index }) => batch.rows[Number(index) - 1]).filter(Boolean);
+    return rows.length > 0 ? { pending: batch.pending, rows } : undefined;
   }
 
   async function setPaused(context: CardContext | undefined, paused: boolean) {
@@ -222,16 +238,28 @@ export function createRunController(deps: RunControllerDeps) {
       }
     },
 
-    /** False when the result is not from a batch of this skill, or has no failed rows. */
-    retryFailedBatch: (skillId: string, result: ReportedRunResult) => runRowsAgain(skillId, result, false),
+    /**
+     * Opens the run dialog with the failed rows: unchanged, they might fail again. False when the result is not from a batch of this skill,
+     * or has no failed rows.
+     */
+    retryFailedBatch(skillId: string, result: ReportedRunResult): boolean {
+      const failed = rowsOf(skillId, result, false);
+      if (failed) deps.askForValues({ ...failed.pending, rows: failed.rows });
+      return failed !== undefined;
+    },
     /** Runs the rows that a stopped batch didn't reach. */
-    continueBatch: (skillId: string, result: ReportedRunResult) => runRowsAgain(skillId, result, true),
+    async continueBatch(skillId: string, result: ReportedRunResult): Promise<boolean> {
+      const left = rowsOf(skillId, result, true);
+      if (left) await runAndFinish(left.pending, { mode: 'batch', rows: left.rows });
+      return left !== undefined;
+    },
 
-    async handleRunCardAction(messageId: string, card: BrowserRunCard, action: RunCardAction, values?: RunRow) {
+    /** A run that is started with values begins at once, unless `inDialog` is set or it needs others. */
+    async handleRunCardAction(messageId: string, card: BrowserRunCard, action: RunCardAction, values?: RunRow, inDialog = false) {
       const sessionId = deps.chatSessionId();
       const context = sessionId ? { sessionId, messageId, card } : undefined;
-      if (action === 'start') return context && startFromCard(context, values);
-      if (action === 'cancel') return writeCard(context, { status: 'stopped', outcomeNote: '已取消本次执行' });
+      if (action === 'start') return context && startFromCard(context, values, inDialog);
+      if (action === 'cancel') return writeCard(context, { status: 'stopped', outcomeNote: cancelled });
       const run = current();
       const isOwn = run?.card?.messageId === messageId;
       // After a reload, a card can be "running" for a run unknown to this page. It must not control another card's run.

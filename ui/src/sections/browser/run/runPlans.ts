@@ -1,7 +1,8 @@
 import type { BrowserRunPlan, RunRow, ServerRunPlanEntry } from '../../../../../common/api/browser';
 import { type RunParamField, skillParamFields } from '../../../../../common/skill/parameters';
+import type { SkillBatchItem, SkillBatchOutcome } from '../../../../../common/skill/run';
 import type { BrowserSkillSpec } from '../../../../../common/skill/spec';
-import { textOf } from '../../../../../common/skill/values';
+import { listOf, textOf } from '../../../../../common/skill/values';
 import { applyFixedValues, isPathField, toRunSpec, validateRunRow } from './runRows';
 
 const storageKey = 'qiwu-browser-run-plans';
@@ -95,6 +96,13 @@ export function fitPlanToFields(plan: BrowserRunPlan, fields: RunParamField[]): 
     rows: (plan.rows ?? []).map(renamed),
     stepIdByField: stepIdsOf(fields),
   };
+}
+
+/** The values of the batch rows that failed, or of those that the run didn't reach, for the skill's current fields. */
+export function rowsToRepeat(batch: SkillBatchOutcome | null | undefined, unreached: boolean, fields: RunParamField[]): RunRow[] {
+  const items = listOf<Partial<SkillBatchItem>>(batch?.items).filter(({ ok, notBegun = false }) => !ok && notBegun === unreached);
+  const rows = items.flatMap(({ values }) => values ?? []);
+  return fitPlanToFields({ rows, stepIdByField: batch?.stepIdByField } as BrowserRunPlan, fields).rows;
 }
 
 const isSecret = ({ secret }: RunParamField) => secret === true;
