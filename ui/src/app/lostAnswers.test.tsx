@@ -7,6 +7,7 @@ import { FinanceApp } from '../applications/finance/FinanceApp';
 import { EmployeeTagPage } from '../applications/hr/archives/EmployeeTagPage';
 import { AttendanceManagementPage } from '../applications/hr/attendance/AttendanceManagementPage';
 import { ImageGenerationApp } from '../applications/image/ImageGenerationApp';
+import { currentBeijingValue } from '../kit';
 import ChatSection from '../sections/chat/wubao.section';
 import TasksSection from '../sections/tasks/tasks.section';
 import { type Booking, button, expectBookedOnce, field, row, see } from '../testing/lostBooking';
@@ -157,11 +158,16 @@ const bookings: Booking[] = [
 test.each(bookings)('$name is stored once, whatever the user does after its response was lost', expectBookedOnce, 180_000);
 
 test('a month whose settlement lost its response shows as settled', async () => {
+  await signInAs('owner');
+  for (const { id, requestStatus } of (await enterpriseApi.listHrAttendanceCorrections()).items)
+    if (requestStatus === 'pending') await enterpriseApi.reviewHrAttendanceCorrection(id, { decision: 'approve' });
+  await enterpriseApi.recalculateHrAttendanceMonth({ month: currentBeijingValue('month') });
   await renderSignedIn(<AttendanceManagementPage canManage activeTab="monthly" />);
   loseAnswer(enterpriseApi, 'settleHrAttendanceMonth');
   await button('结算').click();
   await button('确认结算').click();
   await see(mayBeSaved);
+  await button('取消').click();
   await expect.element(button('解锁')).toBeVisible();
   await expect.element(button('结算')).not.toBeInTheDocument();
 });
