@@ -28,6 +28,25 @@ export function closeTab(tabs: Tabs, page: BrowsedPage) {
   else page.contents.loadURL(homeAddress).catch(() => {}); // the home page is a bundled file
 }
 
+/** Returns a function that is called with the id of each user who signs in. The tabs of the one before are closed, and open again with them. */
+export function createTabsOfUsers(tabs: Tabs, onChanged: () => void) {
+  const left = new Map<string, { addresses: string[]; active: number }>();
+  let user = '';
+  return (next: string) => {
+    if (next === user) return;
+    if (user) {
+      const all = tabs.all();
+      left.set(user, { addresses: all.map(({ url }) => url), active: all.findIndex(page => page === tabs.active()) });
+      tabs.dispose();
+    }
+    user = next;
+    const { addresses, active } = left.get(next) ?? { addresses: [], active: -1 };
+    const opened = addresses.map(address => openTab(tabs, addressToLoad(address)));
+    if (opened[active]) tabs.activate(opened[active]);
+    onChanged();
+  };
+}
+
 /** The tabs as the product UI shows them. */
 export const describeTabs = (tabs: Tabs, zoomFactor: number): BrowserTabsState => ({
   activeId: tabs.active()?.id ?? null,

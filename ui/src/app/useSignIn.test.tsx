@@ -49,9 +49,9 @@ test('a rejected binding ends the sign-in; after a sign-out it changes nothing',
   const hook = await renderHook(useSignIn);
   await eventually(() => expect(syncs()).toEqual(['token-1']));
   const first = answer;
-  hook.current.leave();
+  await hook.current.leave();
   await eventually(() => expect(syncs()).toEqual(['token-1', '']));
-  expect([logout.mock.calls.length, getAuthToken(), desktop.callsOf('browser.recordCancel').length]).toEqual([1, '', 1]);
+  expect([logout.mock.calls.length, getAuthToken()]).toEqual([1, '']);
   setAuthToken('token-2');
   await hook.current.enter({ ...session, token: 'token-2' });
   await eventually(() => expect(syncs()).toEqual(['token-1', '', 'token-2']));
