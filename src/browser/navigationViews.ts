@@ -13,6 +13,7 @@ interface NavView {
   /** The configured address; the page itself may have been loaded from a sign-in ticket address. */
   sourceUrl: string;
   rules: RegionRules;
+  version?: string;
   /** Whether the page's process has ended since it was opened. */
   hasCrashed: boolean;
   style: ReturnType<typeof createPageStyle>;
@@ -93,7 +94,16 @@ export function createNavigationViews(options: Options) {
     },
 
     /** Rejects if the navigation fails. */
-    async open({ navId, url = '', sourceUrl = '', borderRadius, deferAttach, hideSiteNav, hideRules }: NavViewOptions & { navId: string }) {
+    async open({
+      navId,
+      url = '',
+      sourceUrl = '',
+      version,
+      borderRadius,
+      deferAttach,
+      hideSiteNav,
+      hideRules,
+    }: NavViewOptions & { navId: string }) {
       const id = typeof navId === 'string' ? navId.trim() : '';
       if (!id || (url && !isWebAddress(url))) return { ok: false };
       if (deferAttach && owner() === ownerOf(id)) setOwner(null);
@@ -101,6 +111,7 @@ export function createNavigationViews(options: Options) {
       const view = known ?? create(id, url);
       const { page } = view;
       view.sourceUrl = sourceUrl;
+      view.version = version;
       view.rules = {
         hideSiteNav: hideSiteNav === true,
         hideRules: Array.isArray(hideRules) ? (hideRules as HideRegionSelection[]) : [],
@@ -118,10 +129,11 @@ export function createNavigationViews(options: Options) {
       return { ok: true, id: String(page.id) };
     },
 
-    async restore({ navId, sourceUrl }: { navId: string; sourceUrl?: string }) {
+    async restore({ navId, sourceUrl, version }: { navId: string; sourceUrl?: string; version?: string }) {
       const view = views.get(navId);
-      if (view?.hasCrashed) close(view);
-      if (!view || view.hasCrashed || !sourceUrl || view.sourceUrl !== sourceUrl) return { ok: false };
+      const isOutdated = view?.hasCrashed || (version && view?.version && version !== view.version);
+      if (view && isOutdated) close(view);
+      if (!view || isOutdated || !sourceUrl || view.sourceUrl !== sourceUrl) return { ok: false };
       const url = view.page.contents.getURL();
       if (!URL.canParse(url) || new URL(url).pathname.split('/').includes('login')) return { ok: false };
       if (await isSignedOut(view)) return { ok: false, loginRequired: true };

@@ -30,19 +30,24 @@ export function closeTab(tabs: Tabs, page: BrowsedPage) {
 
 /** Returns a function that is called with the id of each user who signs in. The tabs of the one before are closed, and open again with them. */
 export function createTabsOfUsers(tabs: Tabs, onChanged: () => void) {
-  const left = new Map<string, { addresses: string[]; active: number }>();
+  const left = new Map<string, { url: string; isActive: boolean }[]>();
   let user = '';
   return (next: string) => {
     if (next === user) return;
     if (user) {
-      const all = tabs.all();
-      left.set(user, { addresses: all.map(({ url }) => url), active: all.findIndex(page => page === tabs.active()) });
+      left.set(
+        user,
+        tabs.all().map(page => ({ url: page.url, isActive: page === tabs.active() })),
+      );
       tabs.dispose();
     }
     user = next;
-    const { addresses, active } = left.get(next) ?? { addresses: [], active: -1 };
-    const opened = addresses.map(address => openTab(tabs, addressToLoad(address)));
-    if (opened[active]) tabs.activate(opened[active]);
+    let active: BrowsedPage | undefined;
+    for (const { url, isActive } of left.get(next) ?? []) {
+      const page = openTab(tabs, addressToLoad(url));
+      if (isActive) active = page;
+    }
+    if (active) tabs.activate(active);
     onChanged();
   };
 }

@@ -71,7 +71,7 @@ test('an expired sign-in keeps the session, and the refused request waits for th
   const send = vi.spyOn(window, 'fetch');
   const refusedRequest = apiRequest(expiring('/api/x'));
   await eventually(() => expect(hook.current.expired).toBe(true));
-  expect([hook.current.session, getAuthToken()]).toEqual([session, '']);
+  expect([hook.current.session, getAuthToken(), syncs()]).toEqual([session, '', ['token-1']]); // the computer stays bound
 
   send.mockResolvedValue(new Response('{"saved":true}'));
   setAuthToken('token-2');
