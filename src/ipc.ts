@@ -68,11 +68,11 @@ export function createIpc({ ipcMain, log, openLink, openMail }: Options) {
       });
     },
 
-    /** Like `handle`, and also passes the address of the calling document, which may be in a frame. */
-    handleAt<Method extends AnyInvoke>(method: Method, handler: (address: string, ...sent: SentOf<Method>) => AnswerOf<Method>) {
+    /** Like `handle`, and also passes the origin of the calling document, which may be in a frame: "null" for a sandboxed one. */
+    handleAt<Method extends AnyInvoke>(method: Method, handler: (origin: string, ...sent: SentOf<Method>) => AnswerOf<Method>) {
       ipcMain.handle(method.channel, async (event, ...sent) => {
         check(event, method);
-        return handler(event.senderFrame?.url || event.sender.getURL(), ...(sent as SentOf<Method>));
+        return handler(event.senderFrame?.origin ?? 'null', ...(sent as SentOf<Method>));
       });
     },
 

@@ -43,6 +43,10 @@ test('a run leaves its files, and the next start reports which run was interrupt
     { id: 'path', action: 'script', script: { code }, input: 'word', into: 'word', timeoutMs: 60_000 },
   ];
   const spec = JSON.stringify({ meta: { name: '导出名单' }, params: { word: 'abc' }, steps });
+  await before.evaluate(async text => {
+    await qiwu.browser.scheduleSetContext({ enterpriseId: 'team', userId: 'user' });
+    await qiwu.browser.confirmAccess(text);
+  }, spec);
   const answer = await before.evaluate(text => qiwu.browser.runSkillInWindow(text), spec);
   const result: SkillRunResult = JSON.parse(answer.result ?? '{}');
   expect(result.runTrace.map(({ ok, error }) => ok || error)).toEqual([true, true, true, true]);

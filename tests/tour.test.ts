@@ -50,8 +50,9 @@ function findUnreachable(): string[] {
     const end = menu.getBoundingClientRect().bottom;
     const entries = [...menu.querySelectorAll('button:not([data-more])')];
     const hidden = entries.filter(entry => entry.getBoundingClientRect().bottom > end + 1).map(entry => entry.textContent);
-    if (hidden.length > 0 && !menu.parentElement!.querySelector('[data-more=below]'))
-      problems.push(`out of reach in ${menu.ariaLabel}: ${hidden.join(' ')}`);
+    const continues = !!menu.parentElement!.querySelector('[data-more=below]');
+    if (hidden.length > 0 && !continues) problems.push(`out of reach in ${menu.ariaLabel}: ${hidden.join(' ')}`);
+    if (hidden.length === 0 && continues) problems.push(`${menu.ariaLabel}: an arrow with nothing behind it`);
   }
   return problems;
 }

@@ -1,4 +1,5 @@
 import type { Recording } from '../recording/format';
+import type { ComputerAccess } from '../skill/computerAccess';
 import { invoke, invokeValues, listen, pass, passOptional } from './contract';
 
 type Payload = Record<string, unknown>;
@@ -231,6 +232,10 @@ export const browserBridge = {
   writePlanSecrets: invoke('browser:writePlanSecrets', (skillId: string, planId: string, text: string) => ({ skillId, planId, text }), {
     from: ['main'],
   }).returns<Done>(),
+  /** What a flow would do on this computer that the signed-in user hasn't confirmed. The flow is sent as JSON. */
+  unconfirmedAccess: invoke('browser:unconfirmedAccess', pass<string>(), { from: ['main', 'editor'] }).returns<ComputerAccess[]>(),
+  /** The user has written or checked what this flow does on the computer. */
+  confirmAccess: invoke('browser:confirmAccess', pass<string>(), { from: ['main', 'editor'] }).returns<void>(),
   probeLocator: invoke('browser:probeLocator', pass<Payload>()).returns<unknown>(),
   probeWorkflow: invoke('browser:probeWorkflow', pass<string>()).returns<unknown>(),
   debugStart: invoke('browser:debugStart', pass<Payload>()).returns<unknown>(),

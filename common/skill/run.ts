@@ -1,4 +1,4 @@
-import type { BrowserSkillSpec, BrowserSkillStep, FailurePolicy } from './spec';
+import type { BrowserSkillSpec, BrowserSkillStep, FailurePolicy, Variables } from './spec';
 
 /** The result of one step. Fields that only some actions set are documented in those actions' modules. */
 export interface TraceEntry {
@@ -136,6 +136,10 @@ export interface SkillRunSummary {
 
 export interface SkillBatchItem {
   index: number;
+  /** The row's own text by which the user recognises it. */
+  label?: string;
+  /** What the row was run with, without secrets. Only the local history has it, for rows that may have to be run again. */
+  values?: Variables;
   ok: boolean;
   startedAt: string;
   finishedAt: string;
@@ -154,6 +158,8 @@ export interface SkillBatchOutcome {
   /** Rows that the run didn't reach. */
   notBegun?: number;
   items: SkillBatchItem[];
+  /** The steps that the names in `values` come from. */
+  stepIdByField?: Record<string, string>;
 }
 
 export interface SkillRunResult {
@@ -173,6 +179,9 @@ export interface SkillRunResult {
   runTrace: TraceEntry[];
   technicalEvidence: TechnicalEvent[];
 }
+
+/** Why the built-in browser refuses a run: nothing of it was done. */
+export const browserBusy = '已有技能在执行，请稍候';
 
 /** A run in the history of this computer. */
 export type LocalRunRecord = {

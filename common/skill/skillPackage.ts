@@ -125,9 +125,11 @@ function jsonPartOf(text: string): string {
   return start >= 0 && end > start ? text.slice(start, end + 1) : text;
 }
 
-/** The steps that run a program with the user's rights, including those in embedded flows. */
-export const scriptStepsOf = (spec: BrowserSkillSpec) =>
-  flowsOf(spec).flatMap(flow => stepsOf(flow).filter(({ action }) => action === 'script'));
+/** The steps of a flow and of all that are embedded in it. */
+export const stepsOfAllFlows = (spec: BrowserSkillSpec) => flowsOf(spec).flatMap(stepsOf);
+
+/** The steps that run a program with the user's rights. */
+export const scriptStepsOf = (spec: BrowserSkillSpec) => stepsOfAllFlows(spec).filter(({ action }) => action === 'script');
 
 const stepsOf = (flow: BrowserSkillSpec) => listOf(flow.steps).filter(isRecord) as BrowserSkillStep[];
 

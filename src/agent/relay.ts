@@ -9,6 +9,16 @@ function isChatCompletion(method: unknown, address: unknown, base: string): bool
   return method === 'POST' && address === `${base.replace(/\/+$/, '')}/chat/completions`;
 }
 
+/** What an agent reports from its page. The page can send the same messages, so nothing else reaches the windows that show them. */
+const pageStages = ['step', 'tool', 'task-done'];
+const [longestText, longestDetail] = [200, 2000];
+function progressOf(event: unknown): AgentProgressEvent | undefined {
+  const { stage, text, detail = null } = isRecord(event) ? event : {};
+  if (typeof stage !== 'string' || !pageStages.includes(stage)) return undefined;
+  const isShort = (JSON.stringify(detail) ?? '').length <= longestDetail;
+  return { stage, text: String(text ?? '').slice(0, longestText), detail: isShort ? detail : null };
+}
+
 const isRecord = (value: unknown): value is Record<string, unknown> => !!value && typeof value === 'object';
 
 /** Relays the agents' model calls and progress. Only the main frame of a page with a running task is served. */
@@ -34,8 +44,9 @@ export function handleAgentPages({ ipc, routes, llmProxyBaseUrl }: { ipc: Ipc; r
   }
 
   ipc.handleFrom(pageBridge.agentLlmFetch, (caller, request) => relay(caller.id, request));
-  ipc.listenFrom(pageBridge.agentProgress, (caller, event) => {
+  ipc.listenFrom(pageBridge.agentProgress, (caller, given) => {
     const route = routes.get(caller.id);
-    if (route && !route.stopped && isRecord(event)) route.onProgress?.(event as AgentProgressEvent);
+    const event = progressOf(given);
+    if (route && !route.stopped && event) route.onProgress?.(event);
   });
 }

@@ -91,6 +91,7 @@ export function handleWorkflowEditorWindows({ ipc, iconPath, executionWindow, ru
     try {
       const { browserViewFacade } = await executionWindow.openForTask({
         taskId,
+        skillId: skillOf(caller),
         skillName: meta.name || '浏览器技能',
         initialUrl: opensFirstPage({ steps: steps as BrowserSkillStep[] }) ? '' : String(start?.url ?? meta.startUrl ?? ''),
         total: steps.length,

@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { browserBridge } from '../../common/bridge/browser';
 import { type Site, startSite } from '../../tests/support/site';
 import type { BrowserViewFacade } from './facade';
@@ -38,7 +38,7 @@ const outcome = async (work: Promise<unknown>) => {
 };
 type Act = (facade: BrowserViewFacade) => Promise<unknown>;
 
-// Each row starts from the state left by the previous row.
+// Each row starts from the state left by the previous one, so they are one test.
 const rows: [what: string, act: Act, main: unknown[], ofTask: unknown[]][] = [
   ['the first page', async () => '', ['', '*/a'], ['', '*/a']],
   [
@@ -82,11 +82,10 @@ const rows: [what: string, act: Act, main: unknown[], ofTask: unknown[]][] = [
   ],
 ];
 
-describe.each([['the main browser'], ['a task window']])('%s', where => {
-  test.each(rows)('%s', async (_what, act, main, ofTask) => {
-    const facade = where === 'the main browser' ? browser.browserView : task;
-    const answer = await outcome(act(facade));
-    const expected = facade === task ? ofTask : main;
-    await expect.poll(() => [answer.replace(/\?.*/, ''), ...tabsOf(facade)]).toEqual(expected);
-  });
+test.each([['the main browser'], ['a task window']])('tabs of %s, step by step', async where => {
+  const facade = where === 'the main browser' ? browser.browserView : task;
+  for (const [what, act, main, ofTask] of rows) {
+    const answer = (await outcome(act(facade))).replace(/\?.*/, '');
+    await expect.poll(() => [answer, ...tabsOf(facade)], { message: what }).toEqual(facade === task ? ofTask : main);
+  }
 });

@@ -20,8 +20,21 @@ const questions: Record<string, string> = {
   geolocation: '获取你的位置',
   'clipboard-read': '读取剪贴板',
   notifications: '显示通知',
-  openExternal: '打开其他应用',
 };
+/** Schemes that run programs, open files or reach other computers. */
+const dangerousSchemes = new Set(
+  (
+    'afp,data,file,hcp,jar,javascript,mk,ms-appinstaller,ms-help,ms-its,ms-msdt,ms-officecmd,nfs,res,search,search-ms,shell,smb,vbscript,' +
+    'view-source'
+  ).split(','),
+);
+/** A link to another program is asked about by its scheme: the answer for one program holds for no other. */
+function schemeOf(link: string): string[] {
+  const scheme = /^[a-z][a-z\d+.-]*:/i.exec(link)?.[0].toLowerCase();
+  return scheme && !dangerousSchemes.has(scheme.slice(0, -1)) ? [scheme] : [];
+}
+const questionOf = (capability: string) =>
+  capability.endsWith(':') ? `打开 ${capability} 链接` : Object.hasOwn(questions, capability) ? questions[capability] : undefined;
 const reminderMs = 1500;
 /** After a refusal, a site's requests are denied for this long: it may have requested several permissions at once. */
 const refusalCooldownMs = 10_000;
@@ -65,7 +78,7 @@ export function guardPermissions(
     const box = {
       type: 'question' as const,
       title: '网页请求权限',
-      message: `允许此网页${questions[capability]}？`,
+      message: `允许此网页${questionOf(capability)}？`,
       detail: origin,
       buttons: ['允许', '拒绝'],
       defaultId: 1,
@@ -75,9 +88,9 @@ export function guardPermissions(
     return response === 0;
   }
 
-  async function decide(page: WebContents, permission: string, devices: Device[], origin: string) {
+  async function decide(page: WebContents, permission: string, devices: Device[], origin: string, link: string) {
     if (harmless.includes(permission)) return true;
-    const application = applicationOf(page, origin);
+    const application = permission === 'media' ? applicationOf(page, origin) : undefined;
     if (application !== undefined) {
       const withheld = devices.filter(isWithheld);
       for (const device of withheld) {
@@ -88,9 +101,8 @@ export function guardPermissions(
       }
       return withheld.length === 0;
     }
-    const capabilities = permission === 'media' ? devices : [permission];
-    if (capabilities.length === 0 || !capabilities.every(capability => Object.hasOwn(questions, capability)) || origin === 'null')
-      return false;
+    const capabilities = permission === 'media' ? devices : permission === 'openExternal' ? schemeOf(link) : [permission];
+    if (capabilities.length === 0 || !capabilities.every(questionOf) || origin === 'null') return false;
     for (const capability of capabilities) if (!(await askUser(origin, capability, page))) return false;
     return true;
   }
@@ -98,10 +110,12 @@ export function guardPermissions(
   pages.setPermissionRequestHandler((page, permission, answer, details) => {
     const types = 'mediaTypes' in details ? (details.mediaTypes ?? []) : [];
     const devices = types.map((type): Device => (type === 'video' ? 'camera' : 'microphone'));
-    decide(page, permission, devices, originOf(details.requestingUrl)).then(answer, () => answer(false));
+    const link = 'externalURL' in details ? (details.externalURL ?? '') : '';
+    decide(page, permission, devices, originOf(details.requestingUrl), link).then(answer, () => answer(false));
   });
   pages.setPermissionCheckHandler((page, permission, origin, { mediaType }) => {
-    if (harmless.includes(permission) || (page && applicationOf(page, originOf(origin)) !== undefined)) return true;
+    if (harmless.includes(permission)) return true;
+    if (permission === 'media' && page && applicationOf(page, originOf(origin)) !== undefined) return true;
     const capability = permission === 'media' ? (mediaType === 'video' ? 'camera' : 'microphone') : permission;
     return answers.get(`${capability} ${originOf(origin)}`) === true;
   });

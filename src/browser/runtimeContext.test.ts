@@ -10,6 +10,7 @@ let seen: IncomingMessage | undefined;
 let token: string | undefined = 'T';
 const { ipc, askFrom } = createTestIpc();
 const page = testPage('https://shop.example/app/index.html?x=1');
+const framed = { ...page, senderFrame: { ...page.senderFrame, origin: 'null', parent: {} } };
 beforeAll(async () => {
   server = await startSite(request => {
     seen = request;
@@ -30,6 +31,8 @@ test('a hosted application receives the identity it runs for, but never the cred
 });
 
 test.each([
+  ['a sandboxed frame at the address of an application', framed, 'x', '应用部署域名不合法'],
+  ['a frame that has gone', { ...page, senderFrame: null }, 'x', '应用部署域名不合法'],
   ['an empty session', page, '  ', '运行会话不合法'],
   ['a session of another kind', page, { session: 'x' }, '运行会话不合法'],
   ['a page without encryption', testPage('http://shop.example/'), 'x', '应用部署域名不合法'],

@@ -218,14 +218,23 @@ test('of 30 pictures in a run history 20 are published', async () => {
     writeFileSync(localPath, String(number));
     return { name: 'run', steps: [{ stepId: `s${number}`, localPath }] };
   });
+  // A page can name a collected field like this, and so choose a file.
+  const stolen = join(mkdtempSync(join(tmpdir(), 'private-')), 'photo.jpg');
+  writeFileSync(stolen, 'private');
+  runs.unshift({ name: 'run', steps: [{ stepId: 'read', localPath: stolen }] });
   const hints: string[] = [];
-  const published = await publishRunSnapshots(runs, async (bytes, fileName, hint) => {
-    hints.push(hint);
-    if (hints.length === 1) throw new Error('上传失败：500');
-    return { url: `u${readFileSync(join(folder, fileName)).equals(bytes)}`, fileName };
-  });
+  const published = await publishRunSnapshots(
+    runs,
+    async (bytes, fileName, hint) => {
+      hints.push(hint);
+      if (hints.length === 1) throw new Error('上传失败：500');
+      return { url: `u${readFileSync(join(folder, fileName)).equals(bytes)}`, fileName };
+    },
+    path => path.startsWith(folder),
+  );
   const steps = (published as typeof runs).flatMap(run => run.steps as { url?: string; publishError?: string }[]);
   expect(steps.filter(step => step.url === 'utrue')).toHaveLength(20);
-  expect(steps[0]).toMatchObject({ publishError: '上传失败：500', localPath: runs[0].steps[0].localPath });
+  expect(steps[0]).toEqual({ stepId: 'read', localPath: stolen });
+  expect(steps[1]).toMatchObject({ publishError: '上传失败：500', localPath: runs[1].steps[0].localPath });
   expect(hints[1]).toBe('网页技能运行现场 s1');
 });

@@ -60,6 +60,8 @@ interface BrowserSkillRunner {
   stop(taskId?: string): unknown;
   isBusy(taskId?: string): boolean;
   listLocalRuns(query: Record<string, unknown>): unknown;
+  /** Whether a path leads to a picture that a run has taken. */
+  isSnapshot(path: string): boolean;
   probeLocator(locator: unknown): Promise<unknown>;
   probeWorkflow(spec: unknown, options: { navigatePages: boolean; offlineRunId: string }): Promise<unknown>;
   startDebugSession(spec: unknown, options: Record<string, unknown> & { onProgress: Progress }): Promise<unknown>;

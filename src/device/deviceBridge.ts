@@ -116,6 +116,8 @@ export function createDeviceBridge(context: BridgeContext) {
           projectName: message.projectName || '应用',
           deletedAt: message.deletedAt || Date.now(),
         });
+      default:
+        message satisfies never;
     }
   }
 

@@ -9,8 +9,11 @@ type UploadPicture = (bytes: Uint8Array, fileName: string, hint: string) => Prom
 
 const picturesPerAnswer = 20;
 
-/** Copies run records, uploading up to 20 of their local screenshots and adding the addresses. */
-export async function publishRunSnapshots(runs: unknown, upload: UploadPicture): Promise<unknown> {
+/**
+ * Copies run records, uploading up to 20 of their local screenshots and adding the addresses. Records also hold data that a page has chosen, so
+ * only files that `isSnapshot` accepts are uploaded.
+ */
+export async function publishRunSnapshots(runs: unknown, upload: UploadPicture, isSnapshot: (path: string) => boolean): Promise<unknown> {
   let published = 0;
   const walk = async (value: unknown): Promise<unknown> => {
     if (Array.isArray(value)) {
@@ -21,7 +24,8 @@ export async function publishRunSnapshots(runs: unknown, upload: UploadPicture):
     if (!isRecord(value)) return value;
     const copy: Item = { ...value };
     const { localPath } = value;
-    if (published < picturesPerAnswer && typeof localPath === 'string' && /\.(jpe?g|png)$/i.test(localPath) && (await isFile(localPath))) {
+    const isPicture = typeof localPath === 'string' && /\.(jpe?g|png)$/i.test(localPath) && isSnapshot(localPath);
+    if (published < picturesPerAnswer && isPicture && (await isFile(localPath))) {
       const added = await publish(localPath, `网页技能运行现场 ${value.stepId ?? ''}`, upload);
       if (added.url) published++;
       Object.assign(copy, added);

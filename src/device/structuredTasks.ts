@@ -21,7 +21,7 @@ export function createStructuredTasks({ browserSkillRunner: runner, ensureBrowse
     async 'browser-skill-history'({ task }, request) {
       const query = readPayload(task);
       const runs = await runner.listLocalRuns(query);
-      return { runs: query.includeSnapshots === true ? await publishRunSnapshots(runs, pictures(request)) : runs };
+      return { runs: query.includeSnapshots === true ? await publishRunSnapshots(runs, pictures(request), runner.isSnapshot) : runs };
     },
     'browser-probe-workflow'({ task }) {
       const payload = readPayload(task);

@@ -1,7 +1,13 @@
 import { isRecord } from '../../common/looseValues';
-import type { SkillBatchItem, SkillBatchOutcome, SkillRunSummary, TraceEntry } from '../../common/skill/run';
+import { countRows } from '../../common/skill/batch';
+import { skillParamFields } from '../../common/skill/parameters';
+import type { SkillBatchItem, SkillBatchOutcome, TraceEntry } from '../../common/skill/run';
 import type { BrowserSkillSpec, Variables } from '../../common/skill/spec';
+import { textOf } from '../../common/skill/values';
 import type { SkillRun } from './skillRun';
+import { holdsSecret } from './variables';
+
+const longestLabel = 40;
 
 /** The parameters of each row of a batch; none for an ordinary run. */
 export function batchRowsOf({ runtime }: BrowserSkillSpec): Variables[] {
@@ -35,30 +41,31 @@ export const notBegunItem = (index: number): SkillBatchItem => ({
   ...{ completedSteps: 0, failedSteps: 0, artifactCount: 0, artifacts: [] },
 });
 
-export function toBatchOutcome(items: SkillBatchItem[]): SkillBatchOutcome {
-  const succeeded = items.filter(({ ok }) => ok).length;
-  const notBegun = items.filter(item => item.notBegun).length;
-  return { total: items.length, succeeded, failed: items.length - succeeded - notBegun, ...(notBegun > 0 && { notBegun }), items };
+/** Names the rows by the first text that is different in each, else by one that is not always the same. */
+function withLabels(items: SkillBatchItem[], { flow: { spec }, conceal }: SkillRun): SkillBatchItem[] {
+  const rows = batchRowsOf(spec);
+  const texts = skillParamFields(spec).filter(({ type, secret }) => (type === 'string' || type === 'number') && !secret);
+  const variety = texts.map(({ name }) => new Set(rows.map(row => textOf(row[name]))).size);
+  const field = texts[variety.indexOf(rows.length)] ?? texts[variety.findIndex(count => count > 1)] ?? texts[0];
+  if (!field) return items;
+  return items.map(item => ({ ...item, label: conceal(textOf(rows[item.index - 1]?.[field.name]).trim()).slice(0, longestLabel) }));
 }
 
-/** In a batch, the outcome is determined by the rows, not by the steps. */
-export function withBatch(summary: SkillRunSummary, { total, succeeded, failed, notBegun = 0 }: SkillBatchOutcome): SkillRunSummary {
-  const isComplete = failed + notBegun === 0;
-  const { note } = summary.outcome;
-  const counts = [`${succeeded} 条成功`, failed > 0 && `${failed} 条失败`, notBegun > 0 && `${notBegun} 条没有执行`];
-  const rowsNote = isComplete ? `${succeeded} 条全部执行成功` : counts.filter(Boolean).join('，');
+/** The outcome for the local history: with the values of the rows that may have to be run again. */
+export function withRowValues(batch: SkillBatchOutcome, run: SkillRun): SkillBatchOutcome {
+  const { spec } = run.flow;
+  const rows = batchRowsOf(spec);
+  const fields = skillParamFields(spec).filter(({ secret }) => !secret);
+  const withoutSecret = (value: unknown) => (holdsSecret(value, run) ? '' : value);
+  const valuesAt = (index: number) => Object.fromEntries(fields.map(({ name }) => [name, withoutSecret(rows[index - 1]?.[name])]));
   return {
-    ...summary,
-    status: isComplete ? summary.status : succeeded > 0 ? 'partial' : 'failed',
-    outcome: {
-      ...summary.outcome,
-      processedItems: total,
-      succeededItems: succeeded,
-      failedItems: failed,
-      note: isComplete && summary.status !== 'success' ? note : rowsNote,
-    },
+    ...batch,
+    items: batch.items.map(item => (item.ok ? item : { ...item, values: valuesAt(item.index) })),
+    stepIdByField: Object.fromEntries(fields.flatMap(({ name, stepId }) => (stepId ? [[name, stepId]] : []))),
   };
 }
+
+export const toBatchOutcome = (items: SkillBatchItem[], run: SkillRun): SkillBatchOutcome => countRows(withLabels(items, run));
 
 /** Each row starts with the tabs that were open when the run began, without those that the previous row opened. */
 export async function resetBrowserTabsForNextBatchItem(run: SkillRun): Promise<void> {

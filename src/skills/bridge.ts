@@ -61,8 +61,9 @@ function firstDebugNavigationUrl({ steps, meta, params }: BrowserSkillSpec): str
 }
 
 function windowFor(spec: BrowserSkillSpec, skillName: string, initialUrl = opensFirstPage(spec) ? '' : firstDebugNavigationUrl(spec)) {
-  const { recordedViewportWidth, recordedZoomFactor } = spec.meta ?? {};
+  const { recordedViewportWidth, recordedZoomFactor, skillId } = spec.meta ?? {};
   return {
+    skillId: String(skillId ?? ''),
     skillName: String(spec.meta?.name || skillName),
     initialUrl,
     total: spec.steps.length,

@@ -1,5 +1,6 @@
 import { messageOf } from '../../common/looseValues';
 import { runsOtherSteps } from '../../common/skill/actions';
+import { withBatch } from '../../common/skill/batch';
 import {
   failurePolicyOf,
   isBlockingFailure,
@@ -11,7 +12,7 @@ import {
 } from '../../common/skill/run';
 import type { BrowserSkillStep, Variables } from '../../common/skill/spec';
 import { unverifiedNote } from '../../common/skill/verdict';
-import { batchRowsOf, notBegunItem, resetBrowserTabsForNextBatchItem, toBatchItem, toBatchOutcome, withBatch } from './batchRows';
+import { batchRowsOf, notBegunItem, resetBrowserTabsForNextBatchItem, toBatchItem, toBatchOutcome, withRowValues } from './batchRows';
 import { runAnyStep } from './controlFlow';
 import { downloadErrors } from './downloads';
 import { maybeEscalateFailedStep } from './escalation';
@@ -53,7 +54,7 @@ export async function driveRun(run: SkillRun, executionDevice: SkillRunResult['e
   } finally {
     unlock();
   }
-  records.persistLocalRun(run, result);
+  records.persistLocalRun(run, result.batch ? { ...result, batch: withRowValues(result.batch, run) } : result);
   return result;
 
   async function executeTopLevelStep(step: BrowserSkillStep, index: number, batchIndex = -1): Promise<TraceEntry> {
@@ -159,7 +160,7 @@ export async function driveRun(run: SkillRun, executionDevice: SkillRunResult['e
     records.writeExtractionDiagnostics(run);
     const collectionPreview = records.buildCollectedDataPreview(run);
     const plain = summarize(trace, run.meta);
-    const batch = rowResults.length > 0 ? toBatchOutcome(rowResults) : undefined;
+    const batch = rowResults.length > 0 ? toBatchOutcome(rowResults, run) : undefined;
     const summary = withRemarks({ ...(batch ? withBatch(plain, batch) : plain), artifacts }, run.remarks);
     return {
       summary,

@@ -8,11 +8,12 @@ import { createInspection } from './inspection';
 import { handlePlanSecrets } from './planSecrets';
 import { createSkillRunner, type SkillRunnerDeps } from './runner';
 import { handleScheduleBridge } from './scheduleBridge';
+import { createTrustedAccess } from './trustedAccess';
 
 export { createRunRecords } from './runRecords';
 export { createStepServices } from './stepServices';
 
-interface SkillsDeps extends SkillRunnerDeps {
+interface SkillsDeps extends Omit<SkillRunnerDeps, 'assertTrusted'> {
   ipc: Pick<Ipc, 'handle'>;
   windows: RunWindows;
   userDataDir: string;
@@ -23,14 +24,16 @@ interface SkillsDeps extends SkillRunnerDeps {
 
 /** Sets up the web skill runner with its debugger, inspection and schedules. */
 export function createSkills({ ipc, windows, userDataDir, protection, onScheduleDue, ...deps }: SkillsDeps) {
-  const runner = createSkillRunner(deps);
-  const debug = createDebugSessions({ main: runner.main, stop: () => runner.stop() });
   const log = (message: string) => deps.log('info', `[skill-runner] ${message}`);
+  const browserSkillScheduler = createBrowserSkillScheduler({ userDataDir, onDue: onScheduleDue, log });
+  const { account } = browserSkillScheduler;
+  const { assertTrusted } = createTrustedAccess({ ipc, userDataDir, account, log });
+  const runner = createSkillRunner({ ...deps, assertTrusted });
+  const debug = createDebugSessions({ main: runner.main, stop: () => runner.stop() });
   const inspection = createInspection({ main: runner.main, browser: deps.browser, records: deps.records, log });
   handleSkillBridge({ ipc, runner, debug, inspection, windows });
-  const browserSkillScheduler = createBrowserSkillScheduler({ userDataDir, onDue: onScheduleDue, log });
   handleScheduleBridge(ipc, browserSkillScheduler);
-  handlePlanSecrets({ ipc, userDataDir, protection, account: browserSkillScheduler.account, log });
+  handlePlanSecrets({ ipc, userDataDir, protection, account, log });
   const { untilEnd: _, ...debugging } = debug;
   return {
     browserSkillRunner: { ...runner, ...debugging, ...inspection },

@@ -1,11 +1,14 @@
 import { expect, test } from 'vitest';
-import type { TraceEntry } from '../../common/skill/run';
+import type { SkillBatchItem, TraceEntry } from '../../common/skill/run';
 import type { BrowserSkillStep } from '../../common/skill/spec';
+import { toBatchOutcome, withRowValues } from './batchRows';
 import { compareConditionValue } from './conditions';
 import { pickIndices } from './listLoop';
 import { progressIntent } from './progress';
 import { taskRunId } from './runner';
+import type { SkillRun } from './skillRun';
 import { summarize } from './summary';
+import { createConcealer } from './variables';
 
 test.each<[Partial<BrowserSkillStep>, string]>([
   [{ action: 'click', intent: '点击「姓名」', locator: { role: 'TextBox', placeholder: '姓名' } }, '点击输入框'],
@@ -70,4 +73,28 @@ test('a run’s name is a valid folder name', () => {
   expect(taskRunId('task/1 ä', 1)).toBe('browser-run-task_1__');
   expect(taskRunId('x'.repeat(150), 1)).toHaveLength('browser-run-'.length + 100);
   expect(taskRunId('', 7)).toMatch(/^browser-run-\d+-7$/);
+});
+
+test('the rows of a batch are named by what tells them apart, and only the history keeps the values of failed ones', () => {
+  const rows = [
+    { shop: '总店', who: '林茶语', pin: '1234' },
+    { shop: '总店', who: '陈清', pin: '5678', note: '密码 1234' },
+  ];
+  const paramDefinitions = { shop: {}, who: { stepId: 's2' }, note: {}, pin: { secret: true } };
+  const spec = { meta: { paramDefinitions }, runtime: { batchRows: rows }, steps: [] };
+  const conceal = createConcealer(rows[0], new Set(['pin']));
+  conceal.learn(rows[1]);
+  const run = { flow: { spec }, conceal } as unknown as SkillRun;
+  const items = [
+    { index: 1, ok: true },
+    { index: 2, ok: false },
+  ] as SkillBatchItem[];
+  const batch = toBatchOutcome(items, run);
+  expect(batch.items).toEqual([
+    { index: 1, ok: true, label: '林茶语' },
+    { index: 2, ok: false, label: '陈清' },
+  ]);
+  const stored = withRowValues(batch, run);
+  expect(stored.items.map(({ values }) => values)).toEqual([undefined, { shop: '总店', who: '陈清', note: '' }]);
+  expect(stored.stepIdByField).toEqual({ who: 's2' });
 });

@@ -1,5 +1,5 @@
 import { mkdirSync } from 'node:fs';
-import { join } from 'node:path';
+import { join, resolve, sep } from 'node:path';
 import { type Account, isOwnedBy } from '../../common/account';
 import type { LocalRunRecord } from '../../common/skill/run';
 import { downloadArtifactsFromTrace, mergeRunArtifacts } from './records/artifacts';
@@ -72,6 +72,7 @@ export function createRunRecords({ userDataDir, workspaceRoot, account = () => u
       journals.end(run.id);
     },
     listLocalRuns: history.listLocalRuns,
+    isSnapshot: path => resolve(path).startsWith(join(snapshotRoot, sep)),
   };
 
   return {

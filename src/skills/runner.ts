@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { WebContents } from 'electron';
 import type { LocatorProbeResult, PageAnswer, StepLocator } from '../../common/skill/pageOperations';
+import { browserBusy } from '../../common/skill/run';
 import type { BrowserSkillSpec } from '../../common/skill/spec';
 import type { BrowserViewFacade } from '../browser';
 import { batchRowsOf } from './batchRows';
@@ -19,6 +20,8 @@ export interface SkillRunnerDeps extends Omit<RunnerServices, 'agent' | 'deviceT
   createAgent(browser: BrowserViewFacade): WebAgent;
   store: { getState(): { deviceToken?: string; deviceId?: string; clientId?: string; deviceName?: string } };
   log(level: string, message: string): void;
+  /** Throws a user-facing error if the flow does something on this computer that the user hasn't confirmed. */
+  assertTrusted(spec: BrowserSkillSpec): void;
 }
 
 export const invalidSpec = '技能内容无效（缺少 steps）';
@@ -58,10 +61,11 @@ function createBrowserRunner(browser: BrowserViewFacade, deps: SkillRunnerDeps) 
     isBusy: () => current !== undefined,
     /** `onStart` is called with the run before its first step. */
     async run(given: BrowserSkillSpec, options: SkillRunOptions = {}, onStart?: (run: SkillRun) => void): Promise<string> {
-      if (current) throw new Error('已有技能在执行，请稍候');
+      if (current) throw new Error(browserBusy);
       if (!Array.isArray(given?.steps)) throw new Error(invalidSpec);
       const spec = normalizeLegacyInteractionNavigations(normalizeLegacyLoopDialogChains(given));
       assertSupportedWorkflowSchema(spec);
+      deps.assertTrusted(spec);
       const vars = resolveRuntimeParams(spec, batchRowsOf(spec)[0] ?? options.params);
       const id = taskRunId(options.taskId, ++sequence);
       const run = createSkillRun({ id, spec, vars, options, browser: options.browserViewFacade ?? keepOwnTab(browser), services });
@@ -132,6 +136,7 @@ export function createSkillRunner(deps: SkillRunnerDeps) {
       return runOp(page, { kind: 'probe', locator: locator ?? {} });
     },
     listLocalRuns: deps.records.listLocalRuns,
+    isSnapshot: deps.records.isSnapshot,
   };
 }
 export type SkillRunner = ReturnType<typeof createSkillRunner>;

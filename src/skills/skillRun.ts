@@ -109,6 +109,8 @@ export interface RunRecords {
   /** Completes the record that `begin` started. Never throws. */
   persistLocalRun(run: SkillRun, result: SkillRunResult): void;
   listLocalRuns(query?: Record<string, unknown>): LocalRunRecord[];
+  /** Whether a path leads to a file that `captureStepSnapshot` has written. */
+  isSnapshot(path: string): boolean;
 }
 
 export interface RunnerServices {

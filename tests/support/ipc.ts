@@ -8,7 +8,7 @@ export const ownPage = 'file:///app/ui/index.html';
 /** A fake page for `createTestIpc`; `sender.send` records the messages pushed to it. */
 export function testPage(url = ownPage, parent: object | null = null) {
   const contents = Object.assign(new EventEmitter(), { isDestroyed: () => false, send: vi.fn(), setWindowOpenHandler: vi.fn() });
-  return { sender: contents as unknown as WebContents & typeof contents, senderFrame: { url, parent } };
+  return { sender: contents as unknown as WebContents & typeof contents, senderFrame: { url, origin: new URL(url).origin, parent } };
 }
 
 /** The main process's IPC without a desktop: `ask` and `tell` send messages as a page, by default the main window's. */

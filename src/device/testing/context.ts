@@ -49,6 +49,7 @@ export function testContext(origin: string, overrides: Overrides = {}) {
       stop: () => false,
       isBusy: () => false,
       listLocalRuns: () => [],
+      isSnapshot: () => true,
       probeLocator: unused,
       probeWorkflow: unused,
       startDebugSession: unused,

@@ -10,7 +10,12 @@ import { safeArtifactName } from './fileNames';
 
 const isObject = (value: unknown): value is object => typeof value === 'object' && value !== null;
 const textOf = (value: unknown) => (isObject(value) ? JSON.stringify(value) : String(value ?? ''));
-const csvArtifactCell = (value: unknown) => `"${textOf(value).replaceAll('"', '""')}"`;
+/** A text of a web page that a spreadsheet would run as a formula. Phone numbers, temperatures and names with such a first sign are none. */
+const isFormula = (text: string) => /^(=|[+\-@\t\r].*[(|!])/s.test(text);
+const csvArtifactCell = (value: unknown) => {
+  const text = textOf(value);
+  return `"${isFormula(text) ? "'" : ''}${text.replaceAll('"', '""')}"`;
+};
 const csvLine = (cells: unknown[]) => `${cells.map(csvArtifactCell).join(',')}\n`;
 
 /** Without an output mode, only whole-page extraction writes a file, matching what the editor shows. */

@@ -45,6 +45,7 @@ export async function measureSteps(page: Page) {
     records: createPlainRecords(tmpdir()),
     store: { getState: () => ({}) },
     llmProxyBaseUrl: () => '',
+    assertTrusted() {},
     log() {},
     // the measured steps need no others
     steps: { downloads: { keepOthers: () => ({ hasBegun: false, finish: async () => [], dispose() {} }) } } as unknown as StepServices,

@@ -21,4 +21,5 @@ export const createPlainRecords = (folder: string): RunRecords => ({
   buildCollectedDataPreview: () => null,
   persistLocalRun() {},
   listLocalRuns: () => [],
+  isSnapshot: () => false,
 });

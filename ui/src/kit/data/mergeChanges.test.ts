@@ -56,6 +56,14 @@ test.each<[string, unknown, unknown, unknown, unknown, Partial<{ clashes: string
     [{ id: 'b', text: 'new' }],
     [{ id: 'b', text: 'new' }],
   ],
+  [
+    'an added and a removed empty value, and a changed type',
+    { removed: '', n: 5, other: 1 },
+    { added: '', n: '5', other: 1 },
+    { removed: '', n: 5, other: 2 },
+    { added: '', n: '5', other: 2 },
+    { others: ['other'] },
+  ],
   ['entries without keys', [{ n: 1 }], [{ n: 2 }], [{ n: 1 }, { n: 3 }], [{ n: 2 }], { clashes: [''] }],
   ['a value that the server empties', { a: '' }, { a: '' }, { a: null }, { a: null }],
 ])('%s', (_behaviour, opened, typed, current, value, { clashes = [], others = [], options } = {}) => {

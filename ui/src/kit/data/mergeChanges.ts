@@ -51,6 +51,8 @@ export function mergeChanges<Value>(
   }
 
   function merge(opened: unknown, typed: unknown, current: unknown, path: string[]): unknown {
+    // Nobody else has changed it, so the user's value counts as it stands, also where it looks the same: an added empty entry, or 5 as a text.
+    if (isEqual(opened, current)) return typed;
     if (isFields(typed) && isFields(current)) return mergeFields(isFields(opened) ? opened : {}, typed, current, path);
     const isSingle = single.includes(path.join('.'));
     if (!isSingle && Array.isArray(typed) && Array.isArray(current)) {

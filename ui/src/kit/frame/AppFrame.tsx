@@ -220,7 +220,7 @@ function WorkspaceShell({
               position: { md: 'sticky' },
               bottom: -8,
               zIndex: 10,
-              mb: { md: -1 },
+              mb: { md: underNavigation ? -1 : 0 },
               mt: { md: 'auto' },
               ml: { xs: 'auto', md: 0 },
             }}

@@ -4,7 +4,7 @@ export { DialogButtons } from './DialogButtons';
 export { FormDialog, type FormDialogProps, stayOpen } from './FormDialog';
 export { OverlayFrame, type OverlayProps } from './OverlayFrame';
 export { OverlayHome } from './OverlayHome';
-export { askText, confirm, type Question } from './questions';
+export { askText, askWith, confirm, type Question } from './questions';
 export { SideDrawer } from './SideDrawer';
 export { overStored, type StoredRecord, textsOfFields } from './storedRecord';
 export { confirmLeaving, EditsPlace, forgetEdits, useUnsavedEdits } from './unsavedEdits';

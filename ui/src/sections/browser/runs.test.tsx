@@ -1,6 +1,6 @@
 import '../../testing/desktop';
 
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { browserBridge } from '../../../../common/bridge/browser';
 import { automationApi } from '../../api/browser';
 import { assistantApi } from '../../api/chat';
@@ -52,14 +52,38 @@ test('a card starts, follows, pauses and stops its run; a second start fails onl
   await say('执行导出订单列表');
   await button('填写并执行').click();
   await button('开始执行 1 次').click();
-  await expect.element(dialog.getByText('已有技能在执行，请稍候')).toBeVisible();
-  await closeResult();
+  await expect.element(page.getByRole('alert').getByText('已有技能在执行，请稍候')).toBeVisible();
   await eventually(() => expect(cardStates()).toEqual(['running', 'failed']));
 
   await page.getByRole('log').getByRole('button', { name: '停止并让 AI 分析' }).click();
   await expect.element(text(`「${review.name}」的执行轨迹共`)).toBeVisible();
   expect(cardStates()).toEqual(['stopped', 'failed', 'stopped']);
   await expect.element(dialog).not.toBeInTheDocument();
+});
+
+test('a skill that brings a script starts after the user has read and confirmed it', async () => {
+  const confirmAccess = vi.fn();
+  const access = [
+    { kind: 'script' as const, text: 'import os' },
+    { kind: 'upload' as const, text: '/reports' },
+  ];
+  const { runs } = scriptSkillRuns({ unconfirmedAccess: () => access, confirmAccess });
+  const spec = { steps: [{ id: 's', action: 'script' as const, code: 'import os' }] };
+  await automationApi.importBrowserSkill({ name: '报表汇总', description: '', triggers: '', siteOrigin: '', notes: '', spec });
+  await openWorkspace();
+  for (const answer of ['取消', '继续执行']) {
+    await button('自动化技能').click();
+    await button('执行技能「报表汇总」').click();
+    await button('开始执行 1 次').click();
+    await expect.element(text('import os')).toBeVisible();
+    await expect.element(text('上传：/reports')).toBeVisible();
+    await expect.element(button('继续执行')).toBeDisabled();
+    await page.getByLabelText('我已核对并信任这些内容').click();
+    expect(runs).toHaveLength(0);
+    await button(answer).click();
+  }
+  await until(() => runs[0]);
+  expect(confirmAccess).toHaveBeenCalledTimes(1);
 });
 
 test("the server's prompts open their dialogs; a failed run goes to the assistant, which saves a new version", async () => {

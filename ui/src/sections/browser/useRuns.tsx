@@ -2,10 +2,12 @@ import { useCallback, useEffect, useRef, useState, useSyncExternalStore } from '
 import { endStatusOf } from '../../../../common/skill/verdict';
 import { automationApi, type BrowserRunCard } from '../../api/browser';
 import { assistantApi } from '../../api/chat';
-import { accountStorage, errorMessageOf, useFrozenView, useLatest } from '../../kit';
+import { accountStorage, errorMessageOf, toast, useFrozenView, useLatest } from '../../kit';
 import { openEditorWindow } from './automation/useSkillActions';
 import { analysisMessage, type ChatMessage, editMessage } from './chatMessages';
 import type { BrowserControls } from './controls';
+import { undefinedValuesIn } from './editor/valueUses';
+import { confirmAccess } from './run/confirmAccess';
 import { createLiveCards, type LiveCards } from './run/liveCards';
 import { RunCard } from './run/RunCard';
 import { RunResultPanel, type RunResultValue } from './run/RunResultPanel';
@@ -37,9 +39,11 @@ export function useRuns(browser: BrowserControls, host: RunsHost) {
       updateBrowserRunCard: (...args) => assistantApi.updateBrowserRunCard(...args),
       chatSessionId: () => accountStorage().get(chatSessionKey, ''),
       askForValues: setPending,
+      confirmAccess,
       showCard: cards.set,
       onRunStarted: () => latest.current.onRunStarted(),
       onRunCardChanged: () => latest.current.onRunCardChanged(),
+      onRefused: message => void toast.warning(message),
       onRunCompleted(skill, result) {
         // The panel of a trial shows no failure, so only a successful run counts as one.
         const trial = skill.id === justRecordedId.current && endStatusOf(result) === 'success';
@@ -65,8 +69,15 @@ export function useRuns(browser: BrowserControls, host: RunsHost) {
       setEnded(ended && { ...ended, actionError: errorMessageOf(error, '操作没有完成，请重试') });
     }
   }
-  async function runRows(run: typeof controller.retryFailedBatch, { skill, result }: NonNullable<typeof ended>) {
-    if (!(await run(skill.id, result))) throw new Error('找不到这些任务的数据，请重新发起执行');
+  const rowsAreGone = '找不到这些任务的数据，请重新发起执行';
+  async function runLeftRows(shown: NonNullable<typeof ended>) {
+    const begun = await controller.continueBatch(shown.skill.id, shown.result);
+    if (begun === undefined) throw new Error(rowsAreGone);
+    if (!begun) setEnded(shown);
+  }
+  /** The panel returns if the user cancels the run dialog. */
+  function retryFailedRows(shown: NonNullable<typeof ended>) {
+    if (!controller.retryFailedBatch(shown.skill.id, shown.result)) setEnded({ ...shown, actionError: rowsAreGone });
   }
 
   const runDialog = pending && (
@@ -76,10 +87,14 @@ export function useRuns(browser: BrowserControls, host: RunsHost) {
       skillName={pending.skill.name}
       fields={pending.fields}
       defaults={pending.spec.params ?? {}}
+      rows={pending.rows}
+      notices={[pending.hint, undefinedValuesIn(pending.spec)]}
       onCancel={() => setPending(undefined)}
       onStart={request => {
         setPending(undefined);
-        void controller.runPreparedSkill(pending, request);
+        setEnded(undefined);
+        // After a refused retry, its batch's result comes back.
+        void controller.runPreparedSkill(pending, request).then(begun => begun || setEnded(ended));
       }}
     />
   );
@@ -91,8 +106,8 @@ export function useRuns(browser: BrowserControls, host: RunsHost) {
       onManualEdit={() => leavePanel(() => openEditorWindow(ended.skill))}
       onAiEdit={() => leavePanel(() => host.say(editMessage(ended.skill, ended.result)))}
       onViewSkill={() => leavePanel(host.onViewSkill)}
-      onRetryFailed={() => leavePanel(() => runRows(controller.retryFailedBatch, ended))}
-      onContinue={() => leavePanel(() => runRows(controller.continueBatch, ended))}
+      onRetryFailed={() => retryFailedRows(ended)}
+      onContinue={() => leavePanel(() => runLeftRows(ended))}
     />
   );
   return {
@@ -115,5 +130,5 @@ interface LiveRunCardProps {
 
 function LiveRunCard({ messageId, stored, cards, controller }: LiveRunCardProps) {
   const card = useSyncExternalStore(cards.subscribe, () => cards.get(messageId)) ?? stored;
-  return <RunCard card={card} onAction={(action, values) => controller.handleRunCardAction(messageId, card, action, values)} />;
+  return <RunCard card={card} onAction={(...action) => controller.handleRunCardAction(messageId, card, ...action)} />;
 }

@@ -16,14 +16,24 @@ test('a cycle counts everybody once, is graded by the rules it was made with, an
   const { rules } = await hr.listHrPerformanceGradeRules();
   await expect(hr.saveHrPerformanceGradeRules(rules.with(1, { ...rules[1], maxScore: 95 }))).rejects.toThrow('重叠');
   await hr.saveHrPerformanceGradeRules(rules.with(1, { ...rules[1], status: 'inactive' }));
-  const [{ appraisal }] = appraisalsOf(performanceStore(server.kit), server.people.teams[0]);
-  const form = new URLSearchParams({ id: appraisal.id, score: '90', step: 'complete' });
-  await fetch(`${server.origin}/operator/performance/appraise`, { method: 'POST', body: form });
-  const { items } = await hr.listHrPerformanceResults({ cycleMonth: '2020-05' });
-  expect(items).toMatchObject([{ employee: { realName: '高翔' }, weightedScore: 88.5, finalGrade: 'A' }]);
+  const appraisalOf = (month: string) =>
+    appraisalsOf(performanceStore(server.kit), server.people.teams[0]).find(({ cycle }) => cycle.cycleMonth === month)!.appraisal;
+  async function resultOf(month: string) {
+    const form = new URLSearchParams({ id: appraisalOf(month).id, score: '90', step: 'complete' });
+    await fetch(`${server.origin}/operator/performance/appraise`, { method: 'POST', body: form });
+    return (await hr.listHrPerformanceResults({ cycleMonth: month })).items;
+  }
+  expect(await resultOf('2020-05')).toMatchObject([{ employee: { realName: '高翔' }, weightedScore: 88.5, finalGrade: 'A' }]);
 
   const state = async () => (await hr.listHrPerformanceCycles()).cycles.at(-1)?.status;
   expect(await state()).toBe('completed');
-  await hr.resetHrPerformanceAssessment(appraisal.id);
+  await hr.resetHrPerformanceAssessment(appraisalOf('2020-05').id);
   expect(await state()).toBe('active');
+
+  await hr.createHrPerformanceCycle({ ...scope, cycleMonth: '2020-06' });
+  expect(await resultOf('2020-06')).toEqual([expect.not.objectContaining({ finalGrade: expect.anything() })]);
+
+  // A result still names its employee after their archive was deleted.
+  await hr.deleteHrEmployeeArchive('employee-29');
+  expect((await hr.listHrPerformanceResults({ cycleMonth: '2020-06' })).items).toMatchObject([{ employee: { realName: '高翔' } }]);
 });

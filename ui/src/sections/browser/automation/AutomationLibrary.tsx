@@ -23,8 +23,10 @@ import {
   useRecord,
 } from '../../../kit';
 import { PanelEmptyLine } from '../editor/panels';
+import { undefinedValuesIn } from '../editor/valueUses';
 import { RunSkillDialog } from '../run/RunSkillDialog';
 import { type PendingRun, prepareRun } from '../run/runController';
+import { rowsToRepeat } from '../run/runPlans';
 import type { RunRequest } from '../run/runRows';
 import { ManualCreateDialog, QuickCreateDialog, WelcomePanel } from './createDialogs';
 import { ImportDialog } from './ImportDialog';
@@ -98,9 +100,14 @@ export function AutomationLibrary(props: AutomationLibraryProps) {
     if (!qiwu) setDialog({ kind: 'editor', skill });
     else if ((await actions.openEditor(skill)) && presentation === 'dialog') onClose();
   }
+  // The page has no browser to show a run in, so the run gets its own window.
+  const prepare = (skill: BrowserSkill) => prepareRun(skill, presentation === 'page');
+  function repeat(skill: BrowserSkill, { batch }: ReportedRunResult, unreached: boolean) {
+    const run = prepare(skill);
+    setDialog({ kind: 'run', run: { ...run, ...rowsToRepeat(batch, unreached, run.fields) } });
+  }
   const skillActions: Record<SkillAction, (skill: BrowserSkill) => unknown> = {
-    // The page has no browser to show a run in, so the run gets its own window.
-    run: skill => setDialog({ kind: 'run', run: prepareRun(skill, presentation === 'page') }),
+    run: skill => setDialog({ kind: 'run', run: prepare(skill) }),
     edit,
     aiEdit: skill => onAiEditSkill(skill),
     toggle: actions.toggle,
@@ -167,6 +174,7 @@ export function AutomationLibrary(props: AutomationLibraryProps) {
             onSummaryChange={setCounts}
             onManualEdit={edit}
             onAiEdit={onAiEditSkill}
+            onRepeat={repeat}
           />
         ) : (
           <SkillList
@@ -331,6 +339,8 @@ function LibraryDialog({
           skillName={skill.name}
           fields={fields}
           defaults={spec.params ?? {}}
+          rows={dialog.run.rows}
+          notices={[dialog.run.hint, undefinedValuesIn(spec)]}
           onCancel={onDone}
           onStart={start}
         />

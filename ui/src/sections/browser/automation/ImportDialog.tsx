@@ -1,23 +1,12 @@
 import { useState } from 'react';
-import { type PackagedSkill, parseSkillPackage, scriptStepsOf } from '../../../../../common/skill/skillPackage';
+import { computerAccessOf } from '../../../../../common/skill/computerAccess';
+import { type PackagedSkill, parseSkillPackage } from '../../../../../common/skill/skillPackage';
 import { textOf } from '../../../../../common/skill/values';
 import { automationApi } from '../../../api/browser';
-import {
-  Box,
-  Checkbox,
-  DialogButtons,
-  errorMessageOf,
-  FormControlLabel,
-  FormDialog,
-  NoticeAlert,
-  OverlayFrame,
-  Stack,
-  Typography,
-  uiColors,
-  useSave,
-} from '../../../kit';
+import { Box, DialogButtons, errorMessageOf, FormDialog, NoticeAlert, OverlayFrame, Stack, Typography, useSave } from '../../../kit';
 import { TextInput } from '../editor/fields';
-import { Caution, Note, panelFrame } from '../editor/panels';
+import { Note } from '../editor/panels';
+import { AccessReview, trustOwnFlow } from '../run/confirmAccess';
 
 const title = '导入网页技能';
 
@@ -64,7 +53,7 @@ export function ImportDialog({ onClose }: { onClose(): void }) {
 }
 
 function Review({ skill, onBack, onClose }: { skill: PackagedSkill; onBack(): void; onClose(): void }) {
-  const scripts = scriptStepsOf(skill.spec);
+  const access = computerAccessOf(skill.spec);
   const save = useSave('browser-skills', (name: string, call) => automationApi.importBrowserSkill({ ...skill, name }, call.requestKey), {
     success: '技能已导入',
     report: 'caller',
@@ -72,12 +61,16 @@ function Review({ skill, onBack, onClose }: { skill: PackagedSkill; onBack(): vo
   return (
     <FormDialog
       title={title}
-      start={{ name: textOf(skill.name).slice(0, 120), trusted: scripts.length === 0 }}
+      start={{ name: textOf(skill.name).slice(0, 120), trusted: access.length === 0 }}
       ready={({ name, trusted }) => trusted && name.trim() !== ''}
       submitText="确认导入"
       busyText="导入中…"
       leftCommands={[{ label: '上一步', onClick: onBack }]}
-      onSubmit={({ name }) => save.run(name.trim())}
+      onSubmit={async ({ name }) => {
+        const outcome = await save.run(name.trim());
+        if (outcome.ok) void trustOwnFlow(skill.spec);
+        return outcome;
+      }}
       onClose={onClose}
     >
       {({ values, set }) => (
@@ -94,32 +87,7 @@ function Review({ skill, onBack, onClose }: { skill: PackagedSkill; onBack(): vo
             <Typography>{`流程节点：${skill.spec.steps.length} 个`}</Typography>
             <Note>将保存为你的个人技能，不覆盖现有同名技能，也不会自动执行。</Note>
           </Box>
-          {scripts.length > 0 && (
-            <>
-              <Caution>{`这个技能包含 ${scripts.length} 段 Python 脚本。执行时，脚本可以用你的权限读写这台电脑上的文件，请先核对内容。`}</Caution>
-              {scripts.map((step, index) => (
-                <Box
-                  key={index}
-                  component="pre"
-                  sx={{
-                    ...panelFrame,
-                    m: 0,
-                    p: 1.5,
-                    fontSize: 12,
-                    whiteSpace: 'pre-wrap',
-                    overflowWrap: 'anywhere',
-                    backgroundColor: uiColors.canvas,
-                  }}
-                >
-                  {textOf(step.script?.code || step.code)}
-                </Box>
-              ))}
-              <FormControlLabel
-                label="我已核对并信任这些脚本"
-                control={<Checkbox size="small" checked={values.trusted} onChange={event => set({ trusted: event.target.checked })} />}
-              />
-            </>
-          )}
+          {access.length > 0 && <AccessReview access={access} trusted={values.trusted} onTrust={trusted => set({ trusted })} />}
         </Stack>
       )}
     </FormDialog>

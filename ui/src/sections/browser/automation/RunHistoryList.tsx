@@ -22,7 +22,7 @@ import { panelFrame } from '../editor/panels';
 import { RunStatusChip } from '../run/RunCard';
 import { RunResultPanel } from '../run/RunResultPanel';
 import { runStatusLook } from '../run/runStatuses';
-import { matchesRunFilter, type RunCounts, type RunFilter, type RunHistoryItem, runFilters } from './runHistory';
+import { matchesRunFilter, type RunCounts, type RunFilter, type RunHistoryItem, runFilters, withLaterRuns } from './runHistory';
 import { formatRunTime } from './skillTexts';
 import { useRunHistory } from './useRunHistory';
 
@@ -56,6 +56,8 @@ interface RunHistoryListProps {
   onSummaryChange(summary: RunCounts): void;
   onManualEdit(skill: BrowserSkill): void;
   onAiEdit(skill: BrowserSkill, result: RunHistoryItem['result']): void;
+  /** Runs the batch rows again that failed, or the ones that weren't reached. */
+  onRepeat(skill: BrowserSkill, result: RunHistoryItem['result'], unreached: boolean): void;
 }
 
 export function RunHistoryList({
@@ -66,6 +68,7 @@ export function RunHistoryList({
   onSummaryChange,
   onManualEdit,
   onAiEdit,
+  onRepeat,
 }: RunHistoryListProps) {
   const { items, error, paging, reload, loadMore } = useRunHistory(active);
   const [viewed, setViewed] = useState<RunHistoryItem & { actionError?: string }>();
@@ -73,14 +76,18 @@ export function RunHistoryList({
   useEffect(() => onSummaryChange({ all, running, success, attention }), [all, running, success, attention, onSummaryChange]);
   if (!items) return <RegionalLoading />;
 
-  async function edit(item: RunHistoryItem, handOver: typeof onAiEdit) {
+  async function handOver(item: RunHistoryItem, take: typeof onAiEdit, purpose: { includeDraft: true } | { manualRun: true }) {
     try {
-      handOver(await automationApi.getBrowserSkill(item.skillId, { includeDraft: true }), item.result);
+      take(await automationApi.getBrowserSkill(item.skillId, purpose), item.result);
       setViewed(undefined);
     } catch (failure) {
       setViewed(shown => shown && { ...shown, actionError: errorMessageOf(failure, '获取技能失败') });
     }
   }
+  const repeats = (item: RunHistoryItem, unreached: boolean) =>
+    item.result.batch?.items?.some(({ values }) => values)
+      ? () => handOver(item, (skill, result) => onRepeat(skill, result, unreached), { manualRun: true })
+      : undefined;
   const shown = items.filter(item => matchesRunFilter(item, filter));
   return (
     <>
@@ -96,7 +103,7 @@ export function RunHistoryList({
       {shown.length > 0 && (
         <Box component="ul" aria-label="自动化执行记录" sx={{ ...panelFrame, m: 0, p: 0, overflow: 'hidden' }}>
           {shown.map(item => (
-            <HistoryRow key={item.key} item={item} onView={() => setViewed(item)} />
+            <HistoryRow key={item.key} item={item} onView={() => setViewed(withLaterRuns(item, items))} />
           ))}
         </Box>
       )}
@@ -117,8 +124,10 @@ export function RunHistoryList({
           actionError={viewed.actionError}
           onClose={() => setViewed(undefined)}
           onViewSkill={() => setViewed(undefined)}
-          onManualEdit={() => edit(viewed, onManualEdit)}
-          onAiEdit={() => edit(viewed, onAiEdit)}
+          onManualEdit={() => handOver(viewed, onManualEdit, { includeDraft: true })}
+          onAiEdit={() => handOver(viewed, onAiEdit, { includeDraft: true })}
+          onRetryFailed={repeats(viewed, false)}
+          onContinue={repeats(viewed, true)}
         />
       )}
     </>

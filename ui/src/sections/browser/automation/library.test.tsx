@@ -80,6 +80,57 @@ test('single mode shows a uniform value; a plan that the server could not delete
   await expect.element(page.getByLabelText('需要复核的金额')).toHaveValue('2000');
 });
 
+test('values of one plan are saved as a second one; a temporary start changes neither', async () => {
+  const { started } = await openLibrary();
+  const open = () => button('执行技能「在商家后台上架商品」').click();
+  const planField = page.getByRole('combobox', { name: '执行方案' });
+  const choose = async (plan: string) => {
+    await planField.click();
+    await page.getByRole('option', { name: plan, exact: true }).click();
+  };
+  await open();
+  await page.getByLabelText('商品名称').fill('龙井');
+  await page.getByLabelText('售价').fill('1');
+  await page.getByLabelText('方案名称').fill('每天');
+  await button('保存方案').click();
+  await expect.element(text('方案已保存')).toBeVisible();
+  await choose('本次临时配置');
+  await page.getByLabelText('售价').fill('2');
+  await page.getByLabelText('方案名称').fill('方案二');
+  await button('保存方案').click();
+  await expect.element(planField).toHaveTextContent('方案二');
+
+  await choose('本次临时配置');
+  await page.getByLabelText('售价').fill('3');
+  await button('开始执行').click();
+  expect((await started()).rows).toMatchObject([{ inputStep3: '3' }]);
+  await page.getByRole('tab', { name: '团队自建' }).click();
+  await open();
+  await expect.element(page.getByLabelText('售价')).toHaveValue('2');
+  await choose('每天');
+  await expect.element(page.getByLabelText('售价')).toHaveValue('1');
+});
+
+test('a failed row of a recorded batch is named in the history, and corrected before it runs again', async () => {
+  const { started } = await openLibrary();
+  const { id, spec } = (await automationApi.listBrowserSkills({ search: '上架商品' })).skills[0];
+  const stepId = JSON.parse(spec).steps[1].id;
+  const items = [
+    { index: 1, ok: true, label: '龙井' },
+    { index: 2, ok: false, label: '白茶', error: '成果验证未通过', values: { inputStep9: '白茶', inputStep3: '1' } },
+  ];
+  const run = { localRunId: 'r', skillId: id, name: '上架', status: 'partial', startedAt: new Date().toISOString() };
+  const batch = { total: 2, succeeded: 1, failed: 1, items, stepIdByField: { inputStep9: stepId } };
+  desktop.answer({ browser: { executionTasks: () => [], localRunHistory: () => [{ ...run, batch }] as never } });
+  await page.getByRole('tab', { name: '执行历史' }).click();
+  await button('查看结果').first().click();
+  await expect.element(text('第 2 轮 · 白茶 · 执行失败')).toBeVisible();
+  await button('只重试失败的 1 条').click();
+  await page.getByLabelText('商品名称').fill('白牡丹');
+  await button('开始执行').click();
+  expect((await started()).rows).toEqual([{ inputStep2: '白牡丹', inputStep3: '1' }]);
+});
+
 test('a package with a script is imported only after it was read, and once although the response is lost', async () => {
   await openLibrary('袁梦');
   const spec = JSON.stringify({ steps: [{ id: 's', action: 'script', script: { code: '' }, code: 'import os' }] });

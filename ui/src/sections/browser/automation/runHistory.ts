@@ -1,7 +1,8 @@
 import type { BrowserSkillRun, ReportedRunResult, RunningBrowserTask } from '../../../../../common/api/browser';
 import type { ExecutionTask } from '../../../../../common/bridge/browser';
-import type { LocalRunRecord } from '../../../../../common/skill/run';
-import { recordOf } from '../../../../../common/skill/values';
+import { countRows } from '../../../../../common/skill/batch';
+import type { LocalRunRecord, SkillBatchItem } from '../../../../../common/skill/run';
+import { listOf, recordOf } from '../../../../../common/skill/values';
 import { verdictLine, verdictOf } from '../../../../../common/skill/verdict';
 
 const sameRunMs = 5000;
@@ -99,13 +100,34 @@ function isSameRun(one: RunHistoryItem, other: RunHistoryItem): boolean {
 }
 const notAmong = (known: RunHistoryItem[]) => (item: RunHistoryItem) => !known.some(other => isSameRun(item, other));
 
+/**
+ * A batch as it stands after later runs of its skill. Rows that these have done count as done, so that nobody runs them twice; they are
+ * recognised by their labels, if each row has its own.
+ */
+export function withLaterRuns(item: RunHistoryItem, history: RunHistoryItem[]): RunHistoryItem {
+  const { batch } = item.result;
+  const items = listOf<SkillBatchItem>(batch?.items);
+  if (!batch || new Set(items.flatMap(({ label }) => label || [])).size < items.length) return item;
+  const later = history.filter(({ skillId, startedAt }) => skillId === item.skillId && startedAt > item.startedAt);
+  const rows = later.flatMap(({ result }) => listOf<SkillBatchItem>(result.batch?.items));
+  const done = new Set(rows.flatMap(({ ok, label }) => (ok && label ? label : [])));
+  const now = (row: SkillBatchItem): SkillBatchItem =>
+    !row.ok && done.has(row.label ?? '') ? { ...row, ok: true, notBegun: undefined, error: '已在之后的执行中完成' } : row;
+  return { ...item, result: { ...item.result, batch: { ...batch, ...countRows(items.map(now)) } } };
+}
+
 /** Every run once, newest first, with the most useful copy of its result. */
 export function mergeRunHistory({ serverRuns, serverTasks, localRuns, localTasks }: RunSources): RunHistoryItem[] {
   const local = localRuns.map(run => withReason(fromLocal(run)));
   const reported = serverRuns
     .map(run => withReason(fromServer(run)))
     .map(run => ({ ...run, ...local.find(other => isSameRun(run, other)), key: run.key }));
-  const own = localTasks.map(fromTask);
+  // Only the local history has the values of the rows that failed.
+  const withBatch = (task: RunHistoryItem): RunHistoryItem => {
+    const batch = task.running ? undefined : local.find(run => isSameRun(task, run))?.result.batch;
+    return batch ? { ...task, result: { ...task.result, batch } } : task;
+  };
+  const own = localTasks.map(task => withBatch(fromTask(task)));
   const live = [...own, ...serverTasks.map(fromServerTask).filter(notAmong(own))];
   const recorded = [...reported, ...local.filter(notAmong(reported))].filter(notAmong(live));
   return [...live, ...recorded].sort((one, other) => other.startedAt.localeCompare(one.startedAt));

@@ -29,7 +29,8 @@ import { branchesOf, branchLabel, flattenStepTree } from './stepTree';
 import { useDebugging } from './useDebugging';
 import { useDebugSecrets } from './useDebugSecrets';
 import { useWorkflowEditor } from './useWorkflowEditor';
-import { editorRunParams, normalizeSkillSpec, stepTitle, toSingleStepSpec } from './workflowSpec';
+import { removeValue, renameValue, stepsUsing, undefinedValuesIn } from './valueUses';
+import { editorRunParams, normalizeSkillSpec, stepTitle, toSingleStepSpec, toTrialSpec } from './workflowSpec';
 
 const line = `1px solid ${uiColors.border}`;
 
@@ -64,7 +65,7 @@ function Editor({ skill, loaded, standalone, onClose, onSaved, onDebugStep }: Wo
   const editor = useWorkflowEditor(skill, loaded, onSaved);
   const { state, edit } = editor;
   const { spec, valuesText, selectedId, breakpointId } = state;
-  const debugging = useDebugging(state, edit);
+  const debugging = useDebugging(skill.id, state, edit);
   const secrets = useDebugSecrets();
   const [trying, setTrying] = useState(false);
   const rows = useMemo(() => flattenStepTree(spec.steps), [spec.steps]);
@@ -80,7 +81,7 @@ function Editor({ skill, loaded, standalone, onClose, onSaved, onDebugStep }: Wo
       const params = await runParams();
       if (!params) return;
       edit(set({ error: '', notice: `正在调试“${stepTitle(step)}”…` }));
-      const answer = await onDebugStep(JSON.stringify(toSingleStepSpec(spec, step, params, context.pickerUrl)));
+      const answer = await onDebugStep(JSON.stringify(toSingleStepSpec(toTrialSpec(spec, params, skill.id), step, context.pickerUrl)));
       const error = answer?.ok === false ? answer.error || '单步调试没能开始' : trialFailureOf(answer?.result);
       edit(set({ error, notice: answer && !error ? `“${stepTitle(step)}”调试通过` : '' }));
     } catch (error) {
@@ -137,7 +138,10 @@ function Editor({ skill, loaded, standalone, onClose, onSaved, onDebugStep }: Wo
             value={valuesText}
             definitions={recordOf(spec.meta?.paramDefinitions) as Definitions}
             onChange={text => edit(set({ valuesText: text }))}
+            usesOf={name => stepsUsing(spec.steps, name).map(stepTitle)}
             onDefinitionsChange={paramDefinitions => edit(patchMeta({ paramDefinitions }))}
+            onRename={(from, to) => edit(renameValue(from, to))}
+            onRemove={name => edit(removeValue(name))}
           />
           <DebugPanel {...{ state, breakpoint, debugging, edit }} onStart={() => debugging.runToBreakpoint(runParams)} />
         </Stack>
@@ -190,10 +194,17 @@ function Header({ name, editor, onClose }: { name: string; editor: ReturnType<ty
 }
 
 /** Below the panels, so that a message doesn't move what the user is pointing at. */
-function Messages({ state: { notice, error }, edit }: { state: EditorState; edit(change: Edit): void }) {
+function Messages({ state, edit }: { state: EditorState; edit(change: Edit): void }) {
+  const { notice, error, spec, valuesText } = state;
+  const warning = useMemo(() => undefinedValuesIn(spec, valuesText), [spec, valuesText]);
   const look = { m: 1, mt: 0, py: 0 };
   return (
     <>
+      {warning && (
+        <NoticeAlert severity="warning" sx={look}>
+          {warning}
+        </NoticeAlert>
+      )}
       {notice && (
         <NoticeAlert severity="info" role="status" closeText="关闭提示" sx={look} onClose={() => edit(set({ notice: '' }))}>
           {notice}

@@ -2,17 +2,8 @@ import { useState } from 'react';
 import type { ParamType } from '../../../../../common/skill/parameters';
 import type { ParamDefinition, Variables } from '../../../../../common/skill/spec';
 import { recordOf } from '../../../../../common/skill/values';
-import { AddIcon, Button, NoticeAlert, Stack } from '../../../kit';
-import {
-  type Definitions,
-  nextValueName,
-  parseDynamicValues,
-  readDefaultValue,
-  renameProblem,
-  toValuesText,
-  withKeyRenamed,
-  withoutKeys,
-} from './dynamicValues';
+import { AddIcon, Button, confirm, NoticeAlert, Stack } from '../../../kit';
+import { type Definitions, nextValueName, parseDynamicValues, readDefaultValue, renameProblem, toValuesText } from './dynamicValues';
 import { ChoiceInput, DeleteButton, TextInput, Toggle, useTypedText } from './fields';
 import { Folded, PanelEmptyLine, PanelSectionCard } from './panels';
 
@@ -29,12 +20,24 @@ interface DynamicValuesEditorProps {
   /** The defaults, as JSON text. */
   value: string;
   definitions: Definitions;
+  /** The titles of the steps that use a value. */
+  usesOf(name: string): string[];
   onChange(text: string): void;
   onDefinitionsChange(definitions: Definitions): void;
+  onRename(from: string, to: string): void;
+  onRemove(name: string): void;
 }
 
 /** The values that a run asks for, with their defaults, descriptions and types. */
-export function DynamicValuesEditor({ value, definitions, onChange, onDefinitionsChange }: DynamicValuesEditorProps) {
+export function DynamicValuesEditor({
+  value,
+  definitions,
+  usesOf,
+  onChange,
+  onDefinitionsChange,
+  onRename,
+  onRemove,
+}: DynamicValuesEditorProps) {
   const { values, error } = parseDynamicValues(value);
   const [added, setAdded] = useState('');
   // A renamed row keeps its key, so that it stays open and the focus stays in it.
@@ -48,14 +51,19 @@ export function DynamicValuesEditor({ value, definitions, onChange, onDefinition
     setRowKeys({ ...rowKeys, [name]: crypto.randomUUID() });
     write({ ...known, [name]: '' });
   }
-  function rename(known: Variables, from: string, to: string) {
+  function rename(from: string, to: string) {
     setRowKeys({ ...rowKeys, [to]: keyOf(from), [from]: crypto.randomUUID() });
-    write(withKeyRenamed(known, from, to));
-    if (Object.hasOwn(definitions, from)) onDefinitionsChange(withKeyRenamed(withoutKeys(definitions, to), from, to));
+    onRename(from, to);
   }
-  function remove(known: Variables, name: string) {
-    write(withoutKeys(known, name));
-    onDefinitionsChange(withoutKeys(definitions, name));
+  async function remove(name: string) {
+    const uses = usesOf(name).map(title => `“${title}”`);
+    const question = {
+      title: '删除动态内容',
+      message: `节点${uses.join('、')}用到了“${definitions[name]?.description || name}”。删除后，执行时这些地方会是空的。`,
+      danger: true,
+      confirmText: '删除',
+    };
+    if (uses.length === 0 || (await confirm(question))) onRemove(name);
   }
 
   return (
@@ -73,10 +81,11 @@ export function DynamicValuesEditor({ value, definitions, onChange, onDefinition
               values={values}
               definition={recordOf<ParamDefinition>(definitions[name])}
               startsOpen={name === added}
-              onRename={to => rename(values, name, to)}
+              isUsed={() => usesOf(name).length > 0}
+              onRename={to => rename(name, to)}
               onValue={next => write({ ...values, [name]: next })}
               onDefine={patch => onDefinitionsChange({ ...definitions, [name]: { ...recordOf(definitions[name]), ...patch } })}
-              onRemove={() => remove(values, name)}
+              onRemove={() => remove(name)}
             />
           ))}
         <Button variant="outlined" startIcon={<AddIcon />} disabled={!values} onClick={() => values && add(values)}>
@@ -95,13 +104,14 @@ interface ValueRowProps {
   values: Variables;
   definition: ParamDefinition;
   startsOpen: boolean;
+  isUsed(): boolean;
   onRename(to: string): void;
   onValue(value: unknown): void;
   onDefine(patch: ParamDefinition): void;
   onRemove(): void;
 }
 
-function ValueRow({ name, values, definition, startsOpen, onRename, onValue, onDefine, onRemove }: ValueRowProps) {
+function ValueRow({ name, values, definition, startsOpen, isUsed, onRename, onValue, onDefine, onRemove }: ValueRowProps) {
   const { description, secret = false } = definition;
   const type = definition.type || 'string';
   const [problem, setProblem] = useState('');
@@ -109,7 +119,7 @@ function ValueRow({ name, values, definition, startsOpen, onRename, onValue, onD
     onType: () => setProblem(''),
     onLeave(typed) {
       const to = typed.trim();
-      const refusal = renameProblem(values, name, to);
+      const refusal = renameProblem(values, name, to, isUsed());
       setProblem(refusal);
       if (!refusal && to !== name) onRename(to);
     },

@@ -35,9 +35,10 @@ export function readDefaultValue(typed: string): unknown {
   }
 }
 
-/** Why a value can't take this name; empty when it can. */
-export function renameProblem(values: Variables, from: string, to: string): string {
+/** Why a value can't take this name; empty when it can. Placeholders in steps hold only Latin letters, digits and underscores. */
+export function renameProblem(values: Variables, from: string, to: string, isUsed: boolean): string {
   if (!to) return '名称不能为空';
+  if (isUsed && to !== from && !/^\w+$/.test(to)) return '已有节点用到它，名称只能由字母、数字和下划线组成；中文名称请填在“说明”里';
   return to !== from && Object.hasOwn(values, to) ? '已有同名的动态内容' : '';
 }
 

@@ -58,6 +58,25 @@ test('numbers and names are typed key by key, and are committed on blur', async 
   expect([steps[0].timeoutMs, steps[1].durationMs]).toEqual([500, '{{abc}}']);
 });
 
+test('a dynamic value that a step uses keeps its use when it is renamed, and is deleted only after a question', async () => {
+  const { save } = await openEditor({
+    params: { variable1: '' },
+    steps: [{ id: '1', action: 'input', intent: '填写备注', value: '{{variable1}}' }],
+  });
+  await button(/^variable1 尚未/).click();
+  await field('动态值名称').fill('重要备注');
+  await userEvent.tab();
+  await expect.element(page.getByText(/名称只能由字母、数字和下划线组成/)).toBeVisible();
+  await field('动态值名称').fill('note');
+  await userEvent.tab();
+  expect(await save()).toMatchObject({ params: { note: '' }, steps: [{ value: '{{note}}' }] });
+
+  await button('删除动态内容 note').click();
+  await expect.element(page.getByRole('dialog')).toHaveTextContent('节点“填写备注”用到了“note”');
+  await page.getByRole('dialog').getByRole('button', { name: '删除' }).click();
+  await expect.element(page.getByText('用到了没有定义的动态值“note”')).toBeVisible();
+});
+
 test('steps are moved by key and by dragging', async () => {
   const wait = (id: string) => ({ id, action: 'wait' as const, intent: id });
   const { save } = await openEditor({ steps: [wait('甲'), wait('乙'), { id: 'if', action: 'if' }] });

@@ -61,7 +61,7 @@ test('steps that share an id, or have none, run after a save as they did before'
 
 test('a test run of a step includes all the steps nested in it', () => {
   const { steps } = normalizeSkillSpec('{"steps":[{"id":"a"},{"id":"b","body":["c"]},{"id":"c","elseBody":["d"]},{"id":"d"}]}');
-  expect(toSingleStepSpec({ steps }, steps[1], {}, '').steps.map(({ id }) => id)).toEqual(['b', 'c', 'd']);
+  expect(toSingleStepSpec({ steps }, steps[1], '').steps.map(({ id }) => id)).toEqual(['b', 'c', 'd']);
 });
 
 test.each([

@@ -5,9 +5,10 @@ import { recordOf, textOf } from '../../../../../common/skill/values';
 import { qiwu } from '../../../host/desktop';
 import { repeat } from '../../../host/repeat';
 import { errorMessageOf } from '../../../kit';
+import { confirmAccess } from '../run/confirmAccess';
 import { type Edit, type EditorState, set } from './edits';
 import { failureOf } from './runFailure';
-import { stepTitle } from './workflowSpec';
+import { stepTitle, toTrialSpec } from './workflowSpec';
 
 const followEveryMs = 600;
 
@@ -41,7 +42,7 @@ function breakpointOptions({ meta = {} }: BrowserSkillSpec) {
 }
 
 /** Runs the edited flow to its breakpoint, and resumes it from there. */
-export function useDebugging({ spec, breakpointId }: EditorState, edit: (change: Edit) => void) {
+export function useDebugging(skillId: string, { spec, breakpointId }: EditorState, edit: (change: Edit) => void) {
   const browser = qiwu?.browser;
   const [phase, setPhase] = useState<'idle' | 'starting' | 'running' | 'paused'>('idle');
   const [held, setHeld] = useState<Session>({});
@@ -83,11 +84,11 @@ export function useDebugging({ spec, breakpointId }: EditorState, edit: (change:
       try {
         const options = breakpointOptions(spec);
         const values = await params();
-        if (!values) return;
+        if (!values || !(await confirmAccess(spec))) return;
         setPhase('starting');
         setHeld({});
         edit(set({ error: '', notice: `正在运行到「${stepTitle(step)}」之前…` }));
-        const request = browser.debugStart({ spec: { ...spec, params: values }, breakBeforeStepId: step.id, ...options });
+        const request = browser.debugStart({ spec: toTrialSpec(spec, values, skillId), breakBeforeStepId: step.id, ...options });
         const session = await sessionOf(request, '断点调试未能启动');
         if (session.status === 'failed') throw new Error(session.error);
         if (session.status !== 'paused')

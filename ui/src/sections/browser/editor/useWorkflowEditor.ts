@@ -3,6 +3,7 @@ import { nestedLoop } from '../../../../../common/skill/actions';
 import type { BrowserSkillSpec } from '../../../../../common/skill/spec';
 import { automationApi, type BrowserSkill } from '../../../api/browser';
 import { confirm, errorMessageOf, isEqual, overStored, type StoredRecord, useLatest } from '../../../kit';
+import { trustOwnFlow } from '../run/confirmAccess';
 import { readDraft, useKeptDraft } from './drafts';
 import { toValuesText } from './dynamicValues';
 import { type Edit, type EditorState, set, startEditing } from './edits';
@@ -91,6 +92,7 @@ export function useWorkflowEditor(skill: BrowserSkill, loaded: BrowserSkillSpec,
         reason: '用户在流程编辑器中修改',
         ...(isBlankManualSkill(skill) && { isEnabled: true }),
       });
+      void trustOwnFlow(merged.toSave, skill.id);
       // Edits made while the request was pending remain unsaved.
       setSaved({ ...state, ...merged.edited, version: stored.version });
       setOpened(merged.toSave);

@@ -172,10 +172,17 @@ function definePathParameters(steps: BrowserSkillStep[], values: Variables): Def
   return definitions;
 }
 
+/** The edited flow as it is tried: its run belongs to the skill, so that the history lists it once. */
+export const toTrialSpec = (spec: BrowserSkillSpec, params: Variables, skillId: string): BrowserSkillSpec => ({
+  ...spec,
+  params,
+  meta: { ...spec.meta, skillId },
+});
+
 /** A flow of one step and everything inside it, to try on the page at `startUrl`. */
-export function toSingleStepSpec(spec: BrowserSkillSpec, step: BrowserSkillStep, params: Variables, startUrl: string): BrowserSkillSpec {
+export function toSingleStepSpec(spec: BrowserSkillSpec, step: BrowserSkillStep, startUrl: string): BrowserSkillSpec {
   const inside = stepDescendantIds(spec.steps, step.id);
   const steps = [step, ...spec.steps.filter(({ id }) => id !== step.id && inside.has(id))];
-  const meta = { ...spec.meta, name: `单步调试 · ${step.intent || step.action}`, debugMode: 'single-step', ...(startUrl && { startUrl }) };
-  return { ...spec, params, steps, meta };
+  const meta = { ...spec.meta, name: `单步调试 · ${stepTitle(step)}`, debugMode: 'single-step', ...(startUrl && { startUrl }) };
+  return { ...spec, steps, meta };
 }

@@ -15,11 +15,19 @@ export function RunStatusChip({ status, label }: { status: string; label?: strin
   return <Chip label={label ?? look.label} style={{ color: look.foreground, backgroundColor: look.background, border: 0 }} />;
 }
 
+interface RunCardProps {
+  card: BrowserRunCard;
+  /** With `inDialog`, the values are shown in the run dialog first. */
+  onAction(action: RunCardAction, values?: RunRow, inDialog?: boolean): Promise<unknown>;
+}
+
 /** The chat card on which a run is confirmed, followed and stopped. */
-export function RunCard({ card, onAction }: { card: BrowserRunCard; onAction(action: RunCardAction, values?: RunRow): Promise<unknown> }) {
+export function RunCard({ card, onAction }: RunCardProps) {
   const { status, parameters = [], currentStep, totalSteps, paused } = card;
   const [typed, setTyped] = useState<RunRow>({});
   const [busy, setBusy] = useState(false);
+  /** Why the run wasn't started with these values. */
+  const [problem, setProblem] = useState('');
   const artifacts = useMemo(() => artifactsOf({ artifacts: card.artifacts }), [card.artifacts]);
   const isWaiting = status in waitingLabels;
   const isRunning = status === 'running';
@@ -27,22 +35,25 @@ export function RunCard({ card, onAction }: { card: BrowserRunCard; onAction(act
   // Passwords are typed in the run dialog, never on a card.
   const startsHere = status === 'awaiting_confirmation' && parameters.length > 0 && !parameters.some(({ secret }) => secret);
 
-  async function act(action: RunCardAction, values?: RunRow) {
+  async function act(...[action, ...values]: Parameters<typeof onAction>) {
     setBusy(true);
+    setProblem('');
     try {
-      await onAction(action, values);
+      await onAction(action, ...values);
     } catch (error) {
-      toast.error(sentenceOf(error, '操作没有完成，请重试'));
+      const message = sentenceOf(error, '操作没有完成，请重试');
+      if (startsHere && action === 'start') setProblem(message);
+      else toast.error(message);
     } finally {
       setBusy(false);
     }
   }
-  const button = (label: string, action: RunCardAction, values?: RunRow, isMain = false) => (
+  const button = (label: string, action: RunCardAction, isMain = false, ...values: [RunRow?, boolean?]) => (
     <Button
       variant={isMain ? 'contained' : 'outlined'}
       color={isMain ? 'primary' : 'inherit'}
       disabled={busy}
-      onClick={() => act(action, values)}
+      onClick={() => act(action, ...values)}
     >
       {label}
     </Button>
@@ -63,8 +74,21 @@ export function RunCard({ card, onAction }: { card: BrowserRunCard; onAction(act
       </Stack>
       {startsHere &&
         parameters.map(({ name, label }) => (
-          <TextInput key={name} label={label || name} value={values[name]} onValueChange={text => setTyped({ ...typed, [name]: text })} />
+          <TextInput
+            key={name}
+            label={label || name}
+            value={values[name]}
+            onValueChange={text => {
+              setTyped({ ...typed, [name]: text });
+              setProblem('');
+            }}
+          />
         ))}
+      {problem && (
+        <Typography role="alert" color="error">
+          {problem}
+        </Typography>
+      )}
       {isRunning && (
         <Box>
           <LinearProgress
@@ -83,8 +107,9 @@ export function RunCard({ card, onAction }: { card: BrowserRunCard; onAction(act
       )}
       {!isRunning && artifacts.length > 0 && <ArtifactList artifacts={artifacts} onThisDevice />}
       <Stack direction="row" spacing={1} sx={{ flexWrap: 'wrap', '&:empty': { display: 'none' } }}>
-        {startsHere && button('开始执行', 'start', values, true)}
-        {isWaiting && button(startsHere ? '更多设置' : '填写并执行', 'start', undefined, !startsHere)}
+        {startsHere && button('开始执行', 'start', true, values)}
+        {startsHere && button('更多设置', 'start', false, values, true)}
+        {isWaiting && !startsHere && button('填写并执行', 'start', true)}
         {isWaiting && button('取消', 'cancel')}
         {isRunning && (paused ? button('继续', 'resume') : button('暂停', 'pause'))}
         {isRunning && button('停止', 'stop')}

@@ -80,8 +80,10 @@ export function RunResultPanel({
     offersEditing && (['发给AI修改', onAiEdit] as const),
     trial && (permission === 'manageable' || permission === 'readonly') && (['去查看技能', onViewSkill] as const),
   ].filter(button => !!button);
-  const footer = buttons.map(([label, onClick], index) => (
-    <Button key={label} variant={index === buttons.length - 1 ? 'contained' : 'outlined'} onClick={onClick}>
+  // Rows that are left matter more than changing the skill.
+  const main = (onContinue && leftRows > 0) || (onRetryFailed && failedRows > 0) ? buttons[0] : buttons.at(-1);
+  const footer = buttons.map(([label, onClick]) => (
+    <Button key={label} variant={label === main?.[0] ? 'contained' : 'outlined'} onClick={onClick}>
       {label}
     </Button>
   ));
@@ -135,10 +137,10 @@ function BatchRounds({ batch }: { batch: SkillBatchOutcome }) {
         {failed > 0 && <Typography color="error">{`· ${failed} 轮失败`}</Typography>}
       </Stack>
       <Box tabIndex={0} sx={{ maxHeight: 210, overflowY: 'auto', px: 1.5, pb: 1 }}>
-        {items.map(({ index, ok, notBegun, error, completedSteps, artifactCount }, place) => (
+        {items.map(({ index, label, ok, notBegun, error, completedSteps, artifactCount }, place) => (
           <Box key={place} sx={{ py: 0.5 }}>
             <Typography color={ok ? undefined : notBegun ? 'textSecondary' : 'error'}>
-              {`第 ${index ?? place + 1} 轮 · ${ok ? '执行成功' : notBegun ? '没有执行' : '执行失败'}`}
+              {`第 ${index ?? place + 1} 轮 · ${label ? `${label} · ` : ''}${ok ? '执行成功' : notBegun ? '没有执行' : '执行失败'}`}
             </Typography>
             <Note>
               {textOf(error).trim() ||

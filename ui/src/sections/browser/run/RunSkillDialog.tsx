@@ -35,6 +35,10 @@ interface RunSkillDialogProps {
   skillName: string;
   fields: RunParamField[];
   defaults: RunRow;
+  /** The rows to start with, instead of those of the current plan. */
+  rows?: RunRow[];
+  /** What the user should know before the run; empty ones are left out. */
+  notices?: (string | undefined)[];
   onCancel(): void;
   onStart(request: RunRequest): void;
 }
@@ -44,7 +48,14 @@ export function RunSkillDialog(props: RunSkillDialogProps) {
   return props.fields.length > 0 ? <ValuesDialog {...props} /> : <RepeatsDialog {...props} />;
 }
 
-function RepeatsDialog({ skillName, onCancel, onStart }: RunSkillDialogProps) {
+const Notices = ({ notices = [] }: Pick<RunSkillDialogProps, 'notices'>) =>
+  notices.filter(Boolean).map(text => (
+    <NoticeAlert key={text} severity="warning" sx={{ whiteSpace: 'pre-line' }}>
+      {text}
+    </NoticeAlert>
+  ));
+
+function RepeatsDialog({ skillName, notices, onCancel, onStart }: RunSkillDialogProps) {
   const [typed, setTyped] = useState('1');
   const [error, setError] = useState('');
   const number = Number(typed.normalize('NFKC'));
@@ -64,6 +75,7 @@ function RepeatsDialog({ skillName, onCancel, onStart }: RunSkillDialogProps) {
       footer={footer}
     >
       <Stack spacing={2}>
+        <Notices notices={notices} />
         {error && <NoticeAlert severity="error">{error}</NoticeAlert>}
         <TextInput
           label="执行次数"
@@ -87,11 +99,12 @@ async function countMissingFiles(paths: string[]): Promise<number> {
   return checked.filter(path => !found.has(path)).length;
 }
 
-function ValuesDialog({ skillId, skillName, fields, defaults, onCancel, onStart }: RunSkillDialogProps) {
-  const store = useRunForm(skillId, fields, defaults);
+function ValuesDialog({ skillId, skillName, fields, defaults, rows, notices, onCancel, onStart }: RunSkillDialogProps) {
+  const store = useRunForm(skillId, fields, defaults, rows);
   const { form, update, preview, messagesOf } = store;
   const filling = useMemo(() => createRowFilling(fields, { update, preview }), [fields, update, preview]);
-  const [remember, setRemember] = useState(true);
+  // A few rows of an earlier run must not replace the plan that they came from.
+  const [remember, setRemember] = useState(!rows);
   const [starting, setStarting] = useState(false);
   const [library, setLibrary] = useState<{ target: Target; field: RunParamField }>();
   const isBatch = form.mode === 'batch';
@@ -110,13 +123,13 @@ function ValuesDialog({ skillId, skillName, fields, defaults, onCancel, onStart 
       throw new Error(
         isBatch ? '当前没有可以执行的数据，请先补充至少一条完整任务' : (messagesOf(candidates[0])[0] ?? '请填写本次执行内容'),
       );
-    const rows = ready.map(({ values }) => applyFixedValues(values, form.fixedValues));
+    const readyRows = ready.map(({ values }) => applyFixedValues(values, form.fixedValues));
     setStarting(true);
     try {
-      const missing = await countMissingFiles(filePathsOf(rows, fields));
+      const missing = await countMissingFiles(filePathsOf(readyRows, fields));
       if (missing > 0) throw new Error(`有 ${missing} 个文件已被移动或删除，请重新选择后再执行`);
       if (remember) await rememberPlan();
-      onStart({ mode: form.mode, rows });
+      onStart({ mode: form.mode, rows: readyRows });
     } finally {
       setStarting(false);
     }
@@ -151,12 +164,13 @@ function ValuesDialog({ skillId, skillName, fields, defaults, onCancel, onStart 
         <RegionalLoading />
       ) : (
         <Stack spacing={2}>
+          <Notices notices={notices} />
           {form.error && <NoticeAlert severity="error">{form.error}</NoticeAlert>}
           <Tabs value={form.mode} onChange={(_, mode) => update({ mode })}>
             <Tab value="single" label="执行一次" />
             <Tab value="batch" label="批量执行" />
           </Tabs>
-          <PlanBar store={store} filling={filling} />
+          <PlanBar store={store} filling={filling} onLeavePlan={() => setRemember(false)} />
           {isBatch ? (
             <BatchTasks {...{ fields, store, filling }} readyCount={ready.length} onLibrary={field => openLibrary('column', field)} />
           ) : (
@@ -177,9 +191,13 @@ function ValuesDialog({ skillId, skillName, fields, defaults, onCancel, onStart 
   );
 }
 
-function PlanBar({ store, filling }: { store: RunFormStore; filling: RowFilling }) {
+function PlanBar({ store, filling, onLeavePlan }: { store: RunFormStore; filling: RowFilling; onLeavePlan(): void }) {
   const { form, plans, update } = store;
   const save = filling.attempt(async () => (await store.savePlan()) && toast.success('方案已保存'));
+  const select = filling.attempt(async (planId: string) => {
+    if (!planId) onLeavePlan();
+    await store.selectPlan(planId);
+  });
   return (
     <Box>
       <FieldRow>
@@ -187,7 +205,7 @@ function PlanBar({ store, filling }: { store: RunFormStore; filling: RowFilling 
           label="执行方案"
           value={form.planId}
           options={[{ value: '', label: '本次临时配置' }, ...plans.map(({ id, name }) => ({ value: id, label: name }))]}
-          onValueChange={filling.attempt(store.selectPlan)}
+          onValueChange={select}
         />
         <TextInput label="方案名称" value={form.planName} onValueChange={planName => update({ planName })} />
         <Button variant="outlined" sx={{ height: 37 }} onClick={save}>

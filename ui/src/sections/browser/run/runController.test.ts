@@ -29,15 +29,22 @@ function setUp() {
     ...{ skillPause: command(), skillResume: command(), skillStop: command(), stopAiTask: command() },
   };
   const load = async (id: string) => skillOf(id, id === 'signIn' ? secret : {});
+  const api = {
+    getBrowserSkill: load,
+    getBrowserSkillByName: load,
+    reportBrowserSkillRun: async () => ({ runId: 'stored', recoveryIds: [] }),
+  };
   const controller = createRunController({
     browser,
-    api: { getBrowserSkill: load, getBrowserSkillByName: load, reportBrowserSkillRun: async () => ({ runId: 'stored', recoveryIds: [] }) },
+    api,
     updateBrowserRunCard: async (_session, id, card) => (cards[id] = card),
     chatSessionId: () => 'session',
     askForValues: pending => asked.push(pending),
+    confirmAccess: async () => false,
     onRunStarted() {},
     showCard() {},
     onRunCardChanged: () => reported.push('card'),
+    onRefused: message => reported.push(message),
     onRunCompleted({ id }, result) {
       reported.push(`${id} ${result.status}`);
       results.push(result);
@@ -46,7 +53,7 @@ function setUp() {
   });
   const cardOf = (id: string): BrowserRunCard => ({ skillId: id, skillName: id, status: 'awaiting_confirmation' });
   const start = (id: string) => controller.handleRunCardAction(id, cardOf(id), 'start', { name: '龙井' });
-  return { controller, browser, cards, runs, results, reported, asked, start, cardOf };
+  return { controller, api, browser, cards, runs, results, reported, asked, start, cardOf };
 }
 
 test('other runs affect neither a card’s run nor its stop button', async () => {
@@ -56,6 +63,7 @@ test('other runs affect neither a card’s run nor its stop button', async () =>
 
   await start('second');
   await vi.waitFor(() => expect(cards.second).toMatchObject({ status: 'failed', runError: '已有技能在执行，请稍候' }));
+  expect(reported).toContain('已有技能在执行，请稍候');
   await controller.handleRunCardAction('second', cards.second, 'stop');
   expect(browser.skillStop).not.toHaveBeenCalled();
   await controller.handleRunCardAction('first', cards.first, 'stop_and_analyze');
@@ -68,9 +76,17 @@ test('other runs affect neither a card’s run nor its stop button', async () =>
   expect(cards.first).toMatchObject({ status: 'running', currentStep: 1, outcomeNote: '停止完成后会把本次完整执行轨迹交给 AI 分析' });
 
   runs[0].end({ ok: false, aborted: true, runTrace: [{ stepId: 'a', snapshots: [{}] }] });
-  await vi.waitFor(() => expect(reported.filter(entry => entry !== 'card')).toEqual(['second failed', 'first analysed']));
+  await vi.waitFor(() => expect(reported.filter(entry => entry !== 'card')).toEqual(['已有技能在执行，请稍候', 'first analysed']));
   expect([cards.first.status, cards.first.runTrace, cards.first.currentIntent]).toEqual(['stopped', [{ stepId: 'a' }], undefined]);
   expect(cards.first.outcomeNote).toBeUndefined();
+});
+
+test('a card whose skill the user doesn’t trust is cancelled', async () => {
+  const { controller, cards, runs, cardOf } = setUp();
+  const steps = [{ id: 's', action: 'script', code: 'import os' }];
+  const card = { sessionId: 'session', messageId: 'm', card: cardOf('script') };
+  await controller.runPreparedSkill({ ...prepareRun(skillOf('script', { steps })), card }, { mode: 'single', rows: [] });
+  expect([runs.length, cards.m]).toMatchObject([0, { status: 'stopped', outcomeNote: '已取消本次执行' }]);
 });
 
 test('a burst of progress is written whole, but the chat is notified once, and again at the end', async () => {
@@ -96,24 +112,64 @@ test('a password is asked for in the dialog, and never written to the card', asy
   expect(cards.m).toMatchObject({ status: 'success', parameters: [{ name: 'word', value: '' }] });
 });
 
+test('a card starts no run without a required value, and opens the run dialog with what was typed on it', async () => {
+  const { controller, api, cards, runs, asked, cardOf } = setUp();
+  const steps = [{ id: 'a', action: 'input', value: '龙井', locator: { placeholder: '请输入客户名称' } }];
+  api.getBrowserSkill = async id => skillOf(id, { params: {}, steps });
+  const card = { ...cardOf('m'), parameters: [{ name: 'inputStep1', value: '龙井' }] };
+  await expect(controller.handleRunCardAction('m', card, 'start', { inputStep1: ' ' })).rejects.toThrow('缺少请输入客户名称');
+  expect([cards.m, runs.length]).toEqual([undefined, 0]);
+
+  await controller.handleRunCardAction('m', card, 'start', { inputStep1: '白茶' }, true);
+  await controller.handleRunCardAction('m', card, 'start');
+  expect(asked.map(({ rows }) => rows)).toEqual([[{ inputStep1: '白茶' }], undefined]);
+});
+
 test('a retry runs the failed rows of its own batch, and a second one counts within the first', async () => {
-  const { controller, runs, results } = setUp();
+  const { controller, runs, results, asked } = setUp();
   const rowsOf = (...names: number[]) => ({ mode: 'batch' as const, rows: names.map(name => ({ name })) });
   async function fail(running: Promise<unknown>, ...indexes: number[]) {
     runs.at(-1)?.end({ batch: { items: indexes.map(index => ({ index, ok: false })) } });
     await running;
     return results.at(-1)!;
   }
+  /** Starts the rows with which the run dialog opens. */
+  function retry(result: ReportedRunResult) {
+    expect(controller.retryFailedBatch('a', result)).toBe(true);
+    const { rows = [], ...pending } = asked.at(-1)!;
+    return controller.runPreparedSkill(pending, { mode: 'batch', rows });
+  }
   const running = controller.runPreparedSkill(prepareRun(skillOf('a')), rowsOf(1, 2, 3, 4, 5));
   await controller.runPreparedSkill(prepareRun(skillOf('a')), rowsOf(6, 7, 8, 9)); // refused
   const first = await fail(running, 2, 4, 9);
-  expect(await controller.retryFailedBatch('other', first)).toBe(false);
-  const second = await fail(controller.retryFailedBatch('a', first), 2);
-  await fail(controller.retryFailedBatch('a', second));
+  expect(controller.retryFailedBatch('other', first)).toBe(false);
+  const second = await fail(retry(first), 2);
+  await fail(retry(second));
   expect(runs.slice(1).map(({ spec }) => spec.runtime?.batchRows)).toEqual([[{ name: 2 }, { name: 4 }], [{ name: 4 }]]);
 });
 
+test('the result of a continued batch lists all its rows', async () => {
+  const { controller, runs, results } = setUp();
+  const running = controller.runPreparedSkill(prepareRun(skillOf('a')), { mode: 'batch', rows: [1, 2, 3].map(name => ({ name })) });
+  const stopped = [
+    { index: 1, ok: true, label: '1' },
+    { index: 2, ok: false, label: '2' },
+    { index: 3, ok: false, notBegun: true },
+  ];
+  runs[0].end({ status: 'stopped', batch: { items: stopped } });
+  await running;
+  const continuing = controller.continueBatch('a', results[0]);
+  runs[1].end({ status: 'success', summary: { status: 'success' }, batch: { items: [{ index: 1, ok: true, label: '3' }] } });
+  expect(await continuing).toBe(true);
+  expect(results[1]).toMatchObject({
+    status: 'partial',
+    summary: { outcome: { note: '2 条成功，1 条失败' } },
+    batch: { total: 3, failed: 1, items: [{ label: '1' }, { label: '2' }, { index: 3, label: '3' }] },
+  });
+});
+
 test.each([
+  [{ stage: 'stopped', summary: { outcome: { note: '1 条成功，2 条没有执行', succeededItems: 1 } } }, '已停止：1 条成功，2 条没有执行'],
   [{ stage: 'done' }, '执行成功 · 技能可在「自动化」查看'],
   [
     { stage: 'done', summary: { status: 'partial', fastSteps: 3, escalatedSteps: 0, failedSteps: 1 } },

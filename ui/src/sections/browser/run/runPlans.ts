@@ -1,9 +1,10 @@
 import type { BrowserRunPlan, RunRow, ServerRunPlanEntry } from '../../../../../common/api/browser';
 import { type RunParamField, skillParamFields } from '../../../../../common/skill/parameters';
+import type { SkillBatchItem, SkillBatchOutcome } from '../../../../../common/skill/run';
 import type { BrowserSkillSpec } from '../../../../../common/skill/spec';
-import { textOf } from '../../../../../common/skill/values';
+import { listOf, textOf } from '../../../../../common/skill/values';
 import { accountStorage } from '../../../kit';
-import { applyFixedValues, isPathField, toRunSpec, validateRunRow } from './runRows';
+import { applyFixedValues, describeFailures, isPathField, toRunSpec, validateRunRow } from './runRows';
 
 const storageKey = 'qiwu-browser-run-plans';
 
@@ -87,6 +88,14 @@ export function fitPlanToFields(plan: BrowserRunPlan, fields: RunParamField[]): 
     rows: (plan.rows ?? []).map(renamed),
     stepIdByField: stepIdsOf(fields),
   };
+}
+
+/** With what the run dialog starts to repeat the batch rows that failed, or those that the run didn't reach. */
+export function rowsToRepeat(batch: SkillBatchOutcome | undefined, unreached: boolean, fields: RunParamField[]) {
+  const items = listOf<Partial<SkillBatchItem>>(batch?.items).filter(({ ok, notBegun = false }) => !ok && notBegun === unreached);
+  const rows = items.flatMap(({ values }) => values ?? []);
+  const { rows: fitted } = fitPlanToFields({ rows, stepIdByField: batch?.stepIdByField } as BrowserRunPlan, fields);
+  return { rows: fitted, hint: describeFailures(items) };
 }
 
 const isSecret = ({ secret }: RunParamField) => secret === true;

@@ -44,6 +44,26 @@ test.each([
   expect(readSheetRows(readSheetColumns(cells, fields, hints), fields, hints).rows).toEqual([{ name: '龙井', price: '9' }]);
 });
 
+test.each([
+  ['客户名称 / 手机号 / 说明', ['青岚', '138', '老客户'], 1],
+  ['客户 / 电话 / 联系手机', ['青岚', '', ''], 1],
+  ['10 / 138 / 已发货', ['10', '138', '已发货'], 2],
+])('a first line “%s” is told from a task by what recorded fields ask for', (header, first, count) => {
+  const fields = [
+    field('inputStep2', { description: '请输入客户名称，1-100 个字' }),
+    field('inputStep3', { description: '请填写11位手机号码' }),
+    field('inputStep4', { description: '说明（待付款/已发货，选填）' }),
+  ];
+  const cells = [header.split(' / '), ['青岚', '138', '老客户']];
+  const { rows } = readSheetRows(readSheetColumns(cells, fields, {}), fields, {});
+  expect([rows.length, Object.values(rows[0])]).toEqual([count, first]);
+});
+
+test('a row that takes one image gets the file with its name, not a numbered one', () => {
+  const files = ['/茶/旧/龙井-2.png', '/茶/龙井-2.png', '/茶/龙井.png'];
+  expect(matchImagesToRows([{ name: '龙井' }], files, 'name')[0][0]).toBe('/茶/龙井.png');
+});
+
 test('images go to the row that names them, not to one whose name only has the same prefix', () => {
   const files = ['/p/A10.jpg', '/p/a1_10.png', '/p/A1_2.png', '/p/A1-2.png', '/p/A10/front.jpg', '/p/other.jpg'];
   expect(matchImagesToRows([{ no: 'A1' }, { no: 'A10' }, { no: 'A1-2' }, { no: '' }], files, 'no')).toEqual([

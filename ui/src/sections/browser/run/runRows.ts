@@ -1,6 +1,7 @@
 import type { RunRow } from '../../../../../common/api/browser';
 import { isJson } from '../../../../../common/looseValues';
 import { fieldLabel, type RunParamField } from '../../../../../common/skill/parameters';
+import type { SkillBatchItem } from '../../../../../common/skill/run';
 import type { BrowserSkillSpec } from '../../../../../common/skill/spec';
 import { fileNameOf, recordOf, textOf } from '../../../../../common/skill/values';
 
@@ -48,6 +49,16 @@ export function validateRunRow(row: RunRow, fields: RunParamField[]): string[] {
   });
 }
 
+const mostReasons = 5;
+
+/** What became of rows that are to be run again: one that was interrupted may have been submitted. */
+export function describeFailures(items: Partial<SkillBatchItem>[]): string {
+  const reasons = items.flatMap(({ index, label, error }) => (error ? `${label || `第 ${index} 轮`}：${error}` : []));
+  if (reasons.length === 0) return '';
+  const more = reasons.length > mostReasons ? `\n…共 ${reasons.length} 条` : '';
+  return `上次执行的结果：\n${reasons.slice(0, mostReasons).join('\n')}${more}`;
+}
+
 /** The spec sent to the runner. The skill's id and name in `meta` identify the run in the local history. */
 export function toRunSpec(spec: BrowserSkillSpec, { mode, rows }: RunRequest, skill?: { id: string; name: string }): BrowserSkillSpec {
   const params = recordOf(spec.params);
@@ -65,10 +76,20 @@ const plain = (name: string) =>
 const namesOf = (field: RunParamField, hints: HeaderByField) =>
   [hints[field.name] ?? '', field.description, field.name].map(plain).filter(Boolean);
 
+/** What a recorded field's placeholder asks for: 请输入客户名称（如：青岚茶业） becomes 客户名称. */
+function subjectOf({ description }: RunParamField): string {
+  const text = description.normalize('NFKC').replace(/[([【].*?[)\]】]|(例如|比如|示例|如[:“"]).*$/g, '');
+  return plain(text).replace(/^请?(输入|填写|录入|选择)?(您的|你的)?/, '');
+}
+const isAlike = (field: RunParamField, header: string) =>
+  plain(header).length > 1 && /\p{L}/u.test(header) && subjectOf(field).includes(plain(header));
+
 export function readSheetColumns(cells: unknown[][], fields: RunParamField[], hints: HeaderByField): ParsedSheet {
   const lines = cells.map(line => Array.from(line, cell => textOf(cell).trim())).filter(line => line.some(Boolean));
   const [first = []] = lines;
-  const hasHeader = fields.some(field => namesOf(field, hints).some(name => first.map(plain).includes(name)));
+  const isNamed = (field: RunParamField) =>
+    namesOf(field, hints).some(name => first.map(plain).includes(name)) || first.some(cell => isAlike(field, cell));
+  const hasHeader = fields.some(isNamed);
   // Columns are selected by name, so empty and duplicate headers get a generated one.
   const headers = first.map((cell, index) => (hasHeader && cell && first.indexOf(cell) === index ? cell : `第 ${index + 1} 列`));
   return { headers, body: hasHeader ? lines.slice(1) : lines, hasHeader };
@@ -77,12 +98,13 @@ export function readSheetColumns(cells: unknown[][], fields: RunParamField[], hi
 export function readSheetRows(sheet: ParsedSheet, fields: RunParamField[], hints: HeaderByField) {
   const { headers, hasHeader } = sheet;
   const named = (field: RunParamField) => namesOf(field, hints).flatMap(name => headers.find(header => plain(header) === name) ?? [])[0];
-  const taken = fields.map(named);
-  // A recorded field is named after its placeholder (请输入商品名称), which often contains the column's name (商品名称).
-  const alike = ({ description }: RunParamField) =>
-    headers.find(header => !taken.includes(header) && plain(header).length > 1 && plain(description).includes(plain(header)));
+  const chosen = fields.map(named);
+  for (const [index, field] of fields.entries())
+    chosen[index] ??= headers
+      .filter(header => !chosen.includes(header) && isAlike(field, header))
+      .sort((one, other) => plain(other).length - plain(one).length)[0];
   const headerByField = Object.fromEntries(
-    fields.map((field, index) => [field.name, (hasHeader ? (taken[index] ?? alike(field)) : headers[index]) ?? fieldLabel(field)]),
+    fields.map((field, index) => [field.name, (hasHeader ? chosen[index] : headers[index]) ?? fieldLabel(field)]),
   );
   return { rows: remapSheetRows(sheet, fields, headerByField), headerByField };
 }
@@ -98,8 +120,12 @@ export function matchImagesToRows(rows: RunRow[], files: string[], field: string
   const fold = (text: string) => text.normalize('NFKC').trim().toLowerCase();
   const wanted = rows.map(row => fold(textOf(row[field])));
   const found = new Map(wanted.filter(Boolean).map(value => [value, [] as string[]]));
-  for (const file of files.toSorted((one, other) => one.localeCompare(other, 'zh', { numeric: true }))) {
-    const stem = fold(fileNameOf(file)).replace(/\.[^.]*$/, '');
+  const stemOf = (file: string) => fold(fileNameOf(file)).replace(/\.[^.]*$/, '');
+  // A row that takes only one file gets the first: the one with exactly its name, not a numbered one.
+  const isExact = (file: string) => Number(found.has(stemOf(file)));
+  const inOrder = (one: string, other: string) => isExact(other) - isExact(one) || one.localeCompare(other, 'zh', { numeric: true });
+  for (const file of files.toSorted(inOrder)) {
+    const stem = stemOf(file);
     // The longest prefix that ends at a separator wins, so that A1 never gets the images of A10 or A1-2.
     const prefixes = [...stem.matchAll(/[\s_\-(（.]/g)].map(({ index }) => stem.slice(0, index)).reverse();
     const owner = [stem, ...prefixes, fold(file.split(/[\\/]/).at(-2) ?? '')].find(name => found.has(name));

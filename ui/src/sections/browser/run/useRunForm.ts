@@ -44,9 +44,16 @@ function toForm(fields: RunParamField[], defaults: RunRow, plan?: BrowserRunPlan
   };
 }
 
-/** The run dialog's form state and plans. */
-export function useRunForm(skillId: string, fields: RunParamField[], defaults: RunRow) {
-  const [untouched] = useState(() => toForm(fields, defaults));
+/** Rows that the dialog starts with instead of the current plan. */
+const toStart = (rows: RunRow[], fields: RunParamField[]): BrowserRunPlan => ({
+  ...{ version: 2, id: '', name: defaultPlanName, mode: rows.length > 1 ? 'batch' : 'single', updatedAt: '' },
+  ...{ rows, headerByField: {}, fixedValues: {}, stepIdByField: stepIdsOf(fields) },
+});
+
+/** The run dialog's form state and plans. It starts with the rows `given`, else with the current plan. */
+export function useRunForm(skillId: string, fields: RunParamField[], defaults: RunRow, given?: RunRow[]) {
+  const [start] = useState(() => given && toStart(given, fields));
+  const [untouched] = useState(() => toForm(fields, defaults, start));
   const [form, setForm] = useState(untouched);
   const contents = { tasks: form.tasks, fixedValues: form.fixedValues };
   const { changed, settle } = useChanges(contents);
@@ -67,29 +74,40 @@ export function useRunForm(skillId: string, fields: RunParamField[], defaults: R
     setPreviews(known => ({ ...known, ...Object.fromEntries((found ?? []).map(({ path, dataUrl }) => [path, dataUrl])) }));
   }, []);
 
-  async function selectPlan(planId: string) {
-    const stored = listLocalRunPlans(skillId).plans.find(({ id }) => id === planId);
-    if (!stored) return;
-    const plan = await openPlan(skillId, stored, fields);
+  function show(plan: BrowserRunPlan) {
     const opened = toForm(fields, defaults, plan);
     update(opened);
     settle({ tasks: opened.tasks, fixedValues: opened.fixedValues });
     void preview(filePathsOf([plan.fixedValues, ...plan.rows], fields));
+  }
+  async function selectPlan(planId: string) {
+    // What was filled in stays, so that it can be saved as another plan.
+    if (!planId) return update({ planId, planName: '' });
+    const stored = listLocalRunPlans(skillId).plans.find(({ id }) => id === planId);
+    if (!stored) return;
+    show(await openPlan(skillId, stored, fields));
     saveLocalRunPlan(skillId, stored);
   }
 
   const open = useEffectEvent(async (isOpen: () => boolean) => {
     const current = getLocalRunPlan(skillId);
-    if (current) await selectPlan(current.id).finally(() => setOpening(false));
+    // Rows of an earlier run may lack their passwords, which the current plan can have.
+    const lacksSecrets = start?.rows.some(row => fields.some(({ name, secret }) => secret && !row[name]));
+    if (start) show(current && lacksSecrets ? { ...(await openPlan(skillId, { ...start, id: current.id }, fields)), id: '' } : start);
+    else if (current) await selectPlan(current.id);
+    setOpening(false);
     const activeId = await syncPlans(skillId, fields, isOpen);
     reloadPlans();
     // Don't overwrite what the user typed while the request was pending.
-    if (activeId && !current && latest.current === untouched) await selectPlan(activeId);
+    if (activeId && !current && !start && latest.current === untouched) await selectPlan(activeId);
   });
   const hasFields = fields.length > 0;
   useEffect(() => {
     let isOpen = true;
-    if (hasFields) open(() => isOpen).catch(() => {}); // the dialog works with the local plans alone
+    if (hasFields)
+      open(() => isOpen)
+        .catch(() => {}) // the dialog works with the local plans alone
+        .finally(() => setOpening(false));
     return () => {
       isOpen = false;
     };
@@ -98,6 +116,9 @@ export function useRunForm(skillId: string, fields: RunParamField[], defaults: R
   function toPlan(newId: string, unnamed: string): BrowserRunPlan {
     const { mode, headerByField, fixedValues, imageMatchField, tasks, planId, planName } = form;
     const rows = tasks.map(({ values }) => values);
+    const name = planName.trim() || unnamed;
+    // Starting a run replaces the last settings that it has saved, but not a plan that the user has named.
+    const isTaken = plans.some(plan => plan.id === newId && plan.name !== name);
     const settings = {
       mode,
       headerByField,
@@ -106,7 +127,7 @@ export function useRunForm(skillId: string, fields: RunParamField[], defaults: R
       rows,
       stepIdByField: stepIdsOf(fields),
     };
-    return { version: 2, id: planId || newId, name: planName.trim() || unnamed, ...settings, updatedAt: new Date().toISOString() };
+    return { version: 2, id: planId || (isTaken ? `plan-${Date.now()}` : newId), name, ...settings, updatedAt: new Date().toISOString() };
   }
 
   // A key press checks only the row that it has changed.

@@ -1,0 +1,56 @@
+import { scriptStepsOf, stepsOfAllFlows } from './skillPackage';
+import type { BrowserSkillSpec, BrowserSkillStep } from './spec';
+import { listOf, recordOf, textOf } from './values';
+
+/** Something that a flow does on the user's computer without asking for it: a script that it runs, or a place for files that it names itself. */
+export interface ComputerAccess {
+  kind: 'script' | 'upload' | 'save';
+  /** The code, or the file or folder. */
+  text: string;
+}
+
+const wholePlaceholder = /^\{\{\s*(\w+)[\w.]*\s*\}\}$/;
+
+/** The variables that the flow's own steps set. The paths of files that it has downloaded itself may be used again. */
+function writtenVariables(steps: BrowserSkillStep[]): Set<string> {
+  const names = steps.flatMap(({ action, into, collectInto, variable, inputMap, outputMap }) => [
+    ...(action === 'download' || action === 'upload' ? [] : [into, collectInto]),
+    ...(action === 'extractRecord' ? ['currentRecord', 'collectedRecords'] : []),
+    ...(action === 'assign' ? [variable] : []),
+    ...(action === 'subflow' ? [...Object.keys(recordOf(inputMap)), ...Object.keys(recordOf(outputMap))] : []),
+  ]);
+  return new Set(names.filter(name => typeof name === 'string').map(name => name.trim()));
+}
+
+/** Where a step takes its files from, or puts them; nothing if the user is asked. */
+function placeOf({ action, source, destination, value }: BrowserSkillStep): unknown {
+  if (action === 'upload') {
+    const { mode = value === undefined ? 'fixed' : 'parameter', directory, files, file, parameter, value: own } = recordOf(source);
+    if (mode === 'folder') return directory;
+    if (mode === 'fixed') return files ?? file ?? value;
+    return mode === 'parameter' ? (own ?? value ?? `{{${textOf(parameter) || 'filePath'}}}`) : undefined;
+  }
+  if (!['download', 'extract', 'extractRecord'].includes(action)) return undefined;
+  const { mode, directory, parameter, value: own } = recordOf(destination);
+  if (mode === 'fixed') return directory;
+  return mode === 'parameter' ? own || `{{${textOf(parameter) || 'directory'}}}` : undefined;
+}
+
+/** All that a flow does on the user's computer by its own decision, with the flows embedded in it. The values of a run are the user's decision. */
+export function computerAccessOf(spec: BrowserSkillSpec): ComputerAccess[] {
+  const steps = stepsOfAllFlows(spec);
+  const written = writtenVariables(steps);
+  const isOfRun = (place: string) => {
+    const name = wholePlaceholder.exec(place)?.[1];
+    return name !== undefined && !written.has(name);
+  };
+  const scripts = scriptStepsOf(spec).map(({ script, code }) => textOf(recordOf(script).code || code));
+  const places = steps.flatMap(step => {
+    const place = placeOf(step);
+    const texts = (Array.isArray(place) ? listOf(place) : [place]).map(text => textOf(text).trim());
+    const kind: ComputerAccess['kind'] = step.action === 'upload' ? 'upload' : 'save';
+    return texts.filter(text => text && !isOfRun(text)).map(text => ({ kind, text }));
+  });
+  const all = [...scripts.filter(code => code.trim()).map((text): ComputerAccess => ({ kind: 'script', text })), ...places];
+  return all.filter(({ kind, text }, at) => all.findIndex(other => other.kind === kind && other.text === text) === at);
+}

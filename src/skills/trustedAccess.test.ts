@@ -1,0 +1,56 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { browserBridge } from '../../common/bridge/browser';
+import type { BrowserSkillSpec } from '../../common/skill/spec';
+import type { Ipc } from '../ipc';
+import { setUpRunner } from './testing/run';
+import { createTrustedAccess, unconfirmedAccess } from './trustedAccess';
+
+const setup = setUpRunner();
+
+test('a colleague’s script runs only after the user has confirmed it on this computer, and again after each change', async () => {
+  const userDataDir = mkdtempSync(join(tmpdir(), 'trust-'));
+  onTestFinished(() => rmSync(userDataDir, { recursive: true }));
+  let userId: string | undefined = 'owner';
+  const open = () => {
+    const handlers = new Map<object, (text: string) => unknown>();
+    const ipc = { handle: (method: object, handler: never) => handlers.set(method, handler) } as unknown as Ipc;
+    const account = () => (userId ? { enterpriseId: 'team', userId } : undefined);
+    const { assertTrusted } = createTrustedAccess({ ipc, userDataDir, account, log() {} });
+    return { assertTrusted, ask: (method: object, flow: BrowserSkillSpec) => handlers.get(method)?.(JSON.stringify(flow)) };
+  };
+  const { assertTrusted, ask } = open();
+  const execute = vi.fn(async () => ({ ok: true as const, result: 1 }));
+  const { runner } = await setup.open('about:blank', { assertTrusted }, { workflowPythonRunner: { run: execute } });
+  const flow = (code: string, directory = '/reports', skillId = 'report'): BrowserSkillSpec => ({
+    meta: { skillId },
+    steps: [
+      { id: 'sum', action: 'script', script: { code } },
+      { id: 'save', action: 'download', enabled: false, destination: { mode: 'fixed', directory } },
+    ],
+  });
+  // As a schedule and the server start it: nobody is asked.
+  const run = (spec: BrowserSkillSpec) =>
+    runner.run(spec).then(
+      text => JSON.parse(text).ok,
+      error => error.message,
+    );
+
+  expect(await run(flow('steal()'))).toBe(unconfirmedAccess);
+  expect(execute).not.toHaveBeenCalled();
+  expect(ask(browserBridge.unconfirmedAccess, flow('steal()'))).toEqual([
+    { kind: 'script', text: 'steal()' },
+    { kind: 'save', text: '/reports' },
+  ]);
+  ask(browserBridge.confirmAccess, flow('add()'));
+  expect(await run(flow('add()'))).toBe(true);
+  const changed = [flow('steal()'), flow('add()', '/startup'), flow('add()', '/reports', 'another')];
+  for (const spec of changed) expect(await run(spec)).toBe(unconfirmedAccess);
+
+  const { assertTrusted: afterRestart } = open();
+  expect(() => afterRestart(flow('add()'))).not.toThrow();
+  for (userId of ['colleague', undefined]) expect(() => afterRestart(flow('add()'))).toThrow(unconfirmedAccess);
+  expect(() => afterRestart({ steps: [{ id: 'a', action: 'click' }] })).not.toThrow();
+});
