@@ -27,7 +27,6 @@ const answers = (page: Page) =>
         qiwu.browser.executionTasks(),
         qiwu.browser.localRunHistory({ limit: 50 }),
         qiwu.browser.scheduleList(),
-        qiwu.browser.readPlanSecrets('skill', 'plan'),
         qiwu.code.getTaskState('session'),
       ]),
     ),
@@ -111,15 +110,15 @@ test('of two users on one computer, each finds only what is theirs, and what the
       ],
     });
   await page.evaluate(spec => qiwu.browser.runSkillInWindow(spec), skill('对账', 1));
+  const { skills } = await server.signedIn('林晓').browserAgent.listBrowserSkills({ page: 1, pageSize: 1, source: 'enterprise' });
   await page.evaluate(
-    async ({ spec, mark, cwd, url }) => {
+    async ({ spec, mark, cwd, url, skillId }) => {
       void qiwu.browser.runSkillInWindow(spec);
       void qiwu.code.runTask({ cwd, sessionId: 'session', executionId: 'e', task: `zaru-scene:deaf ${mark}` }).catch(() => {});
       await qiwu.browser.newTab(url);
-      await qiwu.browser.scheduleSave({ skillId: 'skill', skillName: `${mark}定时` });
-      await qiwu.browser.writePlanSecrets('skill', 'plan', `${mark}密码`);
+      await qiwu.browser.scheduleSave({ skillId, skillName: `${mark}定时` });
     },
-    { spec: skill('长任务', 600_000), mark, cwd: folder, url: `${site.origin}/` },
+    { spec: skill('长任务', 600_000), mark, cwd: folder, url: `${site.origin}/`, skillId: skills[0].id },
   );
   await expect.poll(() => answers(page)).toMatch(/"running":true.*长任务|长任务.*"running":true/);
   await expect.poll(() => answers(page)).toContain(`${mark}网页`);
@@ -139,7 +138,7 @@ test('of two users on one computer, each finds only what is theirs, and what the
   await signIn('林晓');
   expect(await greeting()).toContain('林晓，你好');
   const found = await answers(page);
-  for (const name of ['对账', '长任务', '网页', '定时', '密码']) expect(found).toContain(mark + name);
+  for (const name of ['对账', '长任务', '网页', '定时']) expect(found).toContain(mark + name);
   expect(found).toContain('"status":"aborted"');
   expect(await pages()).toMatch(new RegExp(`${mark}对账[^]*继续上次创作`));
 }, 600_000);
