@@ -2,6 +2,7 @@ import { mkdirSync } from 'node:fs';
 import { join, resolve, sep } from 'node:path';
 import { type Account, isOwnedBy } from '../../common/account';
 import type { LocalRunRecord } from '../../common/skill/run';
+import { plannedBatch } from './batchRows';
 import { downloadArtifactsFromTrace, mergeRunArtifacts } from './records/artifacts';
 import { createCaptures } from './records/captures';
 import { buildCollectedDataPreview } from './records/collectionPreview';
@@ -42,7 +43,7 @@ export function createRunRecords({ userDataDir, workspaceRoot, account = () => u
     startCollections,
     begin(run) {
       owners.set(run, account());
-      journals.begin({ ...about(run), startedAt: new Date().toISOString(), ...owners.get(run) });
+      journals.begin({ ...about(run), startedAt: new Date().toISOString(), batch: plannedBatch(run) ?? null, ...owners.get(run) });
     },
     note: (run, note) => journals.note(run.id, note),
     ...createCaptures({ snapshotRoot, log }),
