@@ -2,7 +2,7 @@ import { useCallback, useEffect, useRef, useState, useSyncExternalStore } from '
 import { endStatusOf } from '../../../../common/skill/verdict';
 import { automationApi, type BrowserRunCard } from '../../api/browser';
 import { assistantApi } from '../../api/chat';
-import { errorMessageOf, jsonStorage, toast, useFrozenView, useLatest } from '../../kit';
+import { accountStorage, errorMessageOf, toast, useFrozenView, useLatest } from '../../kit';
 import { openEditorWindow } from './automation/useSkillActions';
 import { analysisMessage, type ChatMessage, editMessage } from './chatMessages';
 import type { BrowserControls } from './controls';
@@ -40,7 +40,7 @@ export function useRuns(browser: BrowserControls, owner: string, host: RunsHost)
       browser,
       api: automationApi,
       updateBrowserRunCard: (...args) => assistantApi.updateBrowserRunCard(...args),
-      chatSessionId: () => jsonStorage.get(chatSessionKey, ''),
+      chatSessionId: () => accountStorage().get(chatSessionKey, ''),
       askForValues: setPending,
       confirmAccess,
       noteRun: unreported.begin,
