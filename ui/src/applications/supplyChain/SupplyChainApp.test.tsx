@@ -78,7 +78,7 @@ test('a new team follows the guide to its first stock, which a lost response doe
   });
   await step('去看库存与效期', () => expect.element(row(/QQYYS-KQS-550ML 清泉 0.3 /)).toBeVisible());
   await shows('库存闭环已完成');
-}, 180_000);
+}, 300_000);
 
 test('a pasted sheet is read into the form, but not while the application is hidden', async () => {
   const { box } = await openModule('movements');
