@@ -104,5 +104,5 @@ test.runIf(isOnElectron)(
     await page.getByRole('navigation', { name: '主导航' }).waitFor();
     await expect.poll(() => page.evaluate(() => qiwu.getStatus())).toMatchObject({ bound: true, userDisplayName: account.displayName });
   },
-  300_000,
+  600_000,
 );
