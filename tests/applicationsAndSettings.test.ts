@@ -6,11 +6,11 @@ import { expect, test } from 'vitest';
 import * as areas from '../standins/server/areas';
 import { deviceHub } from '../standins/server/areas/device/hub';
 import { type ChatRequest, completeChat } from '../standins/server/areas/device/model';
-import { developmentPassword } from '../standins/server/company';
 import type { Area } from '../standins/server/kit';
 import { launchApp, type RunningApp } from './support/app';
 import { makeFolder } from './support/codePlatform';
 import { openServer } from './support/server';
+import { signIn } from './support/signIn';
 
 test('hosted applications keep their pages, and what the settings change takes effect in the window and in the next run', async () => {
   const modelRequests: ChatRequest[] = [];
@@ -24,10 +24,7 @@ test('hosted applications keep their pages, and what the settings change takes e
   page.setDefaultTimeout(100_000);
   const scene = { server, app, page, modelRequests, ...controlsOf(page) };
 
-  await scene.tab('账号登录');
-  await page.getByLabel('手机号').fill(server.people.accounts.find(({ displayName }) => displayName === '周远')!.phone);
-  await page.getByLabel('密码').fill(developmentPassword());
-  await page.keyboard.press('Enter');
+  await signIn(page, server.people.accounts.find(({ displayName }) => displayName === '周远')!);
 
   await hostedPageIsKeptUntilUpgraded(scene);
   await menuEntryHidesItsPickedRegion(scene);
