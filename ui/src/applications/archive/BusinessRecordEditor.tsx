@@ -116,7 +116,13 @@ export function BusinessRecordEditor<Kind extends RecordKind>(props: {
     </DialogButtons>
   );
   return (
-    <OverlayFrame title={`${editing ? '编辑' : '新增'}${noun}`} busy={save.busy} unsaved={form.changed} footer={footer} onClose={onClose}>
+    <OverlayFrame
+      title={`${editing ? '编辑' : '新增'}${noun}`}
+      busy={save.busy || merging}
+      unsaved={form.changed}
+      footer={footer}
+      onClose={onClose}
+    >
       {fieldsOf[kind]({ form, onUploadingChange: setUploading })}
     </OverlayFrame>
   );

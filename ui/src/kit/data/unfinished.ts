@@ -37,12 +37,12 @@ const question = {
  */
 export function superviseAttempt(unfinished: Unfinished, owner: string, key: string) {
   const sent = new Map<string, KeyedRequest[]>();
-  let confirmed = false;
+  let confirmed: Promise<boolean> | undefined;
 
   async function allow(subject: string, earlier: KeyedRequest[], next: KeyedRequest): Promise<void> {
     if (!next.honoured) {
-      confirmed ||= await askToRepeat();
-      if (!confirmed) throw new NotRepeated();
+      confirmed ??= askToRepeat();
+      if (!(await confirmed)) throw new NotRepeated();
     } else if (!earlier.some(({ content }) => isEqual(content, next.content))) {
       for (const request of earlier) await finish(subject, request);
     }
@@ -70,7 +70,14 @@ export function superviseAttempt(unfinished: Unfinished, owner: string, key: str
     // The same content goes out under its old key, so that a server that honours keys runs it once.
     const first = earlier.find(({ content }) => isEqual(content, request.content)) ?? request;
     sent.set(subject, [...(sent.get(subject) ?? []), first]);
-    return first.send();
+    const answer = await first.send();
+    // If a later step of the save fails, this one isn't in doubt.
+    sent.set(
+      subject,
+      sent.get(subject)!.filter(other => other !== first),
+    );
+    forget(unfinished, subject, [first]);
+    return answer;
   });
 
   return {
@@ -80,7 +87,8 @@ export function superviseAttempt(unfinished: Unfinished, owner: string, key: str
       for (const [subject, requests] of sent) {
         if (cause === undefined) unfinished.delete(subject);
         else if (isFinal(cause)) forget(unfinished, subject, requests);
-        else if (isUnanswered(cause)) unfinished.set(subject, [...new Set([...(unfinished.get(subject) ?? []), ...requests])]);
+        else if (isUnanswered(cause) && requests.length > 0)
+          unfinished.set(subject, [...new Set([...(unfinished.get(subject) ?? []), ...requests])]);
       }
     },
   };

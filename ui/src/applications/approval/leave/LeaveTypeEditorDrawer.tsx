@@ -63,7 +63,7 @@ export function LeaveTypeEditorDrawer({ value, onClose }: { value?: HrLeaveType;
       description="配置适用人员、核算方式、发放与余额生命周期"
       icon={<LeaveIcon />}
       closeLabel="关闭假期类型编辑"
-      busy={save.busy}
+      busy={save.busy || merging}
       unsaved={changed}
       onClose={onClose}
       footer={

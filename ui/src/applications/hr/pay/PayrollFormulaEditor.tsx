@@ -115,7 +115,7 @@ function FormulaDialog({ stored, onClose }: { stored?: HrPayrollFormulaDetail; o
           title={stored ? '编辑薪资公式' : 'AI 创建薪资公式'}
           icon={<SparkIcon />}
           hidden={picking}
-          busy={save.busy}
+          busy={save.busy || merging}
           unsaved={changed}
           onClose={onClose}
           footer={

@@ -127,7 +127,7 @@ export function WecomConnectionForm({ connection, syncing, onBack, onClose }: We
     <OverlayFrame
       {...wecomFrame}
       title={connection ? '编辑连接' : '新增企业微信'}
-      busy={save.busy || syncing}
+      busy={save.busy || merging || syncing}
       unsaved={form.changed}
       onClose={onClose}
       footer={
