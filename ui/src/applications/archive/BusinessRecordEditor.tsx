@@ -123,7 +123,7 @@ export function BusinessRecordEditor<Kind extends RecordKind>(props: {
       footer={footer}
       onClose={onClose}
     >
-      {fieldsOf[kind]({ form, onUploadingChange: setUploading })}
+      <Box inert={save.busy || merging}>{fieldsOf[kind]({ form, onUploadingChange: setUploading })}</Box>
     </OverlayFrame>
   );
 }

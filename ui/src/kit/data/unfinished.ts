@@ -34,8 +34,9 @@ const question = {
 /**
  * Watches the keyed requests of one attempt to save. While an earlier request for the same operation and record is unfinished, it is first
  * repeated where every server honours its key; elsewhere the user is asked. `settle` is called with the error of a failed attempt.
+ * `subjects` collects what all attempts at the save have sent: once it succeeds, none of it is in doubt.
  */
-export function superviseAttempt(unfinished: Unfinished, owner: string, key: string) {
+export function superviseAttempt(unfinished: Unfinished, owner: string, key: string, subjects: Set<string>) {
   const sent = new Map<string, KeyedRequest[]>();
   let confirmed: Promise<boolean> | undefined;
 
@@ -70,25 +71,21 @@ export function superviseAttempt(unfinished: Unfinished, owner: string, key: str
     // The same content goes out under its old key, so that a server that honours keys runs it once.
     const first = earlier.find(({ content }) => isEqual(content, request.content)) ?? request;
     sent.set(subject, [...(sent.get(subject) ?? []), first]);
-    const answer = await first.send();
-    // If a later step of the save fails, this one isn't in doubt.
-    sent.set(
-      subject,
-      sent.get(subject)!.filter(other => other !== first),
-    );
-    forget(unfinished, subject, [first]);
-    return answer;
+    subjects.add(subject);
+    return first.send();
   });
 
   return {
     hasSent: (): boolean => sent.size > 0,
     settle(cause?: unknown): void {
       stop();
+      if (cause === undefined) {
+        for (const subject of subjects) unfinished.delete(subject);
+        return;
+      }
       for (const [subject, requests] of sent) {
-        if (cause === undefined) unfinished.delete(subject);
-        else if (isFinal(cause)) forget(unfinished, subject, requests);
-        else if (isUnanswered(cause) && requests.length > 0)
-          unfinished.set(subject, [...new Set([...(unfinished.get(subject) ?? []), ...requests])]);
+        if (isFinal(cause)) forget(unfinished, subject, requests);
+        else if (isUnanswered(cause)) unfinished.set(subject, [...new Set([...(unfinished.get(subject) ?? []), ...requests])]);
       }
     },
   };

@@ -74,7 +74,7 @@ export function LeaveTypeEditorDrawer({ value, onClose }: { value?: HrLeaveType;
         </Box>
       }
     >
-      <Box data-leave-policy-scroll="" inert={save.busy} sx={{ ...column, gap: 2.5 }}>
+      <Box data-leave-policy-scroll="" inert={save.busy || merging} sx={{ ...column, gap: 2.5 }}>
         <LeaveTypeBasicSection {...section} editing={value !== undefined} />
         <Divider />
         <LeaveDurationSection {...section} />
