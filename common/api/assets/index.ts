@@ -117,7 +117,8 @@ export const assetsTable = {
     .takes<PageQuery & { status?: AssetUnitStatus }>()
     .returns<ItemPage<AssetUnit> & { page: number }>(),
   updateAssetUnit: operation('PUT /api/enterprise/asset-management/units/:id').takes<AssetUnitChanges>().returns<AssetUnit>(),
-  deleteAssetUnit: operation('DELETE /api/enterprise/asset-management/units/:id', onlyId).keyed().returns<{ quantity: number }>(),
+  /** `quantity` is what the asset has left; absent if the unit was already deleted. */
+  deleteAssetUnit: operation('DELETE /api/enterprise/asset-management/units/:id', onlyId).keyed().returns<{ quantity?: number }>(),
   assignAssetUnits: operation('POST /api/enterprise/asset-management/units/assign', (unitIds: string[], userId: string) => ({
     body: { unitIds, userId },
   }))

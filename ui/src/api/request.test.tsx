@@ -3,6 +3,7 @@ import {
   apiRequest,
   authApi,
   authExpiredEvent,
+  awaitRenewal,
   codeProjectDeletedEvent,
   collaborationApi,
   enterpriseApi,
@@ -75,6 +76,18 @@ describe('401', () => {
       expect(expired).not.toHaveBeenCalled();
     },
   );
+
+  test('a form that is sent again after a renewed sign-in keeps its headers', async () => {
+    const send = vi
+      .spyOn(window, 'fetch')
+      .mockResolvedValueOnce(new Response('{}', { status: 401 }))
+      .mockResolvedValue(new Response('{}'));
+    awaitRenewal(Promise.resolve(true));
+    await postFormData('/api/x', new FormData(), { 'Idempotency-Key': 'k' });
+    awaitRenewal(undefined);
+    expect(send.mock.calls.map(([, options]) => new Headers(options?.headers).get('Idempotency-Key'))).toEqual(['k', 'k']);
+    send.mockRestore();
+  });
 });
 
 test.each([

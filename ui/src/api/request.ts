@@ -118,7 +118,7 @@ export async function postFormData<Answer = Record<string, unknown>>(path: strin
   const response = await fetch(serverOrigin + path, { method: 'POST', headers, body: form });
   const answer = await readJson(response);
   if (response.ok) return answer as Answer;
-  if (await isRenewed(path, response, headers)) return postFormData(path, form);
+  if (await isRenewed(path, response, headers)) return postFormData(path, form, own);
   throw new ApiError(answer, response.status);
 }
 

@@ -81,6 +81,26 @@ test('an expired sign-in keeps the session, and the refused request waits for th
   await eventually(() => expect(hook.current.expired).toBe(false));
 });
 
+test('a sign-in that was renewed once does not renew requests after a sign-out', async () => {
+  vi.spyOn(authApi, 'getMe').mockResolvedValue(session);
+  vi.spyOn(authApi, 'logout').mockResolvedValue({});
+  const hook = await renderHook(useSignIn);
+  await eventually(() => expect(hook.current.session).toBeDefined());
+  const send = vi.spyOn(window, 'fetch');
+  const first = apiRequest(expiring('/api/x'));
+  await eventually(() => expect(hook.current.expired).toBe(true));
+  send.mockResolvedValueOnce(new Response('{}'));
+  setAuthToken('token-2');
+  await hook.current.enter({ ...session, token: 'token-2' });
+  await first;
+
+  hook.current.leave();
+  await eventually(() => expect(hook.current.session).toBeUndefined());
+  send.mockClear();
+  await expect(apiRequest(expiring('/api/x'))).rejects.toMatchObject({ status: 401 });
+  expect(send).toHaveBeenCalledOnce();
+});
+
 test('another user replaces the open page only after a confirmation, and the refused request fails', async () => {
   vi.spyOn(authApi, 'getMe').mockResolvedValue(session);
   const hook = await renderHook(useSignIn);

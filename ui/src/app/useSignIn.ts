@@ -47,8 +47,11 @@ export function useSignIn() {
     setState('settled');
     setExpired(false);
     setReplacedBy(undefined);
-    endRenewal.current?.(next !== undefined && session !== undefined && isSameAccount(next, session));
+    const renewed = next !== undefined && session !== undefined && isSameAccount(next, session);
+    endRenewal.current?.(renewed);
     endRenewal.current = undefined;
+    // Otherwise a request that is refused later would still count as renewed, and be sent again under another account, or without end.
+    if (!renewed) awaitRenewal(undefined);
   }
 
   const expire = useEffectEvent(() => {

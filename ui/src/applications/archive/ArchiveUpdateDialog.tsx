@@ -4,7 +4,10 @@ import { enterpriseApi } from '../../api';
 import { Box, Button, Checkbox, NoticeAlert, OverlayFrame, Spinner, Typography, UpdateIcon, uiColors, useSave } from '../../kit';
 import { archiveData, useQuote } from './archiveData';
 
-/** The button 更新 with its dialog; an `obstacle` disables it and is its tooltip. Credits are spent only on a price that the user has seen and confirmed. */
+/**
+ * The button 更新 with its dialog; an `obstacle` disables it and is its tooltip. Credits are spent only on a price that the user has seen and
+ * confirmed.
+ */
 export function ArchiveUpdateDialog({ archiveSubjectId, obstacle }: { archiveSubjectId: string; obstacle?: string }) {
   const [open, setOpen] = useState(false);
   const [scopes, setScopes] = useState<BusinessDataScope[]>(['base', 'shareholders', 'investments']);

@@ -116,8 +116,14 @@ export function BusinessRecordEditor<Kind extends RecordKind>(props: {
     </DialogButtons>
   );
   return (
-    <OverlayFrame title={`${editing ? '编辑' : '新增'}${noun}`} busy={save.busy} unsaved={form.changed} footer={footer} onClose={onClose}>
-      {fieldsOf[kind]({ form, onUploadingChange: setUploading })}
+    <OverlayFrame
+      title={`${editing ? '编辑' : '新增'}${noun}`}
+      busy={save.busy || merging}
+      unsaved={form.changed}
+      footer={footer}
+      onClose={onClose}
+    >
+      <Box inert={save.busy || merging}>{fieldsOf[kind]({ form, onUploadingChange: setUploading })}</Box>
     </OverlayFrame>
   );
 }

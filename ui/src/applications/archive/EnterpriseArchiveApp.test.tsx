@@ -72,6 +72,22 @@ test('the paid update needs a quote and is the same request after a lost respons
   expect(pay.mock.calls).toEqual([[['base', 'shareholders'], 90, expect.any(String), expect.any(String)], pay.mock.calls[0]]);
 });
 
+test('the enterprise information asks before it discards changes, and only then', async () => {
+  await open();
+  const cancel = button('取消');
+  await button('编辑').click();
+  await cancel.click();
+  await expect.element(cancel).not.toBeInTheDocument();
+  await button('编辑').click();
+  await field('联系电话').fill('0571-1');
+  await cancel.click();
+  await page.getByRole('dialog', { name: '放弃未保存的修改？' }).getByRole('button', { name: '取消' }).click();
+  await expect.element(field('联系电话')).toHaveValue('0571-1');
+  await cancel.click();
+  await button('放弃修改').click();
+  await expect.element(cancel).not.toBeInTheDocument();
+});
+
 test('an administrator can read their own enterprise and edit the records of another', async () => {
   await open('admin');
   await tab('股权与关系');

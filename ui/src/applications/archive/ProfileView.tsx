@@ -26,6 +26,7 @@ export function ProfileView({
   edited,
   canEdit,
   onEdit,
+  onCancel,
   onSaved,
 }: {
   subjectId: string;
@@ -36,6 +37,7 @@ export function ProfileView({
   edited?: ArchiveProfileFields;
   canEdit: boolean;
   onEdit: Dispatch<SetStateAction<ArchiveProfileFields | undefined>>;
+  onCancel(): void;
   onSaved(profile: ArchiveSubjectProfile): void;
 }) {
   const change = (fields: Partial<ArchiveProfileFields>) => onEdit(now => ({ ...(now ?? stored), ...fields }));
@@ -71,7 +73,7 @@ export function ProfileView({
             {reading.busy ? '识别中…' : '截图识别'}
           </Button>
           {edited ? (
-            <DialogButtons busy={busy} onCancel={() => onEdit(undefined)} onConfirm={() => submit(edited)}>
+            <DialogButtons busy={busy} onCancel={onCancel} onConfirm={() => submit(edited)}>
               {save.busy ? '保存中…' : '保存'}
             </DialogButtons>
           ) : (
@@ -89,7 +91,7 @@ export function ProfileView({
               label={archiveProfileLabels[key]}
               value={(edited ?? stored)[key]}
               editing={edited !== undefined}
-              disabled={save.busy}
+              disabled={save.busy || merging}
               type={key === 'establishDate' ? 'date' : 'text'}
               multiline={key === 'businessScope'}
               onChange={text => change({ [key]: text })}

@@ -50,7 +50,7 @@ function LoadedPane({
   const [view, setView] = useState<keyof typeof views>('profile');
   // Kept here, so that switching to another view doesn't lose unsaved edits.
   const [edited, setEdited] = useState<ArchiveProfileFields | undefined>(props.startsEditing && canEdit ? stored : undefined);
-  useUnsavedEdits(edited !== undefined && !isEqual(edited, stored), { staysOpen: true });
+  const leave = useUnsavedEdits(edited !== undefined && !isEqual(edited, stored), { staysOpen: true });
   const [opened, setOpened] = useState(stored);
   if (!edited && !isEqual(opened, stored)) setOpened(stored);
   const remove = useSave<void, object>([], () => enterpriseApi.deleteArchiveSubject(subjectId), {
@@ -130,6 +130,7 @@ function LoadedPane({
           edited={edited}
           canEdit={canEdit}
           onEdit={setEdited}
+          onCancel={() => leave(() => setEdited(undefined))}
           onSaved={props.onSaved}
         />
       ) : (

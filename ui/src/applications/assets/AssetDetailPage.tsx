@@ -115,7 +115,7 @@ function Units({ ledger }: { ledger: ReturnType<typeof useLedger<AssetUnit, { as
   const [history, showHistory] = useState<AssetUnit>();
   const [assigning, assign] = useState<AssetUnit[]>();
   const remove = useSave('assets', (unit: AssetUnit, call) => assetApi.deleteAssetUnit(unit.id, call.requestKey), {
-    success: ({ quantity }) => `资产单件已删除，资产数量已更新为 ${quantity} 件`,
+    success: ({ quantity }) => `资产单件已删除${quantity === undefined ? '' : `，资产数量已更新为 ${quantity} 件`}`,
     failure: '资产单件删除失败',
   });
   const askRemoval = (unit: AssetUnit) =>
@@ -270,8 +270,8 @@ function AssignDialog({ units, onClose }: { units: AssetUnit[]; onClose(): void 
         if (!member) throw new Error('请选择一名团队成员');
         const unitIds = units.map(unit => unit.id);
         const outcome = await save.run({ unitIds, userId: member.userId, displayName: member.displayName });
-        if (!outcome.ok) throw new Error(outcome.error);
-        onClose();
+        if (outcome.ok) onClose();
+        else if (!outcome.reported) throw new Error(outcome.error);
       }}
     />
   );

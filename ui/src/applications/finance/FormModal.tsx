@@ -42,7 +42,7 @@ interface FormModalProps {
   open: boolean;
   onCancel(): void;
   /** If it throws, the error is shown and the dialog stays open. */
-  onOk(values: Values): unknown;
+  onOk(values: Values): Promise<Outcome | void>;
   initialValues?: Values;
   /** Reads a stored record again, which others may have changed since the dialog was opened. */
   read?(): Promise<Values>;
@@ -59,7 +59,10 @@ export function FormModal({ title, open, onCancel, onOk, initialValues = {}, rea
 
   async function submit(values: Values): Promise<Outcome> {
     try {
-      return { ok: true, value: await onOk(values) };
+      const outcome = await onOk(values);
+      if (!outcome || outcome.ok) return { ok: true, value: undefined };
+      toast.error(outcome.error);
+      return { ...outcome, reported: true };
     } catch (cause) {
       const error = sentenceOf(cause, '操作失败');
       toast.error(error);

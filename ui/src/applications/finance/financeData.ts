@@ -47,13 +47,11 @@ export const creating =
 export type FormValues = Record<string, unknown>;
 
 /** The `onOk` of a `FormModal`, which reports a failure itself. */
-export function useFormSave(refreshes: string | string[], work: (values: FormValues, call: SaveCall) => Promise<unknown>, success: string) {
-  const save = useSave(refreshes, work, { success, failure: '操作失败', report: 'caller' });
-  return async (values: FormValues) => {
-    const outcome = await save.run(values);
-    if (!outcome.ok) throw new Error(outcome.error);
-  };
-}
+export const useFormSave = (
+  refreshes: string | string[],
+  work: (values: FormValues, call: SaveCall) => Promise<unknown>,
+  success: string,
+) => useSave(refreshes, work, { success, failure: '操作失败', report: 'caller' }).run;
 
 /** A deletion with confirmation. A failure is shown in the confirmation and in a toast. */
 export function useDeletion<Row>(refreshes: string | string[], remove: (row: Row) => Promise<unknown>) {

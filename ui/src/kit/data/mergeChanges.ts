@@ -51,7 +51,7 @@ export function mergeChanges<Value>(
   }
 
   function merge(opened: unknown, typed: unknown, current: unknown, path: string[]): unknown {
-    // Nobody else has changed it, so the user's value counts as it stands, also where it looks the same: an added empty entry, or 5 as a text.
+    // Nobody else has changed it, so the user's value counts as it stands, also where it looks the same: an added empty entry, or 5 as text.
     if (isEqual(opened, current)) return typed;
     if (isFields(typed) && isFields(current)) return mergeFields(isFields(opened) ? opened : {}, typed, current, path);
     const isSingle = single.includes(path.join('.'));

@@ -118,6 +118,21 @@ test('another record is saved without a question', async () => {
   expect((await dialog.run('乙', 100)).ok).toBe(true);
 });
 
+test('when a later step of a save fails, the steps before it are not in doubt', async () => {
+  const bank = openBank({ honoured: true });
+  const laterStep = vi.fn().mockRejectedValueOnce(new TypeError('Failed to fetch'));
+  const hook = await renderHook(() =>
+    useSave('payments', async (payment: Payment, call) => {
+      await call.once('pay', () => bank.pay(payment, call.requestKey));
+      await laterStep();
+    }),
+  );
+  expect((await hook.current.run({ orderId: '甲', amount: 100 })).ok).toBe(false);
+  expect((await hook.current.run({ orderId: '甲', amount: 100 })).ok).toBe(true);
+  expect((await hook.current.run({ orderId: '甲', amount: 60 })).ok).toBe(true);
+  expect(amounts(bank)).toEqual([100, 60]);
+});
+
 test('the list is read again after a lost response, until the server can be reached', async () => {
   const bank = openBank({ honoured: false });
   const load = vi.fn(async () => {

@@ -34,15 +34,16 @@ const question = {
 /**
  * Watches the keyed requests of one attempt to save. While an earlier request for the same operation and record is unfinished, it is first
  * repeated where every server honours its key; elsewhere the user is asked. `settle` is called with the error of a failed attempt.
+ * `subjects` collects what all attempts at the save have sent: once it succeeds, none of it is in doubt.
  */
-export function superviseAttempt(unfinished: Unfinished, owner: string, key: string) {
+export function superviseAttempt(unfinished: Unfinished, owner: string, key: string, subjects: Set<string>) {
   const sent = new Map<string, KeyedRequest[]>();
-  let confirmed = false;
+  let confirmed: Promise<boolean> | undefined;
 
   async function allow(subject: string, earlier: KeyedRequest[], next: KeyedRequest): Promise<void> {
     if (!next.honoured) {
-      confirmed ||= await askToRepeat();
-      if (!confirmed) throw new NotRepeated();
+      confirmed ??= askToRepeat();
+      if (!(await confirmed)) throw new NotRepeated();
     } else if (!earlier.some(({ content }) => isEqual(content, next.content))) {
       for (const request of earlier) await finish(subject, request);
     }
@@ -70,6 +71,7 @@ export function superviseAttempt(unfinished: Unfinished, owner: string, key: str
     // The same content goes out under its old key, so that a server that honours keys runs it once.
     const first = earlier.find(({ content }) => isEqual(content, request.content)) ?? request;
     sent.set(subject, [...(sent.get(subject) ?? []), first]);
+    subjects.add(subject);
     return first.send();
   });
 
@@ -77,9 +79,12 @@ export function superviseAttempt(unfinished: Unfinished, owner: string, key: str
     hasSent: (): boolean => sent.size > 0,
     settle(cause?: unknown): void {
       stop();
+      if (cause === undefined) {
+        for (const subject of subjects) unfinished.delete(subject);
+        return;
+      }
       for (const [subject, requests] of sent) {
-        if (cause === undefined) unfinished.delete(subject);
-        else if (isFinal(cause)) forget(unfinished, subject, requests);
+        if (isFinal(cause)) forget(unfinished, subject, requests);
         else if (isUnanswered(cause)) unfinished.set(subject, [...new Set([...(unfinished.get(subject) ?? []), ...requests])]);
       }
     },

@@ -33,9 +33,9 @@ export function readNumber(typed: string): number | undefined {
 function problemIn(typed: string, maxDecimals = Infinity): { atField: string; inMessage: string } | undefined {
   const number = readNumber(typed);
   if (number === undefined) return { atField: '请输入有效的数字', inMessage: '不是有效的数字' };
-  const [, decimals = ''] = String(number).split('.');
+  if (maxDecimals === Infinity || Number(number.toFixed(maxDecimals)) === number) return undefined;
   const tooFine = maxDecimals ? `最多 ${maxDecimals} 位小数` : '只能是整数';
-  return decimals.length > maxDecimals ? { atField: tooFine, inMessage: tooFine } : undefined;
+  return { atField: tooFine, inMessage: tooFine };
 }
 
 function within(value: number, { min = -Infinity, max = Infinity, decimals }: NumberOptions): number {
@@ -46,9 +46,9 @@ function within(value: number, { min = -Infinity, max = Infinity, decimals }: Nu
 }
 
 /**
- * A number field. Entering it selects its number. Text is left as typed until blur or Enter, when it is parsed and clamped to the limits. Text that is not a number stays
- * in the field, is marked invalid and blocks saving; the value is empty meanwhile. `keepText` allows other texts, such as a placeholder in
- * place of the number.
+ * A number field. Entering it selects its number. Text is left as typed until blur or Enter, when it is parsed and clamped to the limits.
+ * Text that is not a number stays in the field, is marked invalid and blocks saving; the value is empty meanwhile. `keepText` allows other
+ * texts, such as a placeholder in place of the number.
  */
 export function NumberField(props: FieldProps<number | null> & NumberOptions): ReactNode;
 export function NumberField<Text extends string>(

@@ -177,6 +177,7 @@ test('a click into a prefilled number selects it, and a third decimal of an amou
   expect((field.element() as HTMLInputElement).value).toHaveLength(3); // the second click places the cursor
   for (const [typed, problem] of [
     ['12.345', '最多 2 位小数'],
+    ['0.0000001', '最多 2 位小数'],
     ['12.340', undefined],
   ]) {
     await field.fill(typed!);

@@ -1,5 +1,5 @@
 import { reportUiError } from '../../api';
-import { errorMessageOf } from '../data/outcome';
+import { sentenceOf } from '../data/outcome';
 import { desktopBridge } from '../layout/desktopBridge';
 import { toast } from '../layout/toast';
 import { fetchContent, saveContentAsFile } from './saveContentAsFile';
@@ -33,7 +33,7 @@ async function save(url: string, name?: string): Promise<void> {
 function explain(error: unknown): string | undefined {
   if (error instanceof DOMException && error.name === 'AbortError') return;
   reportUiError(error, { kind: 'download', feature: 'conversation-attachment', operation: 'save-file' });
-  const reason = errorMessageOf(error, '');
+  const reason = sentenceOf(error, '');
   return reason ? `下载失败：${reason}` : '下载失败，请重试';
 }
 

@@ -3,6 +3,7 @@ import type { SxProps, Theme } from '@mui/material/styles';
 import { type RefObject, useEffect, useState } from 'react';
 import { ExpandMoreIcon } from '../icons';
 import { uiColors } from './tokens';
+import { watchSizes } from './useScrolling';
 
 export const scrollArrowHeight = 24;
 
@@ -16,18 +17,10 @@ export function useHiddenEnds(list: RefObject<HTMLElement | null>): { above: boo
       const below = element.scrollTop + element.clientHeight < element.scrollHeight - 1;
       setHides(now => (now.above === above && now.below === below ? now : { above, below }));
     };
-    const sizes = new ResizeObserver(look);
-    const watchEntries = () => {
-      sizes.disconnect();
-      for (const item of [element, ...element.children]) sizes.observe(item);
-    };
-    watchEntries();
-    const entries = new MutationObserver(watchEntries);
-    entries.observe(element, { childList: true });
+    const stopWatching = watchSizes(element, look);
     element.addEventListener('scroll', look, { passive: true });
     return () => {
-      sizes.disconnect();
-      entries.disconnect();
+      stopWatching();
       element.removeEventListener('scroll', look);
     };
   }, [list]);

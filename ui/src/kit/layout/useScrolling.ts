@@ -9,6 +9,22 @@ interface Scrolling {
   needsFocus: boolean;
 }
 
+/** Calls `look` at once and whenever the size of a box or of one of its children changes. Returns the function that ends this. */
+export function watchSizes(box: HTMLElement, look: () => void): () => void {
+  const sizes = new ResizeObserver(look);
+  const observeAll = () => {
+    sizes.disconnect();
+    for (const item of [box, ...box.children]) sizes.observe(item);
+  };
+  observeAll();
+  const changes = new MutationObserver(observeAll);
+  changes.observe(box, { childList: true });
+  return () => {
+    sizes.disconnect();
+    changes.disconnect();
+  };
+}
+
 /** The scroll state of a box that may be smaller than its content. */
 export function useScrolling(box: RefObject<HTMLElement | null>): Scrolling {
   const [state, setState] = useState<Scrolling>({ sideways: false, needsFocus: false });
@@ -21,18 +37,7 @@ export function useScrolling(box: RefObject<HTMLElement | null>): Scrolling {
       const needsFocus = scrolls && !element.querySelector(focusable);
       setState(now => (now.sideways === sideways && now.needsFocus === needsFocus ? now : { sideways, needsFocus }));
     };
-    const sizes = new ResizeObserver(look);
-    const watchContent = () => {
-      sizes.disconnect();
-      for (const item of [element, ...element.children]) sizes.observe(item);
-    };
-    watchContent();
-    const changes = new MutationObserver(watchContent);
-    changes.observe(element, { childList: true });
-    return () => {
-      sizes.disconnect();
-      changes.disconnect();
-    };
+    return watchSizes(element, look);
   }, [box]);
   return state;
 }

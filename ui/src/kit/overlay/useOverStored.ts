@@ -3,8 +3,8 @@ import { toast } from '../layout/toast';
 import { type Latest, overStored, type StoredRecord } from './storedRecord';
 
 /**
- * `overStored` for an editor on a page, which saves what it returns. Failures are shown as toasts; without a value there is nothing to save. While it is `busy`,
- * another call does nothing.
+ * `overStored` for an editor on a page, which saves what it returns. Failures are shown as toasts; without a value there is nothing to
+ * save. While it is `busy`, another call does nothing.
  */
 export function useOverStored() {
   const running = useRef(false);

@@ -127,7 +127,7 @@ function ProfileForm({ enterprise, canEdit, industries, onSaved }: Loaded & { on
   );
 
   return (
-    <Stack spacing={2}>
+    <Stack spacing={2} inert={saveTeamProfile.busy || merging}>
       <PageHeader heading="h2" title="企业信息" />
       <Logo url={form.logoUrl} name={form.name.trim() || enterprise.name} canEdit={canEdit} onChange={logoUrl => set({ logoUrl })} />
       <TextField

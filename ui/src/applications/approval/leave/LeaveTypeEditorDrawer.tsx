@@ -63,7 +63,7 @@ export function LeaveTypeEditorDrawer({ value, onClose }: { value?: HrLeaveType;
       description="配置适用人员、核算方式、发放与余额生命周期"
       icon={<LeaveIcon />}
       closeLabel="关闭假期类型编辑"
-      busy={save.busy}
+      busy={save.busy || merging}
       unsaved={changed}
       onClose={onClose}
       footer={
@@ -74,7 +74,7 @@ export function LeaveTypeEditorDrawer({ value, onClose }: { value?: HrLeaveType;
         </Box>
       }
     >
-      <Box data-leave-policy-scroll="" inert={save.busy} sx={{ ...column, gap: 2.5 }}>
+      <Box data-leave-policy-scroll="" inert={save.busy || merging} sx={{ ...column, gap: 2.5 }}>
         <LeaveTypeBasicSection {...section} editing={value !== undefined} />
         <Divider />
         <LeaveDurationSection {...section} />

@@ -75,7 +75,7 @@ export function AttendanceRuleEditor({ rule, readOnly = false, onClose, onSaved 
       width={840}
       title={readOnly ? '查看打卡规则' : rule ? '编辑打卡规则' : '新建打卡规则'}
       description={readOnly ? '当前账号仅可查看规则详情' : '规则修改后直接覆盖当前配置并立即生效'}
-      busy={save.busy}
+      busy={save.busy || merging}
       unsaved={changed}
       onClose={onClose}
       actions={close => (

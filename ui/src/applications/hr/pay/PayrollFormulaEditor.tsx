@@ -115,7 +115,7 @@ function FormulaDialog({ stored, onClose }: { stored?: HrPayrollFormulaDetail; o
           title={stored ? '编辑薪资公式' : 'AI 创建薪资公式'}
           icon={<SparkIcon />}
           hidden={picking}
-          busy={save.busy}
+          busy={save.busy || merging}
           unsaved={changed}
           onClose={onClose}
           footer={
@@ -124,7 +124,13 @@ function FormulaDialog({ stored, onClose }: { stored?: HrPayrollFormulaDetail; o
             </DialogButtons>
           }
         >
-          <FormulaFields form={form} employees={employees} disabled={save.busy} onChange={change} onPick={() => setPicking(true)} />
+          <FormulaFields
+            form={form}
+            employees={employees}
+            disabled={save.busy || merging}
+            onChange={change}
+            onPick={() => setPicking(true)}
+          />
           {questions && (
             <NoticeAlert ref={bringIntoView} severity="warning" colorMode="semantic" sx={{ mt: 2 }}>
               公式中缺失部分字段，请补充后重试：

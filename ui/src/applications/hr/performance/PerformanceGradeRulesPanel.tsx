@@ -77,7 +77,7 @@ function PerformanceGradeRulesEditor({ stored }: { stored: HrPerformanceGradeRul
   const marker = mobile ? 'data-performance-grade-rules-mobile' : 'data-performance-grade-rules-desktop';
   return (
     <>
-      <Box ref={lines} inert={save.busy} {...{ [marker]: '' }} sx={{ display: 'grid', gap: 1, overflowX: 'auto' }}>
+      <Box ref={lines} inert={save.busy || merging} {...{ [marker]: '' }} sx={{ display: 'grid', gap: 1, overflowX: 'auto' }}>
         {!mobile && (
           <Box aria-hidden sx={{ ...wideLine, px: '13px', fontSize: fontSizes.caption, color: 'text.secondary' }}>
             {['等级', '最低分', '最高分', '绩效比例', '说明', '状态'].map(title => (

@@ -105,7 +105,7 @@ function RulesForm({ start }: { start: Form }) {
   }
 
   return (
-    <>
+    <Box inert={save.busy || merging} sx={{ display: 'contents' }}>
       <SearchSelect
         label="效期分档口径"
         required
@@ -119,6 +119,6 @@ function RulesForm({ start }: { start: Form }) {
       <Button variant="contained" disabled={save.busy || merging} onClick={submit} sx={{ justifySelf: 'start' }}>
         保存效期规则
       </Button>
-    </>
+    </Box>
   );
 }

@@ -127,7 +127,7 @@ export function WecomConnectionForm({ connection, syncing, onBack, onClose }: We
     <OverlayFrame
       {...wecomFrame}
       title={connection ? '编辑连接' : '新增企业微信'}
-      busy={save.busy || syncing}
+      busy={save.busy || merging || syncing}
       unsaved={form.changed}
       onClose={onClose}
       footer={
@@ -141,7 +141,7 @@ export function WecomConnectionForm({ connection, syncing, onBack, onClose }: We
         </>
       }
     >
-      <Box component="form" id={formId} noValidate onSubmit={submit} sx={{ display: 'grid', gap: 2.5 }}>
+      <Box component="form" id={formId} noValidate inert={save.busy || merging} onSubmit={submit} sx={{ display: 'grid', gap: 2.5 }}>
         <NoticeAlert severity="info">
           请使用企业微信自建应用的 Secret，并把应用可见范围设置为需要同步的部门。Secret 仅保存在服务端，不会回传到客户端。
         </NoticeAlert>
