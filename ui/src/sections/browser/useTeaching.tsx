@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useState } from 'react';
-import { Button, DialogButtons, errorMessageOf, NoticeAlert, OverlayFrame, Stack, Typography, useFrozenView } from '../../kit';
+import { Button, DialogButtons, errorMessageOf, isComposing, NoticeAlert, OverlayFrame, Stack, Typography, useFrozenView } from '../../kit';
 import type { BrowserControls } from './controls';
 import { TextInput } from './editor/fields';
 
@@ -59,6 +59,7 @@ export function useTeaching(browser: BrowserControls, page: { url?: string; titl
           placeholder="例如：批量给待发货订单填写物流单号并提交"
           value={teaching.intent}
           onValueChange={intent => setTeaching({ ...teaching, intent })}
+          onKeyDown={event => event.key === 'Enter' && !isComposing(event) && !starting && void record(teaching.intent)}
         />
       </Stack>
     </OverlayFrame>
