@@ -1,6 +1,7 @@
 import { mkdirSync } from 'node:fs';
 import { join, resolve, sep } from 'node:path';
 import type { LocalRunRecord } from '../../common/skill/run';
+import { plannedBatch } from './batchRows';
 import { downloadArtifactsFromTrace, mergeRunArtifacts } from './records/artifacts';
 import { createCaptures } from './records/captures';
 import { buildCollectedDataPreview } from './records/collectionPreview';
@@ -35,7 +36,7 @@ export function createRunRecords({ userDataDir, workspaceRoot, log }: RecordsDep
       return path;
     },
     startCollections,
-    begin: run => journals.begin({ ...about(run), startedAt: new Date().toISOString() }),
+    begin: run => journals.begin({ ...about(run), startedAt: new Date().toISOString(), batch: plannedBatch(run) ?? null }),
     note: (run, note) => journals.note(run.id, note),
     ...createCaptures({ snapshotRoot, log }),
     downloadArtifactsFromTrace,

@@ -17,8 +17,14 @@ afterEach(() => rmSync(userDataDir, { recursive: true, force: true }));
 const startApplication = () =>
   createRunRecords({ userDataDir, workspaceRoot: () => join(userDataDir, 'workspace'), log: message => logged.push(message) });
 const file = () => join(userDataDir, 'browser-skill-runs-v1.jsonl');
-const runOf = (id: string, name = '对账') =>
-  ({ id, meta: { name, skillId: `skill-${name}` }, outputDirectory: '/out' }) as unknown as SkillRun;
+const runOf = (id: string, name = '对账', spec = {}) =>
+  ({
+    id,
+    meta: { name, skillId: `skill-${name}` },
+    outputDirectory: '/out',
+    flow: { spec: { steps: [], ...spec } },
+    conceal: <Value>(value: Value) => value,
+  }) as unknown as SkillRun;
 const resultOf = (error = '') =>
   ({
     status: error ? 'failed' : 'success',
@@ -92,4 +98,21 @@ test('a run interrupted by the application’s exit appears once in the history 
   });
   expect(after.listLocalRuns()).toEqual([interrupted]);
   expect(startApplication().recoverInterruptedRuns()).toEqual([]);
+});
+
+test('an interrupted batch tells which rows were done, and keeps the values of the others', () => {
+  const before = startApplication();
+  const rows = ['甲', '乙', '丙', '丁'].map(who => ({ who }));
+  const run = runOf('browser-run-rows', '开户', { params: { who: '' }, runtime: { batchRows: rows } });
+  before.begin(run);
+  for (const batchItem of [1, 2, 3]) before.note(run, { entry: entry('save', { batchItem, ok: batchItem !== 2, error: '没有保存' }) });
+
+  const [{ batch, summary }] = startApplication().recoverInterruptedRuns();
+  expect(summary?.outcome.note).toBe('1 条成功，2 条失败，1 条没有执行');
+  expect(batch?.items).toMatchObject([
+    { label: '甲', ok: true },
+    { label: '乙', ok: false, error: '没有保存', values: { who: '乙' } },
+    { label: '丙', ok: false, error: expect.stringContaining('请核对后再决定是否重试'), values: { who: '丙' } },
+    { label: '丁', notBegun: true, values: { who: '丁' } },
+  ]);
 });

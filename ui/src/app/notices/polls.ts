@@ -73,6 +73,7 @@ export function followScheduledRuns(
       store.addDesktopNotice({
         id: `scheduled-run-${id}`,
         type: 'task',
+        failed: status !== 'success' && status !== 'skipped',
         title: status === 'success' ? '定时任务已完成' : '定时任务未完成',
         body: `${taskTitle || '定时任务'} · ${endings[status] ?? '执行失败'}`,
         target: { section: 'tasks' },

@@ -43,10 +43,12 @@ export function useCreationDraft() {
 interface DraftDialogsProps {
   drafts: ReturnType<typeof useCreationDraft>;
   onCreated(task: VideoGenerationTask): void;
+  /** The script was left without a known video; one may be in the making although its request failed. */
+  onScriptClosed(): void;
 }
 
 /** Three dialogs: the resume question, the co-creation, and the first-visit introduction above both. */
-export function DraftDialogs({ drafts: { draft, shown, show, forget }, onCreated }: DraftDialogsProps) {
+export function DraftDialogs({ drafts: { draft, shown, show, forget }, onCreated, onScriptClosed }: DraftDialogsProps) {
   const close = () => show(undefined);
   return (
     <>
@@ -56,7 +58,10 @@ export function DraftDialogs({ drafts: { draft, shown, show, forget }, onCreated
           conversationId={draft.conversationId}
           estimatedCredits={draft.estimatedCredits ?? 0}
           hideTemplateReferenceVideo={draft.isSameStyle === true}
-          onClose={close}
+          onClose={() => {
+            close();
+            onScriptClosed();
+          }}
           onCreated={task => {
             forget();
             onCreated(task);
