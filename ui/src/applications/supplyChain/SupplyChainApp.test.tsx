@@ -167,7 +167,10 @@ test('a purchase is ordered, received for inspection and paid once', async () =>
   await button('提交订单').click();
   await button('收货').click();
   await page.getByRole('switch', { name: '需要质检' }).click();
+  loseAnswer(supplyChainApi, 'createPurchaseReceipt');
   await button('确认收货').click();
+  await shows('这张订单已全部收货，可以关闭这个窗口。');
+  await button('取消').click();
   await button('登记付款').click();
   await field('付款金额').fill('30');
   loseAnswer(supplyChainApi, 'createPaymentRecord');
