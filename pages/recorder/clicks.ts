@@ -58,11 +58,14 @@ export function createClickCapture({ session, hovers, inputs, duplicates, annota
       return duplicates.pickAuxiliary(event);
     }
     if (annotations.isMenuOpen()) return swallow(event);
-    if (isBrowserGenerated(event) || press?.slider) return;
-    if (wasDragged(event)) return notice.show(notDraggable);
+    if (isBrowserGenerated(event)) return;
+    const isByPointer = event.detail > 0;
+    if (isByPointer && press?.slider) return;
+    if (isByPointer && wasDragged(event)) return notice.show(notDraggable);
     const el = recordedElement(clickedElement(event));
     if (!el) return;
     if (!clickTargetOf(el)) return notice.show(notRecordable);
+    notice.hide();
     // The value that the user then chooses is the step.
     if (state.annotationMode ? opensOwnPicker(el, event) : el.matches(valueByPointer)) return;
     if (state.annotationMode) {

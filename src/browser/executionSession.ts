@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { BrowserWindow, screen } from 'electron';
+import type { Account } from '../../common/account';
 import { type ExecutionState, executionWindowBridge } from '../../common/browser/executionWindow';
 import type { Ipc } from '../ipc';
 import { appRoot } from '../paths';
@@ -18,6 +19,8 @@ import { createZoom, toZoomFactor } from './zoom';
 /** A task's window with its tabs. */
 export interface Session {
   state: TaskState;
+  /** Who was signed in when the task began. */
+  owner?: Account;
   window: BrowserWindow;
   tabs: Tabs;
   zoom: ReturnType<typeof createZoom>;
@@ -42,6 +45,7 @@ interface Options {
   openPage: OpenPage;
   browserView: Pick<BrowserView, 'routeTo' | 'endRoute'>;
   userZoom(): unknown;
+  account(): Account | undefined;
   showMainWindow(): void;
   /** Whether the application is quitting. */
   isDisposed(): boolean;
@@ -101,6 +105,7 @@ export function createSession(given: Partial<ExecutionWindowOptions>, taskId: st
   const pushState = batched(() => ipc.push(window.webContents, executionWindowBridge.onState, toolbarState(session)));
   const session: Session = {
     state,
+    owner: options.account(),
     window,
     tabs,
     zoom,

@@ -2,6 +2,7 @@ import { appendFileSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSy
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { Account } from '../../../common/account';
 import type { SkillRunResult, TraceEntry } from '../../../common/skill/run';
 import { createRunRecords } from '../runRecords';
 import type { SkillRun } from '../skillRun';
@@ -11,11 +12,18 @@ const logged: string[] = [];
 beforeEach(() => {
   userDataDir = mkdtempSync(join(tmpdir(), 'run-history-'));
   logged.length = 0;
+  account = undefined;
 });
 afterEach(() => rmSync(userDataDir, { recursive: true, force: true }));
 
+let account: Account | undefined;
 const startApplication = () =>
-  createRunRecords({ userDataDir, workspaceRoot: () => join(userDataDir, 'workspace'), log: message => logged.push(message) });
+  createRunRecords({
+    userDataDir,
+    workspaceRoot: () => join(userDataDir, 'workspace'),
+    account: () => account,
+    log: message => logged.push(message),
+  });
 const file = () => join(userDataDir, 'browser-skill-runs-v1.jsonl');
 const runOf = (id: string, name = '对账', spec = {}) =>
   ({
@@ -54,6 +62,33 @@ test('a truncated line is skipped without losing the others', () => {
   ]);
   expect(logged.at(-1)).toContain('读取本地技能执行历史失败');
   expect(statSync(file()).mode & 0o777).toBe(0o600);
+});
+
+test('each account finds its own runs; those of older versions belong to the user to whom the computer is bound', () => {
+  const [tea, studio, chen] = ['lin tea', 'lin studio', 'chen tea'].map(text => {
+    const [userId, enterpriseId] = text.split(' ');
+    return { userId, enterpriseId };
+  });
+  writeFileSync(file(), '{"localRunId":"older","finishedAt":""}\n');
+  account = { userId: 'lin', enterpriseId: '' };
+  const records = startApplication();
+  const names = () => records.listLocalRuns().map(({ localRunId }) => localRunId);
+  expect([records.recoverInterruptedRuns(), names()]).toEqual([[], ['older']]);
+
+  account = tea;
+  const late = runOf('ended-after-sign-out');
+  records.begin(late);
+  records.begin(runOf('interrupted'));
+  account = chen;
+  records.persistLocalRun(late, resultOf());
+  records.persistLocalRun(runOf('of-chen'), resultOf());
+  expect([names(), records.listLocalRuns({ localRunId: 'older' })]).toEqual([['of-chen'], []]);
+  const restarted = startApplication();
+  expect(restarted.recoverInterruptedRuns()).toEqual([]);
+  account = studio;
+  expect(names()).toEqual(['older']);
+  account = tea;
+  expect(names()).toEqual(['interrupted', 'ended-after-sign-out', 'older']);
 });
 
 test('200 runs are kept with their screenshots, as are the screenshots of runs in progress', () => {

@@ -8,7 +8,10 @@ import { summarize } from '../summary';
 import { mergeRunArtifacts } from './artifacts';
 import { readJsonLines } from './runHistory';
 
-type RunBeginning = Pick<LocalRunRecord, 'localRunId' | 'skillId' | 'name' | 'startedAt' | 'outputDirectory' | 'batch'>;
+type RunBeginning = Pick<
+  LocalRunRecord,
+  'localRunId' | 'skillId' | 'name' | 'startedAt' | 'outputDirectory' | 'batch' | 'userId' | 'enterpriseId'
+>;
 
 /**
  * Records the progress of each active run in its own file, which is deleted when the run ends. A file found at the next start belongs to a run

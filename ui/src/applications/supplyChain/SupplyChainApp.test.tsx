@@ -6,7 +6,6 @@ import { failOnce, loseAnswer, mayBeSaved, sendAnyway } from '../../testing/netw
 import { page } from '../../testing/render';
 import { meanwhile, renderSignedIn, signInAs } from '../../testing/signedIn';
 import { SupplyChainApp } from './SupplyChainApp';
-import { storedTexts } from './storedTexts';
 
 const app = <SupplyChainApp appName="供应链" />;
 const button = (name: string) => page.getByRole('button', { name, exact: true });
@@ -16,8 +15,8 @@ const shows = (text: string | RegExp) => expect.element(page.getByText(text).fir
 const row = (name: string | RegExp) => page.getByRole('row', { name });
 
 function openModule(key: string, as?: string) {
-  storedTexts.set('onboarding:v1:seen', '1');
-  storedTexts.set('view', key);
+  localStorage.setItem('qiwu:supply-chain:onboarding:v1:seen', '1');
+  localStorage.setItem('qiwu:supply-chain:view', key);
   return renderSignedIn(app, { as });
 }
 

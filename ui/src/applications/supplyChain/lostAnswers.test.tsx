@@ -6,15 +6,14 @@ import { type Booking, button, expectBookedOnce, field, type Ids, row } from '..
 import { mayBeSaved } from '../../testing/network';
 import { page } from '../../testing/render';
 import { SupplyChainApp } from './SupplyChainApp';
-import { storedTexts } from './storedTexts';
 
 const today = currentBeijingValue('date');
 const idOf = async (resource: MasterResource, keyword: string) =>
   String((await supplyChainApi.listSupplyChainRecords(resource, { keyword })).items[0].id);
 
 function showModule(key: string) {
-  storedTexts.set('onboarding:v1:seen', '1');
-  storedTexts.set('view', key);
+  localStorage.setItem('qiwu:supply-chain:onboarding:v1:seen', '1');
+  localStorage.setItem('qiwu:supply-chain:view', key);
 }
 
 async function purchase(): Promise<Ids> {

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import type { VideoGenerationTask } from '../../../api/creation';
-import { Button, jsonStorage, OverlayFrame } from '../../../kit';
+import { accountStorage, Button, OverlayFrame } from '../../../kit';
 import { VideoScriptCoCreationDialog } from './VideoScriptCoCreationDialog';
 
 /** A script that was begun and has not become a video yet. There is at most one. */
@@ -15,7 +15,7 @@ const draftKey = 'qiwu-video-creation-draft-v1';
 const introKey = 'qiwu-video-generation-intro-v1';
 
 function readDraft(): VideoCreationDraft | undefined {
-  const stored = jsonStorage.get<VideoCreationDraft | null>(draftKey, null);
+  const stored = accountStorage().get<VideoCreationDraft | null>(draftKey, null);
   return stored?.conversationId ? stored : undefined;
 }
 
@@ -28,12 +28,12 @@ export function useCreationDraft() {
     shown,
     show,
     begin(begun: VideoCreationDraft) {
-      jsonStorage.set(draftKey, begun);
+      accountStorage().set(draftKey, begun);
       setDraft(begun);
       show('script');
     },
     forget() {
-      jsonStorage.remove(draftKey);
+      accountStorage().remove(draftKey);
       setDraft(undefined);
       show(undefined);
     },
@@ -93,11 +93,11 @@ export function DraftDialogs({ drafts: { draft, shown, show, forget }, onCreated
 }
 
 function IntroDialog() {
-  const [isRead, setIsRead] = useState(() => jsonStorage.get(introKey, false));
+  const [isRead, setIsRead] = useState(() => accountStorage().get(introKey, false));
   if (isRead) return null;
 
   function close() {
-    jsonStorage.set(introKey, true);
+    accountStorage().set(introKey, true);
     setIsRead(true);
   }
 
