@@ -17,6 +17,7 @@ export function electronBinary(folder = electronFolder) {
 /**
  * Electron on a computer with a screen, else the drawn desktop. A download that failed is not tried again until the version of
  * Electron or Node.js changes. `QIWU_DESKTOP=drawn` never uses Electron; `QIWU_DESKTOP=electron` tries the download again.
+ * `QIWU_TEST_ELECTRON` is the path of another Electron, which is then used without asking.
  * @returns {'electron' | 'drawn'}
  */
 export function chooseDesktop({
@@ -29,6 +30,7 @@ export function chooseDesktop({
   log = console.log,
 } = {}) {
   const hasScreen = platform === 'darwin' || platform === 'win32' || Boolean(env.DISPLAY || env.WAYLAND_DISPLAY);
+  if (env.QIWU_TEST_ELECTRON) return 'electron';
   if (env.QIWU_DESKTOP === 'drawn' || !hasScreen) return 'drawn';
   if (electronBinary(folder)) return 'electron';
 

@@ -42,6 +42,7 @@ test.each([
   ['Linux with a display', { platform: 'linux', env: { DISPLAY: ':0' } }, 'electron', 1],
   ['Linux without one', { platform: 'linux' }, 'drawn', 0],
   ['the setting', { env: { QIWU_DESKTOP: 'drawn' } }, 'drawn', 0],
+  ['the Electron of the tests', { env: { QIWU_TEST_ELECTRON: '/electron' } }, 'electron', 0],
   ['a Node.js that is too old', { node: '22.9.0' }, 'drawn', 0],
 ])('two starts with %s', (_what, options, desktop, downloads) => {
   const { choose, runs } = packageThat('works');

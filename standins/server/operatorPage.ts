@@ -59,10 +59,10 @@ setInterval(async () => {
 const style = `
 :root{color-scheme:light;--ink:#2b2320;--soft:#7a6d66;--line:#eadfd7;--accent:#b4552d}
 *{box-sizing:border-box}body{font:15px/1.6 system-ui,"Noto Sans CJK SC",sans-serif;margin:0;color:var(--ink);background:#faf6f3}
-header{position:sticky;top:0;z-index:1;background:#fffdfb;border-bottom:1px solid var(--line);padding:14px 28px;display:flex;gap:28px;align-items:baseline;flex-wrap:wrap}
+header{background:#fffdfb;border-bottom:1px solid var(--line);padding:14px 28px;display:flex;gap:28px;align-items:baseline;flex-wrap:wrap}
 h1{font-size:18px;margin:0}nav{display:flex;gap:18px;flex-wrap:wrap}a{color:var(--accent);text-decoration:none}a:hover{text-decoration:underline}
 main{max-width:1080px;margin:24px auto;padding:0 20px;display:grid;gap:18px}
-section{background:#fff;border:1px solid var(--line);border-radius:12px;padding:16px 22px 20px;scroll-margin-top:72px;min-width:0}h2{font-size:16px;margin:0 0 10px}
+section{background:#fff;border:1px solid var(--line);border-radius:12px;padding:16px 22px 20px;scroll-margin-top:16px;min-width:0}h2{font-size:16px;margin:0 0 10px}
 .notice{max-width:1040px;margin:18px auto -6px;padding:10px 22px;background:#eef7ef;border:1px solid #cfe5d2;border-radius:10px}
 table{border-collapse:collapse;width:100%}th,td{text-align:left;padding:7px 12px 7px 0;border-bottom:1px solid var(--line);vertical-align:middle}th{color:var(--soft);font-weight:500;font-size:13px}
 form{display:inline-flex;gap:8px;align-items:center;flex-wrap:wrap;margin:4px 0}input,textarea,select,button{font:inherit;padding:6px 11px;border:1px solid #d9cbc1;border-radius:8px;background:#fff;color:inherit}

@@ -195,7 +195,7 @@ function compileStep(step: RecordedStep, locate: Locate, addParameter: AddParame
 function compileClick({ element, nodeAction }: RecordedStep, locate: Locate): Draft {
   const wantChecked = element ? stateAfterClick(element, nodeAction === 'click') : undefined;
   const locator = locate();
-  const name = nameOf(element);
+  const name = nameOf(element) || shortName(element?.text || element?.domText);
   return {
     action: 'click',
     intent: wantChecked === undefined ? `点击「${name || '元素'}」` : `${wantChecked ? '勾选' : '取消勾选'}「${name || '选项'}」`,
@@ -317,5 +317,11 @@ function nameOf(element: ElementLocator | null | undefined, isTypedInto = false)
     isTypedInto || isField(element)
       ? labelText || placeholder || ariaLabel || element.name
       : text || domText || ariaLabel || title || alt || labelText;
-  return (name ?? '').replace(/\s+/g, ' ').trim().slice(0, 20);
+  return shortName(name);
 }
+
+const shortName = (name = '') =>
+  name
+    .replace(/[\s\u200b]+/g, ' ')
+    .trim()
+    .slice(0, 20);

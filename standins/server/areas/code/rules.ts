@@ -71,7 +71,8 @@ const introduction = (name: string) => `<!doctype html>
 `;
 
 function planOwnWish(wish: string): Plan | undefined {
-  const name = /[「“"']([^」”"']+)[」”"']/.exec(wish)?.[1] ?? /[做写建发]一个(.{2,12}?)(?:[，。,.！!\s]|$)/.exec(wish)?.[1] ?? '小应用';
+  const name =
+    /[「“"']([^」”"']+)[」”"']/.exec(wish)?.[1] ?? /[做写建发]一个(.{2,12}?)(?:[，。：；,.:;！!\s]|$)/.exec(wish)?.[1] ?? '小应用';
   const steps: Step[] = [];
   const ends: ((answers: string[]) => string)[] = [];
   const write = (path: string, content: (answers: string[]) => string) =>
@@ -86,7 +87,10 @@ function planOwnWish(wish: string): Plan | undefined {
     for (const [path, content] of Object.entries(smallService)) write(path, () => content);
     write('public/index.html', ([answer]) => listPage(name, colours[chosenColour(answer)]));
     steps.push({ tool: /run_terminal_command$/, input: () => ({ command: 'npm run build' }) });
-    ends.push(([answer]) => `“${name}”已经写好，主题色是${chosenColour(answer)}。可以打开预览查看。`);
+    ends.push(
+      ([answer]) =>
+        `“${name}”已经写好，主题色是${chosenColour(answer)}。开发服务器没有接入模型，所以它只是一张简单清单。可以打开预览查看。`,
+    );
   } else if (/(改|换).*标题|标题.*(改|换)/.test(wish)) {
     const at = steps.length;
     steps.push({ tool: /read_file$/, input: () => ({ path: 'public/index.html' }) });

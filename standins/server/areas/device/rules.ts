@@ -42,7 +42,10 @@ const skills: Skill[] = [
     words: /(写|新建|创建|保存|生成).*(文件|便签|笔记|\.\w+)/,
     tool: /write_file$/,
     input: wish => ({ path: fileName(wish), content: quoted(wish) ?? wish }),
-    tell: (_result, wish) => `文件“${fileName(wish)}”已经写好。`,
+    tell(result, wish) {
+      const path = /^wrote (\S.*)$/m.exec(result)?.[1];
+      return `文件“${fileName(wish)}”已经写好。${path ? `它在：\`${path}\`` : ''}`;
+    },
   },
   {
     words: /^(?!.*:\/\/).*(读|打开|看).*\.\w+/,

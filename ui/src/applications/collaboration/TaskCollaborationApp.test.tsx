@@ -70,6 +70,7 @@ test('the Enter of an input method creates nothing, and a line whose answer was 
   await userEvent.keyboard('{Enter}');
   await see(mayBeSaved);
   await expect.element(quickField()).toHaveValue('回复 anna@example.com');
+  await expect.element(details('回复 anna@example.com')).toBeVisible();
   await button('创建').click();
   await sendAnyway();
   await see('任务已创建');

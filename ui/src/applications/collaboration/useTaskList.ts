@@ -1,6 +1,6 @@
 import { useCallback, useRef, useState } from 'react';
 import { type CollaborationTask, collaborationApi, type TaskCounts, type TaskFilter, type TaskView } from '../../api';
-import { sentenceOf, toast, useLatest, useLedger } from '../../kit';
+import { sentenceOf, toast, useLatest, useLedger, useReread } from '../../kit';
 import { type CollaborationPaging, emptyPaging, failedPaging, mergeById, pagingAfter, usePagedList } from './usePagedList';
 
 export type ChildPagings = ReadonlyMap<string, CollaborationPaging>;
@@ -32,6 +32,7 @@ export function useTaskList(query: TaskFilter & TaskView, shown: boolean) {
     },
   });
   const { setItems } = list;
+  useReread('collaboration-counts', () => shown && list.reload());
 
   const loadChildren = useCallback(
     async (id: string) => {

@@ -18,6 +18,7 @@ export * from './useLedger';
 export * from './useOncePerRequest';
 export * from './useRecord';
 export * from './useRefresh';
+export * from './useReread';
 export * from './useSave';
 export * from './useStream';
 export * from './useTaskPolling';

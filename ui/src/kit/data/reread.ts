@@ -8,6 +8,9 @@ const longestPauseMs = 30_000;
 /** The names that are being read again, for each window. Their failures were announced by the save that caused this. */
 const runs = new WeakMap<QueryClient, Set<string>>();
 
+/** Lists that the kit doesn't load: they are reloaded once the server has answered for their name. */
+export const followers = new Set<{ client: QueryClient; name: string; reload(): void }>();
+
 export const isRereading = (client: QueryClient, name: string): boolean => runs.get(client)?.has(name) ?? false;
 
 /** Reloads the on-screen data under these names after a lost response: at once, and again until the server can be reached. */
@@ -25,6 +28,7 @@ export async function reread(client: QueryClient, names: string | readonly strin
     pauseMs = Math.min(2 * pauseMs, longestPauseMs);
   }
   for (const name of own) running.delete(name);
+  for (const follower of followers) if (follower.client === client && own.includes(follower.name)) follower.reload();
 }
 
 const isUnread = (client: QueryClient, name: string) =>

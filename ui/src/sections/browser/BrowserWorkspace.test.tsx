@@ -91,6 +91,8 @@ test('a new tab waits for an address, which is shown until the tab reports its o
   await expect.element(address).toHaveFocus();
   await userEvent.keyboard('wutong.example{Enter}');
   await eventually(() => expect(called('navigate')).toEqual([['navigate', 4, 'wutong.example']]));
+  pushTabs({ activeId: 4, zoomFactor: 1, tabs: [tab(4, { title: 'wutong.example', url: '', loading: true })] });
+  await expect.element(tabButton('wutong.example')).toBeVisible();
   await expect.element(address).toHaveValue('wutong.example');
   pushTabs({ activeId: 4, zoomFactor: 1, tabs: [tab(4, { url: 'https://wutong.example/' })] });
   await expect.element(address).toHaveValue('https://wutong.example/');
@@ -133,8 +135,9 @@ test('a finished recording is stored as a skill, and is kept until the server ha
   await expect.element(tabButton('网页1')).toBeVisible();
   await page.getByRole('button', { name: '教 AI 操作网页' }).click();
   await page.getByLabelText('这次想教 AI 做什么').fill(' 下单 ');
-  await page.getByRole('button', { name: '开始演示' }).click();
-  expect(called('recordStart')).toEqual([['recordStart', { url: 'https://1.example/', title: '网页1', intent: '下单' }]]);
+  await userEvent.keyboard('{Enter}');
+  const start = ['recordStart', { url: 'https://1.example/', title: '网页1', intent: '下单' }];
+  await eventually(() => expect(called('recordStart')).toEqual([start]));
   desktop.push(qiwuBridge.browser.onRecordState, { recording: true, count: 2 });
   await page.getByRole('button', { name: '结束录制（2 步）' }).click();
   desktop.push(qiwuBridge.browser.onRecordState, { recording: false, count: 0 });

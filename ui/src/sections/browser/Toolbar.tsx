@@ -135,12 +135,15 @@ interface AddressFieldProps {
 /** Follows the page, except while the user is typing. */
 function AddressField({ tab, autoFocus, star, onOpen }: AddressFieldProps) {
   const [typed, setTyped] = useState<string>();
-  /** The submitted address, shown until the next tab update. */
+  /** The submitted address, shown until the page has one of its own or stops loading. */
   const [sent, setSent] = useState<string>();
   const input = useRef<HTMLInputElement>(null);
-  const url = sent ?? tab?.url ?? '';
-  // Reset on every tab update.
-  useEffect(() => setSent(undefined), [tab]);
+  const { url: pageUrl = '', loading = false } = tab ?? {};
+  const url = sent ?? pageUrl;
+  useEffect(() => setSent(undefined), [pageUrl]);
+  useEffect(() => {
+    if (!loading) setSent(undefined);
+  }, [loading]);
   useEffect(() => {
     if (autoFocus) input.current?.focus();
   }, [autoFocus]);

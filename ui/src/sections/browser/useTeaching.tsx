@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useState } from 'react';
-import { Button, DialogButtons, errorMessageOf, NoticeAlert, OverlayFrame, Stack, Typography, useFrozenView } from '../../kit';
+import { Button, DialogButtons, errorMessageOf, isComposing, NoticeAlert, OverlayFrame, Stack, Typography, useFrozenView } from '../../kit';
 import type { BrowserControls } from './controls';
 import { TextInput } from './editor/fields';
 
@@ -59,6 +59,11 @@ export function useTeaching(browser: BrowserControls, page: { url?: string; titl
           placeholder="例如：批量给待发货订单填写物流单号并提交"
           value={teaching.intent}
           onValueChange={intent => setTeaching({ ...teaching, intent })}
+          onKeyDown={event => {
+            if (event.key !== 'Enter' || isComposing(event) || starting) return;
+            event.preventDefault(); // the same Enter would press the button that has the focus once the dialog is closed
+            void record(teaching.intent);
+          }}
         />
       </Stack>
     </OverlayFrame>

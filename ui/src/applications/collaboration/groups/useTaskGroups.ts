@@ -1,5 +1,5 @@
 import { type CollaborationGroup, collaborationApi } from '../../../api';
-import { moveKey, sentenceOf, toast } from '../../../kit';
+import { moveKey, sentenceOf, toast, useReread } from '../../../kit';
 import { mergeById, usePagedList } from '../usePagedList';
 
 /** The loaded groups in the user's order. */
@@ -13,6 +13,7 @@ export function useTaskGroups({ onCreated, onRemoved }: { onCreated(id: string):
     failure: '加载任务分组失败',
   });
   const { items, setItems } = list;
+  useReread('collaboration-counts', list.reload);
 
   return {
     ...list,

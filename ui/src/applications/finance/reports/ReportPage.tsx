@@ -158,7 +158,9 @@ function Month({ month, report: { rows, totals }, pageSize, onPageSize, onBook }
   const [page, setPage] = useState(1);
   return (
     <>
-      <Box sx={{ display: 'flex', flexWrap: 'wrap', gap: 1, mb: 2, '&& > *': { flexBasis: 140, minWidth: 'max-content' } }}>
+      <Box
+        sx={{ display: 'flex', flexWrap: 'wrap', gap: 1, mb: 2, '&& > *': { flexBasis: { xs: '30%', xl: 0 }, minWidth: 'max-content' } }}
+      >
         {totals &&
           Object.entries(totalTypes).map(([field, type]) => (
             <StatCard

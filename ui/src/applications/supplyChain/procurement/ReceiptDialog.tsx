@@ -1,6 +1,16 @@
 import { type Decimal, exceeds, isPositive } from '../../../../../common/decimal';
 import { openPurchaseQty, type PurchaseOrder, supplyChainApi } from '../../../api/supplyChain';
-import { Box, DefinedFields, type FieldDefinition, FormDialog, ListPanel, type Problems, useFormOver, useSave } from '../../../kit';
+import {
+  Box,
+  DefinedFields,
+  type FieldDefinition,
+  FormDialog,
+  ListPanel,
+  NoticeAlert,
+  type Problems,
+  useFormOver,
+  useSave,
+} from '../../../kit';
 import { quantityText, today } from '../pieces/cellTexts';
 import { type Keyed, linesOf } from '../pieces/FormLines';
 import { TwoLines } from '../pieces/MasterDataThumbnail';
@@ -99,6 +109,7 @@ export function ReceiptDialog({ order, onClose }: { order: PurchaseOrder; onClos
       {form => (
         <Blocks>
           <DefinedFields form={form} fields={headFields} columns={2} />
+          {form.values.lines.length === 0 && <NoticeAlert severity="info">这张订单已全部收货，可以关闭这个窗口。</NoticeAlert>}
           {form.values.lines.map(line => (
             <LineCard key={line.key} line={line} onChange={next => linesOf(form).change(line.key, next)} />
           ))}

@@ -22,7 +22,9 @@ function QuantityFields<Form extends { lines: QuantityLine[] }>({
   label: string;
   limit: string;
 }) {
-  return form.values.lines.map(({ key, itemName, open, qty }) => (
+  const { lines } = form.values;
+  if (lines.length === 0) return <NoticeAlert severity="info">没有{limit}的商品了，可以关闭这个窗口。</NoticeAlert>;
+  return lines.map(({ key, itemName, open, qty }) => (
     <NumberField
       key={key}
       label={`${itemName} ${label}`}

@@ -123,7 +123,7 @@ function Invitation() {
       <Box component="h2" sx={{ ...heading, fontSize: fontSizes.metric }}>
         描述要构建的应用
       </Box>
-      <Box sx={{ maxWidth: 560, color: uiColors.subtle }}>
+      <Box sx={{ maxWidth: 560, color: uiColors.subtle, textWrap: 'balance' }}>
         AI 会直接修改当前本地应用。应用需要提供 npm run dev，预览才能实时运行和热更新。
       </Box>
     </Box>
