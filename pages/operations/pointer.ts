@@ -79,6 +79,6 @@ export function pressAt(target: Element, at: Point) {
 export function press(element: Element) {
   const centre = centreOf(element);
   const inner = document.elementFromPoint(centre.x, centre.y);
-  const target = inner && recordedElement(inner) === element ? inner : element;
-  pressAt(clickTargetOf(target) ?? target, centre);
+  if (inner === element) return pressAt(clickTargetOf(element) ?? element, centre);
+  pressAt(inner && recordedElement(inner) === element ? inner : element, centre);
 }

@@ -163,7 +163,7 @@ export function createAnnotations({ session, layers, focus, bar, hovers, inputs,
   }
 
   /** Replays the held-back click at its original position. */
-  function replayClick({ el, point }: NodeContext) {
+  function replayClick({ el, point, isInComponent }: NodeContext) {
     if (!el.isConnected) return;
     state.replayingClick = true;
     try {
@@ -173,7 +173,8 @@ export function createAnnotations({ session, layers, focus, bar, hovers, inputs,
       const clientX = Math.round(left + width * (point?.xRatio ?? 0.5));
       const clientY = Math.round(top + height * (point?.yRatio ?? 0.5));
       const click = { bubbles: true, cancelable: true, composed: true, view: window, detail: 1, clientX, clientY };
-      (clickTargetOf(el) ?? el).dispatchEvent(new PointerEvent('click', { ...click, pointerId: 1, pointerType: 'mouse' }));
+      const target = isInComponent ? (clickTargetOf(el) ?? el) : el;
+      target.dispatchEvent(new PointerEvent('click', { ...click, pointerId: 1, pointerType: 'mouse' }));
     } finally {
       state.replayingClick = false;
     }

@@ -215,13 +215,14 @@ test('a page’s script can neither forge steps nor operate the bar', async ({ p
 });
 
 test('the user is told what can’t be recorded, and the page still gets it', async ({ page }) => {
-  const { brief } = await record(
+  const { brief, menu } = await record(
     page,
-    `<my-form></my-form><div id=card style="position:absolute;top:200px;left:20px;width:90px;height:40px">甲</div><script>
+    `<my-form></my-form><my-page><p id=text>正文</p></my-page><div id=card style="position:absolute;top:200px;left:20px;width:90px;height:40px">甲</div><script>
       done = [];
       const root = document.querySelector('my-form').attachShadow({ mode: 'open' });
       root.innerHTML = '<input id=name><button id=save>保存</button>';
       root.lastChild.onclick = () => done.push(root.firstChild.value);
+      document.querySelector('my-page').attachShadow({ mode: 'open' }).innerHTML = '<button>甲</button><button>乙</button><slot></slot>';
       card.onpointerdown = down => {
         const move = ({ clientX }) => { card.style.left = 20 + clientX - down.clientX + 'px'; };
         addEventListener('pointermove', move);
@@ -241,4 +242,6 @@ test('the user is told what can’t be recorded, and the page still gets it', as
   await page.mouse.up();
   expect(await notice.textContent()).toContain('录制不能记下这种拖动');
   expect([await page.evaluate('done'), await brief()]).toEqual([['x', '220px'], []]);
+  await page.locator('#text').click();
+  expect(await menu.count()).toBe(1);
 });

@@ -8,6 +8,9 @@ import { transferActionOf } from './surfaces';
 
 const transferLabels = { upload: '上传文件', download: '下载文件' };
 
+/** The component inside which a click happened. Its other content, which the page has put into it, is clicked itself. */
+const componentOf = (event: Event) => (isElement(event.target) && event.composedPath()[0] !== event.target ? event.target : undefined);
+
 interface Press {
   target: EventTarget | null;
   x: number;
@@ -62,9 +65,10 @@ export function createClickCapture({ session, hovers, inputs, duplicates, annota
     const isByPointer = event.detail > 0;
     if (isByPointer && press?.slider) return;
     if (isByPointer && wasDragged(event)) return notice.show(notDraggable);
-    const el = recordedElement(clickedElement(event));
+    const component = componentOf(event);
+    const el = component ?? recordedElement(clickedElement(event));
     if (!el) return;
-    if (!clickTargetOf(el)) return notice.show(notRecordable);
+    if (component && !clickTargetOf(component)) return notice.show(notRecordable);
     notice.hide();
     // The value that the user then chooses is the step.
     if (state.annotationMode ? opensOwnPicker(el, event) : el.matches(valueByPointer)) return;
@@ -96,7 +100,7 @@ export function createClickCapture({ session, hovers, inputs, duplicates, annota
 
   function askForAnnotation(el: Element, event: MouseEvent) {
     if (!transferActionOf(el)) recordOpener(el);
-    annotations.openNodeMenu(clickContext(el, event));
+    annotations.openNodeMenu({ ...clickContext(el, event), isInComponent: componentOf(event) !== undefined });
   }
 
   return {

@@ -13,6 +13,8 @@ export interface NodeContext {
   x: number;
   y: number;
   point?: PointRatios;
+  /** The click was inside the tree that `el` draws for itself. */
+  isInComponent?: boolean;
   identity?: Identity;
   selectionText?: string;
   region?: RegionRatios;

@@ -8,6 +8,58 @@ export const title = 'What recording costs a page';
 const demo = join(root, 'node_modules/@tabler/preview/dist');
 const types = { css: 'text/css', js: 'text/javascript', html: 'text/html', svg: 'image/svg+xml' };
 
+/** A page that is being recorded. It measures what the recorder takes of each event. */
+async function openRecorded(browser, recorder) {
+  const page = await browser.newPage();
+  await page.route('**/*', route => {
+    const { hostname, pathname } = new URL(route.request().url());
+    const file = join(demo, decodeURIComponent(pathname));
+    if (hostname !== 'demo.test' || !existsSync(file)) return route.abort();
+    return route.fulfill({ body: readFileSync(file), contentType: types[file.split('.').at(-1)] ?? 'application/octet-stream' });
+  });
+  // Measures from an event's first listener to the page's own listener; the recorder's listeners run in between.
+  await page.addInitScript(`
+    const spent = {};
+    const names = ['pointerover', 'pointermove', 'pointerdown', 'keydown', 'click'];
+    for (const name of names) addEventListener(name, event => { event.began = performance.now(); }, true);
+    ${recorder}
+    const nothing = () => {};
+    window.toggles = {};
+    recorder.startRecorder({
+      query: async () => ({ active: true, capture: true, count: 0, annotates: true, nodes: [], iterationCapture: null }),
+      event: event => (window.sent ??= []).push(event), hoverPreview: nothing, flushed: nothing, stop: nothing, cancel: nothing,
+      annotationMode: nothing, menuOpened: nothing, onMenuOpened: nothing, onToggle: nothing, onFlush: nothing, onCount: nothing, onAnnotationMode: callback => { window.setAnnotationMode = callback; },
+    });
+    document.addEventListener('DOMContentLoaded', () => {
+      for (const name of names) document.addEventListener(name, event => {
+        (spent[name] ??= []).push(performance.now() - event.began);
+        if (name === 'click') event.preventDefault();
+      }, true);
+    });
+    window.spent = spent;`);
+  return page;
+}
+
+/** The fastest of some recorded clicks on a table's buttons, in milliseconds. */
+async function fastestClick(browser, recorder, rows) {
+  const page = await openRecorded(browser, recorder);
+  await page.route('http://table.test/', route => {
+    const row = number =>
+      `<tr><td><input type=checkbox><td>订单 ${number}<td>客户${String.fromCodePoint(0x4e00 + number)}先生<td>待发货<td><a href="#">查看</a> <button>编辑</button>`;
+    const body = `<!doctype html><meta charset=utf-8><table>${Array.from({ length: rows }, (_, number) => row(number)).join('')}</table>`;
+    return route.fulfill({ contentType: 'text/html', body });
+  });
+  await page.goto('http://table.test/', { waitUntil: 'load', timeout: 120_000 });
+  await page.locator('#__qiwu_rec_hud').waitFor({ state: 'attached' });
+  await page.evaluate('setAnnotationMode(false)');
+  for (let round = 0; round < 12; round++)
+    await page
+      .locator('button')
+      .nth(3 + round)
+      .click();
+  return Math.min(...(await page.evaluate('window.spent.click')));
+}
+
 /** On a page of 3000 elements: events that leave no step, and recorded clicks. */
 export async function measure() {
   const bundle = await build({
@@ -20,33 +72,7 @@ export async function measure() {
   });
   const browser = await startBrowser();
   try {
-    const page = await browser.newPage();
-    await page.route('**/*', route => {
-      const { hostname, pathname } = new URL(route.request().url());
-      const file = join(demo, decodeURIComponent(pathname));
-      if (hostname !== 'demo.test' || !existsSync(file)) return route.abort();
-      return route.fulfill({ body: readFileSync(file), contentType: types[file.split('.').at(-1)] ?? 'application/octet-stream' });
-    });
-    // Measures from an event's first listener to the page's own listener; the recorder's listeners run in between.
-    await page.addInitScript(`
-      const spent = {};
-      const names = ['pointerover', 'pointermove', 'pointerdown', 'keydown', 'click'];
-      for (const name of names) addEventListener(name, event => { event.began = performance.now(); }, true);
-      ${bundle.outputFiles[0].text}
-      const nothing = () => {};
-      window.toggles = {};
-      recorder.startRecorder({
-        query: async () => ({ active: true, capture: true, count: 0, annotates: true, nodes: [], iterationCapture: null }),
-        event: event => (window.sent ??= []).push(event), hoverPreview: nothing, flushed: nothing, stop: nothing, cancel: nothing,
-        annotationMode: nothing, menuOpened: nothing, onMenuOpened: nothing, onToggle: nothing, onFlush: nothing, onCount: nothing, onAnnotationMode: callback => { window.setAnnotationMode = callback; },
-      });
-      document.addEventListener('DOMContentLoaded', () => {
-        for (const name of names) document.addEventListener(name, event => {
-          (spent[name] ??= []).push(performance.now() - event.began);
-          if (name === 'click') event.preventDefault();
-        }, true);
-      });
-      window.spent = spent;`);
+    const page = await openRecorded(browser, bundle.outputFiles[0].text);
     await page.goto('http://demo.test/index.html', { waitUntil: 'load' });
     await page.locator('#__qiwu_rec_hud').waitFor({ state: 'attached' });
     await page.evaluate('setAnnotationMode(false)');
@@ -63,7 +89,14 @@ export async function measure() {
     const at = (name, part) => spent[name].sort((one, other) => one - other)[Math.floor(spent[name].length * part)].toFixed(1);
     const summary = name => `${at(name, 0.1)} ms (middle ${at(name, 0.5)})`;
     const silent = ['pointerover', 'pointermove', 'pointerdown', 'keydown'].map(name => `${name} ${summary(name)}`);
-    return [`an event that is not recorded: ${silent.join(', ')}; aim: below 2`, `a recorded click: ${summary('click')}; aim: about 10`];
+    const short = await fastestClick(browser, bundle.outputFiles[0].text, 30);
+    const long = await fastestClick(browser, bundle.outputFiles[0].text, 3000);
+    const more = (long - short).toFixed(0);
+    return [
+      `an event that is not recorded: ${silent.join(', ')}; aim: below 2`,
+      `a recorded click: ${summary('click')}; aim: about 10`,
+      `a recorded click in a table of 3000 rows: ${more} ms more than in one of 30; aim: at most 50`,
+    ];
   } finally {
     await browser.close();
   }
