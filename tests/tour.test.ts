@@ -47,8 +47,9 @@ function findUnreachable(): string[] {
   }
   for (const menu of document.querySelectorAll('nav')) {
     if (!menu.checkVisibility() || getComputedStyle(menu).overflowY !== 'auto') continue;
-    const end = menu.getBoundingClientRect().bottom;
-    const entries = [...menu.querySelectorAll('button:not([data-more])')];
+    const under = menu.querySelector('[data-under]');
+    const end = Math.min(menu.getBoundingClientRect().bottom, under?.getBoundingClientRect().top ?? Infinity);
+    const entries = [...menu.querySelectorAll('button:not([data-more], [data-under] *)')];
     const hidden = entries.filter(entry => entry.getBoundingClientRect().bottom > end + 1).map(entry => entry.textContent);
     const continues = !!menu.parentElement!.querySelector('[data-more=below]');
     if (hidden.length > 0 && !continues) problems.push(`out of reach in ${menu.ariaLabel}: ${hidden.join(' ')}`);

@@ -59,8 +59,8 @@ function open(times: EngineDeps['times'] = {}) {
 }
 
 test('a question that nobody answers leaves the decision to the AI, however long the engine was silent', async () => {
-  vi.stubEnv('QIWU_CODE_INTERACTION_TIMEOUT_MS', '1500');
-  const { run } = open({ silenceMs: 1000, startupMs: 20_000 });
+  vi.stubEnv('QIWU_CODE_INTERACTION_TIMEOUT_MS', '4000');
+  const { run } = open({ silenceMs: 3000, startupMs: 20_000 });
   expect(JSON.parse((await run('question')).content)).toMatchObject({ answer: { decision: 'delegate', reason: 'timeout' } });
 });
 

@@ -269,7 +269,11 @@ export const cleanPreviewTheme = createTheme({
     MuiAutocomplete: {
       styleOverrides: { option: { fontSize: fontSizes.body, '&.MuiAutocomplete-option': { justifyContent: 'center' }, ...noIcons } },
     },
-    MuiTooltip: { styleOverrides: { tooltip: { backgroundColor: color.text, fontSize: fontSizes.caption, borderRadius: radius.control } } },
+    MuiTooltip: {
+      // A hint under a toolbar lies over the text that the user clicks next.
+      defaultProps: { disableInteractive: true },
+      styleOverrides: { tooltip: { backgroundColor: color.text, fontSize: fontSizes.caption, borderRadius: radius.control } },
+    },
     MuiTablePagination: {
       styleOverrides: {
         root: { color: color.textMuted, borderTop: `1px solid ${color.border}` },
