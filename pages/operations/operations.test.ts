@@ -1,14 +1,7 @@
-import { join } from 'node:path';
-import type { Page } from 'playwright';
 import { describe, expect } from 'vitest';
 import type { PageOperation, StepLocator } from '../../common/skill/pageOperations';
-import { bundleModule } from '../../tests/support/bundle';
+import { ask } from '../../tests/support/askPage';
 import { test } from '../../tests/support/page';
-
-async function ask(page: Page, operation: PageOperation): Promise<Record<string, unknown>> {
-  const library = await bundleModule(join(__dirname, 'index.ts'), 'operations');
-  return page.evaluate(`(() => { ${library}; return operations.runOperation(${JSON.stringify(operation)}) })()`);
-}
 
 const list = ['甲', '乙', '丙']
   .map((name, n) => `<div id="row-${n}" class="row"><span>主播${name}</span><span>操作</span><button id="b${n}">领取</button></div>`)

@@ -190,6 +190,20 @@ const rows: Record<string, Row> = {
     also: ({ artifacts, outputDirectory }) =>
       expect([artifacts.map(({ name }) => name), readdirSync(outputDirectory)]).toEqual([['data.csv'], ['data.csv']]),
   },
+  'menus that open under the pointer, inside each other': {
+    pages: {
+      '/a': `<style>.menu { width: 120px } .menu > div { display: none; margin-left: 20px } .menu:hover > div { display: block }</style>
+        <div style="height: 900px"></div><div class=menu>服务<div><div class=menu>售后<div onclick="${send(`'return'`)}">退货申请</div></div>
+        <div onclick="${send(`'repair'`)}">维修</div></div></div><div style="height: 900px"></div>`,
+    },
+    steps: [
+      open('/a'),
+      { id: 'return', action: 'click', locator: { tag: 'div', text: '退货申请' } },
+      { id: 'repair', action: 'click', locator: { tag: 'div', text: '维修' } },
+    ],
+    received: ['return', 'repair'],
+    told: '执行完成',
+  },
   'a key whose field is missing doesn’t submit another form': {
     pages: { '/a': `<form onsubmit="${send(`'pay'`)}; return false"><input autofocus name=pay></form>` },
     steps: [open('/a'), { id: 'enter', action: 'key', key: 'Enter', locator: { placeholder: '搜索订单' }, waitForMs: 1000 }],

@@ -36,6 +36,8 @@ export const waitMs = {
   /** Before an action whose target was missing or not unique is tried once more. */
   beforeRetry: 600,
   afterScrolling: 80,
+  /** A target that is hidden for longer is in a menu that opens under the pointer. */
+  beforeOpeningMenu: 1_000,
   afterHover: 500,
   afterToggle: 400,
   afterMouseMove: 32,
