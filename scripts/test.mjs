@@ -58,7 +58,8 @@ child.on('close', async code => {
       await sleep(100); // a browser that is still exiting may write there
     }
   }
-  if (electron?.binary) console.log(`The whole application was tested on Electron ${electron.version}.`);
+  if (electron?.binary)
+    console.log(`The whole application was tested on Electron ${electron.version}; files marked “drawn” ran on the stand-in desktop.`);
   else if (needsApplication)
     console.log(`The whole application was tested on the stand-in desktop${electron ? `: ${electron.reason}` : ''}.`);
   console.log(`Finished in ${Math.round((Date.now() - started) / 1000)} s`);

@@ -28,8 +28,8 @@ test('a task publishes its application; a second computer’s changes are kept, 
     'app.js': "import { createServer } from 'node:http';\ncreateServer().listen(process.env.PORT, '0.0.0.0');\n",
   });
   expect((await run('把标题改成“巡店”，然后发布，说明：第一版')).content).toContain('正式发布任务已提交');
+  await expect.poll(releases, { timeout: 15_000 }).toMatchObject([{ version: 1, status: 'active', releaseNotes: '第一版' }]);
   const [release] = await releases();
-  expect(release).toMatchObject({ version: 1, status: 'active', releaseNotes: '第一版' });
   expect(await (await fetch(release.deploymentUrl)).text()).toContain('<h1>巡店</h1>');
 
   const { repository } = bindComputer('other');

@@ -60,7 +60,7 @@ test('without a model an application is made, previewed, published, rolled back 
       .getByText('发布结果')
       .nth(version - 1)
       .waitFor();
-    expect(await live()).toMatchObject({ version, releaseNotes: note });
+    await expect.poll(live, { timeout: 15_000 }).toMatchObject({ version, releaseNotes: note });
   }
   await publish('第一版', 1);
   await say('把标题改成“本周值班”');

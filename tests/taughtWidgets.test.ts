@@ -1,32 +1,8 @@
 // Each widget is taught with real input and replayed on a fresh page, which must end in the state that the user left.
 import { readFileSync } from 'node:fs';
 import { extname, join } from 'node:path';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { browserBridge } from '../common/bridge/browser';
-import type { Recording } from '../common/recording';
-import { startTestBrowser, type TestBrowser } from '../src/browser/testing/browser';
-import { createBrowserRecorder } from '../src/recorder/browserRecorder';
-import { createHand } from '../src/recorder/testing/hand';
-import { setUpRunner } from '../src/skills/testing/run';
-import { compileRecording } from '../standins/server/areas/browser/compileRecording';
-import { type Site, startSite } from './support/site';
-
-interface Person {
-  /** Clicks the element that an expression returns, once it is stable and uncovered. */
-  click(element: string): Promise<void>;
-  type(text: string): void;
-  key(name: string): void;
-  until(condition: string): Promise<unknown>;
-}
-interface Case {
-  name: string;
-  html: string;
-  teach(person: Person): Promise<unknown>;
-  /** An expression and its expected final value. */
-  outcome: [string, unknown];
-  /** The actions of the compiled skill that follow the opening of the page. */
-  actions?: string;
-}
+import { test } from 'vitest';
+import { setUpTaughtPages, type TaughtPage } from './support/taughtPages';
 
 const libraries = join(__dirname, '../node_modules/@tabler/preview/dist/libs');
 const rows = (button: string) =>
@@ -36,7 +12,7 @@ const row12 = `document.querySelectorAll('.delete')[11]`;
 const select = `<link rel="stylesheet" href="/libs/tom-select/dist/css/tom-select.css"><script src="/libs/tom-select/dist/js/tom-select.base.min.js"></script>
   <select id="city" placeholder="城市"><option value=""><option>Beijing<option>Hankou<option>Hangzhou</select><script>new TomSelect('#city')</script>`;
 
-const cases: Case[] = [
+const cases: TaughtPage[] = [
   {
     name: 'one of equal buttons under a sticky header',
     html: `<header style="position:sticky;top:0;height:130px;background:#eee"></header>${rows('<button class="delete">×</button>')}${deletes}`,
@@ -137,53 +113,10 @@ const cases: Case[] = [
   },
 ];
 
-let site: Site;
-let browser: TestBrowser;
-beforeAll(async () => {
-  site = await startSite(({ url = '' }) => {
-    const [, folder, path] = /^\/(\w*)\/?([^?]*)/.exec(url)!;
-    if (folder !== 'libs') return `<!doctype html><title>网页</title><body>${cases[Number(folder)]?.html ?? ''}`;
-    return {
-      body: readFileSync(join(libraries, path)),
-      headers: { 'content-type': extname(path) === '.css' ? 'text/css' : 'text/javascript' },
-    };
-  });
-  browser = await startTestBrowser(`${site.origin}/host`, { createRecorder: createBrowserRecorder });
-  await browser.ask(browserBridge.setBounds, { x: 0, y: 0, width: 1200, height: 800 });
+const teachAndRun = setUpTaughtPages(cases, path => {
+  const library = /^\/libs\/([^?]*)/.exec(path)?.[1];
+  if (!library) return undefined;
+  const type = extname(library) === '.css' ? 'text/css' : 'text/javascript';
+  return { body: readFileSync(join(libraries, library)), headers: { 'content-type': type } };
 });
-afterAll(async () => {
-  browser.close();
-  await site.close();
-});
-const setup = setUpRunner();
-
-function personAt(hand: ReturnType<typeof createHand>): Person {
-  const until = (condition: string) => vi.waitUntil(() => hand.see(`Boolean((${condition}))`), { timeout: 30_000 });
-  const placeOf = (element: string) =>
-    hand.see(`(element => {
-      const { x, y, width, height } = element.getBoundingClientRect();
-      const centre = { x: x + width / 2, y: y + height / 2 };
-      return !document.getAnimations().length && element.contains(document.elementFromPoint(centre.x, centre.y)) && centre;
-    })(${element})`);
-  return { ...hand, until, click: async element => hand.press(await vi.waitUntil(() => placeOf(element), { timeout: 30_000 })) };
-}
-
-test.each(cases)('$name', async taught => {
-  const [look, expected] = taught.outcome;
-  const hand = createHand(browser);
-  const url = `${site.origin}/${cases.indexOf(taught)}`;
-  await browser.browserView.navigateActiveOrNew(url, false);
-  await browser.ask(browserBridge.recordCancel);
-  await browser.ask(browserBridge.recordStart, { url, title: '网页', intent: '' });
-  await hand.withoutQuestions();
-  await taught.teach(personAt(hand));
-  await expect.poll(() => hand.see(look)).toEqual(expected);
-  const { recording } = (await browser.ask(browserBridge.recordStop)) as { recording: Recording };
-
-  const spec = compileRecording(recording);
-  if (taught.actions) expect(spec.steps.map(({ action }) => action).join(' ')).toBe(`navigate ${taught.actions}`);
-  const { run, browser: other } = await setup.open('about:blank');
-  const result = await run(spec.steps, {}, spec);
-  expect(result.runTrace.filter(({ ok }) => !ok)).toEqual([]);
-  await expect.poll(() => other.see(look)).toEqual(expected);
-});
+test.each(cases)('$name', async taught => void (await teachAndRun(taught)));

@@ -41,7 +41,7 @@ export const recorderPageBridge = {
   cancel: send('browser:recordCancel', () => [], from),
   onToggle: listen<RecordToggle>('browser:recordToggle'),
   onAnnotationMode: listen<boolean>('browser:recordAnnotationMode'),
-  /** The steps so far, for the bar of the top page when a frame has added one. */
+  /** The steps so far, for the bar of the top page. */
   onCount: listen<number>('browser:recordCount'),
   onFlush: listen<string>('browser:recordFlush'),
 };

@@ -180,6 +180,9 @@ export interface SkillRunResult {
   technicalEvidence: TechnicalEvent[];
 }
 
+/** Why the built-in browser refuses a run: nothing of it was done. */
+export const browserBusy = '已有技能在执行，请稍候';
+
 /** A run in the history of this computer. */
 export type LocalRunRecord = {
   localRunId: string;

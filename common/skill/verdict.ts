@@ -51,11 +51,13 @@ export function verdictOf(run: EndedRun): RunVerdict {
   const { outcome, continuedSteps = 0 } = run.summary ?? {};
   const text = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
   const note = text(outcome?.note);
+  // Of a stopped batch, the user wants to know which rows are done.
+  const countsRows = status === 'stopped' && outcome?.succeededItems !== undefined;
   const hasSkipped = status === 'success' && continuedSteps > 0;
   return {
     status,
     title: hasSkipped ? `${titles.success}，其中 ${continuedSteps} 步失败后已跳过` : titles[status],
-    reason: text(run.error) || (note.includes(unverifiedNote) ? '' : note),
+    reason: (countsRows ? note : text(run.error)) || (note.includes(unverifiedNote) ? '' : note),
     tone: hasSkipped ? 'warning' : tones[status],
   };
 }

@@ -21,7 +21,11 @@ const pointsAt = (element: Element | null) => !!element && getComputedStyle(elem
 
 /** Whether a picture or a line must be clicked directly, because a click on its container would not reach it. */
 function takesClicks(element: Element): boolean {
-  return element.matches('canvas, area, summary, [onclick]') || (pointsAt(element) && !pointsAt(element.parentElement));
+  return (
+    element.matches('canvas, area, summary, [onclick]') ||
+    element.shadowRoot !== null ||
+    (pointsAt(element) && !pointsAt(element.parentElement))
+  );
 }
 
 /** The element that a recorded event is attributed to. */

@@ -28,6 +28,12 @@ export function toggleControlOf(element: unknown): Element | null {
   return element.querySelector(toggleInput) ?? label?.querySelector(toggleInput) ?? named ?? element.closest(toggleRole);
 }
 
+/** Whether a click on an element changes that control, unlike one on a row or a card that contains it. */
+export function isToggle(element: Element): boolean {
+  const control = toggleControlOf(element);
+  return control !== null && (control.contains(element) || element.closest('label') !== null);
+}
+
 /** The checked state of that control; null if the element represents none. */
 export function checkedStateOf(element: unknown): boolean | null {
   const control = toggleControlOf(element);

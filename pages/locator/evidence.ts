@@ -183,7 +183,10 @@ export function captureLoadingBaseline(target: unknown): LoadingBaseline {
   };
 }
 
-/** Calls back once the control's state has settled: some libraries update it in a later task or the next frame. */
+/**
+ * Calls back once the control's state has settled: some libraries update it in a later task or the next frame. If the change makes the page
+ * navigate, calls back before the page is gone.
+ */
 export function afterToggleSettles(element: unknown, callback: () => void): void {
   const control = toggleControlOf(element);
   let timer: ReturnType<typeof setTimeout>;
@@ -194,8 +197,10 @@ export function afterToggleSettles(element: unknown, callback: () => void): void
     done = true;
     clearTimeout(timer);
     control?.removeEventListener('change', onChange);
+    removeEventListener('beforeunload', finish);
     callback();
   }
   control?.addEventListener('change', onChange);
+  addEventListener('beforeunload', finish);
   timer = setTimeout(finish, 120);
 }

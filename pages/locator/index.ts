@@ -1,4 +1,5 @@
 export * from './build';
+export * from './components';
 export * from './context';
 export * from './controls';
 export * from './dialect';

@@ -1,5 +1,5 @@
 // Replays a click with the same events, in the same order, as a real one.
-import { recordedElement } from '../locator';
+import { clickTargetOf, recordedElement } from '../locator';
 import { memory } from './memory';
 
 const focusable = 'a[href], button, input, select, textarea, summary, [tabindex], [contenteditable]:not([contenteditable="false"])';
@@ -79,5 +79,6 @@ export function pressAt(target: Element, at: Point) {
 export function press(element: Element) {
   const centre = centreOf(element);
   const inner = document.elementFromPoint(centre.x, centre.y);
-  pressAt(inner && recordedElement(inner) === element ? inner : element, centre);
+  const target = inner && recordedElement(inner) === element ? inner : element;
+  pressAt(clickTargetOf(target) ?? target, centre);
 }

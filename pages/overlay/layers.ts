@@ -73,10 +73,12 @@ export function createLayers() {
     const host = tools.size ? layerOf(event) : undefined;
     const root = host && tools.get(host);
     if (!root || !event.isTrusted) return;
-    event.preventDefault();
     event.stopImmediatePropagation();
     const { clientX, clientY, detail } = event;
     const target = detail === 0 ? root.activeElement : root.elementFromPoint(clientX, clientY);
+    // Cancelling the click on a check box would restore its old state.
+    if (target?.closest('input, label')) return;
+    event.preventDefault();
     deliveredClick = new MouseEvent('click', { bubbles: true, cancelable: true, clientX, clientY });
     target?.dispatchEvent(deliveredClick);
     deliveredClick = undefined;

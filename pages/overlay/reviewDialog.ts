@@ -6,7 +6,7 @@ export interface ReviewQuestion {
   position: string;
   description: string;
   /** The known feature that could distinguish them: its label, its value, and an explanation. */
-  summary: readonly [label: string, value: string, line: string];
+  summary?: readonly [label: string, value: string, line: string];
 }
 interface ReviewButton {
   label: string;
@@ -59,7 +59,8 @@ export function showReview(layers: Layers, { id, question, batch, buttons }: Opt
             draw('p', {}, '系统会自动创建“批量操作”，并对每个元素执行当前操作。'),
             button({ label: `按顺序处理当前页面全部 ${batch.count} 个`, onPress: batch.onPress, look: 'main' }),
           ),
-        draw('div', { className: 'summary' }, draw('span', {}, summary[0]), draw('b', {}, summary[1]), draw('small', {}, summary[2])),
+        !!summary &&
+          draw('div', { className: 'summary' }, draw('span', {}, summary[0]), draw('b', {}, summary[1]), draw('small', {}, summary[2])),
         draw('footer', {}, ...answers),
       ),
     ),

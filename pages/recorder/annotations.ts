@@ -1,12 +1,14 @@
 import type { RecordingNode } from '../../common/recording';
-import { afterToggleSettles, checkedStateOf, recorderDialect, semanticCandidates, tagOf, uiSnapshot } from '../locator';
+import { afterToggleSettles, checkedStateOf, clickTargetOf, isToggle, tagOf, uiSnapshot } from '../locator';
 import type { Layer, Layers } from '../overlay/layers';
 import type { Bar } from './bar';
 import { clearTextSelection, type NodeContext } from './context';
+import { identityOf } from './distinction';
 import type { Duplicates } from './duplicates';
 import { DEFAULT_HOVER_DURATION_MS, type Hovers } from './hovers';
 import { type FormAnnotation, type Inputs, withDecision } from './inputs';
 import { type MenuChoice, showNodeMenu } from './nodeMenu';
+import type { Notice } from './notice';
 import type { PageFocus } from './pageFocus';
 import { iterationContinuationEvidence, type RecorderSession } from './session';
 import { transferActionOf } from './surfaces';
@@ -21,10 +23,11 @@ interface Options {
   hovers: Hovers;
   inputs: Inputs;
   duplicates: Duplicates;
+  notice: Notice;
 }
 
 /** Asks the user what kind of step a click or a text selection is, records it, and only then passes the click to the page. */
-export function createAnnotations({ session, layers, focus, bar, hovers, inputs, duplicates }: Options) {
+export function createAnnotations({ session, layers, focus, bar, hovers, inputs, duplicates, notice }: Options) {
   const { state, locate, report } = session;
   let nodeMenu: Layer | null = null;
 
@@ -47,7 +50,8 @@ export function createAnnotations({ session, layers, focus, bar, hovers, inputs,
     const { el, kind } = context;
     focus.rememberRecordingPageFocus(el);
     context.locator ??= locate(el);
-    context.ui ??= uiSnapshot(el);
+    context.identity = identityOf(el, locate);
+    context.ui ??= uiSnapshot(el, context.identity.twins);
     context.loadingBaseline ??= inputs.baselineFor(el);
     nodeMenu = showNodeMenu(layers, {
       context,
@@ -87,13 +91,28 @@ export function createAnnotations({ session, layers, focus, bar, hovers, inputs,
     });
   }
 
-  function recordAnnotatedChoice(given: NodeContext, action: RecordingNode['action']) {
-    const locator = given.locator ?? locate(given.el);
-    // If the page has re-rendered meanwhile, find the element's replacement.
-    const el = given.el.isConnected ? given.el : locator && semanticCandidates(locator, recorderDialect)[0];
-    if (!locator || !el) return leavePage();
-    const context = { ...given, el };
+  /** Drops the step if the page has drawn its element anew and its replacement can't be told from others. */
+  function isStillThere(context: NodeContext): boolean {
+    const found = context.identity?.find();
+    if (found) context.el = found;
+    else if (context.kind === 'selection')
+      return true; // recorded as it was selected
+    else {
+      notice.show('网页刚刚更新，找不到你点击的元素了。这一步没有录制，请重新操作');
+      leavePage();
+    }
+    return !!found;
+  }
+
+  function recordAnnotatedChoice(context: NodeContext, action: RecordingNode['action']) {
+    if (!isStillThere(context)) return;
     duplicates.reviewRepeatedElement(context, action, decision => {
+      if (!isStillThere(context)) return;
+      const { el } = context;
+      if (decision?.requested) {
+        state.activeIterationCapture = { overCss: decision.over.css };
+        bar.updateHudMode();
+      }
       const merged = { ...decision, ...context.iterationCapture };
       const iteration = Object.keys(merged).length ? merged : undefined;
       const nodeLabel = state.recordingNodeCatalog.find(node => node.action === action)?.label ?? action;
@@ -104,7 +123,8 @@ export function createAnnotations({ session, layers, focus, bar, hovers, inputs,
         replayClick(context);
         return leavePage();
       }
-      if (action === 'check') {
+      // The recorded state is the one that the click leads to.
+      if (action === 'check' || (action === 'click' && isToggle(el))) {
         afterToggleSettles(el, send);
         replayClick(context);
         return leavePage();
@@ -146,7 +166,7 @@ export function createAnnotations({ session, layers, focus, bar, hovers, inputs,
       const clientX = Math.round(left + width * (point?.xRatio ?? 0.5));
       const clientY = Math.round(top + height * (point?.yRatio ?? 0.5));
       const click = { bubbles: true, cancelable: true, composed: true, view: window, detail: 1, clientX, clientY };
-      el.dispatchEvent(new PointerEvent('click', { ...click, pointerId: 1, pointerType: 'mouse' }));
+      (clickTargetOf(el) ?? el).dispatchEvent(new PointerEvent('click', { ...click, pointerId: 1, pointerType: 'mouse' }));
     } finally {
       state.replayingClick = false;
     }
@@ -169,5 +189,5 @@ export type Annotations = ReturnType<typeof createAnnotations>;
 
 function automaticChoice({ kind, el }: NodeContext): RecordingNode['action'] {
   if (kind === 'selection') return 'extract';
-  return transferActionOf(el) || (tagOf(el) === 'canvas' ? 'visualClick' : checkedStateOf(el) === null ? 'click' : 'check');
+  return transferActionOf(el) || (tagOf(el) === 'canvas' ? 'visualClick' : isToggle(el) && checkedStateOf(el) !== null ? 'check' : 'click');
 }

@@ -4,6 +4,7 @@ import { type CaptureParts, swallow } from './captureParts';
 import { createClickCapture } from './clicks';
 import { selectionContext } from './context';
 import { createDragCapture, createScrollCapture } from './gestures';
+import { notRecordable } from './inputs';
 import { captureKey } from './keys';
 import { createPressedChoices } from './pressedChoices';
 
@@ -15,7 +16,7 @@ const selectedRange = () => {
 
 /** Turns the user's actions in this document into recording events. Create it before the page's own scripts run. */
 export function createCapture(parts: CaptureParts) {
-  const { session, layers, hovers, inputs, duplicates, annotations } = parts;
+  const { session, layers, hovers, inputs, duplicates, annotations, notice } = parts;
   const { state } = session;
   const clicks = createClickCapture(parts);
   const choices = createPressedChoices(session, inputs);
@@ -61,7 +62,11 @@ export function createCapture(parts: CaptureParts) {
 
   const documentListeners: Record<string, (event: never) => void> = {
     change: inputs.onChange,
-    input: inputs.onInput,
+    input(event: InputEvent) {
+      // A field inside a component can't be found from outside.
+      if (isUserEvent(event) && event.composedPath()[0] !== event.target) notice.show(notRecordable);
+      else inputs.onInput(event);
+    },
     compositionstart: inputs.onCompositionStart,
     compositionend: inputs.onCompositionEnd,
     focusin: ({ target }: Event) => {
@@ -107,6 +112,7 @@ export function createCapture(parts: CaptureParts) {
       for (const field of document.querySelectorAll('input[type="password" i]')) session.isSecret(field);
       inputs.focused(document.activeElement);
       scrolling.reset();
+      hovers.watch();
     },
     detach() {
       if (!isAttached) return;
@@ -120,6 +126,7 @@ export function createCapture(parts: CaptureParts) {
       dragging.reset();
       duplicates.close();
       annotations.closeNodeMenu(true, true);
+      notice.hide();
       hovers.reset();
       state.activeIterationCapture = null;
     },

@@ -3,6 +3,7 @@ import type { Annotations } from './annotations';
 import type { Duplicates } from './duplicates';
 import type { Hovers } from './hovers';
 import type { Inputs } from './inputs';
+import type { Notice } from './notice';
 import type { RecorderSession } from './session';
 
 /** The parts of the recorder that the event listeners work with. */
@@ -13,6 +14,7 @@ export interface CaptureParts {
   inputs: Inputs;
   duplicates: Duplicates;
   annotations: Annotations;
+  notice: Notice;
 }
 
 /** Keeps an event from the page. */

@@ -1,13 +1,13 @@
-import { isElement, recordedElement, tagOf } from '../locator';
+import { clickTargetOf, isElement, recordedElement, tagOf } from '../locator';
 import { type CaptureParts, swallow } from './captureParts';
 import { clickContext, pointIn } from './context';
-import { isTextInputElement } from './inputs';
-import { floatingSurfaceOf, transferActionOf } from './surfaces';
+import { isTextInputElement, notRecordable, ownChoice, valueByPointer } from './inputs';
+import { transferActionOf } from './surfaces';
 
 const transferLabels = { upload: '上传文件', download: '下载文件' };
 
 /** Records the user's clicks, or holds them back while the user is asked about them. */
-export function createClickCapture({ session, hovers, inputs, duplicates, annotations }: CaptureParts) {
+export function createClickCapture({ session, hovers, inputs, duplicates, annotations, notice }: CaptureParts) {
   const { state, report } = session;
   let lastClick: { at: number; target: EventTarget | null } | undefined;
   let press: { target: EventTarget | null; x: number; y: number } | undefined;
@@ -41,6 +41,9 @@ export function createClickCapture({ session, hovers, inputs, duplicates, annota
     if (isBrowserGenerated(event)) return;
     const el = recordedElement(clickedElement(event));
     if (!el) return;
+    if (!clickTargetOf(el)) return notice.show(notRecordable);
+    // The browser has its own list or picker for these; the value chosen there is the step.
+    if (el.matches(state.annotationMode ? ownChoice : valueByPointer)) return;
     if (state.annotationMode) {
       swallow(event);
       return askForAnnotation(el, event);
@@ -63,7 +66,7 @@ export function createClickCapture({ session, hovers, inputs, duplicates, annota
 
   /** Records the hover that opened an element's surface, which must precede the click on it. */
   function recordOpener(el: Element) {
-    const opener = hovers.automaticHoverPrecondition(el, floatingSurfaceOf(el));
+    const opener = hovers.automaticHoverPrecondition(el);
     if (opener) hovers.recordAutomaticHover(opener);
   }
 

@@ -3,6 +3,7 @@ import type { ElementLocator, LoadingBaseline, RegionRatios, UiSnapshot } from '
 import type { LoopBoundary, PointRatios } from '../../common/recording';
 import { clip } from '../locator';
 import { toOwnWindow } from '../tab/blankFrames';
+import type { Identity } from './distinction';
 
 /** What the user is asked about: a held-back click, or selected text. */
 export interface NodeContext {
@@ -12,6 +13,7 @@ export interface NodeContext {
   x: number;
   y: number;
   point?: PointRatios;
+  identity?: Identity;
   selectionText?: string;
   region?: RegionRatios;
   locator?: ElementLocator | null;

@@ -20,15 +20,45 @@ const labels = 'a, td, th, h1, h2, h3, h4, h5, h6, strong, b, span, label, p, di
 
 const fields = 'textarea, select, input:not([type="button" i], [type="submit" i], [type="reset" i], [type="image" i]), [contenteditable]';
 
-/** The elements that a locator can't distinguish: by their meaning or, if that is empty, by their position in a list's records. */
-export function twinsOf(element: Element, locator: ElementLocator | null): Element[] {
-  if (!locator) return [];
+/** Searches for the elements that a locator matches: by its meaning or, if that is empty, by its position in a list's records. */
+function searchFor(element: Element, locator: ElementLocator): () => Element[] {
   const page = element.ownerDocument;
   const meaning = meaningOf(element, locator);
-  const twins = meaning
-    ? semanticCandidates(meaning, recorderDialect, page)
-    : countedAmong(queryAll(page, pathInRecords(locator.cssSelector)).filter(isShown));
+  return () =>
+    meaning
+      ? semanticCandidates(meaning, recorderDialect, page)
+      : countedAmong(queryAll(page, pathInRecords(locator.cssSelector)).filter(isShown));
+}
+
+/** The elements that a locator can't distinguish from its own, which is one of them; empty if there are no others. */
+export function twinsOf(element: Element, locator: ElementLocator | null): Element[] {
+  const twins = locator ? searchFor(element, locator)() : [];
   return twins.length > 1 && twins.includes(element) ? twins : [];
+}
+
+export interface Identity {
+  twins: Element[];
+  /** The element, or its replacement after the page has drawn it anew; undefined if that can't be told. */
+  find(): Element | undefined;
+}
+
+/** What identifies an element for as long as the user is asked about it: the name of its record, else its position. */
+export function identityOf(element: Element, locate: (element: Element) => ElementLocator | null): Identity {
+  const locator = locate(element);
+  const twins = twinsOf(element, locator);
+  const { anchors } = distinctionOf(element, twins, locate);
+  const alike = applyAnchors(twins.length ? twins : [element], anchors, recorderDialect);
+  const place = alike.indexOf(element);
+  const search = locator ? searchFor(element, locator) : () => [];
+  return {
+    twins,
+    find() {
+      // The page may have reused the element for another record.
+      if (element.isConnected && applyAnchors([element], anchors, recorderDialect).length) return element;
+      const found = applyAnchors(search(), anchors, recorderDialect);
+      return found.length === alike.length ? found[place] : undefined;
+    },
+  };
 }
 
 /** The semantic part of a locator; undefined if it has no identifying text. */

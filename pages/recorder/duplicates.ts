@@ -15,7 +15,7 @@ import { createPickBoxes } from '../overlay/pickBoxes';
 import { keepDuplicates, pickAuxiliary as pickByHand, showReview } from '../overlay/reviewDialog';
 import type { Bar } from './bar';
 import type { NodeContext } from './context';
-import { positionOf, twinsOf } from './distinction';
+import { distinctionOf, positionOf, twinsOf } from './distinction';
 import type { PageFocus } from './pageFocus';
 import { questionOf, type ReviewState } from './reviewTexts';
 import type { RecorderSession } from './session';
@@ -24,14 +24,6 @@ const reviewed = new Set(
   'click check hover input select upload download extract extractRecord verify waitFor visualClick scroll'.split(' '),
 );
 const auxiliaryKinds = 'a, button, [role], input, select, textarea, label, li, td, th, div, span';
-
-/** The page's duplicates of the chosen element, and the repeated container around them. */
-function repeatedItem(element: Element, locator: ElementLocator | null): ItemSelectorHint | null {
-  const twins = twinsOf(element, locator);
-  const hint = twins.length ? deriveItemSelector(element, twins) : null;
-  if (!hint) return null;
-  return { sel: hint.sel && exactRange(hint.sel, twins), count: twins.length, matchedIndex: positionOf(element, twins, locator) };
-}
 
 /** A header row matches too but has no target, so prefer a narrower selector that matches only the other rows. */
 function exactRange(sel: string, twins: Element[]): string {
@@ -58,9 +50,16 @@ interface PendingPick {
   proceed: Proceed;
 }
 
+/** Whether one of an element's containers has been scrolled, so that another record is in its place when the page is opened again. */
+function isInScrolledList({ parentElement, ownerDocument }: Element): boolean {
+  for (let node = parentElement; node && node !== ownerDocument.body; node = node.parentElement)
+    if (node.scrollTop > 0 && node !== ownerDocument.scrollingElement) return true;
+  return false;
+}
+
 /** Decides which of several identical elements a step means, on the live page, before the step is recorded. */
 export function createDuplicates({ session, layers, focus, bar, onDropped }: Options) {
-  const { state, locate } = session;
+  const { locate } = session;
   const boxes = createPickBoxes(layers, '__qiwu_rec_auxiliary_selection');
   let dialog: Layer | undefined;
   let pendingRepeatAuxiliary: PendingPick | null = null;
@@ -68,6 +67,29 @@ export function createDuplicates({ session, layers, focus, bar, onDropped }: Opt
   function closeDuplicateReview() {
     dialog?.remove();
     dialog = undefined;
+  }
+
+  const rivalsOf = (element: Element, locator: ElementLocator | null) => session.rivalsOf(element, twinsOf(element, locator));
+
+  /** The duplicates of the chosen element, and the repeated container around them. */
+  function repeatedItem(element: Element): ItemSelectorHint | null {
+    const locator = locate(element);
+    const rivals = rivalsOf(element, locator);
+    const hint = rivals.length ? deriveItemSelector(element, rivals) : null;
+    if (!hint) return null;
+    return { sel: hint.sel && exactRange(hint.sel, rivals), count: rivals.length, matchedIndex: positionOf(element, rivals, locator) };
+  }
+
+  /** Keeps the demonstrated element by its position, where it is now. */
+  function keepCurrent({ el, identity }: NodeContext, item: ItemSelectorHint, given: LocatorAnchor[]): IterationEvidence {
+    const element = identity?.find() ?? el;
+    const locator = locate(element);
+    const rivals = rivalsOf(element, locator);
+    const anchors = given.length || !isInScrolledList(element) ? given : (distinctionOf(element, rivals, locate).anchors ?? []);
+    const matchedIndex = anchors.length
+      ? applyAnchors(rivals, anchors, recorderDialect).indexOf(element)
+      : positionOf(element, rivals, locator);
+    return iterationEvidence({ ...item, matchedIndex }, false, anchors, true);
   }
 
   function endPick(): PendingPick | null {
@@ -89,11 +111,7 @@ export function createDuplicates({ session, layers, focus, bar, onDropped }: Opt
     const isFirst = !reviewState.auxiliaryError && !anchors.length;
     const batch = {
       count: Math.max(2, item.count),
-      onPress: close(() => {
-        state.activeIterationCapture = { overCss: item.sel };
-        bar.updateHudMode();
-        proceed(iterationEvidence(item, true));
-      }),
+      onPress: close(() => proceed(iterationEvidence(item, true))),
     };
     const pick = () => {
       pendingRepeatAuxiliary = { context, item, anchors, proceed };
@@ -106,7 +124,7 @@ export function createDuplicates({ session, layers, focus, bar, onDropped }: Opt
       batch: isFirst && item.sel ? batch : undefined,
       buttons: [
         { label: '取消本次操作', look: 'quiet', onPress: close(onDropped) },
-        { label: keepDuplicates, onPress: close(() => proceed(iterationEvidence(item, false, anchors, true))) },
+        { label: keepDuplicates, onPress: close(() => proceed(keepCurrent(context, item, anchors))) },
         { label: pickByHand, onPress: close(pick) },
       ],
     });
@@ -125,8 +143,8 @@ export function createDuplicates({ session, layers, focus, bar, onDropped }: Opt
     const auxiliary = auxiliaryOf(event, context.el);
     const locator = auxiliary && locate(auxiliary);
     if (!locator) return onDropped();
-    const twins = twinsOf(context.el, locate(context.el));
-    const targets = twins.length ? twins : [context.el];
+    const rivals = rivalsOf(context.el, locate(context.el));
+    const targets = rivals.length ? rivals : [context.el];
     const all = [...anchors, anchorFor(context.el, auxiliary, locator)];
     const left = applyAnchors(targets, all, recorderDialect);
     if (left.length === 1) return proceed(iterationEvidence(item, false, all));
@@ -141,7 +159,7 @@ export function createDuplicates({ session, layers, focus, bar, onDropped }: Opt
   return {
     /** Calls `proceed` with the decision, or with null if there is nothing to decide; doesn't call it if the user cancels. */
     reviewRepeatedElement(context: NodeContext, action: string, proceed: Proceed) {
-      const item = reviewed.has(action) ? repeatedItem(context.el, locate(context.el)) : null;
+      const item = reviewed.has(action) ? repeatedItem(context.el) : null;
       if (!item || item.count < 2) return proceed(null);
       review(context, proceed, { item, anchors: [], remainingCount: 0, auxiliaryError: false });
     },

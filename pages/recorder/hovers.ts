@@ -1,6 +1,6 @@
 import { captureLoadingBaseline, cssPath, isElement } from '../locator';
-import { iterationContinuationEvidence, type RecorderSession } from './session';
-import { type FloatingSurface, isInteractive } from './surfaces';
+import type { RecorderSession } from './session';
+import { isInteractive, shownSurfaces, surfacesOf } from './surfaces';
 
 const hoverable = 'a, button, input, select, textarea, label, summary, div, span, [role], [tabindex]';
 const hoverEvents = ['pointerover', 'pointerenter', 'mouseover', 'mouseenter', 'mousemove'];
@@ -10,6 +10,8 @@ const shortestMs = 160;
 const memoryMs = 5000;
 const mostHovers = 12;
 const replayEveryMs = 80;
+/** How often the shown surfaces are noted. A hover opens its own at once, so only an earlier note tells what it opened. */
+const noteEveryMs = 250;
 /** A surface must be this much larger than the element on it. */
 const surfaceFactor = 1.5;
 
@@ -17,6 +19,8 @@ interface Hover {
   element: Element;
   enteredAt: number;
   leftAt: number;
+  /** The surfaces that were shown before it. */
+  before: Set<Element>;
 }
 
 const areaOf = (element: Element) => {
@@ -34,22 +38,26 @@ function isInFrame(): boolean {
 
 /** Tracks the pointer, so that a hover that opened a popup becomes its own step, and can keep that popup open. */
 export function createHovers(session: RecorderSession) {
-  const { state, api } = session;
+  const { api } = session;
   /**
    * The element under the pointer. `enteredAt` is set only once the pointer moves on it, so an element uncovered by a closing menu doesn't
    * count.
    */
-  let current: { element: Element; enteredAt?: number } | undefined;
+  let current: { element: Element; enteredAt?: number; before: Set<Element> } | undefined;
+  let surfaces = new Set<Element>();
+  let noteTimer: ReturnType<typeof setInterval> | undefined;
   let recent: Hover[] = [];
   let lastPageAction: { element: Element; at: number } | undefined;
   let recordedHoverElement: Element | null = null;
   let holdTimer: ReturnType<typeof setInterval> | undefined;
 
   function finalizeCurrentPageHover() {
-    const { element, enteredAt = Number.POSITIVE_INFINITY } = current ?? {};
-    const leftAt = Date.now();
-    if (element?.isConnected && leftAt - enteredAt >= shortestMs) recent = [...recent, { element, enteredAt, leftAt }].slice(-mostHovers);
+    const hover = current;
     current = undefined;
+    if (!hover?.enteredAt || !hover.element.isConnected) return;
+    const { enteredAt } = hover;
+    const leftAt = Date.now();
+    if (leftAt - enteredAt >= shortestMs) recent = [...recent, { ...hover, enteredAt, leftAt }].slice(-mostHovers);
   }
 
   function dispatchHoverEvents(element: Element): { x: number; y: number } | undefined {
@@ -90,22 +98,23 @@ export function createHovers(session: RecorderSession) {
       const element = isElement(target) ? target.closest(hoverable) : null;
       if (!element || element === current?.element) return;
       finalizeCurrentPageHover();
-      current = { element };
+      current = { element, before: surfaces };
     },
     onPagePointerMove() {
       if (current) current.enteredAt ??= Date.now();
     },
 
-    /** The hover that opened a target's surface. */
-    automaticHoverPrecondition(target: Element, surface: FloatingSurface | null): Element | undefined {
-      if (!surface) return undefined;
-      if (surface.implicit && (surface.element === target || areaOf(surface.element) < surfaceFactor * areaOf(target))) return undefined;
+    /** The hover that opened the menu or the panel in which a target is. */
+    automaticHoverPrecondition(target: Element): Element | undefined {
+      const { named, positioned } = surfacesOf(target);
+      const floating = positioned && positioned !== target && areaOf(positioned) >= surfaceFactor * areaOf(target) ? positioned : undefined;
       finalizeCurrentPageHover();
       const now = Date.now();
       recent = recent.filter(hover => now - hover.leftAt <= memoryMs && hover.element.isConnected);
       const clicked = lastPageAction && now - lastPageAction.at <= memoryMs ? lastPageAction.element : undefined;
-      return recent.findLast(({ element, enteredAt }) => {
-        if (surface.element.contains(element) || element.contains(target)) return false;
+      return recent.findLast(({ element, enteredAt, before }) => {
+        const opened = named.findLast(surface => !before.has(surface)) ?? floating;
+        if (!opened || opened.contains(element) || element.contains(target)) return false;
         // A hover from before a click can't have opened something that appeared after it.
         if (lastPageAction && enteredAt <= lastPageAction.at) return false;
         if (clicked && (element.contains(clicked) || clicked.contains(element))) return false;
@@ -115,7 +124,6 @@ export function createHovers(session: RecorderSession) {
 
     recordAutomaticHover(element: Element) {
       if (!element.isConnected || element === recordedHoverElement) return;
-      const iteration = iterationContinuationEvidence(state);
       session.report({
         type: 'click',
         ...session.describe(element),
@@ -124,7 +132,6 @@ export function createHovers(session: RecorderSession) {
         annotationSource: 'automatic-precondition',
         durationMs: DEFAULT_HOVER_DURATION_MS,
         loadingBaseline: captureLoadingBaseline(element),
-        ...(iteration && { iteration }),
       });
       recordedHoverElement = element;
     },
@@ -155,7 +162,17 @@ export function createHovers(session: RecorderSession) {
     pageClicked(element: Element) {
       lastPageAction = { element, at: Date.now() };
     },
+    /** Notes which surfaces are shown, until `reset`. */
+    watch() {
+      const note = () => {
+        surfaces = shownSurfaces();
+      };
+      note();
+      noteTimer = setInterval(note, noteEveryMs);
+      document.addEventListener('DOMContentLoaded', note, { once: true });
+    },
     reset() {
+      clearInterval(noteTimer);
       current = undefined;
       recent = [];
       lastPageAction = undefined;

@@ -7,6 +7,7 @@ import { createCapture } from './capture';
 import { createDuplicates } from './duplicates';
 import { createHovers } from './hovers';
 import { createInputs } from './inputs';
+import { createNotice } from './notice';
 import { createPageFocus } from './pageFocus';
 import { createRecorderState, createSession } from './session';
 
@@ -18,7 +19,7 @@ export function startRecorder(api: RecorderPageApi): void {
   markOwnFrame();
   const state = createRecorderState();
   const layers = createLayers();
-  const session = createSession(state, api, () => bar.updateHudMode());
+  const session = createSession(state, api);
   const focus = createPageFocus(layers.contains);
   const hovers = createHovers(session);
   const inputs = createInputs(session);
@@ -32,8 +33,9 @@ export function startRecorder(api: RecorderPageApi): void {
     onCancel: end(api.cancel),
   });
   const duplicates = createDuplicates({ session, layers, focus, bar, onDropped: () => annotations.leavePage() });
-  const annotations = createAnnotations({ session, layers, focus, bar, hovers, inputs, duplicates });
-  const capture = createCapture({ session, layers, hovers, inputs, duplicates, annotations });
+  const notice = createNotice(layers);
+  const annotations = createAnnotations({ session, layers, focus, bar, hovers, inputs, duplicates, notice });
+  const capture = createCapture({ session, layers, hovers, inputs, duplicates, annotations, notice });
 
   function setAnnotationMode(on: boolean) {
     state.annotationMode = on;

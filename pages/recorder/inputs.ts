@@ -8,6 +8,11 @@ const longestValue = 20_000;
 const notTyped = /^(button|checkbox|color|file|hidden|image|radio|range|reset|submit)$/i;
 const nativeChoice =
   'select, input[type="date"], input[type="time"], input[type="month"], input[type="week"], input[type="datetime-local"]';
+/** Fields whose value is set with the pointer. */
+export const valueByPointer = 'input[type="range" i], input[type="color" i]';
+/** Fields whose value is chosen in a list or a picker of the browser. */
+export const ownChoice = `${nativeChoice}, ${valueByPointer}`;
+export const notRecordable = '网页的这个部分无法录制，刚才的操作不会写进技能';
 const toggles = 'input[type="checkbox" i], input[type="radio" i], [role="checkbox"], [role="radio"], [role="switch"]';
 
 /** The user's annotation of a field, made before typing into it. */
@@ -41,7 +46,8 @@ export function createInputs({ report, locate, describe, isSecret }: RecorderSes
   const composingInputs = new WeakSet<Element>();
   /** Fields in which the user typed and then made a choice; what the page then writes into them is the result of that choice. */
   const settledInputs = new WeakSet<Element>();
-  const valuesAtFocus = new WeakMap<Element, string>();
+  /** Fields in which the user has typed since they got the focus. What the page writes into them is not input. */
+  const typedInputs = new WeakSet<Element>();
   /** The UI context of the field being typed into, read once rather than for every letter. */
   let typing: { element: Element; ui: UiSnapshot | null; distinction: Partial<ElementLocator> } | undefined;
 
@@ -61,13 +67,12 @@ export function createInputs({ report, locate, describe, isSecret }: RecorderSes
     return annotation;
   }
 
-  function reportTextInput(element: unknown): boolean {
-    if (!isTextInputElement(element)) return false;
+  function reportValue(element: HTMLInputElement) {
     const recorded = recordedInputValue(element, typedValue(element));
     const signature = JSON.stringify(recorded);
-    if (lastReportedInputValues.get(element) === signature && !pendingFormAnnotations.has(element)) return false;
+    if (lastReportedInputValues.get(element) === signature && !pendingFormAnnotations.has(element)) return;
     const locator = locate(element);
-    if (!locator) return false;
+    if (!locator) return;
     const annotation = takeAnnotation(element);
     lastReportedInputValues.set(element, signature);
     if (typing?.element !== element) {
@@ -84,7 +89,9 @@ export function createInputs({ report, locate, describe, isSecret }: RecorderSes
       loadingBaseline: baselineFor(element),
       ...annotation,
     });
-    return true;
+  }
+  function reportTextInput(element: unknown) {
+    if (isTextInputElement(element)) reportValue(element);
   }
 
   function reportChosenFiles(input: HTMLInputElement) {
@@ -114,8 +121,7 @@ export function createInputs({ report, locate, describe, isSecret }: RecorderSes
   function flushInput(element: unknown) {
     // During a composition, the text before it has already been reported.
     if (!isTextInputElement(element) || composingInputs.has(element) || settledInputs.has(element)) return;
-    const isUntouched = !lastReportedInputValues.has(element) && valuesAtFocus.get(element) === typedValue(element);
-    if (!isUntouched) reportTextInput(element);
+    if (typedInputs.has(element)) reportValue(element);
   }
 
   return {
@@ -126,11 +132,14 @@ export function createInputs({ report, locate, describe, isSecret }: RecorderSes
     onInput({ target, isTrusted, isComposing }: InputEvent) {
       if (!isTrusted || isComposing || !isElement(target) || composingInputs.has(target)) return;
       settledInputs.delete(target);
+      typedInputs.add(target);
       reportTextInput(target);
     },
     // The browser doesn't mark the end of a composition as trusted, so its start decides.
     onCompositionStart({ target, isTrusted }: Event) {
-      if (isTrusted && isTextInputElement(target)) composingInputs.add(target);
+      if (!isTrusted || !isTextInputElement(target)) return;
+      composingInputs.add(target);
+      typedInputs.add(target);
     },
     onCompositionEnd({ target }: Event) {
       if (isElement(target) && composingInputs.delete(target)) reportTextInput(target);
@@ -141,21 +150,21 @@ export function createInputs({ report, locate, describe, isSecret }: RecorderSes
       if (!isTrusted && !(navigator.userActivation.isActive && target.matches(nativeChoice) && isHitTestVisible(target))) return;
       if (target.matches('select')) reportSelection(target as HTMLSelectElement);
       else if (target.matches('input[type="file" i]')) reportChosenFiles(target as HTMLInputElement);
+      else if (target.matches(valueByPointer)) reportValue(target as HTMLInputElement);
       else if (!settledInputs.has(target)) reportTextInput(target);
     },
-    /** Remembers a field's initial value, which doesn't count as input. */
     focused(element: unknown) {
       typing = undefined;
       if (!isTextInputElement(element)) return;
       isSecret(element); // mark it as secret now, in case the page later reveals the password
-      valuesAtFocus.set(element, typedValue(element));
+      typedInputs.delete(element);
     },
     flushFocusedInput: () => flushInput(focusedElement()),
     /** Called on a press outside the focused field, or a navigation or confirmation key, which may choose a suggestion or a date. */
     beforeChoice(pressed?: Element) {
       const field = focusedElement();
       if (!isTextInputElement(field) || field.matches(nativeChoice) || (pressed && field.contains(pressed))) return;
-      if (valuesAtFocus.has(field)) flushInput(field);
+      flushInput(field);
       settledInputs.add(field);
     },
     /** Called when the user edits the field again. */

@@ -50,8 +50,8 @@ export function createPageFocus(isToolElement: (node: Node | null) => boolean) {
     restoreRecordingPageFocus(clear = false) {
       const kept = recordingPageFocusSnapshot;
       if (clear) recordingPageFocusSnapshot = null;
-      // Don't restore a focus that never moved: the page would get focus events.
-      if (!kept?.target.isConnected || document.activeElement === kept.focused) return;
+      // Don't restore a focus that never moved, or the page would get focus events, nor one that the user has moved to another field.
+      if (!kept?.target.isConnected || document.activeElement === kept.focused || focusedElement()) return;
       try {
         kept.target.focus({ preventScroll: true });
         const { caret } = kept;

@@ -1,7 +1,7 @@
 import { isShown, recordedElement } from '../locator';
 import type { Inputs } from './inputs';
 import type { RecorderSession } from './session';
-import { floatingSurfaceOf } from './surfaces';
+import { isOnFloatingSurface } from './surfaces';
 
 /** Many lists select an option on mouse down or up, and are removed before the browser can send a click. */
 export function createPressedChoices({ report, describe }: RecorderSession, { baselineFor }: Pick<Inputs, 'baselineFor'>) {
@@ -21,7 +21,7 @@ export function createPressedChoices({ report, describe }: RecorderSession, { ba
       flush();
       const element = recordedElement(target);
       pressed = undefined;
-      if (!element || !floatingSurfaceOf(element)) return;
+      if (!element || !isOnFloatingSurface(element)) return;
       const step = { type: 'click' as const, ...describe(element), loadingBaseline: baselineFor(element) };
       pressed = { element, isReleased: false, record: () => report(step) };
     },

@@ -31,6 +31,8 @@ export function questionOf({ item, anchors, remainingCount, auxiliaryError }: Re
   return {
     ...duplicatesFound(count, Math.max(1, item.matchedIndex + 1)),
     description: '这个选择会作为当前录制步骤的辅助定位信息。请选择只操作当前项，或对这些元素执行“批量操作”。',
-    summary: ['已验证的重复范围', item.sel.slice(0, 160), '该范围已在当前页面验证，包含本次选择的元素，可辅助后续定位和批量范围判断。'],
+    ...(item.sel && {
+      summary: ['已验证的重复范围', item.sel.slice(0, 160), '该范围已在当前页面验证，包含本次选择的元素，可辅助后续定位和批量范围判断。'],
+    }),
   };
 }

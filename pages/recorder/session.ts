@@ -23,8 +23,10 @@ export interface RecorderState {
 export interface RecorderSession {
   readonly state: RecorderState;
   readonly api: RecorderPageApi;
-  /** Sends one action and counts it. */
+  /** Sends one action. While a batch is being recorded, each one belongs to it. */
   report(event: Omit<RecordEvent, 'ts' | 'url'>): void;
+  /** The duplicates among which an element must be distinguished: those in its own item of the batch being recorded, else all. */
+  rivalsOf(element: Element, twins: Element[]): Element[];
   /** The locator of an element, without anything typed into a secret field. */
   locate(element: unknown): ElementLocator | null;
   /** Describes an element without asking the user: its locator, distinguished from duplicates, and the page around it. */
@@ -45,23 +47,30 @@ export function createRecorderState(): RecorderState {
   };
 }
 
-export function createSession(state: RecorderState, api: RecorderPageApi, onCount: () => void): RecorderSession {
+export function createSession(state: RecorderState, api: RecorderPageApi): RecorderSession {
   const { isSecret, withoutSecret } = createSecrets();
   const locate = (element: unknown) => withoutSecret(element, fingerprint(element));
+  function rivalsOf(element: Element, twins: Element[]) {
+    const { overCss } = state.activeIterationCapture ?? {};
+    const item = overCss ? element.closest(overCss) : null;
+    const rivals = item ? twins.filter(twin => item.contains(twin)) : twins;
+    return rivals.length > 1 ? rivals : [];
+  }
   return {
     state,
     api,
     isSecret,
     locate,
+    rivalsOf,
     describe(element) {
       const locator = locate(element);
       const twins = twinsOf(element, locator);
-      return { element: locator && { ...locator, ...distinctionOf(element, twins, locate) }, ui: uiSnapshot(element, twins) };
+      const distinction = distinctionOf(element, rivalsOf(element, twins), locate);
+      return { element: locator && { ...locator, ...distinction }, ui: uiSnapshot(element, twins) };
     },
     report(event) {
-      api.event({ ts: Date.now(), url: location.href, ...event });
-      state.stepCount++;
-      onCount();
+      const iteration = event.iteration ?? iterationContinuationEvidence(state);
+      api.event({ ts: Date.now(), url: location.href, ...event, ...(iteration && { iteration }) });
     },
   };
 }

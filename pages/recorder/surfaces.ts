@@ -3,10 +3,15 @@ import { clip, idOf, renderedTextOf } from '../locator';
 const surfaceRole = /^(menu|listbox|dialog|tree|grid)$/i;
 const surfaceWord = /popup|popover|popper|dropdown|drop-down|menu|overlay|picker|select-panel|filter-panel/i;
 
-export interface FloatingSurface {
-  element: Element;
-  /** Detected only by its CSS positioning. */
-  implicit: boolean;
+const isNamedSurface = (element: Element) =>
+  surfaceRole.test(element.getAttribute('role') ?? '') || surfaceWord.test(`${idOf(element)} ${element.getAttribute('class') ?? ''}`);
+
+/** The menus, popups and panels that contain a target. */
+export interface Surfaces {
+  /** Those with such a role or name, innermost first. */
+  named: Element[];
+  /** Without any of those: the innermost container that floats over the page. */
+  positioned?: Element;
 }
 
 /** Whether an element floats over the page, outside its layout. One that fills the window was not opened by a hover. */
@@ -17,16 +22,29 @@ function floats(element: Element): boolean {
   return width * height < (innerWidth * innerHeight) / 2;
 }
 
-/** The floating menu, popup or panel that contains a target. */
-export function floatingSurfaceOf(target: Element): FloatingSurface | null {
-  let named: Element | undefined;
-  let positioned: Element | undefined;
-  for (let node: Element | null = target; node && node !== document.body && node !== document.documentElement; node = node.parentElement) {
-    const names = `${idOf(node)} ${node.getAttribute('class') ?? ''}`;
-    if (!named && (surfaceRole.test(node.getAttribute('role') ?? '') || surfaceWord.test(names))) named = node;
-    if (!positioned && floats(node)) positioned = node;
-  }
-  return positioned ? { element: named ?? positioned, implicit: !named } : null;
+/** A target and what contains it, innermost first. */
+function containersOf(target: Element): Element[] {
+  const containers: Element[] = [];
+  for (let node: Element | null = target; node && node !== document.body && node !== document.documentElement; node = node.parentElement)
+    containers.push(node);
+  return containers;
+}
+
+export function surfacesOf(target: Element): Surfaces {
+  const containers = containersOf(target);
+  const named = containers.filter(isNamedSurface);
+  return { named, positioned: named.length ? undefined : containers.find(floats) };
+}
+
+export const isOnFloatingSurface = (target: Element) => containersOf(target).some(floats);
+
+/** The menus, popups and panels that the page shows, recognized by role or name. */
+export const shownSurfaces = (): Set<Element> =>
+  new Set(Array.from(document.getElementsByTagName('*')).filter(element => isNamedSurface(element) && isDisplayed(element)));
+
+function isDisplayed(element: Element): boolean {
+  const { width, height } = element.getBoundingClientRect();
+  return width > 0 && height > 0 && element.checkVisibility({ opacityProperty: true, visibilityProperty: true });
 }
 
 const uploadWord = /上传|导入|upload|import(?!an)/i; // not "important"

@@ -89,14 +89,15 @@ test('no page opens a file dialog, including one opened during the recording', a
 });
 
 test('text being typed in a frame when the recording ends is included', async () => {
-  const { active, capturing } = hand;
+  const { active, capturing, type } = hand;
   await open('/shop');
   await browser.ask(browserBridge.recordStart, { url: `${site.origin}/shop`, title: '商城' });
   await capturing();
   const frame = active().mainFrame.frames[0];
-  await frame.executeJavaScript(`inner.focus(); inner.value = '最后'`);
+  await frame.executeJavaScript(`inner.focus()`);
+  type('Last');
   const recording = await stop();
-  expect(recording.steps.at(-1)).toMatchObject({ type: 'input', value: '最后' });
+  expect(recording.steps.at(-1)).toMatchObject({ type: 'input', value: 'Last' });
   expect(await browser.ask(browserBridge.recordStop)).toEqual({ ok: false, error: '当前没有在录制' });
 });
 

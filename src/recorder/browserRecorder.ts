@@ -195,8 +195,7 @@ function listenToPages({ ipc, browser, state, holds, elapsed, pushState, enrollR
     if (!state.recording || !event || typeof event !== 'object' || !state.current.pages.has(page)) return;
     learnTitle(state.current, page);
     if (!takeEvent(state.current, event, page, elapsed())) return;
-    // The bar counts the events of its own document itself; send it the count for events from frames.
-    if (event.url !== page.getURL()) ipc.push(page, recorderPageBridge.onCount, state.current.steps.length);
+    ipc.push(page, recorderPageBridge.onCount, state.current.steps.length);
     pushState();
   }
 

@@ -1,6 +1,7 @@
 import { isRecord } from '../../common/looseValues';
+import { countRows } from '../../common/skill/batch';
 import { skillParamFields } from '../../common/skill/parameters';
-import type { SkillBatchItem, SkillBatchOutcome, SkillRunSummary, TraceEntry } from '../../common/skill/run';
+import type { SkillBatchItem, SkillBatchOutcome, TraceEntry } from '../../common/skill/run';
 import type { BrowserSkillSpec, Variables } from '../../common/skill/spec';
 import { textOf } from '../../common/skill/values';
 import type { SkillRun } from './skillRun';
@@ -40,12 +41,12 @@ export const notBegunItem = (index: number): SkillBatchItem => ({
   ...{ completedSteps: 0, failedSteps: 0, artifactCount: 0, artifacts: [] },
 });
 
-/** Names the rows by the first text that differs between them. */
+/** Names the rows by the first text that is different in each, else by one that is not always the same. */
 function withLabels(items: SkillBatchItem[], { flow: { spec }, conceal }: SkillRun): SkillBatchItem[] {
   const rows = batchRowsOf(spec);
   const texts = skillParamFields(spec).filter(({ type, secret }) => (type === 'string' || type === 'number') && !secret);
-  const [first, ...others] = rows;
-  const field = texts.find(({ name }) => others.some(row => textOf(row[name]) !== textOf(first[name]))) ?? texts[0];
+  const variety = texts.map(({ name }) => new Set(rows.map(row => textOf(row[name]))).size);
+  const field = texts[variety.indexOf(rows.length)] ?? texts[variety.findIndex(count => count > 1)] ?? texts[0];
   if (!field) return items;
   return items.map(item => ({ ...item, label: conceal(textOf(rows[item.index - 1]?.[field.name]).trim()).slice(0, longestLabel) }));
 }
@@ -64,31 +65,7 @@ export function withRowValues(batch: SkillBatchOutcome, run: SkillRun): SkillBat
   };
 }
 
-export function toBatchOutcome(done: SkillBatchItem[], run: SkillRun): SkillBatchOutcome {
-  const items = withLabels(done, run);
-  const succeeded = items.filter(({ ok }) => ok).length;
-  const notBegun = items.filter(item => item.notBegun).length;
-  return { total: items.length, succeeded, failed: items.length - succeeded - notBegun, ...(notBegun > 0 && { notBegun }), items };
-}
-
-/** In a batch, the outcome is determined by the rows, not by the steps. */
-export function withBatch(summary: SkillRunSummary, { total, succeeded, failed, notBegun = 0 }: SkillBatchOutcome): SkillRunSummary {
-  const isComplete = failed + notBegun === 0;
-  const { note } = summary.outcome;
-  const counts = [`${succeeded} 条成功`, failed > 0 && `${failed} 条失败`, notBegun > 0 && `${notBegun} 条没有执行`];
-  const rowsNote = isComplete ? `${succeeded} 条全部执行成功` : counts.filter(Boolean).join('，');
-  return {
-    ...summary,
-    status: isComplete ? summary.status : succeeded > 0 ? 'partial' : 'failed',
-    outcome: {
-      ...summary.outcome,
-      processedItems: total,
-      succeededItems: succeeded,
-      failedItems: failed,
-      note: isComplete && summary.status !== 'success' ? note : rowsNote,
-    },
-  };
-}
+export const toBatchOutcome = (items: SkillBatchItem[], run: SkillRun): SkillBatchOutcome => countRows(withLabels(items, run));
 
 /** Each row starts with the tabs that were open when the run began, without those that the previous row opened. */
 export async function resetBrowserTabsForNextBatchItem(run: SkillRun): Promise<void> {

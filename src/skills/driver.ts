@@ -1,5 +1,6 @@
 import { messageOf } from '../../common/looseValues';
 import { runsOtherSteps } from '../../common/skill/actions';
+import { withBatch } from '../../common/skill/batch';
 import {
   failurePolicyOf,
   isBlockingFailure,
@@ -11,15 +12,7 @@ import {
 } from '../../common/skill/run';
 import type { BrowserSkillStep, Variables } from '../../common/skill/spec';
 import { unverifiedNote } from '../../common/skill/verdict';
-import {
-  batchRowsOf,
-  notBegunItem,
-  resetBrowserTabsForNextBatchItem,
-  toBatchItem,
-  toBatchOutcome,
-  withBatch,
-  withRowValues,
-} from './batchRows';
+import { batchRowsOf, notBegunItem, resetBrowserTabsForNextBatchItem, toBatchItem, toBatchOutcome, withRowValues } from './batchRows';
 import { runAnyStep } from './controlFlow';
 import { downloadErrors } from './downloads';
 import { maybeEscalateFailedStep } from './escalation';

@@ -29,7 +29,7 @@ export function progressIntent(step: BrowserSkillStep): string {
 }
 
 const boundaries = new Set(['start', 'done', 'stopped', 'error']);
-const contextFields = ['stepId', 'index', 'total', 'action', 'intent'];
+const contextFields = ['stepId', 'index', 'total', 'action', 'intent', 'batchItem', 'batchCount'];
 
 interface Options {
   runId: string;

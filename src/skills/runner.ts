@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { WebContents } from 'electron';
 import type { LocatorProbeResult, PageAnswer, StepLocator } from '../../common/skill/pageOperations';
+import { browserBusy } from '../../common/skill/run';
 import type { BrowserSkillSpec } from '../../common/skill/spec';
 import type { BrowserViewFacade } from '../browser';
 import { batchRowsOf } from './batchRows';
@@ -60,7 +61,7 @@ function createBrowserRunner(browser: BrowserViewFacade, deps: SkillRunnerDeps) 
     isBusy: () => current !== undefined,
     /** `onStart` is called with the run before its first step. */
     async run(given: BrowserSkillSpec, options: SkillRunOptions = {}, onStart?: (run: SkillRun) => void): Promise<string> {
-      if (current) throw new Error('已有技能在执行，请稍候');
+      if (current) throw new Error(browserBusy);
       if (!Array.isArray(given?.steps)) throw new Error(invalidSpec);
       const spec = normalizeLegacyInteractionNavigations(normalizeLegacyLoopDialogChains(given));
       assertSupportedWorkflowSchema(spec);

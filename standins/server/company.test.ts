@@ -99,9 +99,11 @@ describe('team', () => {
     const { enterprise } = (await openServer()).signedIn('林晓');
     const { counts, departments } = await enterprise.listEmployeePickerDepartments();
     expect(counts).toEqual({ all: 33, unassigned: 1, resigned: 2, recent: 0 });
-    const online = departments.find(entry => entry.name === '电商运营部')!;
-    const found = await enterprise.listEmployeePickerEmployees({ scope: 'department', departmentId: online.id });
-    expect(found.total).toBe(online.employeeCount);
+    const centre = departments.find(entry => entry.name === '供应链中心')!;
+    const found = await enterprise.listEmployeePickerEmployees({ scope: 'department', departmentId: centre.id });
+    expect(found.total).toBe(centre.employeeCount);
+    // A department includes those below it.
+    expect(new Set(found.items.map(item => item.departmentName)).size).toBeGreaterThan(1);
     expect((await enterprise.listEmployeePickerEmployees({ scope: 'all', keyword: '采购' })).items).toHaveLength(2);
     expect((await enterprise.listEmployeePickerEmployees({ scope: 'all', page: 2, pageSize: 30 })).items).toHaveLength(3);
     await enterprise.saveEmployeePickerRecents(['employee-3', 'employee-9']);

@@ -2,11 +2,12 @@ import { execFileSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { onTestFinished } from 'vitest';
+import { expect, onTestFinished } from 'vitest';
 import { createCodeRepositoryService } from '../../src/code/publishing/codeRepository';
 import { createDesktopAgentJson } from '../../src/code/publishing/desktopAgentJson';
 import { code } from '../../standins/server/areas/code';
 import { codePublishing } from '../../standins/server/areas/code/publishing';
+import { codeReleases } from '../../standins/server/areas/code/releases';
 import { device } from '../../standins/server/areas/device';
 import { deviceHub } from '../../standins/server/areas/device/hub';
 import { openServer } from './server';
@@ -45,6 +46,12 @@ export async function openPlatform(options: Parameters<typeof openServer>[0] = {
     ...server,
     product,
     projectId: project.id,
+    /** Ends the build of the latest release at once, which would take some seconds. */
+    async finishBuild() {
+      const [release] = codeReleases(kit);
+      await fetch(`${origin}/operator/jobs/end`, { method: 'POST', body: new URLSearchParams({ id: release.jobId!, how: 'finish' }) });
+      await expect.poll(() => release.status).toBe('active');
+    },
     bindComputer(name: string) {
       const { token } = deviceHub(kit).addDevice({ userId: owner.userId, teamId: team.id, clientId: name, name, platform: '' });
       const apiJson = createDesktopAgentJson(() => origin);

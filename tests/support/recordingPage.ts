@@ -14,7 +14,7 @@ export async function record(page: Page, html: string, { annotates = false, capt
     window.sent = []; window.previews = []; window.heard = {};
     const hear = name => callback => { heard[name] = callback; };
     recorder.startRecorder({
-      query: async () => (${JSON.stringify(toggle)}), event: event => sent.push(event), hoverPreview: preview => previews.push(preview),
+      query: async () => (${JSON.stringify(toggle)}), event: event => heard.count(sent.push(event)), hoverPreview: preview => previews.push(preview),
       flushed: token => sent.push({ type: 'flushed', token }), stop: () => sent.push({ type: 'stop' }), cancel: () => sent.push({ type: 'cancel' }),
       onToggle: hear('toggle'), onAnnotationMode: hear('annotationMode'), onCount: hear('count'), annotationMode() {}, onFlush: hear('flush'),
     });`);

@@ -1,7 +1,7 @@
 import { createServer, type IncomingMessage, type OutgoingHttpHeaders } from 'node:http';
 import type { AddressInfo } from 'node:net';
 
-type Answer = string | { body?: string | Buffer; status?: number; headers?: OutgoingHttpHeaders; delayMs?: number };
+export type Answer = string | { body?: string | Buffer; status?: number; headers?: OutgoingHttpHeaders; delayMs?: number };
 
 export interface Site {
   origin: string;

@@ -6,7 +6,7 @@ import { isHitTestVisible, recordedElement } from '../../pages/locator';
 import { pick } from '../../pages/operations/candidates';
 import { createRecorderState, createSession } from '../../pages/recorder/session';
 
-const session = createSession(createRecorderState(), {} as RecorderPageApi, () => {});
+const session = createSession(createRecorderState(), {} as RecorderPageApi);
 const controls = 'a, button, input:not([type=hidden]), select, textarea, [role=button], label';
 
 /** The locator that a click would record for each control of the page, with its index in the document. */

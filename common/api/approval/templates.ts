@@ -117,6 +117,8 @@ export interface ApprovalTemplateSummary {
   draftVersionNo: number;
   /** Changes with every save. */
   draftRevision: number;
+  /** Who may start the approval; only in the list. */
+  visibilityMode?: ApprovalTemplateRules['visibility']['mode'];
 }
 
 export type ApprovalTemplateDraft = ApprovalTemplateSummary & ApprovalTemplateContent;

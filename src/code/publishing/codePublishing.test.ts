@@ -36,6 +36,7 @@ test('a published site opens, a new version replaces it, and an earlier one can 
     (await platform.product.listCodeReleases()).releases.filter(({ projectId }) => projectId === platform.projectId);
   expect(await publish()).toMatchObject({ success: true, version: 1, status: 'publishing', deploymentStarted: true });
   expect(progress).toHaveBeenCalledWith('e', { stream: 'release_submitted', projectId: platform.projectId, version: 1 });
+  await platform.finishBuild();
   const [release] = await releases();
   expect(release).toMatchObject({ status: 'active', releaseNotes: '第一版' });
   const site = async (path = '') => (await fetch(release.deploymentUrl + path)).text();
@@ -44,10 +45,12 @@ test('a published site opens, a new version replaces it, and an earlier one can 
 
   folder.write({ 'index.html': '<h1>第二版</h1>' });
   await publish();
+  await platform.finishBuild();
   expect(await site()).toBe('<h1>第二版</h1>');
   const rollBack = () => platform.product.rollbackCodeRelease(release.id, 'one-request');
   await rollBack();
   await rollBack(); // repeated after a lost response
+  await platform.finishBuild();
   expect(await site()).toBe('<h1>巡店</h1>');
   expect((await releases()).map(({ version, status }) => [version, status])).toEqual([
     [3, 'active'],
@@ -59,6 +62,7 @@ test('a published site opens, a new version replaces it, and an earlier one can 
 test('a colleague’s changes are merged before publishing, and a conflict blocks publishing until it is resolved', async () => {
   const { publish } = open();
   await publish();
+  await platform.finishBuild();
   const { projectId } = platform;
   const { repository } = platform.bindComputer('two');
   const colleague = makeFolder();
@@ -67,6 +71,7 @@ test('a colleague’s changes are merged before publishing, and a conflict block
   await repository.push({ cwd: colleague.path, projectId });
   folder.write({ 'other.html': '1' });
   expect(await publish()).toMatchObject({ success: true, version: 2 });
+  await platform.finishBuild();
   expect(folder.read('new.html')).toBe('新');
 
   await repository.pull({ cwd: colleague.path, projectId });

@@ -16,6 +16,7 @@ interface Options {
   onProgress(progress: Progress): void;
 }
 const sampleMs = 250;
+const incomplete = '安装包下载不完整，请重试';
 
 /** Streams an installer to a file, which appears only once it is complete. */
 export async function downloadFile(url: string, path: string, { fetch, fileSize = 0, onProgress }: Options) {
@@ -28,6 +29,13 @@ export async function downloadFile(url: string, path: string, { fetch, fileSize 
   let transferred = 0;
   let sample = { at: Date.now(), transferred };
 
+  async function* received(body: AsyncIterable<Uint8Array>) {
+    try {
+      yield* body;
+    } catch (cause) {
+      throw new Error(incomplete, { cause }); // the connection was lost
+    }
+  }
   async function* counted(body: AsyncIterable<Uint8Array>) {
     for await (const chunk of body) {
       yield chunk;
@@ -44,8 +52,8 @@ export async function downloadFile(url: string, path: string, { fetch, fileSize 
     }
   }
   try {
-    await pipeline(counted(response.body), createWriteStream(part));
-    if (total && total !== transferred) throw new Error('安装包下载不完整，请重试');
+    await pipeline(counted(received(response.body)), createWriteStream(part));
+    if (total && total !== transferred) throw new Error(incomplete);
     await rename(part, path);
   } catch (error) {
     await rm(part, { force: true });

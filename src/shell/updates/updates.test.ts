@@ -168,8 +168,15 @@ test('long downloads report their progress', async () => {
   expect(running[0]).toMatchObject({ transferred: 100, total: 400, bytesPerSecond: 333 });
 });
 
+const brokenBody = () =>
+  new ReadableStream({
+    start: controller => controller.enqueue(new Uint8Array(4)),
+    pull: controller => controller.error(new TypeError('terminated')),
+  });
+
 test.each([
-  ['one that breaks off', () => new Response('short', { headers: { 'content-length': '16' } }), '安装包下载不完整，请重试'],
+  ['one that ends too early', () => new Response('short', { headers: { 'content-length': '16' } }), '安装包下载不完整，请重试'],
+  ['a lost connection', () => new Response(brokenBody(), { headers: { 'content-length': '16' } }), '安装包下载不完整，请重试'],
   ['a refusal', () => new Response('', { status: 503 }), '下载安装包失败（503）'],
 ])('%s leaves the earlier installer, and the next try works', async (_case, answer, message) => {
   const { manager, download, served } = setUp('linux');

@@ -18,6 +18,7 @@ export {
   isTechnical,
   isUnanswered,
   postFormData,
+  readPublic,
   replacedSignIn,
   serverOrigin,
   setAuthToken,

@@ -97,6 +97,14 @@ export async function apiRequest<Answer = Record<string, unknown>>(path: string,
   throw error;
 }
 
+/** Reads something that the server offers to everybody. The sign-in isn't sent. */
+export async function readPublic<Answer>(path: string): Promise<Answer> {
+  const response = await fetch(serverOrigin + path);
+  const answer = await readJson(response);
+  if (!response.ok) throw new ApiError(answer, response.status);
+  return answer as Answer;
+}
+
 export async function fetchBlob(path: string): Promise<Blob> {
   const headers = withToken();
   const response = await fetch(serverOrigin + path, { headers });

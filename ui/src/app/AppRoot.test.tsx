@@ -45,11 +45,16 @@ test('the destination requested before a team switch opens once, and only in its
 test('pages of some sections stay mounted, a team’s menu entry opens outside the page, and a removed entry is closed', async () => {
   const shop = { id: 'shop', name: '商城', iconKey: 'storefront', iconUrl: '', url: 'https://shop.example', enabled: true };
   const menu = await enterpriseApi.getDesktopNav();
-  const getDesktopNav = vi.spyOn(enterpriseApi, 'getDesktopNav').mockResolvedValue({ ...menu, items: [shop as never] });
+  const getDesktopNav = vi
+    .spyOn(enterpriseApi, 'getDesktopNav')
+    .mockResolvedValue({ ...menu, items: [shop as never], hiddenBuiltinKeys: ['builtin:settings', 'builtin:tasks'] });
   render(<AppRoot />);
   const open = (name: string) => page.getByRole('navigation', { name: '主导航' }).getByRole('button', { name }).click();
   await open('AI浏览器');
   await expect.element(page.getByText('AI浏览器需要桌面端')).toBeVisible();
+  const entries = page.getByRole('navigation', { name: '主导航' });
+  await expect.element(entries.getByRole('button', { name: '设置' })).toBeVisible(); // nobody could bring it back
+  await expect.element(entries.getByRole('button', { name: '定时任务' })).not.toBeInTheDocument();
   await open('商城');
   await expect.element(page.getByRole('button', { name: '用浏览器打开' })).toBeVisible();
   expect(kept()).toEqual(['wubao hidden', 'browser hidden']);

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { type CodeAccess, type DesktopNavItem, enterpriseApi } from '../api';
 import { connection, useRecoveries } from '../host/connection';
-import { onDesktopNavUpdated } from '../host/menu/navigation';
+import { onDesktopNavUpdated, withoutAlwaysShown } from '../host/menu/navigation';
 import { repeat } from '../host/repeat';
 
 const accessEveryMs = 30_000;
@@ -84,7 +84,8 @@ export function useDesktopMenu(): DesktopMenu {
       const mine = ++newest;
       try {
         const { items = [], order, hiddenBuiltinKeys } = await connection.watch(enterpriseApi.getDesktopNav());
-        if (mine === newest) setMenu({ items: items.filter(item => item.enabled), order: order ?? [], hidden: hiddenBuiltinKeys ?? [] });
+        if (mine === newest)
+          setMenu({ items: items.filter(item => item.enabled), order: order ?? [], hidden: withoutAlwaysShown(hiddenBuiltinKeys) });
       } catch {
         if (mine === newest) setMenu(known => ({ ...known, items: known.items ?? [] }));
       }

@@ -26,12 +26,28 @@ export function serveTemplates(kit: ServerKit): void {
     return stored;
   }
 
+  /** The content of a complete template whose audience exists. */
+  function publishable(team: Team, sent: Partial<ApprovalTemplateContent> | undefined): ApprovalTemplateContent {
+    const content = checked(sent, templateProblem);
+    const { mode, departmentIds, archiveIds } = content.rules.visibility;
+    const isKnown = (records: { id: string; teamId: string }[]) => (id: string) =>
+      records.some(entry => entry.id === id && entry.teamId === team.id);
+    const unknown = [
+      ...departmentIds.filter(id => !isKnown(people.departments)(id)).map(id => `部门“${id}”`),
+      ...archiveIds.filter(id => !isKnown(people.employees)(id)).map(id => `员工档案“${id}”`),
+    ];
+    if (mode === 'selected' && unknown.length > 0)
+      throw new Refusal(400, `可见范围中的${unknown.join('、')}不存在，请核对 ID`, 'UNKNOWN_AUDIENCE');
+    return content;
+  }
+
   kit.serve(approvalTemplatesTable, {
     listApprovalTemplates: call => ({
       templates: templates
         .all(people.caller(call).team)
-        .map(({ id, name, groupKey, templateStatus, publishedVersionNo, draftVersionNo, draftRevision }) => {
-          return { id, name, groupKey, templateStatus, publishedVersionNo, draftVersionNo, draftRevision };
+        .map(({ id, name, groupKey, templateStatus, publishedVersionNo, draftVersionNo, draftRevision, published, rules }) => {
+          const visibilityMode = (published ?? { rules }).rules.visibility.mode;
+          return { id, name, groupKey, templateStatus, publishedVersionNo, draftVersionNo, draftRevision, visibilityMode };
         }),
     }),
     getApprovalTemplateDraft: call => answer(templates.find(people.caller(call).team, call.params.id)),
@@ -42,8 +58,9 @@ export function serveTemplates(kit: ServerKit): void {
       return answer(templates.change(team, id, { ...content, draftRevision: draftRevision + 1 }));
     },
     validateApprovalTemplate(call) {
-      templates.find(people.manager(call).team, call.params.id);
-      checked(call.body, templateProblem);
+      const { team } = people.manager(call);
+      templates.find(team, call.params.id);
+      publishable(team, call.body);
       return {};
     },
     publishApprovalTemplate(call) {
@@ -52,7 +69,7 @@ export function serveTemplates(kit: ServerKit): void {
       const { id, draftVersionNo, draftRevision, publishedVersionNo, templateStatus } = stored;
       return answer(
         templates.change(team, id, {
-          published: checked(stored, templateProblem),
+          published: publishable(team, stored),
           publishedVersionNo: draftVersionNo,
           draftVersionNo: draftVersionNo + 1,
           draftRevision: draftRevision + 1,

@@ -13,8 +13,9 @@ import { codeTable } from '../../../../common/api/code';
 import { type Caller, company, type Team } from '../../company';
 import { Refusal, type ServerKit } from '../../kit';
 import { pageOf } from '../../paging';
+import { isPublic } from '../code/publicAccess';
 import { codeReleases } from '../code/releases';
-import { withTicket } from './hostedPages';
+import { isBrowser, withTicket } from './hostedPages';
 import { addressIn, everybody, teamCatalog } from './teamCatalog';
 
 export function serveCatalog(kit: ServerKit) {
@@ -64,6 +65,8 @@ function serveMembers(kit: ServerKit) {
     createCodeRuntimeSession(call) {
       const caller = people.caller(call);
       const application = catalog.enter(caller, codeAppPrefix + call.params.applicationId);
+      if (isBrowser(call) && !isPublic(kit, application.id))
+        throw new Refusal(403, '该应用仅限在桌面端打开', 'CUSTOM_APP_DESKTOP_REQUIRED');
       const release = codeReleases(kit).find(({ projectId, status }) => projectId === application.id && status === 'active')!;
       const url = addressIn(application, call.body?.url);
       const visit = { id: application.id, name: application.name, version: () => `v${release.version}` };

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { Caller } from '../../company';
-import { html, Refusal, Reply, type ServerKit } from '../../kit';
+import { type Call, html, Refusal, Reply, type ServerKit } from '../../kit';
 import { pictures } from './pictures';
 
 /** The application that a ticket grants access to. */
@@ -13,6 +13,9 @@ type Visit = Visited & { member: string; team: string; expiresAt: number };
 
 const ticketLifeMs = 60_000;
 const tickets = new Map<string, Visit>();
+
+/** Whether an ordinary browser is asking, not the product on the desktop. */
+export const isBrowser = ({ request }: Pick<Call, 'request'>) => /Mozilla(?!.*Electron)/.test(request.headers['user-agent'] ?? '');
 
 /** Makes a seeded path absolute. Seeds store only paths, because the server's port can change. */
 export const ownAddress = (kit: ServerKit, address: string) => (address.startsWith('/') ? kit.origin() + address : address);
@@ -44,7 +47,9 @@ export function serveHostedPages(kit: ServerKit) {
       const session = randomUUID();
       visits.set(session, granted);
       const location = query.size > 0 ? `${path}?${query}` : path;
-      return new Reply('', { status: 302, headers: { location, 'set-cookie': `visit=${session}; Path=${path}; HttpOnly` } });
+      // In a browser the page is in a frame of another site.
+      const cookie = `visit=${session}; Path=${path}; HttpOnly; SameSite=None; Secure; Partitioned`;
+      return new Reply('', { status: 302, headers: { location, 'set-cookie': cookie } });
     }
     const visit = visits.get(/\bvisit=([\w-]+)/.exec(request.headers.cookie ?? '')?.[1] ?? '');
     if (visit?.id !== params.id) return page('登录已过期', html`<main><h1>登录已过期</h1><p>请从“AI应用”重新打开。</p></main>`, 401);

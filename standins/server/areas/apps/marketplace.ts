@@ -7,13 +7,15 @@ import { matches, pageOf } from '../../paging';
 import { readStored } from '../../storage';
 import { publishedSites, siteFiles } from '../code/publishedSites';
 import { codeReleases } from '../code/releases';
-import { hostedAddress, ownAddress, withTicket } from './hostedPages';
+import { hostedAddress, isBrowser, ownAddress, withTicket } from './hostedPages';
 import { marketplaceCategories } from './seed';
 import { type Installation, type SharedApplication, type StoredVersion, sharedApplications, toSaasVersion } from './sharedApplications';
 import { addressIn, saasKey, teamCatalog } from './teamCatalog';
 
 /** What one opening of an application with a billable capability costs. */
 const creditsPerVisit = 5;
+/** Samples that may not be opened in an ordinary browser. */
+const desktopOnly = ['saas-survey'];
 
 export function serveMarketplace(kit: ServerKit) {
   serveListings(kit);
@@ -114,7 +116,7 @@ function serveListings(kit: ServerKit) {
   });
 }
 
-/** Deploys the version that an installation names; a failed upgrade leaves the earlier version running. */
+/** Deploys an installation's first version or its upgrade; a failed upgrade leaves the earlier version running. */
 function deployments(kit: ServerKit) {
   const shared = sharedApplications(kit);
   const desk = jobs(kit);
@@ -128,17 +130,18 @@ function deployments(kit: ServerKit) {
       for (const other of earlier) if (other.status === 'active') other.status = 'retired';
       attempt.status = 'active';
       installation.deploymentStatus = 'active';
+      installation.versionId = installation.upgradingTo ?? installation.versionId;
     } else {
       Object.assign(attempt, { status: 'failed', errorMessage: error });
-      if (installation.upgradingFrom) installation.versionId = installation.upgradingFrom;
-      else installation.deploymentStatus = 'failed';
+      if (!installation.upgradingTo) installation.deploymentStatus = 'failed';
     }
-    installation.upgradingFrom = undefined;
+    installation.upgradingTo = undefined;
     kit.records.save();
   }
 
   return (installation: Installation) => {
-    installation.history.unshift({ displayVersion: shared.toInstallation(installation).displayVersion, status: 'provisioning' });
+    const { displayVersion } = shared.versionOf(shared.applicationOf(installation), installation.upgradingTo ?? installation.versionId);
+    installation.history.unshift({ displayVersion, status: 'provisioning' });
     installation.jobId = desk.start('saas-deployment').id;
   };
 }
@@ -179,14 +182,15 @@ function serveInstances(kit: ServerKit) {
     upgradeSaasApplication(call) {
       const installation = find(people.manager(call), call);
       const { versionId, manifestHash } = call.body ?? {};
-      if (installation.versionId === versionId) return { installation: shared.toInstallation(installation) };
+      if ([installation.versionId, installation.upgradingTo].includes(versionId))
+        return { installation: shared.toInstallation(installation) };
       const { version } = shared.updateOf(installation) ?? {};
       if (!version || version.id !== versionId) throw new Refusal(409, '没有可升级的这个版本，请刷新后重试', 'VERSION_UNAVAILABLE');
       checkConfirmed(version, manifestHash);
-      if (installation.upgradingFrom || installation.deploymentStatus === 'provisioning')
+      if (installation.upgradingTo || installation.deploymentStatus === 'provisioning')
         throw new Refusal(409, '应用正在部署，请稍后再升级', 'DEPLOYMENT_RUNNING');
       const running = installation.deploymentStatus === 'active';
-      Object.assign(installation, running ? { upgradingFrom: installation.versionId } : { deploymentStatus: 'pending' }, { versionId });
+      Object.assign(installation, running ? { upgradingTo: versionId } : { deploymentStatus: 'pending', versionId });
       if (running) deploy(installation);
       kit.records.save();
       return { installation: shared.toInstallation(installation) };
@@ -203,6 +207,8 @@ function serveInstances(kit: ServerKit) {
       const caller = people.caller(call);
       const installation = find(caller, call);
       const application = catalog.enter(caller, saasKey(installation.id));
+      if (isBrowser(call) && desktopOnly.includes(installation.appId))
+        throw new Refusal(403, '该应用仅限在桌面端打开', 'SAAS_APP_DESKTOP_REQUIRED');
       if (installation.deploymentStatus !== 'active') throw new Refusal(409, '应用尚未部署完成', 'NOT_DEPLOYED');
       if (application.updateRequired) throw new Refusal(409, '开发者要求强制升级后才能继续使用', 'UPDATE_REQUIRED');
       const version = shared.versionOf(shared.applicationOf(installation), installation.versionId);

@@ -48,9 +48,10 @@ export interface Installation {
   appId: string;
   teamId: string;
   teamName: string;
+  /** The version that runs, or that the first deployment will run. */
   versionId: string;
-  /** The version that ran before an upgrade which is still under way. */
-  upgradingFrom?: string;
+  /** The version that replaces it once its deployment has succeeded. */
+  upgradingTo?: string;
   status: SaasInstallationStatus;
   deploymentStatus: SaasDeploymentStatus;
   jobId?: string;

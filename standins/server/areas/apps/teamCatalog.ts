@@ -64,7 +64,7 @@ export function teamCatalog(kit: ServerKit) {
         installationStatus: status,
         deploymentStatus,
         deploymentError: deploymentStatus === 'failed' ? history[0]?.errorMessage : undefined,
-        upgradeInProgress: installation.upgradingFrom !== undefined,
+        upgradeInProgress: installation.upgradingTo !== undefined,
         availableVersion: update && toSaasVersion(update.version),
       };
     });

@@ -35,14 +35,14 @@ export function compileRecording(recording: Recording): BrowserSkillSpec {
       continue;
     }
     // The loop handles pagination and repeats its body on each page, so steps recorded on later pages are skipped.
-    isHandledByLoop = !!loop && !!iteration?.continuation && (!!loop.until || turnsPage(step, loop.over?.css ?? ''));
+    isHandledByLoop = !!loop && isInBatch(step) && (!!loop.until || turnsPage(step, loop.over?.css ?? ''));
     if (isHandledByLoop) {
       if (loop && element) loop.until ??= { next: toNextLocator(element) };
       continue;
     }
     if (iteration?.requested && iteration.over.css) {
       loop = add({ action: 'forEach', intent: '批量操作', over: { css: iteration.over.css }, body: [] });
-    } else if (!iteration?.continuation) loop = undefined;
+    } else if (!isInBatch(step)) loop = undefined;
 
     const isInItem = loop && element && (iteration?.requested || isInListItem(step, loop.over?.css ?? ''));
     const locate = (use: Use = 'act') => (!element ? undefined : isInItem ? toItemLocator(element, use) : toStepLocator(element, use));
@@ -83,6 +83,11 @@ export function compileRecording(recording: Recording): BrowserSkillSpec {
 const sameElement = (one: RecordedStep, other: RecordedStep | undefined) =>
   !!one.element && one.element.cssSelector === other?.element?.cssSelector && one.element.frameUrl === other.element.frameUrl;
 
+/** Kinds of steps that are recorded without saying whether they belong to the batch. */
+const unmarked = new Set<RecordedStep['type']>(['navigate', 'tab', 'key', 'drag', 'visualClick']);
+/** Whether a step belongs to the batch that is open, which lasts until the user ends it. */
+const isInBatch = ({ type, iteration }: RecordedStep) => !iteration?.endBefore && (iteration?.continuation === true || unmarked.has(type));
+
 /** Drops steps that only prepare the next one. */
 function withoutPreparatorySteps(steps: RecordedStep[]): RecordedStep[] {
   return steps.filter((step, index) => {
@@ -95,7 +100,7 @@ function withoutPreparatorySteps(steps: RecordedStep[]): RecordedStep[] {
     }
     // Scrolling inside a batch is not needed: each step scrolls its own target into view.
     if (step.type === 'scroll' && !step.nodeAction)
-      return !steps.slice(index).find(({ type }) => type !== 'scroll')?.iteration?.continuation;
+      return !step.iteration?.continuation && !steps.slice(index).find(({ type }) => type !== 'scroll')?.iteration?.continuation;
     if (step.type !== 'navigate' || step.navigationEffect || !before) return true;
     // Drop the navigation of a new tab, and redirects.
     return before.type !== 'tab' && !isRedirect(step, before);
@@ -187,8 +192,8 @@ function compileStep(step: RecordedStep, locate: Locate, addParameter: AddParame
 }
 
 /** A click on a checkbox compiles to its new state, so that a replay doesn't untick a box that is already ticked. */
-function compileClick({ element }: RecordedStep, locate: Locate): Draft {
-  const wantChecked = element ? stateAfterClick(element) : undefined;
+function compileClick({ element, nodeAction }: RecordedStep, locate: Locate): Draft {
+  const wantChecked = element ? stateAfterClick(element, nodeAction === 'click') : undefined;
   const locator = locate();
   const name = nameOf(element);
   return {
@@ -198,10 +203,11 @@ function compileClick({ element }: RecordedStep, locate: Locate): Draft {
   };
 }
 
-function stateAfterClick({ tag, type, role, checked, checkedAfter }: ElementLocator): boolean | undefined {
-  // A native input has already changed when its click is recorded; a label or ARIA control has not.
+/** A click that was named in the menu is recorded after it took effect. Of the others, only a native input has changed by then. */
+function stateAfterClick({ tag, type, role, checked, checkedAfter }: ElementLocator, isRecordedAfter: boolean): boolean | undefined {
   if (tag === 'input') return type === 'checkbox' || type === 'radio' ? checkedAfter : undefined;
   if (typeof checked !== 'boolean') return undefined;
+  if (isRecordedAfter) return tag === 'label' || /^(checkbox|radio|switch)$/.test(role) ? checked : undefined;
   if (role === 'radio') return true;
   if (role === 'checkbox' || role === 'switch') return !checked;
   return tag === 'label' && !checked ? true : undefined;

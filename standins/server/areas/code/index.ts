@@ -3,6 +3,7 @@ import { type Caller, company } from '../../company';
 import { type Area, html, Refusal, type ServerKit } from '../../kit';
 import { matches, pageOf } from '../../paging';
 import { teamRecords } from '../../teamRecords';
+import { deviceHub } from '../device/hub';
 import { codeAccess } from '../team/codeAccess';
 import { developmentSessions } from './preview';
 import { codeProjects, type StoredProject } from './projects';
@@ -165,7 +166,11 @@ function serveDeletion(kit: ServerKit) {
   kit.operator.action('code-project/delete', ({ id }) => {
     const found = living().find(({ team, project }) => `${team.id}/${project.id}` === id);
     if (!found) return '应用不存在';
-    projects.change(found.team, found.project.id, { deletedAt: Date.now() });
+    const deletedAt = Date.now();
+    projects.change(found.team, found.project.id, { deletedAt });
+    const message = { type: 'code_project_deleted', projectId: found.project.id, projectName: found.project.name, deletedAt };
+    const hub = deviceHub(kit);
+    for (const device of hub.devices) if (device.teamId === found.team.id) hub.send(device.id, message);
     return `“${found.project.name}”已删除`;
   });
 }

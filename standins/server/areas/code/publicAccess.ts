@@ -12,11 +12,17 @@ interface Review {
   reason?: string;
 }
 
+const reviewsIn = ({ records }: ServerKit) => records.list<Review>('codePublicAccess');
+
+/** Whether people may open the application in an ordinary browser. */
+export const isPublic = (kit: ServerKit, projectId: string) =>
+  reviewsIn(kit).some(review => review.projectId === projectId && review.status === 'approved');
+
 /** The platform's review of applications that are to be opened in an ordinary browser. */
 export function servePublicAccess(kit: ServerKit) {
   const { records, operator } = kit;
   const { ofCaller } = codeProjects(kit);
-  const reviews = records.list<Review>('codePublicAccess');
+  const reviews = reviewsIn(kit);
   const reviewOf = (projectId: string) => reviews.find(review => review.projectId === projectId);
 
   function accessOf(projectId: string): CodeAppPublicAccess {

@@ -9,9 +9,13 @@ import { codeAccess } from '../team/codeAccess';
 import { code } from './index';
 import { siteFiles } from './publishedSites';
 import { codePublishing } from './publishing';
+import { codeReleases } from './releases';
 
 const areas = [codePublishing];
 const base = '/api/desktop-agent/code/projects/tea-orders';
+
+const endBuild = ({ kit, origin }: Awaited<ReturnType<typeof openServer>>, how: string) =>
+  fetch(`${origin}/operator/jobs/end`, { method: 'POST', body: new URLSearchParams({ id: codeReleases(kit)[0].jobId!, how }) });
 
 test('a published site survives a restart; a failed build leaves it unchanged', async () => {
   const data = mkdtempSync(join(tmpdir(), 'server-'));
@@ -34,6 +38,8 @@ test('a published site survives a restart; a failed build leaves it unchanged', 
     form.append('file', new Blob([new Uint8Array(zip)]));
     await fetch(credential.uploadUrl, { method: 'POST', body: form });
     await ask('/releases', { artifactUrl: credential.accessUrl, applicationType: 'static', sourceCommitSha: '' });
+    await endBuild(server, 'finish');
+    await expect.poll(async () => (await ask('/releases')).releases[0].status).not.toBe('publishing');
     return (await ask('/releases')).releases[0];
   }
   const { deploymentUrl } = await publish({ 'index.html': '首页', 'public/logo.svg': '<svg/>' });
@@ -71,6 +77,20 @@ test('only a member of the project with the publishing right can change its rele
     const init = { method: 'POST', headers: { authorization: `Bearer ${token}` } };
     expect((await fetch(`${origin}/api/desktop-agent/code/projects/origin-trace/${path}`, init)).status).toBe(403);
   }
+});
+
+test('a rollback takes its time: until it has ended nothing else is published, and a failed one changes nothing', async () => {
+  const server = await openServer({ areas: [code, ...areas] });
+  const { enterprise } = server.signedIn('林晓');
+  const releases = codeReleases(server.kit);
+  const earlier = releases.find(({ status }) => status === 'archived')!;
+  Object.assign(earlier, { artifactUrl: `${server.origin}/files/none/a.zip` });
+  const { release } = await enterprise.rollbackCodeRelease(earlier.id);
+  expect(release).toMatchObject({ version: 3, status: 'publishing', deploymentStatus: 'queued' });
+  await expect(enterprise.rollbackCodeRelease(earlier.id)).rejects.toThrow('当前应用正在发布，请等待本次发布完成后再试');
+  await endBuild(server, 'fail');
+  const states = releases.filter(({ projectId }) => projectId === earlier.projectId).map(({ status }) => status);
+  expect(states).toEqual(['failed', 'active', 'archived']);
 });
 
 test.each(['static', 'service'])('the %s starter application is built from its package, and reaches no file outside it', async kind => {

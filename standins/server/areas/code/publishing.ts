@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { type CodeDeployment, type CodeRelease, codeTable } from '../../../../common/api/code';
 import { company } from '../../company';
+import { type Job, jobs } from '../../jobs';
 import { type Area, type Call, Refusal, Reply, type ServerKit } from '../../kit';
 import { readStored, storeFile } from '../../storage';
 import { codeAccess } from '../team/codeAccess';
@@ -15,6 +16,13 @@ const project = '/api/desktop-agent/code/projects/:projectId';
 const maxArtifact = 100 * 1024 ** 2;
 const maxBundle = 1024 ** 3;
 const keptForRollback = 3;
+/** What a release is in from which percentage on. */
+const stages = [
+  [0, 'queued'],
+  [20, 'building'],
+  [60, 'deploying'],
+  [90, 'ready'],
+] as const;
 
 /** Publishing an application: its cloud code, its releases and their sites, and templates. */
 export const codePublishing: Area = kit => {
@@ -31,17 +39,34 @@ export const codePublishing: Area = kit => {
   const now = () => new Date().toISOString();
 
   const releasesOf = (projectId: string) => releases.filter(release => release.projectId === projectId);
-  function toRelease({ sitePort, artifactUrl: _artifact, ...release }: StoredRelease): CodeRelease {
+  function toRelease({ sitePort, artifactUrl: _artifact, jobId: _job, ...release }: StoredRelease): CodeRelease {
     const earlier = releasesOf(release.projectId).filter(({ status, artifactUrl }) => status === 'archived' && artifactUrl);
     const rollbackAvailable = earlier.slice(0, keptForRollback).some(({ id }) => id === release.id);
     return { ...release, rollbackAvailable, deploymentUrl: sitePort ? `http://127.0.0.1:${sitePort}/` : '' };
   }
 
-  /** Serves the pages of a package; its own programs are never run here. */
-  async function deploy(release: StoredRelease, deployment: Partial<CodeDeployment>) {
+  const desk = jobs(kit);
+  desk.kind('code-release', { title: '发布应用', seconds: 4, failure: '构建失败：依赖没有安装成功', onChange: advance });
+
+  /** Starts to build a package; the release goes live, or fails, when that has ended. */
+  function deploy(release: StoredRelease, deployment: Partial<CodeDeployment>) {
     const { artifactUrl = '', applicationType = '', sourceSubdir = '', dockerfilePath = '', port = 0, sourceCommitSha = '' } = deployment;
     Object.assign(release, { artifactUrl, applicationType, sourceSubdir, dockerfilePath, port, sourceCommitSha });
-    const failure = await show(release).catch((error: Error) => `发布包无法构建：${error.message}`);
+    Object.assign(release, { status: 'publishing', deploymentStatus: 'queued', deploymentError: undefined });
+    release.jobId = desk.start('code-release').id;
+    records.save();
+    return release;
+  }
+  async function advance({ id, status, progress, error }: Job) {
+    const release = releases.find(({ jobId }) => jobId === id);
+    if (!release) return;
+    if (status !== 'running') return finish(release, error);
+    release.deploymentStatus = stages.findLast(([from]) => progress >= from)![1];
+    records.save();
+  }
+  /** Serves the pages of a package; its own programs are never run here. */
+  async function finish(release: StoredRelease, error = '') {
+    const failure = error || (await show(release).catch((error: Error) => `发布包无法构建：${error.message}`));
     if (failure) Object.assign(release, { status: 'failed', deploymentStatus: 'failed', deploymentError: failure });
     else {
       for (const other of releasesOf(release.projectId)) if (other.status === 'active') other.status = 'archived';
@@ -49,7 +74,6 @@ export const codePublishing: Area = kit => {
       publicAccess.reviewAgain(release.projectId);
     }
     records.save();
-    return release;
   }
   async function show(release: StoredRelease) {
     const { content } = readStored(kit, release.artifactUrl ?? '');
@@ -68,12 +92,14 @@ export const codePublishing: Area = kit => {
       );
 
   function addRelease(projectId: string, releaseNotes: string) {
+    if (releasesOf(projectId).some(({ status }) => status === 'publishing'))
+      throw new Refusal(409, '当前应用正在发布，请等待本次发布完成后再试', 'RELEASE_RUNNING');
     const release: StoredRelease = {
       id: randomUUID(),
       projectId,
       version: Math.max(0, ...releasesOf(projectId).map(({ version }) => version)) + 1,
       status: 'publishing',
-      deploymentStatus: 'building',
+      deploymentStatus: 'created',
       hostingProvider: 'vivor',
       hostingDeploymentId: randomUUID(),
       releaseNotes,
@@ -94,10 +120,8 @@ export const codePublishing: Area = kit => {
     const deployment = call.body ?? {};
     if (deployment.sourceCommitSha !== (await repositories.headOf(id)))
       throw new Refusal(409, '云端代码已有更新，请先同步应用代码', 'CODE_REPOSITORY_SYNC_REQUIRED');
-    const release = addRelease(id, String(deployment.releaseNote ?? ''));
-    const answer = { release: toRelease(release), deploymentStarted: true };
-    await deploy(release, deployment);
-    return answer;
+    const release = deploy(addRelease(id, String(deployment.releaseNote ?? '')), deployment);
+    return { release: toRelease(release), deploymentStarted: true };
   });
   kit.on(`GET ${project}/releases`, call => {
     const { id } = ofDevice(call).project;
@@ -126,19 +150,21 @@ export const codePublishing: Area = kit => {
     },
     checkCodeRelease(call) {
       const release = toRelease(releaseOf(call));
-      return { release, checked: { status: release.deploymentStatus ?? 'building' } };
+      // While it waits for approval, a built release isn't live yet.
+      const isWaiting = release.status === 'publishing' && release.deploymentStatus === 'ready';
+      return { release, checked: { status: isWaiting ? 'deploying' : (release.deploymentStatus ?? 'building') } };
     },
-    async deployCodeRelease(call) {
+    deployCodeRelease(call) {
       const release = releaseOf(call);
       // A repeated request must not replace the package of a version that has been online.
       const deploymentStarted = release.status === 'failed';
-      if (deploymentStarted) await deploy(release, call.body ?? {});
+      if (deploymentStarted) deploy(release, call.body ?? {});
       return { release: toRelease(release), deploymentStarted };
     },
-    async rollbackCodeRelease(call) {
+    rollbackCodeRelease(call) {
       const earlier = releaseOf(call);
       if (!toRelease(earlier).rollbackAvailable) throw new Refusal(409, '该版本不能回滚', 'ROLLBACK_UNAVAILABLE');
-      return { release: toRelease(await deploy(addRelease(earlier.projectId, `回滚到 v${earlier.version}`), earlier)) };
+      return { release: toRelease(deploy(addRelease(earlier.projectId, `回滚到 v${earlier.version}`), earlier)) };
     },
   });
 };

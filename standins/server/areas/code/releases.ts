@@ -1,7 +1,12 @@
 import type { CodeDeployment, CodeRelease } from '../../../../common/api/code';
 import type { ServerKit } from '../../kit';
 
-export type StoredRelease = Omit<CodeRelease, 'deploymentUrl' | 'rollbackAvailable'> & Partial<CodeDeployment> & { sitePort?: number };
+export type StoredRelease = Omit<CodeRelease, 'deploymentUrl' | 'rollbackAvailable'> &
+  Partial<CodeDeployment> & {
+    sitePort?: number;
+    /** The job that builds it. */
+    jobId?: string;
+  };
 
 /** The releases of all projects, newest first. */
 export const codeReleases = ({ records }: ServerKit) => records.list<StoredRelease>('codeReleases', seededReleases);

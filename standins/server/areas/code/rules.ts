@@ -71,13 +71,15 @@ const introduction = (name: string) => `<!doctype html>
 `;
 
 function planOwnWish(wish: string): Plan | undefined {
-  const name = /[「“"']([^」”"']+)[」”"']/.exec(wish)?.[1] ?? '小应用';
+  const name = /[「“"']([^」”"']+)[」”"']/.exec(wish)?.[1] ?? /[做写建发]一个(.{2,12}?)(?:[，。,.！!\s]|$)/.exec(wish)?.[1] ?? '小应用';
   const steps: Step[] = [];
   const ends: ((answers: string[]) => string)[] = [];
   const write = (path: string, content: (answers: string[]) => string) =>
     steps.push({ tool: /write_file$/, input: answers => ({ path, content: content(answers) }) });
 
-  if (/(做|写|开发|创建|新建|搭建).*(应用|工具|页面|网站|系统)/.test(wish)) {
+  const state = planState(wish);
+  if (state) return state;
+  if (/(做|写|开发|创建|新建|搭建).*(应用|工具|页面|网站|系统|清单|表|看板|小程序)/.test(wish)) {
     const options = Object.keys(colours).map(label => ({ label }));
     const question = { id: 'colour', question: `“${name}”用什么主题色？`, options, type: 'single' };
     steps.push({ tool: /ask_user_questions$/, input: () => ({ questions: [question] }) });
@@ -86,7 +88,11 @@ function planOwnWish(wish: string): Plan | undefined {
     steps.push({ tool: /run_terminal_command$/, input: () => ({ command: 'npm run build' }) });
     ends.push(([answer]) => `“${name}”已经写好，主题色是${chosenColour(answer)}。可以打开预览查看。`);
   } else if (/(改|换).*标题|标题.*(改|换)/.test(wish)) {
-    write('public/index.html', () => listPage(name, colours.蓝色));
+    const at = steps.length;
+    steps.push({ tool: /read_file$/, input: () => ({ path: 'public/index.html' }) });
+    write('public/index.html', answers =>
+      listPage(name, Object.values(colours).find(colour => answers[at]?.includes(colour)) ?? colours.蓝色),
+    );
     ends.push(() => `标题已经改为“${name}”。`);
   }
   if (/截图|看.*效果/.test(wish)) {
@@ -108,6 +114,39 @@ function planOwnWish(wish: string): Plan | undefined {
   }
   return steps.length > 0 ? { steps, tell: answers => ends.map(end => end(answers)).join('\n\n') } : undefined;
 }
+
+/** A sentence for each state of a run that the other requests don't lead to. */
+function planState(wish: string): Plan | undefined {
+  if (/计划/.test(wish)) {
+    const content = '1. 整理需要记录的内容\n2. 编写页面\n3. 构建并预览';
+    const present = { tool: /present_plan$/, input: () => ({ title: '实施计划', content }) };
+    return { steps: [present], tell: ([answer]) => `收到你对计划的答复：${answer}` };
+  }
+  if (/子任务|分头/.test(wish)) {
+    const spawn = (description: string, prompt: string): Step => ({ tool: /spawn_subagent$/, input: () => ({ description, prompt }) });
+    const wait: Step = {
+      tool: /wait_commands_or_subagents$/,
+      input: answers => ({ task_ids: answers.flatMap(answer => /subagent_id: (\S+)/.exec(answer)?.[1] ?? []) }),
+    };
+    const steps = [spawn('查看文件', '列出文件夹'), spawn('检查环境', '运行“sleep 5; node --version”'), wait];
+    return { steps, tell: answers => `两个子任务都结束了：\n\n${answers.at(-1)}` };
+  }
+  if (/轮次/.test(wish)) return { steps: Array.from({ length: 500 }, () => command('date')), tell: () => '检查完了。' };
+  if (/^继续执行/.test(wish)) return { steps: [command('date')], tell: () => '已经接着做完。' };
+  return undefined;
+}
+
+/** What a code task understands without a model. */
+export const codeSentences = [
+  '做一个“待办”应用',
+  '把标题改成“值班表”',
+  '截图看看效果',
+  '同步代码',
+  '发布，说明：第一版',
+  '先给我一个计划',
+  '分头查看文件和环境',
+  '反复检查，直到用完轮次',
+];
 
 /** The texts of the tool results among the messages. */
 export const toolAnswers = (messages: ChatMessage[]) =>

@@ -1,7 +1,7 @@
 // Scripted responses used without a model, enough to watch an agent work. Keywords in the request select from the tools
 // that the agent offers, and the final response reports their results.
 
-import { codeWish, planCodeTask, toolAnswers } from '../code/rules';
+import { codeSentences, codeWish, planCodeTask, toolAnswers } from '../code/rules';
 import { nextPageStep } from './pageRules';
 
 interface ToolCall {
@@ -110,8 +110,11 @@ export function answerByRules(messages: ChatMessage[], tools: ChatTool[]): Answe
 
   const earlier = messages.slice(0, lastUser).findLast(message => message.role === 'user');
   if (/刚才|上一/.test(wish) && earlier) return say(`你刚才说的是：“${textOf(earlier)}”。`);
+  const refusal = '开发服务器没有接入模型，这是固定的回答。';
+  if (wish !== prompt)
+    return say(`收到：“${wish.slice(0, 200)}”。${refusal}可以试试：\n\n${codeSentences.map(line => `- ${line}`).join('\n')}`);
   const abilities = tools.length ? '可以让我列出文件夹、写文件、读文件、截图、运行“命令”或打开网址。' : '';
-  return say(`收到：“${wish.slice(0, 200)}”。开发服务器没有接入模型，这是固定的回答。${abilities}`);
+  return say(`收到：“${wish.slice(0, 200)}”。${refusal}${abilities}`);
 }
 
 function tellResult(skill: Skill, part: string, result: string) {

@@ -9,13 +9,15 @@ import {
   type HrLinkedAccount,
   validateArchivePayload,
 } from '../../../../common/api/hr';
+import { beijingDay } from '../../beijingDay';
 import { type Company, company, type Employee } from '../../company';
 import { Refusal, type ServerKit } from '../../kit';
 import { teamRecords } from '../../teamRecords';
 import { seedArchives, tagSeeds } from './archiveSeed';
 
 type Team = { id: string };
-type StoredArchive = HrEmployeeArchivePayload & { id: string };
+/** A deleted archive is kept, with its employee, for the reports about the time before. */
+type StoredArchive = HrEmployeeArchivePayload & { id: string; deleted?: { on: string; employee: Employee } };
 export type StoredTag = Omit<HrEmployeeTag, 'employeeCount'>;
 type SentArchive = Partial<HrEmployeeArchivePayload> & { departmentLeaderReplacementConfirmed?: boolean };
 
@@ -31,8 +33,15 @@ export function employeeArchives(kit: ServerKit) {
 function createStore(kit: ServerKit) {
   const people = company(kit);
   const rows = teamRecords<StoredArchive>(kit, 'hr-archives', '员工档案', { seed: () => seedArchives(people) });
+  const existing = (team: Team) => rows.all(team).filter(row => !row.deleted);
   const tags = teamRecords<StoredTag>(kit, 'hr-tags', '员工分类', { seed: tagSeeds });
   let attendanceRuleOf: (team: Team, archiveId: string) => string | undefined = () => undefined;
+
+  function findStored(team: Team, id: string): StoredArchive {
+    const row = rows.find(team, id);
+    if (row.deleted) throw new Refusal(404, '员工档案不存在或已被删除', 'NOT_FOUND');
+    return row;
+  }
 
   /** Departments, accounts and categories can be changed or deleted at any time, so an archive is returned with their current state. */
   function present(team: Team, stored: StoredArchive): HrEmployeeArchive {
@@ -56,10 +65,20 @@ function createStore(kit: ServerKit) {
 
   return {
     tags,
-    all: (team: Team) => rows.all(team).map(row => present(team, row)),
+    all: (team: Team) => existing(team).map(row => present(team, row)),
+
+    /** The employees whose archives were deleted, as they were then. */
+    deletedEmployees: (team: Team) => rows.all(team).flatMap(row => row.deleted?.employee ?? []),
+
+    /** The ids of the archives in a category, deleted ones included. */
+    idsInCategory: (team: Team, tagId: string) =>
+      rows
+        .all(team)
+        .filter(row => row.tagIds.includes(tagId))
+        .map(row => row.id),
 
     find(team: Team, id: string): HrEmployeeArchive {
-      const archive = present(team, rows.find(team, id));
+      const archive = present(team, findStored(team, id));
       const ruleName = attendanceRuleOf(team, id);
       return ruleName ? { ...archive, employment: { ...archive.employment, attendanceRule: { ruleName } } } : archive;
     },
@@ -67,8 +86,16 @@ function createStore(kit: ServerKit) {
     careerStartOf: ({ id, teamId }: Employee) =>
       rows.all({ id: teamId }).find(row => row.id === id)?.employment.careerStartDate || undefined,
 
-    /** The last day of an employee who has resigned. */
-    resignationDateOf: ({ id, teamId }: Employee) => rows.all({ id: teamId }).find(row => row.id === id)?.employment.resignationDate,
+    /** The last days of work and of pay of everybody who has left; no day means that it isn't known. */
+    lastDays(team: Team) {
+      const left = rows.all(team).filter(({ employment, deleted }) => deleted || employment.employmentStatus === 'resigned');
+      return new Map(
+        left.map(({ id, employment: { employmentStatus, resignationDate = '', finalPayrollDate }, deleted }) => [
+          id,
+          { work: employmentStatus === 'resigned' ? resignationDate : deleted!.on, pay: finalPayrollDate || resignationDate },
+        ]),
+      );
+    },
 
     /** The attendance area registers here how to look up an employee's clock-in rule. */
     nameAttendanceRules(nameOf: typeof attendanceRuleOf) {
@@ -77,9 +104,9 @@ function createStore(kit: ServerKit) {
 
     /** Creates an archive, or replaces the one with the given id; returns its id. */
     save(team: Team, sent: SentArchive, id?: string): string {
-      const before = id === undefined ? undefined : rows.find(team, id);
+      const before = id === undefined ? undefined : findStored(team, id);
       const archive = toStored(people, team, sent, id ?? randomUUID());
-      const others = rows.all(team).filter(row => row !== before);
+      const others = existing(team).filter(row => row !== before);
       checkArchive(archive, others, before);
       takeOverDepartments(people, archive, others, sent.departmentLeaderReplacementConfirmed === true);
       if (before) rows.all(team)[rows.all(team).indexOf(before)] = archive;
@@ -90,9 +117,11 @@ function createStore(kit: ServerKit) {
     },
 
     remove(team: Team, id: string) {
-      rows.remove(team, id);
+      const row = findStored(team, id);
       const index = people.employees.findIndex(employee => employee.id === id);
-      if (index >= 0) people.employees.splice(index, 1);
+      if (index >= 0) row.deleted = { on: beijingDay(Date.now()), employee: people.employees.splice(index, 1)[0] };
+      else rows.remove(team, id);
+      kit.records.save();
     },
   };
 }

@@ -2,13 +2,13 @@ import { type EmployeePickerItem, employeesTable } from '../../../../common/api/
 import { type Caller, company, type Employee } from '../../company';
 import type { Area } from '../../kit';
 import { matches, pageOf } from '../../paging';
+import { staffOf } from './staff';
 
 const mostRecents = 20;
 
 /** The employee archive as the pickers read it. */
 export const employees: Area = kit => {
   const people = company(kit);
-  const staffOf = ({ team }: Caller) => people.employees.filter(employee => employee.teamId === team.id);
   const departmentsOf = ({ team }: Caller) =>
     people.departments.filter(entry => entry.teamId === team.id).map(({ id, name, parentId }) => ({ id, name, parentId }));
   const recentsOf = ({ team, user }: Caller) => kit.records.list<string>(`recentEmployees/${team.id}/${user.id}`);
@@ -19,7 +19,7 @@ export const employees: Area = kit => {
 
   /** The employees whose ids still exist, in the given order. */
   function resolve(caller: Caller, ids: string[]): EmployeePickerItem[] {
-    const staff = new Map(staffOf(caller).map(employee => [employee.id, employee]));
+    const staff = new Map(staffOf(kit, caller.team).all.map(employee => [employee.id, employee]));
     return ids.flatMap(id => staff.get(id) ?? []).map(toItem);
   }
 
@@ -28,17 +28,17 @@ export const employees: Area = kit => {
 
     listEmployeePickerDepartments(call) {
       const caller = people.caller(call);
-      const working = staffOf(caller).filter(employee => employee.employmentStatus !== 'resigned');
+      const { all, working, isIn } = staffOf(kit, caller.team);
       const count = (fits: (employee: Employee) => boolean) => working.filter(fits).length;
       return {
         departments: departmentsOf(caller).map(entry => ({
           ...entry,
-          employeeCount: count(employee => employee.departmentId === entry.id),
+          employeeCount: count(employee => isIn(employee, [entry.id])),
         })),
         counts: {
           all: working.length,
           unassigned: count(employee => !employee.departmentId),
-          resigned: staffOf(caller).length - working.length,
+          resigned: all.length - working.length,
           recent: resolve(caller, recentsOf(caller)).length,
         },
       };
@@ -46,10 +46,11 @@ export const employees: Area = kit => {
 
     listEmployeePickerEmployees(call) {
       const { scope = 'all', departmentId, keyword } = call.filters;
-      const found = staffOf(people.caller(call))
+      const { all, isIn } = staffOf(kit, people.caller(call).team);
+      const found = all
         .filter(employee => (employee.employmentStatus === 'resigned') === (scope === 'resigned'))
         .filter(employee => scope !== 'unassigned' || !employee.departmentId)
-        .filter(employee => scope !== 'department' || employee.departmentId === departmentId)
+        .filter(employee => scope !== 'department' || isIn(employee, [departmentId ?? '']))
         .map(toItem)
         .filter(item => matches(keyword, item.realName, item.aliasName, item.employeeNo, item.departmentName, item.positionName));
       const { items, total, page } = pageOf(found, call, 50);

@@ -1,6 +1,7 @@
 import { beijingDay } from '../../beijingDay';
 import { company, type Employee } from '../../company';
 import { Refusal, type ServerKit } from '../../kit';
+import { employeeArchives } from './archiveStore';
 
 export type Team = { id: string };
 
@@ -10,6 +11,8 @@ export function staffOf(kit: ServerKit, team: Team) {
   const all = people.employees.filter(employee => employee.teamId === team.id);
   const departments = new Map(people.departments.filter(entry => entry.teamId === team.id).map(entry => [entry.id, entry]));
   const working = all.filter(employee => employee.employmentStatus !== 'resigned');
+
+  const deleted = employeeArchives(kit).deletedEmployees(team);
 
   /** In one of these departments or below it. */
   function isIn(employee: Employee, departmentIds: string[]): boolean {
@@ -21,8 +24,10 @@ export function staffOf(kit: ServerKit, team: Team) {
   return {
     all,
     working,
+    /** Their archives were deleted; reports about the time before still name them. */
+    deleted,
     isIn,
-    find: (id: string | undefined) => all.find(employee => employee.id === id),
+    find: (id: string | undefined) => [...all, ...deleted].find(employee => employee.id === id),
     departmentNameOf: (employee: Employee) => departments.get(employee.departmentId ?? '')?.name ?? '',
     /** Everybody who is in one of the departments or named alone, each once; by default only those who still work here. */
     chosen: (departmentIds: string[], archiveIds: string[], among = working) =>

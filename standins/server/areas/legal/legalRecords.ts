@@ -26,14 +26,15 @@ export function legalRecords(kit: ServerKit) {
 
   const subjectName = (team: Team, id: string) => subjects.all(team).find(subject => subject.id === id)?.name ?? '';
 
-  /** Validation shared by all legal records, on create and update. A record's subject can't change. */
+  /** Validation shared by all legal records, on create and update. A record keeps its subject until that is removed from the archive. */
   function check<Row extends { archiveSubjectId: string; attachments: unknown[] }>(
     { team }: Caller,
     fields: Partial<Row>,
     stored?: Row,
   ): Partial<Row> {
-    const archiveSubjectId = stored?.archiveSubjectId ?? fields.archiveSubjectId ?? '';
-    if (!stored && !subjectName(team, archiveSubjectId)) throw new Refusal(400, '请选择企业主体', 'SUBJECT_NOT_FOUND');
+    const known = [stored?.archiveSubjectId, fields.archiveSubjectId].find(id => id && subjectName(team, id));
+    const archiveSubjectId = known ?? stored?.archiveSubjectId;
+    if (archiveSubjectId === undefined) throw new Refusal(400, '请选择企业主体', 'SUBJECT_NOT_FOUND');
     if ((fields.attachments?.length ?? 0) > mostAttachments)
       throw new Refusal(400, `最多可添加 ${mostAttachments} 个附件`, 'TOO_MANY_FILES');
     return { ...fields, archiveSubjectId };

@@ -3,6 +3,7 @@ import { type MemberPatch, teamTable } from '../../../../common/api/team';
 import { type Caller, company } from '../../company';
 import { Refusal, type ServerKit } from '../../kit';
 import { matches, pageOf } from '../../paging';
+import { directorySync } from '../wecom/sync';
 import { teamManager } from './teamManager';
 
 /** Members with their roles and quotas, and the codes for joining the team and for binding WeChat. */
@@ -18,10 +19,22 @@ export function serveMembers(kit: ServerKit) {
     return member;
   }
 
+  const wecom = directorySync(kit);
+  /** Synchronised members belong to departments of WeCom, which are kept apart from the team's own. */
+  function toMember(member: (typeof people.members)[number]) {
+    const known = people.toMember(member);
+    const { departments, members } = wecom.of({ id: member.enterpriseId });
+    const places = members.filter(({ systemUserId }) => systemUserId === member.userId);
+    const synced = departments.filter(({ connectionId, wecomDepartmentId }) =>
+      places.some(place => place.connectionId === connectionId && place.departmentIds.includes(wecomDepartmentId)),
+    );
+    return { ...known, departmentNames: [...known.departmentNames, ...synced.map(({ name }) => name)] };
+  }
+
   kit.serve(teamTable, {
     listMembers(call) {
       const caller = people.caller(call);
-      const all = people.members.filter(member => member.enterpriseId === caller.team.id).map(people.toMember);
+      const all = people.members.filter(member => member.enterpriseId === caller.team.id).map(toMember);
       const members = all.filter(member => matches(call.filters.search, member.displayName, member.loginPhone, ...member.departmentNames));
       if (!call.filters.page) return { members };
       const { items, pagination } = pageOf(members, call);
@@ -38,7 +51,7 @@ export function serveMembers(kit: ServerKit) {
       Object.assign(member, Object.fromEntries(Object.entries(changes).filter(([, value]) => value !== undefined)));
       if (status) member.disabledReason = undefined;
       kit.records.save();
-      return { member: people.toMember(member) };
+      return { member: toMember(member) };
     },
 
     listRoles(call) {

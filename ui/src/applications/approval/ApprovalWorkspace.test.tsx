@@ -3,7 +3,7 @@ import { cdp } from 'vitest/browser';
 import { enterpriseApi } from '../../api';
 import { loseAnswer, mayBeSaved } from '../../testing/network';
 import { page, userEvent } from '../../testing/render';
-import { renderSignedIn } from '../../testing/signedIn';
+import { renderSignedIn, signInAs } from '../../testing/signedIn';
 import { ApprovalWorkspace } from './ApprovalWorkspace';
 
 const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
@@ -47,6 +47,25 @@ test('a template gets an amount branch, is refused while incomplete, and is publ
   expect(flow.edges.flatMap(edge => edge.condition ?? [])).toEqual([
     { fieldKey: form.fields[4].key, operator: 'greater_than', value: '5000' },
   ]);
+});
+
+test('a template for one department says so, and an unknown department is refused by name', async () => {
+  await signInAs();
+  await enterpriseApi.cloneApprovalBuiltin('seal');
+  const [{ id, name }] = (await enterpriseApi.listHrDepartments()).departments;
+  await renderSignedIn(<ApprovalWorkspace canManage />);
+  await expect.element(page.getByRole('row', { name: '用章' })).toHaveTextContent('全团队可见');
+  await inRow('用章', '编辑');
+  await page.getByRole('tab', { name: '规则设置' }).click();
+  await pick('适用范围', '指定部门和员工档案');
+  await field('部门 ID').fill(name);
+  await button('发布').click();
+  await see(`可见范围中的部门“${name}”不存在，请核对 ID`);
+  await field('部门 ID').fill(id);
+  await button('发布').click();
+  await see('已保存');
+  await button('返回模板列表').click();
+  await expect.element(page.getByRole('row', { name: '用章' })).toHaveTextContent('指定范围可见');
 });
 
 test('edits survive a lost response and a colleague’s save, and are discarded only after a confirmation', async () => {

@@ -36,7 +36,8 @@ export function AddSubjectDialog({
   const [name, setName] = useState('');
   const [code, setCode] = useState('');
   const [recognized, setRecognized] = useState<Partial<ArchiveProfileFields>>();
-  const [fills, setFills] = useState(false);
+  const [ticked, setTicked] = useState(false);
+  const fills = ticked && !!code.trim();
   const estimate = useQuote(fills ? fillScopes : [], quoteSubjectId);
   const { add, adding } = useAddSubject(onAdded);
   const reading = useScreenshotReading('enterprise-archive-intake', '企业信息识别失败', fields => {
@@ -94,7 +95,13 @@ export function AddSubjectDialog({
         />
         <TextField slotProps={raisedLabel} label="统一社会信用代码" value={code} onChange={event => setCode(event.target.value)} />
         <div>
-          <FormControlLabel label="智能补录" checked={fills} onChange={(_, on) => setFills(on)} control={<Checkbox size="small" />} />
+          <FormControlLabel
+            label="智能补录"
+            disabled={!code.trim()}
+            checked={fills}
+            onChange={(_, on) => setTicked(on)}
+            control={<Checkbox size="small" />}
+          />
           <Typography component="p" variant="caption" color={estimate.error ? 'error' : 'textSecondary'}>
             {fills ? price : '按统一社会信用代码查询工商信息、股东、主要人员与对外投资，会消耗算力'}
           </Typography>

@@ -4,8 +4,8 @@ import { enterpriseApi } from '../../api';
 import { Box, Button, Checkbox, NoticeAlert, OverlayFrame, Spinner, Typography, UpdateIcon, uiColors, useSave } from '../../kit';
 import { archiveData, useQuote } from './archiveData';
 
-/** The button 更新 with its dialog. Credits are spent only on a price that the user has seen and confirmed. */
-export function ArchiveUpdateDialog({ archiveSubjectId, disabled = false }: { archiveSubjectId: string; disabled?: boolean }) {
+/** The button 更新 with its dialog; an `obstacle` disables it and is its tooltip. Credits are spent only on a price that the user has seen and confirmed. */
+export function ArchiveUpdateDialog({ archiveSubjectId, obstacle }: { archiveSubjectId: string; obstacle?: string }) {
   const [open, setOpen] = useState(false);
   const [scopes, setScopes] = useState<BusinessDataScope[]>(['base', 'shareholders', 'investments']);
   // Outlives the dialog, so that confirming again after a lost response repeats the same request instead of paying twice.
@@ -17,9 +17,11 @@ export function ArchiveUpdateDialog({ archiveSubjectId, disabled = false }: { ar
   );
   return (
     <>
-      <Button variant="contained" startIcon={<UpdateIcon />} disabled={disabled || update.busy} onClick={() => setOpen(true)}>
-        更新
-      </Button>
+      <Box component="span" title={obstacle}>
+        <Button variant="contained" startIcon={<UpdateIcon />} disabled={!!obstacle || update.busy} onClick={() => setOpen(true)}>
+          更新
+        </Button>
+      </Box>
       {open && (
         <QuoteDialog
           subjectId={archiveSubjectId}

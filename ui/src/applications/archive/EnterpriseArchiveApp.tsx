@@ -16,6 +16,7 @@ import {
   ToneChip,
   uiColors,
   useRecord,
+  useRefresh,
 } from '../../kit';
 import { AddSubjectDialog } from './AddSubjectDialog';
 import { EnterpriseIcon } from './icons';
@@ -26,6 +27,7 @@ export function EnterpriseArchiveApp({ session }: { session: EnterpriseSession }
   const list = useRecord('archive-subjects', session.enterpriseId, async () => (await enterpriseApi.listArchiveSubjects()).subjects, {
     failureText: '企业档案加载失败',
   });
+  const refresh = useRefresh('archive-subjects');
   const [chosen, setChosen] = useState<{ id: string; startsEditing?: boolean }>();
   const [adding, setAdding] = useState(false);
   const subjects = list.value ?? [];
@@ -33,10 +35,10 @@ export function EnterpriseArchiveApp({ session }: { session: EnterpriseSession }
   const selectedId = selected?.id ?? session.enterpriseId;
   const canManage = session.isPlatformAdmin || isTeamAdmin(session);
 
-  // Update the list immediately, so that it is correct even if reloading it fails.
+  // Update the list immediately, so that it is correct even if reloading it fails. Legal compliance has a list of its own.
   function showList(next: ArchiveSubject[]) {
     list.set(next);
-    void list.reload();
+    refresh();
   }
   function showAdded(subject: ArchiveSubject, filled: boolean) {
     showList([...subjects.filter(({ id }) => id !== subject.id), subject]);

@@ -57,11 +57,21 @@ function LoadedPane({
     success: '企业已从档案列表移除',
     failure: '企业移除失败',
   });
+  const updateObstacle = edited
+    ? '请先保存或取消正在编辑的企业信息'
+    : stored.unifiedSocialCreditCode
+      ? undefined
+      : '请先在企业信息中填写统一社会信用代码';
   const removal = {
     label: '移除企业',
     danger: true,
     hidden: profile.isPrimary || !canEdit,
-    ask: { title: '移除企业', message: `确认将“${profile.name}”从档案列表移除吗？其工商资料与证照将不再显示。`, confirmText: '确认移除' },
+    ask: {
+      title: '移除企业',
+      message: `确认将“${profile.name}”从档案列表移除吗？其工商资料与证照将不再显示。`,
+      note: '法务合规中属于它的合同、产权和案件会保留，但需要重新选择企业主体。',
+      confirmText: '确认移除',
+    },
     async onClick() {
       const outcome = await remove.run();
       if (outcome.ok) props.onRemoved();
@@ -91,7 +101,7 @@ function LoadedPane({
           </Typography>
         </Box>
         <CommandButton command={removal} />
-        {canEdit && <ArchiveUpdateDialog archiveSubjectId={subjectId} disabled={!stored.unifiedSocialCreditCode || edited !== undefined} />}
+        {canEdit && <ArchiveUpdateDialog archiveSubjectId={subjectId} obstacle={updateObstacle} />}
       </Box>
       <Box
         sx={{

@@ -1,11 +1,14 @@
 import { expect, test, vi } from 'vitest';
-import { collaborationApi } from '../../api';
+import { collaborationApi, enterpriseApi } from '../../api';
 import { enterWhileComposing, paste, picture } from '../../testing/files';
 import { failOnce, loseAnswer, mayBeSaved, sendAnyway } from '../../testing/network';
 import { later, page, until, userEvent } from '../../testing/render';
-import { meanwhile, renderSignedIn } from '../../testing/signedIn';
+import { meanwhile, renderSignedIn, type Somebody, signInAs } from '../../testing/signedIn';
 import { TaskCollaborationApp } from './TaskCollaborationApp';
+import type { TaskRequest } from './useTaskDetail';
 
+const openApplication = (request: TaskRequest = {}, as?: Somebody) =>
+  renderSignedIn(session => <TaskCollaborationApp session={session} {...request} />, { as });
 const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
 const field = (name: string) => page.getByRole('textbox', { name });
 const see = (text: string) => expect.element(page.getByText(text, { exact: true }).first()).toBeVisible();
@@ -14,7 +17,7 @@ const details = (title: string) => button(`查看详情，查看任务“${title
 const tasksCalled = async (keyword: string) => (await collaborationApi.list({ keyword })).tasks;
 
 test('a task is assigned with @ and split; the member follows the notice, reports and finishes; an outsider is refused', async () => {
-  const manager = await renderSignedIn(<TaskCollaborationApp />);
+  const manager = await openApplication();
   await quickField().fill('筹备年会 @陈');
   await expect.element(page.getByRole('option', { name: '陈思雨' })).toBeVisible();
   await userEvent.keyboard('{Enter}');
@@ -28,9 +31,9 @@ test('a task is assigned with @ and split; the member follows the notice, report
   await see('子任务 1');
   manager.unmount();
 
-  const member = await renderSignedIn(null, { as: 'member' });
+  await signInAs('member');
   const [{ targetId }] = (await collaborationApi.notifications()).notifications;
-  member.rerender(<TaskCollaborationApp requestedTaskId={targetId} />);
+  const member = await openApplication({ requestedTaskId: targetId }, 'member');
   await field('任务进展正文').fill('场地已看好');
   await userEvent.keyboard('{ArrowLeft}{ArrowLeft}{ArrowLeft}');
   paste(picture('会场.png'));
@@ -49,19 +52,17 @@ test('a task is assigned with @ and split; the member follows the notice, report
   member.unmount();
 
   const onTaskAccessDenied = vi.fn();
-  const outsider = await renderSignedIn(<TaskCollaborationApp requestedTaskId={targetId} onTaskAccessDenied={onTaskAccessDenied} />, {
-    as: '高翔',
-  });
+  const outsider = await openApplication({ requestedTaskId: targetId, onTaskAccessDenied }, '高翔');
   await until(() => onTaskAccessDenied.mock.calls.length === 1);
   outsider.unmount();
 
-  await renderSignedIn(<TaskCollaborationApp requestedTaskId={targetId} />);
+  await openApplication({ requestedTaskId: targetId });
   await page.getByRole('tab', { name: '变更记录' }).click();
   await expect.element(page.getByRole('listitem').first()).toHaveTextContent(/陈思雨更新了任务状态.*状态进行中→已完成/);
 });
 
 test('the Enter of an input method creates nothing, and a line whose answer was lost is restored and is saved once', async () => {
-  await renderSignedIn(<TaskCollaborationApp />);
+  await openApplication();
   const create = loseAnswer(collaborationApi, 'create');
   await quickField().fill('回复');
   enterWhileComposing(quickField());
@@ -85,8 +86,30 @@ test('the Enter of an input method creates nothing, and a line whose answer was 
   await expect.element(quickField()).toHaveValue('第一条');
 });
 
+test('without the list of members a task still belongs to its author, and nobody is called unassigned', async () => {
+  failOnce(enterpriseApi, 'listMembers');
+  await openApplication();
+  await see('重新加载');
+  await see('桂花乌龙新品上市');
+  const { tasks } = await collaborationApi.list({ view: 'mine', statusScope: 'active' });
+  const unassigned = tasks.filter(({ assigneeUserId }) => !assigneeUserId);
+  expect(page.getByText('未分配').elements()).toHaveLength(unassigned.length);
+  await quickField().fill('盘点样品');
+  await userEvent.keyboard('{Enter}');
+  await see('任务已创建');
+  expect(await tasksCalled('盘点样品')).toMatchObject([{ assigneeUserId: 'user-1' }]);
+  await button('重新加载').click();
+  await expect.element(button('重新加载')).not.toBeInTheDocument();
+
+  // A name typed in full counts as picked; any other "@" is part of the title.
+  await quickField().fill('@周远 下午3点@三号会议室开会');
+  await userEvent.keyboard('{Enter}');
+  const called = async () => (await tasksCalled('三号会议室')).map(({ title, assigneeUserId }) => [title, assigneeUserId]);
+  await expect.poll(called).toEqual([['下午3点@三号会议室开会', 'user-2']]);
+});
+
 test('progress is locked while it is sent and kept after a failure, and the detail view navigates back through its sub-tasks', async () => {
-  await renderSignedIn(<TaskCollaborationApp />);
+  await openApplication();
   await details('桂花乌龙新品上市').click();
   const slow = later<never>();
   vi.spyOn(collaborationApi, 'createUpdate').mockReturnValueOnce(slow.promise);
@@ -116,7 +139,7 @@ test('progress is locked while it is sent and kept after a failure, and the deta
 });
 
 test('a new group becomes the current view, a rejected reordering is reverted, and a failed page is retried only on a click', async () => {
-  await renderSignedIn(<TaskCollaborationApp />);
+  await openApplication();
   const order = () =>
     page
       .getByRole('navigation')
@@ -149,7 +172,7 @@ test('a new group becomes the current view, a rejected reordering is reverted, a
 });
 
 test('a long list renders only the rows near the viewport, and renders the others again when they are scrolled to', async () => {
-  await renderSignedIn(<TaskCollaborationApp />);
+  await openApplication();
   await expect.element(details('西湖店续租谈判')).toBeVisible();
   const [lease] = await tasksCalled('续租');
   const tasks = Array.from({ length: 100 }, (_, index) => ({ ...lease, id: `long-${index}`, title: `任务 ${index}` }));
@@ -166,7 +189,7 @@ test('a long list renders only the rows near the viewport, and renders the other
 test('two people edit one task and one group, and neither undoes the other’s changes', async () => {
   const colleague = '马小军';
   const get = vi.spyOn(collaborationApi, 'get');
-  await renderSignedIn(<TaskCollaborationApp />);
+  await openApplication();
   const title = '西湖店续租谈判';
   await expect.element(details(title)).toBeVisible();
   const [{ id }] = await tasksCalled('续租');

@@ -1,29 +1,37 @@
-import { useState } from 'react';
+import { type ReactNode, useMemo, useState } from 'react';
 import type { TaskFilter, TaskView } from '../../api';
-import { Box, fontSizes, PersonnelTabs, RegionalLoading, SearchField, Tab, Typography, useRecord } from '../../kit';
+import type { BuiltInAppProps } from '../../host/applications';
+import { Box, Button, fontSizes, NoticeAlert, PersonnelTabs, RegionalLoading, SearchField, Tab, Typography, useRecord } from '../../kit';
 import { CollaborationSidebar } from './groups/CollaborationSidebar';
 import { useTaskGroups } from './groups/useTaskGroups';
 import { TaskQuickCreate } from './list/TaskQuickCreate';
 import { type StatusFilter, TaskTable } from './list/TaskTable';
 import { caption, card, line, row } from './look';
 import { TaskArtifactsView } from './TaskArtifactsView';
-import { emptyTeam, loadTeam, TeamContext } from './team';
+import { loadTeam, TeamContext } from './team';
 import type { TaskRequest } from './useTaskDetail';
 import { useTaskCounts, useTaskList } from './useTaskList';
 import { useTaskOperations } from './useTaskOperations';
 
 /** 任务协作: a team's tasks with their groups, progress and results. */
-export function TaskCollaborationApp(request: TaskRequest) {
-  const { value: team, loading } = useRecord('collaboration-team', 'own', loadTeam, { failureText: '加载任务协作失败' });
+export function TaskCollaborationApp({ session, ...request }: TaskRequest & Pick<BuiltInAppProps, 'session'>) {
+  const { value: team, loading, reload } = useRecord('collaboration-team', 'own', loadTeam, { failureText: '加载任务协作失败' });
+  const context = useMemo(() => ({ departments: [], ...team, currentUserId: session.user.id }), [team, session.user.id]);
   if (loading) return <RegionalLoading minHeight="100%" />;
   return (
-    <TeamContext value={team ?? emptyTeam}>
-      <Workspace request={request} />
+    <TeamContext value={context}>
+      <Workspace request={request}>
+        {!team && (
+          <NoticeAlert severity="error" action={<Button onClick={reload}>重新加载</Button>}>
+            成员名单加载失败，暂时无法显示姓名。
+          </NoticeAlert>
+        )}
+      </Workspace>
     </TeamContext>
   );
 }
 
-function Workspace({ request }: { request: TaskRequest }) {
+function Workspace({ request, children }: { request: TaskRequest; children: ReactNode }) {
   /** `mine`, `all` or the id of a group. */
   const [view, setView] = useState('mine');
   const [statusFilter, setStatusFilter] = useState<StatusFilter>('active');
@@ -84,6 +92,7 @@ function Workspace({ request }: { request: TaskRequest }) {
       <Box sx={{ display: 'flex', flex: 1, minHeight: 0 }}>
         <CollaborationSidebar view={view} counts={counts} groups={groups} onView={setView} />
         <Box sx={{ display: 'flex', flexDirection: 'column', flex: 1, gap: 1.5, minWidth: 0, p: 2, pt: 1 }}>
+          {children}
           <PersonnelTabs aria-label="任务协作内容" value={tab} onChange={(_, next) => setTab(next)}>
             <Tab value="tasks" label="任务" />
             <Tab value="artifacts" label="产出物" />

@@ -1,5 +1,5 @@
 import { createContext, useContext } from 'react';
-import { authApi, enterpriseApi } from '../../api';
+import { enterpriseApi } from '../../api';
 import { type WecomDepartment, wecomApi } from '../../api/wecom';
 import { Box, MemberAvatar, MemberDepartmentPicker, type MemberDepartmentPickerProps, oneLine, pickedSummary } from '../../kit';
 import { row } from './look';
@@ -8,6 +8,7 @@ interface CollaborationMember {
   userId: string;
   displayName: string;
   avatarUrl: string;
+  loginPhone?: string;
   departmentIds: string[];
 }
 
@@ -24,20 +25,24 @@ export type People = ReadonlyMap<string, CollaborationMember>;
 
 interface Team {
   currentUserId: string;
-  people: People;
+  /** Undefined until the members are loaded. */
+  people?: People;
   departments: CollaborationDepartment[];
 }
 
-export const emptyTeam: Team = { currentUserId: '', people: new Map(), departments: [] };
-export const TeamContext = createContext(emptyTeam);
-export const useTeam = () => useContext(TeamContext);
+const nobody: People = new Map();
+export const TeamContext = createContext<Team>({ currentUserId: '', departments: [] });
 
-/** Only the members and the signed-in user are required; departments may fail to load. */
-export async function loadTeam(): Promise<Team> {
+export function useTeam() {
+  const { people, ...team } = useContext(TeamContext);
+  return { ...team, people: people ?? nobody, isKnown: people !== undefined };
+}
+
+/** Only the members are required; departments may fail to load. */
+export async function loadTeam(): Promise<Omit<Team, 'currentUserId'>> {
   const none = () => ({ departments: [] });
-  const [{ members }, me, local, wecom] = await Promise.all([
+  const [{ members }, local, wecom] = await Promise.all([
     enterpriseApi.listMembers(),
-    authApi.getMe(),
     enterpriseApi.listDepartments().catch(none),
     wecomApi.directory().catch(none),
   ]);
@@ -45,11 +50,10 @@ export async function loadTeam(): Promise<Team> {
     local.departments.filter(({ memberUserIds }) => memberUserIds.includes(userId)).map(({ id }) => id);
   const active = members.filter(member => member.status === 'active');
   return {
-    currentUserId: me.user?.id ?? '',
     people: new Map(
-      active.map(({ userId, displayName, avatarUrl }) => [
+      active.map(({ userId, displayName, avatarUrl, loginPhone }) => [
         userId,
-        { userId, displayName, avatarUrl, departmentIds: departmentIdsOf(userId) },
+        { userId, displayName, avatarUrl, loginPhone, departmentIds: departmentIdsOf(userId) },
       ]),
     ),
     departments: [
@@ -88,12 +92,14 @@ export function PersonBadge({
   initial?: string;
   bold?: boolean;
 }) {
-  const member = useTeam().people.get(userId ?? '');
+  const { people, isKnown } = useTeam();
+  const member = people.get(userId ?? '');
+  const [letter, text] = userId && !isKnown ? ['成', '成员'] : [initial, fallback];
   return (
     <Box component="span" sx={{ ...row, gap: 0.75 }}>
-      <MemberAvatar size={24} name={member?.displayName || initial} url={member?.avatarUrl} />
+      <MemberAvatar size={24} name={member?.displayName || letter} url={member?.avatarUrl} />
       <Box component="span" sx={{ ...oneLine, maxWidth: 150, fontWeight: bold ? 600 : undefined }}>
-        {member?.displayName || fallback}
+        {member?.displayName || text}
       </Box>
     </Box>
   );
@@ -106,10 +112,11 @@ export function TeamPicker({
 }: Omit<MemberDepartmentPickerProps, 'open' | 'members' | 'departments'> & { without?: string }) {
   const { people, departments } = useTeam();
   const offered = [...people.values()].filter(member => member.userId !== without);
-  const members = offered.map(({ userId, displayName, avatarUrl, departmentIds }) => ({
+  const members = offered.map(({ userId, displayName, avatarUrl, loginPhone, departmentIds }) => ({
     id: userId,
     name: displayName,
     avatarUrl,
+    subtitle: loginPhone,
     departmentIds,
   }));
   return <MemberDepartmentPicker {...props} open members={members} departments={departments} />;

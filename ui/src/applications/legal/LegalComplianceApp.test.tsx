@@ -1,7 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { authApi, type EnterpriseSession, enterpriseApi, setAuthToken } from '../../api';
-import { mayBeSaved, sendAnyway } from '../../testing/network';
+import { failOnce, mayBeSaved, sendAnyway } from '../../testing/network';
 import { eventually, page, render, userEvent } from '../../testing/render';
+import { EnterpriseArchiveApp } from '../archive/EnterpriseArchiveApp';
 import { LegalComplianceApp } from './LegalComplianceApp';
 
 let session: EnterpriseSession;
@@ -64,10 +65,14 @@ test('a contract is read from a document, booked once although a response was lo
   const [record] = (await enterpriseApi.listLegalContracts({ keyword: '秋茶补充' })).data;
   expect(record).toMatchObject({ status: 'REVIEWING', expiresAt: '2027-05-31', ownerName: session.user.displayName });
 
-  vi.spyOn(window, 'confirm').mockReturnValue(true);
   await button('删除').click();
+  const question = page.getByRole('dialog');
+  await expect.element(question).toHaveTextContent('确认删除合同“秋茶补充采购合同”吗？');
+  failOnce(enterpriseApi, 'deleteLegalContract');
+  await question.getByRole('button', { name: '确认删除' }).click();
+  await expect.element(question.getByRole('alert')).toBeVisible();
+  await question.getByRole('button', { name: '确认删除' }).click();
   await expect.element(page.getByText('暂无合同记录')).toBeVisible();
-  expect(window.confirm).toHaveBeenCalledWith('确认删除合同“秋茶补充采购合同”吗？');
 });
 
 test('the reminder finds contracts on every page of the results', async () => {
@@ -75,9 +80,14 @@ test('the reminder finds contracts on every page of the results', async () => {
   vi.spyOn(enterpriseApi, 'listLegalContracts').mockImplementation(query => list({ ...query, pageSize: 2 }));
   open();
   await page.getByRole('tab', { name: '30 天内到期' }).click();
-  for (const name of ['西湖店房屋租赁合同', '茶叶礼盒包装采购合同', '茶饮设备维保合同'])
-    await expect.element(page.getByRole('button', { name, exact: true })).toBeVisible();
-  await expect.element(page.getByRole('button', { name: '明前龙井年度采购合同', exact: true })).not.toBeInTheDocument();
+  // An archived and a terminated contract have ended too, but nothing is left to do about them.
+  const names = () =>
+    page
+      .getByRole('row')
+      .elements()
+      .slice(1)
+      .map(row => row.querySelector('button')?.textContent);
+  await eventually(() => expect(names()).toEqual(['茶饮设备维保合同', '西湖店房屋租赁合同', '茶叶礼盒包装采购合同']));
 });
 
 test('of several recognised cases, those before the faulty one are stored, and only once', async () => {
@@ -134,14 +144,61 @@ test('a contract of which one party was found can be reviewed', async () => {
   await expect.element(button('上传文件')).toBeVisible();
 });
 
-test.each([
-  ['fails', undefined],
-  ['opens nothing', { allowed: true, manageable: false, menuKeys: [] }],
-])('an access that %s shows no page', async (_what, access) => {
-  const read = vi.spyOn(enterpriseApi, 'getLegalComplianceAccess');
-  if (access) read.mockResolvedValue({ access });
-  else read.mockRejectedValue(new Error('服务器正在维护'));
+test('a member without any legal menu sees no page', async () => {
+  vi.spyOn(enterpriseApi, 'getLegalComplianceAccess').mockResolvedValue({ access: { allowed: true, manageable: false, menuKeys: [] } });
   open();
   await expect.element(page.getByText('暂未开通法务菜单')).toBeVisible();
   expect(page.getByRole('navigation').elements()).toHaveLength(0);
+});
+
+test('rights that could not be read are not told as missing, and can be read again', async () => {
+  failOnce(enterpriseApi, 'getLegalComplianceAccess');
+  open();
+  await expect.element(page.getByText('法务合规加载失败')).toBeVisible();
+  expect(page.getByRole('navigation').elements()).toHaveLength(0);
+  await button('重新加载').click();
+  await expect.element(page.getByRole('heading', { name: '合同台账' })).toBeVisible();
+});
+
+test('enterprises added to or removed from the archive are so here at once, and the records of a removed one get another', async () => {
+  const { subject } = await enterpriseApi.createArchiveSubject({ name: '德清分公司' });
+  const fields = {
+    archiveSubjectId: subject.id,
+    contractName: '分公司租赁合同',
+    counterparty: '德清茶厂',
+    fileUrl: '/a.pdf',
+    fileName: 'a.pdf',
+  };
+  const { record } = await enterpriseApi.createLegalContract(fields);
+  await page.viewport(1500, 1800);
+  render(
+    ['法务合规', '企业档案'].map(name => (
+      <section key={name} aria-label={name} style={{ height: 900 }}>
+        {name === '法务合规' ? <LegalComplianceApp appName={name} session={session} /> : <EnterpriseArchiveApp session={session} />}
+      </section>
+    )),
+  );
+  const legal = page.getByRole('region', { name: '法务合规', exact: true });
+  const archive = page.getByRole('region', { name: '企业档案', exact: true });
+  await archive.getByRole('button', { name: '添加企业' }).click();
+  await page.getByRole('textbox', { name: '企业名称' }).fill('安吉分公司');
+  await button('添加', true).click();
+  await legal.getByRole('combobox', { name: '企业主体' }).click();
+  await page.getByRole('option', { name: '安吉分公司' }).click();
+  await expect.element(legal.getByText('暂无合同记录')).toBeVisible();
+  await legal.getByRole('combobox', { name: '企业主体' }).click();
+  await page.getByRole('option', { name: '全部主体' }).click();
+
+  await archive.getByRole('option', { name: '德清分公司' }).click();
+  await button('移除企业').click();
+  await expect.element(page.getByRole('dialog')).toHaveTextContent('法务合规中属于它的合同、产权和案件会保留，但需要重新选择企业主体。');
+  await button('确认移除').click();
+  await expect.element(archive.getByRole('option', { name: '德清分公司' })).not.toBeInTheDocument();
+  await legal.getByRole('row', { name: '分公司租赁合同' }).getByRole('button', { name: '编辑' }).click();
+  await page.getByRole('dialog').getByRole('combobox', { name: '企业主体' }).click();
+  await page.getByRole('option', { name: '安吉分公司' }).click();
+  await button('保存合同').click();
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
+  const [stored] = (await enterpriseApi.listLegalContracts({ keyword: record.contractName })).data;
+  expect(stored.archiveSubjectName).toBe('安吉分公司');
 });

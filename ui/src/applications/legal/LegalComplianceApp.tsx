@@ -22,12 +22,7 @@ const pages: Record<LegalMenuEntry['key'], (props: LegalPageProps) => ReactNode>
   settings: LegalComplianceSettingsPage,
 };
 
-const noAccess = { allowed: false, manageable: false, menuKeys: [] };
-const readAccess = () =>
-  enterpriseApi.getLegalComplianceAccess().then(
-    ({ access }) => access,
-    () => noAccess,
-  );
+const readAccess = async () => (await enterpriseApi.getLegalComplianceAccess()).access;
 
 /** Legal compliance: contracts with their AI review, intellectual property and litigation of the team's enterprises. */
 export function LegalComplianceApp({ session }: { appName: string; session: EnterpriseSession }) {

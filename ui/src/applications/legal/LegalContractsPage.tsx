@@ -36,7 +36,9 @@ async function loadContracts({ tab, page, pageSize, ...filters }: Query) {
   const all = await readAllPages(async page =>
     readPage(await enterpriseApi.listLegalContracts({ ...filters, page, pageSize: 100 }), 'data'),
   );
-  const expiring = all.filter(contract => isExpiring(contract));
+  const expiring = all
+    .filter(contract => isExpiring(contract))
+    .sort((one, other) => dateOf(one.expiresAt).localeCompare(dateOf(other.expiresAt)));
   return { items: expiring.slice((page - 1) * pageSize, page * pageSize), total: expiring.length };
 }
 
@@ -118,7 +120,7 @@ function LegalContractForm({
       submitText="保存合同"
       start={toContractForm(start)}
       stored={stored}
-      fields={contractFields(subjectChoices(subjects), !!contract, field => <ContractFile {...field} onBusyChange={setUploading} />)}
+      fields={contractFields(subjectChoices(subjects), contract, field => <ContractFile {...field} onBusyChange={setUploading} />)}
       problemsOf={contractProblems}
       waiting={uploading}
       onSubmit={form => save.run(toContractPayload(form, latest.current ?? start, ownerOf(session)))}

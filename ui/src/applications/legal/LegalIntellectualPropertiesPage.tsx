@@ -146,7 +146,8 @@ function LegalIntellectualPropertyForm({
       problemsOf={propertyProblems}
       waiting={uploading}
       onSubmit={form => {
-        const owner = { ...ownerOf(session), entityName: entityNameOf(form.archiveSubjectId, subjects, session) };
+        const entityName = entityNameOf(form.archiveSubjectId, subjects, property?.entityName || session.enterpriseName);
+        const owner = { ...ownerOf(session), entityName };
         return save.run({ ...toPropertyPayload(form, latest.current ?? start, owner), propertyType: type });
       }}
       onClose={onClose}

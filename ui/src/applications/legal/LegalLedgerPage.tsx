@@ -91,7 +91,12 @@ export function LegalLedgerPage<Row extends object>(props: LegalLedgerPageProps<
         commands={row => [
           { label: '查看', onClick: () => setShown(row) },
           { label: '编辑', onClick: () => setEditing(row) },
-          { label: '删除', danger: true, ask: { message: props.question(row), native: true }, onClick: () => records.remove(row) },
+          {
+            label: '删除',
+            danger: true,
+            ask: { message: props.question(row), confirmText: '确认删除' },
+            onClick: () => records.remove(row),
+          },
         ]}
         onRowClick={row => setShown(row)}
         empty={empty}

@@ -54,7 +54,8 @@ export function LegalRecognitionDialog({ kind, propertyType = 'TRADEMARK', sessi
     store: (draft, call) => {
       const attachments = draft.attachmentIndexes.map(index => files.stored[index]).filter(file => file !== undefined);
       const { concreteId } = subjects;
-      const owner = { ...ownerOf(session), archiveSubjectId: concreteId, entityName: entityNameOf(concreteId, subjects, session) };
+      const entityName = entityNameOf(concreteId, subjects, session.enterpriseName);
+      const owner = { ...ownerOf(session), archiveSubjectId: concreteId, entityName };
       return save(draft, attachments, owner, call);
     },
     nothingFound: '文件上传失败，请重试',

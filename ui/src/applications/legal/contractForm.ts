@@ -2,6 +2,7 @@ import type { ReactNode } from 'react';
 import { blankContract, type LegalAttachment, type LegalContract, legalContractStatuses } from '../../../../common/api/legal';
 import { type Choice, codeTable, type FieldDefinition, type FieldProps, fromBeijingValue, type Problems, type Tone } from '../../kit';
 import { dateOf } from './legalFormats';
+import { subjectField } from './legalSubjects';
 import { wholeOf } from './saveRecord';
 
 const tones: Record<string, Tone> = {
@@ -23,9 +24,9 @@ export const contractTabs = [
 
 const expiryNoticeMs = 30 * 86_400_000;
 
-/** Contracts that end within thirty days or have ended already. */
-export function isExpiring({ expiresAt }: Pick<LegalContract, 'expiresAt'>, now = Date.now()): boolean {
-  if (!expiresAt) return false;
+/** Contracts in force or in preparation that end within thirty days or have ended already. */
+export function isExpiring({ expiresAt, status }: Pick<LegalContract, 'expiresAt' | 'status'>, now = Date.now()): boolean {
+  if (!expiresAt || status === 'ARCHIVED' || status === 'TERMINATED') return false;
   const end = (fromBeijingValue(expiresAt) ?? new Date(expiresAt)).getTime();
   return end - now < expiryNoticeMs;
 }
@@ -94,18 +95,18 @@ const parties = { section: '合同主体与识别信息', sectionHint: '用于�
 const terms = { section: '交易与履约信息', sectionHint: '金额、交易对手和期限是风险提醒的基础' };
 const papers = { section: '合同文件与说明', sectionHint: '请上传正式版本，便于后续查看与 AI 审查' };
 
-/** `subjects` are the enterprises that may own a contract; a stored contract keeps its own. */
+/** `subjects` are the enterprises that may own a contract. */
 export const contractFields = (
   subjects: Choice[],
-  stored: boolean,
+  stored: LegalContract | undefined,
   file: (field: FieldProps<LegalAttachment | null>) => ReactNode,
 ): FieldDefinition<ContractForm>[] => [
-  { key: 'archiveSubjectId', label: '企业主体', type: 'select', options: subjects, disabled: stored, ...parties },
+  { ...subjectField(subjects, stored), ...parties },
   { key: 'contractName', label: '合同名称', required: true, ...parties },
   { key: 'contractNo', label: '合同编号', ...parties },
   { key: 'contractType', label: '合同类型', ...parties },
   { key: 'counterparty', label: '合同相对方名称', required: true, ...terms },
-  { key: 'amount', label: '合同金额', type: 'number', ...terms },
+  { key: 'amount', label: '合同金额', type: 'number', min: 0, maxDecimals: 2, ...terms },
   { key: 'expiresAt', label: '有效期至', type: 'date', ...terms },
   { key: 'file', label: '合同文件', wide: true, control: file, ...papers },
   { key: 'description', label: '情况说明', type: 'long', ...papers },

@@ -23,8 +23,10 @@ test.each([
   ['ends later', '2026-08-01', false],
   ['is a date-time', '2026-07-30T10:00:00+08:00', true],
   ['has no end', null, false],
-])('a contract that %s', (_what, expiresAt, expected) =>
-  expect(isExpiring({ expiresAt }, Date.parse('2026-07-01T09:00:00+08:00'))).toBe(expected),
+  ['expired and is archived', '2026-06-30', false, 'ARCHIVED'],
+  ['expired and was terminated', '2026-06-30', false, 'TERMINATED'],
+])('a contract that %s', (_what, expiresAt, expected, status = 'PERFORMING') =>
+  expect(isExpiring({ expiresAt, status }, Date.parse('2026-07-01T09:00:00+08:00'))).toBe(expected),
 );
 
 const stored: Partial<LegalContract> = {

@@ -1,6 +1,6 @@
 import { useMemo, useState } from 'react';
 import { type ArchiveSubject, type EnterpriseSession, enterpriseApi } from '../../api';
-import { useRecord } from '../../kit';
+import { type Choice, useRecord } from '../../kit';
 
 /** The enterprise subjects of the team and the one whose records are shown. */
 export interface LegalSubjectContext {
@@ -21,7 +21,8 @@ function settledSubjectId(chosen: string, subjects: ArchiveSubject[], enterprise
 }
 
 export function useLegalSubjects({ enterpriseId }: EnterpriseSession): LegalSubjectContext {
-  const { value: subjects } = useRecord('legal-subjects', enterpriseId, () =>
+  // The archive's own name for them, so that adding, renaming or removing one there also changes this list.
+  const { value: subjects } = useRecord('archive-subjects', enterpriseId, () =>
     enterpriseApi.listArchiveSubjects().then(answer => answer.subjects),
   );
   const [chosen, setSubjectId] = useState('all');
@@ -34,8 +35,17 @@ export function useLegalSubjects({ enterpriseId }: EnterpriseSession): LegalSubj
 
 export const subjectChoices = ({ subjects }: LegalSubjectContext) => subjects.map(({ id, name }) => ({ value: id, label: name }));
 
+/** The enterprise that a record belongs to. A stored record keeps it, unless the enterprise was removed from the archive. */
+export const subjectField = (subjects: Choice[], stored: { archiveSubjectId: string } | undefined) => ({
+  key: 'archiveSubjectId' as const,
+  label: '企业主体',
+  type: 'select' as const,
+  options: subjects,
+  disabled: !!stored && (subjects.length === 0 || subjects.some(({ value }) => value === stored.archiveSubjectId)),
+});
+
 /** The signed-in user as the person in charge of what they save. */
 export const ownerOf = ({ user }: EnterpriseSession) => ({ ownerUserId: user.id, ownerName: user.displayName });
 
-export const entityNameOf = (subjectId: string, { subjects }: LegalSubjectContext, session: EnterpriseSession): string =>
-  subjects.find(subject => subject.id === subjectId)?.name ?? session.enterpriseName;
+export const entityNameOf = (subjectId: string, { subjects }: LegalSubjectContext, otherwise: string): string =>
+  subjects.find(subject => subject.id === subjectId)?.name ?? otherwise;

@@ -1,6 +1,7 @@
 import { blankLitigation, type LegalLitigation, legalLitigationStatuses } from '../../../../common/api/legal';
 import { type Choice, codeTable, type FieldDefinition, type Problems } from '../../kit';
 import { textOf } from './legalFormats';
+import { subjectField } from './legalSubjects';
 import { wholeOf } from './saveRecord';
 
 export const litigationStatuses = codeTable(Object.fromEntries(legalLitigationStatuses.map(status => [status, [status]])));
@@ -66,7 +67,7 @@ export function litigationFields(subjects: Choice[], stored: LegalLitigation | u
   const foreign = stored?.status && !options.some(option => option.value === stored.status);
   const statuses = foreign ? [...options, { value: stored.status, label: stored.status }] : options;
   return [
-    { key: 'archiveSubjectId', label: '企业主体', type: 'select', options: subjects, disabled: !!stored, ...parties },
+    { ...subjectField(subjects, stored), ...parties },
     { key: 'caseNumber', label: '案件编号', required: true, ...parties },
     { key: 'plaintiff', label: '原告', required: true, ...parties },
     { key: 'defendant', label: '被告', required: true, ...parties },

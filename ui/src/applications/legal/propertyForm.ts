@@ -9,6 +9,7 @@ import {
 } from '../../../../common/api/legal';
 import { type Choice, codeTable, type FieldDefinition, type FieldProps, type Problems } from '../../kit';
 import { dateOf, textOf } from './legalFormats';
+import { subjectField } from './legalSubjects';
 import { wholeOf } from './saveRecord';
 
 export const propertyTypes = codeTable(Object.fromEntries(Object.entries(legalPropertyTypes).map(([code, { label }]) => [code, [label]])));
@@ -88,7 +89,7 @@ export const propertyFields = (
     attachments(field: FieldProps<LegalAttachment[]>): ReactNode;
   },
 ): FieldDefinition<PropertyForm>[] => [
-  { key: 'archiveSubjectId', label: '企业主体', type: 'select', options: subjects, disabled: !!stored, ...holder },
+  { ...subjectField(subjects, stored), ...holder },
   { key: 'name', label: nameLabelOf(type), required: true, ...holder },
   { key: 'categories', label: '类别', ...(type === 'TRADEMARK' && { wide: true, control: controls.classes }), ...registration },
   { key: 'usageGoods', label: '适用商品', shown: () => type === 'TRADEMARK', ...registration },

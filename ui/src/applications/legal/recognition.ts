@@ -93,7 +93,7 @@ export const recognitionKinds: Record<LegalRecognitionKind, RecognitionKind> = {
       { key: 'contractNo', label: '合同编号' },
       { key: 'contractType', label: '合同类型' },
       { key: 'counterparty', label: '合同相对方' },
-      { key: 'amount', label: '合同金额', type: 'number' },
+      { key: 'amount', label: '合同金额', type: 'number', min: 0, maxDecimals: 2 },
       { key: 'expiresAt', label: '有效期至', type: 'date' },
       note,
     ],

@@ -16,7 +16,7 @@ export interface LegalLedger<Row, Filters = object> {
   ledger: Ledger<Row, Filters>;
   changeStatus(row: Row, status: string): Promise<void>;
   remove(row: Row): Promise<Outcome>;
-  /** The error of the last row action, shown above the table. */
+  /** The error of the last change of status, shown above the table. */
   error?: string;
   setError(error?: string): void;
 }
@@ -35,19 +35,16 @@ export function useLegalLedger<Row extends { id: string }, Filters extends objec
   });
   const removing = useSave(name, remove, { idOf: row => row.id, report: 'caller', failure: failures.remove });
 
-  const showingError = <Value>(outcome: Outcome<Value>): Outcome<Value> => {
-    setError(outcome.ok ? undefined : outcome.error);
-    return outcome.ok ? outcome : { ...outcome, reported: true };
-  };
   return {
     ledger,
     error,
     setError,
     async changeStatus(row, status) {
-      const outcome = showingError(await changing.run({ row, status }));
+      const outcome = await changing.run({ row, status });
+      setError(outcome.ok ? undefined : outcome.error);
       if (outcome.ok) ledger.replace(outcome.value);
       else if (isOutdated(outcome.cause) || isUnanswered(outcome.cause)) void ledger.reload();
     },
-    remove: async row => showingError(await removing.run(row)),
+    remove: removing.run,
   };
 }

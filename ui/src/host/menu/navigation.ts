@@ -18,6 +18,10 @@ export interface NavEntry {
   item: SidebarItem;
 }
 
+/** The entry that leads to the menu's own settings. It is shown even if a stored menu hides it. */
+export const alwaysShownKey = 'builtin:settings';
+export const withoutAlwaysShown = (hiddenKeys: string[] = []): string[] => hiddenKeys.filter(key => key !== alwaysShownKey);
+
 const navUpdatedEvent = 'qiwu:desktop-nav-updated';
 
 /** Notifies the page that the team's menu has changed. */

@@ -58,7 +58,7 @@ test('files that wait for a later upload keep the good ones; only what is missin
   await shown.intake.add([file('a'), file('x.exe', 'application/x-msdownload'), file('big', 'image/png', 6), file('b.PDF', '')]);
   await shown.intake.add([file('a'), file('c'), file('d')]);
   await until(() => states().length === 3);
-  expect(states()).toEqual(['a waiting', 'b.PDF waiting', 'c waiting']);
+  expect([states(), shown.intake.error]).toEqual([['a waiting', 'b.PDF waiting', 'c waiting'], '最多上传 3 个文件']);
 
   const run = async (answers: Record<string, string>) => {
     const all = shown.intake.uploadAll();

@@ -44,7 +44,7 @@ export interface FileIntakeOptions<Stored> {
   checkType?: boolean;
   max?: number;
   maxBytes?: number;
-  /** For files over the limit: `cut` drops them, `warn` also warns when the list is full, and `refuse` rejects the whole selection. */
+  /** For files over the limit: `cut` drops them, `warn` warns only when the list is full, and `refuse` rejects the whole selection. */
   tooMany?: 'cut' | 'warn' | 'refuse';
   /** Whether one bad file drops the whole selection or only itself. The former is the default for files uploaded on selection. */
   onFailure?: 'dropBatch' | 'keepRest';
@@ -164,8 +164,10 @@ function acceptedFiles<Stored>(chosen: File[], rules: IntakeRules<Stored>, { lat
     return fault ? [] : kept;
   }
   const known = (file: File) => latest.current.files.some(entry => entry.file?.name === file.name && entry.file.size === file.size);
-  reportError([...new Set(chosen.map(faultOf).filter(Boolean))].join('；') || undefined);
-  return chosen.filter(file => !faultOf(file) && !known(file)).slice(0, Math.max(0, free));
+  const fitting = chosen.filter(file => !faultOf(file) && !known(file));
+  const leftOut = tooMany === 'cut' && fitting.length > free ? [countText] : [];
+  reportError([...new Set([...chosen.map(faultOf).filter(Boolean), ...leftOut])].join('；') || undefined);
+  return fitting.slice(0, Math.max(0, free));
 }
 
 /** Returns the function that uploads some of the listed files. */

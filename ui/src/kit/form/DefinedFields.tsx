@@ -69,7 +69,7 @@ function controlFor<Form>(field: FieldDefinition<Form>, props: ReturnType<FormSt
   const text = String(value ?? '');
   switch (field.type) {
     case 'number':
-      return <NumberField {...as<number | null>()} maxDecimals={field.maxDecimals} />;
+      return <NumberField {...as<number | null>()} min={field.min} maxDecimals={field.maxDecimals} />;
     case 'date':
     case 'month':
     case 'time':

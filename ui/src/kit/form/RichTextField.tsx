@@ -35,6 +35,9 @@ const blocks = [
   ['h3', '标题 2'],
 ];
 
+/** The shown format of a paragraph. A pasted heading of the highest level has none, so that each format can be chosen for it. */
+const formatOf = (block: string) => (block === 'h1' || blocks.some(([tag]) => tag === block) ? block : 'p');
+
 /** Formatted text, as HTML of a few plain tags. `variables` are inserted as `{{value}}`. */
 export function RichTextField({
   value,
@@ -51,7 +54,7 @@ export function RichTextField({
   minHeight = 300,
   ...rest
 }: FieldProps<string> & { blockFormats?: boolean; variables?: Choice[]; minHeight?: number }) {
-  const { editorProps, empty, run, link } = useRichEditor(value, onChange, disabled);
+  const { editorProps, empty, block, run, link } = useRichEditor(value, onChange, disabled);
   return (
     <Box {...rest}>
       {label && (
@@ -69,7 +72,7 @@ export function RichTextField({
           '&:focus-within': { borderColor: error ? undefined : cleanTokens.color.focus },
         }}
       >
-        <FormatToolbar blockFormats={blockFormats} disabled={disabled} run={run} onLink={() => void link()} />
+        <FormatToolbar block={blockFormats ? block : undefined} disabled={disabled} run={run} onLink={() => void link()} />
         <Box
           {...editorProps}
           role="textbox"
@@ -109,13 +112,14 @@ function VariableChips({ variables, onInsert }: { variables: Choice[]; onInsert(
 }
 
 interface FormatToolbarProps {
-  blockFormats: boolean;
+  /** The tag of the current paragraph; without it, paragraph formats aren't offered. */
+  block?: string;
   disabled: boolean;
   run(command: string, argument?: string): void;
   onLink(): void;
 }
 
-function FormatToolbar({ blockFormats, disabled, run, onLink }: FormatToolbarProps) {
+function FormatToolbar({ block, disabled, run, onLink }: FormatToolbarProps) {
   return (
     <Box
       role="toolbar"
@@ -130,16 +134,17 @@ function FormatToolbar({ blockFormats, disabled, run, onLink }: FormatToolbarPro
         borderBottom: `1px solid ${cleanTokens.color.border}`,
       }}
     >
-      {blockFormats && (
+      {block !== undefined && (
         <>
           <TextField
             select
             variant="standard"
-            defaultValue="p"
+            value={formatOf(block)}
             onChange={event => run('formatBlock', event.target.value)}
             slotProps={{ select: { native: true, disableUnderline: true }, htmlInput: { 'aria-label': '段落格式' } }}
             sx={{ mx: 0.75, width: 84 }}
           >
+            <option value="h1" hidden />
             {blocks.map(([tag, text]) => (
               <option key={tag} value={tag}>
                 {text}

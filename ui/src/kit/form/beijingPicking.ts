@@ -64,7 +64,8 @@ export function settlePending(pending: Pending, picking: Picking): { value: Beij
   return end < start ? { problem: '结束时间不能早于开始时间' } : { value: { start, end } };
 }
 
-export function beijingFieldText({ start, end }: BeijingRange, { mode, range }: Pick<Picking, 'mode' | 'range'>): string {
+export function beijingFieldText(value: BeijingRange, { mode, range, precision }: Picking): string {
+  const [start, end] = [value.start, value.end].map(text => (precision === 'minute' ? text.replace(/(\d\d:\d\d):\d\d$/, '$1') : text));
   if (range) return [start, end].filter(Boolean).join(' 至 ');
   const month = mode === 'month' && /^(\d{4})-(\d{2})$/.exec(start);
   return month ? `${month[1]} 年 ${Number(month[2])} 月` : start;

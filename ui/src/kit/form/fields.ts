@@ -40,6 +40,8 @@ export type FieldDefinition<Form> = {
     required?: boolean | string;
     hint?: string;
     placeholder?: string;
+    /** For a number: a smaller one becomes this when the field is left. */
+    min?: number;
     /** For a number: more decimals than this are refused. Amounts that are booked or paid have two. */
     maxDecimals?: number;
     /** How many characters a text may have. */

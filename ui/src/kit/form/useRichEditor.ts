@@ -3,18 +3,25 @@ import { useLatest } from '../data/useLatest';
 import { askText } from '../overlay/questions';
 import { cleanHtml, toLinkAddress } from './cleanHtml';
 
-/** Drives an editable element: keeps its content and selection, runs formatting commands and reports cleaned HTML. */
+/**
+ * Drives an editable element: keeps its content and selection, runs formatting commands and reports cleaned HTML.
+ * `block` is the tag of the paragraph that holds the caret.
+ */
 export function useRichEditor(value: string, onChange: (html: string) => void, disabled: boolean) {
   const editor = useRef<HTMLDivElement>(null);
   const selection = useRef<Range>(undefined);
   const shown = useRef<string>(undefined);
   const latest = useLatest({ onChange });
   const [empty, setEmpty] = useState(!value);
+  const [block, setBlock] = useState('');
 
   // The editor keeps its own content while typing; only a value from elsewhere replaces it.
   useEffect(() => {
     if (!editor.current || value === shown.current) return;
     editor.current.innerHTML = cleanHtml(value ?? '');
+    // An empty paragraph can hold the caret only with a line break in it.
+    for (const paragraph of editor.current.querySelectorAll('p:empty')) paragraph.append(document.createElement('br'));
+    selection.current = undefined;
     shown.current = value;
     setEmpty(!editor.current.textContent?.trim());
   }, [value]);
@@ -30,17 +37,14 @@ export function useRichEditor(value: string, onChange: (html: string) => void, d
 
   const remember = useCallback(() => {
     const current = getSelection();
-    if (current?.rangeCount && editor.current?.contains(current.getRangeAt(0).commonAncestorContainer))
-      selection.current = current.getRangeAt(0).cloneRange();
+    if (!current?.rangeCount || !editor.current?.contains(current.getRangeAt(0).commonAncestorContainer)) return;
+    selection.current = current.getRangeAt(0).cloneRange();
+    setBlock(document.queryCommandValue('formatBlock'));
   }, []);
 
   /** Restores the focus and the saved selection, or puts the caret at the end if there is none. */
   function restore(): Range {
-    const range = selection.current ?? document.createRange();
-    if (!selection.current) {
-      range.selectNodeContents(editor.current!);
-      range.collapse(false);
-    }
+    const range = selection.current ?? endOf(editor.current!);
     editor.current!.focus();
     const current = getSelection();
     current?.removeAllRanges();
@@ -57,15 +61,17 @@ export function useRichEditor(value: string, onChange: (html: string) => void, d
   }
 
   async function link() {
+    const place = selection.current;
     let address: string | undefined;
     const typed = await askText({ title: '插入链接', message: '', label: '请输入链接地址', confirmText: '插入' }, async text => {
       address = toLinkAddress(text);
       if (!address) throw new Error('请输入网页或邮箱地址');
     });
     if (!typed || !address) return;
-    // Wait until the dialog has closed and returned the focus.
+    // Wait until the dialog has closed and returned the focus, which moves the caret to the start.
     const target = address;
     setTimeout(() => {
+      selection.current = place;
       if (restore().collapsed) run('insertHTML', `<a href="${target.replaceAll('"', '%22')}">${escapeHtml(typed)}</a>`);
       else run('createLink', target);
     });
@@ -84,7 +90,18 @@ export function useRichEditor(value: string, onChange: (html: string) => void, d
   }
 
   const editorProps = { ref: editor, onInput, onPaste: paste, onMouseUp: remember, onKeyUp: remember, onFocus: remember };
-  return { editorProps, empty, run, link };
+  return { editorProps, empty, block, run, link };
+}
+
+/** The caret position behind the last character, inside the last paragraph. */
+function endOf(editor: HTMLElement): Range {
+  let last: Element = editor;
+  while (last.lastElementChild?.matches('p, div, h1, h2, h3, blockquote, ul, ol, li') && last.lastElementChild === last.lastChild)
+    last = last.lastElementChild;
+  const range = document.createRange();
+  range.selectNodeContents(last);
+  range.collapse(false);
+  return range;
 }
 
 const escapeHtml = (text: string) => text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;');

@@ -49,13 +49,14 @@ test('a range takes the earlier of two days as its start, and a third day starts
   const both = pickDate(first, '2025-03-05', days);
   expect(settlePending(both, days)).toEqual({ value: { start: '2025-03-05', end: '2025-03-18' } });
   expect(pickDate(both, '2025-04-01', days)).toEqual({ start: '2025-04-01', end: '', active: 'end' });
-  expect(beijingFieldText({ start: '2025-03', end: '2025-04' }, { mode: 'month', range: true })).toBe('2025-03 至 2025-04');
+  expect(beijingFieldText({ start: '2025-03', end: '2025-04' }, { ...days, mode: 'month' })).toBe('2025-03 至 2025-04');
 });
 
 test('times keep their day, count to the minute and are refused outside the bounds', () => {
   const meeting: Picking = { mode: 'datetime', range: false, precision: 'minute', min: '2025-03-05 09:30', max: '2025-03-05 10:15' };
   const opened = startPending({ start: '2025-03-05 10:15:42', end: '' }, meeting);
   expect(settlePending(opened, meeting)).toEqual({ value: { start: '2025-03-05 10:15:00', end: '' } });
+  expect(beijingFieldText(opened, meeting)).toBe('2025-03-05 10:15');
   expect(settlePending(pickTime(opened, 'start', '09:29:00', meeting), meeting)).toEqual({ problem: '请选择有效的北京时间' });
   expect(pickDate(opened, '2025-03-08', meeting).start).toBe('2025-03-08 10:15:00');
 

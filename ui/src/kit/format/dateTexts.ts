@@ -32,6 +32,11 @@ export function formatChineseDateTime(value: Instant): string {
   return `${year}${date.getMonth() + 1}月${date.getDate()}日 ${time}`;
 }
 
+/** Full date and time in Beijing, the same on every computer. */
+export function formatBeijingDateTime(value: Instant): string {
+  return dateOf(value)?.toLocaleString('zh-CN', { hourCycle: 'h23', timeZone: 'Asia/Shanghai' }) ?? '-';
+}
+
 /** Full date and time on this computer's clock. */
 export function formatLocalDateTime(value: Instant): string {
   return dateOf(value)?.toLocaleString('zh-CN', { hourCycle: 'h23' }) ?? '-';

@@ -1,7 +1,7 @@
 export { currentBeijingValue, formatBeijingMinute, fromBeijingValue, normalizeBeijingValue, toBeijingValue } from './beijingTime';
 export * from './codeTable';
 export { copyText } from './copyText';
-export { formatChineseDateTime, formatLocalDateTime, formatShanghaiDateTime } from './dateTexts';
+export { formatBeijingDateTime, formatChineseDateTime, formatLocalDateTime, formatShanghaiDateTime } from './dateTexts';
 export { formatDecimal, formatExact, formatMoney, formatYuanFromCents, normalizeDecimal } from './decimals';
 export { downloadFile, downloadFiles } from './downloadFile';
 export { formatFileSize } from './formatFileSize';

@@ -3,7 +3,7 @@ import Button from '@mui/material/Button';
 import Checkbox from '@mui/material/Checkbox';
 import FormControlLabel from '@mui/material/FormControlLabel';
 import { useState } from 'react';
-import { useLedger, useSave } from '../data';
+import { findInList, useLedger, useSave } from '../data';
 import { ToneChip } from '../format';
 import { fontSizes, PersonnelPanel, toast, uiColors } from '../layout';
 import { FormDialog } from '../overlay/FormDialog';
@@ -134,6 +134,7 @@ export function MemberMenuPanel(props: MemberMenuPanelProps) {
           startTicked={startTicked}
           mayBeEmpty={mayBeEmpty}
           refusal={props.refusal}
+          read={async () => (await load()).members}
           isListed={userId => ledger.extra?.listed.has(userId) ?? false}
           save={props.save}
           onClose={() => setEditing(undefined)}
@@ -158,6 +159,7 @@ function MenuDialog({
   startTicked,
   mayBeEmpty,
   refusal = 'warning',
+  read,
   isListed,
   save,
   onClose,
@@ -169,6 +171,7 @@ function MenuDialog({
   startTicked: boolean;
   mayBeEmpty: boolean;
   refusal: MemberMenuPanelProps['refusal'];
+  read(): Promise<MenuMember[]>;
   isListed(userId: string): boolean;
   save: MemberMenuPanelProps['save'];
   onClose(): void;
@@ -179,18 +182,15 @@ function MenuDialog({
     failure: texts.saveFailed,
   });
   const allKeys = menus.map(menu => menu.key);
-  const start: MenuForm = {
-    userId: member?.userId ?? '',
-    displayName: member?.displayName ?? '',
-    menuKeys: member?.menuKeys ?? (startTicked ? allKeys : []),
-  };
+  const toForm = ({ userId, displayName, menuKeys }: Omit<MenuMember, 'id'>): MenuForm => ({ userId, displayName, menuKeys });
   return (
     <FormDialog
       title={member ? texts.editTitle : texts.addTitle}
       subtitle={texts.dialogNote}
       width="small"
       submitText={texts.submit}
-      start={start}
+      start={toForm(member ?? { userId: '', displayName: '', menuKeys: startTicked ? allKeys : [] })}
+      stored={member && { read: async () => toForm(await findInList(member.id, async () => ({ items: await read() }))) }}
       problemsOf={form => [
         !form.userId && ['userId', texts.pickMember],
         !mayBeEmpty && form.menuKeys.length === 0 && ['menuKeys', texts.tickMenu],

@@ -148,12 +148,13 @@ test('code that could not be fetched is loaded by reloading the page, once the s
 });
 
 test('members are removed after a confirmation, and nothing is saved without a menu', async () => {
-  let members: MenuMember[] = [{ id: 'm1', userId: 'u1', displayName: '陈一鸣', menuKeys: ['cars'] }];
+  const member = { id: 'm1', userId: 'u1', displayName: '陈一鸣' };
+  let members: MenuMember[] = [{ ...member, menuKeys: ['cars'] }];
   const save = vi.fn(async () => {});
   render(
     <MemberMenuPanel
       name="members"
-      load={async () => ({ members, menus: [{ key: 'cars', label: '车辆' }] })}
+      load={async () => ({ members, menus: ['cars', 'rules', 'costs'].map(key => ({ key, label: key })) })}
       save={save}
       remove={async member => {
         members = members.filter(entry => entry !== member && entry.id !== member.id);
@@ -166,10 +167,12 @@ test('members are removed after a confirmation, and nothing is saved without a m
   await page.getByRole('button', { name: '确定' }).click();
   await expect.element(page.getByText('请至少勾选一个菜单权限')).toBeVisible();
   expect(save).not.toHaveBeenCalled();
-  await page.getByRole('button', { name: '全选' }).click();
+  await page.getByRole('checkbox', { name: 'cars' }).click();
+  await page.getByRole('checkbox', { name: 'rules' }).click();
+  members = [{ ...member, menuKeys: ['cars', 'costs'] }]; // somebody else has added a right
   await page.getByRole('button', { name: '确定' }).click();
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
-  expect(save).toHaveBeenCalledWith({ userId: 'u1', displayName: '陈一鸣', menuKeys: ['cars'] });
+  expect(save).toHaveBeenCalledWith({ userId: 'u1', displayName: '陈一鸣', menuKeys: expect.toSatisfy(keys => keys.length === 3) });
   await page.getByRole('button', { name: '移除：陈一鸣' }).click();
   await expect.element(page.getByText('确定移除“陈一鸣”的车辆权限吗？')).toBeVisible();
   await page.getByRole('dialog').getByRole('button', { name: '移除' }).click();

@@ -17,8 +17,6 @@ export interface Question {
   busyText?: string;
   /** The calmer, wider look of notices. */
   notice?: boolean;
-  /** Uses the window's native dialog. */
-  native?: boolean;
 }
 /** A question that asks for text; unless `required` is false, blank text can't be confirmed. */
 type TextQuestion = Question & { label: string; required?: boolean; multiline?: boolean; start?: string };
@@ -66,8 +64,6 @@ const ask = (question: QuestionDialogProps['question'], run: QuestionDialogProps
 /** Asks for confirmation, then runs the action while the dialog shows as busy. Resolves to true if it was confirmed and succeeded. */
 export async function confirm(question: string | Question, run?: () => Promise<Outcome | void>): Promise<boolean> {
   const asked = typeof question === 'string' ? { message: question } : question;
-  // biome-ignore lint/suspicious/noAlert: a few ledgers use the native confirm dialog
-  if (asked.native) return window.confirm(asked.message) && (!run || (await outcomeOf(run)).ok);
   return (await ask(asked, run && (() => run()))) !== undefined;
 }
 

@@ -28,6 +28,8 @@ interface DepartmentPickerDialogProps {
   disabledIdList?: string[];
   departmentLoader?(): Promise<HrDepartment[]>;
   selectionHint?: string;
+  /** The last one of those in `idList` can be taken out too. */
+  mayBeEmpty?: boolean;
   onClose(): void;
   /** The dialog awaits this; the caller closes the dialog. */
   onConfirm(ids: string[], departments: HrDepartment[]): unknown;
@@ -47,11 +49,13 @@ function Picker({
   disabledIdList = [],
   departmentLoader = listDepartments,
   selectionHint,
+  mayBeEmpty = false,
   onClose,
   onConfirm,
 }: Omit<DepartmentPickerDialogProps, 'open'>) {
   const { departments, chosen, setChosen, expanded, setExpanded, search, setSearch, loading, confirming, setConfirming, disabled } =
     usePickerState(idList, disabledIdList, multiple, departmentLoader);
+  const isComplete = !loading && (chosen.length > 0 || (mayBeEmpty && idList.length > 0 && departments.length > 0));
   const tree = useMemo(() => buildDepartmentTree(departments), [departments]);
   const paths = useMemo(() => new Map(flattenDepartmentTree(tree).map(node => [node.department.id, node])), [tree]);
   const filtered = filterDepartmentTree(tree, search);
@@ -65,7 +69,7 @@ function Picker({
   }
 
   async function confirm() {
-    if (confirming || loading || !chosen.length) return;
+    if (confirming || !isComplete) return;
     setConfirming(true);
     try {
       await onConfirm(
@@ -97,7 +101,7 @@ function Picker({
               已选择 {chosen.length} 个部门
             </Typography>
           )}
-          <DialogButtons busy={confirming} disabled={!chosen.length || loading} onCancel={close} onConfirm={confirm}>
+          <DialogButtons busy={confirming} disabled={!isComplete} onCancel={close} onConfirm={confirm}>
             {confirming ? '确认中…' : '确认'}
           </DialogButtons>
         </>

@@ -32,6 +32,8 @@ interface EmployeePickerDialogProps {
   excludeEmployeeIds?: string[];
   allowedEmploymentStatuses?: EmploymentStatus[];
   source?: EmployeeSource;
+  /** The last one of those in `idList` can be taken out too. */
+  mayBeEmpty?: boolean;
   onClose(): void;
   /** The dialog awaits this; the caller closes the dialog. */
   onConfirm(ids: string[], items: EmployeePickerItem[]): unknown;
@@ -54,6 +56,7 @@ function Picker({
   excludeEmployeeIds = [],
   allowedEmploymentStatuses = [],
   source = enterpriseApi,
+  mayBeEmpty = false,
   onClose,
   onConfirm,
 }: Omit<EmployeePickerDialogProps, 'open'>) {
@@ -68,7 +71,7 @@ function Picker({
   const keyword = usePaused(search.trim(), searchPauseMs);
   const scopes = useEmployeeScopes(source);
   const list = useEmployeeList(source, scope, keyword, item => isExcluded(item) || hasStatus(item));
-  const { chosen, known, dropped, toggle } = useEmployeeChoice({
+  const { chosen, known, dropped, toggle, hasPreset } = useEmployeeChoice({
     source,
     multiple,
     preset: uniqueIds(idList).slice(0, multiple ? mostIds : 1),
@@ -76,10 +79,11 @@ function Picker({
     rules: `${excluded}|${statuses}`,
   });
   const [submitting, setSubmitting] = useState(false);
+  const isComplete = chosen.length > 0 || (mayBeEmpty && hasPreset);
   const items = chosen.flatMap(id => known.get(id) ?? []).filter(isChoosable);
 
   async function submit() {
-    if (!chosen.length || submitting) return;
+    if (!isComplete || submitting) return;
     setSubmitting(true);
     try {
       await onConfirm(chosen, items);
@@ -125,7 +129,7 @@ function Picker({
           <Typography color="textSecondary" sx={{ flex: 1 }}>
             已选 {chosen.length} 人
           </Typography>
-          <DialogButtons busy={submitting} disabled={!chosen.length} onCancel={close} onConfirm={submit}>
+          <DialogButtons busy={submitting} disabled={!isComplete} onCancel={close} onConfirm={submit}>
             {submitting ? '提交中…' : '确定'}
           </DialogButtons>
         </>
@@ -213,6 +217,7 @@ function useEmployeeChoice({
   const [chosen, setChosen] = useState<string[]>([]);
   const [known, setKnown] = useState<ReadonlyMap<string, EmployeePickerItem>>(new Map());
   const [dropped, setDropped] = useState(0);
+  const [hasPreset, setHasPreset] = useState(false);
   const latest = useLatest({ source, isChoosable, preset });
   const ids = preset.join('\n');
 
@@ -222,6 +227,7 @@ function useEmployeeChoice({
     setChosen([]);
     setKnown(new Map());
     setDropped(0);
+    setHasPreset(false);
     if (!ids) return;
     const resolve = async () => {
       try {
@@ -231,6 +237,7 @@ function useEmployeeChoice({
         setChosen(usable.map(item => item.id));
         setKnown(new Map(usable.map(item => [item.id, item])));
         setDropped(answer.unavailableCount + answer.items.length - usable.length);
+        setHasPreset(true);
       } catch (failure) {
         if (current) toast.error(errorMessageOf(failure, '默认员工加载失败'));
       }
@@ -245,6 +252,8 @@ function useEmployeeChoice({
     chosen,
     known,
     dropped,
+    /** The given employees have been loaded. */
+    hasPreset,
     toggle(item: EmployeePickerItem) {
       if (!isChoosable(item)) return;
       setKnown(old => new Map([...old, [item.id, item]]));

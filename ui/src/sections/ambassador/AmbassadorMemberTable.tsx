@@ -4,7 +4,7 @@ import {
   type Column,
   codeTable,
   DataTable,
-  formatLocalDateTime,
+  formatBeijingDateTime,
   formatYuanFromCents,
   IconButton,
   MemberAvatar,
@@ -28,7 +28,7 @@ export function AmbassadorMemberTable({ members, kind, readonly = false, onEdit 
   const noun = agents ? '代理' : '成员';
   const columns: Column<AmbassadorMemberRow>[] = [
     { title: noun, cell: row => <MemberName row={row} /> },
-    { title: '加入时间', cell: row => formatLocalDateTime(row.createdAt) },
+    { title: '加入时间', cell: row => formatBeijingDateTime(row.createdAt) },
     { title: '状态', cell: row => <ToneChip table={states} code={row.status} /> },
     { title: '注册客户', cell: row => row.registeredCount ?? 0 },
     { title: agents ? '版本客户' : '付费客户', cell: row => (agents ? row.planCustomerCount : row.paidCustomerCount) ?? 0 },

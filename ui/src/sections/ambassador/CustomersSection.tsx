@@ -5,7 +5,7 @@ import {
   Box,
   type Column,
   DataTable,
-  formatLocalDateTime,
+  formatBeijingDateTime,
   formatYuanFromCents,
   panelRadius,
   RecordBody,
@@ -18,7 +18,7 @@ import { currentBeijingMonth, customerDisplayName } from './ambassadorTexts';
 
 const columns: Column<AmbassadorCustomer>[] = [
   { title: '客户', cell: customer => customerDisplayName(customer.enterpriseName, customer.contactName, customer.subjectType) },
-  { title: '注册时间', cell: customer => formatLocalDateTime(customer.createdAt) },
+  { title: '注册时间', cell: customer => formatBeijingDateTime(customer.createdAt) },
   { title: '累计付费', align: 'right', cell: customer => formatYuanFromCents(customer.paidAmountCents) },
 ];
 

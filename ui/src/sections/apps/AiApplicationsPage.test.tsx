@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
-import { ApiError, enterpriseApi } from '../../api';
+import { enterpriseApi } from '../../api';
 import type { BuiltInAppProps } from '../../host/applications';
 import { failOnce, mayBeSaved } from '../../testing/network';
 import { page, userEvent } from '../../testing/render';
@@ -15,6 +15,8 @@ afterEach(() => {
 });
 
 const button = (name: string) => page.getByRole('button', { name, exact: true });
+const operate = (path: string, fields: Record<string, string> = {}) =>
+  fetch(`/operator/${path}`, { method: 'POST', body: new URLSearchParams(fields) });
 const tab = (name: string) => page.getByRole('tab', { name, exact: true });
 const tabNames = () =>
   page
@@ -152,13 +154,16 @@ test('a further page that failed to load is retried only on request', async () =
   await expect.element(button('打开法务合规')).toBeVisible();
 });
 
-test('in a browser only an https address is framed, and a refusal says where to open the application', async () => {
+test('in a browser an application opens once it is public, and never over a foreign http address', async () => {
   await renderSignedIn(<ApplicationsSection />, { at: { section: 'apps', appKey: 'code-app:store-inspection' } });
-  await expect.element(page.getByText('应用托管地址无效，请联系平台管理员完成正式发布。')).toBeVisible();
-  const refusal = Object.assign(Object.create(ApiError.prototype), { message: '仅限桌面端', code: 'CUSTOM_APP_DESKTOP_REQUIRED' });
-  const create = failOnce(enterpriseApi, 'createCodeRuntimeSession', refusal);
-  await button('刷新门店巡检').click();
   await expect.element(page.getByText('请在栖梧AI桌面端打开')).toBeVisible();
+  await enterpriseApi.submitCodeAppPublicAccess('store-inspection');
+  await operate('code-public-access', { id: 'store-inspection', status: 'approved' });
+  await button('刷新门店巡检').click();
+  await expect.element(page.getByTitle('门店巡检', { exact: true })).toHaveAttribute('src', expect.stringMatching(/^http:\/\/localhost:/));
+  const create = vi.spyOn(enterpriseApi, 'createCodeRuntimeSession').mockResolvedValue({ url: 'http://apps.example/' });
+  await button('刷新门店巡检').click();
+  await expect.element(page.getByText('应用托管地址无效，请联系平台管理员完成正式发布。')).toBeVisible();
   create.mockResolvedValue({ url: 'https://localhost:1/app', ssoFallback: { message: '联合登录失败', requestId: 'r1' } });
   await button('刷新门店巡检').click();
   await expect.element(page.getByText('联合登录失败（r1）')).toBeVisible();
@@ -194,16 +199,22 @@ test('an application is added from the marketplace, and removed after its deploy
   expect(start).toHaveBeenCalledTimes(2);
 });
 
-test('a manager confirms an upgrade from the tab; a failed one keeps the confirmation open', async () => {
+test('an upgrade is reported when the new version runs; one that fails leaves the old version and its offer', async () => {
   await renderSignedIn(<ApplicationsSection />);
   await button('打开茶席设计助手').click();
   await button('有新版本，可升级至 v1.1.0').click();
   failOnce(enterpriseApi, 'upgradeSaasApplication');
   await button('确认升级').click();
   await expect.element(page.getByText(mayBeSaved)).toBeVisible();
+  await operate('jobs/fail-next');
   await button('确认升级').click();
+  await expect.element(page.getByRole('dialog', { name: '应用正在升级中' })).toBeVisible();
+  await expect.element(page.getByText('应用升级失败')).toBeVisible();
+  await button('确认升级').click();
+  await page.getByRole('dialog', { name: '应用正在升级中' }).getByRole('button', { name: '关闭' }).click();
+  await expect.element(button('有新版本，可升级至 v1.1.0')).toHaveTextContent('升级中');
   await expect.element(page.getByText('已升级至 v1.1.0')).toBeVisible();
-  await expect.element(page.getByText('有新版本')).not.toBeInTheDocument();
+  await expect.element(button('有新版本，可升级至 v1.1.0')).not.toBeInTheDocument();
 });
 
 test('the notice of a running upgrade closes when the upgrade has ended', async () => {

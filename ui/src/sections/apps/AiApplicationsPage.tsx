@@ -24,6 +24,7 @@ import { DiscoverIcon } from './icons';
 import { MarketplacePage } from './marketplace/MarketplacePage';
 import { reportFailure } from './reportFailure';
 import { UpgradeBadge, UpgradeDialogs, useUpgrade } from './saas/upgrade';
+import { useRunningUpgrades } from './saas/useRunningUpgrades';
 import { type Applications, useApplicationList } from './useApplicationList';
 import { useRefresh } from './useRefresh';
 import { opensOutside, useSelection } from './useSelection';
@@ -50,10 +51,8 @@ export function AiApplicationsPage(props: AiApplicationsPageProps) {
   const applications = useApplicationList(session, props);
   const selection = useSelection(applications.visible, props, hideBreadcrumb);
   const refresh = useRefresh();
-  const upgrade = useUpgrade(applications.visible, (appKey, change) => {
-    applications.patch(appKey, change);
-    refresh.remount(appKey);
-  });
+  const runningUpgrades = useRunningUpgrades(applications, refresh.remount);
+  const upgrade = useUpgrade(applications.visible, runningUpgrades);
   const [search, setSearch] = useState('');
   const [refused, setRefused] = useState<AiApplication>();
   /** The deep link that was current when the marketplace opened; a new link closes the marketplace. */
@@ -103,7 +102,14 @@ export function AiApplicationsPage(props: AiApplicationsPageProps) {
   );
   return (
     <>
-      {marketplaceOpen && <MarketplacePage applications={applications} onBack={leaveMarketplace} onOpenApplications={openApplications} />}
+      {marketplaceOpen && (
+        <MarketplacePage
+          applications={applications}
+          upgrades={runningUpgrades}
+          onBack={leaveMarketplace}
+          onOpenApplications={openApplications}
+        />
+      )}
       <Box sx={{ display: marketplaceOpen ? 'none' : 'flex', flexDirection: 'column', height: '100%' }}>
         {!(hideBreadcrumb && selected) && (
           <ApplicationsHeader

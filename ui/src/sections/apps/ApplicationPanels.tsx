@@ -66,7 +66,8 @@ export function ApplicationPanels({ page, applications, selection, upgrade, moun
         application={application}
         manager={isTeamAdmin(page.session)}
         isEnterpriseAdmin={page.isEnterpriseAdmin}
-        upgrading={upgrade.isRunningHere(application)}
+        upgrading={upgrade.isUpgrading(application)}
+        updateRequired={upgrade.isRequired(application)}
         onChange={change => applications.patch(appKey, change)}
         onUpgrade={() => upgrade.ask(application)}
         onLeave={() => select('')}

@@ -72,6 +72,10 @@ function SessionView({ application, link: latestLink, frameRadius }: HostedPanel
   );
 }
 
+const onThisComputer = /^http:\/\/(127\.0\.0\.1|localhost)[:/]/i;
+/** Only https, except for a development server on this computer, which serves the page and the applications over http. */
+const isFramed = (url: string) => /^https:\/\//i.test(url) || (onThisComputer.test(location.href) && onThisComputer.test(url));
+
 type Launch = { url: string } | { error: string } | 'launching' | 'desktopRequired';
 
 function ApplicationFrame({ application, resolveTarget }: { application: AiApplication; resolveTarget(): Promise<NavTarget> }) {
@@ -109,7 +113,7 @@ function ApplicationFrame({ application, resolveTarget }: { application: AiAppli
         {launch.error}
       </NoticeAlert>
     );
-  if (!/^https:\/\//i.test(launch.url)) return <InvalidAddress />;
+  if (!isFramed(launch.url)) return <InvalidAddress />;
   return (
     <Box
       component="iframe"

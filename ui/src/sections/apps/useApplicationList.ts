@@ -1,13 +1,11 @@
 import { useEffect, useMemo, useState } from 'react';
 import type { AiApplication } from '../../../../common/api/apps';
 import { type EnterpriseSession, enterpriseApi } from '../../api';
-import { repeat } from '../../host/repeat';
 import { isPersonalSession, sentenceOf, toast } from '../../kit';
 import { type ApplicationList, createApplicationLoader, emptyList, visibleApplications } from './applicationList';
 import type { DeepLink } from './deepLink';
 
 const loadApplicationsPage = createApplicationLoader(query => enterpriseApi.listApplications(query));
-const upgradeCheckMs = 2000;
 
 export type Applications = ReturnType<typeof useApplicationList>;
 
@@ -45,16 +43,6 @@ export function useApplicationList(session: EnterpriseSession, { shown, ...link 
 
   const patch = (appKey: string, change: Partial<AiApplication>) =>
     setList(now => ({ ...now, applications: now.applications.map(one => (one.appKey === appKey ? { ...one, ...change } : one)) }));
-
-  // An application can't be opened while it is upgraded, and only the server knows when that is over.
-  const upgradingKey = list.applications.find(({ upgradeInProgress }) => upgradeInProgress)?.appKey;
-  useEffect(() => {
-    if (!upgradingKey) return;
-    return repeat(upgradeCheckMs, async ended => {
-      const { requestedApplication } = await enterpriseApi.listApplications({ page: 1, pageSize: 1, appKey: upgradingKey });
-      if (!ended() && !requestedApplication?.upgradeInProgress) patch(upgradingKey, { ...requestedApplication, upgradeInProgress: false });
-    });
-  }, [upgradingKey]);
 
   async function loadMore() {
     if (more === 'loading' || !list.pagination.hasMore) return;

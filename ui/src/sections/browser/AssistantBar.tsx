@@ -72,7 +72,7 @@ export function AssistantBar(props: AssistantBarProps) {
   );
 }
 
-function Status({ live, doneNotice, stopping, onStop, onStopAndAnalyze, onDismissDone }: AssistantBarProps) {
+function Status({ live, paused, doneNotice, stopping, onStop, onStopAndAnalyze, onDismissDone }: AssistantBarProps) {
   const text = doneNotice?.text ?? live;
   const spinner = <Spinner placement="inline" color="inherit" aria-hidden />;
   const tone = doneNotice?.tone;
@@ -86,7 +86,7 @@ function Status({ live, doneNotice, stopping, onStop, onStopAndAnalyze, onDismis
       {tone === 'success' && <SuccessIcon color="success" fontSize="small" />}
       {tone === 'warning' && <WarningIcon color="warning" fontSize="small" />}
       {tone === 'error' && <ErrorIcon color="error" fontSize="small" />}
-      {!tone && live && spinner}
+      {!tone && live && !paused && spinner}
       <Typography role="status" title={text} sx={{ ...oneLine, flex: 1 }}>
         {text}
       </Typography>

@@ -52,8 +52,7 @@ test('a card starts, follows, pauses and stops its run; a second start fails onl
   await say('执行导出订单列表');
   await button('填写并执行').click();
   await button('开始执行 1 次').click();
-  await expect.element(dialog.getByText('已有技能在执行，请稍候')).toBeVisible();
-  await closeResult();
+  await expect.element(page.getByRole('alert').getByText('已有技能在执行，请稍候')).toBeVisible();
   await eventually(() => expect(cardStates()).toEqual(['running', 'failed']));
 
   await page.getByRole('log').getByRole('button', { name: '停止并让 AI 分析' }).click();

@@ -8,6 +8,7 @@ const pollIntervalMs = 3000;
 export interface RunLine {
   /** Empty while nothing runs. */
   live: string;
+  paused?: boolean;
   doneNotice?: EndNotice;
   stopping?: 'stop' | 'analyze';
 }
@@ -18,13 +19,13 @@ export function useRunLine(browser: BrowserControls) {
   const shown = useRef<{ runId?: string; isFinished: boolean }>({ isFinished: false });
 
   useEffect(() => {
-    const show = (live: string) => setLine(({ stopping }) => ({ live, stopping }));
+    const show = (live: string, paused?: boolean) => setLine(({ stopping }) => ({ live, paused, stopping }));
     const stops = [
       browser.onSkillProgress(event => {
         const { runId } = shown.current;
         if (!isTerminal(event)) {
           shown.current = { runId: event.runId ?? runId, isFinished: false };
-          return show(formatRunProgress(event));
+          return show(formatRunProgress(event), event.stage === 'paused');
         }
         if (event.runId && runId && event.runId !== runId) return;
         shown.current.isFinished = true;

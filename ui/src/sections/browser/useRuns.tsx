@@ -2,7 +2,7 @@ import { useCallback, useEffect, useRef, useState, useSyncExternalStore } from '
 import { endStatusOf } from '../../../../common/skill/verdict';
 import { automationApi, type BrowserRunCard } from '../../api/browser';
 import { assistantApi } from '../../api/chat';
-import { errorMessageOf, jsonStorage, useFrozenView, useLatest } from '../../kit';
+import { errorMessageOf, jsonStorage, toast, useFrozenView, useLatest } from '../../kit';
 import { openEditorWindow } from './automation/useSkillActions';
 import { analysisMessage, type ChatMessage, editMessage } from './chatMessages';
 import type { BrowserControls } from './controls';
@@ -43,6 +43,7 @@ export function useRuns(browser: BrowserControls, host: RunsHost) {
       showCard: cards.set,
       onRunStarted: () => latest.current.onRunStarted(),
       onRunCardChanged: () => latest.current.onRunCardChanged(),
+      onRefused: message => void toast.warning(message),
       onRunCompleted(skill, result) {
         // The panel of a trial shows no failure, so only a successful run counts as one.
         const trial = skill.id === justRecordedId.current && endStatusOf(result) === 'success';
@@ -69,8 +70,10 @@ export function useRuns(browser: BrowserControls, host: RunsHost) {
     }
   }
   const rowsAreGone = '找不到这些任务的数据，请重新发起执行';
-  async function runLeftRows({ skill, result }: NonNullable<typeof ended>) {
-    if (!(await controller.continueBatch(skill.id, result))) throw new Error(rowsAreGone);
+  async function runLeftRows(shown: NonNullable<typeof ended>) {
+    const begun = await controller.continueBatch(shown.skill.id, shown.result);
+    if (begun === undefined) throw new Error(rowsAreGone);
+    if (!begun) setEnded(shown);
   }
   /** The panel returns if the user cancels the run dialog. */
   function retryFailedRows(shown: NonNullable<typeof ended>) {
@@ -85,12 +88,13 @@ export function useRuns(browser: BrowserControls, host: RunsHost) {
       fields={pending.fields}
       defaults={pending.spec.params ?? {}}
       rows={pending.rows}
-      warning={undefinedValuesIn(pending.spec)}
+      notices={[pending.hint, undefinedValuesIn(pending.spec)]}
       onCancel={() => setPending(undefined)}
       onStart={request => {
         setPending(undefined);
         setEnded(undefined);
-        void controller.runPreparedSkill(pending, request);
+        // After a refused retry, its batch's result comes back.
+        void controller.runPreparedSkill(pending, request).then(begun => begun || setEnded(ended));
       }}
     />
   );

@@ -1,11 +1,11 @@
 import { expect, test, vi } from 'vitest';
 import { enterpriseApi } from '../../api';
-import type { KnowledgeImportAnalysis } from '../../api/library';
+import { type KnowledgeImportAnalysis, memberProfileApi } from '../../api/library';
 import { KnowledgeUploadPanel, KnowledgeUploadProvider } from '../../shared/knowledgeUpload';
 import { choose, drop } from '../../testing/files';
 import { loseAnswer } from '../../testing/network';
 import { eventually, later, page } from '../../testing/render';
-import { renderSignedIn, type Somebody } from '../../testing/signedIn';
+import { meanwhile, renderSignedIn, type Somebody } from '../../testing/signedIn';
 import LibrarySection from './library.section';
 
 const spaceId = 'space-team-qinglan';
@@ -177,6 +177,15 @@ test('a member profile is checked, added and deleted', async () => {
   await expect.element(page.getByText('请填写姓名').first()).toBeVisible();
   await page.getByRole('textbox', { name: '姓名' }).fill('周小茶');
   await button('保存').click();
+  await page.getByRole('button', { name: /周小茶/ }).click();
+  const record = async () => (await memberProfileApi.listMemberProfileRecords()).records!.find(({ title }) => title.startsWith('周小茶'))!;
+  const { id, title, profileValues } = await record();
+  const place = { store: '湖滨店' };
+  await meanwhile(() => memberProfileApi.updateMemberProfileRecord(id, { title, profileValues: { ...profileValues, ...place } }));
+  await page.getByRole('textbox', { name: '姓名' }).fill('周小茶师傅');
+  await button('保存').click();
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
+  expect((await record()).profileValues).toMatchObject({ name: '周小茶师傅', ...place });
   await page.getByRole('button', { name: /周小茶/ }).click();
   await button('删除').click();
   await page.getByRole('dialog', { name: '删除拓展信息' }).getByRole('button', { name: '删除' }).click();

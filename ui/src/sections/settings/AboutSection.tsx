@@ -1,7 +1,7 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import logo from '../../../../assets/icon.svg';
 import type { AppInfo, CacheTotals, UpdateInfo } from '../../../../common/bridge';
-import { apiRequest } from '../../api';
+import { readPublic } from '../../api';
 import { qiwu } from '../../host/desktop';
 import { Box, Button, Chip, fontSizes, OverlayFrame, outsideLink, PageHeader, SectionCard, sentenceOf, toast, uiColors } from '../../kit';
 import { UpdateControl } from '../../shared/update/UpdateControl';
@@ -69,7 +69,7 @@ function useClientFacts() {
     void take(qiwu?.getAppInfo(), setInfo);
     void take(qiwu?.getUpdateInfo(), next => next?.hasUpdate && setUpdate(known => known ?? next));
     void take(qiwu?.cacheSize(), setCache);
-    void take(apiRequest<{ config?: AgreementConfig }>('/api/agreement-config'), ({ config }) => setAgreements(config ?? {}));
+    void take(readPublic<{ config?: AgreementConfig }>('/api/agreement-config'), ({ config }) => setAgreements(config ?? {}));
     return () => {
       closed = true;
     };

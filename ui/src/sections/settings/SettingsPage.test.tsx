@@ -158,6 +158,7 @@ test('a share code shows its declaration before the application is added', async
 test('two people change the menu: nothing is combined without a question', async () => {
   await openPage('desktop-menu');
   const hidden = async () => (await enterpriseApi.getDesktopNav()).hiddenBuiltinKeys;
+  await expect.element(toggle('显示设置')).toBeDisabled();
   await toggle('显示AI浏览器').click();
   await meanwhile(async () => {
     const { items, order } = await enterpriseApi.getDesktopNav();

@@ -37,7 +37,7 @@ export function LocalTeamView({ viewer }: { viewer: Viewer }) {
         tree={
           <DepartmentTree
             organization={organization}
-            loaded={!departmentList.loading}
+            list={departmentList}
             managesTeam={viewer.managesTeam}
             selectedKey={selectedKey}
             onSelect={setChosenKey}

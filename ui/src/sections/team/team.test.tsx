@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
-import { enterpriseApi } from '../../api';
+import { authApi, enterpriseApi } from '../../api';
 import { wecomApi } from '../../api/wecom';
-import { loseAnswer, mayBeSaved, sendAnyway } from '../../testing/network';
+import { failOnce, loseAnswer, mayBeSaved, sendAnyway } from '../../testing/network';
 import { page, userEvent } from '../../testing/render';
 import { meanwhile, renderSignedIn, signInAs } from '../../testing/signedIn';
 import MembersSection from './members.section';
@@ -101,6 +101,39 @@ test('WeCom is bound once and synced, and a member who has left it is restored i
   await pickDepartment('总经办');
   await button('恢复员工').click();
   await expect.element(page.getByTestId('resigned-members-filter')).toHaveTextContent('已离职员工0');
+});
+
+test('what failed to load is never shown as empty, and a demoted administrator is offered nothing', async () => {
+  failOnce(wecomApi, 'directory', new Error('目录服务暂不可用'));
+  failOnce(enterpriseApi, 'listDepartments', new Error('部门服务暂不可用'));
+  await signInAs('admin');
+  const me = await authApi.getMe();
+  vi.spyOn(authApi, 'getMe')
+    .mockResolvedValueOnce(me)
+    .mockResolvedValueOnce({ ...me, member: { role: 'member' } });
+  await renderSignedIn(<MembersSection />, { as: 'admin' });
+  await expect.element(page.getByText('目录服务暂不可用').last()).toBeVisible();
+  await expect.element(button('管理企业微信')).not.toBeInTheDocument();
+  await button('重新加载').first().click();
+  await expect.element(button('管理企业微信')).toBeVisible();
+  await button('重新加载').click();
+  await expect.element(button(/^总经办/)).toBeVisible();
+  await expect.element(button('新增一级部门')).not.toBeInTheDocument();
+});
+
+test('a WeCom connection keeps the name that somebody else has given it meanwhile', async () => {
+  await signInAs();
+  const { connection } = await wecomApi.saveConnection({ organizationName: '青岚直营', corpId: 'ww02', corpSecret: 'secret' });
+  const stored = async () => (await wecomApi.getConnection()).connections?.find(({ id }) => id === connection.id);
+  await renderSignedIn(<MembersSection />);
+  await button('管理企业微信').click();
+  await button('编辑连接').last().click();
+  await page.getByLabelText('AgentId（可选）').fill('1000002');
+  await meanwhile(() => wecomApi.saveConnection({ id: connection.id, organizationName: '青岚门店', corpId: 'ww02' }));
+  await button('保存修改').click();
+  await expect.element(page.getByText('企业微信连接已更新')).toBeVisible();
+  expect(await stored()).toMatchObject({ organizationName: '青岚门店', agentId: '1000002' });
+  await wecomApi.deleteConnection(connection.id);
 });
 
 test('a team with a mirrored directory searches across its departments and pages through them', async () => {

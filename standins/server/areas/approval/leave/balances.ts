@@ -61,9 +61,9 @@ export function serveLeaveBalances(kit: ServerKit, access: ApprovalAccess): void
       return { items, total };
     },
     exportHrLeaveBalances(call) {
-      const rows = listPairs(access.caller(call).team, call.filters).map(toBalance).map(toSheetRow);
+      const rows = listPairs(access.caller(call).team, call.filters).map(pair => toSheetRow(toBalance(pair), pair.type));
       return sheetReply(
-        makeSheet('假期余额', [['姓名', '工号', '部门', '假期类型', '假期编码', '可用', '冻结', '已使用', '最近到期'], ...rows]),
+        makeSheet('假期余额', [['姓名', '工号', '部门', '假期类型', '假期编码', '单位', '可用', '冻结', '已使用', '最近到期'], ...rows]),
       );
     },
     adjustHrLeaveBalance(call) {
@@ -89,8 +89,16 @@ export function serveLeaveBalances(kit: ServerKit, access: ApprovalAccess): void
   });
 }
 
-function toSheetRow(row: HrLeaveBalance): unknown[] {
+function toSheetRow(row: HrLeaveBalance, { unit }: HrLeaveType): unknown[] {
   const amounts =
     row.limitMode === 'unlimited' ? ['不限额'] : [...[row.available, row.frozen, row.consumed].map(Number), row.nextExpiresAt];
-  return [row.employeeName, row.employeeNo, row.departmentName, row.leaveTypeName, row.leaveTypeCode, ...amounts];
+  return [
+    row.employeeName,
+    row.employeeNo,
+    row.departmentName,
+    row.leaveTypeName,
+    row.leaveTypeCode,
+    unit === 'hour' ? '小时' : '天',
+    ...amounts,
+  ];
 }

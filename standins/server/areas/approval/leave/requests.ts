@@ -8,7 +8,7 @@ import type { StoredInstance } from '../instance';
 import { addLot, endHold, hold } from './account';
 import type { LeaveBooks } from './books';
 import { expiryOf, monthsBetween } from './grants';
-import { toCount } from './quantities';
+import { toCount, toQuantity } from './quantities';
 
 /** The value of a business control; `duration` is in the control's unit. */
 export interface BusinessValue {
@@ -19,11 +19,11 @@ export interface BusinessValue {
   startDate?: string;
 }
 
-/** The whole days of an approved leave. With `calendarDays`, days off count towards them too. */
+/** An approved leave, in days. With `calendarDays`, days off count towards them too. */
 export interface ApprovedLeave {
   archiveId: string;
   startDate: string;
-  wholeDays: number;
+  days: number;
   calendarDays: boolean;
 }
 
@@ -33,8 +33,8 @@ export function approvedLeaves(instances: StoredInstance[]): ApprovedLeave[] {
     if (!request || !request.value.startDate) return [];
     const { startDate, duration } = request.value;
     const { unit, hoursPerDay, durationCalculation } = timeSettingsOf(request.field);
-    const wholeDays = Math.floor(unit === 'hour' ? duration / hoursPerDay : duration);
-    return { archiveId: instance.initiatorArchiveId, startDate, wholeDays, calendarDays: durationCalculation === 'natural' };
+    const days = unit === 'hour' ? duration / hoursPerDay : duration;
+    return { archiveId: instance.initiatorArchiveId, startDate, days, calendarDays: durationCalculation === 'natural' };
   });
 }
 
@@ -62,10 +62,13 @@ export function settleEndedRequest(books: LeaveBooks, instance: StoredInstance, 
   const { instanceNo: reason, completedAt: createdAt } = instance;
   const leave = businessRequest(instance, 'business_leave');
   if (leave) {
-    const account = books.accountOf(applicant, books.types.find(team, leave.value.leaveTypeId ?? ''));
+    const type = books.types.find(team, leave.value.leaveTypeId ?? '');
+    const account = books.accountOf(applicant, type);
+    // Taking what was frozen leaves the available quantity as it is, so the entry names the quantity in words.
+    const taken = `${Number(toQuantity(leave.countIn(type)))} ${type.unit === 'hour' ? '小时' : '天'}`;
     endHold(account, instance.id, approved ? 'consumed' : 'available', {
       entryType: approved ? '请假扣减' : '解除冻结',
-      reason,
+      reason: approved ? `${reason}，使用已冻结的 ${taken}` : reason,
       createdAt,
     });
   }

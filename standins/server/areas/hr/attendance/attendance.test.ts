@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { openServer } from '../../../../../tests/support/server';
+import { beijingDay } from '../../../beijingDay';
 import { readUploadedSheet } from '../../../sheets';
 import { approvalDesk } from '../../approval/desk';
 import { submitSample } from '../../approval/samples';
@@ -18,7 +19,12 @@ test.each<[string, typeof fixed, DayEvidence, string[], number]>([
   ['a clock outside both windows', fixed, { clocks: ['08:50', '15:00'] }, ['missing_check_out'], 0],
   ['a correction in place of a late clock', fixed, { clocks: ['10:00', '18:00'], correctedIn: '09:00' }, [], 480],
   ['no clock', fixed, { clocks: [] }, ['absent'], 0],
-  ['clocks in spite of a leave', fixed, { clocks: ['09:06', '18:00'], onLeave: true }, ['late'], 474],
+  ['clocks in spite of a leave', fixed, { clocks: ['09:06', '18:00'], leaveShare: 1 }, ['late'], 474],
+  ['a morning off', fixed, { clocks: ['13:30', '18:00'], leaveShare: 0.5 }, [], 270],
+  ['an afternoon off', fixed, { clocks: ['09:00', '12:01'], leaveShare: 0.5 }, [], 180],
+  ['an hour off, but two hours late', fixed, { clocks: ['11:00', '18:00'], leaveShare: 0.125 }, ['late'], 360],
+  ['half a day off and no clock', fixed, { clocks: [], leaveShare: 0.5 }, ['absent'], 0],
+  ['flexible hours and an afternoon off', flexible, { clocks: ['09:00', '13:00'], leaveShare: 0.5 }, [], 240],
   ['flexible, but too short', flexible, { clocks: ['09:50', '16:30'] }, ['insufficient_hours'], 400],
   ['flexible, with one clock only', flexible, { clocks: ['10:00'] }, ['missing_check_out'], 0],
 ])('a day with %s', (_what, rule, evidence, exceptionCodes, actualWorkMinutes) => {
@@ -60,17 +66,36 @@ test('a month: an approved correction changes its reports, settling locks them, 
   for (const _attempt of ['lost', 'repeated']) await hr.settleHrAttendanceMonth({ month });
   const days = () => hr.listHrAttendanceDaily({ startDate: `${month}-01`, endDate: `${month}-28` });
   const settled = await days();
-  await hr.setHrAttendanceRuleStatus('rule-office', 'inactive');
+  const office = (await hr.listHrAttendanceRules()).rules.find(rule => rule.id === 'rule-office')!;
+  const mondaysOnly = { ...office, effectiveFrom: `${month}-15`, config: { ...office.config, workdays: [1] } };
+  await hr.updateHrAttendanceRule(office.id, mondaysOnly);
   expect(await days()).toEqual(settled);
   await expect(hr.recalculateHrAttendanceMonth({ month })).rejects.toMatchObject({ answer: { code: 'MONTH_SETTLED' } });
   const row = (await readUploadedSheet(await hr.exportHrAttendanceMonth({ month }))).find(([name]) => name === missed.employeeName);
   expect(row?.slice(-2)).toEqual([String((await summary()).actualWorkMinutes), '已结算']);
 
   await hr.unlockHrAttendanceMonth({ month, reason: '规则有误' });
-  expect((await days()).total).toBeLessThan(settled.total);
+  await hr.recalculateHrAttendanceMonth({ month });
+  expect((await summary()).expectedWorkDays).toBeLessThan(before.expectedWorkDays);
 });
 
-test('an employee who resigns keeps the days up to the last one, and stays in the report of that month', async () => {
+test('a rule that is changed, stopped or deleted keeps the days that it has applied to', async () => {
+  const hr = (await openServer()).signedIn('丁文静').enterprise;
+  const today = beijingDay(Date.now());
+  const days = async () =>
+    (await hr.listHrAttendanceDaily({ startDate: `${monthFromNow(-1)}-01`, endDate: today, pageSize: 10_000 })).items;
+  const earlier = async () => (await days()).filter(day => day.attendanceDate < today);
+  const before = await earlier();
+  const [office, , shops] = (await hr.listHrAttendanceRules()).rules;
+  for (const checkInTime of ['08:00', '08:30'])
+    await hr.updateHrAttendanceRule(office.id, { ...office, config: { ...office.config, checkInTime } });
+  await hr.setHrAttendanceRuleStatus(shops.id, 'inactive');
+  await hr.deleteHrAttendanceRule(shops.id);
+  expect(await earlier()).toEqual(before);
+  expect((await days()).filter(day => day.attendanceDate === today).map(day => day.ruleName)).not.toContain(shops.name);
+});
+
+test('an employee who has left keeps the days up to the last one, and stays in the report of that month', async () => {
   const hr = (await openServer()).signedIn('林晓').enterprise;
   const month = monthFromNow(-1);
   const daysUntil = async (day: string) =>
@@ -81,6 +106,9 @@ test('an employee who resigns keeps the days up to the last one, and stays in th
   const { archive } = await hr.getHrEmployeeArchive(worked[0].archiveId);
   Object.assign(archive.employment, { employmentStatus: 'resigned', resignationDate: `${month}-15` });
   await hr.updateHrEmployeeArchive(archive.id, archive);
+  await hr.recalculateHrAttendanceMonth({ month });
+  expect(await daysUntil('28')).toEqual(worked);
+  await hr.deleteHrEmployeeArchive(archive.id);
   await hr.recalculateHrAttendanceMonth({ month });
   expect(await daysUntil('28')).toEqual(worked);
   const { items } = await hr.listHrAttendanceMonthly({ month, pageSize: 100 });
@@ -106,6 +134,8 @@ test('the whole days of a leave need no attendance once it is approved, and a we
   expect(outcomes()).toEqual(['absent', 'absent', 'absent', 'absent']);
   approvalDesk(kit).act(team, id, 'approve');
   expect(outcomes()).toEqual(['absent', 'rest', 'rest', 'absent']);
+  store.clocks.all(team).push({ id: `${employee.id}@2025-03-04`, times: ['14:00', '18:00'] });
+  expect(outcomes().at(-1)).toBe('normal');
 });
 
 test('a member with the menu reads but changes nothing, and a rule of the same priority is not enabled', async () => {

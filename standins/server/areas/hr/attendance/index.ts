@@ -8,6 +8,7 @@ import { employeeArchives } from '../archiveStore';
 import { staffOf } from '../staff';
 import { instantOf } from './dailyResult';
 import { serveDays, serveMonths } from './reports';
+import { versionsOf } from './ruleHistory';
 import { serveRules } from './rules';
 import { type AttendanceStore, attendanceStore, beijingTimeOfDay, dayId, identityOf, ruleFinder } from './store';
 
@@ -16,7 +17,7 @@ export const hrAttendance: Area = kit => {
   const store = attendanceStore(kit);
   for (const serve of [serveRules, serveDays, serveMonths, serveCorrections, offerClocking]) serve(kit, store);
   employeeArchives(kit).nameAttendanceRules(
-    (team, archiveId) => ruleFinder(staffOf(kit, team), store.rules.all(team))(archiveId, beijingDay(Date.now()))?.name,
+    (team, archiveId) => ruleFinder(staffOf(kit, team), versionsOf(store.rules.all(team)))(archiveId, beijingDay(Date.now()))?.name,
   );
 };
 

@@ -1,8 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { attendanceTable, type HrAttendanceRuleCoverage, type HrAttendanceRulePayload } from '../../../../../common/api/hr';
+import { beijingDay } from '../../../beijingDay';
 import { Refusal, type ServerKit } from '../../../kit';
 import { hrAccess } from '../access';
 import { staffOf, type Team } from '../staff';
+import { changesFrom, keepPast } from './ruleHistory';
 import { type AttendanceStore, coveredBy } from './store';
 
 const timesOf = {
@@ -24,7 +26,7 @@ function problemOf({ name, ruleType, config, effectiveFrom, effectiveTo, assignm
 }
 
 /** Clock-in rules: everybody with the menu reads them, managers change them. */
-export function serveRules(kit: ServerKit, { rules }: AttendanceStore) {
+export function serveRules(kit: ServerKit, { rules, pastRules }: AttendanceStore) {
   const access = hrAccess(kit);
 
   function coverageOf(
@@ -49,6 +51,15 @@ export function serveRules(kit: ServerKit, { rules }: AttendanceStore) {
     return { ...rule, locations: withIds(rule.locations), specialDays: withIds(rule.specialDays) };
   }
 
+  /** Days that are over keep the rule that applied to them. */
+  function change(team: Team, id: string, payload: HrAttendanceRulePayload) {
+    const before = structuredClone(rules.find(team, id));
+    const rule = rules.change(team, id, checked(team, payload, id));
+    keepPast(pastRules.all(team), before, changesFrom(before, rule, beijingDay(Date.now())));
+    kit.records.save();
+    return { rule };
+  }
+
   kit.serve(attendanceTable, {
     listHrAttendanceRules: call => ({ rules: rules.all(access.enter(call, 'attendance').team) }),
     previewHrAttendanceRuleCoverage: call => coverageOf(access.manage(call).team, call.body, call.body.ruleId),
@@ -58,7 +69,7 @@ export function serveRules(kit: ServerKit, { rules }: AttendanceStore) {
     },
     updateHrAttendanceRule(call) {
       const { team } = access.manage(call);
-      return { rule: rules.change(team, call.params.id, checked(team, call.body, call.params.id)) };
+      return change(team, call.params.id, call.body);
     },
     copyHrAttendanceRule(call) {
       const { team } = access.manage(call);
@@ -69,7 +80,7 @@ export function serveRules(kit: ServerKit, { rules }: AttendanceStore) {
       const { team } = access.manage(call);
       const rule = rules.find(team, call.params.id);
       const ruleStatus = call.body.status === 'active' ? 'active' : 'inactive';
-      return { rule: rules.change(team, rule.id, checked(team, { ...rule, ruleStatus }, rule.id)) };
+      return change(team, rule.id, { ...rule, ruleStatus });
     },
     deleteHrAttendanceRule(call) {
       const { team } = access.manage(call);

@@ -8,6 +8,7 @@ import { beijingDay } from '../../../beijingDay';
 import { departmentSeeds } from '../../../companySeed';
 import { monthFromNow, type Staff } from '../staff';
 import { instantOf, isWorkingDay } from './dailyResult';
+import { versionsOf } from './ruleHistory';
 import { beijingTimeOfDay, type ClockDay, dayId, daysBetween, identityOf, ruleFinder } from './store';
 
 const firstDay = () => `${monthFromNow(-1)}-01`;
@@ -62,7 +63,7 @@ const clockText = (minutes: number) => new Date(minutes * 60_000).toISOString().
  * Clock records since the start of last month: mostly on time, with occasional late arrivals, early leaves, forgotten clocks and absences.
  */
 export function seedClocks(staff: Staff): ClockDay[] {
-  const ruleOf = ruleFinder(staff, seedRules());
+  const ruleOf = ruleFinder(staff, versionsOf(seedRules()));
   const today = beijingDay(Date.now());
   return daysBetween(firstDay(), today).flatMap((date, day) =>
     staff.working.flatMap(({ id }, person) => {

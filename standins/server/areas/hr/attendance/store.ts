@@ -14,6 +14,7 @@ import { type ApprovedLeave, approvedLeaves } from '../../approval/leave/request
 import { employeeArchives } from '../archiveStore';
 import { monthFromNow, type Staff, staffOf, type Team } from '../staff';
 import { dailyResult, isWorkingDay } from './dailyResult';
+import { type PastRule, type RuleVersion, versionsOf } from './ruleHistory';
 import { seedClocks, seedCorrections, seedRules } from './seed';
 
 /** The times at which an employee clocked on a day; the id is `dayId`. */
@@ -46,24 +47,28 @@ export function coveredBy(staff: Staff, assignments: HrAttendanceAssignment[], a
   return staff.chosen(idsOf('department'), idsOf('employee'), among);
 }
 
-/** Returns a function that finds an employee's rule for a day: the active one with the highest priority. */
-export function ruleFinder(staff: Staff, rules: HrAttendanceRule[], among = staff.working) {
-  const ranked = rules
-    .filter(rule => rule.ruleStatus === 'active')
-    .sort((one, other) => other.priority - one.priority)
-    .map(rule => ({ rule, ids: new Set(coveredBy(staff, rule.assignments, among).map(({ id }) => id)) }));
-  return (archiveId: string, date: string) =>
-    ranked.find(({ rule, ids }) => ids.has(archiveId) && rule.effectiveFrom <= date && date <= (rule.effectiveTo ?? date))?.rule;
+/** Returns a function that finds an employee's rule for a day: the one with the highest priority of those that were active then. */
+export function ruleFinder(staff: Staff, versions: RuleVersion[], among = staff.working) {
+  const ranked = versions
+    .filter(({ rule }) => rule.ruleStatus === 'active')
+    .sort((one, other) => other.rule.priority - one.rule.priority)
+    .map(version => ({ ...version, ids: new Set(coveredBy(staff, version.rule.assignments, among).map(({ id }) => id)) }));
+  const applies = ({ rule, since, until }: RuleVersion, date: string) =>
+    since <= date && date < until && rule.effectiveFrom <= date && date <= (rule.effectiveTo ?? date);
+  return (archiveId: string, date: string) => ranked.find(version => version.ids.has(archiveId) && applies(version, date))?.rule;
 }
 
-function coversDay({ startDate, wholeDays, calendarDays }: ApprovedLeave, rule: HrAttendanceRule, date: string): boolean {
-  if (date < startDate) return false;
-  return daysBetween(startDate, date).filter(day => calendarDays || isWorkingDay(rule, day)).length <= wholeDays;
+/** The part of a working day that a leave covers, from 0 to 1. */
+function shareOf({ startDate, days, calendarDays }: ApprovedLeave, rule: HrAttendanceRule, date: string): number {
+  if (date < startDate) return 0;
+  const earlier = daysBetween(startDate, date).filter(day => calendarDays || isWorkingDay(rule, day)).length - 1;
+  return Math.min(1, Math.max(0, days - earlier));
 }
 
 /** Rules, clock records and corrections. Daily results are calculated from them on each request. */
 export function attendanceStore(kit: ServerKit) {
   const rules = teamRecords<HrAttendanceRule>(kit, 'hr-attendance-rules', '打卡规则', { seed: seedRules });
+  const pastRules = teamRecords<PastRule>(kit, 'hr-attendance-past-rules', '打卡规则');
   const clocks = teamRecords<ClockDay>(kit, 'hr-clocks', '打卡记录', { seed: team => seedClocks(staffOf(kit, team)) });
   const corrections = teamRecords<HrAttendanceCorrection>(kit, 'hr-corrections', '补卡申请', {
     seed: team => seedCorrections(staffOf(kit, team), clocks.all(team)),
@@ -76,17 +81,18 @@ export function attendanceStore(kit: ServerKit) {
 
   function calculateDays(team: Team, dates: string[]): HrAttendanceDailyRecord[] {
     const staff = staffOf(kit, team);
-    const ruleOf = ruleFinder(staff, rules.all(team), staff.all);
+    // A deleted archive keeps the days of an employee who has worked; one that was made by mistake leaves none.
+    const hasWorked = ({ id }: Employee) => clocks.all(team).some(day => day.id.startsWith(dayId(id, '')));
+    const employees = [...staff.all, ...staff.deleted.filter(hasWorked)];
+    const ruleOf = ruleFinder(staff, versionsOf(rules.all(team), pastRules.all(team)), employees);
+    const lastDays = employeeArchives(kit).lastDays(team);
     const clocked = new Map(clocks.all(team).map(({ id, times }) => [id, times]));
     const approved = corrections.all(team).filter(({ requestStatus }) => requestStatus === 'approved');
     const leaves = approvedLeaves(approvalDesk(kit).instances.all(team));
     const today = beijingDay(Date.now());
 
-    /** An employee who has resigned counts as employed up to their last day. */
-    function isEmployed(employee: Employee, date: string): boolean {
-      const lastDay = employee.employmentStatus === 'resigned' ? employeeArchives(kit).resignationDateOf(employee) : date;
-      return employee.hiredAt <= date && !!lastDay && date <= lastDay;
-    }
+    /** An employee who has left counts as employed up to their last day. */
+    const isEmployed = ({ id, hiredAt }: Employee, date: string) => hiredAt <= date && date <= (lastDays.get(id)?.work ?? date);
 
     function dayOf(employee: Employee, date: string): HrAttendanceDailyRecord[] {
       const rule = isEmployed(employee, date) && ruleOf(employee.id, date);
@@ -97,11 +103,12 @@ export function attendanceStore(kit: ServerKit) {
         return found && beijingTimeOfDay(found.correctedAt);
       };
       const evidence = { clocks: clocked.get(id) ?? [], correctedIn: corrected('check_in'), correctedOut: corrected('check_out') };
-      const onLeave = leaves.some(leave => leave.archiveId === employee.id && coversDay(leave, rule, date));
-      const result = dailyResult(rule, date, { ...evidence, onLeave }, date === today ? beijingTimeOfDay(Date.now()) : undefined);
+      const own = leaves.filter(leave => leave.archiveId === employee.id);
+      const leaveShare = own.reduce((sum, leave) => sum + shareOf(leave, rule, date), 0);
+      const result = dailyResult(rule, date, { ...evidence, leaveShare }, date === today ? beijingTimeOfDay(Date.now()) : undefined);
       return [{ id, attendanceDate: date, ...identityOf(employee), departmentName: staff.departmentNameOf(employee), ...result }];
     }
-    return dates.flatMap(date => staff.all.flatMap(employee => dayOf(employee, date)));
+    return dates.flatMap(date => employees.flatMap(employee => dayOf(employee, date)));
   }
 
   /** The daily results of the dates, in their order. A settled month keeps the results that it was settled with. */
@@ -126,7 +133,7 @@ export function attendanceStore(kit: ServerKit) {
     if (monthOf(team, date)?.settledDays) throw new Refusal(409, '该月考勤已结算，请先解锁', 'MONTH_SETTLED');
   }
 
-  return { rules, clocks, corrections, months, monthOf, daily, summarize, refuseIfSettled };
+  return { rules, pastRules, clocks, corrections, months, monthOf, daily, summarize, refuseIfSettled };
 }
 export type AttendanceStore = ReturnType<typeof attendanceStore>;
 
@@ -135,7 +142,7 @@ export const identityOf = ({ id, realName, employeeNo }: Employee) => ({ archive
 const daysOf = (month: string) => daysBetween(`${month}-01`, `${month}-31`).filter(date => date.startsWith(month));
 
 function monthRows(staff: Staff, month: string, days: HrAttendanceDailyRecord[]): StoredMonth['rows'] {
-  return staff.all.flatMap(employee => {
+  return [...staff.all, ...staff.deleted].flatMap(employee => {
     const own = days.filter(day => day.archiveId === employee.id);
     const department = { departmentId: employee.departmentId ?? '', departmentName: staff.departmentNameOf(employee) };
     return own.length ? { id: `${employee.id}@${month}`, ...identityOf(employee), ...department, ...totalsOf(own) } : [];

@@ -100,7 +100,7 @@ function valuesOf({ inputFields, resultFields }: Fields, cellOf: (name: string) 
   const byName = new Map(inputFields.map(({ name }) => [name, Number(cellOf(name))]));
   const problems = inputFields
     .filter(({ name }) => !/^-?\d+(\.\d+)?$/.test(cellOf(name)))
-    .map(({ key, name }) => ({ fieldKey: key, message: cellOf(name) ? `“${cellOf(name)}”不是数字` : `请填写${name}，没有请填 0` }));
+    .map(({ key, name }) => ({ fieldKey: key, message: cellOf(name) ? `“${cellOf(name)}”不是数字` : `请填写${name}` }));
   for (const { key, name, expression } of resultFields) {
     if (problems.length > 0) break;
     const value = parseExpression(expression!).evaluate(used => byName.get(used)!);
@@ -111,7 +111,12 @@ function valuesOf({ inputFields, resultFields }: Fields, cellOf: (name: string) 
 }
 
 /** Calculates a filled template. One faulty row refuses the whole sheet, with all its faults. */
-export function calculate(formula: HrPayrollFormulaBody, staff: Staff, [heads = [], ...rows]: string[][]): PayrollResult[] {
+export function calculate(
+  formula: HrPayrollFormulaBody,
+  staff: Staff,
+  [heads = [], ...rows]: string[][],
+  isPaid: (employee: Employee) => boolean,
+): PayrollResult[] {
   const missing = headsOf(formula).filter(head => !heads.includes(head));
   if (missing.length > 0) throw new Refusal(400, `文件与当前公式的模板不一致，缺少：${missing.join('、')}`, 'WRONG_TEMPLATE');
   const assigned = new Set(formula.archiveIds);
@@ -126,6 +131,7 @@ export function calculate(formula: HrPayrollFormulaBody, staff: Staff, [heads = 
     const employee = employees.get(identity(cellOf('员工姓名'), cellOf('员工工号')));
     const { problems, values } = valuesOf(formula, cellOf);
     if (!employee) details.push({ rowNumber, message: '姓名与工号不属于该公式的适用员工' });
+    else if (!isPaid(employee)) details.push({ rowNumber, message: `${employee.realName}在该月之前已停止计薪，请删除此行` });
     else if (results.has(employee.id)) details.push({ rowNumber, message: `${employee.realName}重复出现` });
     else {
       const { id, realName: name, employeeNo } = employee;

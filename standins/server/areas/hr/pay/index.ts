@@ -103,23 +103,19 @@ function serveFormulas(kit: ServerKit, { formulas, employeesOf, templateOf }: Pa
   });
 }
 
-function serveRuns(kit: ServerKit, { formulas, runs, newRun }: PayStore) {
+function serveRuns(kit: ServerKit, { formulas, runs, newRun, newestRuns }: PayStore) {
   const access = hrAccess(kit);
   const teamOf = (call: { token: string }) => access.enter(call, 'payroll').team;
   kit.serve(payTable, {
-    /** A new upload replaces the formula's earlier upload for that month. */
     async importHrPayrollFormulaData(call) {
       const team = teamOf(call);
       const month = readMonth(call.form?.get('payrollMonth'));
       const sheet = await readUploadedSheet(call.form?.get('file'));
-      const run = newRun(team, formulas.find(team, call.params.formulaId), month, sheet);
-      const earlier = runs.all(team).find(other => other.month === month && other.formulaId === run.formulaId);
-      if (earlier) runs.remove(team, earlier.id);
-      return { calculationRunId: runs.add(team, run).id };
+      return { calculationRunId: runs.add(team, newRun(team, formulas.find(team, call.params.formulaId), month, sheet)).id };
     },
     listHrPayrollCalculations(call) {
-      const own = runs.all(teamOf(call)).filter(run => run.month === call.filters.month);
-      return { runs: own.map(({ inputFields: _inputs, resultFields: _outputs, results: _results, ...run }) => run) };
+      const newest = newestRuns(teamOf(call), readMonth(call.filters.month));
+      return { runs: newest.map(({ inputFields: _inputs, resultFields: _outputs, results: _results, ...run }) => run) };
     },
     getHrPayrollCalculation: call => runs.find(teamOf(call), call.params.id),
     downloadHrPayrollCalculation(call) {
@@ -165,26 +161,18 @@ function costCard(run: StoredRun, results: PayrollResult[]): HrPayrollCostCard {
   };
 }
 
-function serveCosts(kit: ServerKit, { runs }: PayStore) {
+function serveCosts(kit: ServerKit, { newestRuns }: PayStore) {
   const access = hrAccess(kit);
   const archives = employeeArchives(kit);
   kit.serve(payTable, {
     getHrPayrollCostReport(call) {
       const { team } = access.enter(call, 'costs');
       const { month, tagId } = call.filters;
-      const tagged = new Set(
-        archives
-          .all(team)
-          .filter(archive => archive.tagIds.includes(tagId ?? ''))
-          .map(archive => archive.id),
-      );
+      const tagged = new Set(tagId && archives.idsInCategory(team, tagId));
       const counts = (result: PayrollResult) => !tagId || tagged.has(result.employeeIdentity.archiveId);
       return {
         categories: archives.tags.all(team).map(({ id, name }) => ({ id, name })),
-        cards: runs
-          .all(team)
-          .filter(run => run.month === month)
-          .map(run => costCard(run, run.results.filter(counts))),
+        cards: newestRuns(team, readMonth(month)).map(run => costCard(run, run.results.filter(counts))),
       };
     },
   });

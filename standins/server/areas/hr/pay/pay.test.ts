@@ -31,7 +31,7 @@ test('a template with bad rows is rejected without side effects, then calculated
   const [heads, ...people] = await readUploadedSheet(await hr.downloadHrPayrollFormulaTemplate(formulaId));
   expect([heads.slice(0, 5), people[0].slice(0, 5)]).toEqual([
     ['员工姓名', '员工工号', '基本工资', '绩效工资', '绩效系数'],
-    ['林晓', 'QL0001', '18000', '4500', ''],
+    ['林晓', 'QL0001', '18000', '4500', '1'],
   ]);
   const upload = (rows: unknown[][]) =>
     hr.importHrPayrollFormulaData({
@@ -61,4 +61,48 @@ test('a template with bad rows is rejected without side effects, then calculated
   await expect(server.signedIn('袁梦').enterprise.getHrPayrollCalculation(calculationRunId)).rejects.toMatchObject({
     answer: { status: 403 },
   });
+});
+
+test('whoever leaves is paid up to the last month, and a new upload keeps the earlier result', async () => {
+  const hr = (await openServer()).signedIn('丁文静').enterprise;
+  const formulaId = 'formula-active';
+  const [month, before] = [monthFromNow(-1), monthFromNow(-2)];
+  const [heads, ...people] = await readUploadedSheet(await hr.downloadHrPayrollFormulaTemplate(formulaId));
+  const leave = async (number: string, lastPay: string) => {
+    const { items } = await hr.listHrEmployeeArchives({ keyword: number });
+    const { archive } = await hr.getHrEmployeeArchive(items[0].id);
+    const dates = { resignationDate: `${before}-10`, resignationReason: '个人发展', finalPayrollDate: lastPay };
+    await hr.updateHrEmployeeArchive(archive.id, {
+      ...archive,
+      employment: { ...archive.employment, employmentStatus: 'resigned', ...dates },
+    });
+    return archive;
+  };
+  const [first, second] = people;
+  await leave(first[1], `${month}-10`);
+  const gone = await leave(second[1], '');
+  const rows = await readUploadedSheet(await hr.downloadHrPayrollFormulaTemplate(formulaId));
+  expect(rows.slice(1).map(row => row[1])).toEqual(people.filter(row => row !== second).map(row => row[1]));
+  expect((await hr.getHrPayrollFormula(formulaId)).formula.assignmentCount).toBe(people.length - 1);
+
+  const upload = (payrollMonth: string, ...sent: unknown[][]) => {
+    const file = new File(
+      [new Uint8Array(makeSheet('薪资', [heads, ...sent.map(([name, number]) => [name, number, 8000, 0, 1, 0])]))],
+      '薪资.xlsx',
+    );
+    return hr.importHrPayrollFormulaData({ formulaId, payrollMonth, file });
+  };
+  await expect(upload(month, first, second)).rejects.toMatchObject({
+    answer: { details: [{ rowNumber: 3, message: expect.stringContaining(second[0]) }] },
+  });
+  const earlier = await upload(before, first, second);
+  const newest = await upload(before, first);
+  expect((await hr.listHrPayrollCalculations({ month: before })).runs).toMatchObject([{ id: newest.calculationRunId, totalEmployees: 1 }]);
+  expect((await hr.getHrPayrollCalculation(earlier.calculationRunId)).results).toHaveLength(2);
+
+  // The costs of a category keep those whose archive was deleted.
+  await upload(before, second);
+  await hr.deleteHrEmployeeArchive(gone.id);
+  const { cards } = await hr.getHrPayrollCostReport({ month: before, tagId: gone.tagIds[0] });
+  expect(cards[0].list.map(row => row.employeeName)).toEqual([second[0], '合计']);
 });

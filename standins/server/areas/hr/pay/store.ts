@@ -48,10 +48,20 @@ export function payStore(kit: ServerKit) {
         .flatMap(formula => seedRuns(team, formula)),
   });
 
-  const employeesOf = (team: Team, { archiveIds }: StoredFormula) => staffOf(kit, team).chosen([], archiveIds);
+  /** Returns whether an employee is still paid in a month: those who have left are, up to the month in which their pay ends. */
+  function paidIn(team: Team, month: string) {
+    const lastDays = employeeArchives(kit).lastDays(team);
+    return ({ id }: Employee) => (lastDays.get(id)?.pay ?? month) >= month;
+  }
+
+  /** Last month counts too, since a month is usually paid in the next one. */
+  const employeesOf = (team: Team, { archiveIds }: StoredFormula) => {
+    const staff = staffOf(kit, team);
+    return staff.chosen([], archiveIds, staff.all.filter(paidIn(team, monthFromNow(-1))));
+  };
 
   function newRun(team: Team, formula: StoredFormula, month: string, sheet: string[][]): StoredRun {
-    const results = calculate(formula, staffOf(kit, team), sheet);
+    const results = calculate(formula, staffOf(kit, team), sheet, paidIn(team, month));
     const { id: formulaId, name: formulaName, inputFields, resultFields } = formula;
     const completedAt = new Date().toISOString();
     return {
@@ -79,18 +89,26 @@ export function payStore(kit: ServerKit) {
     return ({ id }: Employee) => ({ 基本工资: amount(byId.get(id)?.baseSalary), 绩效工资: amount(byId.get(id)?.performanceSalary) });
   }
 
+  /** Returns an employee's performance ratio in the month before the given one. */
+  function ratiosFor(team: Team, offset: number) {
+    const cycle = performanceStore(kit)
+      .cycles.all(team)
+      .find(({ cycleMonth }) => cycleMonth === monthFromNow(offset - 1));
+    return ({ id }: Employee) => ({ 绩效系数: ratioOf(cycle, id) ?? 1 });
+  }
+
   /** This month and the last, each with the archives' salaries and the grades of the month before it. */
   function seedRuns(team: Team, formula: StoredFormula): StoredRun[] {
     const employees = employeesOf(team, formula);
-    if (employees.length === 0) return [];
     const salariesOf = archiveSalaries(team);
-    const cycles = performanceStore(kit).cycles.all(team);
-    return [0, -1].map(offset => {
+    return [0, -1].flatMap(offset => {
       const month = monthFromNow(offset);
-      const cycle = cycles.find(({ cycleMonth }) => cycleMonth === monthFromNow(offset - 1));
-      const rows = templateRows(formula, employees, employee => ({
+      const ratioFor = ratiosFor(team, offset);
+      const paid = employees.filter(paidIn(team, month));
+      if (paid.length === 0) return [];
+      const rows = templateRows(formula, paid, employee => ({
         ...salariesOf(employee),
-        绩效系数: ratioOf(cycle, employee.id) ?? 1,
+        ...ratioFor(employee),
         补贴: 400,
         日薪: 150,
         出勤天数: 20 - offset,
@@ -105,7 +123,15 @@ export function payStore(kit: ServerKit) {
     runs,
     employeesOf,
     newRun,
-    templateOf: (team: Team, formula: StoredFormula) => templateRows(formula, employeesOf(team, formula), archiveSalaries(team)),
+    templateOf(team: Team, formula: StoredFormula) {
+      const [salariesOf, ratioFor] = [archiveSalaries(team), ratiosFor(team, 0)];
+      return templateRows(formula, employeesOf(team, formula), employee => ({ ...salariesOf(employee), ...ratioFor(employee) }));
+    },
+    /** The newest run of each formula in a month; earlier ones are kept. */
+    newestRuns(team: Team, month: string) {
+      const own = runs.all(team).filter(run => run.month === month);
+      return own.filter((run, index) => own.findIndex(other => other.formulaId === run.formulaId) === index);
+    },
   };
 }
 export type PayStore = ReturnType<typeof payStore>;

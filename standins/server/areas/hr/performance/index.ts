@@ -94,7 +94,10 @@ function serveResults(kit: ServerKit, store: PerformanceStore) {
       const { team } = access.manage(call);
       const { cycleMonth, departmentId, query } = call.filters;
       const staff = staffOf(kit, team);
-      const isInDepartment = (archiveId: string) => staff.all.some(one => one.id === archiveId && staff.isIn(one, [departmentId!]));
+      const isInDepartment = (archiveId: string) => {
+        const employee = staff.find(archiveId);
+        return !!employee && staff.isIn(employee, [departmentId!]);
+      };
       const results = appraisalsOf(store, team)
         .filter(({ cycle, appraisal }) => appraisal.result && (!cycleMonth || cycle.cycleMonth === cycleMonth))
         .filter(({ appraisal }) => !departmentId || isInDepartment(appraisal.archiveId))

@@ -32,4 +32,8 @@ test('a cycle counts everybody once, is graded by the rules it was made with, an
 
   await hr.createHrPerformanceCycle({ ...scope, cycleMonth: '2020-06' });
   expect(await resultOf('2020-06')).toEqual([expect.not.objectContaining({ finalGrade: expect.anything() })]);
+
+  // A result still names its employee after their archive was deleted.
+  await hr.deleteHrEmployeeArchive('employee-29');
+  expect((await hr.listHrPerformanceResults({ cycleMonth: '2020-06' })).items).toMatchObject([{ employee: { realName: '高翔' } }]);
 });

@@ -122,7 +122,7 @@ function BusinessSettings({ field, leaveTypes, onChange }: BusinessProps) {
         max={24}
         decimals={1}
         value={hoursPerDay}
-        onChange={hours => onChange({ hoursPerDay: hours ?? 0 })}
+        onChange={hours => onChange({ hoursPerDay: Math.round((hours ?? 0) * 2) / 2 })}
       />
       {isLeave && (
         <SwitchInput

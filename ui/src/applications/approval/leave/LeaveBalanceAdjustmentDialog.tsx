@@ -1,15 +1,15 @@
 import { useState } from 'react';
-import type { HrLeaveBalance, HrLeaveBalanceAdjustment } from '../../../../../common/api/approval';
+import type { HrLeaveBalanceAdjustment } from '../../../../../common/api/approval';
 import { enterpriseApi } from '../../../api';
 import { BeijingDateTimePicker, Box, DialogButtons, NoticeAlert, toast, useSave } from '../../../kit';
 import { ApprovalOverlay } from '../ApprovalOverlay';
 import { TextInput } from '../fields';
 import { AdjustIcon } from '../icons';
-import { column } from '../look';
+import { column, row } from '../look';
 import { Caption } from '../texts';
-import { formatLeaveQuantity } from './leaveTexts';
+import { formatLeaveQuantity, type ShownLeaveBalance } from './leaveTexts';
 
-export function LeaveBalanceAdjustmentDialog({ item, onClose }: { item: HrLeaveBalance; onClose(): void }) {
+export function LeaveBalanceAdjustmentDialog({ item, onClose }: { item: ShownLeaveBalance; onClose(): void }) {
   const [quantity, setQuantity] = useState('');
   const [expiresAt, setExpiresAt] = useState('');
   const [reason, setReason] = useState('');
@@ -45,9 +45,12 @@ export function LeaveBalanceAdjustmentDialog({ item, onClose }: { item: HrLeaveB
     >
       <Box sx={{ ...column, gap: 2.5 }}>
         <NoticeAlert severity="info">
-          {`${item.employeeName || '员工'} · ${item.leaveTypeName || '假期'}，当前可用 ${formatLeaveQuantity(item.available)}。 正数增加额度，负数按最早到期批次优先扣减。`}
+          {`${item.employeeName || '员工'} · ${item.leaveTypeName || '假期'}，当前可用 ${formatLeaveQuantity(item.available, item.unitWord)}。 正数增加额度，负数按最早到期批次优先扣减。`}
         </NoticeAlert>
-        <TextInput label="调整额度" required autoFocus decimal value={quantity} onChange={setQuantity} />
+        <Box sx={row}>
+          <TextInput label="调整额度" required autoFocus decimal value={quantity} onChange={setQuantity} />
+          <Box sx={{ flexShrink: 0 }}>{item.unitWord}</Box>
+        </Box>
         <BeijingDateTimePicker
           mode="date"
           label="到期日期（增加额度时可选）"

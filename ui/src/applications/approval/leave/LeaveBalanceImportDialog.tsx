@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import type { HrLeaveBalanceImport } from '../../../../../common/api/approval';
+import type { HrLeaveBalanceImport, HrLeaveType } from '../../../../../common/api/approval';
 import { enterpriseApi } from '../../../api';
 import {
   Box,
@@ -25,12 +25,12 @@ import {
 import { ApprovalOverlay } from '../ApprovalOverlay';
 import { column, outlined, row } from '../look';
 import { PaneHeading } from '../texts';
-import { formatLeaveQuantity, importErrorsAsCsv } from './leaveTexts';
+import { formatLeaveQuantity, importErrorsAsCsv, unitWordOf } from './leaveTexts';
 
 const saveTemplate = async () => saveContentAsFile(await enterpriseApi.downloadHrLeaveBalanceImportTemplate(), '假期余额导入模板.xlsx');
 
 /** Imports balances in two steps: validate the file, then apply all its rows at once. */
-export function LeaveBalanceImportDialog({ onClose }: { onClose(): void }) {
+export function LeaveBalanceImportDialog({ types, onClose }: { types: HrLeaveType[]; onClose(): void }) {
   const [file, setFile] = useState<File>();
   const [checked, setChecked] = useState<{ file: File; result: HrLeaveBalanceImport }>();
   // A validation result is ignored once another file has been chosen.
@@ -95,13 +95,14 @@ export function LeaveBalanceImportDialog({ onClose }: { onClose(): void }) {
             {validation.busy ? '校验中…' : '校验预览'}
           </Button>
         </Box>
-        {result && <ImportResult result={result} />}
+        {result && <ImportResult result={result} types={types} />}
       </Box>
     </ApprovalOverlay>
   );
 }
 
-function ImportResult({ result: { valid, rows, errors } }: { result: HrLeaveBalanceImport }) {
+function ImportResult({ result: { valid, rows, errors }, types }: { result: HrLeaveBalanceImport; types: HrLeaveType[] }) {
+  const unitWords = new Map(types.map(type => [type.typeCode, unitWordOf(type)]));
   const saveErrors = () =>
     saveContentAsFile(new Blob([importErrorsAsCsv(errors)], { type: 'text/csv;charset=utf-8' }), '假期余额导入错误.csv');
   return (
@@ -131,7 +132,7 @@ function ImportResult({ result: { valid, rows, errors } }: { result: HrLeaveBala
                 <TableCell>{line.rowNumber}</TableCell>
                 <TableCell>{line.employeeName || line.employeeNo}</TableCell>
                 <TableCell>{line.leaveTypeName || line.leaveTypeCode}</TableCell>
-                <TableCell>{formatLeaveQuantity(line.quantity)}</TableCell>
+                <TableCell>{formatLeaveQuantity(line.quantity, unitWords.get(line.leaveTypeCode))}</TableCell>
                 <TableCell>{line.expiresAt || '永久'}</TableCell>
                 <TableCell>{line.reason || '—'}</TableCell>
               </TableRow>

@@ -22,11 +22,11 @@ import { Named } from '../texts';
 import { LeaveBalanceAdjustmentDialog } from './LeaveBalanceAdjustmentDialog';
 import { LeaveBalanceDetailDrawer } from './LeaveBalanceDetailDrawer';
 import { LeaveBalanceImportDialog } from './LeaveBalanceImportDialog';
-import { formatLeaveDate, formatLeaveQuantity } from './leaveTexts';
+import { formatLeaveDate, formatLeaveQuantity, type ShownLeaveBalance, unitWordOf } from './leaveTexts';
 
 const isLimited = (balance: HrLeaveBalance) => balance.limitMode !== 'unlimited';
 
-const columns: Column<HrLeaveBalance>[] = [
+const columns: Column<ShownLeaveBalance>[] = [
   { title: '员工', cell: balance => <Named name={balance.employeeName} caption={balance.employeeNo} /> },
   { title: '部门', cell: balance => balance.departmentName || '未分配部门' },
   { title: '假期类型', cell: balance => <Named name={balance.leaveTypeName} caption={balance.leaveTypeCode} /> },
@@ -34,19 +34,28 @@ const columns: Column<HrLeaveBalance>[] = [
     title: '可用',
     align: 'right',
     cell: balance => (
-      <Box sx={{ fontWeight: 600, color: 'success.main' }}>{isLimited(balance) ? formatLeaveQuantity(balance.available) : '不限额'}</Box>
+      <Box sx={{ fontWeight: 600, color: 'success.main' }}>
+        {isLimited(balance) ? formatLeaveQuantity(balance.available, balance.unitWord) : '不限额'}
+      </Box>
     ),
   },
-  { title: '冻结', align: 'right', cell: balance => (isLimited(balance) ? formatLeaveQuantity(balance.frozen) : '—') },
-  { title: '已使用', align: 'right', cell: balance => (isLimited(balance) ? formatLeaveQuantity(balance.consumed) : '—') },
+  { title: '冻结', align: 'right', cell: balance => (isLimited(balance) ? formatLeaveQuantity(balance.frozen, balance.unitWord) : '—') },
+  {
+    title: '已使用',
+    align: 'right',
+    cell: balance => (isLimited(balance) ? formatLeaveQuantity(balance.consumed, balance.unitWord) : '—'),
+  },
   { title: '最近到期', cell: balance => (isLimited(balance) ? formatLeaveDate(balance.nextExpiresAt) : '—') },
 ];
 
+const idOf = ({ archiveId, leaveTypeId }: ShownLeaveBalance) => `${archiveId}/${leaveTypeId}`;
 const noFilters = { keyword: '', departmentId: '', leaveTypeId: '' };
 
 async function loadBalances(query: HrLeaveBalanceFilters & PageQuery) {
   const [page, { leaveTypes }] = await Promise.all([enterpriseApi.listHrLeaveBalances(query), enterpriseApi.listHrLeaveTypes(true)]);
-  return { ...page, extra: leaveTypes.filter(type => type.typeStatus !== 'deleted') };
+  const unitWords = new Map(leaveTypes.map(type => [type.id, unitWordOf(type)]));
+  const items = page.items.map((balance): ShownLeaveBalance => ({ ...balance, unitWord: unitWords.get(balance.leaveTypeId) ?? '' }));
+  return { items, total: page.total, extra: leaveTypes.filter(type => type.typeStatus !== 'deleted') };
 }
 
 async function exportBalances(filters: HrLeaveBalanceFilters) {
@@ -54,10 +63,10 @@ async function exportBalances(filters: HrLeaveBalanceFilters) {
 }
 
 export function LeaveBalancesPanel({ canManage }: { canManage: boolean }) {
-  const ledger = useLedger('leave-balances', loadBalances, noFilters, { failureText: '加载假期余额失败' });
+  const ledger = useLedger('leave-balances', loadBalances, noFilters, { failureText: '加载假期余额失败', idOf });
   const exporting = useSave([], exportBalances, { failure: '导出余额失败' });
-  const [shown, setShown] = useState<HrLeaveBalance>();
-  const [adjusting, setAdjusting] = useState<HrLeaveBalance>();
+  const [shown, setShown] = useState<ShownLeaveBalance>();
+  const [adjusting, setAdjusting] = useState<ShownLeaveBalance>();
   const [importing, setImporting] = useState(false);
   const searchField = useRef<{ search(): void }>(null);
   const { filters } = ledger;
@@ -108,7 +117,7 @@ export function LeaveBalancesPanel({ canManage }: { canManage: boolean }) {
         label="假期余额"
         ledger={ledger}
         columns={columns}
-        rowKey={balance => `${balance.archiveId}/${balance.leaveTypeId}`}
+        rowKey={idOf}
         dense
         pager="always"
         commands={balance => [
@@ -118,8 +127,8 @@ export function LeaveBalancesPanel({ canManage }: { canManage: boolean }) {
         empty={{ title: '暂无假期余额', description: '请先添加有效员工与假期类型，或调整当前筛选条件' }}
       />
       {shown && <LeaveBalanceDetailDrawer item={shown} onClose={() => setShown(undefined)} />}
-      {adjusting && <LeaveBalanceAdjustmentDialog item={adjusting} onClose={() => setAdjusting(undefined)} />}
-      {importing && <LeaveBalanceImportDialog onClose={() => setImporting(false)} />}
+      {adjusting && <LeaveBalanceAdjustmentDialog item={ledger.current(adjusting)} onClose={() => setAdjusting(undefined)} />}
+      {importing && <LeaveBalanceImportDialog types={ledger.extra ?? []} onClose={() => setImporting(false)} />}
     </>
   );
 }

@@ -7,7 +7,7 @@ import {
 } from '../../../../../common/approval';
 import { AddIcon, Button, Checkbox, choicesOf, DeleteIcon, Divider, FormControlLabel, IconButton } from '../../../kit';
 import { BoundedNumberInput, SelectInput, TextInput } from '../fields';
-import { unitWordOf } from './leaveTexts';
+import { typedQuota, unitWordOf } from './leaveTexts';
 import { Indented, LeavePolicyRow, type SectionProps, Sentence } from './policyLayout';
 
 const quotaHints = {
@@ -69,7 +69,7 @@ export function FixedQuota({ value, onChange, lead }: SectionProps & { lead: str
       <TextInput
         {...quotaField}
         name="发放额度"
-        value={value.fixedQuota ?? defaultLeaveQuota}
+        value={typedQuota(value.fixedQuota ?? defaultLeaveQuota)}
         onChange={fixedQuota => onChange({ fixedQuota })}
       />
       {unitWordOf(value)}
@@ -102,7 +102,7 @@ function TierLine({ value, onChange, index }: SectionProps & { index: number }) 
           年时，享有
         </>
       )}
-      <TextInput {...quotaField} name={`第 ${index + 1} 档额度`} value={annualQuota} onChange={setQuota} />
+      <TextInput {...quotaField} name={`第 ${index + 1} 档额度`} value={typedQuota(annualQuota)} onChange={setQuota} />
       {unitWordOf(value)}假期
       {isLast && tiers.length > 1 && (
         <IconButton size="small" aria-label="删除规则" onClick={() => onChange({ tiers: removeLastLeaveTier(value) })}>

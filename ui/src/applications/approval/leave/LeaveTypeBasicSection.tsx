@@ -97,6 +97,7 @@ function ChosenMembers({ value, onChange }: SectionProps) {
         open={picking}
         title="选择适用员工"
         multiple
+        mayBeEmpty
         idList={archiveIds}
         onClose={() => setPicking(false)}
         onConfirm={ids => {

@@ -33,6 +33,7 @@ test('an adjustment and an import are booked once although their first responses
   await expect.element(page.getByRole('row', { name: '林晓' }).first()).not.toBeInTheDocument();
   await expect.element(page.getByRole('row', { name: '事假' })).toHaveTextContent('周远');
   const available = page.getByRole('row', { name: '病假' }).getByRole('cell').nth(3);
+  await expect.element(page.getByRole('row', { name: '调休假' })).toHaveTextContent('小时');
   expect(page.getByRole('row', { name: '事假' }).getByRole('button').elements()).toHaveLength(1);
   await page.getByRole('row', { name: '病假' }).getByRole('button', { name: '人工调整' }).click();
   await page.getByRole('textbox', { name: '调整额度' }).fill('-1.5');
@@ -41,7 +42,7 @@ test('an adjustment and an import are booked once although their first responses
   await button('确认调整').click();
   await see(mayBeSaved);
   await button('确认调整').click();
-  await expect.element(available).toHaveTextContent(/^3\.5$/);
+  await expect.element(available).toHaveTextContent(/^3\.5 天$/);
 
   await button('导入余额').click();
   const sheet = () => new File(['\uFEFF工号,假期编码,额度\nQL0002,sick_leave,4'], '余额.xls');
@@ -51,11 +52,12 @@ test('an adjustment and an import are booked once although their first responses
     await expect.element(button('确认入账')).toBeDisabled();
     await button('校验预览').click();
     await see('1 行可识别');
+    await expect.element(page.getByRole('region', { name: '校验结果' })).toHaveTextContent('4 天');
   }
   const apply = loseAnswer(enterpriseApi, 'applyHrLeaveBalanceImport');
   await button('确认入账').click();
   await see(mayBeSaved);
   await button('确认入账').click();
-  await expect.element(available).toHaveTextContent(/^7\.5$/);
+  await expect.element(available).toHaveTextContent(/^7\.5 天$/);
   expect(apply.mock.calls[1]).toEqual(apply.mock.calls[0]);
 });

@@ -1,4 +1,4 @@
-import type { HrLeaveImportError, HrLeaveType, HrLeaveTypeScope } from '../../../../../common/api/approval';
+import type { HrLeaveBalance, HrLeaveImportError, HrLeaveType, HrLeaveTypeScope } from '../../../../../common/api/approval';
 import { codeTable, toBeijingValue } from '../../../kit';
 
 export const leaveUnits = codeTable({ day: ['按天'], hour: ['按小时'], half_day: ['按半天'] });
@@ -36,9 +36,15 @@ export function scopeSummary(scopes: HrLeaveTypeScope[] = []): string {
   return [departments > 0 && `${departments} 个部门`, employees > 0 && `${employees} 名员工`].filter(Boolean).join('、') || '全公司';
 }
 
-/** Without trailing zeros: 5.5000 is 5.5. */
-export const formatLeaveQuantity = (quantity: string | undefined) =>
-  Number(quantity || 0).toLocaleString('zh-CN', { maximumFractionDigits: 4 });
+/** A balance with the word for its type's unit, which is empty for a type that isn't listed. */
+export type ShownLeaveBalance = HrLeaveBalance & { unitWord: string };
+
+/** Without trailing zeros: 5.5000 is 5.5, with its unit 5.5 天. */
+export const formatLeaveQuantity = (quantity: string | undefined, unitWord = '') =>
+  `${Number(quantity || 0).toLocaleString('zh-CN', { maximumFractionDigits: 4 })} ${unitWord}`.trim();
+
+/** A stored quota as a person would type it; what is being typed stays. */
+export const typedQuota = (quota: string) => (/^\d+\.\d{4}$/.test(quota) ? String(Number(quota)) : quota);
 
 export const formatLeaveDate = (day: string | null | undefined, absent = '—') => (day && toBeijingValue(day, 'date')) || absent;
 

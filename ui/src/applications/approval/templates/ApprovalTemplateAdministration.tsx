@@ -12,9 +12,9 @@ const isActive = (template: Template) => template.templateStatus === 'active';
 const columns: Column<Template>[] = [
   {
     title: '模板名称',
-    cell: ({ id, name, groupKey }) => (
+    cell: ({ id, name, groupKey, visibilityMode }) => (
       <div data-approval-template-card={id}>
-        <Named name={name} caption={`${groupLabelOf(groupKey)} · 全团队可见`} />
+        <Named name={name} caption={`${groupLabelOf(groupKey)} · ${visibilityMode === 'selected' ? '指定范围可见' : '全团队可见'}`} />
       </div>
     ),
   },

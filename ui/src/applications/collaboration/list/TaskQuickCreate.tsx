@@ -1,11 +1,11 @@
-import { type KeyboardEvent, useRef, useState } from 'react';
+import { type KeyboardEvent, useMemo, useRef, useState } from 'react';
 import { AddIcon, Box, Button, brandColor, Chip, isComposing, MemberAvatar, TextField } from '../../../kit';
 import { defaultTaskSchedule, toInstant } from '../editor/taskForm';
 import { card, row } from '../look';
 import { useTeam } from '../team';
 import { type OnTaskSaved, useSaveTask } from '../useSaveTask';
 import { type Candidate, MentionList, mentionListId, mentionOptionId, useMentionCandidates } from './MentionList';
-import { completeMention, mentionQueryOf, titleWithoutMentions } from './mentions';
+import { completeMention, membersNamedIn, mentionQueryOf, titleWithoutMentions } from './mentions';
 
 interface Entry {
   text: string;
@@ -17,7 +17,7 @@ const emptyEntry: Entry = { text: '', selected: [], pickedNames: [] };
 
 /** The line being typed. A line whose save failed is restored as soon as the field is empty. */
 function useEntry(defaultGroupIds: string[], onSaved: OnTaskSaved) {
-  const { currentUserId } = useTeam();
+  const { currentUserId, people } = useTeam();
   const [entry, setEntry] = useState(emptyEntry);
   const [unsaved, setUnsaved] = useState<Entry[]>([]);
   if (!entry.text && unsaved.length > 0) {
@@ -25,11 +25,16 @@ function useEntry(defaultGroupIds: string[], onSaved: OnTaskSaved) {
     setUnsaved(unsaved.slice(1));
   }
   const save = useSaveTask(onSaved, ({ fields }) => fields.title ?? '');
-  const title = titleWithoutMentions(entry.text, entry.pickedNames);
+  const typed = useMemo(
+    () => membersNamedIn(entry.text, people.values()).map(({ userId, ...member }) => ({ ...member, id: userId })),
+    [entry.text, people],
+  );
+  const assigned = [...entry.selected, ...typed.filter(({ displayName }) => !entry.pickedNames.includes(displayName))];
+  const title = titleWithoutMentions(entry.text, [...entry.pickedNames, ...typed.map(({ displayName }) => displayName)]);
 
   async function create() {
     if (!title) return;
-    const [assignee, ...collaborators] = entry.selected.map(member => member.id);
+    const [assignee, ...collaborators] = assigned.map(member => member.id);
     const { startDate, startTime, dueDate, dueTime } = defaultTaskSchedule(Date.now());
     const schedule = { taskType: 'fixed_time' as const, startAt: toInstant(startDate, startTime), dueAt: toInstant(dueDate, dueTime) };
     const people = { assigneeUserId: assignee ?? (currentUserId || null), collaboratorUserIds: collaborators };
@@ -38,17 +43,21 @@ function useEntry(defaultGroupIds: string[], onSaved: OnTaskSaved) {
     if (!outcome.ok) setUnsaved(now => [...now, entry]);
   }
 
-  return { ...entry, title, create, change: (changes: Partial<Entry>) => setEntry(now => ({ ...now, ...changes })) };
+  return { ...entry, assigned, title, create, change: (changes: Partial<Entry>) => setEntry(now => ({ ...now, ...changes })) };
 }
 
 /** Creates a task from one line; "@" assigns members. */
 export function TaskQuickCreate({ defaultGroupIds, onSaved, onMore }: { defaultGroupIds: string[]; onSaved: OnTaskSaved; onMore(): void }) {
-  const { text, selected, pickedNames, title, create, change } = useEntry(defaultGroupIds, onSaved);
+  const { text, selected, assigned, pickedNames, title, create, change } = useEntry(defaultGroupIds, onSaved);
   const [dismissed, setDismissed] = useState(false);
   const query = dismissed ? undefined : mentionQueryOf(text);
   const listOpen = query !== undefined;
   const mentions = useMentionCandidates(query, selected);
   const input = useRef<HTMLInputElement>(null);
+  // Enter doesn't wait for a search that will find nobody: an "@" can be part of the title.
+  const { people, isKnown } = useTeam();
+  const mayMatch =
+    !isKnown || [...people.values()].some(({ displayName }) => displayName.toLowerCase().includes(query?.toLowerCase() ?? ''));
 
   function type(next: string) {
     change({ text: next });
@@ -62,12 +71,15 @@ export function TaskQuickCreate({ defaultGroupIds, onSaved, onMore }: { defaultG
     });
     input.current?.focus();
   }
+  function unassign(member: Candidate) {
+    change({ selected: selected.filter(other => other !== member), pickedNames: [...pickedNames, member.displayName] });
+  }
   function press(event: KeyboardEvent) {
     const withList: Record<string, () => void> = {
       ArrowDown: () => mentions.move(1),
       ArrowUp: () => mentions.move(-1),
       Escape: () => setDismissed(true),
-      Enter: () => mentions.highlighted && pick(mentions.highlighted),
+      Enter: () => (mentions.highlighted ? pick(mentions.highlighted) : (mentions.paging.loading && mayMatch) || create()),
     };
     const action = listOpen ? withList[event.key] : event.key === 'Enter' && create;
     if (!action || isComposing(event)) return;
@@ -111,14 +123,14 @@ export function TaskQuickCreate({ defaultGroupIds, onSaved, onMore }: { defaultG
           创建
         </Button>
       </Box>
-      {selected.length > 0 && (
+      {assigned.length > 0 && (
         <Box sx={{ ...row, flexWrap: 'wrap', mt: 0.75, pl: 3.5 }}>
-          {selected.map(member => (
+          {assigned.map(member => (
             <Chip
               key={member.id}
               avatar={<MemberAvatar size={20} name={member.displayName} url={member.avatarUrl} />}
               label={`@${member.displayName || '成员'}`}
-              onDelete={() => change({ selected: selected.filter(other => other !== member) })}
+              onDelete={() => unassign(member)}
             />
           ))}
         </Box>

@@ -7,9 +7,24 @@ export const mentionQueryOf = (text: string): string | undefined => trailingMent
 
 export const completeMention = (text: string, name: string) => text.replace(trailingMention, () => `@${name} `);
 
-/** The text without its mentions. Picked names are removed first, as a whole, because they may contain spaces. */
-export function titleWithoutMentions(text: string, pickedNames: string[]): string {
-  const names = [...pickedNames].sort((one, other) => other.length - one.length);
-  const picked = names.map(name => `${name.replace(/[.*+?^${}()|[\]\\]/g, '\\$&')}(?![A-Za-z0-9])`);
-  return text.replace(new RegExp(`${mentionStart}(?:${[...picked, String.raw`[^@\s]+`].join('|')})`, 'g'), '').trim();
+/** Matches mentions of these names, longer ones first, since a name may begin with another one. */
+function mentionsOf(names: string[]): RegExp {
+  const escaped = names.toSorted((one, other) => other.length - one.length).map(name => name.replace(/[.*+?^${}()|[\]\\]/g, '\\$&'));
+  return new RegExp(String.raw`${mentionStart}(${escaped.join('|')})(?![A-Za-z0-9])\s?`, 'g');
 }
+
+/** The members whose full names are typed after an "@", in the text's order. A name that several members have means none of them. */
+export function membersNamedIn<Member extends { displayName: string }>(text: string, members: Iterable<Member>): Member[] {
+  if (!text.includes('@')) return [];
+  const all = [...members].filter(({ displayName }) => text.includes(`@${displayName}`) && displayName);
+  if (all.length === 0) return [];
+  const names = [...text.matchAll(mentionsOf(all.map(({ displayName }) => displayName)))].map(([, name]) => name);
+  return [...new Set(names)].flatMap(name => {
+    const namesakes = all.filter(({ displayName }) => displayName === name);
+    return namesakes.length === 1 ? namesakes : [];
+  });
+}
+
+/** The text without the mentions of these names. Any other "@" belongs to the title. */
+export const titleWithoutMentions = (text: string, names: string[]): string =>
+  (names.length > 0 ? text.replace(mentionsOf(names), '') : text).trim();

@@ -27,6 +27,8 @@ interface BodyProps {
   placeholder: string;
   minHeight: number;
   lineHeight: number;
+  /** The controls stand beside the text while it is a single line. */
+  compact?: boolean;
   autoFocus?: boolean;
   disabled?: boolean;
   /** Read-only while the update is being sent. */
@@ -72,6 +74,7 @@ const dropLook = {
 export function BlockEditorBody(props: BodyProps) {
   const { editor, label, disabled = false, readOnly = false, lineHeight } = props;
   const { blocks, focus } = editor;
+  const isCompact = props.compact && blocks.length === 1 && blocks[0].type === 'text' && !blocks[0].value.includes('\n');
   const body = useRef<HTMLDivElement>(null);
   const drops = useDrops(editor, !disabled && !readOnly && props.takesDrags);
   useEffect(() => {
@@ -126,14 +129,21 @@ export function BlockEditorBody(props: BodyProps) {
     p: 1.5,
     pb: 0,
     overflowY: 'auto',
+    ...(isCompact && { justifyContent: 'center', px: 5.5, pb: 1.5 }),
   };
+  const controlsLook = isCompact
+    ? { position: 'absolute', inset: 'auto 0 0', py: 1.25, pointerEvents: 'none', '& > *': { pointerEvents: 'auto' } }
+    : {};
   return (
     <Box {...drops.handlers} sx={look}>
       <Box
         ref={body}
         role="group"
         aria-label={label}
-        sx={{ ...bodyLook, '& textarea': { ...areaLook, flexShrink: 0, lineHeight: `${lineHeight}px`, '&:last-child': { flexGrow: 1 } } }}
+        sx={{
+          ...bodyLook,
+          '& textarea': { ...areaLook, flexShrink: 0, lineHeight: `${lineHeight}px`, '&:last-child': { flexGrow: isCompact ? 0 : 1 } },
+        }}
       >
         {blocks.map((block, index) =>
           block.type === 'text' ? (
@@ -147,7 +157,7 @@ export function BlockEditorBody(props: BodyProps) {
           ),
         )}
       </Box>
-      <Box sx={{ ...row, p: 0.75 }}>{props.children}</Box>
+      <Box sx={{ ...row, p: 0.75, ...controlsLook }}>{props.children}</Box>
       {drops.dragging && <Box sx={dropLook}>松开后插入到当前正文位置</Box>}
     </Box>
   );

@@ -34,6 +34,7 @@ export function TaskProgressComposer({
       placeholder={disabled ? '当前仅可查看任务进展' : '填写最新进展；附件会插入到当前光标位置'}
       minHeight={50}
       lineHeight={20}
+      compact
       disabled={disabled}
       readOnly={sending}
       canRemove={!sending}

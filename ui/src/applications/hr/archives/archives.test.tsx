@@ -45,16 +45,21 @@ test('an employee is read from documents, corrected, kept as a draft, submitted 
   await textbox('工号').fill(' QL0100 ');
   await button('AI 识别资料并继续').click();
   await sees('资料处理完成，1 项待补充');
+  await expect.element(page.getByRole('dialog', { name: '部分资料需要手动补充' })).toHaveTextContent('失败身份证反面');
+  await button('继续完善档案').click();
   await expect.element(textbox('真实姓名')).toHaveValue('江晚吟');
   await textbox('籍贯').fill('福建武夷山');
 
   await step('确认提交');
   await press('提交员工档案');
   await sees('请补全必填信息后提交');
-  await step('任职与薪资');
+  await step('待补全 任职与薪资');
   await sees('请选择入职日期');
   await page.getByRole('combobox', { name: '入职时间' }).click();
   await button('确认').click();
+  await step('银行与附件');
+  await page.getByRole('group', { name: '简历文件' }).getByRole('button', { name: '删除简历.svg' }).first().click();
+  await step('任职与薪资');
   loseAnswer(enterpriseApi, 'createHrEmployeeArchiveDraft');
   await press('保存草稿');
   await sees(mayBeSaved);
@@ -69,6 +74,10 @@ test('an employee is read from documents, corrected, kept as a draft, submitted 
   await button('录档案').click();
   await button('进入完整档案编辑').click();
   await button('草稿箱').click();
+  // Looking into the drafts box from an untouched form leaves no draft behind.
+  await expect.element(row('江晚吟')).toBeVisible();
+  expect((await enterpriseApi.listHrEmployeeArchiveDrafts()).drafts).toHaveLength(1);
+  expect(page.getByText('资料已上传').query()).toBeNull();
   await row('江晚吟').getByRole('button', { name: '继续填写' }).click();
   await expect.element(textbox('职位')).toHaveValue('评茶师');
   await step('确认提交');
@@ -89,6 +98,7 @@ test('an employee is read from documents, corrected, kept as a draft, submitted 
   const { items } = await enterpriseApi.listEmployeePickerEmployees({ scope: 'all', keyword: '江晚吟' });
   const { archive } = await enterpriseApi.getHrEmployeeArchive(items[0].id);
   expect(archive).toMatchObject({ educations: [{ schoolName: '浙江大学' }], workExperiences: [{ positionName: '评茶师' }] });
+  expect(archive.attachments.map(file => file.category)).toEqual(['identity_front', 'identity_back', 'contract_file', 'resume_file']);
 }, 120_000);
 
 test('walking through the editor and saving changes nothing, also with categories beyond the first page', async () => {

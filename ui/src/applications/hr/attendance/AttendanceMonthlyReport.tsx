@@ -114,11 +114,11 @@ function DepartmentSummaries({ month }: { month: string }) {
 }
 
 const recalculation = { title: '重新汇总月报', message: '系统将只读取日报重新汇总月报，不会修改原始打卡流水。', confirmText: '确认汇总' };
-const settlement = {
+const settlementOf = (month: string) => ({
   title: '结算本月考勤',
-  message: '结算后，本月日报、补卡和月报会锁定。如需修改，必须填写原因后解锁。',
+  message: `结算后，本月日报、补卡和月报会锁定。如需修改，必须填写原因后解锁。${month >= currentBeijingValue('month') ? '本月还没有结束，现在结算会缺少剩余日期的考勤。' : ''}`,
   confirmText: '确认结算',
-};
+});
 
 function MonthActions({ month, rows, canManage }: { month: string; rows: HrAttendanceMonthlyRecord[]; canManage: boolean }) {
   const [unlocking, setUnlocking] = useState(false);
@@ -158,7 +158,11 @@ function MonthActions({ month, rows, canManage }: { month: string; rows: HrAtten
         </Button>
       )}
       {canManage && !settled && (
-        <Button variant="contained" disabled={busy || rows.length === 0} onClick={() => confirm(settlement, () => settle.run(month))}>
+        <Button
+          variant="contained"
+          disabled={busy || rows.length === 0}
+          onClick={() => confirm(settlementOf(month), () => settle.run(month))}
+        >
           结算
         </Button>
       )}

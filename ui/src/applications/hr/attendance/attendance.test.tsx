@@ -35,10 +35,14 @@ test('an active rule with a priority already in use is rejected; with another it
   await page.getByRole('textbox', { name: '规则名称' }).fill('法务专用班');
   await page.getByRole('combobox', { name: '保存状态' }).click();
   await page.getByRole('option', { name: '保存并启用' }).click();
-  await button('选择员工').click();
-  const picker = page.getByRole('dialog', { name: '选择适用员工' });
-  await picker.getByText('林晓').click();
-  await picker.getByRole('button', { name: /^确/ }).click();
+  // The only employee can be taken out again.
+  for (const count of ['员工 1', '员工 0', '员工 1']) {
+    await button('选择员工').click();
+    const picker = page.getByRole('dialog', { name: '选择适用员工' });
+    await picker.getByText('林晓').first().click();
+    await picker.getByRole('button', { name: /^确/ }).click();
+    await sees(count);
+  }
   await button('添加地点').click();
   await button('保存规则').click();
   await sees('请填写打卡地点的名称');
@@ -84,7 +88,9 @@ test('a failed rejection keeps its reason; once no correction waits the month is
   await renderSignedIn(<AttendanceManagementPage canManage activeTab="monthly" />);
   await sees('暂无月报');
   await expect.element(button('结算')).toBeDisabled();
-  for (const name of ['重新汇总', '确认汇总', '结算', '确认结算']) await button(name).click();
+  for (const name of ['重新汇总', '确认汇总', '结算']) await button(name).click();
+  await sees('本月还没有结束');
+  await button('确认结算').click();
   await expect.element(button('解锁')).toBeVisible();
   await expect.element(button('重新汇总')).toBeDisabled();
   expect(document.querySelector('[data-attendance-monthly]')?.textContent).not.toContain('部门');

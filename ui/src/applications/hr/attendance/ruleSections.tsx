@@ -111,6 +111,7 @@ export function AssignmentSection({ form, disabled, change }: SectionProps) {
   const picker = (type: 'department' | 'employee') => ({
     open: picking === type,
     multiple: true,
+    mayBeEmpty: true,
     idList: assignedIds(form, type),
     onClose: () => pick(undefined),
     onConfirm(ids: string[]) {

@@ -8,13 +8,16 @@ import {
   currentBeijingValue,
   DialogButtons,
   FileDrop,
+  formatBeijingMinute,
   NoticeAlert,
   OverlayFrame,
   RowErrorTable,
   Spinner,
   Typography,
+  useRecord,
   useSave,
 } from '../../../kit';
+import { newestRun, payrollRuns } from './payrollRuns';
 
 export function PayrollDataUploadDialog({
   formula,
@@ -28,8 +31,10 @@ export function PayrollDataUploadDialog({
   const [payrollMonth, setMonth] = useState(() => currentBeijingValue('month'));
   const [file, setFile] = useState<File>();
   const [rowErrors, setRowErrors] = useState<PayrollImportRowError[]>([]);
+  const runs = useRecord(payrollRuns, payrollMonth || undefined, month => enterpriseApi.listHrPayrollCalculations({ month }));
+  const earlier = newestRun(runs.value?.runs, formula.id);
   const upload = useSave(
-    [],
+    payrollRuns,
     (sent: { file: File; payrollMonth: string }, call) =>
       enterpriseApi.importHrPayrollFormulaData({ formulaId: formula.id, ...sent }, call.requestKey),
     {
@@ -79,6 +84,11 @@ export function PayrollDataUploadDialog({
           value={payrollMonth}
           onChange={setMonth}
         />
+        {earlier && (
+          <NoticeAlert severity="warning" colorMode="semantic">
+            {`该月已有核算结果（${earlier.totalEmployees} 人，${formatBeijingMinute(earlier.completedAt)}）。再次上传后，薪资数据和成本管理将以新的结果为准。`}
+          </NoticeAlert>
+        )}
         <FileDrop intake={intake} title={file?.name ?? '点击选择 Excel 文件'} hint="仅支持由当前公式下载的 .xlsx 模板" />
         {rowErrors.length > 0 ? (
           <>

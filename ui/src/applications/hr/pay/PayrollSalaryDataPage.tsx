@@ -36,6 +36,7 @@ import {
 } from '../../../kit';
 import { payrollFormulas } from './formulaForm';
 import { costColumnTone, pinnedNetPay } from './labourCosts';
+import { newestRun, payrollRuns } from './payrollRuns';
 
 const runStatuses = codeTable({ succeeded: ['已核算'], running: ['核算中'], failed: ['核算失败'] });
 const spread = { display: 'flex', alignItems: 'center', justifyContent: 'space-between', gap: 1 };
@@ -44,12 +45,12 @@ export function PayrollSalaryDataPage({ tabs }: { tabs: ReactNode }) {
   const [month, setMonth] = useState(() => currentBeijingValue('month'));
   const [selectedId, select] = useState('');
   const list = useRecord(payrollFormulas, 'all', () => enterpriseApi.listHrPayrollFormulas(), { failureText: '薪资公式加载失败' });
-  const runs = useRecord('hr-pay-runs', month, of => enterpriseApi.listHrPayrollCalculations({ month: of }), {
+  const runs = useRecord(payrollRuns, month, of => enterpriseApi.listHrPayrollCalculations({ month: of }), {
     failureText: '薪资数据加载失败',
   });
   const formulas = list.value?.formulas ?? [];
   const selected = formulas.find(({ id }) => id === selectedId) ?? formulas.at(0);
-  const runOf = (formula?: HrPayrollFormula) => runs.value?.runs.find(run => run.formulaId === formula?.id);
+  const runOf = (formula?: HrPayrollFormula) => newestRun(runs.value?.runs, formula?.id);
 
   return (
     <ModulePage title="薪资数据" description="按月份查看各薪资公式的核算结果，并导出当前公式的完整薪资明细" actions={tabs}>

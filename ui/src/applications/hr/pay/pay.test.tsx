@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest';
 import { enterpriseApi } from '../../../api';
 import { currentBeijingValue, readSheet } from '../../../kit';
 import { choose } from '../../../testing/files';
-import { failOnce } from '../../../testing/network';
+import { failOnce, loseAnswer, mayBeSaved } from '../../../testing/network';
 import { page, until } from '../../../testing/render';
 import { renderSignedIn } from '../../../testing/signedIn';
 import { LabourCostReportPage } from './LabourCostReportPage';
@@ -13,9 +13,9 @@ const button = (name: string) => page.getByRole('button', { name, exact: true })
 const sees = (text: string) => expect.element(page.getByText(text).first()).toBeVisible();
 const openFormulas = () => renderSignedIn(<PayrollPage canManage activeTab="formula-management" onTabChange={() => {}} />);
 
-async function upload(...row: unknown[]) {
-  const book = utils.book_new(utils.aoa_to_sheet([['员工姓名', '员工工号', '顾问天数'], row]));
-  choose(new File([write(book, { type: 'array', bookType: 'xlsx' })], '顾问.xlsx'));
+async function upload(heads: string[], ...row: unknown[]) {
+  const book = utils.book_new(utils.aoa_to_sheet([heads, row]));
+  choose(new File([write(book, { type: 'array', bookType: 'xlsx' })], '薪资.xlsx'));
   await page.getByText('仅支持由当前公式下载的 .xlsx 模板').click();
   await button('上传并核算').click();
 }
@@ -35,12 +35,25 @@ test('the AI asks for missing details; the formula then accepts only a sheet wit
   await page.getByRole('checkbox', { name: '汪海' }).click();
   for (const name of ['确认选择', '确定', '上传']) await button(name).click();
 
-  await upload('汪海', 'QL0033', '三天');
+  const heads = ['员工姓名', '员工工号', '顾问天数'];
+  await upload(heads, '汪海', 'QL0033', '三天');
   await expect.element(page.getByRole('row', { name: '2 顾问天数 “三天”不是数字' })).toBeVisible();
-  await upload('汪海', 'QL0033', 3);
+  await upload(heads, '汪海', 'QL0033', 3);
   await expect.element(page.getByRole('row', { name: '顾问费' })).toHaveTextContent('1 名员工');
   const { cards } = await enterpriseApi.getHrPayrollCostReport({ month: currentBeijingValue('month') });
   expect(cards[0].cardTitle).toBe('1 人 · 实发工资合计 ¥2,400.00');
+});
+
+test('the upload names the result that the month already has, also one whose response was lost', async () => {
+  await openFormulas();
+  const sheet = await enterpriseApi.downloadHrPayrollFormulaTemplate('formula-intern');
+  const [heads, [name, number]] = await readSheet(new File([sheet], '模板.xlsx'));
+  await page.getByRole('row', { name: '实习生津贴' }).getByRole('button', { name: '上传核算' }).click();
+  await sees('该月已有核算结果（2 人');
+  loseAnswer(enterpriseApi, 'importHrPayrollFormulaData');
+  await upload(heads, name, number, ...heads.slice(2).map(() => 1));
+  await sees(mayBeSaved);
+  await sees('该月已有核算结果（1 人');
 });
 
 test('a formula is not saved without its detail, and an unchanged rule is not drafted again', async () => {

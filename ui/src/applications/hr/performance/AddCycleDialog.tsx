@@ -29,6 +29,15 @@ const previewWaitMs = 250;
 type Missing = HrPerformanceCyclePreview['missingSupervisors'];
 const isEmptyScope = (scope: HrPerformanceCycleScope) => scope.departmentIds.length + scope.archiveIds.length === 0;
 
+/** This month, or the next one that has no cycle yet. */
+function firstFreeMonth(taken: string[]): string {
+  const [year, month] = currentBeijingValue('month').split('-').map(Number);
+  const monthAfter = (count: number) => new Date(Date.UTC(year, month - 1 + count)).toISOString().slice(0, 7);
+  let count = 0;
+  while (taken.includes(monthAfter(count))) count++;
+  return monthAfter(count);
+}
+
 /** Debounced preview of the participants. After a failure the previous list of missing supervisors stays. */
 function useCyclePreview(scope: HrPerformanceCycleScope) {
   const asked = JSON.stringify(scope);
@@ -52,7 +61,7 @@ function useCyclePreview(scope: HrPerformanceCycleScope) {
 
 export function AddCycleDialog({ takenMonths, onClose }: { takenMonths: string[]; onClose(): void }) {
   const withDepartments = isHrFeatureEnabled('department');
-  const [cycleMonth, setMonth] = useState(() => currentBeijingValue('month'));
+  const [cycleMonth, setMonth] = useState(() => firstFreeMonth(takenMonths));
   const [choice, setChoice] = useState<Choice>({ departments: [], employees: [] });
   const { changed } = useChanges({ cycleMonth, choice });
   const scope = { cycleMonth, departmentIds: idsOf(choice.departments), archiveIds: idsOf(choice.employees) };

@@ -22,6 +22,8 @@ test('somebody without a supervisor blocks a cycle until they are taken out', as
   await sees('预计参与 1 人');
   await button('创建周期').click();
   await sees('1 名指定员工');
+  await button('添加考核周期').click();
+  await sees('一个团队每月只能创建一个考核周期');
 });
 
 test('a result is reset from its drawer and leaves the list', async () => {

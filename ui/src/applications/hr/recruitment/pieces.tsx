@@ -7,6 +7,7 @@ import {
   CommandButton,
   cleanTokens,
   fontSizes,
+  type Ledger,
   PersonnelPanel,
   radii,
   Spinner,
@@ -23,6 +24,12 @@ export interface RecruitmentPageProps {
 }
 
 type Markers = { [marker: `data-${string}`]: string };
+
+/** A page's description with the size of its list, once that is known. */
+export function countedDescription(text: string, { loading, read }: Ledger<unknown>, count: string): string {
+  if (loading) return `${text} · 加载中`;
+  return read ? `${text} · ${count}` : text;
+}
 
 export const stack = { display: 'grid', gridTemplateColumns: 'minmax(0, 1fr)', alignContent: 'start', gap: 1.5 } as const;
 export const inRow = { display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: 1 } as const;

@@ -2,9 +2,9 @@ import { useState } from 'react';
 import type { SaasMarketplaceListing } from '../../../../../common/api/apps';
 import { enterpriseApi } from '../../../api';
 import { ConfirmDialog, DialogButtons, OverlayFrame, sentenceOf, toast, useSave } from '../../../kit';
-import { closeHostedView } from '../../../shared/applications/hostedViews';
 import { ManifestDeclaration } from '../../../shared/applications/ManifestDeclaration';
 import { reportFailure } from '../reportFailure';
+import type { RunningUpgrades } from '../saas/useRunningUpgrades';
 import type { Applications } from '../useApplicationList';
 import { installWithRefresh } from './installWithRefresh';
 import { ListingDetail } from './ListingDetail';
@@ -14,6 +14,7 @@ import { useMarketplace } from './useMarketplace';
 interface MarketplacePageProps {
   /** The team's application list, which is reloaded after an addition or upgrade. */
   applications: Pick<Applications, 'visible' | 'reload'>;
+  upgrades: Pick<RunningUpgrades, 'follow'>;
   onBack(): void;
   onOpenApplications(): void;
 }
@@ -24,7 +25,7 @@ interface Added {
 }
 
 /** Applications of other developers: browsing them, and adding or upgrading one after its declaration has been confirmed. */
-export function MarketplacePage({ applications, onBack, onOpenApplications }: MarketplacePageProps) {
+export function MarketplacePage({ applications, upgrades, onBack, onOpenApplications }: MarketplacePageProps) {
   const marketplace = useMarketplace();
   const [detail, setDetail] = useState<SaasMarketplaceListing>();
   const [target, setTarget] = useState<SaasMarketplaceListing>();
@@ -45,7 +46,7 @@ export function MarketplacePage({ applications, onBack, onOpenApplications }: Ma
     async ({ installation, latestVersion }: SaasMarketplaceListing) => {
       await enterpriseApi.upgradeSaasApplication(installation!.id, latestVersion.id, latestVersion.manifestHash);
       const installed = applications.visible.find(({ id }) => id === installation!.id);
-      if (installed) await closeHostedView(installed);
+      if (installed?.deploymentStatus === 'active') upgrades.follow(installed, latestVersion);
       await refresh().catch(error => toast.error(sentenceOf(error, '加载应用失败'))); // the upgrade has started anyway
     },
     { success: (_, { name, latestVersion }) => `「${name}」已开始升级至 ${latestVersion.displayVersion}`, failure: '升级应用失败' },

@@ -11,6 +11,7 @@ interface SaasPanelProps {
   manager: boolean;
   isEnterpriseAdmin: boolean;
   upgrading: boolean;
+  updateRequired: boolean;
   onChange(change: Partial<AiApplication>): void;
   onUpgrade(): void;
   onLeave(): void;
@@ -25,6 +26,7 @@ export function SaasPanel({
   manager,
   isEnterpriseAdmin,
   upgrading,
+  updateRequired,
   onChange,
   onUpgrade,
   onLeave,
@@ -48,9 +50,9 @@ export function SaasPanel({
         )}
       </>
     );
-  if (!application.updateRequired) return children;
+  if (!updateRequired) return children;
   const action = isEnterpriseAdmin && (
-    <Button size="small" color="inherit" disabled={upgrading} onClick={onUpgrade}>
+    <Button size="small" variant="outlined" color="inherit" disabled={upgrading} onClick={onUpgrade}>
       {upgrading ? '升级中…' : `升级至 ${application.availableVersion?.displayVersion || '最新版'}`}
     </Button>
   );

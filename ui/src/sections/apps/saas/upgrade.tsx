@@ -15,42 +15,39 @@ import {
   useFrozenView,
   useSave,
 } from '../../../kit';
-import { closeHostedView } from '../../../shared/applications/hostedViews';
 import { DataFlowList } from '../../../shared/applications/ManifestDeclaration';
 import { capabilityLine } from '../../../shared/applications/manifestTexts';
 import { ProgressView } from './ProgressView';
+import type { RunningUpgrades } from './useRunningUpgrades';
 
 export type Upgrade = ReturnType<typeof useUpgrade>;
 
 /** Upgrading a marketplace application from its panel, and which of the two dialogs about it is open. */
-export function useUpgrade(applications: AiApplication[], onUpgraded: (appKey: string, change: Partial<AiApplication>) => void) {
+export function useUpgrade(applications: AiApplication[], running: RunningUpgrades) {
   const [confirmingKey, setConfirmingKey] = useState('');
   const [noticeKey, setNoticeKey] = useState('');
   const save = useSave(
     'saas-applications',
     async (application: AiApplication) => {
-      const { id, manifestHash } = application.availableVersion!;
-      const { installation } = await enterpriseApi.upgradeSaasApplication(application.id, id, manifestHash);
-      const { displayVersion, updateAvailable, updateRequired } = installation;
-      await closeHostedView(application); // it still shows the old version
-      onUpgraded(application.appKey, { displayVersion, updateAvailable, updateRequired, availableVersion: undefined });
-      setConfirmingKey(key => (key === application.appKey ? '' : key));
-      return displayVersion;
+      const version = application.availableVersion!;
+      await enterpriseApi.upgradeSaasApplication(application.id, version.id, version.manifestHash);
+      running.follow(application, version);
     },
-    { idOf: ({ id }) => id, success: displayVersion => `已升级至 ${displayVersion}`, failure: '应用升级失败' },
+    { idOf: ({ id }) => id, failure: '应用升级失败' },
   );
-  const isRunningHere = ({ id }: AiApplication) => save.busyIds.has(id);
   const isUpgrading = (application: AiApplication) =>
-    application.source === 'saas' && (!!application.upgradeInProgress || isRunningHere(application));
+    application.source === 'saas' && (running.isUpgrading(application) || save.busyIds.has(application.id));
   // The notice closes when the upgrade that it reports has ended.
   const noticeOpen = applications.some(application => application.appKey === noticeKey && isUpgrading(application));
   if (noticeKey && !noticeOpen) setNoticeKey('');
+  const confirmed = applications.find(({ appKey }) => appKey === confirmingKey);
+  if (confirmed && !confirmed.updateAvailable && !isUpgrading(confirmed)) setConfirmingKey('');
 
   return {
     confirmingKey,
     noticeOpen,
-    isRunningHere,
     isUpgrading,
+    isRequired: running.isRequired,
     ask: ({ appKey }: AiApplication) => setConfirmingKey(appKey),
     showNotice: ({ appKey }: AiApplication) => setNoticeKey(appKey),
     close() {
@@ -64,8 +61,9 @@ export function useUpgrade(applications: AiApplication[], onUpgraded: (appKey: s
 }
 
 export function UpgradeBadge({ application, upgrade }: { application: AiApplication; upgrade: Upgrade }) {
-  if (application.source !== 'saas' || application.deploymentStatus !== 'active' || !application.updateAvailable) return null;
   const upgrading = upgrade.isUpgrading(application);
+  if (application.source !== 'saas' || application.deploymentStatus !== 'active' || !(application.updateAvailable || upgrading))
+    return null;
   return (
     <Button
       data-saas-upgrade-action=""
@@ -85,7 +83,7 @@ export function UpgradeBadge({ application, upgrade }: { application: AiApplicat
 export function UpgradeDialogs({ selected, upgrade }: { selected?: AiApplication; upgrade: Upgrade }) {
   const confirming = selected?.appKey === upgrade.confirmingKey ? selected : undefined;
   useFrozenView('browser-dialog:saas-management', selected?.source === 'saas' && (confirming !== undefined || upgrade.noticeOpen));
-  if (upgrade.noticeOpen || (confirming && upgrade.isRunningHere(confirming))) return <UpgradingNotice onClose={upgrade.close} />;
+  if (upgrade.noticeOpen || (confirming && upgrade.isUpgrading(confirming))) return <UpgradingNotice onClose={upgrade.close} />;
   if (!confirming) return null;
 
   const { displayVersion, releaseNotes, manifest } = confirming.availableVersion ?? {};

@@ -104,7 +104,7 @@ export function AutomationLibrary(props: AutomationLibraryProps) {
   const prepare = (skill: BrowserSkill) => prepareRun(skill, presentation === 'page');
   function repeat(skill: BrowserSkill, { batch }: ReportedRunResult, unreached: boolean) {
     const run = prepare(skill);
-    setDialog({ kind: 'run', run: { ...run, rows: rowsToRepeat(batch, unreached, run.fields) } });
+    setDialog({ kind: 'run', run: { ...run, ...rowsToRepeat(batch, unreached, run.fields) } });
   }
   const skillActions: Record<SkillAction, (skill: BrowserSkill) => unknown> = {
     run: skill => setDialog({ kind: 'run', run: prepare(skill) }),
@@ -340,7 +340,7 @@ function LibraryDialog({
           fields={fields}
           defaults={spec.params ?? {}}
           rows={dialog.run.rows}
-          warning={undefinedValuesIn(spec)}
+          notices={[dialog.run.hint, undefinedValuesIn(spec)]}
           onCancel={onDone}
           onStart={start}
         />

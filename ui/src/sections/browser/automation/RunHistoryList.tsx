@@ -22,7 +22,7 @@ import { panelFrame } from '../editor/panels';
 import { RunStatusChip } from '../run/RunCard';
 import { RunResultPanel } from '../run/RunResultPanel';
 import { runStatusLook } from '../run/runStatuses';
-import { matchesRunFilter, type RunCounts, type RunFilter, type RunHistoryItem, runFilters } from './runHistory';
+import { matchesRunFilter, type RunCounts, type RunFilter, type RunHistoryItem, runFilters, withLaterRuns } from './runHistory';
 import { formatRunTime } from './skillTexts';
 import { useRunHistory } from './useRunHistory';
 
@@ -103,7 +103,7 @@ export function RunHistoryList({
       {shown.length > 0 && (
         <Box component="ul" aria-label="自动化执行记录" sx={{ ...panelFrame, m: 0, p: 0, overflow: 'hidden' }}>
           {shown.map(item => (
-            <HistoryRow key={item.key} item={item} onView={() => setViewed(item)} />
+            <HistoryRow key={item.key} item={item} onView={() => setViewed(withLaterRuns(item, items))} />
           ))}
         </Box>
       )}

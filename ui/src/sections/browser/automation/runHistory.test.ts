@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { artifactsOf } from '../run/runResults';
-import { mergeRunHistory, type RunSources } from './runHistory';
+import { mergeRunHistory, type RunHistoryItem, type RunSources, withLaterRuns } from './runHistory';
 
 const at = (seconds: number) => new Date(Date.UTC(2026, 0, 1, 0, 0, seconds)).toISOString();
 
@@ -18,6 +18,17 @@ test('a run that several sources know is listed once, with the copy that has its
     ['server:elsewhere', '门店电脑', undefined],
     ['server:both', '当前设备', 1],
   ]);
+});
+
+test('rows of a stopped batch that a later run has done are not offered again', () => {
+  const run = (startedAt: string, ...items: object[]) =>
+    ({ skillId: 's', startedAt, result: { batch: { items } } }) as unknown as RunHistoryItem;
+  const row = (label: string, more = {}) => ({ label, ok: false, ...more });
+  const stopped = run('2', row('甲', { ok: true }), row('乙'), row('丙', { notBegun: true }), row('丁', { notBegun: true }));
+  const history = [run('3', row('丙', { ok: true }), row('乙')), stopped, run('1', row('丁', { ok: true }))];
+  expect(withLaterRuns(stopped, history).result.batch).toMatchObject({ succeeded: 2, failed: 1, notBegun: 1 });
+  const alike = run('2', row('乙'), row('乙'));
+  expect(withLaterRuns(alike, [run('3', row('乙', { ok: true }))])).toBe(alike);
 });
 
 test('the files of a run are listed once each, without unfinished and hidden ones', () => {

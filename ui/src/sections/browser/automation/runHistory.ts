@@ -1,7 +1,8 @@
 import type { BrowserSkillRun, ReportedRunResult, RunningBrowserTask } from '../../../../../common/api/browser';
 import type { ExecutionTask } from '../../../../../common/bridge/browser';
-import type { LocalRunRecord } from '../../../../../common/skill/run';
-import { recordOf } from '../../../../../common/skill/values';
+import { countRows } from '../../../../../common/skill/batch';
+import type { LocalRunRecord, SkillBatchItem } from '../../../../../common/skill/run';
+import { listOf, recordOf } from '../../../../../common/skill/values';
 import { verdictLine, verdictOf } from '../../../../../common/skill/verdict';
 
 const sameRunMs = 5000;
@@ -98,6 +99,22 @@ function isSameRun(one: RunHistoryItem, other: RunHistoryItem): boolean {
   return !!one.skillId && one.skillId === other.skillId && Math.abs(startOf(one) - startOf(other)) < sameRunMs;
 }
 const notAmong = (known: RunHistoryItem[]) => (item: RunHistoryItem) => !known.some(other => isSameRun(item, other));
+
+/**
+ * A batch as it stands after later runs of its skill. Rows that these have done count as done, so that nobody runs them twice; they are
+ * recognised by their labels, if each row has its own.
+ */
+export function withLaterRuns(item: RunHistoryItem, history: RunHistoryItem[]): RunHistoryItem {
+  const { batch } = item.result;
+  const items = listOf<SkillBatchItem>(batch?.items);
+  if (!batch || new Set(items.flatMap(({ label }) => label || [])).size < items.length) return item;
+  const later = history.filter(({ skillId, startedAt }) => skillId === item.skillId && startedAt > item.startedAt);
+  const rows = later.flatMap(({ result }) => listOf<SkillBatchItem>(result.batch?.items));
+  const done = new Set(rows.flatMap(({ ok, label }) => (ok && label ? label : [])));
+  const now = (row: SkillBatchItem): SkillBatchItem =>
+    !row.ok && done.has(row.label ?? '') ? { ...row, ok: true, notBegun: undefined, error: '已在之后的执行中完成' } : row;
+  return { ...item, result: { ...item.result, batch: { ...batch, ...countRows(items.map(now)) } } };
+}
 
 /** Every run once, newest first, with the most useful copy of its result. */
 export function mergeRunHistory({ serverRuns, serverTasks, localRuns, localTasks }: RunSources): RunHistoryItem[] {

@@ -80,8 +80,10 @@ export function RunResultPanel({
     offersEditing && (['发给AI修改', onAiEdit] as const),
     trial && (permission === 'manageable' || permission === 'readonly') && (['去查看技能', onViewSkill] as const),
   ].filter(button => !!button);
-  const footer = buttons.map(([label, onClick], index) => (
-    <Button key={label} variant={index === buttons.length - 1 ? 'contained' : 'outlined'} onClick={onClick}>
+  // Rows that are left matter more than changing the skill.
+  const main = (onContinue && leftRows > 0) || (onRetryFailed && failedRows > 0) ? buttons[0] : buttons.at(-1);
+  const footer = buttons.map(([label, onClick]) => (
+    <Button key={label} variant={label === main?.[0] ? 'contained' : 'outlined'} onClick={onClick}>
       {label}
     </Button>
   ));

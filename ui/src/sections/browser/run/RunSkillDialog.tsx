@@ -37,8 +37,8 @@ interface RunSkillDialogProps {
   defaults: RunRow;
   /** The rows to start with, instead of those of the current plan. */
   rows?: RunRow[];
-  /** What the user should know about the flow before it runs. */
-  warning?: string;
+  /** What the user should know before the run; empty ones are left out. */
+  notices?: (string | undefined)[];
   onCancel(): void;
   onStart(request: RunRequest): void;
 }
@@ -48,7 +48,14 @@ export function RunSkillDialog(props: RunSkillDialogProps) {
   return props.fields.length > 0 ? <ValuesDialog {...props} /> : <RepeatsDialog {...props} />;
 }
 
-function RepeatsDialog({ skillName, warning, onCancel, onStart }: RunSkillDialogProps) {
+const Notices = ({ notices = [] }: Pick<RunSkillDialogProps, 'notices'>) =>
+  notices.filter(Boolean).map(text => (
+    <NoticeAlert key={text} severity="warning" sx={{ whiteSpace: 'pre-line' }}>
+      {text}
+    </NoticeAlert>
+  ));
+
+function RepeatsDialog({ skillName, notices, onCancel, onStart }: RunSkillDialogProps) {
   const [typed, setTyped] = useState('1');
   const [error, setError] = useState('');
   const number = Number(typed.normalize('NFKC'));
@@ -68,7 +75,7 @@ function RepeatsDialog({ skillName, warning, onCancel, onStart }: RunSkillDialog
       footer={footer}
     >
       <Stack spacing={2}>
-        {warning && <NoticeAlert severity="warning">{warning}</NoticeAlert>}
+        <Notices notices={notices} />
         {error && <NoticeAlert severity="error">{error}</NoticeAlert>}
         <TextInput
           label="执行次数"
@@ -92,7 +99,7 @@ async function countMissingFiles(paths: string[]): Promise<number> {
   return checked.filter(path => !found.has(path)).length;
 }
 
-function ValuesDialog({ skillId, skillName, fields, defaults, rows, warning, onCancel, onStart }: RunSkillDialogProps) {
+function ValuesDialog({ skillId, skillName, fields, defaults, rows, notices, onCancel, onStart }: RunSkillDialogProps) {
   const store = useRunForm(skillId, fields, defaults, rows);
   const { form, update, preview, messagesOf } = store;
   const filling = useMemo(() => createRowFilling(fields, { update, preview }), [fields, update, preview]);
@@ -157,7 +164,7 @@ function ValuesDialog({ skillId, skillName, fields, defaults, rows, warning, onC
         <RegionalLoading />
       ) : (
         <Stack spacing={2}>
-          {warning && <NoticeAlert severity="warning">{warning}</NoticeAlert>}
+          <Notices notices={notices} />
           {form.error && <NoticeAlert severity="error">{form.error}</NoticeAlert>}
           <Tabs value={form.mode} onChange={(_, mode) => update({ mode })}>
             <Tab value="single" label="执行一次" />

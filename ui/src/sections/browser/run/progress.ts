@@ -20,12 +20,20 @@ export function formatRunProgress(event?: SkillProgressEvent | null): string {
   if (event.stage === 'start') return `准备执行《${textOf(event.name)}》…`;
   if (event.stage === 'stopped') return '已停止';
   if (event.stage === 'error') return `出错：${textOf(event.message)}`;
-  if (event.stage !== 'done') return (event.index && event.total ? `第 ${event.index}/${event.total} 步 · ` : '') + activityOf(event);
+  if (event.stage !== 'done') return placeOf(event) + activityOf(event);
   const word = { success: '成功', partial: '部分完成', needs_confirmation: '待确认成果' }[doneStatusOf(event)] ?? '失败';
   const { fastSteps = 0, escalatedSteps = 0, failedSteps = 0 } = summaryOf(event);
   return event.summary
     ? `${word}（快路径 ${fastSteps} 步，AI 接管 ${escalatedSteps} 步${failedSteps > 0 ? `，失败 ${failedSteps} 步` : ''}）`
     : word;
+}
+
+/** In a batch, the steps are counted within the row. */
+function placeOf({ stage, index, total, batchItem, batchCount }: SkillProgressEvent): string {
+  if (!index || !total || stage === 'batch-item' || stage === 'paused') return '';
+  if (!batchItem || !batchCount) return `第 ${index}/${total} 步 · `;
+  const [row, steps] = [Number(batchItem), Number(total) / Number(batchCount)];
+  return `第 ${row}/${batchCount} 条 · 第 ${Number(index) - (row - 1) * steps}/${steps} 步 · `;
 }
 
 function activityOf(event: SkillProgressEvent): string {
@@ -38,6 +46,9 @@ function activityOf(event: SkillProgressEvent): string {
     'batch-item': `正在处理第 ${item} 条任务`,
     'foreach-step': `第 ${item} 项 · 正在执行：${label}`,
     'waiting-done': `${label}已完成`,
+    'pause-requested': '正在完成当前步骤，随后暂停',
+    paused: '已暂停',
+    resumed: '继续执行',
     analyze: 'AI 分析当前页面…',
     'scrape-page': '正在等待页面数据渲染完成…',
     'scrape-progress': textOf(recordOf(event.event).text) || '正在采集网页数据…',
@@ -56,10 +67,11 @@ export interface EndNotice {
 
 /** The assistant bar's notice for a finished run. */
 export function endNoticeOf(event: SkillProgressEvent): EndNotice {
-  if (event.stage !== 'done')
-    return event.stage === 'error'
-      ? { tone: 'error', text: `执行出错：${textOf(event.message) || '失败'}` }
-      : { tone: 'warning', text: '已停止' };
+  if (event.stage === 'error') return { tone: 'error', text: `执行出错：${textOf(event.message) || '失败'}` };
+  if (event.stage === 'stopped') {
+    const { reason } = verdictOf({ status: 'stopped', summary: summaryOf(event) });
+    return { tone: 'warning', text: reason ? `已停止：${reason}` : '已停止' };
+  }
   const status = doneStatusOf(event);
   const { title, reason, tone } = verdictOf({ status, summary: summaryOf(event) });
   const word =

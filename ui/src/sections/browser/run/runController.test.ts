@@ -44,6 +44,7 @@ function setUp() {
     onRunStarted() {},
     showCard() {},
     onRunCardChanged: () => reported.push('card'),
+    onRefused: message => reported.push(message),
     onRunCompleted({ id }, result) {
       reported.push(`${id} ${result.status}`);
       results.push(result);
@@ -62,6 +63,7 @@ test('other runs affect neither a card’s run nor its stop button', async () =>
 
   await start('second');
   await vi.waitFor(() => expect(cards.second).toMatchObject({ status: 'failed', runError: '已有技能在执行，请稍候' }));
+  expect(reported).toContain('已有技能在执行，请稍候');
   await controller.handleRunCardAction('second', cards.second, 'stop');
   expect(browser.skillStop).not.toHaveBeenCalled();
   await controller.handleRunCardAction('first', cards.first, 'stop_and_analyze');
@@ -74,7 +76,7 @@ test('other runs affect neither a card’s run nor its stop button', async () =>
   expect(cards.first).toMatchObject({ status: 'running', currentStep: 1, outcomeNote: '停止完成后会把本次完整执行轨迹交给 AI 分析' });
 
   runs[0].end({ ok: false, aborted: true, runTrace: [{ stepId: 'a', snapshots: [{}] }] });
-  await vi.waitFor(() => expect(reported.filter(entry => entry !== 'card')).toEqual(['second failed', 'first analysed']));
+  await vi.waitFor(() => expect(reported.filter(entry => entry !== 'card')).toEqual(['已有技能在执行，请稍候', 'first analysed']));
   expect([cards.first.status, cards.first.runTrace, cards.first.currentIntent]).toEqual(['stopped', [{ stepId: 'a' }], undefined]);
   expect(cards.first.outcomeNote).toBeUndefined();
 });
@@ -146,7 +148,28 @@ test('a retry runs the failed rows of its own batch, and a second one counts wit
   expect(runs.slice(1).map(({ spec }) => spec.runtime?.batchRows)).toEqual([[{ name: 2 }, { name: 4 }], [{ name: 4 }]]);
 });
 
+test('the result of a continued batch lists all its rows', async () => {
+  const { controller, runs, results } = setUp();
+  const running = controller.runPreparedSkill(prepareRun(skillOf('a')), { mode: 'batch', rows: [1, 2, 3].map(name => ({ name })) });
+  const stopped = [
+    { index: 1, ok: true, label: '1' },
+    { index: 2, ok: false, label: '2' },
+    { index: 3, ok: false, notBegun: true },
+  ];
+  runs[0].end({ status: 'stopped', batch: { items: stopped } });
+  await running;
+  const continuing = controller.continueBatch('a', results[0]);
+  runs[1].end({ status: 'success', summary: { status: 'success' }, batch: { items: [{ index: 1, ok: true, label: '3' }] } });
+  expect(await continuing).toBe(true);
+  expect(results[1]).toMatchObject({
+    status: 'partial',
+    summary: { outcome: { note: '2 条成功，1 条失败' } },
+    batch: { total: 3, failed: 1, items: [{ label: '1' }, { label: '2' }, { index: 3, label: '3' }] },
+  });
+});
+
 test.each([
+  [{ stage: 'stopped', summary: { outcome: { note: '1 条成功，2 条没有执行', succeededItems: 1 } } }, '已停止：1 条成功，2 条没有执行'],
   [{ stage: 'done' }, '执行成功 · 技能可在「自动化」查看'],
   [
     { stage: 'done', summary: { status: 'partial', fastSteps: 3, escalatedSteps: 0, failedSteps: 1 } },

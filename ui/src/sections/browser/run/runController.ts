@@ -1,14 +1,16 @@
 import type { BrowserRunCard, BrowserSkill, ReportedRunResult, RunCardAction, RunRow } from '../../../../../common/api/browser';
 import type { Qiwu, SkillProgressEvent } from '../../../../../common/bridge';
 import { messageOf } from '../../../../../common/looseValues';
+import { countRows, withBatch } from '../../../../../common/skill/batch';
 import { computerAccessOf } from '../../../../../common/skill/computerAccess';
 import { parameterizeRecordedInputs, type RunParamField, skillParamFields } from '../../../../../common/skill/parameters';
+import { browserBusy, type SkillBatchItem, type SkillRunSummary } from '../../../../../common/skill/run';
 import type { BrowserSkillSpec } from '../../../../../common/skill/spec';
-import { listOf, recordOf, textOf } from '../../../../../common/skill/values';
+import { isRecord, listOf, recordOf, textOf } from '../../../../../common/skill/values';
 import { endStatusOf, verdictLine, verdictOf } from '../../../../../common/skill/verdict';
 import type { AutomationApi } from '../../../api/browser';
 import { isTerminal, runCardResultFields, withProgress } from './progress';
-import { isPathField, type RunRequest, toRunSpec, validateRunRow } from './runRows';
+import { describeFailures, isPathField, type RunRequest, toRunSpec, validateRunRow } from './runRows';
 
 const cardNoticeMs = 500;
 const preparing = '正在准备执行…';
@@ -27,7 +29,16 @@ export interface PendingRun {
   separateWindow: boolean;
   /** The rows that the dialog starts with, instead of those of the current plan. */
   rows?: RunRow[];
+  /** Shown above them. */
+  hint?: string;
+  /** The other rows of the batch that is run again, with their outcomes: the result lists them all. */
+  others?: BatchRows;
   card?: CardContext;
+}
+
+interface BatchRows {
+  rows: RunRow[];
+  items: SkillBatchItem[];
 }
 
 /** A card in a chat, in its newest state. */
@@ -57,6 +68,8 @@ interface RunControllerDeps {
   confirmAccess(spec: BrowserSkillSpec): Promise<boolean>;
   /** A run in the main browser begins. */
   onRunStarted(): void;
+  /** Another run is going on, so a run was not started. */
+  onRefused(message: string): void;
   onRunCompleted(skill: NamedSkill, result: ReportedRunResult): void;
   onStoppedForAnalysis(skill: NamedSkill, result: ReportedRunResult): void;
   /** A card has a new state; called before the server has it. */
@@ -87,6 +100,17 @@ export function readRunReply(reply: { error?: string; result?: string }, stopped
   } catch {
     return { ...nothing, error: '执行结果无法解析', rawResult: reply.result };
   }
+}
+
+/** The result of rows that were run again, together with the other rows of their batch. */
+function withOthers(result: ReportedRunResult, { items }: BatchRows, rerun: RunRow[]): ReportedRunResult {
+  const missing = rerun.map((_, place) => ({ index: place + 1, ok: false, error: result.error }) as SkillBatchItem);
+  const again = (result.batch?.items ?? missing).map(item => ({ ...item, index: items.length + item.index }));
+  const batch = countRows([...items.map((item, place) => ({ ...item, index: place + 1 })), ...again]);
+  const ended = { ...result.summary, status: endStatusOf(result), outcome: { note: '', ...result.summary?.outcome } };
+  const summary = withBatch(ended as SkillRunSummary, batch);
+  const status = ended.status === 'stopped' ? ended.status : summary.status;
+  return { ...result, ok: status === 'success', status, summary: { ...summary, status }, batch };
 }
 
 /** Writes cards one after the other, so that the server sees their states in order. */
@@ -120,13 +144,18 @@ function createRuns(deps: RunControllerDeps) {
   /** Kept per result, so that a later or refused batch of the same skill can't change which rows a retry runs. */
   const batches = new WeakMap<ReportedRunResult, { pending: PendingRun; rows: RunRow[] }>();
 
-  async function runAndFinish(pending: PendingRun, request: RunRequest) {
-    const { skill, spec, separateWindow, card } = pending;
+  /** False when nothing was done: the browser was busy with another run, or the user refused. */
+  async function runAndFinish(pending: PendingRun, { mode, rows }: RunRequest): Promise<boolean> {
+    const { skill, spec, separateWindow, card, others } = pending;
+    const request: RunRequest = { mode: others ? 'batch' : mode, rows };
     const run: Run = { card, takenOver: new Set(), stopForAnalysis: false, suppressCompletion: false };
     const runSpec = toRunSpec(spec, request, skill);
     // If the question fails, the runner refuses the flow and gives the reason.
     const isAllowed = computerAccessOf(runSpec).length === 0 || (await deps.confirmAccess(runSpec).catch(() => true));
-    if (!isAllowed) return writeCard(card, { status: 'stopped', outcomeNote: cancelled });
+    if (!isAllowed) {
+      await writeCard(card, { status: 'stopped', outcomeNote: cancelled });
+      return false;
+    }
     const specJson = JSON.stringify(runSpec);
     void writeCard(card, { status: 'running', startedAt: new Date().toISOString(), currentIntent: preparing, tendrilActive: false });
     if (!separateWindow) {
@@ -140,9 +169,12 @@ function createRuns(deps: RunControllerDeps) {
     if (!separateWindow) inMainBrowser.splice(inMainBrowser.indexOf(run), 1);
 
     const read = readRunReply(reply, run.stopForAnalysis);
-    const reported = skill.id ? await api.reportBrowserSkillRun(skill.id, read).catch(() => ({})) : {}; // the run is still in the local history
-    const result = { ...read, ...reported };
-    if (request.mode === 'batch') batches.set(result, { pending: { ...pending, card: undefined }, rows: request.rows });
+    const isRefused = read.error === browserBusy;
+    const reported = skill.id && !isRefused ? await api.reportBrowserSkillRun(skill.id, read).catch(() => ({})) : {}; // the run is still in the local history
+    const own = { ...read, ...reported };
+    const result = others ? withOthers(own, others, rows) : own;
+    if (request.mode === 'batch')
+      batches.set(result, { pending: { ...pending, card: undefined }, rows: [...(others?.rows ?? []), ...rows] });
     const finishedAt = card?.card.finishedAt ?? new Date().toISOString();
     await writeCard(card, {
       ...runCardResultFields(result),
@@ -153,8 +185,10 @@ function createRuns(deps: RunControllerDeps) {
       currentIntent: undefined,
       tendrilActive: false,
     });
-    if (separateWindow || run.suppressCompletion) return;
-    (run.stopForAnalysis ? deps.onStoppedForAnalysis : deps.onRunCompleted)({ id: skill.id, name: skill.name }, result);
+    if (isRefused) deps.onRefused(browserBusy);
+    else if (!separateWindow && !run.suppressCompletion)
+      (run.stopForAnalysis ? deps.onStoppedForAnalysis : deps.onRunCompleted)({ id: skill.id, name: skill.name }, result);
+    return !isRefused;
   }
 
   /** Handles a progress event of the main browser. */
@@ -207,14 +241,21 @@ export function createRunController(deps: RunControllerDeps) {
     deps.askForValues({ ...pending, ...(isChosen && { rows: [{ ...spec.params, ...row }] }) });
   }
 
-  /** The rows of a batch that ended so, with what is needed to run them again. */
-  function rowsOf(skillId: string, result: ReportedRunResult, unreached: boolean) {
+  /** The failed rows of a batch, or those that it didn't reach, ready to run again. */
+  function toRepeat(skillId: string, result: ReportedRunResult, unreached: boolean): (PendingRun & { rows: RunRow[] }) | undefined {
     const batch = batches.get(result);
     if (batch?.pending.skill.id !== skillId) return undefined;
-    const items = listOf(result.batch?.items).map(item => recordOf(item));
-    const chosen = items.filter(({ ok, notBegun = false }) => ok === false && notBegun === unreached);
-    const rows = chosen.map(({ index }) => batch.rows[Number(index) - 1]).filter(Boolean);
-    return rows.length > 0 ? { pending: batch.pending, rows } : undefined;
+    const isWanted = ({ ok, notBegun }: SkillBatchItem) => ok === false && (notBegun === true) === unreached;
+    const rowOf = ({ index }: SkillBatchItem) => batch.rows[index - 1];
+    const items = listOf<SkillBatchItem>(result.batch?.items).filter(item => isRecord(item) && rowOf(item));
+    const [wanted, others] = [items.filter(isWanted), items.filter(item => !isWanted(item))];
+    if (wanted.length === 0) return undefined;
+    return {
+      ...batch.pending,
+      rows: wanted.map(rowOf),
+      hint: describeFailures(wanted),
+      others: { items: others, rows: others.map(rowOf) },
+    };
   }
 
   async function setPaused(context: CardContext | undefined, paused: boolean) {
@@ -243,15 +284,14 @@ export function createRunController(deps: RunControllerDeps) {
      * or has no failed rows.
      */
     retryFailedBatch(skillId: string, result: ReportedRunResult): boolean {
-      const failed = rowsOf(skillId, result, false);
-      if (failed) deps.askForValues({ ...failed.pending, rows: failed.rows });
+      const failed = toRepeat(skillId, result, false);
+      if (failed) deps.askForValues(failed);
       return failed !== undefined;
     },
-    /** Runs the rows that a stopped batch didn't reach. */
-    async continueBatch(skillId: string, result: ReportedRunResult): Promise<boolean> {
-      const left = rowsOf(skillId, result, true);
-      if (left) await runAndFinish(left.pending, { mode: 'batch', rows: left.rows });
-      return left !== undefined;
+    /** Runs the rows that a stopped batch didn't reach. False when nothing was done, undefined when their values are gone. */
+    async continueBatch(skillId: string, result: ReportedRunResult): Promise<boolean | undefined> {
+      const left = toRepeat(skillId, result, true);
+      return left && runAndFinish(left, { mode: 'batch', rows: left.rows });
     },
 
     /** A run that is started with values begins at once, unless `inDialog` is set or it needs others. */

@@ -3,7 +3,7 @@ import { type RunParamField, skillParamFields } from '../../../../../common/skil
 import type { SkillBatchItem, SkillBatchOutcome } from '../../../../../common/skill/run';
 import type { BrowserSkillSpec } from '../../../../../common/skill/spec';
 import { listOf, textOf } from '../../../../../common/skill/values';
-import { applyFixedValues, isPathField, toRunSpec, validateRunRow } from './runRows';
+import { applyFixedValues, describeFailures, isPathField, toRunSpec, validateRunRow } from './runRows';
 
 const storageKey = 'qiwu-browser-run-plans';
 
@@ -98,11 +98,12 @@ export function fitPlanToFields(plan: BrowserRunPlan, fields: RunParamField[]): 
   };
 }
 
-/** The values of the batch rows that failed, or of those that the run didn't reach, for the skill's current fields. */
-export function rowsToRepeat(batch: SkillBatchOutcome | null | undefined, unreached: boolean, fields: RunParamField[]): RunRow[] {
+/** With what the run dialog starts to repeat the batch rows that failed, or those that the run didn't reach. */
+export function rowsToRepeat(batch: SkillBatchOutcome | undefined, unreached: boolean, fields: RunParamField[]) {
   const items = listOf<Partial<SkillBatchItem>>(batch?.items).filter(({ ok, notBegun = false }) => !ok && notBegun === unreached);
   const rows = items.flatMap(({ values }) => values ?? []);
-  return fitPlanToFields({ rows, stepIdByField: batch?.stepIdByField } as BrowserRunPlan, fields).rows;
+  const { rows: fitted } = fitPlanToFields({ rows, stepIdByField: batch?.stepIdByField } as BrowserRunPlan, fields);
+  return { rows: fitted, hint: describeFailures(items) };
 }
 
 const isSecret = ({ secret }: RunParamField) => secret === true;

@@ -1,6 +1,7 @@
 import type { RunRow } from '../../../../../common/api/browser';
 import { isJson } from '../../../../../common/looseValues';
 import { fieldLabel, type RunParamField } from '../../../../../common/skill/parameters';
+import type { SkillBatchItem } from '../../../../../common/skill/run';
 import type { BrowserSkillSpec } from '../../../../../common/skill/spec';
 import { fileNameOf, recordOf, textOf } from '../../../../../common/skill/values';
 
@@ -46,6 +47,16 @@ export function validateRunRow(row: RunRow, fields: RunParamField[]): string[] {
     if (field.type === 'number' && !Number.isFinite(Number(text))) return `${label}不是有效数字`;
     return field.type === 'json' && !isJson(text) ? `${label}不是有效 JSON` : [];
   });
+}
+
+const mostReasons = 5;
+
+/** What became of rows that are to be run again: one that was interrupted may have been submitted. */
+export function describeFailures(items: Partial<SkillBatchItem>[]): string {
+  const reasons = items.flatMap(({ index, label, error }) => (error ? `${label || `第 ${index} 轮`}：${error}` : []));
+  if (reasons.length === 0) return '';
+  const more = reasons.length > mostReasons ? `\n…共 ${reasons.length} 条` : '';
+  return `上次执行的结果：\n${reasons.slice(0, mostReasons).join('\n')}${more}`;
 }
 
 /** The spec sent to the runner. The skill's id and name in `meta` identify the run in the local history. */

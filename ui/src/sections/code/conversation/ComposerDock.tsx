@@ -1,4 +1,4 @@
-import { type ClipboardEvent, type KeyboardEvent, useRef, useState, useSyncExternalStore } from 'react';
+import { type ClipboardEvent, type KeyboardEvent, type Ref, useRef, useState, useSyncExternalStore } from 'react';
 import { missingFolderText } from '../../../../../common/codeTask';
 import type { CodeProject } from '../../../api';
 import { Box, Button, chooseFiles, filesFromTransfer, IconButton, isComposing, Spinner, Tooltip, useFileDrag } from '../../../kit';
@@ -21,6 +21,7 @@ import { SubagentPanel } from './SubagentPanel';
 export function ComposerDock(session: SessionRef) {
   const ws = useWorkspace();
   const { sessionId } = session;
+  const input = useRef<HTMLTextAreaElement>(null);
   const {
     interaction,
     subagents,
@@ -48,10 +49,13 @@ export function ComposerDock(session: SessionRef) {
       <PendingMessageQueue
         items={queue}
         onGuide={id => void guideQueuedMessage(ws, id)}
-        onEdit={id => editQueuedMessage(ws, id)}
+        onEdit={id => {
+          editQueuedMessage(ws, id);
+          input.current?.focus();
+        }}
         onDelete={id => deleteQueuedMessage(ws, sessionId, id)}
       />
-      <Composer draftKey={draftKeyOf(session)} replying={replying} stopping={stopping} />
+      <Composer draftKey={draftKeyOf(session)} replying={replying} stopping={stopping} inputRef={input} />
     </Box>
   );
 }
@@ -98,7 +102,14 @@ function MissingFolderNote({ projectId }: { projectId: string }) {
   );
 }
 
-function Composer({ draftKey, replying, stopping }: { draftKey: string; replying: boolean; stopping: boolean }) {
+interface ComposerProps {
+  draftKey: string;
+  replying: boolean;
+  stopping: boolean;
+  inputRef: Ref<HTMLTextAreaElement>;
+}
+
+function Composer({ draftKey, replying, stopping, inputRef }: ComposerProps) {
   const ws = useWorkspace();
   const { revision, uploading } = useSyncExternalStore(ws.drafts.subscribe, ws.drafts.get);
   const { text, attachments } = ws.drafts.of(draftKey);
@@ -138,6 +149,7 @@ function Composer({ draftKey, replying, stopping }: { draftKey: string; replying
         onRemove={index => ws.drafts.change(draftKey, { attachments: attachments.toSpliced(index, 1) })}
       />
       <ConversationComposer
+        inputRef={inputRef}
         valueKey={draftKey}
         valueRevision={revision}
         value={text}

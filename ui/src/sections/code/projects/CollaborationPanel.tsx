@@ -106,7 +106,14 @@ function Members({ projectId, collaboration: { access, members }, onChanged }: M
     withUserMessage('协作成员加载失败，请重试', () => enterpriseApi.listCodeProjectMemberCandidates(id)),
   );
   const departments = useRecord('code-collaboration-departments', managed, () => enterpriseApi.listDepartments());
-  const offered = (candidates.value?.members ?? []).map(({ userId, displayName }) => ({ id: userId, name: displayName }));
+  // The candidates come without their phone numbers, by which people also search.
+  const team = useRecord('code-collaboration-phones', managed, () => enterpriseApi.listMembers());
+  const phoneOf = (id: string) => team.value?.members.find(({ userId }) => userId === id)?.loginPhone;
+  const offered = (candidates.value?.members ?? []).map(({ userId, displayName }) => ({
+    id: userId,
+    name: displayName,
+    subtitle: phoneOf(userId),
+  }));
 
   const add = useSave(
     'code-collaboration',

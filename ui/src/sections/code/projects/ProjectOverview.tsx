@@ -69,7 +69,7 @@ export function ProjectCard({ project, onClick }: { project: CodeProject; onClic
             <Box sx={{ ...heading, ...oneLine }}>{name}</Box>
             <ToneChip label={localPath ? '已在本地' : '云端应用'} tone={localPath ? 'success' : 'neutral'} sx={{ flexShrink: 0 }} />
           </Box>
-          <Box sx={{ ...caption, ...oneLine }}>
+          <Box sx={caption}>
             {projectRoles.label(accessRole)} · 更新于 {isToday ? updated.split(' ')[1] : updated}
           </Box>
         </Box>

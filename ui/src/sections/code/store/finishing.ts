@@ -11,6 +11,7 @@ import { isGone, type SessionRef, type Workspace } from './workspace';
 
 const justFinishedMs = 1000;
 const syncFailedText = '任务已结束，但最终结果同步失败，返回本会话后会自动重试';
+const isSyncFailure = (error: string) => error.includes('最终结果同步失败');
 
 /**
  * Stores the end of a run as one message, then clears it from the runner. Until then the runner's snapshot allows a retry:
@@ -51,7 +52,8 @@ async function storeAndAcknowledge(ws: Workspace, session: SessionRef, snapshot:
     await ws.bridge?.code.acknowledgeTask(sessionId, executionId);
   } catch (error) {
     const text = isServerUnavailable(error) ? syncFailedText : codeErrorText(error, syncFailedText);
-    if (ws.isOnScreen(sessionId)) ws.set({ error: text });
+    // A retry in the background doesn't replace what was said about the first failure.
+    if (ws.isOnScreen(sessionId) && !isSyncFailure(ws.get().error)) ws.set({ error: text });
     throw error;
   }
   ws.buffers.delete(executionId);
@@ -82,7 +84,7 @@ function showStored(ws: Workspace, session: SessionRef, executionId: string, sto
   if (ws.messageCache.has(sessionId)) changeMessages(ws, sessionId, withMessage(stored, answers(executionId)));
   if (!ws.isOnScreen(sessionId)) return;
   if (failed) ws.set({ error: stored.content });
-  else if (ws.get().error.includes('最终结果同步失败')) ws.set({ error: '' });
+  else if (isSyncFailure(ws.get().error)) ws.set({ error: '' });
   void markSessionRead(ws, session);
 }
 

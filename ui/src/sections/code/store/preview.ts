@@ -8,8 +8,8 @@ import { runExclusively, type Workspace } from './workspace';
 
 /** Why the project has no preview now; an empty string when it has. */
 export function previewBlockedReason(ws: Workspace, project: CodeProject): string {
-  if (!project.localPath) return '当前应用没有已启用的主路径，请在「应用管理 → 应用信息」中启用并设置主路径。';
-  return ws.bridge ? '' : '独立预览只在桌面客户端中提供';
+  if (!ws.bridge) return '独立预览只在桌面客户端中提供'; // a folder can't be set there either
+  return project.localPath ? '' : '当前应用没有已启用的主路径，请在「应用管理 → 应用信息」中启用并设置主路径。';
 }
 
 /** Opens the preview window for one of the project's folders. A failure becomes the page error and goes to the preview's log. */

@@ -139,6 +139,8 @@ test('lost server responses store neither the message nor the reply twice', asyn
   run.complete('好了');
   await expect.poll(() => ws.get().error).toContain('任务已完成，但最终结果同步失败');
   expect(unacknowledged.size).toBe(1);
+  await settleOpenRuns(ws); // fails as well
+  expect(ws.get().error).toContain('任务已完成，但最终结果同步失败');
   append.mockRestore();
   await settleOpenRuns(ws);
   expect([await stored(), unacknowledged.size, ws.get().error]).toEqual([['做排班', '好了'], 0, '']);

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { type MemberProfileField, type MemberProfileRecord, memberProfileApi, profileValueText } from '../../../api/library';
-import { Box, Button, FormDialog, useSave } from '../../../kit';
+import { Box, Button, FormDialog, findInList, useSave } from '../../../kit';
 import { ProfileFieldBlock, ProfileImage, ProfileTextInput, uploadProfileImage } from '../../../shared/memberProfile/profileFields';
 import { isUploadedFileUrl, longestProfileText, type ProfileValues, toProfileFields, validateProfileValues } from './profileValues';
 
@@ -13,6 +13,8 @@ interface MemberProfileEditorProps {
   description?: string;
   onClose(): void;
 }
+
+const readRecords = async () => ({ items: (await memberProfileApi.listMemberProfileRecords()).records ?? [] });
 
 const deleteQuestion = { title: '删除拓展信息', message: '删除后无法恢复，确认删除该拓展信息？', confirmText: '删除' };
 
@@ -62,6 +64,12 @@ export function MemberProfileEditor({ record, fields, addLabel, description, onC
       title={record ? '编辑拓展信息' : addLabel}
       subtitle={description}
       start={{ ...record?.profileValues }}
+      stored={
+        record && {
+          read: async () => ({ ...(await findInList(record.id, readRecords)).profileValues }),
+          labelOf: ([key]) => fields.find(field => field.key === key)?.label,
+        }
+      }
       blocked={uploading}
       problemsOf={values => {
         const fault = validateProfileValues(fields, values);

@@ -1,7 +1,7 @@
 import { type ReactNode, useState } from 'react';
 import { type AiApplication, type DesktopNav, type DesktopNavConfig, type DesktopNavItem, enterpriseApi } from '../../../api';
 import { NavIcon } from '../../../host/menu/NavIcon';
-import { type NavEntry, notifyDesktopNavUpdated, orderNavEntries } from '../../../host/menu/navigation';
+import { alwaysShownKey, type NavEntry, notifyDesktopNavUpdated, orderNavEntries, withoutAlwaysShown } from '../../../host/menu/navigation';
 import {
   AddIcon,
   Box,
@@ -47,10 +47,10 @@ export function DesktopMenuSettings() {
 /** Shown when the configuration can't be loaded: the built-in sections, without editing rights. */
 const lockedConfig: DesktopNavConfig = { items: [], order: [], hiddenBuiltinKeys: [], canEdit: false, ssoAvailable: false };
 
-const toMenu = ({ items = [], order = [], hiddenBuiltinKeys = [] }: Partial<DesktopNav>): DesktopNav => ({
+const toMenu = ({ items = [], order = [], hiddenBuiltinKeys }: Partial<DesktopNav>): DesktopNav => ({
   items,
   order,
-  hiddenBuiltinKeys,
+  hiddenBuiltinKeys: withoutAlwaysShown(hiddenBuiltinKeys),
 });
 
 const keysOf = ({ items, order }: DesktopNav) => orderNavEntries(items, order).map(({ key }) => key);
@@ -118,6 +118,7 @@ function MenuEditor({ config, applications, notice }: MenuEditorProps) {
     const { key } = entry;
     const custom = items.find(({ id }) => key === `custom:${id}`);
     const isHidden = hidden.includes(key);
+    const isFixed = key === alwaysShownKey;
     return (
       <Box
         key={key}
@@ -150,12 +151,16 @@ function MenuEditor({ config, applications, notice }: MenuEditorProps) {
               </IconAction>
             </>
           ) : (
-            <Tooltip title={isHidden ? '显示菜单' : '隐藏菜单'} describeChild disableInteractive>
+            <Tooltip
+              title={isFixed ? '通过“设置”才能修改菜单，所以它始终显示' : isHidden ? '显示菜单' : '隐藏菜单'}
+              describeChild
+              disableInteractive
+            >
               <span>
                 <NamedSwitch
                   label={`显示${entry.item.label}`}
                   checked={!isHidden}
-                  disabled={locked}
+                  disabled={locked || isFixed}
                   onChange={on => change({ hiddenBuiltinKeys: on ? hidden.filter(other => other !== key) : [...hidden, key] })}
                 />
               </span>

@@ -1,13 +1,28 @@
 import { Fragment, type ReactNode, useState } from 'react';
 import { type Department, enterpriseApi } from '../../../api';
-import { AddIcon, Box, Button, confirm, Divider, fontSizes, OverflowMenuButton, ToneChip, toggled, uiColors, useSave } from '../../../kit';
+import {
+  AddIcon,
+  Box,
+  Button,
+  confirm,
+  Divider,
+  fontSizes,
+  type Loaded,
+  NoticeAlert,
+  OverflowMenuButton,
+  ToneChip,
+  toggled,
+  uiColors,
+  useSave,
+} from '../../../kit';
 import { TreeColumn, TreeRow } from '../TreeColumn';
 import { DepartmentDialog, type DepartmentDialogState } from './DepartmentDialog';
 import { everyoneKey, type Organization, type OrganizationNode, resignedKey } from './organization';
 
 interface DepartmentTreeProps {
   organization: Organization;
-  loaded: boolean;
+  /** The team's own departments. */
+  list: Loaded & { value?: unknown };
   managesTeam: boolean;
   selectedKey: string;
   onSelect(key: string): void;
@@ -16,7 +31,7 @@ interface DepartmentTreeProps {
 }
 
 /** The departments of the team and of WeCom; the selected one filters the member table. */
-export function DepartmentTree({ organization, loaded, managesTeam, selectedKey, onSelect, onChanged }: DepartmentTreeProps) {
+export function DepartmentTree({ organization, list, managesTeam, selectedKey, onSelect, onChanged }: DepartmentTreeProps) {
   const [expanded, setExpanded] = useState<ReadonlySet<string>>(new Set());
   const [editing, setEditing] = useState<DepartmentDialogState>();
   const remove = useSave('departments', ({ id }: Department) => enterpriseApi.deleteDepartment(id).finally(onChanged), {
@@ -70,7 +85,12 @@ export function DepartmentTree({ organization, loaded, managesTeam, selectedKey,
       >
         <TreeRow {...selecting(everyoneKey)} name="全部成员" count={organization.members.length} />
         {rowsOf(organization.roots, 0)}
-        {loaded && organization.roots.length === 0 && (
+        {!list.value && list.error && (
+          <NoticeAlert severity="error" action={<Button onClick={list.reload}>重新加载</Button>} sx={{ my: 1 }}>
+            部门加载失败
+          </NoticeAlert>
+        )}
+        {list.value !== undefined && organization.roots.length === 0 && (
           <Box sx={{ p: 1.5, fontSize: fontSizes.caption, color: uiColors.muted }}>还没有部门。创建部门后，可把成员归入对应组织。</Box>
         )}
         <Divider sx={{ my: 1 }} />

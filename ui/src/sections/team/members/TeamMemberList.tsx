@@ -117,7 +117,7 @@ const rowKey = ({ id, userId }: TeamMember) => id || userId;
 const isStopped = ({ status }: TeamMember) => status === 'disabled';
 
 const memberColumns = (departments: Department[], onBind: (member: TeamMember) => void): Column<TeamMember>[] => [
-  { title: '成员', cell: member => <MemberName member={member} /> },
+  { title: '成员', fixed: 'left', cell: member => <MemberName member={member} /> },
   {
     title: '身份',
     cell: ({ role }) => <ToneChip tone={role === 'owner' ? 'attention' : 'neutral'} label={memberRoleLabels[role] ?? role} />,

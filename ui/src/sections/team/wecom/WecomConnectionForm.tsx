@@ -7,14 +7,23 @@ import {
   DefinedFields,
   DialogButtons,
   type FieldDefinition,
+  findInList,
   NoticeAlert,
   OverlayFrame,
+  type StoredRecord,
   TextField,
+  textsOfFields,
   useForm,
+  useOverStored,
   useSave,
   useUnsavedEdits,
 } from '../../../kit';
 import { wecomData } from '../viewer';
+
+export async function listConnections(): Promise<WecomConnection[]> {
+  const { connections, connection } = await wecomApi.getConnection();
+  return connections ?? (connection ? [connection] : []);
+}
 
 export const wecomFrame = { width: 680, subtitle: '集中维护企业微信连接与通讯录同步状态' };
 
@@ -69,6 +78,11 @@ const fieldsFor = (editing: boolean): FieldDefinition<ConnectionForm>[] => [
   { key: 'agentId', label: 'AgentId（可选）' },
 ];
 
+const storedConnection = (id: string): StoredRecord<ConnectionForm> => ({
+  read: async () => toForm(await findInList(id, async () => ({ items: await listConnections() }))),
+  ...textsOfFields(fieldsFor(true)),
+});
+
 interface WecomConnectionFormProps {
   connection?: WecomConnection;
   /** The dialog can't be dismissed while a sync runs. */
@@ -92,12 +106,21 @@ export function WecomConnectionForm({ connection, syncing, onBack, onClose }: We
       ),
     { success: connection ? '企业微信连接已更新' : '企业微信已绑定，请同步通讯录', failure: '保存失败' },
   );
+  const { layOver, busy: merging } = useOverStored();
   const request = toRequest(form.values);
-  const canSave = !save.busy && request.organizationName && request.corpId && (connection || request.corpSecret);
+  const canSave = !save.busy && !merging && request.organizationName && request.corpId && (connection || request.corpSecret);
 
   async function submit(event: FormEvent) {
     event.preventDefault();
-    if (canSave && (await save.run(request)).ok) onBack();
+    if (!canSave) return;
+    let { values } = form;
+    if (connection) {
+      const merged = await layOver(form.start, values, storedConnection(connection.id));
+      if (!merged) return;
+      form.reset(merged.current, merged.value);
+      values = merged.value;
+    }
+    if ((await save.run(toRequest(values))).ok) onBack();
   }
 
   return (

@@ -2,11 +2,12 @@ import { useState } from 'react';
 import { wecomApi } from '../../../api/wecom';
 import { Box, Button, DepartmentIcon, fontSizes, panelRadius, Skeleton, ToneChip, uiColors, useRecord } from '../../../kit';
 import { wecomData } from '../viewer';
+import { listConnections } from './WecomConnectionForm';
 import { WecomDialog } from './WecomDialog';
 
 async function loadWecom() {
-  const [{ connections, connection }, directory] = await Promise.all([wecomApi.getConnection(), wecomApi.directory()]);
-  return { connections: connections ?? (connection ? [connection] : []), directory };
+  const [connections, directory] = await Promise.all([listConnections(), wecomApi.directory()]);
+  return { connections, directory };
 }
 
 /** The team's WeCom connections and what has been synchronised from them. */
@@ -16,9 +17,8 @@ export function WecomConnectionPanel({ wecom, onSynced }: { wecom: ReturnType<ty
   const [managing, setManaging] = useState(false);
   if (wecom.loading && !managing) return <Skeleton role="status" aria-label="正在加载企业微信通讯录" variant="rounded" height={66} />;
 
-  const connections = wecom.value?.connections ?? [];
-  const { departments = [], members = [] } = wecom.value?.directory ?? {};
-  const accounts = members.filter(({ enabled, status }) => enabled && status === 'active').length;
+  const { connections, directory } = wecom.value ?? {};
+  const accounts = directory?.members.filter(({ enabled, status }) => enabled && status === 'active').length;
   return (
     <Box
       sx={{
@@ -36,17 +36,19 @@ export function WecomConnectionPanel({ wecom, onSynced }: { wecom: ReturnType<ty
       <Box sx={{ flex: 1, minWidth: 0 }}>
         <Box sx={{ fontWeight: 600 }}>企业微信通讯录</Box>
         <Box sx={{ fontSize: fontSizes.caption, color: uiColors.muted }}>
-          已绑定 {connections.length} 个企业微信 · {departments.length} 个部门 · {members.length} 名成员
+          {connections && directory
+            ? `已绑定 ${connections.length} 个企业微信 · ${directory.departments.length} 个部门 · ${directory.members.length} 名成员`
+            : wecom.error}
         </Box>
       </Box>
-      {wecom.value && connections.length === 0 && <ToneChip label="未绑定" />}
-      {connections.length > 0 && connections.every(({ status }) => status !== 'error') && (
+      {connections?.length === 0 && <ToneChip label="未绑定" />}
+      {connections && connections.length > 0 && connections.every(({ status }) => status !== 'error') && (
         <ToneChip label={`${accounts} 个协作账号`} tone="success" />
       )}
-      <Button variant="outlined" onClick={() => setManaging(true)}>
-        管理企业微信
+      <Button variant="outlined" onClick={() => (connections ? setManaging(true) : wecom.reload())}>
+        {connections ? '管理企业微信' : '重新加载'}
       </Button>
-      {managing && <WecomDialog connections={connections} onSynced={onSynced} onClose={() => setManaging(false)} />}
+      {managing && connections && <WecomDialog connections={connections} onSynced={onSynced} onClose={() => setManaging(false)} />}
     </Box>
   );
 }

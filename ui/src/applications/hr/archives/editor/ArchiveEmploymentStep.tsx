@@ -131,6 +131,7 @@ function SupervisorField({ form, organisation, archiveId }: StepProps) {
         open={picking}
         title="选择直属上级"
         multiple={false}
+        mayBeEmpty
         idList={supervisorId ? [supervisorId] : []}
         excludeEmployeeIds={archiveId ? [archiveId] : []}
         allowedEmploymentStatuses={['active', 'intern']}

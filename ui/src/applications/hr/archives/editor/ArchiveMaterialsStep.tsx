@@ -1,6 +1,7 @@
-import { Box } from '../../../../kit';
-import { HR_ARCHIVE_BANK_FIELDS } from '../model/archiveFields';
-import { archiveGroup } from '../model/archivePayload';
+import type { HrAttachmentCategory } from '../../../../../../common/api/hr';
+import { Box, FileTiles, outsideLink } from '../../../../kit';
+import { attachmentLabels, HR_ARCHIVE_BANK_FIELDS } from '../model/archiveFields';
+import { archiveGroup, listArchiveAttachments } from '../model/archivePayload';
 import { ArchiveImageField } from './EmployeeArchiveImageUpload';
 import { ArchiveFormSection, ArchiveGroupFields } from './formPieces';
 import type { ArchiveForm } from './useArchiveForm';
@@ -22,7 +23,32 @@ export function ArchiveMaterialsStep({ form }: { form: ArchiveForm }) {
           <ArchiveImageField form={form} group={archiveGroup('medical_report')} />
           <ArchiveImageField form={form} group={archiveGroup('other')} multiple />
         </Box>
+        <DocumentFiles form={form} category="contract_file" />
+        <DocumentFiles form={form} category="resume_file" />
       </ArchiveFormSection>
     </>
+  );
+}
+
+/** The files that the intake has attached. */
+function DocumentFiles({ form, category }: { form: ArchiveForm; category: HrAttachmentCategory }) {
+  const group = archiveGroup(category);
+  const files = listArchiveAttachments(form.payload, group);
+  if (files.length === 0) return null;
+  return (
+    <Box role="group" aria-label={attachmentLabels[category]} sx={{ display: 'grid', gap: 0.75 }}>
+      <strong>{attachmentLabels[category]}</strong>
+      <FileTiles
+        look="rows"
+        files={files.map(({ fileName, fileUrl, mimeType }) => ({
+          name: fileName || attachmentLabels[category],
+          url: outsideLink(fileUrl)?.href,
+          isImage: mimeType?.startsWith('image/'),
+        }))}
+        onRemove={
+          form.busy ? undefined : index => form.dispatch({ type: 'attachments-replace', ...group, photos: files.toSpliced(index, 1) })
+        }
+      />
+    </Box>
   );
 }

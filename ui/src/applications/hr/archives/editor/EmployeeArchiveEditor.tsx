@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { type HrEmployeeArchiveDraft, type HrEmployeeArchivePayload, validateArchivePayload } from '../../../../../../common/api/hr';
 import { Button, ConfirmDialog, NoticeAlert, toast, useChanges, useUnsavedEdits } from '../../../../kit';
 import { openArchivePayload, setEmploymentStatus } from '../model/archivePayload';
-import { draftStepToEditorStep, editorStepTitles } from '../model/editorSteps';
+import { draftStepToEditorStep, editorStepTitles, stepOfRequired } from '../model/editorSteps';
 import { ArchiveEmploymentStep } from './ArchiveEmploymentStep';
 import { ArchiveIdentityStep } from './ArchiveIdentityStep';
 import { ArchiveListEditor } from './ArchiveListEditor';
@@ -60,6 +60,11 @@ export function EmployeeArchiveEditor(props: EmployeeArchiveEditorProps) {
     if (savedId) props.onDone(savedId);
   }
 
+  // What was missing at the last submit and still is.
+  const missing = validateArchivePayload(payload);
+  const incompleteSteps = Object.keys(errors)
+    .filter(key => key in missing)
+    .map(stepOfRequired);
   const leaders = conflicts.map(conflict => `${conflict.departmentName}（${conflict.currentLeaderName}）`).join('、');
   return (
     <EmployeeArchiveWizardShell
@@ -72,13 +77,21 @@ export function EmployeeArchiveEditor(props: EmployeeArchiveEditorProps) {
             返回档案管理
           </Button>
           {onOpenDrafts && (
-            <Button variant="outlined" disabled={busy} onClick={async () => (await storeDraft()) && onOpenDrafts()}>
+            <Button variant="outlined" disabled={busy} onClick={async () => (!changed || (await storeDraft())) && onOpenDrafts()}>
               草稿箱
             </Button>
           )}
         </>
       }
-      navigation={<EmployeeArchiveStepBar steps={editorStepTitles} activeStep={step} disabled={busy} onStepChange={setStep} />}
+      navigation={
+        <EmployeeArchiveStepBar
+          steps={editorStepTitles}
+          activeStep={step}
+          incomplete={incompleteSteps}
+          disabled={busy}
+          onStepChange={setStep}
+        />
+      }
       footer={
         <EmployeeArchiveWizardFooter
           isEditMode={!!archiveId}

@@ -8,6 +8,7 @@ import {
   fontSizes,
   PersonnelPage,
   PersonnelPageHeader,
+  radii,
   stopAtUnsettled,
   uiColors,
   workspaceTokens,
@@ -95,11 +96,14 @@ const chevron = {
 export function EmployeeArchiveStepBar({
   steps,
   activeStep,
+  incomplete,
   disabled,
   onStepChange,
 }: {
   steps: string[];
   activeStep: number;
+  /** The steps that are marked because something required is missing there. */
+  incomplete: number[];
   disabled: boolean;
   onStepChange(index: number): void;
 }) {
@@ -130,7 +134,16 @@ export function EmployeeArchiveStepBar({
           sx={chevron}
         >
           <Box component="span" sx={{ display: 'flex', alignItems: 'center', gap: 0.5, fontSize: fontSizes.caption, lineHeight: '16px' }}>
-            STEP {index < activeStep ? <CheckIcon fontSize="inherit" /> : String(index + 1).padStart(2, '0')}
+            {incomplete.includes(index) ? (
+              <Box
+                component="strong"
+                sx={{ px: 0.5, borderRadius: `${radii.control}px`, color: uiColors.surface, backgroundColor: 'error.main' }}
+              >
+                待补全
+              </Box>
+            ) : (
+              <>STEP {index < activeStep ? <CheckIcon fontSize="inherit" /> : String(index + 1).padStart(2, '0')}</>
+            )}
           </Box>
           <Box component="span" sx={{ fontSize: fontSizes.body, fontWeight: 600 }}>
             {title}

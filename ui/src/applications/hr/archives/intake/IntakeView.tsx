@@ -2,7 +2,9 @@ import { useState } from 'react';
 import type { HrEmployeeArchivePayload } from '../../../../../../common/api/hr';
 import {
   Box,
+  Button,
   Dialog,
+  DialogActions,
   DialogContent,
   DialogTitle,
   PersonnelContent,
@@ -25,13 +27,18 @@ export function IntakeView({ onRead }: { onRead(payload: HrEmployeeArchivePayloa
   useUnsavedEdits(useChanges(sources).changed, { staysOpen: true });
   /** Set while a run is in progress. */
   const [tasks, setTasks] = useState<EmployeeArchiveIntakeTask[]>();
+  /** The result of a run in which a document failed, until the user has seen which. */
+  const [incomplete, setIncomplete] = useState<HrEmployeeArchivePayload>();
 
   async function run(mode: IntakeMode) {
     if (tasks) return;
     try {
-      const { payload, failedCount } = await runEmployeeArchiveIntake(sources, mode, setTasks);
-      if (failedCount > 0) toast.warning(`资料处理完成，${failedCount} 项待补充`);
-      else toast.success(mode === 'ai' ? '识别完成' : '资料已上传');
+      const { payload, tasks: done, failedCount } = await runEmployeeArchiveIntake(sources, mode, setTasks);
+      if (failedCount > 0) {
+        toast.warning(`资料处理完成，${failedCount} 项待补充`);
+        return setIncomplete(payload);
+      }
+      if (done.length > 0) toast.success(mode === 'ai' ? '识别完成' : '资料已上传');
       onRead(payload);
     } catch (error) {
       toast.error(sentenceOf(error, '资料处理失败，请重试'));
@@ -50,18 +57,21 @@ export function IntakeView({ onRead }: { onRead(payload: HrEmployeeArchivePayloa
           onManualEntry={() => run('manual')}
         />
       </PersonnelContent>
-      {tasks && <ProgressDialog tasks={tasks} />}
+      {tasks && <ProgressDialog tasks={tasks} onContinue={incomplete && (() => onRead(incomplete))} />}
     </PersonnelPage>
   );
 }
 
-function ProgressDialog({ tasks }: { tasks: EmployeeArchiveIntakeTask[] }) {
+/** With `onContinue` the run has ended, and the failed documents stay on screen until the user goes on. */
+function ProgressDialog({ tasks, onContinue }: { tasks: EmployeeArchiveIntakeTask[]; onContinue?(): void }) {
   const done = tasks.filter(({ status }) => status === 'completed' || status === 'failed').length;
   return (
     <Dialog open fullWidth maxWidth="sm">
-      <DialogTitle>正在录入员工档案</DialogTitle>
+      <DialogTitle>{onContinue ? '部分资料需要手动补充' : '正在录入员工档案'}</DialogTitle>
       <DialogContent>
-        <Typography color="textSecondary">正在按资料顺序上传并识别。一项失败不会影响其余资料继续处理。</Typography>
+        <Typography color="textSecondary">
+          {onContinue ? '其余资料已填入档案。' : '正在按资料顺序上传并识别。一项失败不会影响其余资料继续处理。'}
+        </Typography>
         <Typography role="status" sx={{ my: 1.5, fontWeight: 600 }}>
           {done}/{tasks.length} 项已处理
         </Typography>
@@ -77,6 +87,13 @@ function ProgressDialog({ tasks }: { tasks: EmployeeArchiveIntakeTask[] }) {
           </Box>
         ))}
       </DialogContent>
+      {onContinue && (
+        <DialogActions>
+          <Button variant="contained" onClick={onContinue}>
+            继续完善档案
+          </Button>
+        </DialogActions>
+      )}
     </Dialog>
   );
 }

@@ -22,6 +22,21 @@ describe('a résumé', () => {
     ['completes entries in whatever order', [{ schoolName: '浙江大学' }, { schoolName: '复旦大学' }], [fudan, zju], [zju, fudan]],
     ['prefers the matching entry to a blank one', [{ sequenceNo: '1' }, { schoolName: '浙江大学' }], [zju, fudan], [fudan, zju]],
     ['keeps two degrees of one school apart', [zju], [{ ...zju, educationLevel: '硕士' }], [zju, { ...zju, educationLevel: '硕士' }]],
+    [
+      'gives months where a diploma gives days',
+      [{ ...zju, enrollmentDate: '2012-09-10', graduationDate: '2016-06-20' }],
+      [{ ...zju, majorName: '茶学 专业', enrollmentDate: '2012-09-01', graduationDate: '2016-06', teachingMode: 'full_time' }],
+      [{ ...zju, enrollmentDate: '2012-09-10', graduationDate: '2016-06-20', teachingMode: 'full_time' }],
+    ],
+    [
+      'names a subject differently, and a second one of the same years',
+      [{ ...zju, enrollmentDate: '2012-09-10', graduationDate: '2016-06-20' }],
+      ['茶学（茶文化）', '会计学'].map(majorName => ({ ...zju, majorName, enrollmentDate: '2012-09', graduationDate: '2016-06' })),
+      [
+        { ...zju, enrollmentDate: '2012-09-10', graduationDate: '2016-06-20' },
+        { ...zju, majorName: '会计学', enrollmentDate: '2012-09', graduationDate: '2016-06' },
+      ],
+    ],
     ['does not join two readings', [{}], [{ schoolName: '甲' }, { majorName: '乙' }], [{ schoolName: '甲' }, { majorName: '乙' }]],
   ])('%s', (_behaviour, educations, read, expected) => {
     const once = mergeProfileParseResult(archive({ educations }), { educations: read });
@@ -64,6 +79,14 @@ test('diplomas of one education give one entry, with each different photo', () =
     ['学位证', first],
     ['硕士', second],
   ]);
+});
+
+test('a diploma that follows a résumé gives its entry the exact dates', () => {
+  const months = { enrollmentDate: '2012-09-01', graduationDate: '2016-06-01' };
+  const days = { enrollmentDate: '2012-09-10', graduationDate: '2016-06-20' };
+  const { payload, educationKey } = addEducationCertificate(archive({ educations: [{ id: 'a', ...zju, ...months }] }), photo('毕业证'));
+  const read = mergeDocumentParseResult(payload, 'graduation_certificate', { education: { ...zju, ...days } }, educationKey);
+  expect(foldRepeatedEducation(read, educationKey).educations).toMatchObject([{ id: 'a', ...zju, ...days }]);
 });
 
 test('deleting a certificate removes its education only when nothing was filled in', () => {

@@ -71,10 +71,37 @@ function fillEmptyFields<Values extends object>(record: Values, parsed: object |
   return { ...record, ...Object.fromEntries(missing) };
 }
 
+const monthOf = (text: string) => /^\d{4}-\d\d(?=-\d\d$|$)/.exec(text)?.[0];
+const plain = (text: string) => text.normalize('NFKC').replace(/\s/g, '').replace(/专业$/, '');
+
+/** Résumés give months where documents give days, and write names a little differently. */
+function isSameValue(item: object, read: object, key: string): boolean {
+  const [one, other] = [textOf(item, key).trim(), textOf(read, key).trim()];
+  return (monthOf(one) ?? plain(one)) === (monthOf(other) ?? plain(other));
+}
+
 /** The number of fields in which an entry matches a parse result; -1 if any field conflicts. */
 function agreement(item: object, read: Record<string, unknown>): number {
   const shared = Object.keys(contentOf(item)).filter(key => key in read);
-  return shared.every(key => textOf(item, key).trim() === textOf(read, key).trim()) ? shared.length : -1;
+  return shared.every(key => isSameValue(item, read, key)) ? shared.length : -1;
+}
+
+const stays = [
+  ['schoolName', 'enrollmentDate', 'graduationDate'],
+  ['companyName', 'startDate', 'endDate'],
+] as const;
+
+/** Both name the same school or company in the same months; the words for the subject or position may differ. */
+const isSameStay = (item: object, read: object) =>
+  stays.some(keys => keys.every(key => textOf(item, key) && textOf(read, key) && isSameValue(item, read, key)));
+
+/** Of two dates in the same month, takes the one with a day: a reading without one gives the first of the month. */
+function withExactDates<Item extends object>(item: Item, read: object): Item {
+  const exact = Object.entries(read).filter(
+    ([key, value]) =>
+      /^\d{4}(-\d\d){2}$/.test(String(value)) && /^\d{4}-\d\d(-01)?$/.test(textOf(item, key)) && isSameValue(item, read, key),
+  );
+  return { ...item, ...Object.fromEntries(exact) };
 }
 
 /** Each parsed item fills the best matching entry, is dropped if it adds nothing, or is appended. */
@@ -87,7 +114,7 @@ function mergeParsedList<Item extends object>(items: Item[], parsed: Item[] = []
     if (size === 0) continue;
     const complete = merged.findIndex(item => agreement(item, read) === size);
     const [best] = [...open]
-      .map(index => ({ index, score: agreement(merged[index], read) }))
+      .map(index => ({ index, score: Math.max(agreement(merged[index], read), isSameStay(merged[index], read) ? 1 : -1) }))
       .filter(({ score }) => score >= 0)
       .sort((a, b) => b.score - a.score);
     if (complete >= 0) open.delete(complete);
@@ -110,7 +137,7 @@ export function foldRepeatedEducation(payload: Payload, key: string): Payload {
   const isFiled = listArchiveAttachments(payload, group).some(
     file => file.fileName === certificate.fileName && file.fileSizeBytes === certificate.fileSizeBytes,
   );
-  const educations = payload.educations.map(item => (item === twin ? fillEmptyFields(item, read) : item));
+  const educations = payload.educations.map(item => (item === twin ? withExactDates(fillEmptyFields(item, read), read) : item));
   const folded = removeEducation({ ...payload, educations }, key);
   return isFiled ? folded : appendArchiveAttachment(folded, group, certificate);
 }

@@ -19,7 +19,7 @@ import {
 } from '../../../../kit';
 import { PayIcon } from '../../icons';
 import { PlaceIcon } from '../icons';
-import { CardCommands, CardTitle, Fact, inRow, RecordCard, type RecruitmentPageProps, stack } from '../pieces';
+import { CardCommands, CardTitle, countedDescription, Fact, inRow, RecordCard, type RecruitmentPageProps, stack } from '../pieces';
 import { JobEditorDrawer } from './JobEditorDrawer';
 import { salaryText } from './jobForm';
 
@@ -40,7 +40,7 @@ export function RecruitmentJobsPage({ canManage }: RecruitmentPageProps) {
   return (
     <ModulePage
       title="发布岗位"
-      description={`创建并管理当前团队的招聘岗位 · ${ledger.loading ? '加载中' : `共 ${ledger.total} 个岗位`}`}
+      description={countedDescription('创建并管理当前团队的招聘岗位', ledger, `共 ${ledger.total} 个岗位`)}
       actions={
         <Button variant="contained" startIcon={<AddIcon />} disabled={!canManage} onClick={() => setEditing('new')}>
           发布岗位

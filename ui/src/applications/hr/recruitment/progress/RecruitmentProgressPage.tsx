@@ -93,7 +93,8 @@ function Board({ jobFilter, canManage }: RecruitmentPageProps & { jobFilter: str
     row.interviews.length > 0 && (
       <RoundsToggle expanded={isExpanded(row)} onToggle={() => (isExpanded(row) ? setCollapsed([...collapsed, row.id]) : expand(row.id))} />
     );
-  const roundsOf = (row: Row) => row.interviews.length > 0 && isExpanded(row) && <InterviewRounds row={row} onEdit={roundEditorOf(row)} />;
+  const roundsOf = (row: Row, nobody = '—') =>
+    row.interviews.length > 0 && isExpanded(row) && <InterviewRounds row={row} nobody={nobody} onEdit={roundEditorOf(row)} />;
   const isCrowded = candidateStatus === 'invited_pending_interview';
   const columns: Column<Row>[] = [
     {
@@ -108,7 +109,7 @@ function Board({ jobFilter, canManage }: RecruitmentPageProps & { jobFilter: str
     { title: '联系电话', cell: row => row.candidatePhone || '—' },
     {
       title: '邮箱',
-      cell: row => <CutText text={row.candidateEmail || '—'} maxWidth={{ xs: 88, xl: 220 }} />,
+      cell: row => <CutText text={row.candidateEmail || '—'} maxWidth={isCrowded ? { xs: 88, xl: 220 } : 220} />,
     },
     { title: '应聘岗位', cell: row => row.jobName || '未关联岗位' },
     { title: '当前状态', cell: row => <CandidateStatus row={row} /> },
@@ -133,8 +134,10 @@ function Board({ jobFilter, canManage }: RecruitmentPageProps & { jobFilter: str
         whileLoading="replace"
         columns={columns}
         commands={commandsOf}
-        underRow={roundsOf}
-        card={row => <ProgressCandidateCard row={row} toggle={toggleOf(row)} rounds={roundsOf(row)} commands={commandsOf(row)} />}
+        underRow={row => roundsOf(row)}
+        card={row => (
+          <ProgressCandidateCard row={row} toggle={toggleOf(row)} rounds={roundsOf(row, '未设置面试官')} commands={commandsOf(row)} />
+        )}
         pagerLook={{ fixedSize: true, 'data-recruitment-progress-pagination': '' }}
         empty={{ 'data-recruitment-progress-empty': '', title: '暂无招聘进展', description: '简历筛选通过后，候选人会进入这里' }}
       />

@@ -42,12 +42,13 @@ export function CandidateStatus({ row: { candidateStatus, interviewScheduledAt }
   );
 }
 
-export function InterviewRounds({ row, onEdit }: { row: Row; onEdit?(round: HrRecruitmentInterview): void }) {
+/** `nobody` stands in place of a missing interviewer. */
+export function InterviewRounds({ row, nobody, onEdit }: { row: Row; nobody: string; onEdit?(round: HrRecruitmentInterview): void }) {
   return row.interviews.map(round => (
     <Box key={round.id} data-recruitment-interview-round={round.id} sx={{ ...inRow, columnGap: 2.5, pt: 1, textAlign: 'left' }}>
       <Labelled label="面试标题">{round.stageName}</Labelled>
       <Labelled label="面试时间">{formatBeijingMinute(round.scheduledAt)}</Labelled>
-      <Labelled label="面试官">{round.interviewerName || '未设置面试官'}</Labelled>
+      <Labelled label="面试官">{round.interviewerName || nobody}</Labelled>
       <Labelled label="面试结论">
         <ToneChip table={interviewResults} code={round.resultStatus} />
       </Labelled>
@@ -59,7 +60,7 @@ export function InterviewRounds({ row, onEdit }: { row: Row; onEdit?(round: HrRe
           aria-label={`编辑${round.stageName}`}
           onClick={() => onEdit(round)}
           color="inherit"
-          sx={{ ...commandText, minWidth: 0, px: 1 }}
+          sx={{ ...commandText, ...inSight, minWidth: 0, px: 1 }}
         >
           {' '}
           编辑
@@ -68,6 +69,9 @@ export function InterviewRounds({ row, onEdit }: { row: Row; onEdit?(round: HrRe
     </Box>
   ));
 }
+
+/** Keeps a command at the right edge of a table that is wider than its window. */
+const inSight = { position: 'sticky', right: 0, backgroundColor: uiColors.surface } as const;
 
 const Labelled = ({ label, children }: { label: string; children: ReactNode }) => (
   <Box sx={{ maxWidth: '100%' }}>

@@ -17,7 +17,7 @@ import {
 } from '../../../../kit';
 import { CandidateProfileDialog } from '../CandidateProfileDialog';
 import { jobChoices } from '../ChoiceField';
-import { type RecruitmentPageProps, stack } from '../pieces';
+import { countedDescription, type RecruitmentPageProps, stack } from '../pieces';
 import { ResumePreviewDialog } from '../ResumePreviewDialog';
 import { resumeStatuses } from '../recruitmentCodes';
 import { candidateResume } from '../resumeFiles';
@@ -46,7 +46,7 @@ export function RecruitmentResumesPage({ canManage }: RecruitmentPageProps) {
   return (
     <ModulePage
       title="简历列表"
-      description={`集中查看当前团队收到的候选人简历与招聘进度 · ${ledger.loading ? '加载中' : `共 ${ledger.total} 份简历`}`}
+      description={countedDescription('集中查看当前团队收到的候选人简历与招聘进度', ledger, `共 ${ledger.total} 份简历`)}
       actions={
         <Button variant="contained" startIcon={<AddIcon />} disabled={!canManage} onClick={() => setOverlay({ kind: 'add' })}>
           添加简历

@@ -1,0 +1,34 @@
+import { draw, type Layer, type Layers } from '../overlay/layers';
+
+const shownMs = 10_000;
+
+/** Tells the user, in the frame in which it happened, that an action was not recorded. */
+export function createNotice(layers: Layers) {
+  let layer: Layer | undefined;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  function hide() {
+    clearTimeout(timer);
+    layer?.remove();
+    layer = undefined;
+  }
+  return {
+    hide,
+    show(text: string) {
+      if (layer?.root.textContent !== text) {
+        hide();
+        // Above the recording bar.
+        layer = layers.add({ id: '__qiwu_rec_notice', css, place: { right: '16px', bottom: '72px' } });
+        layer.root.append(draw('div', { className: 'notice', role: 'alert' }, text));
+      }
+      clearTimeout(timer);
+      timer = setTimeout(hide, shownMs);
+    },
+  };
+}
+export type Notice = ReturnType<typeof createNotice>;
+
+const css = `
+.notice { max-width: min(420px, calc(100vw - 32px)); padding: 10px 16px; border-radius: 10px; background: #fff7e8; color: #d25f00;
+  border: 1px solid #ffcf8b; box-shadow: 0 6px 24px rgb(0 0 0 / .18); }
+`;

@@ -1,0 +1,146 @@
+import type { WebContents } from 'electron';
+import { afterAll, beforeAll, expect, vi } from 'vitest';
+import { browserBridge } from '../../common/bridge/browser';
+import type { Recording } from '../../common/recording';
+import { startTestBrowser, type TestBrowser } from '../../src/browser/testing/browser';
+import { createBrowserRecorder } from '../../src/recorder/browserRecorder';
+import { createHand } from '../../src/recorder/testing/hand';
+import { setUpRunner } from '../../src/skills/testing/run';
+import { compileRecording } from '../../standins/server/areas/browser/compileRecording';
+import { type Answer, type Site, startSite } from './site';
+
+export interface Person {
+  /** Clicks the element that an expression returns, once it is stable and uncovered. */
+  click(element: string): Promise<void>;
+  /** Moves the pointer there and lets it rest. */
+  hover(element: string): Promise<void>;
+  type(text: string): void;
+  key(name: string): void;
+  until(condition: string): Promise<unknown>;
+  /** Clicks an element and names the step in the menu that opens. */
+  clickAs(node: string, element: string): Promise<void>;
+  /** Names the step in the menu that is open. */
+  choose(node: string): Promise<void>;
+  /** Presses a button in the question about identical elements. */
+  answer(label: string): Promise<void>;
+  /** Switches the question about each click off. */
+  withoutQuestions(): Promise<void>;
+}
+export interface TaughtPage {
+  name: string;
+  html: string;
+  /** Starts with the question about each click on. */
+  annotates?: boolean;
+  teach(person: Person): Promise<unknown>;
+  /** An expression and its expected final value after the demonstration, and after the run if that goes further. */
+  outcome: [look: string, taught: unknown, ran?: unknown];
+  /** The actions of the compiled skill that follow the opening of the page. */
+  actions?: string;
+}
+
+/** Teaches pages with real input and replays them on a fresh page, which must end in the state that the user left. */
+export function setUpTaughtPages(cases: TaughtPage[], more: (path: string) => Answer | undefined = () => undefined) {
+  let site: Site;
+  let browser: TestBrowser;
+  beforeAll(async () => {
+    site = await startSite(({ url = '' }) => {
+      const html = cases[Number(/^\/(\d+)$/.exec(url)?.[1])]?.html;
+      return more(url) ?? `<!doctype html><meta charset="utf-8"><title>网页</title><body>${html ?? ''}`;
+    });
+    browser = await startTestBrowser(`${site.origin}/host`, { createRecorder: createBrowserRecorder });
+    await browser.ask(browserBridge.setBounds, { x: 0, y: 0, width: 1200, height: 800 });
+  });
+  afterAll(async () => {
+    browser.close();
+    await site.close();
+  });
+  const setup = setUpRunner();
+
+  return async (taught: TaughtPage) => {
+    const [look, expected, afterRun = expected] = taught.outcome;
+    const hand = createHand(browser);
+    const url = `${site.origin}/${cases.indexOf(taught)}`;
+    await browser.browserView.navigateActiveOrNew(url, false);
+    await browser.ask(browserBridge.recordCancel);
+    await browser.ask(browserBridge.recordStart, { url, title: '网页', intent: '' });
+    await (taught.annotates ? hand.capturing() : hand.withoutQuestions());
+    await taught.teach(personAt(hand));
+    await expect.poll(() => hand.see(look), { timeout: patienceMs }).toEqual(expected);
+    const { recording } = (await browser.ask(browserBridge.recordStop)) as { recording: Recording };
+
+    const spec = compileRecording(recording);
+    if (taught.actions) expect(spec.steps.map(({ action }) => action).join(' ')).toBe(`navigate ${taught.actions}`);
+    const { run, browser: other } = await setup.open('about:blank');
+    const result = await run(spec.steps, {}, spec);
+    expect(result.runTrace.filter(({ ok }) => !ok)).toEqual([]);
+    await expect.poll(() => other.see(look), { timeout: patienceMs }).toEqual(afterRun);
+    return { recording, spec };
+  };
+}
+
+/** The recorder's menu, whose shadow tree is open. */
+const menu = `document.querySelector('#__qiwu_rec_node_menu')?.shadowRoot`;
+const patienceMs = Number(process.env.PATIENCE ?? 30_000);
+/** Longer than the shortest rest of the pointer that counts as a hover. */
+const restMs = 250;
+
+function personAt(hand: ReturnType<typeof createHand>): Person {
+  const until = (condition: string) => vi.waitUntil(() => hand.see(`Boolean((${condition}))`), { timeout: patienceMs });
+  const placeOf = (element: string) =>
+    hand.see(`(element => {
+      const { x, y, width, height } = element.getBoundingClientRect();
+      const centre = { x: x + width / 2, y: y + height / 2 };
+      return !document.getAnimations().length && element.contains(element.getRootNode().elementFromPoint(centre.x, centre.y)) && centre;
+    })(${element})`);
+  const reach = (element: string) =>
+    vi.waitUntil(() => placeOf(element), { timeout: patienceMs }).catch(() => Promise.reject(new Error(`Can't reach ${element}`)));
+  const click = async (element: string) => hand.press(await reach(element));
+  async function choose(node: string) {
+    await until(menu);
+    const buttons = `[...${menu}.querySelectorAll('button')].filter(one => one.textContent === '${node}')`;
+    const button = `${buttons}.find(one => one.checkVisibility())`;
+    await until(`${buttons}.length`);
+    if (!(await hand.see(`Boolean(${button})`)))
+      await hand.see(`${menu}.querySelector('details').toggleAttribute('open'), ${button}.scrollIntoView({ block: 'center' })`);
+    await click(button);
+    await until(`!${menu}`);
+  }
+  return {
+    ...hand,
+    until,
+    click,
+    async hover(element) {
+      const { x, y } = await reach(element);
+      for (const by of [0, 1]) hand.active().sendInputEvent({ type: 'mouseMove', x: Math.round(x) + by, y: Math.round(y) });
+      await new Promise(resolve => setTimeout(resolve, restMs));
+    },
+    choose,
+    async clickAs(node, element) {
+      await click(element);
+      await choose(node);
+    },
+    answer: async label => hand.press(await vi.waitUntil(() => buttonInReview(hand.active(), label), { timeout: patienceMs })),
+  };
+}
+
+interface ShownNode {
+  nodeId: number;
+  nodeName: string;
+  nodeValue: string;
+  attributes?: string[];
+  children?: ShownNode[];
+  shadowRoots?: ShownNode[];
+}
+
+/** The place of a button in the question about identical elements, whose shadow tree is closed to scripts. */
+async function buttonInReview({ debugger: client }: WebContents, label: string) {
+  if (!client.isAttached()) client.attach('1.3');
+  const { root } = (await client.sendCommand('DOM.getDocument', { depth: -1, pierce: true })) as { root: ShownNode };
+  const all = (node: ShownNode): ShownNode[] => [node, ...[...(node.children ?? []), ...(node.shadowRoots ?? [])].flatMap(all)];
+  const review = all(root).find(({ attributes }) => attributes?.includes('__qiwu_rec_duplicate_review'));
+  const button = review && all(review).find(node => node.nodeName === 'BUTTON' && node.children?.[0]?.nodeValue.includes(label));
+  if (!button) return undefined;
+  const { model } = await client.sendCommand('DOM.getBoxModel', { nodeId: button.nodeId });
+  const [left, top, right, , , bottom] = model.border;
+  return { x: (left + right) / 2, y: (top + bottom) / 2 };
+}

@@ -1,0 +1,149 @@
+// Office work as people teach it, with the questions of the recorder answered, and replayed on a fresh page.
+import { test } from 'vitest';
+import { setUpTaughtPages, type TaughtPage } from './support/taughtPages';
+
+const teas = ['龙井', '普洱', '毛尖', '白茶', '乌龙'];
+const inRow = (name: string, selector: string) =>
+  `[...document.querySelectorAll('tr')].find(one => one.textContent.includes('${name}'))?.querySelector('${selector}')`;
+
+const boxes = ['a', 'b', 'c', 'd']
+  .map(
+    id => `<p><input type=checkbox id=box-${id} aria-label=箱${id}> <label>付款${id} <input type=radio name=pay-${id} id=pay-${id}></label>
+      <label id=label-${id}>寄送${id} <input type=checkbox id=send-${id}></label>
+      <span role=switch tabindex=0 aria-checked=false id=switch-${id} onclick="ariaChecked = String(ariaChecked !== 'true')">开关${id}</span>`,
+  )
+  .join('');
+
+const cases: TaughtPage[] = [
+  {
+    name: 'check boxes, radio buttons and switches, however their clicks are named',
+    annotates: true,
+    html: boxes,
+    async teach({ clickAs, withoutQuestions, click }) {
+      const controls = (id: string) =>
+        [`box-${id}`, `pay-${id}`, `label-${id}`, `switch-${id}`].map(one => `document.getElementById('${one}')`);
+      for (const [node, id] of [
+        ['点击', 'a'],
+        ['勾选/取消勾选', 'b'],
+        ['自动判断并继续', 'c'],
+      ])
+        for (const control of controls(id)) await clickAs(node, control);
+      await withoutQuestions();
+      for (const control of controls('d')) await click(control);
+    },
+    outcome: [
+      `[...document.querySelectorAll('input, [role=switch]')].map(one => one.checked ?? one.ariaChecked === 'true').join()`,
+      Array(16).fill(true).join(),
+    ],
+  },
+  {
+    name: 'a batch with a field and a button in each row',
+    annotates: true,
+    html: `<table>${teas.map(name => `<tr><td>${name}</td><td><input placeholder=数量></td><td><button>保存</button></td></tr>`).join('')}</table>
+      <script>window.saved = []; onclick = ({ target }) => { if (target.tagName === 'BUTTON') {
+        const { cells } = target.closest('tr'); saved.push(cells[0].textContent + cells[1].firstChild.value); } }</script>`,
+    async teach({ clickAs, answer, type, until }) {
+      await clickAs('自动判断并继续', inRow('毛尖', 'input'));
+      await answer('按顺序处理');
+      type('20');
+      await until(`${inRow('毛尖', 'input')}.value === '20'`);
+      await clickAs('自动判断并继续', inRow('毛尖', 'button'));
+    },
+    outcome: ['saved', ['毛尖20'], teas.map(name => `${name}20`)],
+  },
+  {
+    name: 'a batch with a dialog for each row, on all pages',
+    annotates: true,
+    html: `<table><tbody id=rows></table><button id=next>下一页</button>
+      <div role=dialog id=box hidden style="position:fixed;top:300px;left:300px;padding:20px;background:#eee"><input id=note placeholder=备注><button id=ok>确定</button></div><script>
+      window.saved = []; let page = 1, chosen;
+      const draw = () => { rows.innerHTML = [1, 2, 3].map(n => '<tr><td>订单' + page + n + '</td><td><button>审核</button></td></tr>').join(''); next.disabled = page === 3; };
+      draw(); next.onclick = () => { page++; draw(); };
+      rows.onclick = ({ target }) => { if (target.matches('button')) { chosen = target.closest('tr').cells[0].textContent; note.value = ''; box.hidden = false; } };
+      ok.onclick = () => { saved.push(chosen + note.value); box.hidden = true; };</script>`,
+    async teach({ clickAs, answer, type, until }) {
+      await clickAs('点击', inRow('订单12', 'button'));
+      await answer('按顺序处理');
+      await clickAs('自动判断并继续', 'note');
+      type('ok');
+      await until(`note.value === 'ok'`);
+      await clickAs('点击', 'ok');
+      await clickAs('点击', 'next');
+      await until('rows.textContent.includes("订单21")');
+    },
+    outcome: ['saved', ['订单12ok'], [1, 2, 3].flatMap(page => [1, 2, 3].map(n => `订单${page}${n}ok`))],
+  },
+  {
+    name: 'one record of a table that is drawn anew while the user is asked',
+    annotates: true,
+    html: `<table><tbody id=rows></table><script>
+      window.deleted = []; let names = ['甲公司', '乙公司', '丙公司', '丁公司'];
+      window.draw = () => { rows.innerHTML = names.map(name => '<tr><td>' + name + '</td><td><button>删除</button></td></tr>').join(''); };
+      draw(); rows.onclick = ({ target }) => { if (target.matches('button')) {
+        const name = target.closest('tr').cells[0].textContent; deleted.push(name); names = names.filter(one => one !== name); draw(); } }</script>`,
+    async teach({ click, choose, answer, until }) {
+      await click(inRow('丙公司', 'button'));
+      await until('(draw(), true)');
+      await choose('点击');
+      await until('(draw(), true)');
+      await answer('忽略重复，继续使用');
+    },
+    outcome: ['deleted', ['丙公司']],
+  },
+  {
+    name: 'a wide menu that opens under the pointer',
+    html: `<style>.mega-menu { display: none; position: absolute; left: 0; width: 100%; height: 460px; background: #fff } #teas:hover + .mega-menu, .mega-menu:hover { display: block }</style>
+      <a id=teas href="#" style="display:inline-block;height:30px">茶叶</a><div class=mega-menu><a id=black onclick="window.chosen = textContent">红茶</a></div>`,
+    async teach({ hover, click }) {
+      await hover('document.body.firstElementChild.nextElementSibling');
+      await click('black');
+    },
+    outcome: ['window.chosen', '红茶'],
+  },
+  {
+    name: 'a side menu that unfolds in place under the pointer',
+    html: `<style>.submenu { display: none } #reports:hover + .submenu, .submenu:hover { display: block }</style>
+      <div style="width:200px"><a id=reports href="#" style="display:block">报表</a><div class=submenu><a id=sales style="display:block" onclick="window.chosen = textContent">销售报表</a></div></div>`,
+    async teach({ hover, click }) {
+      await hover('reports');
+      await click('sales');
+    },
+    outcome: ['window.chosen', '销售报表'],
+  },
+  {
+    name: 'fields that the browser fills with its own pickers',
+    annotates: true,
+    html: `<label>状态 <select id=state><option>全部<option>待发货</select></label><label>折扣 <input type=range id=discount min=0 max=100 value=10></label>
+      <button onclick="window.sent = state.value + discount.value">查询</button>`,
+    async teach({ click, clickAs, key, until }) {
+      await click('state');
+      key('Down');
+      key('Enter');
+      await until(`state.value === '待发货'`);
+      await click('discount');
+      await until(`discount.value === '50'`);
+      key('Right');
+      await until(`discount.value === '51'`);
+      await clickAs('点击', `document.querySelector('button')`);
+    },
+    outcome: ['window.sent', '待发货51'],
+  },
+  {
+    name: 'buttons that are web components',
+    annotates: true,
+    html: `<script>
+      customElements.define('my-button', class extends HTMLElement { connectedCallback() {
+        this.attachShadow({ mode: 'open' }).innerHTML = '<button><slot></slot></button>';
+        this.shadowRoot.firstChild.onclick = () => { window.pressed = (window.pressed ?? '') + this.textContent; };
+      } });</script><p><my-button id=one>保存</my-button> <my-button id=two>提交</my-button>`,
+    async teach({ clickAs, click, withoutQuestions }) {
+      await clickAs('点击', 'one');
+      await withoutQuestions();
+      await click('two');
+    },
+    outcome: ['window.pressed', '保存提交'],
+  },
+];
+
+const teachAndRun = setUpTaughtPages(cases);
+test.each(cases)('$name', async taught => void (await teachAndRun(taught)));
