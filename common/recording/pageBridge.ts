@@ -37,12 +37,15 @@ export const recorderPageBridge = {
   flushed: send('browser:recordFlushed', (token: string) => [token], from),
   /** Set from the top page's bar; it also applies to the page's frames. */
   annotationMode: send('browser:recordAnnotationMode', (on: boolean) => [on], from),
+  /** A frame asks the user about a step. It identifies itself, so that the page's other frames can close their menus. */
+  menuOpened: send('browser:recordMenuOpened', (menuId: string) => [menuId], from),
   stop: send('browser:recordStop', () => [], from),
   cancel: send('browser:recordCancel', () => [], from),
   onToggle: listen<RecordToggle>('browser:recordToggle'),
   onAnnotationMode: listen<boolean>('browser:recordAnnotationMode'),
   /** The steps so far, for the bar of the top page. */
   onCount: listen<number>('browser:recordCount'),
+  onMenuOpened: listen<string>('browser:recordMenuOpened'),
   onFlush: listen<string>('browser:recordFlush'),
 };
 export type RecorderPageApi = BridgeApi<typeof recorderPageBridge>;

@@ -1,5 +1,7 @@
 import type { LocatorRelation } from '../../common/locator';
 
+import { remembered } from './readOnce';
+
 const modalTokens = new Set([
   'el-dialog',
   'ant-modal',
@@ -20,13 +22,13 @@ const alignment = 24;
 
 export const isElement = (value: unknown): value is Element => !!value && (value as Node).nodeType === 1;
 
-export function isModalSurface(element: Element): boolean {
+export const isModalSurface = remembered(element => {
   const role = element.getAttribute('role')?.toLowerCase();
   if (role === 'dialog' || role === 'alertdialog' || element.getAttribute('aria-modal')?.toLowerCase() === 'true') return true;
   const classes = typeof element.className === 'string' ? element.className : '';
   if (classes.split(/\s+/).some(name => modalTokens.has(name))) return true;
   return modalWord.test(classes) && !insideOfModal.test(classes);
-}
+});
 
 /** The dialog, drawer or popup that contains an element; never a wrapper inside one. */
 export function modalSurfaceOf(element: unknown): Element | null {
@@ -34,10 +36,10 @@ export function modalSurfaceOf(element: unknown): Element | null {
   return null;
 }
 
-function centreOf(element: Element) {
+const centreOf = remembered(element => {
   const { left, top, width, height } = element.getBoundingClientRect();
   return { x: left + width / 2, y: top + height / 2 };
-}
+});
 
 function columnOf(element: Element): { table: Element; column: number } | undefined {
   const cell = element.closest(cellContainer);
@@ -84,9 +86,11 @@ export function matchesRelation(target: Element, reference: Element, relation: s
   if (relation === 'within') return reference.contains(target);
   if (relation === 'contains') return target.contains(reference);
   if (relation === 'near' && (reference.contains(target) || target.contains(reference))) return true;
+  if (relation === 'sameRow' && inSameRow(target, reference)) return true;
+  if (relation === 'sameColumn' && inSameColumn(target, reference)) return true;
   const from = centreOf(target);
   const to = centreOf(reference);
-  if (relation === 'sameRow') return inSameRow(target, reference) || Math.abs(from.y - to.y) <= alignment;
-  if (relation === 'sameColumn') return inSameColumn(target, reference) || Math.abs(from.x - to.x) <= alignment;
+  if (relation === 'sameRow') return Math.abs(from.y - to.y) <= alignment;
+  if (relation === 'sameColumn') return Math.abs(from.x - to.x) <= alignment;
   return Math.hypot(from.x - to.x, from.y - to.y) <= maxDistance;
 }

@@ -83,8 +83,15 @@ interface Control {
   element: Element;
   box: DOMRect;
 }
-const controlsOf = (page: Document): Control[] =>
-  queryAll(page, interactiveElements).map(element => ({ element, box: element.getBoundingClientRect() }));
+/** Of a very long page, only the first controls and those around the target are read. */
+const mostControls = 300;
+function controlsOf(page: Document, target: unknown): Control[] {
+  const all = queryAll(page, interactiveElements);
+  const place = isElement(target) ? all.findIndex(element => target.contains(element) || isBehind(element, target)) : -1;
+  const near = (index: number) => index < mostControls || Math.abs(index - place) < mostControls / 2;
+  return all.filter((_, index) => near(index)).map(element => ({ element, box: element.getBoundingClientRect() }));
+}
+const isBehind = (element: Element, target: Element) => (target.compareDocumentPosition(element) & Node.DOCUMENT_POSITION_FOLLOWING) !== 0;
 
 function nearbyControls(target: Element, controls: Control[]): UiSnapshot['nearby'] {
   const centre = ({ left, top, width, height }: DOMRect) => ({ x: left + width / 2, y: top + height / 2, empty: !width || !height });
@@ -126,7 +133,7 @@ export function uiSnapshot(target: unknown, twins?: Element[]): UiSnapshot | nul
       viewport: { w: innerWidth, h: innerHeight },
       scrollY: Math.round(scrollY) || 0,
     };
-    const controls = controlsOf(page);
+    const controls = controlsOf(page, target);
     if (!isElement(target)) return { ...head, interactive: interactiveOverview(controls) };
     const parent = target.parentElement;
     return {

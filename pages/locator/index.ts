@@ -6,4 +6,5 @@ export * from './dialect';
 export * from './evidence';
 export * from './matching';
 export * from './paths';
+export * from './readOnce';
 export * from './secrets';

@@ -4,6 +4,7 @@ import { isElement, matchesRelation, modalSurfaceOf, readDistance } from './cont
 import { contentOf, labelTextOf, roleOf } from './controls';
 import { type Dialect, recorderDialect } from './dialect';
 import { queryAll, tagOf } from './paths';
+import { remembered } from './readOnce';
 
 export type PartialLocator = Partial<ElementLocator>;
 
@@ -13,22 +14,23 @@ export const genericPool = 'a, button, [role], input, select, textarea, [content
 const drawnOver = 'input[type="checkbox" i], input[type="radio" i], input[role="combobox"], select';
 
 /** Has a size, is displayed and enabled. A disabled control is waited for, not clicked. */
-export function isVisible(element: unknown): element is Element {
-  if (!isElement(element)) return false;
+export const isVisible = (element: unknown): element is Element => isElement(element) && hasVisibleBox(element);
+
+const hasVisibleBox = remembered(element => {
   const { width, height } = element.getBoundingClientRect();
   if (!width || !height || (element as HTMLButtonElement).disabled === true || element.getAttribute('aria-disabled') === 'true')
     return false;
   const { display, visibility, opacity } = getComputedStyle(element);
   return display !== 'none' && visibility !== 'hidden' && (opacity !== '0' || element.matches(drawnOver));
-}
+});
 
-function isConcealed(element: Element): boolean {
+const isConcealed = remembered(element => {
   if (element.getAttribute('aria-hidden') === 'true' || element.hasAttribute('inert')) return true;
   const { display, visibility, opacity, position, zIndex } = getComputedStyle(element);
   if (display === 'none' || visibility === 'hidden') return true;
   if (Number.parseFloat(opacity) <= 0.01 && !element.matches(drawnOver)) return true;
   return position !== 'static' && Number(zIndex) < 0;
-}
+});
 
 /** Visible, and not inside anything that hides it. Scrolling and covering elements don't affect this, so positions count these elements. */
 export function isShown(element: unknown): element is Element {
@@ -83,8 +85,13 @@ function isUnderBar(element: Element, cover: Element, { innerHeight }: Window): 
  * A covered copy doesn't make an element a duplicate. But if there are real duplicates, covered ones count too, as they do for positions.
  */
 export function countedAmong(shown: Element[]): Element[] {
-  const uncovered = shown.filter(isHitTestVisible);
-  return uncovered.length > 1 ? shown : uncovered;
+  const uncovered: Element[] = [];
+  for (const element of shown) {
+    if (!isHitTestVisible(element)) continue;
+    uncovered.push(element);
+    if (uncovered.length > 1) return shown;
+  }
+  return uncovered;
 }
 
 /** The elements that contain no other element of the list. */
@@ -164,9 +171,10 @@ export function semanticCandidates(locator: PartialLocator | null | undefined, d
     [compare(wanted.tag).toLowerCase(), tagOf],
   ];
   const asked = criteria.filter(([expected]) => expected);
+  const [firstWord] = criteria[0][0].split(' ');
   // Layout is read last: most elements have been ruled out by then.
   const matches = queryAll(page, poolFor(wanted.tag)).filter(
-    element => asked.every(([expected, read]) => read(element) === expected) && isShown(element),
+    element => contentOf(element).includes(firstWord) && asked.every(([expected, read]) => read(element) === expected) && isShown(element),
   );
   const scoped = countedAmong(scopeSemanticCandidates(innermost(matches), wanted));
   if (scoped.length > 0) return scoped;
@@ -218,6 +226,11 @@ function containerCandidates(node: Element): [css: string, semantic: number][] {
   return list;
 }
 
+function isInside(element: Element, containers: Set<Element>): boolean {
+  for (let node = element.parentElement; node; node = node.parentElement) if (containers.has(node)) return true;
+  return false;
+}
+
 /** The boundary of the business record around each target of a list: a row, an item, a card, never the repeated button. */
 export function repeatedItemCss(targets: Element[]): RepeatedItemContainer | null {
   if (targets.length < 2) return null;
@@ -228,13 +241,14 @@ export function repeatedItemCss(targets: Element[]): RepeatedItemContainer | nul
   for (let depth = 1; node && node !== page.body && node !== page.documentElement && depth <= 10; depth++, node = node.parentElement) {
     if (iterationControls.has(tagOf(node))) continue;
     for (const [css, semantic] of containerCandidates(node)) {
-      const matches = queryAll(page, css).filter(isVisible);
-      if (matches.length < 2 || matches.length > most) continue;
       const owners = targets.map(target => target.closest(css)).filter(owner => owner !== null);
       // One container for each target, and one target in each container.
-      if (owners.length < targets.length || new Set(owners).size < owners.length || !owners.every(owner => matches.includes(owner)))
-        continue;
-      if (!owners.every(owner => targets.filter(target => owner.contains(target)).length === 1)) continue;
+      const distinct = new Set(owners);
+      if (owners.length < targets.length || distinct.size < owners.length || owners.some(owner => isInside(owner, distinct))) continue;
+      const matches = queryAll(page, css).filter(isVisible);
+      if (matches.length < 2 || matches.length > most) continue;
+      const shown = new Set(matches);
+      if (!owners.every(owner => shown.has(owner))) continue;
       const score = semantic + Math.max(0, 40 - 4 * depth) - 8 * Math.abs(matches.length - targets.length);
       if (!best || score > best.score) best = { css, depth, semantic, matches, owners, score };
     }

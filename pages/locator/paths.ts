@@ -19,8 +19,14 @@ export function queryAll(root: ParentNode, selector: string): Element[] {
   }
 }
 
-export function isUnique(selector: string, page: Document = document): boolean {
-  return queryAll(page, selector).length === 1;
+/** Whether a selector matches an element and no other. Looks for the first match only, unless that is the element. */
+export function isUnique(selector: string, element: Element): boolean {
+  const page = element.ownerDocument;
+  try {
+    return page.querySelector(selector) === element && page.querySelectorAll(selector).length === 1;
+  } catch {
+    return false; // invalid selector
+  }
 }
 
 /** False for ids that component libraries and counters generate. */
@@ -29,21 +35,24 @@ export function isStableId(id: string): boolean {
 }
 
 export function attributeSelector(element: Element): string {
-  const page = element.ownerDocument;
   for (const name of identifyingAttributes) {
     const value = element.getAttribute(name);
     if (!value || value.length > 120) continue;
     const selector = `${tagOf(element)}[${name}="${escapeCss(value)}"]`;
-    if (isUnique(selector, page)) return selector;
+    if (isUnique(selector, element)) return selector;
   }
   const id = idOf(element);
   const byId = isStableId(id) ? `#${escapeCss(id)}` : '';
-  return byId && isUnique(byId, page) ? byId : '';
+  return byId && isUnique(byId, element) ? byId : '';
 }
 
 function sameTagPosition(element: Element): number {
-  const twins = Array.from(element.parentNode?.childNodes ?? []).filter(({ nodeName }) => nodeName === element.nodeName);
-  return twins.length > 1 ? twins.indexOf(element) + 1 : 0;
+  const isTwin = (node: Element | null) => node?.nodeName === element.nodeName;
+  let position = 1;
+  for (let node = element.previousElementSibling; node; node = node.previousElementSibling) if (isTwin(node)) position++;
+  if (position > 1) return position;
+  for (let node = element.nextElementSibling; node; node = node.nextElementSibling) if (isTwin(node)) return position;
+  return 0;
 }
 
 function pathStep(element: Element): string {
@@ -64,7 +73,7 @@ export function cssPath(element: Element): string {
     const anchor = attributeSelector(node);
     parts.unshift(anchor || pathStep(node));
     const path = parts.join(' > ');
-    if (anchor || isUnique(path, page)) return path;
+    if (anchor || isUnique(path, element)) return path;
   }
   return parts.join(' > ');
 }

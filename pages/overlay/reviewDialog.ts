@@ -83,6 +83,10 @@ p { margin: 8px 0 0; color: #4e5969; }
 .summary span, .summary small { color: #86909c; font-size: 12px; }
 .summary b { font-weight: 500; overflow-wrap: anywhere; }
 footer { display: flex; justify-content: flex-end; gap: 8px; margin-top: 20px; }
+@media (max-height: 400px) {
+  section { max-height: calc(100vh - 12px); padding: 12px 16px 0; }
+  footer { position: sticky; bottom: 0; margin-top: 8px; padding: 8px 0; background: #fff; }
+}
 button { height: 36px; padding: 0 16px; border-radius: 8px; background: #f2f3f5; }
 button:hover { background: #e5e6eb; }
 button.main { background: #165dff; color: #fff; }

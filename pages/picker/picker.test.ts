@@ -55,6 +55,12 @@ const orders = html(
     .join('')}</table>`,
 );
 
+const amounts = html(
+  `<table><thead><tr><th width=200>订单<th width=200>金额<th width=200>处理</thead><tbody>${Array.from({ length: 8 }, (_, n) => n * 12)
+    .map(n => `<tr style="height:60px"><td>B-20${n}<td>${n},00<td><button>编辑</button>`)
+    .join('')}</table>`,
+);
+
 const grid = html(
   `<table cellpadding=20><tr><td><th>周一<th>周二${['上午', '下午']
     .map(part => `<tr><th>${part}<td><button>预约</button><td><button>预约</button>`)
@@ -106,6 +112,13 @@ describe('of several equal elements', () => {
     const selection = await result();
     expect(selection).toMatchObject({ matchCount: 3, selectedMatchIndex: 2, locator: { matchPolicy: 'nth', matchIndex: 2 } });
     expect(selection).not.toHaveProperty('listIteration');
+  });
+
+  test('a column header that is near one row by chance is not recommended', async ({ page }) => {
+    const { select, answer } = await openPicker(page, amounts);
+    await select();
+    await page.getByRole('button').nth(1).click();
+    expect(await answer('忽略重复，继续使用')).toContain('未找到稳定的辅助元素');
   });
 
   test('all can be processed in order where a list holds them', async ({ page }) => {

@@ -23,6 +23,7 @@ const tableRow = 'tr, [role="row"], .ant-table-row, .el-table__row, .arco-table-
 const dataCell = 'td, [role="cell"], [role="gridcell"], [role="rowheader"]';
 const table = 'table, [role="grid"], [role="table"]';
 const labelElement = 'label, legend, th, dt, [role="columnheader"]';
+const columnHeader = 'th, [role="columnheader"]';
 const labelClass = /(^|[-_])(label|caption)($|[-_])/i;
 const control = 'a, button, [role="button"], [role="link"]';
 const candidateElement =
@@ -131,6 +132,8 @@ export function recommendedAuxiliary(
     const references = semanticCandidates(locator, pickerDialect);
     const remainingMatchCount = targetsNear(targets, references, relation).length;
     if (remainingMatchCount === 0 || remainingMatchCount === targets.length) continue;
+    // What is near one row now is near another once the table has been sorted.
+    if (relation === 'near' && remainingMatchCount > 1) continue;
     const isSettled = remainingMatchCount === 1;
     const bonus = (isSettled ? 1000 : 0) + (references.length === 1 ? 40 : 0);
     choices.push({ locator, relation, remainingMatchCount, reason: quality.reason, score: score + bonus });
@@ -158,6 +161,7 @@ function collectCandidates(target: Element, deadline: number): Candidate[] {
       const quality = auxiliaryTextQuality(element, text);
       if (!quality.autoEligible) continue;
       const relation = relationBetween(target, element);
+      if (relation === 'near' && element.closest(columnHeader)) continue;
       const score = (relationWeight[relation] ?? 50) + Math.max(0, 40 - text.length) + quality.score;
       candidates.push({ element, relation, quality, score });
     }

@@ -112,6 +112,24 @@ describe('the node menu', () => {
   });
 });
 
+test('after Escape, the user stays in the field to which they have moved', async ({ page }) => {
+  const { menu } = await record(page, '<input id=count><input id=price>', { annotates: true });
+  await page.locator('#count').click();
+  await menu.getByText('这一步是什么节点？').waitFor();
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Escape');
+  expect([await menu.count(), await page.evaluate('document.activeElement.id')]).toEqual([0, 'price']);
+});
+
+test('in a small frame the usual answer is in sight, and a menu in another frame closes this one', async ({ page }) => {
+  const { menu } = await record(page, '<button id=b>保存</button>', { annotates: true });
+  await page.setViewportSize({ width: 600, height: 150 });
+  await page.locator('#b').click();
+  expect(await menu.getByText('自动判断并继续').evaluate(button => button.getBoundingClientRect().bottom)).toBeLessThan(140);
+  await page.evaluate("heard.menuOpened('another frame')");
+  expect(await menu.count()).toBe(0);
+});
+
 test('over a modal dialog, under a strict policy, the menu still works', async ({ page }) => {
   const { menu, events } = await record(
     page,
@@ -138,7 +156,11 @@ describe('equal elements', () => {
     expect(await status()).toBe('录制中 · 正在添加批量操作步骤 · 已记录 1 步');
 
     await page.locator('td').first().click();
+    const continues = menu.getByRole('checkbox');
     await menu.getByText('继续批量操作').click();
+    await continues.click();
+    expect(await continues.isChecked()).toBe(true);
+    await continues.click();
     await menu.getByRole('button', { name: '鼠标悬停', exact: true }).click();
     expect((await events())[1]).toMatchObject({ iteration: { endBefore: true, over: { css: 'tbody tr' } } });
     expect(await status()).toBe('录制中 · 已记录 2 步');
@@ -179,4 +201,21 @@ describe('equal elements', () => {
     ]);
     expect((await events())[0].element?.matchPolicy).toBeUndefined();
   });
+});
+
+test('a value chosen in a list of each row can be set for all of them', async ({ page }) => {
+  const { events, pressInReview, menu } = await record(
+    page,
+    `<table>${['甲', '乙', '丙'].map(name => `<tr><td>${name}</td><td><select><option>待审<option>通过</select></td></tr>`).join('')}</table>`,
+    { annotates: true },
+  );
+  await page.locator('select').nth(1).press('ArrowDown');
+  await pressInReview('按顺序处理当前页面全部 3 个');
+  await page.locator('select').nth(1).press('ArrowUp');
+  expect(await menu.count()).toBe(0);
+  const choices = (await events()).filter(({ type }) => type === 'select');
+  expect(choices).toMatchObject([
+    { type: 'select', optionText: '通过', iteration: { requested: true, over: { css: 'tr' } } },
+    { type: 'select', optionText: '待审', iteration: { continuation: true } },
+  ]);
 });

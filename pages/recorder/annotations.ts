@@ -1,5 +1,6 @@
+import type { IterationEvidence } from '../../common/locator';
 import type { RecordingNode } from '../../common/recording';
-import { afterToggleSettles, checkedStateOf, clickTargetOf, isToggle, tagOf, uiSnapshot } from '../locator';
+import { afterToggleSettles, checkedStateOf, clickTargetOf, isToggle, readOnce, tagOf, uiSnapshot } from '../locator';
 import type { Layer, Layers } from '../overlay/layers';
 import type { Bar } from './bar';
 import { clearTextSelection, type NodeContext } from './context';
@@ -28,8 +29,11 @@ interface Options {
 
 /** Asks the user what kind of step a click or a text selection is, records it, and only then passes the click to the page. */
 export function createAnnotations({ session, layers, focus, bar, hovers, inputs, duplicates, notice }: Options) {
-  const { state, locate, report } = session;
+  const { state, api, locate, report } = session;
+  const menuId = String(Math.random()); // `crypto.randomUUID` exists only on https pages
   let nodeMenu: Layer | null = null;
+  /** Fields about whose duplicates the user has been asked. */
+  const reviewedFields = new WeakSet<Element>();
 
   /** Restores the page after the step has been recorded or dropped. */
   function leavePage() {
@@ -50,9 +54,12 @@ export function createAnnotations({ session, layers, focus, bar, hovers, inputs,
     const { el, kind } = context;
     focus.rememberRecordingPageFocus(el);
     context.locator ??= locate(el);
-    context.identity = identityOf(el, locate);
-    context.ui ??= uiSnapshot(el, context.identity.twins);
+    readOnce(() => {
+      context.identity = identityOf(el, locate);
+      context.ui ??= uiSnapshot(el, context.identity.twins);
+    });
     context.loadingBaseline ??= inputs.baselineFor(el);
+    api.menuOpened(menuId);
     nodeMenu = showNodeMenu(layers, {
       context,
       nodes: state.recordingNodeCatalog,
@@ -95,13 +102,15 @@ export function createAnnotations({ session, layers, focus, bar, hovers, inputs,
   function isStillThere(context: NodeContext): boolean {
     const found = context.identity?.find();
     if (found) context.el = found;
-    else if (context.kind === 'selection')
-      return true; // recorded as it was selected
-    else {
-      notice.show('网页刚刚更新，找不到你点击的元素了。这一步没有录制，请重新操作');
-      leavePage();
-    }
-    return !!found;
+    if (found || context.kind === 'selection') return true; // selected text is recorded as it was
+    notice.show('网页刚刚更新，找不到你点击的元素了。这一步没有录制，请重新操作');
+    leavePage();
+    return false;
+  }
+
+  function beginBatch({ over }: IterationEvidence) {
+    state.activeIterationCapture = { overCss: over.css };
+    bar.updateHudMode();
   }
 
   function recordAnnotatedChoice(context: NodeContext, action: RecordingNode['action']) {
@@ -109,15 +118,11 @@ export function createAnnotations({ session, layers, focus, bar, hovers, inputs,
     duplicates.reviewRepeatedElement(context, action, decision => {
       if (!isStillThere(context)) return;
       const { el } = context;
-      if (decision?.requested) {
-        state.activeIterationCapture = { overCss: decision.over.css };
-        bar.updateHudMode();
-      }
+      if (decision?.requested) beginBatch(decision);
       const merged = { ...decision, ...context.iterationCapture };
       const iteration = Object.keys(merged).length ? merged : undefined;
       const nodeLabel = state.recordingNodeCatalog.find(node => node.action === action)?.label ?? action;
       const annotation: FormAnnotation = { nodeAction: action, nodeLabel, annotationSource: context.kind, ...(iteration && { iteration }) };
-      const send = () => reportChoice(context, annotation);
       if (action === 'input' || action === 'select') {
         inputs.annotate(el, annotation); // attached to the value that is typed next
         replayClick(context);
@@ -125,11 +130,11 @@ export function createAnnotations({ session, layers, focus, bar, hovers, inputs,
       }
       // The recorded state is the one that the click leads to.
       if (action === 'check' || (action === 'click' && isToggle(el))) {
-        afterToggleSettles(el, send);
+        afterToggleSettles(el, () => reportChoice(context, annotation, true));
         replayClick(context);
         return leavePage();
       }
-      send();
+      reportChoice(context, annotation);
       // A popup kept open by a held hover closes only after the page has received the click.
       if (action === 'click' || action === 'visualClick') replayClick(context);
       leavePage();
@@ -137,15 +142,17 @@ export function createAnnotations({ session, layers, focus, bar, hovers, inputs,
     });
   }
 
-  function reportChoice(context: NodeContext, annotation: FormAnnotation) {
-    const { el, selectionText = '', region = null, point = null } = context;
+  function reportChoice(context: NodeContext, annotation: FormAnnotation, isToggled = false) {
+    const { selectionText = '', region = null, point = null } = context;
     const { nodeAction, iteration } = annotation;
     const type = nodeAction === 'upload' || nodeAction === 'download' || nodeAction === 'visualClick' ? nodeAction : 'click';
-    const locator = (el.isConnected && locate(el)) || context.locator;
+    // The page may have replaced a toggle when it was clicked, or moved it elsewhere.
+    const el = context.identity?.find();
+    const locator = (el && locate(el)) ?? (isToggled ? toggled(context.locator) : context.locator);
     report({
       type,
       element: locator && withDecision(locator, iteration),
-      ui: (el.isConnected && uiSnapshot(el)) || context.ui || null,
+      ui: (el && uiSnapshot(el)) || context.ui || null,
       selectionText,
       region,
       point,
@@ -172,20 +179,44 @@ export function createAnnotations({ session, layers, focus, bar, hovers, inputs,
     }
   }
 
+  /** Drops the held-back click or the selected text. */
+  function cancel() {
+    closeNodeMenu(true, true);
+    clearTextSelection();
+    hovers.forget();
+  }
+
   return {
     openNodeMenu,
     closeNodeMenu,
     isMenuOpen: () => nodeMenu !== null,
+    /** A menu has opened in one of the page's frames; only one is open at a time. */
+    onMenuOpened(id: string) {
+      if (id !== menuId && nodeMenu) cancel();
+    },
+    cancel,
     leavePage,
-    /** The held-back click or the selected text is dropped. */
-    cancel() {
-      closeNodeMenu(true, true);
-      clearTextSelection();
-      hovers.forget();
+    /** Asks about the duplicates of a field whose value has just been chosen; the click that led to it was not held back. */
+    beforeValue(el: Element, record: () => void) {
+      if (reviewedFields.has(el)) return record();
+      duplicates.reviewRepeatedElement({ kind: 'click', el, x: 0, y: 0 }, 'select', decision => {
+        reviewedFields.add(el);
+        if (decision?.requested) beginBatch(decision);
+        if (decision) inputs.annotate(el, { iteration: decision });
+        record();
+      });
     },
   };
 }
 export type Annotations = ReturnType<typeof createAnnotations>;
+
+/** The locator of a toggle that has disappeared with the click on it. */
+const toggled = (locator: NodeContext['locator']) =>
+  locator && {
+    ...locator,
+    checked: !locator.checked,
+    ...(locator.checkedAfter !== undefined && { checkedAfter: !locator.checkedAfter }),
+  };
 
 function automaticChoice({ kind, el }: NodeContext): RecordingNode['action'] {
   if (kind === 'selection') return 'extract';

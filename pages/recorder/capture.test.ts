@@ -201,6 +201,9 @@ test('a page’s script can neither forge steps nor operate the bar', async ({ p
   const { brief } = await record(page, '<input id="field" value="假的"><p id="from">甲</p><p id="to">乙</p>');
   await page.evaluate(`
     for (const type of ['compositionstart', 'compositionend']) field.dispatchEvent(new CompositionEvent(type, { bubbles: true }));
+    field.focus();
+    field.value = '种下的';
+    heard.flush('t');
     from.dispatchEvent(new DragEvent('dragstart', { bubbles: true }));
     to.dispatchEvent(new DragEvent('drop', { bubbles: true }));
     for (const button of document.querySelector('#__qiwu_rec_hud').shadowRoot.querySelectorAll('.finish, .cancel')) {
@@ -208,5 +211,5 @@ test('a page’s script can neither forge steps nor operate the bar', async ({ p
       document.body.append(button);
       button.click();
     }`);
-  expect(await brief()).toEqual([]);
+  expect(await brief()).toEqual([['flushed']]);
 });

@@ -4,7 +4,7 @@ import { type CaptureParts, swallow } from './captureParts';
 import { createClickCapture } from './clicks';
 import { selectionContext } from './context';
 import { createDragCapture, createScrollCapture } from './gestures';
-import { notRecordable } from './inputs';
+import { chosenByPointer, notRecordable } from './inputs';
 import { captureKey } from './keys';
 import { createPressedChoices } from './pressedChoices';
 
@@ -61,7 +61,12 @@ export function createCapture(parts: CaptureParts) {
   }
 
   const documentListeners: Record<string, (event: never) => void> = {
-    change: inputs.onChange,
+    change(event: Event) {
+      const { target } = event;
+      const isAskedAbout = state.annotationMode && isUserEvent(event) && isElement(target) && target.matches(chosenByPointer);
+      if (isAskedAbout) annotations.beforeValue(target, () => inputs.onChange(event));
+      else inputs.onChange(event);
+    },
     input(event: InputEvent) {
       // A field inside a component can't be found from outside.
       if (isUserEvent(event) && event.composedPath()[0] !== event.target) notice.show(notRecordable);

@@ -1,7 +1,7 @@
 import { clickTargetOf, isElement, recordedElement, tagOf } from '../locator';
 import { type CaptureParts, swallow } from './captureParts';
 import { clickContext, pointIn } from './context';
-import { isTextInputElement, notRecordable, ownChoice, valueByPointer } from './inputs';
+import { isTextInputElement, notRecordable, opensOwnPicker, valueByPointer } from './inputs';
 import { transferActionOf } from './surfaces';
 
 const transferLabels = { upload: '上传文件', download: '下载文件' };
@@ -42,8 +42,8 @@ export function createClickCapture({ session, hovers, inputs, duplicates, annota
     const el = recordedElement(clickedElement(event));
     if (!el) return;
     if (!clickTargetOf(el)) return notice.show(notRecordable);
-    // The browser has its own list or picker for these; the value chosen there is the step.
-    if (el.matches(state.annotationMode ? ownChoice : valueByPointer)) return;
+    // The value that the user then chooses is the step.
+    if (state.annotationMode ? opensOwnPicker(el, event) : el.matches(valueByPointer)) return;
     if (state.annotationMode) {
       swallow(event);
       return askForAnnotation(el, event);

@@ -7,6 +7,7 @@ import {
   isVisible,
   iterationEvidence,
   queryAll,
+  readOnce,
   recorderDialect,
   tagOf,
 } from '../locator';
@@ -29,7 +30,8 @@ const auxiliaryKinds = 'a, button, [role], input, select, textarea, label, li, t
 function exactRange(sel: string, twins: Element[]): string {
   const meetsAll = (css: string) => {
     const items = queryAll(document, css).filter(isVisible);
-    return items.length === twins.length && items.every(item => twins.some(twin => item.contains(twin)));
+    const owners = new Set(twins.map(twin => twin.closest(css)));
+    return items.length === twins.length && items.every(item => owners.has(item));
   };
   return [sel, `tbody ${sel}`, `${sel}:has(td)`, `${sel}:has(${tagOf(twins[0])})`].find(meetsAll) ?? sel;
 }
@@ -72,7 +74,8 @@ export function createDuplicates({ session, layers, focus, bar, onDropped }: Opt
   const rivalsOf = (element: Element, locator: ElementLocator | null) => session.rivalsOf(element, twinsOf(element, locator));
 
   /** The duplicates of the chosen element, and the repeated container around them. */
-  function repeatedItem(element: Element): ItemSelectorHint | null {
+  const repeatedItem = (element: Element) => readOnce(() => findRepeatedItem(element));
+  function findRepeatedItem(element: Element): ItemSelectorHint | null {
     const locator = locate(element);
     const rivals = rivalsOf(element, locator);
     const hint = rivals.length ? deriveItemSelector(element, rivals) : null;

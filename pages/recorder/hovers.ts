@@ -10,8 +10,9 @@ const shortestMs = 160;
 const memoryMs = 5000;
 const mostHovers = 12;
 const replayEveryMs = 80;
-/** How often the shown surfaces are noted. A hover opens its own at once, so only an earlier note tells what it opened. */
+/** The least time between two notes of the shown surfaces, and how much more than a note itself takes. */
 const noteEveryMs = 250;
+const noteFactor = 30;
 /** A surface must be this much larger than the element on it. */
 const surfaceFactor = 1.5;
 
@@ -45,11 +46,18 @@ export function createHovers(session: RecorderSession) {
    */
   let current: { element: Element; enteredAt?: number; before: Set<Element> } | undefined;
   let surfaces = new Set<Element>();
-  let noteTimer: ReturnType<typeof setInterval> | undefined;
+  let nextNoteAt = 0;
   let recent: Hover[] = [];
   let lastPageAction: { element: Element; at: number } | undefined;
   let recordedHoverElement: Element | null = null;
   let holdTimer: ReturnType<typeof setInterval> | undefined;
+
+  /** A hover opens its surface at once, so only a note from before it tells what it opened. */
+  function noteSurfaces() {
+    const now = performance.now();
+    surfaces = shownSurfaces();
+    nextNoteAt = now + Math.max(noteEveryMs, noteFactor * (performance.now() - now));
+  }
 
   function finalizeCurrentPageHover() {
     const hover = current;
@@ -102,6 +110,7 @@ export function createHovers(session: RecorderSession) {
     },
     onPagePointerMove() {
       if (current) current.enteredAt ??= Date.now();
+      if (performance.now() > nextNoteAt) noteSurfaces();
     },
 
     /** The hover that opened the menu or the panel in which a target is. */
@@ -162,17 +171,11 @@ export function createHovers(session: RecorderSession) {
     pageClicked(element: Element) {
       lastPageAction = { element, at: Date.now() };
     },
-    /** Notes which surfaces are shown, until `reset`. */
     watch() {
-      const note = () => {
-        surfaces = shownSurfaces();
-      };
-      note();
-      noteTimer = setInterval(note, noteEveryMs);
-      document.addEventListener('DOMContentLoaded', note, { once: true });
+      if (document.readyState === 'loading') document.addEventListener('DOMContentLoaded', noteSurfaces, { once: true });
+      else noteSurfaces();
     },
     reset() {
-      clearInterval(noteTimer);
       current = undefined;
       recent = [];
       lastPageAction = undefined;

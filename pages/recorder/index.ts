@@ -74,6 +74,7 @@ export function startRecorder(api: RecorderPageApi): void {
     api.flushed(token); // sent after the value, because the recording waits for this
   });
   api.onToggle(apply);
+  api.onMenuOpened(annotations.onMenuOpened);
   api.onAnnotationMode(on => void setAnnotationMode(on === true));
   api.onCount(count => {
     state.stepCount = count;

@@ -10,8 +10,14 @@ const nativeChoice =
   'select, input[type="date"], input[type="time"], input[type="month"], input[type="week"], input[type="datetime-local"]';
 /** Fields whose value is set with the pointer. */
 export const valueByPointer = 'input[type="range" i], input[type="color" i]';
-/** Fields whose value is chosen in a list or a picker of the browser. */
-export const ownChoice = `${nativeChoice}, ${valueByPointer}`;
+/** Fields whose clicks only lead to a value, which is the step. */
+export const chosenByPointer = `select, ${valueByPointer}`;
+/** The width of the button in a date or time field that opens the browser's picker. */
+const pickerButtonWidth = 28;
+/** Whether a click opens a list or a picker of the browser, which is drawn over the page. */
+export const opensOwnPicker = (element: Element, { clientX }: MouseEvent) =>
+  element.matches(chosenByPointer) ||
+  (element.matches(nativeChoice) && clientX > element.getBoundingClientRect().right - pickerButtonWidth);
 export const notRecordable = '网页的这个部分无法录制，刚才的操作不会写进技能';
 const toggles = 'input[type="checkbox" i], input[type="radio" i], [role="checkbox"], [role="radio"], [role="switch"]';
 
@@ -23,6 +29,9 @@ export function isTextInputElement(element: unknown): element is HTMLInputElemen
   if ((element as HTMLElement).isContentEditable || tagOf(element) === 'textarea') return true;
   return tagOf(element) === 'input' && !notTyped.test(element.getAttribute('type') ?? 'text');
 }
+
+/** Whether the user has been asked which of several identical fields is meant. */
+const isDecided = ({ nodeAction, iteration }: FormAnnotation) => Boolean(nodeAction || iteration);
 
 const typedValue = (element: HTMLInputElement) => (element.isContentEditable ? renderedTextOf(element) : element.value) ?? '';
 
@@ -80,7 +89,7 @@ export function createInputs({ report, locate, describe, isSecret }: RecorderSes
       const { anchors, matchPolicy, matchIndex } = described ?? {};
       typing = { element, ui, distinction: { ...(anchors && { anchors }), ...(matchPolicy && { matchPolicy, matchIndex }) } };
     }
-    const distinction = annotation.nodeAction ? {} : typing.distinction;
+    const distinction = isDecided(annotation) ? {} : typing.distinction;
     report({
       type: 'input',
       element: withDecision({ ...locator, ...distinction }, annotation.iteration),
@@ -112,7 +121,7 @@ export function createInputs({ report, locate, describe, isSecret }: RecorderSes
 
   function reportChoice(type: 'upload' | 'select', element: Element, fields: object, annotation: FormAnnotation) {
     const { element: described, ui } = describe(element);
-    const locator = annotation.nodeAction ? locate(element) : described;
+    const locator = isDecided(annotation) ? locate(element) : described;
     if (!locator) return;
     const target = withDecision(locator, annotation.iteration);
     report({ type, element: target, ...fields, ui, loadingBaseline: baselineFor(element), ...annotation });

@@ -77,6 +77,8 @@ export function showNodeMenu(layers: Layers, { context, nodes, inBatch, onChoose
   const most = innerHeight - 2 * gap;
   menu.style.width = `${Math.min(width, innerWidth - 2 * gap)}px`;
   menu.style.maxHeight = `${most}px`;
+  // In a small frame, the usual answer comes first.
+  menu.classList.toggle('cut', menu.scrollHeight > menu.clientHeight);
   const height = Math.max(menu.offsetHeight, Math.min(tallest, most));
   const place = (at: number, size: number, available: number) => `${Math.round(Math.max(gap, Math.min(at + 8, available - size - gap)))}px`;
   layer.host.style.setProperty('left', place(context.x, menu.offsetWidth, innerWidth), 'important');
@@ -106,7 +108,10 @@ h1 { margin: 0; font-size: 15px; font-weight: 600; line-height: 22px; }
 summary { height: 28px; line-height: 28px; color: #4e5969; cursor: pointer; border-radius: 8px; }
 summary:hover { color: #165dff; }
 .all { max-height: min(388px, calc(100vh - 138px)); overflow: auto; scrollbar-width: none; }
-.all::-webkit-scrollbar, .menu::-webkit-scrollbar { display: none; }
+.all::-webkit-scrollbar { display: none; }
+.menu.cut { scrollbar-width: thin; }
+.menu.cut h1 { order: -2; }
+.menu.cut .auto { order: -1; }
 h2 { grid-column: 1 / -1; margin: 6px 0 0; font-size: 12px; font-weight: 500; color: #86909c; }
 .page { display: flex; align-items: center; justify-content: space-between; padding-top: 8px; border-top: 1px solid #f2f3f5; color: #86909c; }
 footer { color: #a9aeb8; font-size: 12px; }

@@ -1,6 +1,6 @@
 import type { ElementLocator, UiSnapshot } from '../../common/locator';
 import type { LoopBoundary, RecordEvent, RecorderPageApi, RecordingNode } from '../../common/recording';
-import { createSecrets, fingerprint, uiSnapshot } from '../locator';
+import { createSecrets, fingerprint, readOnce, uiSnapshot } from '../locator';
 import { distinctionOf, twinsOf } from './distinction';
 
 /** The recording state of one document; each navigation starts with a new one. */
@@ -62,12 +62,13 @@ export function createSession(state: RecorderState, api: RecorderPageApi): Recor
     isSecret,
     locate,
     rivalsOf,
-    describe(element) {
-      const locator = locate(element);
-      const twins = twinsOf(element, locator);
-      const distinction = distinctionOf(element, rivalsOf(element, twins), locate);
-      return { element: locator && { ...locator, ...distinction }, ui: uiSnapshot(element, twins) };
-    },
+    describe: element =>
+      readOnce(() => {
+        const locator = locate(element);
+        const twins = twinsOf(element, locator);
+        const distinction = distinctionOf(element, rivalsOf(element, twins), locate);
+        return { element: locator && { ...locator, ...distinction }, ui: uiSnapshot(element, twins) };
+      }),
     report(event) {
       const iteration = event.iteration ?? iterationContinuationEvidence(state);
       api.event({ ts: Date.now(), url: location.href, ...event, ...(iteration && { iteration }) });

@@ -1,10 +1,21 @@
-import { clip, idOf, renderedTextOf } from '../locator';
+import { clip, idOf, queryAll, renderedTextOf } from '../locator';
 
 const surfaceRole = /^(menu|listbox|dialog|tree|grid)$/i;
 const surfaceWord = /popup|popover|popper|dropdown|drop-down|menu|overlay|picker|select-panel|filter-panel/i;
 
-const isNamedSurface = (element: Element) =>
-  surfaceRole.test(element.getAttribute('role') ?? '') || surfaceWord.test(`${idOf(element)} ${element.getAttribute('class') ?? ''}`);
+/** Pages repeat the same few names in each row. */
+const knownNames = new Map<string, boolean>();
+
+function isNamedSurface(element: Element): boolean {
+  if (surfaceRole.test(element.getAttribute('role') ?? '')) return true;
+  const names = `${idOf(element)} ${element.getAttribute('class') ?? ''}`;
+  let isSurface = knownNames.get(names);
+  if (isSurface === undefined) {
+    isSurface = surfaceWord.test(names);
+    if (knownNames.size < 10_000) knownNames.set(names, isSurface);
+  }
+  return isSurface;
+}
 
 /** The menus, popups and panels that contain a target. */
 export interface Surfaces {
@@ -40,7 +51,7 @@ export const isOnFloatingSurface = (target: Element) => containersOf(target).som
 
 /** The menus, popups and panels that the page shows, recognized by role or name. */
 export const shownSurfaces = (): Set<Element> =>
-  new Set(Array.from(document.getElementsByTagName('*')).filter(element => isNamedSurface(element) && isDisplayed(element)));
+  new Set(queryAll(document, '[class], [id], [role]').filter(element => isNamedSurface(element) && isDisplayed(element)));
 
 function isDisplayed(element: Element): boolean {
   const { width, height } = element.getBoundingClientRect();

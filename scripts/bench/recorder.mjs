@@ -38,7 +38,7 @@ export async function measure() {
       recorder.startRecorder({
         query: async () => ({ active: true, capture: true, count: 0, annotates: true, nodes: [], iterationCapture: null }),
         event: event => (window.sent ??= []).push(event), hoverPreview: nothing, flushed: nothing, stop: nothing, cancel: nothing,
-        annotationMode: nothing, onToggle: nothing, onFlush: nothing, onCount: nothing, onAnnotationMode: callback => { window.setAnnotationMode = callback; },
+        annotationMode: nothing, menuOpened: nothing, onMenuOpened: nothing, onToggle: nothing, onFlush: nothing, onCount: nothing, onAnnotationMode: callback => { window.setAnnotationMode = callback; },
       });
       document.addEventListener('DOMContentLoaded', () => {
         for (const name of names) document.addEventListener(name, event => {

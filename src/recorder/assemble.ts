@@ -48,15 +48,28 @@ export function buildRecording({ meta, startTs, now, steps, outcome, zoomFactor,
   return shrinkToFit(withoutSentSecrets(recording), log);
 }
 
-/** Removes secret field values that a form has put into the next page's address. */
+/**
+ * Removes secret field values that a form has put into an address: whatever the navigation after the field carries under its name, and
+ * later values of the same length. Another page may use the name for something else.
+ */
 function withoutSentSecrets(recording: Recording): Recording {
-  const names = recording.steps.flatMap(({ valueSource, element }) =>
-    valueSource?.kind === 'secret' && element?.name ? [element.name] : [],
+  const { steps, outcome } = recording;
+  const sent = steps.flatMap(({ valueSource, element }, index) => {
+    if (valueSource?.kind !== 'secret' || !element?.name) return [];
+    const next = steps.slice(index + 1).find(({ type }) => type === 'navigate')?.url ?? outcome?.url ?? '';
+    return [{ name: element.name, length: valueSource.originalLength, next: URL.parse(next)?.searchParams.getAll(element.name) ?? [] }];
+  });
+  if (!sent.length) return recording;
+  const text = JSON.stringify(recording).replace(
+    /([?&]([^=&#?"\\\s]+)=)([^&#"\\\s]*)/g,
+    (whole, key: string, name: string, value: string) => {
+      const read = (part: string) => new URLSearchParams(`v=${part}`).get('v') ?? '';
+      const [ownName, ownValue] = [read(name), read(value)];
+      const isSecret = sent.some(one => one.name === ownName && (one.next.includes(ownValue) || one.length === ownValue.length));
+      return isSecret ? key : whole;
+    },
   );
-  if (!names.length) return recording;
-  const alternatives = Array.from(new Set(names), name => encodeURIComponent(name).replace(/[.*+?^${}()|[\]\\]/g, '\\$&')).join('|');
-  const sent = new RegExp(`([?&](?:${alternatives})=)[^&#"\\\\\\s]*`, 'g');
-  return JSON.parse(JSON.stringify(recording).replace(sent, '$1'));
+  return JSON.parse(text);
 }
 
 /** Drops the steps' UI context, least important first, until the recording fits. Steps themselves are never dropped. */

@@ -211,6 +211,9 @@ function listenToPages({ ipc, browser, state, holds, elapsed, pushState, enrollR
     state.current.annotationOff[on === true ? 'delete' : 'add'](page);
     pushToFrames(page, recorderPageBridge.onAnnotationMode, on === true);
   });
+  ipc.listenFrom(recorderPageBridge.menuOpened, (page, menuId) => {
+    if (state.recording && state.current.pages.has(page)) pushToFrames(page, recorderPageBridge.onMenuOpened, String(menuId));
+  });
   ipc.listenFrom(recorderPageBridge.hoverPreview, (page, preview) => {
     if (isEnrolled(page) && browser.isOwnPage(page)) void holds.preview(page, preview ?? {});
   });

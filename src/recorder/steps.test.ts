@@ -184,3 +184,25 @@ describe('a recording stays within its size', () => {
     });
   });
 });
+
+test('a password is removed from the addresses that it was sent in, not another value of that name', () => {
+  const url = 'http://x/login';
+  const pin = {
+    type: 'input',
+    url,
+    element: on('#p', { name: 'p' }),
+    value: '',
+    valueSource: { kind: 'secret', redacted: true, originalLength: 6 },
+  };
+  const steps = stepsOf([1, { ...pin } as never]);
+  addNavigation(steps, 'http://x/home?user=li&p=ge+eim', '', 2);
+  addNavigation(steps, 'http://x/orders?p=2', '', 20_000);
+  addNavigation(steps, 'http://x/back?from=1&p=ge+eim#a', '', 40_000);
+  const meta = { name: '', origin: '', startUrl: '', title: '', intent: '' };
+  const recording = buildRecording({ meta, steps, startTs: 0, now: 1, outcome: null, log() {} });
+  expect(recording.steps.slice(1).map(step => step.url)).toEqual([
+    'http://x/home?user=li&p=',
+    'http://x/orders?p=2',
+    'http://x/back?from=1&p=#a',
+  ]);
+});

@@ -16,7 +16,7 @@ export async function record(page: Page, html: string, { annotates = false, capt
     recorder.startRecorder({
       query: async () => (${JSON.stringify(toggle)}), event: event => heard.count(sent.push(event)), hoverPreview: preview => previews.push(preview),
       flushed: token => sent.push({ type: 'flushed', token }), stop: () => sent.push({ type: 'stop' }), cancel: () => sent.push({ type: 'cancel' }),
-      onToggle: hear('toggle'), onAnnotationMode: hear('annotationMode'), onCount: hear('count'), annotationMode() {}, onFlush: hear('flush'),
+      onToggle: hear('toggle'), onAnnotationMode: hear('annotationMode'), onCount: hear('count'), annotationMode() {}, menuOpened() {}, onMenuOpened: hear('menuOpened'), onFlush: hear('flush'),
     });`);
   await page.goto('http://page.test/');
   await page.locator('#__qiwu_rec_hud .bar').waitFor();

@@ -177,3 +177,48 @@ describe('a demonstration', () => {
     expect(steps[2].waitForNavigation).toBeUndefined();
   });
 });
+
+test.each<[string, object, string]>([
+  [
+    'before it',
+    {
+      siblings: [
+        { tag: 'span', text: '单价：' },
+        { tag: 'input', text: '', isTarget: true },
+      ],
+    },
+    '单价',
+  ],
+  ['around it', { siblings: [{ tag: 'input', text: '', isTarget: true }], ancestors: [{ tag: 'div', text: '数量' }] }, '数量'],
+  [
+    'in the table cell before its own',
+    {
+      ancestors: [
+        { tag: 'td', text: '' },
+        { tag: 'tr', text: '数量\t\t单价\t' },
+      ],
+    },
+    '单价',
+  ],
+  ['that may belong to another field is not its name', { ancestors: [{ tag: 'div', text: '数量 单价' }] }, '输入框'],
+])('a field without a label is called by the text %s', (_where, ui, name) => {
+  const field = element({ tag: 'input', xpath: '/html/body/table/tbody/tr[2]/td[4]/input' });
+  expect(compile({ type: 'input', element: field, value: '1', ui } as Partial<RecordedStep>).steps[1].intent).toBe(`在「${name}」填入内容`);
+});
+
+test('a batch lasts until the user ends it', () => {
+  const over = { css: 'tbody tr' };
+  const more = { iteration: { continuation: true as const, over, count: 0, matchedIndex: 0, source: 'recording-review' as const } };
+  const batch = { iteration: { requested: true, over, count: 5, matchedIndex: 0, source: 'recording-review' as const } };
+  const end = { iteration: { ...more.iteration, continuation: undefined, endBefore: true as const } };
+  const [, loop, ...steps] = compile(
+    { element: save, ...batch },
+    { type: 'input', element: search, value: '20', ...more },
+    { type: 'key', key: 'Enter', element: search },
+    { element: save, ...more },
+    { element: save, ...end },
+    { type: 'key', key: 'Escape' },
+  ).steps;
+  expect(loop).toMatchObject({ action: 'forEach', body: steps.slice(0, 4).map(({ id }) => id) });
+  expect(steps.map(({ action }) => action).join(' ')).toBe('click input key click click key');
+});

@@ -142,7 +142,7 @@ type AddParameter = (stem: string, definition: ParamDefinition) => string;
 
 function compileStep(step: RecordedStep, locate: Locate, addParameter: AddParameter): Draft | undefined {
   const { type, element, nodeAction } = step;
-  const name = nameOf(element, type === 'input');
+  const name = nameOf(element, type === 'input') || (type === 'input' || type === 'select' ? captionOf(step) : '');
   switch (type) {
     case 'navigate':
       return { action: 'navigate', intent: `打开${step.title ? `「${step.title}」` : '网页'}`, url: step.url };
@@ -282,6 +282,31 @@ function compileNode(step: RecordedStep, action: StepAction, locate: Locate): Dr
     default:
       return { ...draft, locator: locate() };
   }
+}
+
+const isCaption = (text: string) => /\p{L}/u.test(text) && text.length <= 20;
+const asCaption = (text = '') => text.replace(/[\s:：*]+/g, ' ').trim();
+
+/** The text beside a field that has no label of its own: before it, or in the table cell before its own. */
+function captionOf({ ui, element }: RecordedStep): string {
+  const siblings = ui?.siblings ?? [];
+  const before = siblings
+    .slice(
+      0,
+      Math.max(
+        0,
+        siblings.findIndex(({ isTarget }) => isTarget),
+      ),
+    )
+    .reverse();
+  const beside = before.find(({ tag, text }) => !/^(button|a|input|select|textarea)$/.test(tag) && isCaption(asCaption(text)));
+  if (beside) return asCaption(beside.text);
+  for (const { tag, text } of ui?.ancestors ?? []) {
+    const cell = tag === 'tr' ? Number(/.*\/td\[(\d+)\]/.exec(element?.xpath ?? '')?.[1]) : 0;
+    const caption = asCaption(cell > 1 ? text.split('\t')[cell - 2] : text);
+    if (caption) return isCaption(caption) && !caption.includes(' ') ? caption : ''; // several words may be several captions
+  }
+  return '';
 }
 
 /** A short display name for an element. */

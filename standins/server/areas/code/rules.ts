@@ -120,7 +120,7 @@ function planState(wish: string): Plan | undefined {
   if (/计划/.test(wish)) {
     const content = '1. 整理需要记录的内容\n2. 编写页面\n3. 构建并预览';
     const present = { tool: /present_plan$/, input: () => ({ title: '实施计划', content }) };
-    return { steps: [present], tell: ([answer]) => `收到你对计划的答复：${answer}` };
+    return { steps: [present], tell: ([answer]) => (answer.includes('approve') ? '计划已批准。' : `收到你对计划的答复：${answer}`) };
   }
   if (/子任务|分头/.test(wish)) {
     const spawn = (description: string, prompt: string): Step => ({ tool: /spawn_subagent$/, input: () => ({ description, prompt }) });
@@ -128,8 +128,9 @@ function planState(wish: string): Plan | undefined {
       tool: /wait_commands_or_subagents$/,
       input: answers => ({ task_ids: answers.flatMap(answer => /subagent_id: (\S+)/.exec(answer)?.[1] ?? []) }),
     };
-    const steps = [spawn('查看文件', '列出文件夹'), spawn('检查环境', '运行“sleep 5; node --version”'), wait];
-    return { steps, tell: answers => `两个子任务都结束了：\n\n${answers.at(-1)}` };
+    const steps = [spawn('查看文件', '列出文件夹'), spawn('检查环境', '运行“sleep 15; node --version”'), wait];
+    const outputs = (answer = '') => [...answer.matchAll(/"output":("(?:[^"\\]|\\.)*")/g)].map(([, text]) => JSON.parse(text));
+    return { steps, tell: answers => ['两个子任务都结束了。', ...outputs(answers.at(-1))].join('\n\n') };
   }
   if (/轮次/.test(wish)) return { steps: Array.from({ length: 500 }, () => command('date')), tell: () => '检查完了。' };
   if (/^继续执行/.test(wish)) return { steps: [command('date')], tell: () => '已经接着做完。' };

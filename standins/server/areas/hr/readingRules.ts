@@ -39,8 +39,14 @@ export function readDocumentByRules(type: HrArchiveDocumentType, text: string): 
       return bankCardNumber ? { bankAccount: { bankCardNumber, bankName: first(/\p{Script=Han}{2,8}银行/u, text) } } : {};
     }
     case 'graduation_certificate':
-      return school.test(text) ? { education: { ...readEducation(text), majorName: after(text, '专业') } } : {};
+      return school.test(text) ? { education: { ...readEducation(text), majorName: readMajor(text) } } : {};
   }
+}
+
+/** "专业：茶学" or "茶学专业 本科". */
+function readMajor(text: string): string | undefined {
+  const named = after(text, '专业');
+  return named && !educationLevel.test(named) ? named : /(\p{Script=Han}{2,10})专业/u.exec(text)?.[1];
 }
 
 function readIdentityFront(text: string): HrArchiveDocumentParseResult {

@@ -17,6 +17,7 @@ test('a subject read from a screenshot is added and filled once, even when the l
   await see('当前');
   await button('添加企业').click();
   await see('选择、拖入或粘贴截图');
+  await expect.element(page.getByRole('checkbox', { name: '智能补录' })).toBeDisabled();
   paste(picture('安吉云雾茶业有限公司 91330523ma2ab0003z.png'));
   await expect.element(field('统一社会信用代码')).toHaveValue('91330523MA2AB0003Z');
   await page.getByRole('checkbox', { name: '智能补录' }).click();

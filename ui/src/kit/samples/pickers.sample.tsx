@@ -87,6 +87,7 @@ export default function Pickers() {
       />
       <EmployeePickerDialog
         {...dialog('employee')}
+        mayBeEmpty
         idList={idsOf('employee')}
         onConfirm={(_, employees) =>
           take(
@@ -97,6 +98,7 @@ export default function Pickers() {
       />
       <DepartmentPickerDialog
         {...dialog('department')}
+        mayBeEmpty
         idList={idsOf('department')}
         onConfirm={(_, picked) => take('department', picked)}
       />

@@ -1,3 +1,4 @@
+import { useState } from 'react';
 import { expect, test } from 'vitest';
 import { eventually, page, render, until } from '../../testing/render';
 import { type Column, DataTable, LoadFailure, ModulePage, OverlayFrame } from '..';
@@ -37,6 +38,22 @@ test('a status stays visible beside the actions, whose edge has a shadow while i
   expect(hasShadow()).toBe(true);
   table.scrollLeft = 10_000;
   await eventually(() => expect(hasShadow()).toBe(false));
+});
+
+test('a status stays beside the actions when these take less room than before', async () => {
+  const columns = [wide('甲'), wide('乙'), wide('丙'), wide('丁'), { title: '状态', cell: () => '待处理' }];
+  function Requests() {
+    const [done, setDone] = useState(false);
+    const commands = () => [{ label: '通过并重新计算', hidden: done, onClick: () => setDone(true) }];
+    return <DataTable rows={rows.slice(0, 1)} columns={columns} commands={commands} empty={{ title: '没有' }} />;
+  }
+  await page.viewport(1000, 700);
+  render(<Requests />);
+  await expect.element(page.getByRole('columnheader', { name: '操作' })).toBeVisible();
+  const { width } = rectOf('操作');
+  await page.getByRole('button', { name: '通过并重新计算' }).click();
+  await eventually(() => expect(rectOf('操作').width).toBeLessThan(width));
+  await eventually(() => expect(rectOf('状态').right).toBeCloseTo(rectOf('操作').left, -0.5));
 });
 
 const tableOf = (columns: Column<Row>[], leastWidth: number) => (

@@ -101,6 +101,8 @@ export function useTableRoom(box: RefObject<HTMLElement | null>, shape: string, 
       });
     });
     for (const ancestor of ancestorsOf(element)) sizes.observe(ancestor);
+    // The columns share the width anew when the cells of one of them change, such as the commands of a row.
+    for (const head of element.querySelectorAll(':scope > table > thead th')) sizes.observe(head);
     let left = element.scrollLeft;
     const onScroll = () => {
       if (element.scrollLeft !== left) markEdges(element);

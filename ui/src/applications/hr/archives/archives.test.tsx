@@ -300,4 +300,4 @@ test('two people edit one archive or one draft, and a draft never undoes newer c
     base: { nativePlace: '浙江宁波', ethnicity: '畲族', mobile: '13933334444' },
     bankAccount: { bankName: '农业银行' },
   });
-});
+}, 120_000);

@@ -92,6 +92,15 @@ test('a job is written with the AI, published once and unpublished', async () =>
   await sees('共 3 个岗位');
 });
 
+test('a list that could not be read has no number of jobs', async () => {
+  failOnce(enterpriseApi, 'listHrRecruitmentJobs');
+  await open('岗位管理');
+  await expect.element(button('重新加载')).toBeVisible();
+  await expect.element(page.getByText('创建并管理当前团队的招聘岗位', { exact: true })).toBeVisible();
+  await button('重新加载').click();
+  await expect.element(page.getByText(/^创建并管理当前团队的招聘岗位 · 共 \d 个岗位$/)).toBeVisible();
+});
+
 test('with departments off a job is shown and saved without one, and keeps the one it had', async () => {
   vi.stubEnv('VITE_HR_FEATURES_OFF', 'department');
   onTestFinished(() => void vi.unstubAllEnvs());

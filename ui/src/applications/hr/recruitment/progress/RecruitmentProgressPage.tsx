@@ -14,11 +14,10 @@ import {
   useLedger,
   useRecord,
 } from '../../../../kit';
-import { CutText } from '../../CutText';
 import { jobChoices } from '../ChoiceField';
 import { type RecruitmentPageProps, SidePanelEntry, SidePanelLayout, stack } from '../pieces';
 import { candidateStatuses } from '../recruitmentCodes';
-import { CandidateStatus, InterviewRounds, nameOf, ProgressCandidateCard, RoundsToggle } from './progressRows';
+import { CandidateStatus, EmailAddress, InterviewRounds, nameOf, ProgressCandidateCard, RoundsToggle } from './progressRows';
 import { useProgressActions } from './useProgressActions';
 
 const unassigned = 'unassigned';
@@ -96,6 +95,7 @@ function Board({ jobFilter, canManage }: RecruitmentPageProps & { jobFilter: str
   const roundsOf = (row: Row, nobody = '—') =>
     row.interviews.length > 0 && isExpanded(row) && <InterviewRounds row={row} nobody={nobody} onEdit={roundEditorOf(row)} />;
   const isCrowded = candidateStatus === 'invited_pending_interview';
+  const hasRoom = candidateStatus === 'pending_invitation' || candidateStatus === 'interview_rejected';
   const columns: Column<Row>[] = [
     {
       title: '候选人',
@@ -107,10 +107,7 @@ function Board({ jobFilter, canManage }: RecruitmentPageProps & { jobFilter: str
       ),
     },
     { title: '联系电话', cell: row => row.candidatePhone || '—' },
-    {
-      title: '邮箱',
-      cell: row => <CutText text={row.candidateEmail || '—'} maxWidth={isCrowded ? { xs: 88, xl: 220 } : 220} />,
-    },
+    { title: '邮箱', cell: row => <EmailAddress address={row.candidateEmail} maxWidth={hasRoom ? 220 : { xs: 96, xl: 220 }} /> },
     { title: '应聘岗位', cell: row => row.jobName || '未关联岗位' },
     { title: '当前状态', cell: row => <CandidateStatus row={row} /> },
   ];

@@ -26,6 +26,18 @@ export function RoundsToggle({ expanded, onToggle }: { expanded: boolean; onTogg
   );
 }
 
+/** Takes a second line, from the @, where the table has no room. */
+export function EmailAddress({ address, maxWidth }: { address?: string; maxWidth: number | Record<string, number> }) {
+  const [name, ...domain] = (address || '—').split(/(?<=@)/);
+  return (
+    <Box sx={{ maxWidth, overflowWrap: 'break-word' }}>
+      {name}
+      <wbr />
+      {domain}
+    </Box>
+  );
+}
+
 export function CandidateStatus({ row: { candidateStatus, interviewScheduledAt } }: { row: Row }) {
   return (
     <div>
@@ -45,7 +57,11 @@ export function CandidateStatus({ row: { candidateStatus, interviewScheduledAt }
 /** `nobody` stands in place of a missing interviewer. */
 export function InterviewRounds({ row, nobody, onEdit }: { row: Row; nobody: string; onEdit?(round: HrRecruitmentInterview): void }) {
   return row.interviews.map(round => (
-    <Box key={round.id} data-recruitment-interview-round={round.id} sx={{ ...inRow, columnGap: 2.5, pt: 1, textAlign: 'left' }}>
+    <Box
+      key={round.id}
+      data-recruitment-interview-round={round.id}
+      sx={{ ...inRow, columnGap: 2.5, pt: 1, textAlign: 'left', backgroundColor: 'inherit' }}
+    >
       <Labelled label="面试标题">{round.stageName}</Labelled>
       <Labelled label="面试时间">{formatBeijingMinute(round.scheduledAt)}</Labelled>
       <Labelled label="面试官">{round.interviewerName || nobody}</Labelled>
@@ -71,7 +87,7 @@ export function InterviewRounds({ row, nobody, onEdit }: { row: Row; nobody: str
 }
 
 /** Keeps a command at the right edge of a table that is wider than its window. */
-const inSight = { position: 'sticky', right: 0, backgroundColor: uiColors.surface } as const;
+const inSight = { position: 'sticky', right: 0, backgroundColor: 'inherit' } as const;
 
 const Labelled = ({ label, children }: { label: string; children: ReactNode }) => (
   <Box sx={{ maxWidth: '100%' }}>
