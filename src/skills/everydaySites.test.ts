@@ -335,6 +335,12 @@ test.concurrent.for(Object.entries(rows))('%s', async ([, row], { expect }) => {
   }
 });
 
+test('a flow without steps, or a collection without fields, is no success', async () => {
+  const { run } = await setup.open('about:blank');
+  await expect(run([])).rejects.toThrow('流程里还没有步骤');
+  expect(await run([{ id: 'read', action: 'extractRecord', fields: [] }])).toMatchObject({ ok: false, error: '还没有配置采集字段' });
+});
+
 test('a stopped batch tells which rows were done', async () => {
   const site = await startSite({ '/': `<input id=n><button onclick="${send('n.value')}">提交</button>` });
   const { run } = await setup.open(`${site.origin}/`);
