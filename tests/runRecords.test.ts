@@ -57,6 +57,11 @@ test('a run leaves its files, and the next start reports which run was interrupt
   expect(downloaded).toBe('a,b\n');
   expect(JSON.parse(collected)).toMatchObject([{ lists: [['张三', '李四']] }]);
 
+  const { page: toolbar } = await app.page('技能执行浏览器');
+  await expect.poll(() => toolbar.locator('#names').innerText()).toContain('名单.csv');
+  await toolbar.getByRole('button', { name: '复制文件' }).click();
+  await toolbar.getByText('已复制 3 个文件').waitFor();
+
   const long = JSON.stringify({ meta: { name: '长任务' }, steps: [open, { id: 'rest', action: 'wait', durationMs: 600_000 }] });
   await before.evaluate(text => void qiwu.browser.runSkillInWindow(text), long);
   const progress = () => before.evaluate(() => qiwu.browser.executionTasks());
