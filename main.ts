@@ -31,6 +31,7 @@ import { createBrowserElementPicker, createBrowserRecorder } from './src/recorde
 import {
   type AppTray,
   browserExecutionDetails,
+  createAccounts,
   createIssueTelemetry,
   createLog,
   createMainWindow,
@@ -42,6 +43,7 @@ import {
   createUpdates,
   enableApiCors,
   guardLaunch,
+  handleAccounts,
   openDevToolsPort,
   prepareWebEngine,
   registerFileHandlers,
@@ -118,6 +120,7 @@ async function start() {
   await startListener('网页截图服务', work.tools.mediaCaptureBridge.start);
   const device = createDevice(base, work, web, confirmation.url);
   const stopAnyBrowserTask = createStopAnyBrowserTask({ device, ...web });
+  handleAccounts({ ...base, ...work, ...web, device, stopAnyBrowserTask });
   const updates = createUpdates({ ...base, log });
   const windows = createWindows(base, web, updates.confirmLaunch);
   registerShellHandlers({ ...base, ...windows, log, openLogs, telemetry, device, engine: work.engine, stopAnyBrowserTask, restart });
@@ -173,11 +176,12 @@ function createBase({ openLink, mainWindow }: { openLink(url: string): void; mai
     return canceled ? [] : filePaths;
   }
   const getDeviceToken = () => store.getState().deviceToken ?? '';
-  return { userDataDir, ipc, notifyUser, store, getDeviceToken, pickPaths, mainWindow };
+  const accounts = createAccounts(store);
+  return { userDataDir, ipc, notifyUser, store, accounts, getDeviceToken, pickPaths, mainWindow };
 }
 
 /** The engine, its tools, and AI programming. */
-function createEngineModules({ ipc, store, userDataDir, getDeviceToken, pickPaths }: Base, confirmUrl: () => string) {
+function createEngineModules({ ipc, store, accounts, userDataDir, getDeviceToken, pickPaths }: Base, confirmUrl: () => string) {
   const tools = createTools({
     captureTargetForProject: (folder, url, path) => canvases.captureTargetForProject(folder, url, path),
     isTaskFolder: folder => code.isTaskFolder(folder),
@@ -199,6 +203,7 @@ function createEngineModules({ ipc, store, userDataDir, getDeviceToken, pickPath
     log,
     engine,
     userDataDir,
+    account: accounts.current,
     confirmUrl,
     getDeviceToken,
     getDeviceId: () => store.getState().deviceId ?? '',
@@ -223,7 +228,7 @@ function createEngineModules({ ipc, store, userDataDir, getDeviceToken, pickPath
 
 /** The built-in browser and the modules that use it: recorder, element picker, web agent and skills. */
 function createWebModules(
-  { ipc, store, userDataDir, getDeviceToken, mainWindow }: Base,
+  { ipc, store, accounts, userDataDir, getDeviceToken, mainWindow }: Base,
   { engine }: EngineModules,
   stopAnyBrowserTask: (taskId: string) => boolean,
 ) {
@@ -231,6 +236,7 @@ function createWebModules(
     ipc,
     log,
     store,
+    account: accounts.current,
     iconPath,
     isDevelopment: ENV.BUILD_ENV === 'dev',
     serverBase: httpBase,
@@ -260,6 +266,7 @@ function createWebModules(
   const runRecords = createRunRecords({
     userDataDir,
     workspaceRoot: () => engine.workspaceRoot(userDataDir),
+    account: accounts.current,
     log: message => log('info', `[skill-runner] ${message}`),
   });
   const agent = createAgentModule({
@@ -292,12 +299,12 @@ function createWebModules(
     }),
   });
   const runner = (): Skills['browserSkillRunner'] => skills.browserSkillRunner;
-  return { browser, browserElementPicker, agent, skills, runRecords };
+  return { browser, recorder: browserRecorder, browserElementPicker, agent, skills, runRecords };
 }
 
 /** The connection to the server, which dispatches the server's tasks to the modules. */
 function createDevice(
-  { ipc, store, userDataDir, mainWindow }: Base,
+  { ipc, store, accounts, userDataDir, mainWindow }: Base,
   { engine, tools, code }: EngineModules,
   { browser, browserElementPicker, skills, agent }: WebModules,
   confirmUrl: string,
@@ -308,6 +315,7 @@ function createDevice(
     clientVersion: app.getVersion(),
     log,
     store,
+    userId: () => accounts.current()?.userId,
     zaruRunner: engine,
     ...browser,
     browserElementPicker,

@@ -244,7 +244,12 @@ test('a form behind a sign-in is taught and run for the rows of a sheet; its pas
   site.requests.length = 0;
   await button(page, '开始执行 2 条').click();
   await page.getByText('1 轮成功').waitFor();
-  expect(await page.getByText('第 1 轮 · 执行失败').locator('..').textContent()).toContain('页面上的内容与要填写的不一致');
+  expect(
+    await page
+      .getByText(/^第 1 轮 · .+ · 执行失败$/)
+      .locator('..')
+      .textContent(),
+  ).toContain('页面上的内容与要填写的不一致');
   expect(await showsNativeView()).toBe(false);
   expect(site.requests.filter(request => request.includes('/done'))).toEqual(['GET /done?code=003301021990010001&price=60']);
   await button(page, '关闭执行结果').last().click();

@@ -1,15 +1,12 @@
 // Each widget is taught with real input and replayed on a fresh page, which must end in the state that the user left.
-import { readFileSync } from 'node:fs';
-import { extname, join } from 'node:path';
 import { test } from 'vitest';
-import { setUpTaughtPages, type TaughtPage } from './support/taughtPages';
+import { installedFile, setUpTaughtPages, type TaughtPage } from './support/taughtPages';
 
-const libraries = join(__dirname, '../node_modules/@tabler/preview/dist/libs');
 const rows = (button: string) =>
   Array.from({ length: 40 }, (_, n) => `<div class="row" style="height:40px">${n + 1} ${button}</div>`).join('');
 const deletes = `<script>onclick = ({ target }) => { if (target.matches('.delete')) window.deleted = parseInt(target.parentNode.textContent) }</script>`;
 const row12 = `document.querySelectorAll('.delete')[11]`;
-const select = `<link rel="stylesheet" href="/libs/tom-select/dist/css/tom-select.css"><script src="/libs/tom-select/dist/js/tom-select.base.min.js"></script>
+const select = `<link rel="stylesheet" href="/libs/@tabler/preview/dist/libs/tom-select/dist/css/tom-select.css"><script src="/libs/@tabler/preview/dist/libs/tom-select/dist/js/tom-select.base.min.js"></script>
   <select id="city" placeholder="城市"><option value=""><option>Beijing<option>Hankou<option>Hangzhou</select><script>new TomSelect('#city')</script>`;
 
 const cases: TaughtPage[] = [
@@ -34,7 +31,7 @@ const cases: TaughtPage[] = [
   },
   {
     name: 'a date picker',
-    html: `<script src="/libs/litepicker/dist/litepicker.js"></script><input id="day" value="2030-05-01" readonly>
+    html: `<script src="/libs/@tabler/preview/dist/libs/litepicker/dist/litepicker.js"></script><input id="day" value="2030-05-01" readonly>
       <script>new Litepicker({ element: day })</script>`,
     async teach({ click }) {
       await click('day');
@@ -91,7 +88,7 @@ const cases: TaughtPage[] = [
   },
   {
     name: 'the second of two rich-text editors',
-    html: `<script src="/libs/hugerte/hugerte.min.js"></script><textarea id="first"></textarea><textarea id="second"></textarea>
+    html: `<script src="/libs/@tabler/preview/dist/libs/hugerte/hugerte.min.js"></script><textarea id="first"></textarea><textarea id="second"></textarea>
       <script>hugerte.init({ selector: 'textarea', height: 220, menubar: false })</script>`,
     async teach({ click, type, until }) {
       await until(`hugerte.get('second')?.initialized`);
@@ -113,10 +110,5 @@ const cases: TaughtPage[] = [
   },
 ];
 
-const teachAndRun = setUpTaughtPages(cases, path => {
-  const library = /^\/libs\/([^?]*)/.exec(path)?.[1];
-  if (!library) return undefined;
-  const type = extname(library) === '.css' ? 'text/css' : 'text/javascript';
-  return { body: readFileSync(join(libraries, library)), headers: { 'content-type': type } };
-});
+const teachAndRun = setUpTaughtPages(cases, installedFile);
 test.each(cases)('$name', async taught => void (await teachAndRun(taught)));

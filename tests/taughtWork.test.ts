@@ -1,6 +1,6 @@
 // Office work as people teach it, with the questions of the recorder answered, and replayed on a fresh page.
 import { test } from 'vitest';
-import { setUpTaughtPages, type TaughtPage } from './support/taughtPages';
+import { installedFile, setUpTaughtPages, type TaughtPage } from './support/taughtPages';
 
 const teas = ['龙井', '普洱', '毛尖', '白茶', '乌龙'];
 const inRow = (name: string, selector: string) =>
@@ -143,7 +143,59 @@ const cases: TaughtPage[] = [
     },
     outcome: ['window.pressed', '保存提交'],
   },
+  {
+    name: 'a slider that the page draws, by its track and by its thumb',
+    annotates: true,
+    html: `<link rel=stylesheet href="/libs/nouislider/dist/nouislider.css"><script src="/libs/nouislider/dist/nouislider.js"></script>
+      <div style="width:500px;padding:60px"><div id=one></div><br><br><br><br><div id=two></div></div><script>
+      for (const slider of [one, two]) noUiSlider.create(slider, { start: 10, step: 5, range: { min: 0, max: 100 }, tooltips: true });</script>`,
+    async teach({ press, drag, until }) {
+      await until('one.noUiSlider && two.noUiSlider');
+      const at = (id: string, part: number) =>
+        `(({ x, y, width, height }) => ({ x: x + width * ${part}, y: y + height / 2 }))(${id}.getBoundingClientRect())`;
+      await press(at('one', 0.75));
+      await until('one.noUiSlider.get() === "75.00"');
+      await drag(at('two', 0.1), at('two', 0.6));
+    },
+    outcome: ['[one, two].map(slider => slider.noUiSlider.get())', ['75.00', '60.00']],
+    actions: 'visualClick visualClick',
+  },
+  {
+    name: 'menus and folding sections of a library',
+    html: `<link rel=stylesheet href="/libs/bootstrap/dist/css/bootstrap.css"><script src="/libs/bootstrap/dist/js/bootstrap.bundle.js"></script>
+      <div class=accordion><button id=tea class="accordion-button collapsed" data-bs-toggle=collapse data-bs-target="#teas">茶叶</button>
+      <div id=teas class=collapse><div class=dropdown><button id=more class="btn dropdown-toggle" data-bs-toggle=dropdown>更多</button>
+      <ul class=dropdown-menu><li><a id=copy class=dropdown-item onclick="window.done = 'copied'">复制</a></ul></div></div></div>`,
+    async teach({ click }) {
+      await click('tea');
+      await click('more');
+      await click('copy');
+    },
+    outcome: ['window.done', 'copied'],
+    actions: 'click click click',
+  },
+  {
+    name: 'a list in which only the shown rows exist',
+    annotates: true,
+    html: `<div id=list style="height:200px;width:400px;overflow:auto"><div style="height:4000px;position:relative" id=all></div></div><script>
+      window.listed = [];
+      const draw = () => { const first = Math.floor(list.scrollTop / 40); all.innerHTML = Array.from({ length: 5 }, (_, n) => first + n).map(n =>
+        '<div class=row style="position:absolute;height:40px;width:100%;top:' + n * 40 + 'px"><span>龙井 ' + (n + 1) + ' 号</span> <button>上架</button></div>').join(''); };
+      draw(); list.onscroll = draw;
+      all.onclick = ({ target }) => { if (target.matches('button')) listed.push(target.parentNode.querySelector('span').textContent); };</script>`,
+    async teach({ clickAs, answer, until }) {
+      await until('list.scrollTop = 2000');
+      await until('all.textContent.includes("龙井 52 号")');
+      await clickAs(
+        '点击',
+        `[...document.querySelectorAll('.row')].find(one => one.textContent.includes('龙井 52 号')).querySelector('button')`,
+      );
+      await answer('忽略重复，继续使用');
+    },
+    outcome: ['listed', ['龙井 52 号'], []],
+    fails: true,
+  },
 ];
 
-const teachAndRun = setUpTaughtPages(cases);
+const teachAndRun = setUpTaughtPages(cases, installedFile);
 test.each(cases)('$name', async taught => void (await teachAndRun(taught)));

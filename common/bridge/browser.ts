@@ -83,6 +83,8 @@ export interface HideRegionSelection {
 export interface NavViewOptions {
   url?: string;
   sourceUrl?: string;
+  /** The application's version, if it is known. */
+  version?: string;
   hideSiteNav?: boolean;
   hideRules?: HideRegionSelection[];
   borderRadius?: number;
@@ -158,9 +160,11 @@ export const browserBridge = {
     granted: boolean;
     mediaType: string;
   }>(),
-  restoreNavView: invoke('browser:restoreNavView', (navId: string, sourceUrl?: string) => ({ navId, sourceUrl })).returns<
-    Done & { id?: string; reloaded?: boolean; loginRequired?: boolean }
-  >(),
+  restoreNavView: invoke('browser:restoreNavView', (navId: string, sourceUrl?: string, version?: string) => ({
+    navId,
+    sourceUrl,
+    version,
+  })).returns<Done & { id?: string; reloaded?: boolean; loginRequired?: boolean }>(),
   reloadNavView: invoke('browser:reloadNavView', pass<string>()).returns<Done>(),
   closeNavView: invoke('browser:closeNavView', pass<string>()).returns<Done>(),
   pickStart: invoke('browser:pickStart', (navId: string, selections: HideRegionSelection[]) => ({ navId, selections })).returns<Done>(),

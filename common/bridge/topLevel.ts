@@ -1,3 +1,4 @@
+import type { Account } from '../account';
 import { invoke, listen, listenAs, listenForGood, pass, passOptional, send, withTaskWindows } from './contract';
 
 export interface DeviceStatus {
@@ -149,6 +150,13 @@ export type TrayAction = 'open' | 'quit' | 'wubao' | 'library' | 'browser' | 'le
 export const topLevelBridge = {
   getStatus: invoke('getStatus').returns<DeviceStatus>(),
   syncAuth: invoke('syncAuth', pass<string>()).returns<SyncAuthResult>(),
+  /**
+   * Reports who has signed in, or null after a sign-out. What the account before has running or open ends; resolves once it has. An expired
+   * sign-in is not reported, so that it ends nothing.
+   */
+  enterAccount: invoke('enterAccount', pass<Account | null>(), { from: ['main'] }).returns<void>(),
+  /** What a sign-out would end, by name. */
+  runningWork: invoke('runningWork', { from: ['main'] }).returns<string[]>(),
   startBinding: invoke('startBinding').returns<StartedBinding>(),
   pollBinding: invoke('pollBinding', pass<string>()).returns<BindingRecord>(),
   unbind: invoke('unbind').returns<{ ok: boolean }>(),

@@ -51,6 +51,9 @@ export interface CodeTaskSnapshot {
   events: CodeTaskProgressEvent[];
   result?: CodeTaskResult;
   error?: string;
+  /** Who started the task. */
+  userId?: string;
+  enterpriseId?: string;
 }
 
 export interface CodeTaskResult {

@@ -198,6 +198,9 @@ export type LocalRunRecord = {
   runTrace: TraceEntry[];
   technicalEvidence: TechnicalEvent[];
   error: string;
+  /** Who was signed in when the run began. */
+  userId?: string;
+  enterpriseId?: string;
 };
 
 /** A debug session that is paused before or after a step. */

@@ -33,6 +33,9 @@ const tones: Record<SkillRunStatus, RunVerdict['tone']> = {
   failed: 'error',
 };
 
+/** The error of a run that the user has stopped. */
+export const stoppedSentence = '技能执行已停止';
+
 /** The note of a run whose flow has no verification. It says nothing that a user could act on. */
 export const unverifiedNote = '本技能未设置成果验收依据，结论仅按步骤执行情况推断';
 
@@ -51,13 +54,15 @@ export function verdictOf(run: EndedRun): RunVerdict {
   const { outcome, continuedSteps = 0 } = run.summary ?? {};
   const text = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
   const note = text(outcome?.note);
-  // Of a stopped batch, the user wants to know which rows are done.
-  const countsRows = status === 'stopped' && outcome?.succeededItems !== undefined;
+  const error = text(run.error);
+  // Of a stopped batch, the user wants to know how many rows are done.
+  const rowCounts = status === 'stopped' && outcome?.succeededItems !== undefined ? note : '';
+  const reasons = rowCounts ? [error === stoppedSentence ? '' : error, rowCounts] : [error || (note.includes(unverifiedNote) ? '' : note)];
   const hasSkipped = status === 'success' && continuedSteps > 0;
   return {
     status,
     title: hasSkipped ? `${titles.success}，其中 ${continuedSteps} 步失败后已跳过` : titles[status],
-    reason: (countsRows ? note : text(run.error)) || (note.includes(unverifiedNote) ? '' : note),
+    reason: reasons.filter(Boolean).join('；'),
     tone: hasSkipped ? 'warning' : tones[status],
   };
 }

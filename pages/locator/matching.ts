@@ -24,19 +24,21 @@ const hasVisibleBox = remembered(element => {
   return display !== 'none' && visibility !== 'hidden' && (opacity !== '0' || element.matches(drawnOver));
 });
 
-const isConcealed = remembered(element => {
+function isConcealed(element: Element): boolean {
   if (element.getAttribute('aria-hidden') === 'true' || element.hasAttribute('inert')) return true;
   const { display, visibility, opacity, position, zIndex } = getComputedStyle(element);
   if (display === 'none' || visibility === 'hidden') return true;
   if (Number.parseFloat(opacity) <= 0.01 && !element.matches(drawnOver)) return true;
   return position !== 'static' && Number(zIndex) < 0;
-});
+}
+
+const isInConcealed: (element: Element) => boolean = remembered(
+  element => isConcealed(element) || (element.parentElement !== null && isInConcealed(element.parentElement)),
+);
 
 /** Visible, and not inside anything that hides it. Scrolling and covering elements don't affect this, so positions count these elements. */
 export function isShown(element: unknown): element is Element {
-  if (!isVisible(element)) return false;
-  for (let node: Element | null = element; node; node = node.parentElement) if (isConcealed(node)) return false;
-  return true;
+  return isVisible(element) && !isInConcealed(element);
 }
 
 /** Excludes copies that have a size but are hidden behind the real control. Elements that scrolling would reveal are kept. */
@@ -204,6 +206,7 @@ export interface RepeatedItemContainer {
   score: number;
 }
 
+const mostOwnersRead = 50;
 const iterationControls = new Set(['a', 'button', 'input', 'label', 'option', 'select', 'span', 'textarea']);
 const passingClass = /active|focus|hover|selected|disabled|open|loading|checked|css-|\d{4,}/i;
 const recordWord = /row|item|card|record|celebrity|product|order|entry/i;
@@ -245,10 +248,10 @@ export function repeatedItemCss(targets: Element[]): RepeatedItemContainer | nul
       // One container for each target, and one target in each container.
       const distinct = new Set(owners);
       if (owners.length < targets.length || distinct.size < owners.length || owners.some(owner => isInside(owner, distinct))) continue;
-      const matches = queryAll(page, css).filter(isVisible);
+      // They are alike and hold something visible, so a few stand for all.
+      if (!owners.slice(0, mostOwnersRead).every(isVisible)) continue;
+      const matches = queryAll(page, css).filter(match => distinct.has(match) || isVisible(match));
       if (matches.length < 2 || matches.length > most) continue;
-      const shown = new Set(matches);
-      if (!owners.every(owner => shown.has(owner))) continue;
       const score = semantic + Math.max(0, 40 - 4 * depth) - 8 * Math.abs(matches.length - targets.length);
       if (!best || score > best.score) best = { css, depth, semantic, matches, owners, score };
     }

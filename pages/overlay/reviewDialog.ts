@@ -87,6 +87,10 @@ footer { display: flex; justify-content: flex-end; gap: 8px; margin-top: 20px; }
   section { max-height: calc(100vh - 12px); padding: 12px 16px 0; }
   footer { position: sticky; bottom: 0; margin-top: 8px; padding: 8px 0; background: #fff; }
 }
+@media (max-height: 240px) {
+  .summary, .batch b, .batch p, section > p:not(.position) { display: none; }
+  .batch { margin-top: 4px; padding: 0; }
+}
 button { height: 36px; padding: 0 16px; border-radius: 8px; background: #f2f3f5; }
 button:hover { background: #e5e6eb; }
 button.main { background: #165dff; color: #fff; }

@@ -166,6 +166,21 @@ describe('equal elements', () => {
     expect(await status()).toBe('录制中 · 已记录 2 步');
   });
 
+  test('a step whose element can’t be told after the page was drawn anew is dropped', async ({ page }) => {
+    const { events, menu } = await record(
+      page,
+      '<ul id=u><li><button>×</button><li><button>×</button></ul><script>u.onclick = () => { clicked = 1 }</script>',
+      {
+        annotates: true,
+      },
+    );
+    await page.locator('button').nth(1).click();
+    await page.evaluate(`u.innerHTML = '<li><button>×</button>'.repeat(3)`);
+    await menu.getByRole('button', { name: '点击', exact: true }).click();
+    expect(await page.locator('#__qiwu_rec_notice .notice').textContent()).toContain('找不到你点击的元素了');
+    expect([await events(), await page.evaluate('window.clicked')]).toEqual([[], undefined]);
+  });
+
   test('only this one, by its position', async ({ page }) => {
     const { events, menu, pressInReview } = await record(page, table, { annotates: true });
     await page.locator('.edit').nth(2).click();

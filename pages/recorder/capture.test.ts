@@ -213,3 +213,32 @@ test('a page’s script can neither forge steps nor operate the bar', async ({ p
     }`);
   expect(await brief()).toEqual([['flushed']]);
 });
+
+test('the user is told what can’t be recorded, and the page still gets it', async ({ page }) => {
+  const { brief } = await record(
+    page,
+    `<my-form></my-form><div id=card style="position:absolute;top:200px;left:20px;width:90px;height:40px">甲</div><script>
+      done = [];
+      const root = document.querySelector('my-form').attachShadow({ mode: 'open' });
+      root.innerHTML = '<input id=name><button id=save>保存</button>';
+      root.lastChild.onclick = () => done.push(root.firstChild.value);
+      card.onpointerdown = down => {
+        const move = ({ clientX }) => { card.style.left = 20 + clientX - down.clientX + 'px'; };
+        addEventListener('pointermove', move);
+        addEventListener('pointerup', () => { removeEventListener('pointermove', move); done.push(card.style.left); }, { once: true });
+      };</script>`,
+    { annotates: true },
+  );
+  const notice = page.locator('#__qiwu_rec_notice .notice');
+  await page.locator('#name').click();
+  await page.keyboard.type('x');
+  expect(await notice.textContent()).toContain('网页的这个部分无法录制');
+  await page.locator('#save').click();
+  const { x, y } = (await page.locator('#card').boundingBox())!;
+  await page.mouse.move(x + 10, y + 10);
+  await page.mouse.down();
+  await page.mouse.move(x + 210, y + 10, { steps: 4 });
+  await page.mouse.up();
+  expect(await notice.textContent()).toContain('录制不能记下这种拖动');
+  expect([await page.evaluate('done'), await brief()]).toEqual([['x', '220px'], []]);
+});

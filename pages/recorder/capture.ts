@@ -45,9 +45,10 @@ export function createCapture(parts: CaptureParts) {
     if (event.button === 0 && !duplicates.isPicking()) choices.onPress(event.target);
   }
 
-  function onPointerUp(event: Event) {
+  function onPointerUp(event: PointerEvent) {
     if (!isUserEvent(event)) return;
     choices.onRelease();
+    if (!annotations.isMenuOpen() && !duplicates.isPicking()) clicks.onRelease(event);
     if (!state.annotationMode || annotations.isMenuOpen() || duplicates.isPicking()) return;
     const selected = selectedRange();
     if (!selected || selected.every((value, index) => value === oldSelection?.[index])) return;

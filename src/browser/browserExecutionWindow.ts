@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { WebContents } from 'electron';
+import type { Account } from '../../common/account';
 import type { Ipc } from '../ipc';
 import type { ExecutionWindowOptions, Log } from '../shell';
 import type { BrowserView } from './browserView';
@@ -22,6 +23,8 @@ interface Options {
   userZoom(): unknown;
   showMainWindow(): void;
   controls: TaskControls;
+  /** Who uses this computer; the tasks of others are not listed. */
+  account(): Account | undefined;
   /** For development: reloads the toolbar whenever its window is reopened. */
   reloadsToolbar: boolean;
 }
@@ -42,7 +45,7 @@ export function createBrowserExecutionWindow(options: Options) {
   let isDisposed = false;
 
   handleToolbar(ipc, sessions, controls, options.showMainWindow);
-  handleTaskList(ipc, sessions);
+  handleTaskList(ipc, sessions, options.account);
 
   function create(given: Partial<ExecutionWindowOptions>, taskId: string): Session {
     const session = createSession(given, taskId, {
@@ -66,7 +69,16 @@ export function createBrowserExecutionWindow(options: Options) {
     }
   }
 
+  function closeAll() {
+    browserView.endRoute();
+    for (const { window } of [...sessions.values()]) if (!window.isDestroyed()) window.destroy();
+    inspection.close();
+  }
+
   return {
+    closeAll,
+    /** The names of the tasks that are running. */
+    running: () => [...sessions.values()].filter(({ state }) => state.running).map(({ state }) => state.sourceLabel || state.skillName),
     /** Opens or reuses a task's window, and waits for its first page. */
     async openForTask(given: Partial<ExecutionWindowOptions>): Promise<ExecutionContext> {
       const taskId = given.taskId || `browser-task-${randomUUID()}`;
@@ -111,9 +123,7 @@ export function createBrowserExecutionWindow(options: Options) {
 
     dispose() {
       isDisposed = true;
-      browserView.endRoute();
-      for (const { window } of [...sessions.values()]) if (!window.isDestroyed()) window.destroy();
-      inspection.close();
+      closeAll();
     },
   };
 }

@@ -18,7 +18,7 @@ import { createRoute } from './route';
 import type { BrowserSession } from './session';
 import { createStage, type Stage, tabsOwner } from './stage';
 import { createTabs, type Tabs } from './tabs';
-import { closeTab, createUserFacade, describeTabs, openTab } from './userTabs';
+import { closeTab, createTabsOfUsers, createUserFacade, describeTabs, openTab } from './userTabs';
 import { batched } from './waiting';
 import { createZoom, toZoomFactor } from './zoom';
 
@@ -100,6 +100,11 @@ export function createBrowserView(deps: BrowserViewDeps) {
     isOwnPage,
     reloadActive: () => stage.shownPage()?.contents.reload(),
     hostReloaded: stage.reset,
+    closeApplications: views.closeAll,
+    showTabsOf: createTabsOfUsers(tabs, () => {
+      if (stage.owner() === tabsOwner) stage.pageChanged();
+      pushTabs();
+    }),
     setAiDownloadHandler,
     setAiFileChooserBlocked: choosers.setAiFileChooserBlocked,
     resetAiFileChooserBlockedResult: choosers.resetAiFileChooserBlockedResult,
@@ -129,7 +134,7 @@ interface PageListeners {
 
 /** The pages that the stage can show: the user's tabs, and the views of hosted applications with their permissions. */
 function createPages(
-  { ipc, log, store, openPage, mainWindow }: BrowserViewDeps,
+  { ipc, log, openPage, mainWindow }: BrowserViewDeps,
   stage: Stage,
   { onTabsChanged, onShortcut, ...listeners }: PageListeners,
 ) {
@@ -165,7 +170,6 @@ function createPages(
     owner: stage.owner,
     setOwner: stage.setOwner,
     area: stage.area,
-    deviceToken: () => store.getState().deviceToken,
     isPicked: page => picking.isPicked(page),
   });
   const picking = handleRegionPicking({ ipc, pageOf: navId => views.pageOf(`nav:${navId}`), restyle: views.restyle });

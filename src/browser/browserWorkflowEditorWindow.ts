@@ -32,7 +32,7 @@ interface Spec {
   steps?: { action?: unknown; url?: unknown; enabled?: unknown }[];
 }
 
-/** Opens the workflow editor, one window per skill. */
+/** Opens the workflow editor, one window per skill. Returns a function that closes all of them; unsaved edits stay on this computer. */
 export function handleWorkflowEditorWindows({ ipc, iconPath, executionWindow, runSkill }: Options) {
   const editors = new Map<string, BrowserWindow>();
   const skillOf = (caller: WebContents) => [...editors].find(([, window]) => !window.isDestroyed() && window.webContents === caller)?.[0];
@@ -111,6 +111,13 @@ export function handleWorkflowEditorWindows({ ipc, iconPath, executionWindow, ru
       return { ok: false, error: (error as Error).message };
     }
   });
+
+  return () => {
+    for (const window of [...editors.values()]) {
+      window.webContents.once('will-prevent-unload', event => event.preventDefault());
+      window.close(); // unlike `destroy`, this lets the page store its edits
+    }
+  };
 }
 
 const toValue = (text: unknown): unknown => (typeof text === 'string' ? (read(text) ?? text) : text);

@@ -1,4 +1,5 @@
 import type { WebContents } from 'electron';
+import { type Account, isOwnedBy } from '../../common/account';
 import { browserBridge, type ExecutionTask } from '../../common/bridge/browser';
 import { executionWindowBridge } from '../../common/browser/executionWindow';
 import type { Ipc } from '../ipc';
@@ -69,14 +70,18 @@ export function handleToolbar(ipc: Ipc, sessions: Sessions, controls: TaskContro
   ipc.handle(table.debugSetVariables, controls.setDebugVariables);
 }
 
-export function handleTaskList(ipc: Ipc, sessions: Sessions) {
+export function handleTaskList(ipc: Ipc, sessions: Sessions, account: () => Account | undefined) {
+  const isOwn = ({ owner }: Session) => isOwnedBy(account(), owner ?? {});
+
   ipc.handle(browserBridge.showExecutionWindow, taskId => {
     const session = sessions.get(taskId ?? '');
-    if (session) show(session);
-    return { shown: Boolean(session) };
+    if (!session || !isOwn(session)) return { shown: false };
+    show(session);
+    return { shown: true };
   });
   ipc.handle(browserBridge.executionTasks, () =>
     [...sessions.values()]
+      .filter(isOwn)
       .map(({ state, window, facade }): ExecutionTask => {
         const { taskId, running, status, skillName, skillId, stepText, index, total, startedAt, result } = state;
         const task = { taskId, running, status, skillName, skillId, stepText, index, total, startedAt, result };

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { BrowserWindow, screen } from 'electron';
+import type { Account } from '../../common/account';
 import { type ExecutionState, executionWindowBridge } from '../../common/browser/executionWindow';
 import { listOf, recordOf } from '../../common/looseValues';
 import type { RunArtifact } from '../../common/skill/run';
@@ -20,6 +21,8 @@ import { createZoom, toZoomFactor } from './zoom';
 /** A task's window with its tabs. */
 export interface Session {
   state: TaskState;
+  /** Who was signed in when the task began. */
+  owner?: Account;
   window: BrowserWindow;
   tabs: Tabs;
   zoom: ReturnType<typeof createZoom>;
@@ -44,6 +47,7 @@ interface Options {
   openPage: OpenPage;
   browserView: Pick<BrowserView, 'routeTo' | 'endRoute'>;
   userZoom(): unknown;
+  account(): Account | undefined;
   showMainWindow(): void;
   /** Whether the application is quitting. */
   isDisposed(): boolean;
@@ -103,6 +107,7 @@ export function createSession(given: Partial<ExecutionWindowOptions>, taskId: st
   const pushState = batched(() => ipc.push(window.webContents, executionWindowBridge.onState, toolbarState(session)));
   const session: Session = {
     state,
+    owner: options.account(),
     window,
     tabs,
     zoom,

@@ -102,7 +102,7 @@ export function createExternalLinkWindow({ ipc, log, iconPath, openPage, openOut
     if (isWebAddress(url)) openOutside(url);
   });
 
-  return { openLink };
+  return { openLink, closeLink: () => open?.window.destroy() };
 }
 
 function load({ contents }: BrowsedPage, url: string) {

@@ -1,4 +1,5 @@
 import { type BrowserWindow, shell } from 'electron';
+import type { Account } from '../../common/account';
 import type { Ipc } from '../ipc';
 import type { Log, Store } from '../shell';
 import { createBrowserExecutionWindow } from './browserExecutionWindow';
@@ -33,11 +34,13 @@ interface BrowserDeps {
   /** A getter, because the recorder is created after the browser. */
   recorder(): RecorderHooks | undefined;
   controls: TaskControls;
+  /** Who uses this computer. */
+  account?(): Account | undefined;
   runSkill: RunSkill;
 }
 
 /** The built-in browser with all its windows. */
-export function createBrowser({ ipc, log, store, iconPath, mainWindow, controls, ...deps }: BrowserDeps) {
+export function createBrowser({ ipc, log, store, iconPath, mainWindow, controls, account = () => undefined, ...deps }: BrowserDeps) {
   const openPage = createPageOpener({ ipc, log });
   const browserSession = createBrowserSession({ log });
   const browserView = createBrowserView({
@@ -56,13 +59,27 @@ export function createBrowser({ ipc, log, store, iconPath, mainWindow, controls,
     openPage,
     browserView,
     controls,
+    account,
     userZoom: () => store.getState().browserZoomFactor,
     showMainWindow: () => mainWindow.show(),
     reloadsToolbar: deps.isDevelopment,
   });
-  const { openLink } = createExternalLinkWindow({ ipc, log, iconPath, openPage, openOutside: url => shell.openExternal(url) });
-  handleWorkflowEditorWindows({ ipc, iconPath, executionWindow: browserExecutionWindow, runSkill: deps.runSkill });
+  const { openLink, closeLink } = createExternalLinkWindow({ ipc, log, iconPath, openPage, openOutside: url => shell.openExternal(url) });
+  const closeEditors = handleWorkflowEditorWindows({ ipc, iconPath, executionWindow: browserExecutionWindow, runSkill: deps.runSkill });
   handleRuntimeContext({ ipc, serverBase: deps.serverBase, deviceToken: () => store.getState().deviceToken });
 
-  return { browserView, browserExecutionWindow, browserSession, openLink, browserExecutionOutcome, browserExecutionErrorOutcome };
+  return {
+    browserView,
+    browserExecutionWindow,
+    browserSession,
+    openLink,
+    browserExecutionOutcome,
+    browserExecutionErrorOutcome,
+    /** Closes the windows that a user leaves behind. */
+    closeWindows() {
+      browserExecutionWindow.closeAll();
+      closeEditors();
+      closeLink();
+    },
+  };
 }

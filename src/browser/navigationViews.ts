@@ -13,8 +13,9 @@ interface NavView {
   /** The configured address; the page itself may have been loaded from a sign-in ticket address. */
   sourceUrl: string;
   rules: RegionRules;
-  /** The device token when the page was loaded. If the token changes, the page's sign-in belongs to another user. */
-  signedInWith?: string;
+  version?: string;
+  /** Whether the page's process has ended since it was opened. */
+  hasCrashed: boolean;
   style: ReturnType<typeof createPageStyle>;
 }
 
@@ -26,19 +27,21 @@ interface Options extends Required<Pick<PageEvents, 'onNavigate' | 'onNewWindow'
   setOwner(owner: string | null): void;
   area(): Rectangle | undefined;
   isPicked(page: BrowsedPage): boolean;
-  deviceToken(): string | undefined;
   log: Log;
 }
 
 const ownerOf = (navId: string) => `nav:${navId}`;
 const loadMs = 20_000;
-/** Hosted applications. Each keeps its view, with its sign-in and half-filled forms, while other sections are shown. */
+
+/**
+ * Hosted applications. Each keeps its view, with its sign-in and half-filled forms, while other sections are shown. A view is closed with its
+ * tab, by a new release of the application, after a crash, and when its account leaves; the next opening signs in again.
+ */
 export function createNavigationViews(options: Options) {
   const { openPage, owner, setOwner, log } = options;
   const views = new Map<string, NavView>();
 
   const restyle = ({ page, rules, style }: NavView) => style.apply(rules, options.isPicked(page), options.area());
-  const isStale = ({ signedInWith }: NavView) => signedInWith !== options.deviceToken();
   /** Also true if the page can't be queried. */
   const isSignedOut = async ({ page }: NavView) =>
     (await within(2000, callInPage(page.contents, pageCall('asksForSignIn', null)))) !== false;
@@ -61,12 +64,20 @@ export function createNavigationViews(options: Options) {
       onClosed: () => forget(view),
     });
     const rules = { hideSiteNav: false, hideRules: [], origin: '' };
-    Object.assign(view, { id, page, sourceUrl: '', rules, style: createPageStyle(page) } satisfies NavView);
+    Object.assign(view, { id, page, sourceUrl: '', rules, hasCrashed: false, style: createPageStyle(page) } satisfies NavView);
+    page.contents.on('render-process-gone', () => {
+      view.hasCrashed = true;
+    });
     page.contents.on('did-navigate', view.style.forget);
     page.contents.on('dom-ready', () => void restyle(view)); // styles injected before this event may have been rejected
     views.set(id, view);
     options.onOpened(page, url);
     return view;
+  }
+
+  function close(view: NavView) {
+    forget(view); // closing takes a moment, and the application may be reopened before it ends
+    view.page.contents.close();
   }
 
   return {
@@ -83,7 +94,16 @@ export function createNavigationViews(options: Options) {
     },
 
     /** Rejects if the navigation fails. */
-    async open({ navId, url = '', sourceUrl = '', borderRadius, deferAttach, hideSiteNav, hideRules }: NavViewOptions & { navId: string }) {
+    async open({
+      navId,
+      url = '',
+      sourceUrl = '',
+      version,
+      borderRadius,
+      deferAttach,
+      hideSiteNav,
+      hideRules,
+    }: NavViewOptions & { navId: string }) {
       const id = typeof navId === 'string' ? navId.trim() : '';
       if (!id || (url && !isWebAddress(url))) return { ok: false };
       if (deferAttach && owner() === ownerOf(id)) setOwner(null);
@@ -91,6 +111,7 @@ export function createNavigationViews(options: Options) {
       const view = known ?? create(id, url);
       const { page } = view;
       view.sourceUrl = sourceUrl;
+      view.version = version;
       view.rules = {
         hideSiteNav: hideSiteNav === true,
         hideRules: Array.isArray(hideRules) ? (hideRules as HideRegionSelection[]) : [],
@@ -98,8 +119,7 @@ export function createNavigationViews(options: Options) {
       };
       const radius = Number(borderRadius);
       page.view.setBorderRadius(Number.isFinite(radius) ? Math.max(0, radius) : 0);
-      if (url && (!known || page.crashed || isStale(view) || page.contents.getURL() !== url)) {
-        view.signedInWith = options.deviceToken();
+      if (url && (!known || page.crashed || page.contents.getURL() !== url)) {
         const loaded = load(page, url);
         if (known || deferAttach) await loaded;
         else loaded.catch(() => {}); // the page shows what went wrong
@@ -109,24 +129,18 @@ export function createNavigationViews(options: Options) {
       return { ok: true, id: String(page.id) };
     },
 
-    async restore({ navId, sourceUrl }: { navId: string; sourceUrl?: string }) {
+    async restore({ navId, sourceUrl, version }: { navId: string; sourceUrl?: string; version?: string }) {
       const view = views.get(navId);
-      if (!view || view.page.crashed || !sourceUrl || view.sourceUrl !== sourceUrl) return { ok: false };
+      const isOutdated = view?.hasCrashed || (version && view?.version && version !== view.version);
+      if (view && isOutdated) close(view);
+      if (!view || isOutdated || !sourceUrl || view.sourceUrl !== sourceUrl) return { ok: false };
       const url = view.page.contents.getURL();
       if (!URL.canParse(url) || new URL(url).pathname.split('/').includes('login')) return { ok: false };
       if (await isSignedOut(view)) return { ok: false, loginRequired: true };
-      const reloaded = isStale(view);
-      if (reloaded) {
-        try {
-          await load(view.page, url);
-        } catch {
-          return { ok: false };
-        }
-        view.signedInWith = options.deviceToken();
-      }
+      if (views.get(navId) !== view) return { ok: false }; // closed meanwhile
       setOwner(ownerOf(navId));
       await restyle(view);
-      return { ok: true, id: String(view.page.id), reloaded };
+      return { ok: true, id: String(view.page.id), reloaded: false };
     },
 
     reload(navId: string) {
@@ -143,9 +157,12 @@ export function createNavigationViews(options: Options) {
 
     close(navId: string) {
       const view = views.get(navId);
-      if (view) forget(view); // closing takes a moment, and the application may be reopened before it ends
-      view?.page.contents.close();
+      if (view) close(view);
       return { ok: true };
+    },
+    /** Called when the account that is signed in to the applications leaves. */
+    closeAll() {
+      for (const view of [...views.values()]) close(view);
     },
   };
 }

@@ -69,6 +69,50 @@ test('tabs and hosted applications replace each other, and keep what they show',
   expect(paths()).toEqual(['/a']);
 });
 
+test.each<[reason: string, restore: object, happen: (browser: TestBrowser) => unknown]>([
+  ['by a new release of the application', { version: 'v2' }, () => {}],
+  ['when its account leaves', {}, ({ browserView }) => browserView.closeApplications()],
+  [
+    'after a crash',
+    {},
+    async ({ browserView }) => {
+      const page = browserView.getActiveWebContents()!;
+      const gone = new Promise(done => page.once('render-process-gone', done));
+      page.debugger.attach();
+      page.debugger.sendCommand('Page.crash').catch(() => {}); // the page can't answer
+      await gone;
+    },
+  ],
+])('a hosted application’s page is closed %s', async (_reason, restore, happen) => {
+  const { ask, browserView } = browser;
+  const options = { navId: 'ruled', sourceUrl: address('/crm'), version: 'v1' };
+  await ask(browserBridge.openNavView, { ...options, url: address('/crm'), deferAttach: true });
+  await ask(browserBridge.setViewOwner, 'nav:ruled');
+  const page = browserView.getActiveWebContents()!;
+  expect(await ask(browserBridge.restoreNavView, options)).toMatchObject({ ok: true });
+  await happen(browser);
+  expect(await ask(browserBridge.restoreNavView, { ...options, ...restore })).toEqual({ ok: false });
+  await expect.poll(() => page.isDestroyed()).toBe(true);
+  await ask(browserBridge.setVisible, true);
+});
+
+test('each user’s tabs are closed for the next one, and open again with them', async () => {
+  const { ask, browserView } = browser;
+  const titles = async () => (await ask(browserBridge.getState)).tabs.map(({ title }) => title);
+  browserView.showTabsOf('lin');
+  await browserView.navigateActiveOrNew(address('/a'));
+  await browserView.navigateActiveOrNew(address('/b'), true);
+  await ask(browserBridge.activateTab, (await ask(browserBridge.getState)).tabs[0].id);
+  browserView.showTabsOf('chen');
+  expect(await titles()).toEqual([]);
+  await browserView.navigateActiveOrNew(address('/crm'));
+  browserView.showTabsOf('lin');
+  await expect.poll(titles).toEqual(['甲', '乙']);
+  await expect.poll(paths).toEqual(['/a']);
+  browserView.showTabsOf('chen');
+  await expect.poll(titles).toEqual(['客户']);
+});
+
 test('a hosted application opens through a redirect, and again right after it was closed', async () => {
   const { ask, browserView } = browser;
   const options = { navId: 'moving', url: address('/crm/sign-in'), hideSiteNav: true };

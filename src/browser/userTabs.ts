@@ -28,6 +28,30 @@ export function closeTab(tabs: Tabs, page: BrowsedPage) {
   else page.contents.loadURL(homeAddress).catch(() => {}); // the home page is a bundled file
 }
 
+/** Returns a function that is called with the id of each user who signs in. The tabs of the one before are closed, and open again with them. */
+export function createTabsOfUsers(tabs: Tabs, onChanged: () => void) {
+  const left = new Map<string, { url: string; isActive: boolean }[]>();
+  let user = '';
+  return (next: string) => {
+    if (next === user) return;
+    if (user) {
+      left.set(
+        user,
+        tabs.all().map(page => ({ url: page.url, isActive: page === tabs.active() })),
+      );
+      tabs.dispose();
+    }
+    user = next;
+    let active: BrowsedPage | undefined;
+    for (const { url, isActive } of left.get(next) ?? []) {
+      const page = openTab(tabs, addressToLoad(url));
+      if (isActive) active = page;
+    }
+    if (active) tabs.activate(active);
+    onChanged();
+  };
+}
+
 /** The tabs as the product UI shows them. */
 export const describeTabs = (tabs: Tabs, zoomFactor: number): BrowserTabsState => ({
   activeId: tabs.active()?.id ?? null,

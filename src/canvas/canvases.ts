@@ -199,6 +199,15 @@ export function createCanvases(options: CanvasesOptions) {
       };
     },
 
+    isOpen: () => canvases.size > 0,
+    /** Ends every shell and server, and closes the windows. */
+    closeAll() {
+      for (const canvas of [...canvases.values()]) {
+        canvas.stopAll();
+        openWindow(canvas.context)?.destroy();
+      }
+    },
+
     /** Called on quit. Ends every shell and server, by force if it ignores the termination signal. */
     stopPreview() {
       for (const canvas of canvases.values()) canvas.stopAll();

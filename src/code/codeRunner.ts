@@ -1,5 +1,6 @@
 import { realpathSync } from 'node:fs';
 import { join, resolve } from 'node:path';
+import type { Account } from '../../common/account';
 import { codeBridge } from '../../common/bridge/code';
 import type { Ipc } from '../ipc';
 import { isWithin } from '../pathKinds';
@@ -19,6 +20,8 @@ interface CodeRunnerOptions
     'engine' | 'userDataDir' | 'confirmUrl' | 'getDeviceToken' | 'getDeviceId' | 'codeMediaLlmProxyBaseUrl' | 'reportFailure' | 'log'
   > {
   ipc: Pick<Ipc, 'handle' | 'handleFrom' | 'push'>;
+  /** Who uses this computer; its tasks are theirs. */
+  account?(): Account | undefined;
   /** Opens a folder in the system's file manager; resolves to an error message on failure. */
   openPath(path: string): Promise<string>;
 }
@@ -27,8 +30,8 @@ export type CodeRunner = ReturnType<typeof createCodeRunner>;
 
 /** AI programming: its tasks, the model's requests to the application and the user, and the IPC handlers for both. */
 export function createCodeRunner(options: CodeRunnerOptions) {
-  const { ipc, log, userDataDir } = options;
-  const state = createCodeTaskStateStore({ userDataDir, log: line => log('warn', line) });
+  const { ipc, log, userDataDir, account } = options;
+  const state = createCodeTaskStateStore({ userDataDir, account, log: line => log('warn', line) });
   const bridge = createCodeInteractionBridge();
   const audience = createTaskAudience(ipc);
   const loginShellEnvironment = createLoginShellEnvironment({ log });

@@ -1,6 +1,7 @@
 import { closeSync, existsSync, fsyncSync, mkdirSync, openSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { type Account, isOwnedBy } from '../../common/account';
 import type { CodeTaskProgressEvent, CodeTaskSnapshot } from '../../common/codeTask';
 import { isRecord, trimmed } from '../../common/looseValues';
 
@@ -10,6 +11,8 @@ interface Options {
   /** Folder of the state file; without it the state is kept in memory only. */
   userDataDir?: string;
   persistDelayMs?: number;
+  /** Who uses this computer. Nothing is returned of another account's tasks. */
+  account?(): Account | undefined;
   now?(): number;
   log?(line: string): void;
 }
@@ -46,8 +49,17 @@ export type CodeTaskStateStore = ReturnType<typeof createCodeTaskStateStore>;
  * Stores the progress and outcome of every code task execution, in memory and in one file. An execution that was running when the
  * application quit is restored as failed. All returned values are copies.
  */
-export function createCodeTaskStateStore({ userDataDir = '', persistDelayMs = 200, now = Date.now, log = () => {} }: Options = {}) {
+export function createCodeTaskStateStore({
+  userDataDir = '',
+  persistDelayMs = 200,
+  account = () => undefined,
+  now = Date.now,
+  log = () => {},
+}: Options = {}) {
   const { tasks, flush, flushSoon } = openTaskFile({ userDataDir, persistDelayMs, now, log });
+
+  /** A copy for the pages. Older versions stored no user with a task. */
+  const forPages = <Value>(task: CodeTaskSnapshot, value: Value) => (!task.userId || isOwnedBy(account(), task) ? copy(value) : null);
 
   const latestOf = (sessionId: string, isWanted: (task: CodeTaskSnapshot) => boolean = () => true) =>
     [...tasks.values()]
@@ -62,6 +74,7 @@ export function createCodeTaskStateStore({ userDataDir = '', persistDelayMs = 20
       const snapshot: CodeTaskSnapshot = {
         executionId,
         sessionId,
+        ...account(),
         ...(project && { projectId: project }),
         ...(resourceDeviceId !== undefined && { resourceDeviceId: String(resourceDeviceId) }),
         status: 'running',
@@ -77,7 +90,10 @@ export function createCodeTaskStateStore({ userDataDir = '', persistDelayMs = 20
       return copy(snapshot);
     },
 
-    /** Records an event and returns it in the form sent to pages, with only its own text fragment; null if the execution isn't running. */
+    /**
+     * Records an event and returns it in the form sent to pages, with only its own text fragment; null if the execution isn't running, or if its
+     * account has left.
+     */
     append(executionId: string, progress: unknown): CodeTaskProgressEvent | null {
       const task = tasks.get(String(executionId));
       if (task?.status !== 'running') return null;
@@ -96,10 +112,10 @@ export function createCodeTaskStateStore({ userDataDir = '', persistDelayMs = 20
       }
       task.updatedAt = now();
       flushSoon();
-      return copy(event);
+      return forPages(task, event);
     },
 
-    /** Finishes an execution, or overwrites its outcome. Returns null if it is unknown. */
+    /** Finishes an execution, or overwrites its outcome. Returns null if it is unknown, or if its account has left. */
     finish(executionId: string, { status = '', result, error }: End): CodeTaskSnapshot | null {
       const task = tasks.get(String(executionId));
       if (!task) return null;
@@ -108,7 +124,7 @@ export function createCodeTaskStateStore({ userDataDir = '', persistDelayMs = 20
       if (error !== undefined) task.error = String(error);
       task.updatedAt = now();
       flush(true);
-      return copy(task);
+      return forPages(task, task);
     },
 
     isRunning: (executionId: string) => tasks.get(executionId)?.status === 'running',
@@ -116,7 +132,7 @@ export function createCodeTaskStateStore({ userDataDir = '', persistDelayMs = 20
     /** The session's most recently started execution. */
     snapshot(sessionId: string): CodeTaskSnapshot | null {
       const task = latestOf(trimmed(sessionId));
-      return task ? copy(task) : null;
+      return task ? forPages(task, task) : null;
     },
 
     /** Removes a finished execution, by default the session's latest. */
@@ -124,7 +140,7 @@ export function createCodeTaskStateStore({ userDataDir = '', persistDelayMs = 20
       const session = trimmed(sessionId);
       const named = trimmed(executionId);
       const task = named ? tasks.get(named) : latestOf(session, ({ status }) => status !== 'running');
-      if (!task || task.sessionId !== session || task.status === 'running') return false;
+      if (!task || task.sessionId !== session || task.status === 'running' || !forPages(task, true)) return false;
       tasks.delete(task.executionId);
       flush(true);
       return true;
@@ -135,7 +151,7 @@ export function createCodeTaskStateStore({ userDataDir = '', persistDelayMs = 20
 }
 
 /** The stored executions by id, and the functions that write them back. */
-function openTaskFile({ userDataDir, persistDelayMs, now, log }: Required<Options>) {
+function openTaskFile({ userDataDir, persistDelayMs, now, log }: Required<Omit<Options, 'account'>>) {
   const folder = userDataDir.trim();
   const file = join(folder, fileName);
   const tasks = new Map<string, CodeTaskSnapshot>();

@@ -38,6 +38,7 @@ async function start(answers: Answers) {
   };
   ends.push(stopServer);
   const events: string[] = [];
+  const logged: string[] = [];
   const note = (event: string) => () => void events.push(event);
   const store = testStore();
   const binding = createBinding({
@@ -53,9 +54,9 @@ async function start(answers: Answers) {
     stopTasks() {},
     sendReady() {},
     pushStatus() {},
-    log() {},
+    log: (_level, message) => void logged.push(message),
   });
-  return { binding, store, events, stopServer };
+  return { binding, store, events, logged, stopServer };
 }
 
 const settings = {
@@ -174,6 +175,52 @@ test.each([
   refuses = true;
   expect(await binding.syncAuth('anna')).toEqual({ ok: false, status });
   expect(store.getState().deviceToken).toBe(deviceToken);
+});
+
+test.each([401, 403, 429, 502])('an identity request that is refused with %i changes nothing', async status => {
+  let answered = 0;
+  const { binding, store } = await start({
+    bind: call => bound(userOf(call)),
+    me() {
+      answered++;
+      throw new Refusal(status, '');
+    },
+  });
+  await binding.syncAuth('anna');
+  await binding.fetchMe();
+  expect([answered > 0, store.getState().deviceToken]).toEqual([true, 'device-anna']);
+});
+
+test('a computer that the server no longer knows is bound again while its user is signed in, but not for ever', async () => {
+  let isKnown = true;
+  const { binding, store, logged } = await start({
+    bind: call => bound(userOf(call)),
+    me() {
+      if (isKnown) return { userId: 'anna' };
+      throw new Refusal(404, '');
+    },
+  });
+  const token = () => store.getState().deviceToken;
+  await binding.syncAuth('anna');
+  await binding.fetchMe();
+  isKnown = false;
+  await binding.fetchMe();
+  expect([token(), logged]).toEqual([undefined, [expect.stringMatching(/已解除绑定.*404/)]]);
+  binding.retry();
+  await expect.poll(() => logged.length).toBe(2); // bound, and forgotten again
+  binding.retry();
+  await binding.fetchMe();
+  expect([token(), logged.length]).toEqual([undefined, 2]);
+
+  isKnown = true;
+  await binding.syncAuth('anna');
+  await binding.fetchMe();
+  isKnown = false;
+  await binding.fetchMe();
+  await binding.syncAuth('');
+  binding.retry();
+  await binding.fetchMe();
+  expect(token()).toBeUndefined();
 });
 
 test('settings of an older version go to the user whose device token they came with', async () => {

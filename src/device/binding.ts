@@ -15,6 +15,8 @@ interface BindingOptions {
   stopTasks(): void;
   sendReady(): void;
   pushStatus(): void;
+  /** The user who uses this computer. */
+  userId?(): string | undefined;
   log: Log;
 }
 
@@ -27,6 +29,10 @@ interface Binding extends BindingOptions {
   pendingRevision?: number;
   /** The token of a sign-in that the server neither accepted nor rejected; it is retried. */
   undecided?: string;
+  /** The token of the sign-in that bound this computer. */
+  signedInWith?: string;
+  /** Whether the server has identified this computer since it was bound. */
+  isIdentified?: boolean;
   /** The binding that a sign-in has suspended. */
   suspended?: PreviousBinding;
 }
@@ -46,7 +52,7 @@ export function createBinding(options: BindingOptions) {
     startBinding: binding.api.startBinding,
     pollBinding: (bindId: string) => pollBinding(binding, bindId),
     fetchMe: () => fetchMe(binding),
-    unbind: () => unbind(binding),
+    unbind: (reason: string) => unbind(binding, reason),
     connect: () => connect(binding),
     /** Called every 30 s while disconnected. An undecided sign-in is retried first, since it can yield a new token. */
     retry() {
@@ -55,6 +61,7 @@ export function createBinding(options: BindingOptions) {
     },
     /** Called once connected: the existing binding is valid, so the failed sign-in needs no retry. */
     settle() {
+      binding.signedInWith ??= binding.undecided;
       binding.undecided = undefined;
     },
   };
@@ -64,6 +71,8 @@ function disconnect(binding: Binding) {
   binding.authRevision++;
   binding.pendingRevision = undefined;
   binding.undecided = undefined;
+  binding.signedInWith = undefined;
+  binding.isIdentified = false;
   binding.connection.disconnect();
 }
 
@@ -72,7 +81,8 @@ function endAccount({ stopTasks, account }: Binding) {
   account.end();
 }
 
-function unbind(binding: Binding) {
+function unbind(binding: Binding, reason: string) {
+  if (binding.store.getState().deviceToken) binding.log('info', `[bridge] 这台电脑已解除绑定：${reason}`);
   disconnect(binding);
   endAccount(binding);
   binding.suspended = undefined;
@@ -94,7 +104,7 @@ async function syncAuth(binding: Binding, userToken: unknown): Promise<SyncAuthR
   const { store, connection, pushStatus, log } = binding;
   const token = typeof userToken === 'string' ? userToken.trim() : '';
   if (!token) {
-    unbind(binding);
+    unbind(binding, '没有登录的用户');
     return { ok: true, bound: false };
   }
   const isRetry = binding.undecided === token;
@@ -117,6 +127,7 @@ async function syncAuth(binding: Binding, userToken: unknown): Promise<SyncAuthR
   if (revision !== binding.authRevision) return superseded;
   binding.pendingRevision = undefined;
   if (result.ok) {
+    binding.signedInWith = token;
     connection.resetDelay();
     connect(binding);
     void fetchMe(binding);
@@ -126,11 +137,11 @@ async function syncAuth(binding: Binding, userToken: unknown): Promise<SyncAuthR
   // An unreachable server is logged only once.
   if (!isRetry || result.status) log('warn', `[bridge] 设备绑定未完成：${result.error ?? result.status ?? '服务端没有返回设备凭证'}`);
   if (result.status === 401 || result.status === 403) {
-    unbind(binding);
+    unbind(binding, `服务器拒绝了登录（${result.status}）`);
     return result;
   }
   // The running tasks may belong to a different user.
-  if (!isRenewal) endAccount(binding);
+  if (!isRenewal && binding.suspended?.owner !== binding.userId?.()) endAccount(binding);
   binding.undecided = token;
   connect(binding);
   return result;
@@ -180,7 +191,7 @@ async function pollBinding(binding: Binding, bindId: string): Promise<BindingRec
   if (revision !== binding.authRevision || record.status !== 'confirmed' || !record.deviceToken) return record;
   // Another page has already applied this confirmation.
   if (record.deviceToken === store.getState().deviceToken) return record;
-  unbind(binding);
+  unbind(binding, '扫码绑定到账号');
   const bound = binding.authRevision;
   store.saveState({
     deviceId: record.deviceId,
@@ -193,6 +204,13 @@ async function pollBinding(binding: Binding, bindId: string): Promise<BindingRec
   return record;
 }
 
+/** The server no longer knows this computer. If its user is still signed in, the next retry binds it again, but only once in a row. */
+function bindAgain(binding: Binding) {
+  const token = binding.isIdentified ? binding.signedInWith : undefined;
+  unbind(binding, '服务器上已没有这台电脑（404）');
+  binding.undecided = token;
+}
+
 /** Asks the server who owns the device token; never rejects. */
 async function fetchMe(binding: Binding): Promise<void> {
   const { store, api, pushStatus, sendReady } = binding;
@@ -203,8 +221,9 @@ async function fetchMe(binding: Binding): Promise<void> {
   try {
     const { status, identity: me } = await api.identify(deviceToken);
     if (isStale()) return;
-    if ([401, 403, 404].includes(status)) return unbind(binding);
+    if (status === 404) return bindAgain(binding);
     if (!me) return;
+    binding.isIdentified = true;
     if (me.userId) {
       const { securityUserId } = store.getState();
       if (securityUserId && securityUserId !== me.userId) endAccount(binding);

@@ -110,6 +110,8 @@ export interface BridgeContext {
   log: Log;
 
   store: DeviceStore;
+  /** The user who uses this computer. */
+  userId?(): string | undefined;
   zaruRunner: ZaruRunner;
   browserView: BrowserView;
   browserSkillRunner: BrowserSkillRunner;

@@ -30,7 +30,7 @@ export function createDeviceBridge(context: BridgeContext) {
     },
     onMessage: handle,
     onClose(code) {
-      if (code === 4001) binding.unbind();
+      if (code === 4001) binding.unbind('服务器撤销了绑定（4001）');
       else pushStatus();
     },
     log,
@@ -48,6 +48,7 @@ export function createDeviceBridge(context: BridgeContext) {
     stopTasks: tasks.stopAll,
     sendReady: publishReadyContext,
     pushStatus,
+    userId: context.userId,
     log,
   });
   context.browserView.setAiDownloadHandler(createAiDownloads({ slot, upload }));
@@ -99,7 +100,7 @@ export function createDeviceBridge(context: BridgeContext) {
       case 'ping':
         return void connection.send({ type: 'heartbeat' });
       case 'unauthorized':
-        return binding.unbind();
+        return binding.unbind('服务器撤销了绑定');
       case 'execute':
         return void tasks.execute(message).catch(error => log('error', `[bridge] 任务处理失败：${messageOf(error)}`));
       case 'stop':
@@ -132,7 +133,7 @@ export function createDeviceBridge(context: BridgeContext) {
     startBinding: binding.startBinding,
     pollBinding: binding.pollBinding,
     fetchMe: binding.fetchMe,
-    unbind: binding.unbind,
+    unbind: () => binding.unbind('用户解除了绑定'),
     stopCurrentTask: tasks.stopCurrentTask,
     publishReadyContext,
     getStatus,

@@ -224,6 +224,7 @@ export function createBrowserElementPicker({ ipc, log: writeLog, iconPath, brows
   return {
     /** For requests without a window of their own. */
     openPicker: (options: Record<string, unknown>) => open(options),
+    close: () => current?.close(),
   };
 }
 export type BrowserElementPicker = ReturnType<typeof createBrowserElementPicker>;

@@ -96,6 +96,7 @@ test('text being typed in a frame when the recording ends is included', async ()
   const frame = active().mainFrame.frames[0];
   await frame.executeJavaScript(`inner.focus()`);
   type('Last');
+  await expect.poll(() => frame.executeJavaScript('inner.value')).toBe('Last');
   const recording = await stop();
   expect(recording.steps.at(-1)).toMatchObject({ type: 'input', value: 'Last' });
   expect(await browser.ask(browserBridge.recordStop)).toEqual({ ok: false, error: '当前没有在录制' });

@@ -126,7 +126,13 @@ export function addEvent(steps: RecordedStep[], event: RecordEvent, ts: number):
       return append({ key, metaKey: !!metaKey, ctrlKey: !!ctrlKey, altKey: !!altKey, shiftKey: !!shiftKey, element });
     }
     case 'visualClick':
-      return append({ element, ui, ...(event.point && { point: event.point }) });
+      // Without its place in a batch, the step would be repeated for each item although the user has ended the batch.
+      return append({
+        element,
+        ui,
+        ...(event.point && { point: event.point }),
+        ...(isRecord(event.iteration) && { iteration: iterationOf(event.iteration) }),
+      });
     default:
       return false; // an unknown event type, from a page script of another version
   }

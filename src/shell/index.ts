@@ -1,3 +1,5 @@
+export { handleAccounts } from './accountHandlers';
+export { type Accounts, createAccounts } from './accounts';
 export { enableApiCors } from './apiCors';
 export { setApplicationMenu } from './applicationMenu';
 export { browserExecutionDetails, type ExecutionWindowOptions } from './browserExecutionDetails';

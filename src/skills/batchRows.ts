@@ -67,6 +67,26 @@ export function withRowValues(batch: SkillBatchOutcome, run: SkillRun): SkillBat
 
 export const toBatchOutcome = (items: SkillBatchItem[], run: SkillRun): SkillBatchOutcome => countRows(withLabels(items, run));
 
+/** A batch before its first row. */
+export function plannedBatch(run: SkillRun): SkillBatchOutcome | undefined {
+  const items = batchRowsOf(run.flow.spec).map((_, index) => notBegunItem(index + 1));
+  return items.length > 0 ? withRowValues(toBatchOutcome(items, run), run) : undefined;
+}
+
+/** What is known of a batch that the application's exit has interrupted. */
+export function interruptedBatch(planned: SkillBatchOutcome, trace: TraceEntry[]): SkillBatchOutcome {
+  const current = Math.max(0, ...trace.map(({ batchItem = 0 }) => batchItem));
+  const items = planned.items.map((item): SkillBatchItem => {
+    const entries = trace.filter(({ batchItem }) => batchItem === item.index);
+    if (item.index > current) return item;
+    const failed = entries.filter(({ ok }) => ok === false);
+    const error = item.index === current ? '执行到这一条时应用退出了，请核对后再决定是否重试' : failed[0]?.error;
+    const counts = { completedSteps: entries.filter(({ ok, skipped }) => ok && !skipped).length, failedSteps: failed.length };
+    return { ...item, ...counts, notBegun: undefined, ok: item.index < current && failed.length === 0, ...(error && { error }) };
+  });
+  return { ...planned, ...countRows(items) };
+}
+
 /** Each row starts with the tabs that were open when the run began, without those that the previous row opened. */
 export async function resetBrowserTabsForNextBatchItem(run: SkillRun): Promise<void> {
   const { browser } = run;

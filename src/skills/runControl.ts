@@ -1,6 +1,5 @@
+import { stoppedSentence } from '../../common/skill/verdict';
 import { unlessStopped } from '../unlessStopped';
-
-export const stoppedSentence = '技能执行已停止';
 
 /** A barrier that can be lowered to block a run, and lifted again. */
 function createBarrier() {

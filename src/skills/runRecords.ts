@@ -1,6 +1,8 @@
 import { mkdirSync } from 'node:fs';
 import { join, resolve, sep } from 'node:path';
+import { type Account, isOwnedBy } from '../../common/account';
 import type { LocalRunRecord } from '../../common/skill/run';
+import { plannedBatch } from './batchRows';
 import { downloadArtifactsFromTrace, mergeRunArtifacts } from './records/artifacts';
 import { createCaptures } from './records/captures';
 import { buildCollectedDataPreview } from './records/collectionPreview';
@@ -16,14 +18,18 @@ interface RecordsDeps {
   userDataDir: string;
   /** The engine's workspace; runs get their folders there. */
   workspaceRoot(): string;
+  /** Who uses this computer. Each run belongs to them, and only their own are listed. */
+  account?(): Account | undefined;
   log(message: string): void;
 }
 
 /** The records of all runs of this computer. */
-export function createRunRecords({ userDataDir, workspaceRoot, log }: RecordsDeps) {
+export function createRunRecords({ userDataDir, workspaceRoot, account = () => undefined, log }: RecordsDeps) {
   const snapshotRoot = join(userDataDir, 'browser-skill-snapshots');
   const journals = createRunJournals({ folder: join(userDataDir, 'browser-skill-running'), log });
-  const history = createRunHistory({ userDataDir, snapshotRoot, isRunning: journals.isRunning, log });
+  const history = createRunHistory({ userDataDir, snapshotRoot, isRunning: journals.isRunning, account, log });
+  /** The account may sign out before its run has ended. */
+  const owners = new WeakMap<SkillRun, Account | undefined>();
 
   const records: RunRecords = {
     createRunOutputDirectory(runId, meta) {
@@ -35,7 +41,10 @@ export function createRunRecords({ userDataDir, workspaceRoot, log }: RecordsDep
       return path;
     },
     startCollections,
-    begin: run => journals.begin({ ...about(run), startedAt: new Date().toISOString() }),
+    begin(run) {
+      owners.set(run, account());
+      journals.begin({ ...about(run), startedAt: new Date().toISOString(), batch: plannedBatch(run) ?? null, ...owners.get(run) });
+    },
     note: (run, note) => journals.note(run.id, note),
     ...createCaptures({ snapshotRoot, log }),
     downloadArtifactsFromTrace,
@@ -59,6 +68,7 @@ export function createRunRecords({ userDataDir, workspaceRoot, log }: RecordsDep
         runTrace,
         technicalEvidence,
         error,
+        ...(owners.has(run) ? owners.get(run) : account()),
       });
       journals.end(run.id);
     },
@@ -68,14 +78,18 @@ export function createRunRecords({ userDataDir, workspaceRoot, log }: RecordsDep
 
   return {
     ...records,
-    /** Adds the runs interrupted by the last exit to the history, and returns them. */
+    /** Adds the runs interrupted by the last exit to the history, and returns those of the account that uses the computer. */
     recoverInterruptedRuns(): LocalRunRecord[] {
-      const known = history.readLocalRunHistory();
+      const known = history.readWithOwners();
       const isKnown = ({ localRunId, startedAt }: LocalRunRecord) =>
         known.some(record => record.localRunId === localRunId && record.finishedAt >= startedAt);
-      const interrupted = journals.takeInterrupted().filter(record => !isKnown(record));
+      const { userId } = account() ?? {};
+      const interrupted = journals
+        .takeInterrupted()
+        .filter(record => !isKnown(record))
+        .map(record => ({ userId, ...record }));
       for (const record of interrupted) history.add(record);
-      return interrupted;
+      return interrupted.filter(record => isOwnedBy(account(), record));
     },
   };
 }

@@ -2,10 +2,11 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { WebContents, WebFrameMain } from 'electron';
 import { blankFrameSelector } from '../../common/locator';
 import type { PageAnswer, PageOperation, PageOperationKind } from '../../common/skill/pageOperations';
+import { stoppedSentence } from '../../common/skill/verdict';
 import { callInFrame, DocumentGoneError } from '../callInPage';
 import { pageCall } from '../pageScript';
 import { TimeoutError, withTimeout } from '../withTimeout';
-import { type RunControl, stoppedSentence } from './runControl';
+import type { RunControl } from './runControl';
 import { waitMs } from './waitTimes';
 
 const withoutQuery = (address: string) => address.split('?')[0];

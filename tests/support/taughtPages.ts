@@ -1,3 +1,5 @@
+import { readFileSync } from 'node:fs';
+import { extname, join } from 'node:path';
 import type { WebContents } from 'electron';
 import { afterAll, beforeAll, expect, vi } from 'vitest';
 import { browserBridge } from '../../common/bridge/browser';
@@ -12,6 +14,9 @@ import { type Answer, type Site, startSite } from './site';
 export interface Person {
   /** Clicks the element that an expression returns, once it is stable and uncovered. */
   click(element: string): Promise<void>;
+  /** Presses the point that an expression returns. */
+  press(point: string): Promise<void>;
+  drag(from: string, to: string): Promise<void>;
   /** Moves the pointer there and lets it rest. */
   hover(element: string): Promise<void>;
   type(text: string): void;
@@ -34,8 +39,18 @@ export interface TaughtPage {
   teach(person: Person): Promise<unknown>;
   /** An expression and its expected final value after the demonstration, and after the run if that goes further. */
   outcome: [look: string, taught: unknown, ran?: unknown];
+  /** The run must end with a failure, because it can't find what was shown. */
+  fails?: true;
   /** The actions of the compiled skill that follow the opening of the page. */
   actions?: string;
+}
+
+/** Serves the files of the installed packages below /libs. */
+export function installedFile(path: string): Answer | undefined {
+  const file = /^\/libs\/([^?]*)/.exec(path)?.[1];
+  if (!file) return undefined;
+  const type = extname(file) === '.css' ? 'text/css' : 'text/javascript';
+  return { body: readFileSync(join(__dirname, '../../node_modules', file)), headers: { 'content-type': type } };
 }
 
 /** Teaches pages with real input and replays them on a fresh page, which must end in the state that the user left. */
@@ -72,7 +87,8 @@ export function setUpTaughtPages(cases: TaughtPage[], more: (path: string) => An
     if (taught.actions) expect(spec.steps.map(({ action }) => action).join(' ')).toBe(`navigate ${taught.actions}`);
     const { run, browser: other } = await setup.open('about:blank');
     const result = await run(spec.steps, {}, spec);
-    expect(result.runTrace.filter(({ ok }) => !ok)).toEqual([]);
+    if (taught.fails) expect(result.ok).toBe(false);
+    else expect(result.runTrace.filter(({ ok }) => !ok)).toEqual([]);
     await expect.poll(() => other.see(look), { timeout: patienceMs }).toEqual(afterRun);
     return { recording, spec };
   };
@@ -115,6 +131,24 @@ function personAt(hand: ReturnType<typeof createHand>): Person {
       await new Promise(resolve => setTimeout(resolve, restMs));
     },
     choose,
+    press: async point => hand.press(await hand.see(point)),
+    async drag(from, to) {
+      const page = hand.active();
+      const [start, end] = [await hand.see(from), await hand.see(to)];
+      const send = (type: 'mouseDown' | 'mouseMove' | 'mouseUp', x: number) =>
+        page.sendInputEvent({
+          type,
+          x: Math.round(x),
+          y: Math.round(start.y),
+          button: 'left',
+          clickCount: 1,
+          modifiers: ['leftbuttondown'],
+        });
+      send('mouseMove', start.x);
+      send('mouseDown', start.x);
+      for (const part of [0.3, 0.6, 1]) send('mouseMove', start.x + (end.x - start.x) * part);
+      send('mouseUp', end.x);
+    },
     async clickAs(node, element) {
       await click(element);
       await choose(node);

@@ -126,8 +126,9 @@ export interface LedgerEntryRow {
   entryType: BookkeepingEntryType;
   entryTypeLabel: string;
   amount: number;
-  settledAmount: number;
-  openAmount: number;
+  /** What of a receivable, payable or advance is settled, and what is left; cash entries have neither. */
+  settledAmount?: number;
+  openAmount?: number;
   settleStatus: 'none' | 'partial' | 'settled';
   companyId: number | null;
   companyName: string;

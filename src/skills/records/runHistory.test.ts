@@ -2,6 +2,7 @@ import { appendFileSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSy
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { Account } from '../../../common/account';
 import type { SkillRunResult, TraceEntry } from '../../../common/skill/run';
 import { createRunRecords } from '../runRecords';
 import type { SkillRun } from '../skillRun';
@@ -11,14 +12,27 @@ const logged: string[] = [];
 beforeEach(() => {
   userDataDir = mkdtempSync(join(tmpdir(), 'run-history-'));
   logged.length = 0;
+  account = undefined;
 });
 afterEach(() => rmSync(userDataDir, { recursive: true, force: true }));
 
+let account: Account | undefined;
 const startApplication = () =>
-  createRunRecords({ userDataDir, workspaceRoot: () => join(userDataDir, 'workspace'), log: message => logged.push(message) });
+  createRunRecords({
+    userDataDir,
+    workspaceRoot: () => join(userDataDir, 'workspace'),
+    account: () => account,
+    log: message => logged.push(message),
+  });
 const file = () => join(userDataDir, 'browser-skill-runs-v1.jsonl');
-const runOf = (id: string, name = '对账') =>
-  ({ id, meta: { name, skillId: `skill-${name}` }, outputDirectory: '/out' }) as unknown as SkillRun;
+const runOf = (id: string, name = '对账', spec = {}) =>
+  ({
+    id,
+    meta: { name, skillId: `skill-${name}` },
+    outputDirectory: '/out',
+    flow: { spec: { steps: [], ...spec } },
+    conceal: <Value>(value: Value) => value,
+  }) as unknown as SkillRun;
 const resultOf = (error = '') =>
   ({
     status: error ? 'failed' : 'success',
@@ -48,6 +62,33 @@ test('a truncated line is skipped without losing the others', () => {
   ]);
   expect(logged.at(-1)).toContain('读取本地技能执行历史失败');
   expect(statSync(file()).mode & 0o777).toBe(0o600);
+});
+
+test('each account finds its own runs; those of older versions belong to the user to whom the computer is bound', () => {
+  const [tea, studio, chen] = ['lin tea', 'lin studio', 'chen tea'].map(text => {
+    const [userId, enterpriseId] = text.split(' ');
+    return { userId, enterpriseId };
+  });
+  writeFileSync(file(), '{"localRunId":"older","finishedAt":""}\n');
+  account = { userId: 'lin', enterpriseId: '' };
+  const records = startApplication();
+  const names = () => records.listLocalRuns().map(({ localRunId }) => localRunId);
+  expect([records.recoverInterruptedRuns(), names()]).toEqual([[], ['older']]);
+
+  account = tea;
+  const late = runOf('ended-after-sign-out');
+  records.begin(late);
+  records.begin(runOf('interrupted'));
+  account = chen;
+  records.persistLocalRun(late, resultOf());
+  records.persistLocalRun(runOf('of-chen'), resultOf());
+  expect([names(), records.listLocalRuns({ localRunId: 'older' })]).toEqual([['of-chen'], []]);
+  const restarted = startApplication();
+  expect(restarted.recoverInterruptedRuns()).toEqual([]);
+  account = studio;
+  expect(names()).toEqual(['older']);
+  account = tea;
+  expect(names()).toEqual(['interrupted', 'ended-after-sign-out', 'older']);
 });
 
 test('200 runs are kept with their screenshots, as are the screenshots of runs in progress', () => {
@@ -92,4 +133,21 @@ test('a run interrupted by the application’s exit appears once in the history 
   });
   expect(after.listLocalRuns()).toEqual([interrupted]);
   expect(startApplication().recoverInterruptedRuns()).toEqual([]);
+});
+
+test('an interrupted batch tells which rows were done, and keeps the values of the others', () => {
+  const before = startApplication();
+  const rows = ['甲', '乙', '丙', '丁'].map(who => ({ who }));
+  const run = runOf('browser-run-rows', '开户', { params: { who: '' }, runtime: { batchRows: rows } });
+  before.begin(run);
+  for (const batchItem of [1, 2, 3]) before.note(run, { entry: entry('save', { batchItem, ok: batchItem !== 2, error: '没有保存' }) });
+
+  const [{ batch, summary }] = startApplication().recoverInterruptedRuns();
+  expect(summary?.outcome.note).toBe('1 条成功，2 条失败，1 条没有执行');
+  expect(batch?.items).toMatchObject([
+    { label: '甲', ok: true },
+    { label: '乙', ok: false, error: '没有保存', values: { who: '乙' } },
+    { label: '丙', ok: false, error: expect.stringContaining('请核对后再决定是否重试'), values: { who: '丙' } },
+    { label: '丁', notBegun: true, values: { who: '丁' } },
+  ]);
 });

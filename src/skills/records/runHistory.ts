@@ -14,6 +14,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { join } from 'node:path';
+import { type Account, isOwnedBy } from '../../../common/account';
 import type { LocalRunRecord } from '../../../common/skill/run';
 
 const mostRecords = 200;
@@ -25,11 +26,13 @@ interface Options {
   /** Holds the captures of each run in a folder with the run's id. */
   snapshotRoot: string;
   isRunning(runId: string): boolean;
+  /** Who uses this computer. Only their own runs are listed. */
+  account(): Account | undefined;
   log(message: string): void;
 }
 
 /** The most recent runs on this computer, stored one per line in a file. */
-export function createRunHistory({ userDataDir, snapshotRoot, isRunning, log }: Options) {
+export function createRunHistory({ userDataDir, snapshotRoot, isRunning, account, log }: Options) {
   const file = join(userDataDir, 'browser-skill-runs-v1.jsonl');
 
   /** Oldest first. A line left incomplete by a crash is skipped. */
@@ -45,14 +48,32 @@ export function createRunHistory({ userDataDir, snapshotRoot, isRunning, log }: 
     }
   }
 
+  function replaceAll(records: LocalRunRecord[]) {
+    writeFileSync(`${file}.tmp`, records.map(record => `${JSON.stringify(record)}\n`).join(''), onlyOwner);
+    renameSync(`${file}.tmp`, file);
+  }
+
+  /** Older versions stored no user; their runs go to the first user to whom the computer is bound. */
+  function readWithOwners(): LocalRunRecord[] {
+    const records = readLocalRunHistory();
+    const userId = account()?.userId;
+    if (!userId || records.every(record => record.userId)) return records;
+    const owned = records.map(record => (record.userId ? record : { ...record, userId }));
+    try {
+      replaceAll(owned);
+    } catch (error) {
+      log(`保存本地技能执行历史失败：${(error as Error).message}`);
+    }
+    return owned;
+  }
+
   function trim() {
     // Counting lines avoids parsing the records, which can be long, after most runs.
     if (countLines(readFileSync(file)) <= mostRecords) return;
     const records = readLocalRunHistory();
     if (records.length <= mostRecords) return;
     const kept = records.slice(-mostRecords);
-    writeFileSync(`${file}.tmp`, kept.map(record => `${JSON.stringify(record)}\n`).join(''), onlyOwner);
-    renameSync(`${file}.tmp`, file);
+    replaceAll(kept);
     const runIds = new Set(kept.map(({ localRunId }) => localRunId));
     for (const name of existsSync(snapshotRoot) ? readdirSync(snapshotRoot) : []) {
       const isLeft = /^browser-run-[A-Za-z0-9_.-]+$/.test(name) && !runIds.has(name) && !isRunning(name);
@@ -61,7 +82,7 @@ export function createRunHistory({ userDataDir, snapshotRoot, isRunning, log }: 
   }
 
   return {
-    readLocalRunHistory,
+    readWithOwners,
     /** Never throws. */
     add(record: LocalRunRecord) {
       try {
@@ -77,14 +98,16 @@ export function createRunHistory({ userDataDir, snapshotRoot, isRunning, log }: 
         log(`保存本地技能执行历史失败：${(error as Error).message}`);
       }
     },
-    /** Newest first. */
+    /** The runs of the account that uses the computer, newest first. */
     listLocalRuns(query: Record<string, unknown> = {}): LocalRunRecord[] {
       const limit = Math.min(50, Math.max(1, Math.floor(Number(query.limit) || 10)));
       const offset = Math.max(0, Math.floor(Number(query.offset) || 0));
       const wanted = (['localRunId', 'skillId', 'name'] as const)
         .map(field => [field, String(query[field] ?? '').trim()] as const)
         .filter(([, text]) => text);
-      return readLocalRunHistory()
+      const user = account();
+      return readWithOwners()
+        .filter(record => isOwnedBy(user, record))
         .filter(record => wanted.every(([field, text]) => record[field] === text))
         .reverse()
         .slice(offset, offset + limit);

@@ -1,12 +1,17 @@
 import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
+import { withBatch } from '../../../common/skill/batch';
 import type { LocalRunRecord, RunArtifact, TraceEntry } from '../../../common/skill/run';
+import { interruptedBatch } from '../batchRows';
 import type { RunNote } from '../skillRun';
 import { summarize } from '../summary';
 import { mergeRunArtifacts } from './artifacts';
 import { readJsonLines } from './runHistory';
 
-type RunBeginning = Pick<LocalRunRecord, 'localRunId' | 'skillId' | 'name' | 'startedAt' | 'outputDirectory'>;
+type RunBeginning = Pick<
+  LocalRunRecord,
+  'localRunId' | 'skillId' | 'name' | 'startedAt' | 'outputDirectory' | 'batch' | 'userId' | 'enterpriseId'
+>;
 
 /**
  * Records the progress of each active run in its own file, which is deleted when the run ends. A file found at the next start belongs to a run
@@ -82,13 +87,16 @@ function toRecord([beginning, ...lines]: unknown[]): LocalRunRecord | undefined 
   }
   const artifacts = mergeRunArtifacts([...files.values()], runTrace);
   const error = `应用在技能执行中退出，执行被中断（已完成 ${runTrace.filter(({ ok }) => ok).length} 步）`;
+  const { batch: planned, ...about } = beginning as RunBeginning;
+  const batch = planned ? interruptedBatch(planned, runTrace) : null;
+  const summary = summarize(runTrace);
   return {
-    ...(beginning as RunBeginning),
+    ...about,
     status: 'stopped',
     finishedAt: new Date().toISOString(),
-    summary: { ...summarize(runTrace), status: 'stopped', artifacts },
+    summary: { ...(batch ? withBatch(summary, batch) : summary), status: 'stopped', artifacts },
     artifacts,
-    batch: null,
+    batch,
     runTrace,
     technicalEvidence: [],
     error,

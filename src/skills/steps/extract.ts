@@ -1,6 +1,7 @@
 import { isRecord, listOf, messageOf } from '../../../common/looseValues';
 import type { PageAnswer, PageOperation, StepLocator } from '../../../common/skill/pageOperations';
 import type { BrowserSkillStep } from '../../../common/skill/spec';
+import { stoppedSentence } from '../../../common/skill/verdict';
 import { callInFrame } from '../../callInPage';
 import { pageCall } from '../../pageScript';
 import { withTimeout } from '../../withTimeout';
@@ -8,7 +9,6 @@ import { aiAnalyze } from '../aiAnalyze';
 import { collectIntoFile, extractWritesFile, prepareCollection, rememberCollectedValue } from '../records/collections';
 import { writeExtractionDiagnostics } from '../records/extractionDiagnostics';
 import { fileErrorOf } from '../records/fileErrors';
-import { stoppedSentence } from '../runControl';
 import type { SkillRun } from '../skillRun';
 import { waitForArrival } from '../waits';
 import { waitMs } from '../waitTimes';

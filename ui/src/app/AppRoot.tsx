@@ -20,6 +20,7 @@ import {
   uiColors,
 } from '../kit';
 import { KnowledgeUploadPanel, KnowledgeUploadProvider } from '../shared/knowledgeUpload';
+import { maySignOut } from './accountChange';
 import { ForcedUpdateDialog, useForcedUpdate } from './ForcedUpdateDialog';
 import { followScheduledRuns, followTeamNotices, teamOf } from './notices/polls';
 import { useOnboarding } from './onboarding';
@@ -39,9 +40,10 @@ export function AppRoot() {
   const forcedUpdate = useForcedUpdate();
   const { session, state } = signIn;
   useScheduledSkills(signIn.expired || signIn.replacedBy ? undefined : session);
-  const logout = () => {
+  const logout = async () => {
+    if (!(await maySignOut())) return;
     forgetPlace();
-    signIn.leave();
+    await signIn.leave();
   };
   return (
     <KitProviders session={session}>

@@ -1,47 +1,19 @@
-// What happens when the response to a booking is lost: the user presses again, changes something first, or closes the dialog and starts over.
-import type { ReactNode } from 'react';
 import { expect, test } from 'vitest';
-import type { Locator } from 'vitest/browser';
-import type { MasterResource } from '../../../common/api/supplyChain';
-import { enterpriseApi, financeApi, scheduledTaskApi } from '../api';
-import { supplyChainApi } from '../api/supplyChain';
+import { bookkeepingApi, enterpriseApi, financeApi, scheduledTaskApi } from '../api';
+import { assistantApi } from '../api/chat';
+import { imageGenerationApi } from '../api/creation';
 import { ApprovalManagementPage } from '../applications/approval/ApprovalManagementPage';
 import { FinanceApp } from '../applications/finance/FinanceApp';
-import { SupplyChainApp } from '../applications/supplyChain/SupplyChainApp';
-import { storedTexts } from '../applications/supplyChain/storedTexts';
+import { EmployeeTagPage } from '../applications/hr/archives/EmployeeTagPage';
+import { AttendanceManagementPage } from '../applications/hr/attendance/AttendanceManagementPage';
+import { ImageGenerationApp } from '../applications/image/ImageGenerationApp';
 import { currentBeijingValue } from '../kit';
+import ChatSection from '../sections/chat/wubao.section';
 import TasksSection from '../sections/tasks/tasks.section';
+import { type Booking, button, expectBookedOnce, field, row, see } from '../testing/lostBooking';
 import { loseAnswer, mayBeSaved } from '../testing/network';
-import { page } from '../testing/render';
+import { page, userEvent } from '../testing/render';
 import { renderSignedIn, signInAs } from '../testing/signedIn';
-
-type Ids = Record<string, string>;
-
-interface Booking {
-  name: string;
-  /** Makes the record that is booked on; `open` and `count` are given its ids. */
-  prepare?(): Promise<Ids>;
-  shows: ReactNode;
-  client: object;
-  operation: string;
-  /** Goes from the page to a filled dialog. */
-  open(ids: Ids): Promise<unknown>;
-  change(): Promise<unknown>;
-  submit: string;
-  /** How many of its kind the server has stored. */
-  count(ids: Ids): Promise<number>;
-  /** What the page shows after each of up to three bookings, while the dialog is still open. */
-  listed(count: number): string | RegExp;
-  honoured?: boolean;
-}
-
-const today = currentBeijingValue('date');
-const button = (name: string | RegExp, within: Pick<Locator, 'getByRole'> = page) => within.getByRole('button', { name, exact: true });
-const field = (name: string) => page.getByRole('textbox', { name, exact: true });
-const row = (name: string | RegExp) => page.getByRole('row', { name });
-const see = (text: string | RegExp) => expect.element(page.getByText(text).first()).toBeVisible();
-const idOf = async (resource: MasterResource, keyword: string) =>
-  String((await supplyChainApi.listSupplyChainRecords(resource, { keyword })).items[0].id);
 
 async function pick(name: string, option: string) {
   await page.getByRole('combobox', { name }).click();
@@ -52,57 +24,7 @@ async function openFinance(menu: string) {
   await page.getByRole('navigation').getByText(menu, { exact: true }).click();
 }
 
-async function purchase(): Promise<Ids> {
-  storedTexts.set('onboarding:v1:seen', '1');
-  storedTexts.set('view', 'procurement');
-  const [itemId, supplierId, receiptWarehouseId] = [
-    await idOf('items', '礼盒外盒'),
-    await idOf('suppliers', ''),
-    await idOf('warehouses', '杭州总仓'),
-  ];
-  const lines = [{ itemId, orderedQty: 100, unitPrice: 1 }];
-  const { item } = await supplyChainApi.createPurchaseOrder({ supplierId, receiptWarehouseId, orderDate: today, lines });
-  await supplyChainApi.submitPurchaseOrder(item.id);
-  return { id: item.id, no: item.purchaseOrderNo };
-}
-const openPurchase = async ({ no }: Ids, action: string) => {
-  if (!page.getByRole('dialog').elements().length) await row(no).click();
-  await button(action).click();
-};
-
 const bookings: Booking[] = [
-  {
-    name: 'a payment for a purchase',
-    prepare: purchase,
-    shows: <SupplyChainApp appName="供应链" />,
-    client: supplyChainApi,
-    operation: 'createPaymentRecord',
-    async open(ids) {
-      await openPurchase(ids, '登记付款');
-      await field('付款金额').fill('10');
-    },
-    change: () => field('付款金额').fill('20'),
-    submit: '确认付款',
-    count: async ({ id }) => Number((await supplyChainApi.getPurchaseOrder(id)).item.paidAmount) / 10,
-    listed: count => `未付 ¥${100 - 10 * count}.00`,
-    honoured: true,
-  },
-  {
-    name: 'a receipt of goods',
-    prepare: purchase,
-    shows: <SupplyChainApp appName="供应链" />,
-    client: supplyChainApi,
-    operation: 'createPurchaseReceipt',
-    async open(ids) {
-      await openPurchase(ids, '收货');
-      await field('收货数量').fill('5');
-    },
-    change: () => field('备注').fill('少两件外箱'),
-    submit: '确认收货',
-    count: async ({ id }) => Number((await supplyChainApi.getPurchaseOrder(id)).item.lines[0].receivedQty) / 5,
-    listed: count => new RegExp(`待收 ${100 - 5 * count}`),
-    honoured: true,
-  },
   {
     name: 'an adjustment of leave',
     shows: <ApprovalManagementPage canManage activeSection="leave" leaveTab="balances" />,
@@ -145,6 +67,77 @@ const bookings: Booking[] = [
     listed: () => '剩余可核销：¥700.00',
   },
   {
+    name: 'an advance',
+    shows: <FinanceApp />,
+    client: financeApi,
+    operation: 'createAdvance',
+    async open() {
+      await openFinance('预付款');
+      await button('新增预付').click();
+      await page.getByPlaceholder('请选择日期').click();
+      await button(/^(\d+年)?3月$/).click();
+      await button('确认').click();
+      await page.getByPlaceholder('请输入金额').fill('88');
+      await page.getByPlaceholder('请输入摘要').fill('茶样定金');
+      await page.getByPlaceholder('请输入单号').fill('YF-88');
+    },
+    change: () => page.getByPlaceholder('请输入金额').fill('99'),
+    submit: '确定',
+    count: async () => (await financeApi.listAdvances({ search: 'YF-88' })).data.length,
+    listed: () => '茶样定金',
+  },
+  {
+    name: 'an entry in the books',
+    shows: <FinanceApp />,
+    client: bookkeepingApi,
+    operation: 'createEntry',
+    async open() {
+      await openFinance('记一笔');
+      await field('金额').fill('12.5');
+      await page.getByRole('combobox', { name: '往来企业' }).fill('晨光文具');
+      for (const name of ['公司主体', '银行账户', '会计科目']) await pick(name, '');
+    },
+    change: () => field('金额').fill('13.5'),
+    submit: '确认入账',
+    startOver: () => button('重置').click(),
+    count: async () =>
+      (await bookkeepingApi.listLedgerEntries('')).list.filter(({ amount }) => [12.5, 13.5].includes(Number(amount))).length,
+    listed: () => mayBeSaved,
+  },
+  {
+    name: 'a category of employees',
+    shows: <EmployeeTagPage canManage navigation={null} />,
+    client: enterpriseApi,
+    operation: 'createHrEmployeeTag',
+    async open() {
+      await button('新增分类').click();
+      await field('分类名称').fill('季节工');
+    },
+    change: () => field('备注说明').fill('采茶季'),
+    submit: '保存',
+    count: async () => (await enterpriseApi.listHrEmployeeTags({ keyword: '季节工' })).total,
+    listed: () => '季节工',
+  },
+  {
+    name: 'a picture',
+    shows: <ImageGenerationApp />,
+    client: imageGenerationApi,
+    operation: 'createImageGenerationTask',
+    async open() {
+      await button(/商品主图/).click();
+      await field('商品卖点').fill('谷雨茶');
+    },
+    change: () => field('商品卖点').fill('谷雨茶，手工炒制'),
+    submit: /^开始生成/,
+    async startOver() {
+      await page.getByRole('tab', { name: '记录' }).click();
+      await see('谷雨茶');
+      await page.getByRole('tab', { name: /创作/ }).click();
+    },
+    count: async () => (await enterpriseApi.listRecords({ keyword: '谷雨茶' })).records.length,
+    listed: () => mayBeSaved,
+  },
+  {
     name: 'a scheduled task',
     shows: <TasksSection />,
     client: scheduledTaskApi,
@@ -162,69 +155,60 @@ const bookings: Booking[] = [
   },
 ];
 
-test.each(bookings)(
-  '$name is stored once, whatever the user does after its response was lost',
-  async booking => {
-    const { client, operation, open, change, submit, count, listed } = booking;
-    await signInAs('owner');
-    const ids = (await booking.prepare?.()) ?? {};
-    const before = await count(ids);
-    await renderSignedIn(booking.shows);
+test.each(bookings)('$name is stored once, whatever the user does after its response was lost', expectBookedOnce, 180_000);
 
-    const lose = async (stored: number) => {
-      loseAnswer(client as Record<string, unknown>, operation);
-      await button(submit).click();
-      await see(mayBeSaved);
-      await see(listed(stored));
-      expect(await count(ids)).toBe(before + stored);
-    };
-    const close = async () => {
-      await button('取消').click();
-      const discard = button('放弃修改');
-      await expect.poll(() => discard.elements().length > 0 || button(submit).elements().length === 0).toBe(true);
-      if (discard.elements().length > 0) await discard.click();
-      await expect.element(button(submit)).not.toBeInTheDocument();
-    };
-    const dismissQuestion = async () => {
-      await see(/仍要提交吗？/);
-      await button('取消').last().click();
-      await expect.element(button('仍要提交')).not.toBeInTheDocument();
-    };
+test('a month whose settlement lost its response shows as settled', async () => {
+  await signInAs('owner');
+  for (const { id, requestStatus } of (await enterpriseApi.listHrAttendanceCorrections()).items)
+    if (requestStatus === 'pending') await enterpriseApi.reviewHrAttendanceCorrection(id, { decision: 'approve' });
+  await enterpriseApi.recalculateHrAttendanceMonth({ month: currentBeijingValue('month') });
+  await renderSignedIn(<AttendanceManagementPage canManage activeTab="monthly" />);
+  loseAnswer(enterpriseApi, 'settleHrAttendanceMonth');
+  await button('结算').click();
+  await button('确认结算').click();
+  await see(mayBeSaved);
+  await button('取消').click();
+  await expect.element(button('解锁')).toBeVisible();
+  await expect.element(button('结算')).not.toBeInTheDocument();
+});
 
-    await open(ids);
-    await lose(1);
-    if (booking.honoured) {
-      await button(submit).click();
-      await expect.element(button(submit)).not.toBeInTheDocument();
-      expect(await count(ids)).toBe(before + 1);
+test('a scheduled task whose start lost its response is not started again by itself', async () => {
+  await signInAs('owner');
+  const { task } = await scheduledTaskApi.create({ title: '夜间盘点', prompt: '盘点', scheduleType: 'daily', timeOfDay: '23:00' });
+  await renderSignedIn(<TasksSection />);
+  await page.getByRole('tab', { name: '定时任务' }).click();
+  const runNow = async () => {
+    await button('夜间盘点的更多操作').click();
+    await page.getByRole('menuitem', { name: '立即执行' }).click();
+  };
+  loseAnswer(scheduledTaskApi, 'runNow');
+  await runNow();
+  await see(mayBeSaved);
+  await expect.element(row(/夜间盘点/)).not.toHaveTextContent('未执行');
+  await runNow();
+  await see(/仍要提交吗？/);
+  await button('取消').last().click();
+  expect((await scheduledTaskApi.get(task.id, 1, 10)).runs).toHaveLength(1);
+});
 
-      await open(ids);
-      await lose(2);
-      await change();
-      await button(submit).click();
-      await see(/修改后的内容没有再次提交/);
-      expect(await count(ids)).toBe(before + 2);
-      await close();
+test('a queued message and a group are made once although their responses were lost', async () => {
+  await renderSignedIn(<ChatSection section="wubao" shown />, { as: 'member', initialSend: { text: '帮我为新品制定一个计划', nonce: 1 } });
+  await expect.element(button('批准计划')).toBeVisible();
+  const composer = page.getByRole('textbox', { name: /发消息|问梧宝/ });
+  const queue = loseAnswer(assistantApi, 'createPendingMessage');
+  await userEvent.type(composer, '先做茶点{Enter}');
+  await expect.element(button('编辑待发送消息')).toBeVisible();
+  await expect.element(composer).toHaveValue('');
+  const sessionId = String(queue.mock.calls[0][0]);
+  expect((await assistantApi.listPendingMessages(sessionId)).messages).toMatchObject([{ content: '先做茶点' }]);
 
-      await open(ids);
-      await lose(3);
-      await close();
-      await open(ids);
-      await button(submit).click();
-      await expect.element(button(submit)).not.toBeInTheDocument();
-      expect(await count(ids)).toBe(before + 3);
-    } else {
-      await button(submit).click();
-      await dismissQuestion();
-      await change();
-      await button(submit).click();
-      await dismissQuestion();
-      await close();
-      await open(ids);
-      await button(submit).click();
-      await dismissQuestion();
-      expect(await count(ids)).toBe(before + 1);
-    }
-  },
-  180_000,
-);
+  loseAnswer(assistantApi, 'createGroupSession');
+  await button('会话操作').click();
+  await page.getByRole('menuitem', { name: '拉人讨论' }).click();
+  await button('周远').click();
+  await button('确定（1）').click();
+  await expect.element(page.getByRole('heading', { name: /（2）$/ })).toBeVisible();
+  await button('会话操作').click();
+  await expect.element(page.getByRole('menuitem', { name: '邀请成员' })).toBeVisible();
+  expect((await assistantApi.listSessions()).sessions.filter(({ isGroup }) => isGroup).map(({ id }) => id)).toEqual([sessionId]);
+});

@@ -49,9 +49,9 @@ test('a rejected binding ends the sign-in; after a sign-out it changes nothing',
   const hook = await renderHook(useSignIn);
   await eventually(() => expect(syncs()).toEqual(['token-1']));
   const first = answer;
-  hook.current.leave();
+  await hook.current.leave();
   await eventually(() => expect(syncs()).toEqual(['token-1', '']));
-  expect([logout.mock.calls.length, getAuthToken(), desktop.callsOf('browser.recordCancel').length]).toEqual([1, '', 1]);
+  expect([logout.mock.calls.length, getAuthToken()]).toEqual([1, '']);
   setAuthToken('token-2');
   await hook.current.enter({ ...session, token: 'token-2' });
   await eventually(() => expect(syncs()).toEqual(['token-1', '', 'token-2']));
@@ -71,7 +71,7 @@ test('an expired sign-in keeps the session, and the refused request waits for th
   const send = vi.spyOn(window, 'fetch');
   const refusedRequest = apiRequest(expiring('/api/x'));
   await eventually(() => expect(hook.current.expired).toBe(true));
-  expect([hook.current.session, getAuthToken()]).toEqual([session, '']);
+  expect([hook.current.session, getAuthToken(), syncs()]).toEqual([session, '', ['token-1']]); // the computer stays bound
 
   send.mockResolvedValue(new Response('{"saved":true}'));
   setAuthToken('token-2');

@@ -14,7 +14,8 @@ import {
 import { connection } from '../host/connection';
 import { qiwu } from '../host/desktop';
 import { repeat } from '../host/repeat';
-import { confirm, forgetEdits, toast } from '../kit';
+import { forgetEdits, toast } from '../kit';
+import { mayReplace, reportAccount } from './accountChange';
 import { forgetPlace } from './useNavigation';
 
 const retryEveryMs = 30_000;
@@ -72,7 +73,9 @@ export function useSignIn() {
       const token = getAuthToken();
       try {
         const me = await connection.watch(authApi.getMe());
-        if (!ended()) verified(me, token);
+        if (ended()) return;
+        void reportAccount(me); // handled before any request of the pages
+        verified(me, token);
       } catch (error) {
         if (ended()) return;
         if (!isRefusal((error as ApiError).status)) return setState('unreachable');
@@ -88,16 +91,15 @@ export function useSignIn() {
     };
   }, [waiting, attempt]);
 
-  const active = expired ? undefined : session;
   useEffect(() => {
-    // An unverified sign-in is not reported to the main process, so this computer stays bound.
-    if (waiting || !qiwu) return;
-    if (active?.token && !getAuthToken() && !replacedSignIn()) setAuthToken(active.token);
-    const token = active ? getAuthToken() || active.token : '';
+    // An unverified or expired sign-in is not reported to the main process: this computer stays bound, and its tasks go on.
+    if (waiting || expired || !qiwu) return;
+    if (session?.token && !getAuthToken() && !replacedSignIn()) setAuthToken(session.token);
+    const token = session ? getAuthToken() || session.token : '';
     let current = true;
     qiwu.syncAuth(token).then(
       ({ status }) => {
-        if (!current || !active || !isRefusal(status)) return;
+        if (!current || !session || !isRefusal(status)) return;
         clearAuthToken();
         expire();
       },
@@ -106,7 +108,7 @@ export function useSignIn() {
     return () => {
       current = false;
     };
-  }, [waiting, active]);
+  }, [waiting, expired, session]);
 
   const followOtherTabs = useEffectEvent(async () => {
     const token = replacedSignIn();
@@ -152,24 +154,16 @@ export function useSignIn() {
         forgetEdits();
         forgetPlace();
       }
+      await reportAccount(next);
       show(next, next.token);
       return true;
     },
-    leave() {
+    async leave() {
+      await reportAccount(undefined); // the pages still tell the server how their tasks have ended
       // The request already carries the token; the local sign-out doesn't wait for the response.
       authApi.logout().catch(() => {});
       clearAuthToken();
-      // A recording left running would be saved under the next user's account.
-      qiwu?.browser.recordCancel().catch(() => {});
       show(undefined);
     },
   };
 }
-
-const mayReplace = (session: EnterpriseSession, next: EnterpriseSession) =>
-  confirm({
-    title: '换账号登录？',
-    message: `打开的页面属于${session.user.displayName}（${session.enterpriseName}）。换成${next.user.displayName}（${next.enterpriseName}）后，页面上没有保存的内容会丢失。`,
-    confirmText: '换账号登录',
-    danger: true,
-  });

@@ -26,6 +26,7 @@ export {
   MenuItem,
   Paper,
   Popover,
+  Popper,
   Portal,
   Radio,
   RadioGroup,

@@ -111,7 +111,7 @@ test('after any sequence of bookings, settlements, reversals and deletions, all 
 
   for (let step = 0; step < 120; step++) {
     const rows = await journal();
-    const { id, source, openAmount, settledAmount, entrySource } = rows[below(rows.length)];
+    const { id, source, openAmount = 0, settledAmount = 0, entrySource } = rows[below(rows.length)];
     const [action, accountId] = [below(5), 1 + below(3)];
     if (action < 2 && source !== 'journal' && openAmount > 0) {
       const settleAmount = (1 + below(Math.round(openAmount * 100))) / 100;
@@ -123,7 +123,7 @@ test('after any sequence of bookings, settlements, reversals and deletions, all 
   }
 
   const rows = await journal();
-  const open = (type: string) => sumOf(rows, row => (row.entryType === type ? row.openAmount : 0));
+  const open = (type: string) => sumOf(rows, row => (row.entryType === type ? (row.openAmount ?? row.amount) : 0));
   const months = (await bookkeeping.getMonthlyLedger()).data.availableMonths;
   const reports = await Promise.all(months.map(async month => (await bookkeeping.getMonthlyLedger(month)).data));
   const { data: balances } = await bookkeeping.getAccountBalanceReport();

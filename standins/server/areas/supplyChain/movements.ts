@@ -7,12 +7,12 @@ import type {
   StockMovementDocument,
   SupplyChainItem,
 } from '../../../../common/api/supplyChain';
-import { sumOf } from '../../../../common/decimal';
+import { isPositive, sumOf } from '../../../../common/decimal';
 import { matches } from '../../paging';
 import { componentsFor, recipeOf } from './boms';
 import { activeRecord, type Books, invalid, masterRecord, price, quantity, someLines } from './books';
 import { createRecord, recordByName } from './masterData';
-import { documentAmount, issue, receive } from './stock';
+import { documentAmount, issue, receive, revalue } from './stock';
 
 const defaultWarehouse = { warehouseCode: 'DEFAULT', warehouseName: '默认仓库' };
 
@@ -43,13 +43,24 @@ export function postMovement(books: Books, sent: MovementPayload): PostedMovemen
   });
   const document = receive(books, { ...head, movementType: 'MANUAL_RECEIPT', reason: '手工入库' }, arrivals);
   // A combination item that comes into stock is assembled from its components.
-  const components = arrivals.flatMap(({ item, qty }) => {
+  const assembled = arrivals.flatMap(({ item, qty, unitCost }, index) => {
     const recipe = recipeOf(books, item);
-    return recipe ? componentsFor(recipe, qty) : [];
+    const isPriced = lines[index].unitCost !== undefined || isPositive(unitCost);
+    return recipe ? [{ line: document.lines[index], isPriced, components: componentsFor(recipe, qty) }] : [];
   });
-  if (components.length === 0) return { document, createdMasterData };
+  if (assembled.length === 0) return { document, createdMasterData };
   const bomHead = { ...head, movementType: 'BOM_ISSUE', reason: '按 BOM 扣减子项', remark: `随入库单 ${document.documentNo} 扣减` };
-  return { document, createdMasterData, bomDocument: issue(books, bomHead, components) };
+  const bomDocument = issue(
+    books,
+    bomHead,
+    assembled.flatMap(({ components }) => components),
+  );
+  const issued = [...bomDocument.lines];
+  for (const { line, isPriced, components } of assembled) {
+    const cost = sumOf(issued.splice(0, components.length), ({ amount }) => amount);
+    if (!isPriced) revalue(books, line, cost);
+  }
+  return { document, createdMasterData, bomDocument };
 }
 
 /** Finds a line's item by its id, else its code, else its name, which may also be a scanned code. */

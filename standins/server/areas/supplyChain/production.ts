@@ -10,7 +10,19 @@ import type {
   ProductionSummary,
   StockMovementDocument,
 } from '../../../../common/api/supplyChain';
-import { add, type Decimal, divide, exceeds, greatest, isZero, multiply, round, subtract, sumOf } from '../../../../common/decimal';
+import {
+  add,
+  type Decimal,
+  divide,
+  exceeds,
+  greatest,
+  isPositive,
+  isZero,
+  multiply,
+  round,
+  subtract,
+  sumOf,
+} from '../../../../common/decimal';
 import { Refusal } from '../../kit';
 import { componentsFor } from './boms';
 import {
@@ -247,11 +259,13 @@ function requireIssued(books: Books, order: ProductionOrder, lines: (Demand & { 
   }
 }
 
+const completedCost = ({ completions }: ProductionOrder) =>
+  sumOf(completions, completion => multiply(completion.completedQty, completion.outputUnitCost));
+
 /** The material cost not yet allocated to earlier completions is spread over the remaining quantity. */
 function outputUnitCost(order: ProductionOrder, qty: Decimal): Decimal {
-  const taken = sumOf(order.completions, completion => multiply(completion.completedQty, completion.outputUnitCost));
   const toMake = greatest(qty, subtract(order.plannedQty, order.completedQty));
-  return round(divide(greatest(0, subtract(order.materialCost, taken)), toMake), 6);
+  return round(divide(greatest(0, subtract(order.materialCost, completedCost(order))), toMake), 6);
 }
 
 function note(order: ProductionOrder, movementType: ProductionMovement['movementType'], document: StockMovementDocument) {
@@ -262,8 +276,10 @@ function note(order: ProductionOrder, movementType: ProductionMovement['movement
 
 function reportVariances(books: Books, order: ProductionOrder): void {
   const { plannedQty, completedQty } = order;
+  const unspent = round(subtract(order.materialCost, completedCost(order)), 2);
+  const rest = isPositive(unspent) ? `，用料成本 ¥${unspent} 没有计入成品` : '';
   if (!isZero(subtract(plannedQty, completedQty)))
-    report(books, order, 'COMPLETION_VARIANCE', `计划 ${plannedQty}，实际完工 ${completedQty}`);
+    report(books, order, 'COMPLETION_VARIANCE', `计划 ${plannedQty}，实际完工 ${completedQty}${rest}`);
   for (const material of order.materials) {
     const due = round(divide(multiply(material.requiredQty, completedQty), plannedQty), 6);
     const used = subtract(add(material.issuedQty, material.scrappedQty), material.returnedQty);

@@ -83,7 +83,8 @@ export function actOnOrder(books: Books, id: string, action: string, reason = ''
       return allocate(books, order);
     case 'cancel':
       requireStatus(order, ['DRAFT', ...toFulfil], '取消订单');
-      return end(books, order, 'CANCELLED', reason);
+      // What was delivered stays sold.
+      return end(books, order, isPositive(order.shippedQty) ? 'SHIPPED' : 'CANCELLED', reason);
     case 'close':
       requireStatus(order, [...toFulfil, 'SHIPPED'], '关闭订单');
       return end(books, order, 'CLOSED', reason);
@@ -166,7 +167,10 @@ export function salesSummary({ salesOrders: orders }: Books): SalesSummary {
     pendingFulfillmentCount: orders.filter(order => toFulfil.includes(order.status)).length,
     shippedCount: orders.filter(order => order.status === 'SHIPPED').length,
     activeReservedQty: sumOf(active, stillLocked),
-    orderAmount: sumOf(orders, order => (order.status === 'CANCELLED' ? 0 : order.totalAmount)),
+    orderAmount: sumOf(
+      orders.flatMap(order => order.lines),
+      ({ orderedQty, closedQty, unitPrice }) => round(multiply(subtract(orderedQty, closedQty), unitPrice), 2),
+    ),
   };
 }
 

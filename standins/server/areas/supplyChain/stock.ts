@@ -67,6 +67,14 @@ export function receive(books: Books, head: MovementHead, lines: NewBatch[]): St
   return write(books, 'IN', head, written);
 }
 
+/** Sets what the goods of a line that has just been received have cost together. */
+export function revalue(books: Books, line: StoredMovementLine, amount: Decimal): void {
+  const unitCost = round(divide(amount, line.qty), 6);
+  for (const valued of [line, ...line.batchAllocations, ...line.batchAllocations.map(({ batchId }) => batchOf(books, batchId))])
+    valued.unitCost = unitCost;
+  line.amount = multiply(line.qty, unitCost);
+}
+
 /** Issues unreserved, qualified stock, oldest first. Expired stock is included only with `expiredToo`. */
 export function issue(books: Books, head: MovementHead, demands: Demand[], { expiredToo = false } = {}): StockMovementDocument {
   const { allowNegativeStock } = masterRecord(books, 'warehouses', head.warehouseId);

@@ -115,6 +115,7 @@ test('materials are bought, inspected and made into a product, which is sold, sh
   expect([made.status, made.completions[0].outputUnitCost]).toEqual(['COMPLETED', '10']);
   expect(await stock()).toEqual({ 毛茶: '5', 罐茶: '30' });
 
+  const soldBefore = (await api.getSalesSummary()).summary.orderAmount;
   const sale = await sell(tin, 25);
   await expect(sell(tin, 6)).rejects.toThrow('可用 5');
   await expect(move('OUT', tin, 6)).rejects.toThrow('可用 5');
@@ -132,8 +133,26 @@ test('materials are bought, inspected and made into a product, which is sold, sh
   await takeBack(1);
   await expect(takeBack(10)).rejects.toThrow('最多可退 9');
   expect(await stock()).toEqual({ 毛茶: '5', 罐茶: '21' });
-  await api.runSalesOrderAction(sale.id, 'cancel', { reason: '不要了' });
+  const { item: ended } = await api.runSalesOrderAction(sale.id, 'cancel', { reason: '不要了' });
+  const { orderAmount } = (await api.getSalesSummary()).summary;
+  expect([ended.status, subtract(orderAmount, soldBefore)]).toEqual(['SHIPPED', String(6 * 99 + 10 * 99)]);
   expect((await move('OUT', tin, 21)).document.lines[0].amount).toBe('210');
+});
+
+test('a production order that is closed early names the material cost that no product carries', async () => {
+  const { api, make, move, warehouseId, bill } = await openWarehouse();
+  const group = await make('groups', { groupName: '试验组' });
+  const [leaf, tin] = [await make('items', { itemName: '毛茶' }), await make('items', { itemName: '罐茶', itemGroupId: group })];
+  await move('IN', leaf, 10, { unitCost: 45.8 });
+  const bomVersionId = await bill({ parentGroupId: group }, 1, [[leaf, 1]]);
+  const { id } = (await api.createProductionOrder({ bomVersionId, itemId: tin, plannedQty: 10, receiptWarehouseId: warehouseId })).item;
+  const [{ id: materialId }] = (await api.releaseProductionOrder(id)).item.materials;
+  const issue = { warehouseId, businessDate: today(), reason: '', lines: [{ materialId, qty: 10 }] };
+  await api.runProductionMaterialAction(id, 'issue-materials', issue);
+  await api.completeProductionOrder(id, { completionDate: today(), completedQty: 8 });
+  await api.closeProductionOrder(id, '缺罐');
+  const { items } = await api.listProductionExceptions({});
+  expect(items.map(({ description }) => description)).toContain('计划 10，实际完工 8，用料成本 ¥91.6 没有计入成品');
 });
 
 test('quantities are exact, the earliest inbound batch leaves first, and a refused document changes nothing', async () => {
@@ -174,8 +193,8 @@ test('a combination item consumes its components when it is stocked and when it 
   const cup = await make('items', { itemName: '杯' });
   const box = await make('items', { itemName: '对杯', itemType: 'COMBO_SKU', itemGroupId: group });
   await bill({ parentGroupId: group }, 1, [[cup, 2]]);
-  await move('IN', cup, 10);
-  expect((await move('IN', box, 1)).bomDocument).toBeDefined();
+  await move('IN', cup, 10, { unitCost: 3 });
+  expect((await move('IN', box, 1)).document.lines).toMatchObject([{ unitCost: '6', amount: '6' }]);
   const sale = await sell(box, 3, 'KIT');
   await api.createSalesShipment(sale.id, { shipmentDate: today(), lines: [{ salesOrderLineId: sale.lines![0].id, shippedQty: 2 }] });
   expect(await stock()).toEqual({ 杯: '4', 对杯: '1' });

@@ -10,6 +10,7 @@ import {
   ClearAllIcon,
   cleanTokens,
   EmptyBlock,
+  ErrorIcon,
   fontSizes,
   IconButton,
   InfoIcon,
@@ -40,6 +41,7 @@ const icons: Record<string, [icon: ComponentType<{ sx?: object }>, tone: keyof t
   task: [TaskDoneIcon, 'success'],
   update: [UpdateIcon, 'warning'],
   message: [ChatIcon, 'neutral'],
+  failure: [ErrorIcon, 'error'],
 };
 
 export function NotificationCenter({ open, onClose, onMarkAllRead, ...row }: NotificationCenterProps) {
@@ -90,7 +92,7 @@ function HeaderButton({ label, icon, onClick }: { label: string; icon: React.Rea
 type RowProps = { notice: DesktopNotice } & Pick<NotificationCenterProps, 'openingId' | 'onOpenTarget' | 'onMarkRead'>;
 
 function NoticeRow({ notice, openingId, onOpenTarget, onMarkRead }: RowProps) {
-  const { id, title, body, type, at, read, target } = notice;
+  const { id, title, body, type, at, read, failed, target } = notice;
   const busy = openingId === id;
   const open = () => {
     if (busy || !target) return;
@@ -98,7 +100,7 @@ function NoticeRow({ notice, openingId, onOpenTarget, onMarkRead }: RowProps) {
     onMarkRead(notice);
     onOpenTarget(target, notice);
   };
-  const [Icon, tone] = icons[type] ?? icons.system;
+  const [Icon, tone] = icons[failed ? 'failure' : type] ?? icons.system;
   return (
     <Box
       {...(target && { component: ButtonBase, onClick: open, 'aria-busy': busy })}

@@ -3,7 +3,7 @@ import { collaborationApi, type EnterpriseSession, type ServerNotice, scheduledT
 import { connection } from '../../host/connection';
 import { type NewNotice, noticeStore } from '../../host/notices/store';
 import { repeat } from '../../host/repeat';
-import { jsonStorage } from '../../kit';
+import { accountStorage } from '../../kit';
 
 const teamEveryMs = 15_000;
 const runsEveryMs = 60_000;
@@ -63,9 +63,10 @@ export function followScheduledRuns(
   store = noticeStore,
   api: Pick<typeof scheduledTaskApi, 'listRunsSince'> = scheduledTaskApi,
 ): () => void {
-  if (!jsonStorage.get(seenKey, '')) jsonStorage.set(seenKey, new Date().toISOString());
+  const storage = accountStorage();
+  if (!storage.get(seenKey, '')) storage.set(seenKey, new Date().toISOString());
   return repeat(runsEveryMs, async ended => {
-    const since = jsonStorage.get(seenKey, '') || new Date().toISOString();
+    const since = storage.get(seenKey, '') || new Date().toISOString();
     const { runs = [] } = await connection.watch(api.listRunsSince(since));
     if (ended()) return;
     const finished = runs.filter(run => run.status !== 'running');
@@ -73,6 +74,7 @@ export function followScheduledRuns(
       store.addDesktopNotice({
         id: `scheduled-run-${id}`,
         type: 'task',
+        failed: status !== 'success' && status !== 'skipped',
         title: status === 'success' ? '定时任务已完成' : '定时任务未完成',
         body: `${taskTitle || '定时任务'} · ${endings[status] ?? '执行失败'}`,
         target: { section: 'tasks' },
@@ -82,6 +84,6 @@ export function followScheduledRuns(
     // The cursor never moves past a running run, whose end has yet to be reported.
     const stillRunning = runs.filter(run => run.status === 'running').map(run => Date.parse(run.createdAt) - 1);
     const next = Math.min(Date.parse(last.finishedAt || last.createdAt), ...stillRunning);
-    if (next > Date.parse(since)) jsonStorage.set(seenKey, new Date(next).toISOString());
+    if (next > Date.parse(since)) storage.set(seenKey, new Date(next).toISOString());
   });
 }

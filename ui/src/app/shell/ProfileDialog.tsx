@@ -88,6 +88,7 @@ function OpenDialog({ session, canJoinEnterprise, onClose, onSaved, onEnterprise
     <OverlayFrame
       title="编辑个人资料"
       width="small"
+      radius={16}
       busy={busy === 'saving'}
       unsaved={name !== (displayName ?? '') || avatar !== (avatarUrl ?? '')}
       onClose={onClose}

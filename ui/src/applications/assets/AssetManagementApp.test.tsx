@@ -153,7 +153,7 @@ test('an asset and a unit are edited from the detail view, and the ledger is upd
   await button('编辑').last().click();
   await page.getByRole('textbox', { name: '资产价值' }).fill('-1');
   await button('保存').click();
-  await expect.element(page.getByRole('alert')).toHaveTextContent('资产价值必须是大于或等于 0 的数字');
+  await expect.element(page.getByText('资产价值必须是大于或等于 0 的数字')).toBeVisible();
   await page.getByRole('textbox', { name: '资产价值' }).fill('5999');
   await button('保存').click();
   await expect.element(page.getByRole('cell', { name: '¥5,999.00' })).toBeVisible();

@@ -61,7 +61,7 @@ export function AssetUnitEditDialog({ assetId, unit, onClose }: { assetId: strin
       stored={{ read: () => readUnit(assetId, unit.id).then(toUnitForm) }}
       fields={unitFields(unit.status === 'pending_return')}
       problemsOf={unitProblemsOf}
-      problemsAs="line"
+      problemsAs="field"
       onSubmit={save.run}
       onClose={onClose}
     />

@@ -134,6 +134,7 @@ test('the exported month holds all its entries, with amounts as numbers', async 
   const lines = utils.sheet_to_json<Record<string, unknown>>(read(await file.arrayBuffer()).Sheets[month]);
   expect(lines.map(line => line.金额)).toEqual(rows.map(({ amount }) => amount));
   expect(lines[0]).toMatchObject({ 摘要: '曲别针', 业务日期: '2025-01-02', 金额: 0.3 });
+  expect(lines[0]).not.toHaveProperty('未核销');
 });
 
 test('a monthly total in the millions is never broken inside the number', async () => {

@@ -1,5 +1,5 @@
 import type { AccountSubject, BookkeepingEntryBody, BookkeepingEntryDraft, BookkeepingEntryType, BookkeepingOptions } from '../../api';
-import { currentBeijingValue, jsonStorage, readNumber } from '../../kit';
+import { accountStorage, currentBeijingValue, readNumber } from '../../kit';
 
 export const BOOKKEEPING_ENTRY_TYPES = [
   { key: 'income', label: '收入', hint: '钱已经到账了', tone: 'income' },
@@ -33,9 +33,9 @@ const pickFields = [
 type QuickEntryLastPick = Pick<BookkeepingEntryBody, (typeof pickFields)[number]>;
 const lastPickKey = 'finance.quickEntry.lastPick';
 
-const loadLastPick = (): QuickEntryLastPick => jsonStorage.get<QuickEntryLastPick | null>(lastPickKey, null) ?? {};
+const loadLastPick = (): QuickEntryLastPick => accountStorage().get<QuickEntryLastPick | null>(lastPickKey, null) ?? {};
 export const saveLastPick = (body: QuickEntryLastPick) =>
-  jsonStorage.set(lastPickKey, Object.fromEntries(pickFields.map(field => [field, body[field]])));
+  accountStorage().set(lastPickKey, Object.fromEntries(pickFields.map(field => [field, body[field]])));
 
 export const newManualDraft = (entryType: BookkeepingEntryType, voucherUrls: string[] = []): BookkeepingEntryDraft => ({
   entryType,

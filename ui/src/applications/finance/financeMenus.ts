@@ -36,7 +36,7 @@ export const financeMenuGroups: { title: string; items: FinanceMenuItem[] }[] = 
       { key: 'advancepaymentout', label: '预付款', hint: '先付了钱，还没收到货', icon: AdvancePaymentIcon },
     ],
   },
-  { title: '应用配置', items: [{ key: 'settings', label: '基础设置', hint: '公司、账户、科目、往来企业与权限', icon: SettingsIcon }] },
+  { title: '档案', items: [{ key: 'settings', label: '基础设置', hint: '公司、账户、科目、往来企业与权限', icon: SettingsIcon }] },
 ];
 
 export type SettingsKey = (typeof financeSettingsKeys)[number];

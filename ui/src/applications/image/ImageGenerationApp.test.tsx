@@ -117,6 +117,7 @@ test('a modification that failed halfway resumes with the missing image', async 
   vi.spyOn(imageGenerationApi, 'createImageGenerationTask').mockImplementationOnce(send).mockRejectedValueOnce(noCredits());
   await button('开始修改').click();
   await shows('余额不够');
+  await shows('2 次生成');
   await button('开始修改').click();
   await shows('3 次生成');
   const { record } = await enterpriseApi.getRecord('record-image-4');

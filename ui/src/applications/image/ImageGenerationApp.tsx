@@ -39,7 +39,7 @@ export function ImageGenerationApp({ appName, isEnterpriseAdmin = false, request
 
   return (
     <CreationAppFrame title={appName || 'AI 生图'} tab={shownTab} onTab={chosen => setView({ tab: chosen })}>
-      {shownTab === 'compose' && <ImageCreationPanel onGenerated={openCreated} />}
+      {shownTab === 'compose' && <ImageCreationPanel onGenerated={openCreated} onFailed={refreshRecords} />}
       <Box hidden={shownTab !== 'records'} sx={{ height: '100%' }}>
         <ImageRecordsPage isEnterpriseAdmin={isEnterpriseAdmin} refreshToken={refreshToken} onOpenTask={openTask} />
       </Box>

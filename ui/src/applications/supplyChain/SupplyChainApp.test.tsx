@@ -6,7 +6,6 @@ import { failOnce, loseAnswer, mayBeSaved, sendAnyway } from '../../testing/netw
 import { page } from '../../testing/render';
 import { meanwhile, renderSignedIn, signInAs } from '../../testing/signedIn';
 import { SupplyChainApp } from './SupplyChainApp';
-import { storedTexts } from './storedTexts';
 
 const app = <SupplyChainApp appName="供应链" />;
 const button = (name: string) => page.getByRole('button', { name, exact: true });
@@ -16,8 +15,8 @@ const shows = (text: string | RegExp) => expect.element(page.getByText(text).fir
 const row = (name: string | RegExp) => page.getByRole('row', { name });
 
 function openModule(key: string, as?: string) {
-  storedTexts.set('onboarding:v1:seen', '1');
-  storedTexts.set('view', key);
+  localStorage.setItem('qiwu:supply-chain:onboarding:v1:seen', '1');
+  localStorage.setItem('qiwu:supply-chain:view', key);
   return renderSignedIn(app, { as });
 }
 
@@ -30,9 +29,8 @@ test('a new team follows the guide to its first stock, which a lost response doe
   await renderSignedIn(app, { as: 'newcomer' });
   async function step(action: string, work: () => Promise<unknown>) {
     await button(action).click();
-    await button('收起操作指引').click();
+    // The advice stays open: it must cover nothing that the step needs.
     await work();
-    await button('展开操作指引').click();
     await button('我已完成，检查结果').click();
   }
   async function create(name: string, fill: () => Promise<void>) {
@@ -66,7 +64,7 @@ test('a new team follows the guide to its first stock, which a lost response doe
     }),
   );
   await step('去记入库', async () => {
-    await pick('仓库', '一号仓');
+    await expect.element(select('仓库')).toHaveValue('一号仓');
     await select('商品').fill('矿泉水 550ml');
     await expect.element(field('单位')).toHaveValue('件');
     await field('数量').fill('0.3');
@@ -76,6 +74,7 @@ test('a new team follows the guide to its first stock, which a lost response doe
     await button('确认并提交').click();
     await sendAnyway();
     await shows(/^入库成功：RK\d+。/);
+    expect((await supplyChainApi.listSupplyChainRecords('warehouses')).total).toBe(1);
   });
   await step('去看库存与效期', () => expect.element(row(/QQYYS-KQS-550ML 清泉 0.3 /)).toBeVisible());
   await shows('库存闭环已完成');

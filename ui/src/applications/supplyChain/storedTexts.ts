@@ -1,19 +1,14 @@
+import { accountStorage } from '../../kit';
+
 type Name = 'view' | 'onboarding:v1:seen' | 'onboarding:v1:inventory-viewed';
 
-/** What the application remembers in page storage, as plain texts. It works without that storage too. */
+const keyOf = (name: Name) => `qiwu:supply-chain:${name}`;
+
+/** What the application remembers for the signed-in user, as plain texts. It works without page storage too. */
 export const storedTexts = {
   get(name: Name): string | undefined {
-    try {
-      return localStorage.getItem(`qiwu:supply-chain:${name}`) ?? undefined;
-    } catch {
-      return undefined;
-    }
+    const text = accountStorage().get<unknown>(keyOf(name), undefined);
+    return text === undefined ? undefined : String(text);
   },
-  set(name: Name, text: string): void {
-    try {
-      localStorage.setItem(`qiwu:supply-chain:${name}`, text);
-    } catch {
-      // the choice then lasts for this visit only
-    }
-  },
+  set: (name: Name, text: string) => void accountStorage().set(keyOf(name), text),
 };

@@ -27,7 +27,7 @@ export function VideoGenerationApp({ appName, isEnterpriseAdmin = false, request
   const creation = useVideoCreation();
   const lists = useVideoLists(isEnterpriseAdmin ? 'enterprise' : 'mine', creation.takeCatalogue);
   const drafts = useCreationDraft();
-  const submit = useCreationSubmit(creation, { onTask: setView, onDraft: drafts.begin });
+  const submit = useCreationSubmit(creation, { onTask: setView, onDraft: drafts.begin, onFailed: lists.refreshTasks });
 
   useEffect(() => {
     if (!requestedTaskId) return;
@@ -89,7 +89,7 @@ export function VideoGenerationApp({ appName, isEnterpriseAdmin = false, request
         </DetailPage>
       )}
       <MediaPreviewDialog media={preview} onClose={() => setPreview(undefined)} />
-      <DraftDialogs drafts={drafts} onCreated={setView} />
+      <DraftDialogs drafts={drafts} onCreated={setView} onScriptClosed={lists.refreshTasks} />
     </CreationAppFrame>
   );
 }

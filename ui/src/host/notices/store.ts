@@ -11,6 +11,8 @@ export interface DesktopNotice {
   /** Milliseconds since the epoch. */
   at: number;
   read: boolean;
+  /** It reports a failure. */
+  failed?: boolean;
   /** Where a click leads. */
   target?: NoticeTarget;
 }
@@ -91,8 +93,8 @@ export function createNoticeStore({ bridge, onUpdate }: Options) {
     }
     if (input.id && cleared.has(input.id)) return;
     const at = input.at ?? Date.now();
-    const { id = randomId(at), title, body = '', read = false } = input;
-    put([{ id, title, body, type, at, read, ...(target && { target }) }, ...list]);
+    const { id = randomId(at), title, body = '', read = false, failed } = input;
+    put([{ id, title, body, type, at, read, ...(failed && { failed }), ...(target && { target }) }, ...list]);
     if (system) bridge?.systemNotify({ title, body: input.body, target: target && { ...target } }).catch(() => {});
   }
 

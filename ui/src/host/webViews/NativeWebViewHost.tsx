@@ -16,11 +16,13 @@ interface NativeWebViewHostProps {
   deferAttachUntilLoaded?: boolean;
   /** Returns the address to load, often with a single-use ticket. Keep the function's identity stable across renders. */
   resolveTarget(): Promise<NavTarget>;
+  /** Returns the version that the application has now. A view that was opened with another one is not reused. Stable like `resolveTarget`. */
+  readVersion?(): Promise<string | undefined>;
 }
 
 /** The placeholder for an external page that the main process keeps alive. Unmounting only hides the page. */
 export function NativeWebViewHost(props: NativeWebViewHostProps) {
-  const { viewId, name, sourceUrl, borderRadius = 0, deferAttachUntilLoaded = false, resolveTarget } = props;
+  const { viewId, name, sourceUrl, borderRadius = 0, deferAttachUntilLoaded = false, resolveTarget, readVersion } = props;
   const owner = `nav:${viewId}`;
   const [loading, setLoading] = useState(true);
   const [error, setError] = useState('');
@@ -32,14 +34,16 @@ export function NativeWebViewHost(props: NativeWebViewHostProps) {
     const release = () => void browser.setViewOwner(null, owner).catch(() => {}); // releases only this owner's view
 
     async function open() {
-      const restored = await browser.restoreNavView(viewId, sourceUrl);
+      const version = await readVersion?.().catch(() => undefined); // the view is then reused
+      if (gone) return;
+      const restored = await browser.restoreNavView(viewId, sourceUrl, version);
       let answer: { ok: boolean } = restored;
       if (!restored?.ok) {
         if (gone) return;
         const { url, hideSiteNav, hideRules, ssoFallback } = await resolveTarget();
         if (gone) return;
         warnOfSsoFallback(ssoFallback);
-        const options = { url, sourceUrl, borderRadius, deferAttach: deferAttachUntilLoaded, hideSiteNav, hideRules };
+        const options = { url, sourceUrl, version, borderRadius, deferAttach: deferAttachUntilLoaded, hideSiteNav, hideRules };
         answer = await browser.openNavView(viewId, options);
       }
       if (gone) return release();
@@ -56,7 +60,7 @@ export function NativeWebViewHost(props: NativeWebViewHostProps) {
       gone = true;
       release();
     };
-  }, [viewId, owner, sourceUrl, borderRadius, deferAttachUntilLoaded, resolveTarget]);
+  }, [viewId, owner, sourceUrl, borderRadius, deferAttachUntilLoaded, resolveTarget, readVersion]);
 
   return (
     <NativeArea owner={owner}>

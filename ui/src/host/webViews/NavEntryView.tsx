@@ -20,6 +20,7 @@ interface FramedWebViewProps {
   sourceUrl: string;
   frameRadius?: number;
   resolveTarget(): Promise<NavTarget>;
+  readVersion?(): Promise<string | undefined>;
 }
 
 /** A native page inside a rounded frame of one pixel. */

@@ -26,8 +26,8 @@ const host = (resolveTarget: () => Promise<typeof target>, props = {}) => (
 test('a page that is still open is reused; leaving only hides it', async () => {
   desktop.answer({ browser: { restoreNavView: ok, setViewOwner: ok, setBounds: ok } });
   const resolveTarget = vi.fn(async () => target);
-  const { unmount } = render(host(resolveTarget));
-  await eventually(() => expect(browserCalls()).toEqual([['restoreNavView', 'shop', 'https://shop.example']]));
+  const { unmount } = render(host(resolveTarget, { readVersion: async () => 'v7' }));
+  await eventually(() => expect(browserCalls()).toEqual([['restoreNavView', 'shop', 'https://shop.example', 'v7']]));
   const area = document.querySelector('[data-native-web-view-host]')!.getBoundingClientRect();
   await eventually(() =>
     expect(desktop.callsOf('browser.setBounds').at(-1)).toEqual([{ x: area.x, y: area.y, width: area.width, height: area.height }]),

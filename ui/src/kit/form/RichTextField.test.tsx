@@ -36,6 +36,25 @@ test.each([
   await eventually(() => expect(html).toBe(`<p>王小明，您好：</p><p>${last}</p>`));
 });
 
+test('after the link dialog is cancelled, typing goes on where it was', async () => {
+  render(<Editor start="<p>王小明，您好：</p><p>视觉设计师</p>" />);
+  await goTo('视觉设计师', '{End}');
+  await page.getByRole('button', { name: '插入链接' }).click();
+  await page.getByRole('button', { name: '取消' }).click();
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
+  await eventually(() => expect(document.activeElement?.role).toBe('textbox'));
+  await userEvent.keyboard('！');
+  await eventually(() => expect(html).toBe('<p>王小明，您好：</p><p>视觉设计师！</p>'));
+});
+
+test('a paragraph that becomes a list item keeps the caret', async () => {
+  render(<Editor start="<p>薪资</p><p>祝好</p>" />);
+  await goTo('薪资', '{End}');
+  await page.getByRole('button', { name: '无序列表' }).click();
+  await userEvent.keyboard('：面议');
+  await eventually(() => expect(html).toContain('<li>薪资：面议</li>'));
+});
+
 test('the paragraph format follows the caret, so two paragraphs in a row become headings', async () => {
   render(<Editor start="<p>岗位</p><p>薪资</p><p>祝好</p>" />);
   await goTo('岗位', '{End}');

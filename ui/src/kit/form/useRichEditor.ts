@@ -20,7 +20,7 @@ export function useRichEditor(value: string, onChange: (html: string) => void, d
     if (!editor.current || value === shown.current) return;
     editor.current.innerHTML = cleanHtml(value ?? '');
     // An empty paragraph can hold the caret only with a line break in it.
-    for (const paragraph of editor.current.querySelectorAll('p:empty')) paragraph.append(document.createElement('br'));
+    editor.current.querySelector(':scope > p:only-child:empty')?.append(document.createElement('br'));
     selection.current = undefined;
     shown.current = value;
     setEmpty(!editor.current.textContent?.trim());
@@ -46,32 +46,38 @@ export function useRichEditor(value: string, onChange: (html: string) => void, d
   function restore(): Range {
     const range = selection.current ?? endOf(editor.current!);
     editor.current!.focus();
-    const current = getSelection();
-    current?.removeAllRanges();
-    current?.addRange(range);
+    select(range);
     return range;
+  }
+
+  /** A dialog that closes returns the focus, but the browser puts the caret at the start. After a click it moves on to that place. */
+  function onFocus() {
+    if (selection.current) select(selection.current);
+    remember();
   }
 
   function run(command: string, argument?: string) {
     if (disabled) return;
     restore();
+    const column = caretColumn();
     document.execCommand(command, false, argument);
+    // The browser moves the caret to the start of a paragraph that becomes a list item.
+    if (command.endsWith('List'))
+      for (let left = column - caretColumn(); left > 0; left--) getSelection()!.modify('move', 'forward', 'character');
     remember();
     report();
   }
 
   async function link() {
-    const place = selection.current;
     let address: string | undefined;
     const typed = await askText({ title: '插入链接', message: '', label: '请输入链接地址', confirmText: '插入' }, async text => {
       address = toLinkAddress(text);
       if (!address) throw new Error('请输入网页或邮箱地址');
     });
     if (!typed || !address) return;
-    // Wait until the dialog has closed and returned the focus, which moves the caret to the start.
+    // Wait until the dialog has closed and returned the focus.
     const target = address;
     setTimeout(() => {
-      selection.current = place;
       if (restore().collapsed) run('insertHTML', `<a href="${target.replaceAll('"', '%22')}">${escapeHtml(typed)}</a>`);
       else run('createLink', target);
     });
@@ -89,8 +95,25 @@ export function useRichEditor(value: string, onChange: (html: string) => void, d
     report();
   }
 
-  const editorProps = { ref: editor, onInput, onPaste: paste, onMouseUp: remember, onKeyUp: remember, onFocus: remember };
+  const editorProps = { ref: editor, onInput, onPaste: paste, onMouseUp: remember, onKeyUp: remember, onFocus };
   return { editorProps, empty, block, run, link };
+}
+
+function select(range: Range) {
+  const current = getSelection();
+  current?.removeAllRanges();
+  current?.addRange(range);
+}
+
+/** The number of characters between the start of the paragraph and the caret; 0 if text is selected. */
+function caretColumn(): number {
+  const current = getSelection();
+  if (!current?.rangeCount || !current.isCollapsed) return 0;
+  const caret = current.getRangeAt(0).cloneRange();
+  current.modify('extend', 'backward', 'paragraphboundary');
+  const column = [...current.toString()].length;
+  select(caret);
+  return column;
 }
 
 /** The caret position behind the last character, inside the last paragraph. */

@@ -1,5 +1,5 @@
 import Box from '@mui/material/Box';
-import { type ComponentType, createContext, type ReactNode, useContext, useId, useRef, useState } from 'react';
+import { type ComponentType, createContext, type ReactNode, useContext, useEffect, useId, useRef, useState } from 'react';
 import { useRecord } from '../data';
 import {
   AppContextActions,
@@ -158,6 +158,10 @@ function WorkspaceShell({
   const groups = [...new Set(modules.map(module => module.group))];
   const navigation = useRef<HTMLElement>(null);
   const hides = useHiddenEnds(navigation);
+  // The module that is shown first may be the last one of a long list.
+  useEffect(() => {
+    if (shown.key) navigation.current?.querySelector('[aria-current]')?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+  }, [shown.key]);
   function leaveFor(key: string) {
     const place = placeOf(shown.key);
     const keepsPage = key === shown.key ? !children : canStayOpen(place);
@@ -274,6 +278,7 @@ export function AppHeader({ name, subtitle, actions }: { name: string; subtitle:
 }
 
 const narrowRow = {
-  '& > button': { width: { xs: 'auto', md: '100%' }, flexShrink: 0 },
+  // The margin keeps a button that is scrolled into view clear of what stays at the end of the list.
+  '& > button': { width: { xs: 'auto', md: '100%' }, flexShrink: 0, scrollMarginBottom: 88 },
   '& > div:not([data-under])': { display: { xs: 'none', md: 'flex' } },
 };

@@ -4,7 +4,7 @@ import type { EnterpriseSession } from '../../api';
 import { OwnerContext } from '../data/names';
 import { type Unfinished, UnfinishedContext } from '../data/unfinished';
 import { createLocks, LocksContext } from '../data/useLock';
-import { DesktopThemeProvider, GlobalToastHost } from '../layout';
+import { DesktopThemeProvider, GlobalToastHost, openAccountStorage } from '../layout';
 import { KitOverlays } from '../overlay/KitOverlays';
 import { isPersonalSession } from './session';
 import { WorkspaceWordingProvider } from './WorkspaceWording';
@@ -14,11 +14,13 @@ export function KitProviders({ session, children }: { session?: EnterpriseSessio
   const [client] = useState(newQueryClient);
   const [locks] = useState(createLocks);
   const [unfinished] = useState((): Unfinished => new Map());
+  const owner = session ? `${session.user.id} ${session.enterpriseId}` : '';
+  if (owner) openAccountStorage(owner); // the children read it while they are first rendered
   return (
     <DesktopThemeProvider>
       <GlobalToastHost />
       <QueryClientProvider client={client}>
-        <OwnerContext value={session ? `${session.user.id} ${session.enterpriseId}` : ''}>
+        <OwnerContext value={owner}>
           <LocksContext value={locks}>
             <UnfinishedContext value={unfinished}>
               <WorkspaceWordingProvider personal={session !== undefined && isPersonalSession(session)}>

@@ -1,3 +1,4 @@
+export { accountStorage, openAccountStorage } from './accountStorage';
 export * from './activateOnEnterOrSpace';
 export * from './ConfirmDialog';
 export { CoverButton } from './CoverButton';
@@ -18,7 +19,7 @@ export { desktopBridge, isDesktop } from './desktopBridge';
 export * from './EmptyState';
 export { useFreeCorner } from './freeCorner';
 export * from './GlobalToastHost';
-export * from './jsonStorage';
+export { jsonStorage } from './jsonStorage';
 export * from './ModulePage';
 export * from './NavItem';
 export * from './NoticeAlert';

@@ -1,4 +1,17 @@
-/** JSON values in page storage. Never throws: an unreadable value yields the fallback, and a failed write is ignored. */
+/** Returns false if the storage is full or missing. */
+export function storeJson(key: string, value: unknown): boolean {
+  try {
+    localStorage.setItem(key, JSON.stringify(value));
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/**
+ * JSON values in page storage, shared by all users of the computer; `accountStorage` has those of one. Never throws: an unreadable value yields
+ * the fallback, and a failed write is ignored, since the page works without it.
+ */
 export const jsonStorage = {
   get<Value>(key: string, fallback: Value): Value {
     try {
@@ -9,11 +22,7 @@ export const jsonStorage = {
     }
   },
   set(key: string, value: unknown): void {
-    try {
-      localStorage.setItem(key, JSON.stringify(value));
-    } catch {
-      // page storage is a convenience: the page works without it
-    }
+    storeJson(key, value);
   },
   remove(key: string): void {
     try {

@@ -41,6 +41,8 @@ test('saving can be neither repeated nor dismissed, and a failure keeps what was
   await until(() => document.activeElement === name.element());
   expect(onSubmit.mock.calls).toEqual([[{ name: '云溪', count: 1, note: '' }]]);
 
+  await userEvent.keyboard('二');
+  await expect.element(page.getByRole('alert')).not.toBeInTheDocument();
   onSubmit.mockResolvedValue(saved);
   await userEvent.keyboard('{Enter}');
   await until(() => onClose.mock.calls.length);

@@ -85,6 +85,12 @@ export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
   const latestValues = useStoredForm(form, stored && { ...textsOfFields(fields), ...stored });
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState('');
+  // The failure of a save no longer holds for values that were changed since.
+  const [failedValues, setFailedValues] = useState(form.values);
+  if (failedValues !== form.values) {
+    setFailedValues(form.values);
+    setError('');
+  }
   const [shownProblem, setShownProblem] = useState('');
   const sending = useRef(false);
   const element = useRef<HTMLFormElement>(null);

@@ -55,6 +55,7 @@ export function OverlayFrame({
   height,
   fullScreenBelow = 'sm',
   flush = false,
+  radius,
   sheet = false,
   children,
   ...markers
@@ -65,6 +66,8 @@ export function OverlayFrame({
   /** A dialog of fixed height, never taller than the window. */
   height?: number;
   fullScreenBelow?: 'sm' | 'md';
+  /** Of a dialog's corners, in pixels, if not the usual one. */
+  radius?: number;
   /** On narrow windows, shows a bottom sheet instead of filling the window. */
   sheet?: boolean;
   /** The content lays itself out and scrolls by itself. */
@@ -151,7 +154,14 @@ export function OverlayFrame({
         {content}
       </Drawer>
     );
-  const wide = { width: pixels, height, maxWidth: 'calc(100vw - 32px)', maxHeight: 'calc(100vh - 48px)', m: 2 };
+  const wide = {
+    width: pixels,
+    height,
+    maxWidth: 'calc(100vw - 32px)',
+    maxHeight: 'calc(100vh - 48px)',
+    m: 2,
+    ...(radius && { borderRadius: `${radius}px` }),
+  };
   const fromBelow = {
     alignSelf: 'flex-end',
     width: '100%',

@@ -1,5 +1,5 @@
 import Box from '@mui/material/Box';
-import { type Theme, ThemeProvider } from '@mui/material/styles';
+import { type Theme, ThemeProvider, useTheme } from '@mui/material/styles';
 import { type ReactNode, useCallback, useState } from 'react';
 
 /** For parts that stay mounted while hidden: the dialogs, drawers and menus that they open are hidden and shown with them. */
@@ -21,4 +21,10 @@ export function OverlayHome({ children }: { children: ReactNode }) {
       {home && <ThemeProvider theme={withHome}>{children}</ThemeProvider>}
     </Box>
   );
+}
+
+/** The element that the dialogs of this part are drawn in; undefined for the page itself. For pieces that float above them. */
+export function useOverlayHome(): HTMLElement | undefined {
+  const home = useTheme().components?.MuiModal?.defaultProps?.container;
+  return home instanceof HTMLElement ? home : undefined;
 }

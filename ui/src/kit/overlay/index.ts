@@ -3,7 +3,7 @@ export { type Command, CommandButton, runCommand } from './commands';
 export { DialogButtons } from './DialogButtons';
 export { FormDialog, type FormDialogProps, stayOpen } from './FormDialog';
 export { OverlayFrame, type OverlayProps } from './OverlayFrame';
-export { OverlayHome } from './OverlayHome';
+export { OverlayHome, useOverlayHome } from './OverlayHome';
 export { askText, askWith, confirm, type Question } from './questions';
 export { SideDrawer } from './SideDrawer';
 export { overStored, type StoredRecord, textsOfFields } from './storedRecord';

@@ -47,7 +47,7 @@ export function HostedPanel({ application, link }: HostedPanelProps) {
 
 /** Code and marketplace applications are entered through a session that the server issues for each opening. */
 function SessionView({ application, link: latestLink, frameRadius }: HostedPanelProps & { frameRadius: number }) {
-  const { id, source, name, entryPage } = application;
+  const { id, source, name, entryPage, displayVersion } = application;
   // A link to another application must not start this one again.
   const [link, setLink] = useState(latestLink);
   if (latestLink.requestedAppKey === application.appKey && latestLink.taskRequestVersion !== link.taskRequestVersion) setLink(latestLink);
@@ -59,6 +59,12 @@ function SessionView({ application, link: latestLink, frameRadius }: HostedPanel
     return { url: url || entryPage, hideSiteNav: false, hideRules: [], ssoFallback };
   }, [id, source, entryPage, requestedUrl, linkVersion]);
 
+  const readVersion = useCallback(async () => {
+    if (source === 'saas') return displayVersion;
+    const { releases } = await enterpriseApi.listCodeReleases();
+    return releases.find(({ projectId, status }) => projectId === id && status === 'active')?.id;
+  }, [id, source, displayVersion]);
+
   if (!isDesktop)
     return entryPage ? <ApplicationFrame application={application} resolveTarget={resolveHostedTarget} /> : <InvalidAddress />;
   return (
@@ -68,6 +74,7 @@ function SessionView({ application, link: latestLink, frameRadius }: HostedPanel
       sourceUrl={requestedUrl ?? entryPage}
       frameRadius={frameRadius}
       resolveTarget={resolveHostedTarget}
+      readVersion={readVersion}
     />
   );
 }

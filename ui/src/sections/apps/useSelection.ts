@@ -1,7 +1,8 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import type { AiApplication } from '../../../../common/api/apps';
 import { isDesktop, moveKey } from '../../kit';
-import { isAccessible } from './applicationList';
+import { closeHostedView } from '../../shared/applications/hostedViews';
+import { isAccessible, isHosted } from './applicationList';
 import { type DeepLink, wantedKey } from './deepLink';
 
 /** With fewer applications than this there is no home view; from `minApplicationsForTabs` on they open in tabs. */
@@ -71,6 +72,8 @@ export function useSelection(visible: AiApplication[], link: DeepLink, hideBread
     select,
     closeTab(key: string) {
       setTabKeys(tabKeys.filter(other => other !== key));
+      const closed = find(key);
+      if (closed && isHosted(closed)) void closeHostedView(closed);
       if (selected?.appKey === key) select(tabs[tabs.indexOf(selected) - 1]?.appKey ?? '');
     },
     moveTab: (from: string, to: string) => setTabKeys(moveKey(tabKeys, from, to, 'there')),

@@ -72,7 +72,7 @@ function Workspace({ browser, owner, section, shown }: SectionProps & { browser:
   }
 
   const teaching = useTeaching(browser, { url, title }, showsBrowser && url !== undefined);
-  const { controller, renderRunCard, dialog, expectTrial } = useRuns(browser, {
+  const { controller, renderRunCard, dialog, expectTrial } = useRuns(browser, owner, {
     shown,
     say,
     onRunStarted: teaching.close,

@@ -86,6 +86,30 @@ test('a skill that brings a script starts after the user has read and confirmed 
   expect(confirmAccess).toHaveBeenCalledTimes(1);
 });
 
+test('the run of a page that was reloaded is reported once, without the values of its rows', async () => {
+  const session = await signInAs();
+  const startedAt = new Date().toISOString();
+  const owner = `${session.user.id}:${session.enterpriseId}`;
+  localStorage.setItem('qiwu-unreported-runs', JSON.stringify([{ owner, skillId: review.id, startedAt }]));
+  const batch = { total: 1, succeeded: 0, failed: 1, items: [{ index: 1, ok: false, label: '甲', values: { limit: '秘密' } }] };
+  const record = {
+    localRunId: 'r',
+    skillId: review.id,
+    status: 'stopped',
+    startedAt,
+    error: '应用退出了',
+    summary: { outcome: {} },
+    batch,
+  };
+  scriptSkillRuns({ localRunHistory: () => [record] as never });
+  await openWorkspace();
+  const reported = async () => (await automationApi.listBrowserSkillRuns({})).runs.filter(run => run.startedAt === startedAt);
+  await eventually(async () => expect(await reported()).toHaveLength(1));
+  desktop.push(browserBridge.onSkillProgress, { stage: 'done' });
+  await eventually(() => expect(localStorage.getItem('qiwu-unreported-runs')).toBe('[]'));
+  expect([(await reported()).length, JSON.stringify(await reported())]).toEqual([1, expect.not.stringContaining('秘密')]);
+});
+
 test("the server's prompts open their dialogs; a failed run goes to the assistant, which saves a new version", async () => {
   const { runs } = scriptSkillRuns();
   const { open } = await openWorkspace({ at: { section: 'browser', prompt: { kind: 'teach', reason: '', intentHint: '导出订单' } } });

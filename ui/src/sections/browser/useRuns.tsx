@@ -2,17 +2,19 @@ import { useCallback, useEffect, useRef, useState, useSyncExternalStore } from '
 import { endStatusOf } from '../../../../common/skill/verdict';
 import { automationApi, type BrowserRunCard } from '../../api/browser';
 import { assistantApi } from '../../api/chat';
-import { errorMessageOf, jsonStorage, toast, useFrozenView, useLatest } from '../../kit';
+import { accountStorage, errorMessageOf, toast, useFrozenView, useLatest } from '../../kit';
 import { openEditorWindow } from './automation/useSkillActions';
 import { analysisMessage, type ChatMessage, editMessage } from './chatMessages';
 import type { BrowserControls } from './controls';
 import { undefinedValuesIn } from './editor/valueUses';
 import { confirmAccess } from './run/confirmAccess';
 import { createLiveCards, type LiveCards } from './run/liveCards';
+import { isTerminal } from './run/progress';
 import { RunCard } from './run/RunCard';
 import { RunResultPanel, type RunResultValue } from './run/RunResultPanel';
 import { RunSkillDialog } from './run/RunSkillDialog';
 import { createRunController, type PendingRun, type RunController } from './run/runController';
+import { createUnreportedRuns } from './run/unreportedRuns';
 
 export const chatSessionKey = 'qiwu-browser-chat-session';
 
@@ -26,8 +28,9 @@ interface RunsHost {
 }
 
 /** The workspace's runs, with the dialog before a run and the result panel after it. */
-export function useRuns(browser: BrowserControls, host: RunsHost) {
+export function useRuns(browser: BrowserControls, owner: string, host: RunsHost) {
   const latest = useLatest(host);
+  const [unreported] = useState(() => createUnreportedRuns(owner, browser, automationApi.reportBrowserSkillRun));
   const [pending, setPending] = useState<PendingRun>();
   const [ended, setEnded] = useState<RunResultValue & { actionError?: string }>();
   const justRecordedId = useRef<string>(undefined);
@@ -37,9 +40,10 @@ export function useRuns(browser: BrowserControls, host: RunsHost) {
       browser,
       api: automationApi,
       updateBrowserRunCard: (...args) => assistantApi.updateBrowserRunCard(...args),
-      chatSessionId: () => jsonStorage.get(chatSessionKey, ''),
+      chatSessionId: () => accountStorage().get(chatSessionKey, ''),
       askForValues: setPending,
       confirmAccess,
+      noteRun: unreported.begin,
       showCard: cards.set,
       onRunStarted: () => latest.current.onRunStarted(),
       onRunCardChanged: () => latest.current.onRunCardChanged(),
@@ -54,6 +58,11 @@ export function useRuns(browser: BrowserControls, host: RunsHost) {
     }),
   );
   useEffect(() => browser.onSkillProgress(controller.follow), [browser, controller]);
+  useEffect(() => {
+    void unreported.reportLeft();
+    // A run that was going on when the page was reloaded.
+    return browser.onSkillProgress(event => void (isTerminal(event) && unreported.reportLeft()));
+  }, [browser, unreported]);
   const renderRunCard = useCallback(
     (messageId: string, stored: BrowserRunCard) => <LiveRunCard {...{ messageId, stored, cards, controller }} />,
     [cards, controller],

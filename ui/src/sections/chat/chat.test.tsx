@@ -159,7 +159,7 @@ test('the browser’s panel forgets a session that is gone, keeps its own sessio
   await button('会话列表').click();
   const { sessions } = await assistantApi.listSessions({ scene: 'browser' });
   expect([localStorage.getItem('remembered'), document.querySelectorAll('[data-chat-session-row]').length]).toEqual([
-    `"${sessions[0].id}"`,
+    expect.stringContaining(`"${sessions[0].id}"`),
     1,
   ]);
 });

@@ -3,7 +3,7 @@ import * as client from '../../api/chat';
 import { qiwu } from '../../host/desktop';
 import { addDesktopNotice } from '../../host/notices/store';
 import { useAppRoot } from '../../host/root';
-import { jsonStorage, sentenceOf, toast, useLatest } from '../../kit';
+import { accountStorage, jsonStorage, sentenceOf, toast, useLatest } from '../../kit';
 import { isAppWindowFocused } from './isAppWindowFocused';
 import { type Chat, type ChatState, type ChatSurroundings, createChat } from './store/chatState';
 import { createDrafts, type Draft } from './store/drafts';
@@ -29,6 +29,7 @@ export function useChat(host: ChatHost): Chat {
   const latest = useLatest(host);
   const [chat] = useState(() => {
     const { scene, sessionStorageKey: key } = host;
+    const storage = accountStorage();
     const draftsKey = ['qiwu-chat-drafts', session.user.id, session.enterpriseId, scene ?? 'assistant'].join(':');
     return createChat({
       client,
@@ -37,9 +38,9 @@ export function useChat(host: ChatHost): Chat {
       sentenceOf,
       scene,
       drafts: createDrafts(jsonStorage.get<Record<string, Draft>>(draftsKey, {}) ?? {}, drafts => jsonStorage.set(draftsKey, drafts)),
-      cache: conversationCache(session.enterpriseId, scene ?? 'assistant'),
+      cache: conversationCache(`${session.enterpriseId}:${session.user.id}`, scene ?? 'assistant'),
       remembered: key
-        ? { get: () => String(jsonStorage.get(key, '')), set: id => (id ? jsonStorage.set(key, id) : jsonStorage.remove(key)) }
+        ? { get: () => String(storage.get(key, '')), set: id => void (id ? storage.set(key, id) : storage.remove(key)) }
         : undefined,
       getPageContext: () => ({ scene, ...latest.current.getPageContext?.() }),
       isShown: () => latest.current.shown !== false,

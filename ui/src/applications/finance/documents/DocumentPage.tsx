@@ -37,7 +37,7 @@ export function DocumentPage<Document extends AnyDocument>({ kind }: { kind: Doc
         label: '删除',
         hidden: Number(document.settledAmount) > 0,
         danger: true,
-        ask: '确认删除?',
+        ask: { title: '确认', message: '确认删除?' },
         onClick: () => deletion.run(document.id),
       },
     ];

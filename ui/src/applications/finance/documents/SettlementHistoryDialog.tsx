@@ -13,7 +13,7 @@ const columns: Column<SettlementRow>[] = [
   { title: '备注', cell: row => row.remark || '--' },
 ];
 
-const question = { message: '确认冲销该笔核销？将回滚单据已核销金额并删除对应资金流水' };
+const question = { title: '确认', message: '确认冲销该笔核销？将回滚单据已核销金额并删除对应资金流水' };
 
 /** The settlements of one document, each of which can be reversed. */
 export function SettlementHistoryDialog({ source, onClose }: { source: SettlementSource; onClose(): void }) {

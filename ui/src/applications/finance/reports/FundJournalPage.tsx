@@ -74,7 +74,7 @@ export function FundJournalPage({ query }: { query?: URLSearchParams }) {
         ledger={ledger}
         rowKey={ledgerRowKey}
         columns={columnsOf(options, showVouchers)}
-        commands={row => [{ label: '删除', danger: true, ask: '确认删除?', onClick: () => deletion.run(row) }]}
+        commands={row => [{ label: '删除', danger: true, ask: { title: '确认', message: '确认删除?' }, onClick: () => deletion.run(row) }]}
         empty={empty}
       />
       {vouchers && <VoucherViewerDialog urls={vouchers} onClose={() => showVouchers(undefined)} />}

@@ -17,7 +17,13 @@ async function loadTemplatesAndOptions() {
   return { templates, options: await imageGenerationApi.loadGenerationOptions(modelIdsOf(templates)) };
 }
 
-export function ImageCreationPanel({ onGenerated }: { onGenerated(taskId: string): void }) {
+interface Props {
+  onGenerated(taskId: string): void;
+  /** The pictures may be in the making although the request failed. */
+  onFailed(): void;
+}
+
+export function ImageCreationPanel({ onGenerated, onFailed }: Props) {
   const loaded = useRecord('image-templates', 'available', loadTemplatesAndOptions, { failureText: '加载失败' });
   const { templates = [], options } = loaded.value ?? {};
   const [templateId, setTemplateId] = useState('');
@@ -55,8 +61,9 @@ export function ImageCreationPanel({ onGenerated }: { onGenerated(taskId: string
       includeMemberProfile: support.recordIds.length > 0,
       memberProfileRecordIds: support.recordIds,
     });
-    if (outcome.ok) onGenerated(outcome.value.task.id);
-    else toast.error(isCreditShortageError(outcome.cause) ? '算力不足，请充值' : outcome.error);
+    if (outcome.ok) return onGenerated(outcome.value.task.id);
+    toast.error(isCreditShortageError(outcome.cause) ? '算力不足，请充值' : outcome.error);
+    onFailed();
   }
 
   if (loaded.loading) return <LoadingBlock height="calc(100vh - 250px)" />;

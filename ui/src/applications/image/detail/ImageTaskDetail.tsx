@@ -31,7 +31,7 @@ interface ImageTaskDetailProps {
 }
 
 export function ImageTaskDetail({ taskId, onCreated, onProgress }: ImageTaskDetailProps) {
-  const { task, history, loading } = useImageTask(taskId);
+  const { task, history, loading, reload } = useImageTask(taskId);
   useActiveTasks(history, onProgress);
   const [preview, setPreview] = useState<PreviewMedia>();
   const [savedUrls, setSavedUrls] = useState<string[]>();
@@ -85,7 +85,7 @@ export function ImageTaskDetail({ taskId, onCreated, onProgress }: ImageTaskDeta
       </TaskDetailLayout>
       <MediaPreviewDialog media={preview} onClose={() => setPreview(undefined)} />
       {savedUrls && <AddToLibraryDialog imageUrls={savedUrls} onClose={() => setSavedUrls(undefined)} />}
-      {modified && <ImageModifyDialog {...modified} onCreated={onCreated} onClose={() => setModified(undefined)} />}
+      {modified && <ImageModifyDialog {...modified} onCreated={onCreated} onFailed={reload} onClose={() => setModified(undefined)} />}
       {batch && (
         <MediaPickDialog
           {...batchActions[batch]}

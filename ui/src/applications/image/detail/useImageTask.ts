@@ -23,6 +23,6 @@ export function useImageTask(taskId: string) {
     return record?.tasks?.length ? record.tasks.map(entry => (entry.id === loaded.id ? loaded : entry)) : [loaded];
   }
 
-  const { tasks, loading } = useTaskPolling(load, { resetKey: taskId, everyMs: 2500, isActive, failureText: '加载失败' });
-  return { task, history: tasks.length > 0 || !task ? oldestFirst(tasks) : [task], loading };
+  const { tasks, loading, reload } = useTaskPolling(load, { resetKey: taskId, everyMs: 2500, isActive, failureText: '加载失败' });
+  return { task, history: tasks.length > 0 || !task ? oldestFirst(tasks) : [task], loading, reload };
 }

@@ -16,6 +16,8 @@ interface ImageModifyDialogProps {
   onClose(): void;
   /** Receives the first task that was created. */
   onCreated(taskId: string): void;
+  /** Some of the tasks may have been created. */
+  onFailed(): void;
 }
 
 const maxAdded = 9;
@@ -25,7 +27,7 @@ async function loadCatalogue(templateId: string): Promise<ImageCatalogue> {
   return { template, options: await imageGenerationApi.loadGenerationOptions(modelIdsOf(template ? [template] : [])) };
 }
 
-export function ImageModifyDialog({ task, images, onClose, onCreated }: ImageModifyDialogProps) {
+export function ImageModifyDialog({ task, images, onClose, onCreated, onFailed }: ImageModifyDialogProps) {
   const catalogue = useRecord('image-templates', task.templateId ?? '', loadCatalogue, { failureText: '修改配置加载失败' }).value ?? {};
   const start = { sizeId: task.size ?? '', count: 1, modelId: task.modelId ?? '', resolutionId: task.resolution ?? '' };
   const [choices, setChoices] = useImageChoices(catalogue, start, fitChoices);
@@ -50,7 +52,7 @@ export function ImageModifyDialog({ task, images, onClose, onCreated }: ImageMod
       skipKnowledgeRetrieval: true as const,
     };
     const outcome = await submit.run({ settings, images: selected });
-    if (!outcome.ok) return;
+    if (!outcome.ok) return onFailed();
     onCreated(outcome.value);
     onClose();
   }

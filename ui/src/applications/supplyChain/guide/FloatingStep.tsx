@@ -1,11 +1,33 @@
 import { useState } from 'react';
-import { Box, Button, CloseIcon, cleanTokens, ExpandMoreIcon, IconButton, NoticeAlert, Paper, Typography, uiColors } from '../../../kit';
+import {
+  Box,
+  Button,
+  CloseIcon,
+  cleanTokens,
+  ExpandMoreIcon,
+  IconButton,
+  NoticeAlert,
+  Paper,
+  Popper,
+  Typography,
+  uiColors,
+  useOverlayHome,
+  workspaceTokens,
+} from '../../../kit';
 import { type OnboardingStep, supplyChainOnboardingSteps } from './onboardingSteps';
 import { StepAdvice } from './StepAdvice';
 import type { Onboarding } from './useOnboarding';
 
-/** The floating advice for one step. It is placed so that it covers neither the page's right-hand buttons nor the toasts. */
-export function FloatingStep({ step, guide }: { step: OnboardingStep; guide: Onboarding }) {
+interface Props {
+  step: OnboardingStep;
+  guide: Onboarding;
+  /** The button of the guide, below the navigation. */
+  button: HTMLElement;
+}
+
+/** The advice for one step. It floats over the navigation, where it covers no form, and stays above the dialogs in which the step is done. */
+export function FloatingStep({ step, guide, button }: Props) {
+  const home = useOverlayHome();
   const [expanded, setExpanded] = useState(true);
   const [state, setState] = useState<'working' | 'checking' | 'notFound'>('working');
 
@@ -16,51 +38,50 @@ export function FloatingStep({ step, guide }: { step: OnboardingStep; guide: Onb
 
   const confirmText = guide.practising ? '我已完成，下一步' : '我已完成，检查结果';
   return (
-    <Paper
-      component="aside"
-      aria-label={`${step.title}操作指引`}
-      sx={{
-        position: 'fixed',
-        right: { xs: 24, md: 232 },
-        bottom: 96,
-        zIndex: 'appBar',
-        width: 320,
-        maxWidth: 'calc(100vw - 48px)',
-        p: 2,
-        border: `1px solid ${uiColors.border}`,
-        boxShadow: cleanTokens.shadow.overlay,
-      }}
-    >
-      <Box sx={{ display: 'flex', alignItems: 'center' }}>
-        <Box sx={{ flex: 1 }}>
-          <Typography variant="caption" color="textSecondary">
-            使用指南 · 第 {supplyChainOnboardingSteps.indexOf(step) + 1} 步
-          </Typography>
-          <Typography sx={{ fontWeight: 600 }}>{step.title}</Typography>
-        </Box>
-        <IconButton size="small" aria-label={expanded ? '收起操作指引' : '展开操作指引'} onClick={() => setExpanded(!expanded)}>
-          <ExpandMoreIcon fontSize="small" sx={{ transform: expanded ? undefined : 'rotate(180deg)' }} />
-        </IconButton>
-        <IconButton size="small" aria-label="关闭操作指引" onClick={guide.closeStep}>
-          <CloseIcon fontSize="small" />
-        </IconButton>
-      </Box>
-      {expanded && (
-        <Box sx={{ display: 'grid', gap: 1.5 }}>
-          <StepAdvice step={step} captions={['为什么要做', '在当前页面照着做', '完成标准']} />
-          {state === 'notFound' && (
-            <NoticeAlert severity="warning">还没有检测到完成结果。请确认已经保存或提交成功，再重新检查。</NoticeAlert>
-          )}
-          <Box sx={{ display: 'flex', justifyContent: 'space-between', gap: 1 }}>
-            <Button variant="text" color="inherit" onClick={guide.backToList}>
-              返回完整指南
-            </Button>
-            <Button variant="contained" disabled={state === 'checking'} onClick={confirm}>
-              {state === 'checking' ? '检查中…' : confirmText}
-            </Button>
+    <Popper open anchorEl={button} container={home} placement="top-start" sx={{ zIndex: 'snackbar' }}>
+      <Paper
+        component="aside"
+        aria-label={`${step.title}操作指引`}
+        sx={{
+          width: workspaceTokens.navWidth - 16,
+          maxHeight: 'calc(100vh - 160px)',
+          overflow: 'auto',
+          p: 1.5,
+          border: `1px solid ${uiColors.border}`,
+          boxShadow: cleanTokens.shadow.overlay,
+        }}
+      >
+        <Box sx={{ display: 'flex', alignItems: 'center' }}>
+          <Box sx={{ flex: 1 }}>
+            <Typography variant="caption" color="textSecondary">
+              使用指南 · 第 {supplyChainOnboardingSteps.indexOf(step) + 1} 步
+            </Typography>
+            <Typography sx={{ fontWeight: 600 }}>{step.title}</Typography>
           </Box>
+          <IconButton size="small" aria-label={expanded ? '收起操作指引' : '展开操作指引'} onClick={() => setExpanded(!expanded)}>
+            <ExpandMoreIcon fontSize="small" sx={{ transform: expanded ? undefined : 'rotate(180deg)' }} />
+          </IconButton>
+          <IconButton size="small" aria-label="关闭操作指引" onClick={guide.closeStep}>
+            <CloseIcon fontSize="small" />
+          </IconButton>
         </Box>
-      )}
-    </Paper>
+        {expanded && (
+          <Box sx={{ display: 'grid', gap: 1.5 }}>
+            <StepAdvice step={step} captions={['为什么要做', '在当前页面照着做', '完成标准']} />
+            {state === 'notFound' && (
+              <NoticeAlert severity="warning">还没有检测到完成结果。请确认已经保存或提交成功，再重新检查。</NoticeAlert>
+            )}
+            <Box sx={{ display: 'grid', gap: 0.5 }}>
+              <Button variant="contained" disabled={state === 'checking'} onClick={confirm}>
+                {state === 'checking' ? '检查中…' : confirmText}
+              </Button>
+              <Button variant="text" color="inherit" onClick={guide.backToList}>
+                返回完整指南
+              </Button>
+            </Box>
+          </Box>
+        )}
+      </Paper>
+    </Popper>
   );
 }

@@ -1,3 +1,4 @@
+import { useState } from 'react';
 import { Box, Button, CheckIcon, Tooltip } from '../../../kit';
 import { GuideIcon } from '../icons';
 import { Checklist } from './Checklist';
@@ -9,10 +10,12 @@ import { useOnboarding } from './useOnboarding';
 export function SupplyChainOnboardingGuide({ onNavigate, ...setting }: GuideSetting & { onNavigate(key: string): void }) {
   const guide = useOnboarding(setting, onNavigate);
   const finished = !guide.current;
+  const [button, setButton] = useState<HTMLElement | null>(null);
   return (
     <>
       <Tooltip title="查看供应链使用指南" describeChild>
         <Button
+          ref={setButton}
           fullWidth
           variant="text"
           color={finished ? 'success' : 'primary'}
@@ -26,7 +29,9 @@ export function SupplyChainOnboardingGuide({ onNavigate, ...setting }: GuideSett
         </Button>
       </Tooltip>
       {guide.listOpen && <Checklist guide={guide} setting={setting} />}
-      {guide.active && !guide.listOpen && <FloatingStep key={guide.active.key} step={guide.active} guide={guide} />}
+      {guide.active && !guide.listOpen && button && (
+        <FloatingStep key={guide.active.key} step={guide.active} guide={guide} button={button} />
+      )}
     </>
   );
 }

@@ -6,6 +6,12 @@ import { type MasterValues, masterDataResources } from './masterDataResources';
 
 export const textOf = (value: unknown): string => String(value ?? '').trim();
 
+/** Older records have no unit, or a placeholder for it. */
+export function normalUnit(unit: unknown): string {
+  const text = textOf(unit);
+  return /^(|1|pcs)$/i.test(text) ? '件' : text;
+}
+
 const pick = (from: object | undefined, ...keys: string[]): MasterValues =>
   Object.fromEntries(keys.map(key => [key, Reflect.get(from ?? {}, key) ?? '']));
 const contactKeys = ['contactName', 'phone'];
@@ -25,8 +31,12 @@ function shownParts(record: MasterRecord): MasterValues {
   if ('groupName' in record) return { ...record.codeRule, imageUrls: record.imageUrl ? [record.imageUrl] : [] };
   if ('itemName' in record) {
     const [conversion] = record.unitConversions ?? [];
-    const baseUnit = /^(|1|pcs)$/i.test(textOf(record.baseUnit)) ? '件' : record.baseUnit;
-    return { baseUnit, manualCode: true, alternateUnit: conversion?.fromUnit, conversionRate: conversion?.conversionRate };
+    return {
+      baseUnit: normalUnit(record.baseUnit),
+      manualCode: true,
+      alternateUnit: conversion?.fromUnit,
+      conversionRate: conversion?.conversionRate,
+    };
   }
   const version = currentBomVersion(record);
   return { outputQty: Number(version?.outputQty ?? 1), lines: toBomFormLines(version) };

@@ -22,7 +22,7 @@ import {
 import { moneyText } from '../pieces/cellTexts';
 import { withEmpty } from '../pieces/supplyData';
 import { type ChangeLine, ItemChooser } from './ItemChooser';
-import { amountOf, applyShelfLifeDates, newLine, type StockMovementLine, shelfDaysOf } from './movementLine';
+import { amountOf, applyShelfLifeDates, newLine, priceOf, type StockMovementLine, setUnit, shelfDaysOf, unitNote } from './movementLine';
 
 interface Shared {
   inbound: boolean;
@@ -99,16 +99,18 @@ function fieldsOf({ line, inbound, known, options, setLines }: LineProps) {
   const setDated = (key: Parameters<typeof applyShelfLifeDates>[1]) => (value: string | number | null) =>
     change(now => applyShelfLifeDates({ ...now, [key]: value }, key));
 
-  const text = (key: 'unit' | 'batchNo' | 'itemCode', name: string) => (look: Look) => (
-    <TextField
-      {...look}
-      fullWidth
-      value={line[key]}
-      // A typed code identifies the item, so the picked item's id is dropped.
-      onChange={({ target }) => set({ [key]: target.value, ...(key === 'itemCode' && { itemId: undefined }) })}
-      slotProps={{ inputLabel: { shrink: true }, htmlInput: { 'aria-label': name } }}
-    />
-  );
+  const text =
+    (key: 'unit' | 'batchNo' | 'itemCode', name: string, take = (value: string) => set({ [key]: value })) =>
+    (look: Look) => (
+      <TextField
+        {...look}
+        fullWidth
+        error={key === 'unit' && unitNote(line)?.unknown}
+        value={line[key]}
+        onChange={({ target }) => take(target.value)}
+        slotProps={{ inputLabel: { shrink: true }, htmlInput: { 'aria-label': name } }}
+      />
+    );
   const date = (key: 'producedDate' | 'expiryDate', name: string) => (look: Look) => (
     <BeijingDateTimePicker {...look} mode="date" ariaLabel={name} fullWidth alwaysShrinkLabel value={line[key]} onChange={setDated(key)} />
   );
@@ -128,12 +130,21 @@ function fieldsOf({ line, inbound, known, options, setLines }: LineProps) {
     qty: (look: Look) => (
       <NumberField {...look} aria-label="数量" required error={!isPositive(line.qty)} value={line.qty} onChange={qty => set({ qty })} />
     ),
-    unitCost: (look: Look) => <NumberField {...look} aria-label="单价" value={line.unitCost} onChange={unitCost => set({ unitCost })} />,
+    unitCost: (look: Look) => (
+      <NumberField
+        {...look}
+        placeholder={String(priceOf(line) ?? look.placeholder ?? '')}
+        aria-label="单价"
+        value={line.unitCost}
+        onChange={unitCost => set({ unitCost })}
+      />
+    ),
     shelfLife: (look: Look) => (
       <NumberField {...look} aria-label="保质期" value={line.shelfLifeDays} onChange={setDated('shelfLifeDays')} />
     ),
-    unit: text('unit', '单位'),
-    code: text('itemCode', '商品编码'),
+    unit: text('unit', '单位', unit => change(now => setUnit(now, unit))),
+    // A typed code identifies the item, so the picked one is dropped.
+    code: text('itemCode', '商品编码', itemCode => set({ itemCode, itemId: undefined, item: undefined })),
     batch: text('batchNo', '批次号'),
     produced: date('producedDate', '生产日期'),
     expiry: date('expiryDate', '到期日期'),
@@ -177,11 +188,12 @@ const LineRow = memo((props: LineProps) => {
   const [more, setMore] = useState(false);
   const field = fieldsOf(props);
   const itemNote = inbound ? line.matched === false && newProduct : line.itemId && '按最早入库批次依次扣减';
+  const notes = [itemNote, unitNote(line)?.text].filter(Boolean).join('；');
   return (
     <Box role="rowgroup">
       <Box role="row">
         <Cell plain>{number}</Cell>
-        <Cell>{field.item({ placeholder: '搜索商品或扫码', helperText: itemNote || undefined })}</Cell>
+        <Cell>{field.item({ placeholder: '搜索商品或扫码', helperText: notes || undefined })}</Cell>
         <Cell>{field.qty({})}</Cell>
         {inbound && (
           <>
@@ -215,6 +227,8 @@ const LineRow = memo((props: LineProps) => {
 });
 
 function cardItemHint({ line, inbound }: LineProps): string | undefined {
+  const unit = unitNote(line);
+  if (unit) return unit.text;
   if (!inbound) return '系统按最早入库批次依次扣减库存';
   if (line.matched === false) return '档案里还没有这个商品，提交后会自动建档';
   return shelfDaysOf(line) > 0 ? `已带出档案保质期 ${shelfDaysOf(line)} 天` : undefined;

@@ -36,6 +36,7 @@ import {
   missingFieldLabel,
   missingIn,
   newMovementForm,
+  onlyWarehouse,
   postedText,
   toMovementPayload,
 } from './movementForm';
@@ -48,12 +49,13 @@ const stacked = { display: 'grid', gridTemplateColumns: 'minmax(0, 1fr)', gap: 2
 /** Enters one stock movement document at a time, typed in or recognised by the AI from uploads. */
 export function StockMovementEntry() {
   const references = useSupplyOptions();
-  const [form, setForm] = useState(() => newMovementForm());
-  const { changed, settle } = useChanges(form);
+  const [entered, setForm] = useState(() => newMovementForm());
+  const form = { ...entered, warehouseId: entered.warehouseId ?? onlyWarehouse(references.options.warehouses) };
+  const { changed, settle } = useChanges(entered);
   const [recognition, setRecognition] = useState<StockMovementRecognition & { key: string }>();
   const [message, setMessage] = useState<Message>();
   const reading = useDocumentReading(setMessage, answer => {
-    setForm(fromDraft(answer.draft));
+    setForm(fromDraft(answer.draft, answer.items));
     setRecognition({ ...answer, key: crypto.randomUUID() });
   });
   useUnsavedEdits(changed || reading.attachments.length > 0 || !!reading.note, { staysOpen: true });
@@ -69,7 +71,7 @@ export function StockMovementEntry() {
     [],
   );
   function reset() {
-    const next = newMovementForm(form.warehouseId);
+    const next = newMovementForm(entered.warehouseId);
     setForm(next);
     settle(next);
     setRecognition(undefined);
@@ -217,7 +219,7 @@ function HeadFields({ form, set, references }: FormProps & { references: ReturnT
       <SearchSelect
         label="仓库"
         clearable={false}
-        value={form.warehouseId}
+        value={form.warehouseId ?? ''}
         options={withEmpty('默认仓库（不存在时自动创建）', warehouses.map(warehouseChoice))}
         onChange={warehouseId => set({ warehouseId })}
         onCreate={name => createWarehouse(name).catch(failingWith('新建仓库失败'))}

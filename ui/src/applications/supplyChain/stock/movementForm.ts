@@ -1,4 +1,4 @@
-import type { Direction, MovementDraft, MovementPayload, PostedMovement } from '../../../api/supplyChain';
+import type { Direction, MovementDraft, MovementPayload, PostedMovement, SupplyChainItem, Warehouse } from '../../../api/supplyChain';
 import { today } from '../pieces/cellTexts';
 import { fromDraftLine, isBlank, missingInLine, newLine, type StockMovementLine, toPayloadLine } from './movementLine';
 
@@ -10,12 +10,13 @@ export const directions = {
 export interface MovementForm {
   direction: Direction;
   businessDate: string;
-  warehouseId: string;
+  /** Undefined until the user or a document has chosen; empty for the default warehouse. */
+  warehouseId?: string;
   remark: string;
   lines: StockMovementLine[];
 }
 
-export const newMovementForm = (warehouseId = ''): MovementForm => ({
+export const newMovementForm = (warehouseId?: string): MovementForm => ({
   direction: 'IN',
   businessDate: today(),
   warehouseId,
@@ -23,13 +24,19 @@ export const newMovementForm = (warehouseId = ''): MovementForm => ({
   lines: [newLine()],
 });
 
-export const fromDraft = (draft: MovementDraft): MovementForm => ({
+export const fromDraft = (draft: MovementDraft, items?: SupplyChainItem[]): MovementForm => ({
   direction: draft.direction ?? 'IN',
   businessDate: draft.businessDate ?? '',
-  warehouseId: draft.warehouseId ?? '',
+  warehouseId: draft.warehouseId || undefined,
   remark: [draft.reason, draft.remark].filter(Boolean).join(' '),
-  lines: draft.lines?.length ? draft.lines.map(fromDraftLine) : [newLine()],
+  lines: draft.lines?.length ? draft.lines.map(line => fromDraftLine(line, items)) : [newLine()],
 });
+
+/** The id of a team's only active warehouse, which is preselected; otherwise empty. */
+export function onlyWarehouse(warehouses: Warehouse[]): string {
+  const [first, ...others] = warehouses.filter(({ status }) => status === 'ACTIVE');
+  return first && others.length === 0 ? first.id : '';
+}
 
 /** What has to be filled in before the document can be posted. */
 export function missingIn({ direction, businessDate, lines }: MovementForm): string[] {

@@ -1,8 +1,8 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import type { SupplyChainItem } from '../../../api/supplyChain';
+import type { Direction, SupplyChainItem, Warehouse } from '../../../api/supplyChain';
 import { firstImageUrl, inventoryExpiryBadge, inventoryQuantityText } from './inventoryTexts';
-import { fromDraft, missingIn, newMovementForm, toMovementPayload } from './movementForm';
-import { applyShelfLifeDates, nameItem, newLine, pickItem } from './movementLine';
+import { fromDraft, missingIn, newMovementForm, onlyWarehouse, toMovementPayload } from './movementForm';
+import { amountOf, applyShelfLifeDates, nameItem, newLine, pickItem, type StockMovementLine, setUnit, unitNote } from './movementLine';
 
 afterEach(() => void vi.useRealTimers());
 
@@ -53,6 +53,39 @@ test('blank lines are not posted, a price of 0 is, and an outbound line needs an
   expect(toMovementPayload(form).lines).toEqual([{ itemName: '赠品', qty: 1, unitCost: 0 }]);
   expect(missingIn({ ...form, direction: 'OUT' })).toEqual(['已有商品与数量']);
 });
+
+const boxed = { ...water, unitConversions: [{ fromUnit: '箱', toUnit: '瓶', conversionRate: 24, isDefaultPurchase: true }] };
+const postedLine = (line: StockMovementLine, direction: Direction = 'IN') =>
+  toMovementPayload({ ...newMovementForm(), direction, lines: [line] }).lines[0];
+
+test.each([
+  ['箱', 48, { qty: 48, unit: '瓶', unitCost: 2 }, '1 箱 = 24 瓶，库存按瓶计'],
+  ['托', 2, { qty: 2, unit: '托', unitCost: 2 }, '库存按“瓶”计，没有“托”的换算'],
+  ['', 2, { qty: 2, unitCost: 2 }, undefined],
+])('two of the unit %j cost what the page shows and are booked in the unit of the item', (unit, price, posted, note) => {
+  const line = setUnit(pickItem({ ...newLine(), qty: 2 }, boxed), unit);
+  expect([line.unitCost, unitNote(line)?.text]).toEqual([price, note]);
+  expect(postedLine(line)).toMatchObject(posted);
+  expect(postedLine(line, 'OUT').qty).toBe(posted.qty);
+});
+
+test('a price is that of the typed unit; without one, the reference price is shown and sent', () => {
+  const read = { itemId: 'w', itemName: '矿泉水', unit: '箱', qty: 2 };
+  const [typed, missing] = fromDraft({ lines: [{ ...read, unitCost: 36 }, read] }, [boxed]).lines;
+  expect([typed, missing].map(amountOf)).toEqual(['72', '96']);
+  expect([typed, missing].map(line => postedLine(line))).toMatchObject([
+    { qty: 48, unitCost: 1.5 },
+    { qty: 48, unitCost: 2 },
+  ]);
+});
+
+test.each([
+  [['ACTIVE', 'INACTIVE'], '0'],
+  [['ACTIVE', 'ACTIVE'], ''],
+  [['INACTIVE'], ''],
+])('of warehouses that are %j, %j is preselected', (states, id) =>
+  expect(onlyWarehouse(states.map((status, index) => ({ id: String(index), status }) as Warehouse))).toBe(id),
+);
 
 test('a draft keeps its dates; where it has none, today is the day in Beijing', () => {
   vi.useFakeTimers({ now: new Date('2025-03-04T18:00:00Z') });

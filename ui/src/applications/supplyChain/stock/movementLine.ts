@@ -1,5 +1,6 @@
-import { type Decimal, isPositive, multiply } from '../../../../../common/decimal';
+import { type Decimal, divide, isPositive, multiply } from '../../../../../common/decimal';
 import type { Direction, MovementDraft, MovementPayloadLine, SupplyChainItem } from '../../../api/supplyChain';
+import { normalUnit } from '../masterData/masterDataForm';
 import { today } from '../pieces/cellTexts';
 
 interface Fields {
@@ -15,6 +16,8 @@ interface Fields {
 export interface StockMovementLine extends Fields {
   localId: string;
   itemId?: string;
+  /** The record of `itemId`, once it is loaded. */
+  item?: SupplyChainItem;
   itemName: string;
   qty: number | null;
   batchNo: string;
@@ -37,7 +40,38 @@ export const newLine = (): StockMovementLine => ({
 });
 
 export const shelfDaysOf = (line: StockMovementLine): number => Math.max(0, Math.trunc(line.shelfLifeDays ?? 0));
-export const amountOf = (line: StockMovementLine): Decimal => multiply(line.qty, line.unitCost);
+export const amountOf = (line: StockMovementLine): Decimal => multiply(line.qty, priceOf(line));
+
+/** How many of the item's own units the line's unit holds; undefined if its record has no conversion. */
+function unitSize({ item, unit }: StockMovementLine): number | undefined {
+  const [typed, own] = [normalUnit(unit), normalUnit(item?.baseUnit)];
+  if (!item || !unit.trim() || typed === own) return 1;
+  const conversion = item.unitConversions?.find(({ fromUnit, toUnit }) => normalUnit(fromUnit) === typed && normalUnit(toUnit) === own);
+  return Number(conversion?.conversionRate) > 0 ? Number(conversion?.conversionRate) : undefined;
+}
+
+/** What a unit that is not the item's own means for the stock. */
+export function unitNote(line: StockMovementLine): { text: string; unknown: boolean } | undefined {
+  const size = unitSize(line);
+  const own = normalUnit(line.item?.baseUnit);
+  if (size === undefined) return { text: `库存按“${own}”计，没有“${line.unit.trim()}”的换算`, unknown: true };
+  return size === 1 ? undefined : { text: `1 ${line.unit.trim()} = ${size} ${own}，库存按${own}计`, unknown: false };
+}
+
+/** The item's reference price for one of the line's unit. */
+const referencePrice = (line: StockMovementLine): number | null =>
+  isPositive(line.item?.referenceCost) ? Number(multiply(line.item?.referenceCost, unitSize(line) ?? 1)) : null;
+
+/** A line without a price is booked at the item's reference price. */
+export const priceOf = (line: StockMovementLine): number | null => line.unitCost ?? referencePrice(line);
+
+/** Also converts a price that was filled in from the item. */
+export function setUnit(line: StockMovementLine, unit: string): StockMovementLine {
+  const next = { ...line, unit };
+  if (line.unitCost === null || line.unitCost !== line.filled?.unitCost) return next;
+  const unitCost = referencePrice(next);
+  return { ...next, unitCost, filled: { ...line.filled, unitCost } };
+}
 
 function shifted(date: string, days: number): string | undefined {
   const moment = new Date(/^\d{4}-\d\d-\d\d$/.test(date) ? Date.parse(date) + days * 86_400_000 : Number.NaN);
@@ -56,7 +90,7 @@ export function applyShelfLifeDates(line: StockMovementLine, edited: 'producedDa
 }
 
 /** Removes the item from the line, together with the values that it filled in and the user has not changed. */
-function withoutItem({ filled = {}, itemId: _lost, ...line }: StockMovementLine): StockMovementLine {
+function withoutItem({ filled = {}, itemId: _id, item: _item, ...line }: StockMovementLine): StockMovementLine {
   const untouched = (Object.keys(filled) as (keyof Fields)[]).filter(key => line[key] === filled[key]);
   return { ...line, ...Object.fromEntries(untouched.map(key => [key, emptyFields[key]])) };
 }
@@ -71,7 +105,7 @@ export function pickItem(line: StockMovementLine, item: SupplyChainItem): StockM
     shelfLifeDays: item.shelfLifeDays || null,
   };
   return applyShelfLifeDates(
-    { ...withoutItem(line), ...filled, filled, itemId: item.id, itemName: item.itemName, matched: true },
+    { ...withoutItem(line), ...filled, filled, item, itemId: item.id, itemName: item.itemName, matched: true },
     'shelfLifeDays',
   );
 }
@@ -83,11 +117,12 @@ export const nameItem = (line: StockMovementLine, itemName: string): StockMoveme
   matched: itemName.trim() ? false : undefined,
 });
 
-export function fromDraftLine(read: MovementDraft['lines'][number]): StockMovementLine {
+export function fromDraftLine(read: MovementDraft['lines'][number], items: SupplyChainItem[] = []): StockMovementLine {
   const given = Object.fromEntries(Object.entries(read).filter(([, value]) => value !== undefined && value !== null));
   const line: StockMovementLine = { ...newLine(), ...given, producedDate: read.producedDate || (read.expiryDate ? '' : today()) };
   const { itemCode, brandName, groupName } = line;
-  return line.itemId ? { ...line, filled: { itemCode, brandName, groupName } } : line;
+  const item = items.find(({ id }) => id === line.itemId);
+  return line.itemId ? { ...line, item, filled: { itemCode, brandName, groupName } } : line;
 }
 
 const namesProduct = (line: StockMovementLine): boolean => !!(line.itemId || line.itemName.trim() || line.itemCode.trim());
@@ -101,11 +136,16 @@ export function missingInLine(line: StockMovementLine, direction: Direction): st
   return [product, !((line.qty ?? 0) > 0) && '数量'].filter(Boolean).join('与');
 }
 
+/** Quantity and price are sent in the item's own unit. */
 export function toPayloadLine(line: StockMovementLine, direction: Direction): MovementPayloadLine {
-  const { itemId, itemCode, itemName, brandName, groupName, unit, batchNo, producedDate, expiryDate, unitCost, shelfLifeDays } = line;
+  const { itemId, itemCode, itemName, brandName, groupName, batchNo, producedDate, expiryDate, shelfLifeDays } = line;
+  const size = unitSize(line) ?? 1;
+  const price = priceOf(line);
+  const unit = size === 1 ? line.unit : normalUnit(line.item?.baseUnit);
+  const unitCost = price && Number(divide(price, size));
   const inbound = { brandName, groupName, unit, batchNo, producedDate, expiryDate, unitCost, shelfLifeDays };
   const entries = Object.entries({ itemId, itemCode, itemName, ...(direction === 'IN' && inbound) })
     .map(([key, value]) => [key, typeof value === 'string' ? value.trim() : value])
     .filter(([, value]) => value || value === 0);
-  return { ...Object.fromEntries(entries), qty: line.qty ?? 0 };
+  return { ...Object.fromEntries(entries), qty: Number(multiply(line.qty, size)) };
 }

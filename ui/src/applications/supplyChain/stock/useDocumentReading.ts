@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { uploadSupplyDocument } from '../../../api';
-import { type StockMovementRecognition, supplyChainApi } from '../../../api/supplyChain';
+import { type StockMovementRecognition, type SupplyChainItem, supplyChainApi } from '../../../api/supplyChain';
 import { chooseFiles, isAccepted, useSave } from '../../../kit';
 
 export const mostDocuments = 5;
@@ -30,17 +30,25 @@ async function uploadAll(files: File[]): Promise<Attachment[]> {
   return attachments;
 }
 
+export interface ReadDocument extends StockMovementRecognition {
+  /** The records of the items that were recognised, for their units and prices. */
+  items: SupplyChainItem[];
+}
+
+async function readDocument({ urls, note }: { urls: string[]; note: string }): Promise<ReadDocument> {
+  const answer = await supplyChainApi.recognizeStockMovementDocuments(urls, note);
+  const ids = new Set(answer.draft.lines?.flatMap(({ itemId }) => itemId ?? []));
+  const found = await Promise.allSettled([...ids].map(id => supplyChainApi.getSupplyChainRecord('items', id)));
+  return { ...answer, items: found.flatMap(record => (record.status === 'fulfilled' ? record.value.item : [])) };
+}
+
 /** The uploads and the note for AI recognition. They stay until `clear`, so that a second reading sends them again. */
-export function useDocumentReading(onMessage: (message?: Message) => void, onRead: (answer: StockMovementRecognition) => void) {
+export function useDocumentReading(onMessage: (message?: Message) => void, onRead: (answer: ReadDocument) => void) {
   const [open, setOpen] = useState(false);
   const [attachments, setAttachments] = useState<Attachment[]>([]);
   const [note, setNote] = useState('');
   const upload = useSave([], uploadAll, { report: 'caller', failure: '单据上传失败' });
-  const reading = useSave(
-    [],
-    (input: { urls: string[]; note: string }) => supplyChainApi.recognizeStockMovementDocuments(input.urls, input.note),
-    { report: 'caller', failure: 'AI 识别失败' },
-  );
+  const reading = useSave([], readDocument, { report: 'caller', failure: 'AI 识别失败' });
   const busy = upload.busy || reading.busy;
   const fail = (text: string) => onMessage({ severity: 'error', text });
 

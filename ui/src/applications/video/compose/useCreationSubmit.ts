@@ -8,12 +8,14 @@ import { creationRequest, isDirect, isSameStyle } from './videoCreation';
 interface Results {
   onTask(task: VideoGenerationTask): void;
   onDraft(draft: VideoCreationDraft): void;
+  /** The video may be in the making although the request failed. */
+  onFailed(): void;
 }
 
 const failure = '创建视频任务失败';
 
 /** The generate action: it makes a task at once, or begins a script. */
-export function useCreationSubmit({ values, template, output }: VideoCreation, { onTask, onDraft }: Results) {
+export function useCreationSubmit({ values, template, output }: VideoCreation, { onTask, onDraft, onFailed }: Results) {
   const createTask = useSave(
     [],
     (request: VideoGenerationRequest, { requestKey }) => enterpriseApi.createVideoGenerationTask(request, requestKey),
@@ -30,8 +32,7 @@ export function useCreationSubmit({ values, template, output }: VideoCreation, {
     if ('problem' in checked) return toast.error(checked.problem);
     if (isDirect(template)) {
       const created = await createTask.run(checked.request);
-      if (created.ok) onTask(created.value.task);
-      return;
+      return created.ok ? onTask(created.value.task) : onFailed();
     }
     const begun = await createConversation.run(checked.request);
     if (!begun.ok) return;

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import type { VideoGenerationTask } from '../../../api/creation';
-import { Button, jsonStorage, OverlayFrame } from '../../../kit';
+import { accountStorage, Button, OverlayFrame } from '../../../kit';
 import { VideoScriptCoCreationDialog } from './VideoScriptCoCreationDialog';
 
 /** A script that was begun and has not become a video yet. There is at most one. */
@@ -15,7 +15,7 @@ const draftKey = 'qiwu-video-creation-draft-v1';
 const introKey = 'qiwu-video-generation-intro-v1';
 
 function readDraft(): VideoCreationDraft | undefined {
-  const stored = jsonStorage.get<VideoCreationDraft | null>(draftKey, null);
+  const stored = accountStorage().get<VideoCreationDraft | null>(draftKey, null);
   return stored?.conversationId ? stored : undefined;
 }
 
@@ -28,12 +28,12 @@ export function useCreationDraft() {
     shown,
     show,
     begin(begun: VideoCreationDraft) {
-      jsonStorage.set(draftKey, begun);
+      accountStorage().set(draftKey, begun);
       setDraft(begun);
       show('script');
     },
     forget() {
-      jsonStorage.remove(draftKey);
+      accountStorage().remove(draftKey);
       setDraft(undefined);
       show(undefined);
     },
@@ -43,10 +43,12 @@ export function useCreationDraft() {
 interface DraftDialogsProps {
   drafts: ReturnType<typeof useCreationDraft>;
   onCreated(task: VideoGenerationTask): void;
+  /** The script was left without a known video; one may be in the making although its request failed. */
+  onScriptClosed(): void;
 }
 
 /** Three dialogs: the resume question, the co-creation, and the first-visit introduction above both. */
-export function DraftDialogs({ drafts: { draft, shown, show, forget }, onCreated }: DraftDialogsProps) {
+export function DraftDialogs({ drafts: { draft, shown, show, forget }, onCreated, onScriptClosed }: DraftDialogsProps) {
   const close = () => show(undefined);
   return (
     <>
@@ -56,7 +58,10 @@ export function DraftDialogs({ drafts: { draft, shown, show, forget }, onCreated
           conversationId={draft.conversationId}
           estimatedCredits={draft.estimatedCredits ?? 0}
           hideTemplateReferenceVideo={draft.isSameStyle === true}
-          onClose={close}
+          onClose={() => {
+            close();
+            onScriptClosed();
+          }}
           onCreated={task => {
             forget();
             onCreated(task);
@@ -88,11 +93,11 @@ export function DraftDialogs({ drafts: { draft, shown, show, forget }, onCreated
 }
 
 function IntroDialog() {
-  const [isRead, setIsRead] = useState(() => jsonStorage.get(introKey, false));
+  const [isRead, setIsRead] = useState(() => accountStorage().get(introKey, false));
   if (isRead) return null;
 
   function close() {
-    jsonStorage.set(introKey, true);
+    accountStorage().set(introKey, true);
     setIsRead(true);
   }
 

@@ -20,6 +20,7 @@ import { DebugPanel } from './DebugPanel';
 import { DynamicValuesEditor } from './DynamicValuesEditor';
 import type { Definitions } from './dynamicValues';
 import { addStep, type Edit, type EditorState, patchMeta, set } from './edits';
+import { warningsOf } from './flowWarnings';
 import { InspectionPanel } from './InspectionPanel';
 import { PanelSectionCard } from './panels';
 import { trialFailureOf } from './runFailure';
@@ -30,7 +31,7 @@ import { branchesOf, branchLabel, flattenStepTree } from './stepTree';
 import { useDebugging } from './useDebugging';
 import { useDebugSecrets } from './useDebugSecrets';
 import { useWorkflowEditor } from './useWorkflowEditor';
-import { removeValue, renameValue, stepsUsing, undefinedValuesIn } from './valueUses';
+import { removeValue, renameValue, stepsUsing } from './valueUses';
 import { editorRunParams, normalizeSkillSpec, stepTitle, toSingleStepSpec, toTrialSpec } from './workflowSpec';
 
 const line = `1px solid ${uiColors.border}`;
@@ -206,15 +207,15 @@ function Header({ name, editor, onClose }: { name: string; editor: ReturnType<ty
 /** Below the panels, so that a message doesn't move what the user is pointing at. */
 function Messages({ state, edit }: { state: EditorState; edit(change: Edit): void }) {
   const { notice, error, spec, valuesText } = state;
-  const warning = useMemo(() => undefinedValuesIn(spec, valuesText), [spec, valuesText]);
+  const warnings = useMemo(() => warningsOf(spec, valuesText), [spec, valuesText]);
   const look = { m: 1, mt: 0, py: 0 };
   return (
     <>
-      {warning && (
-        <NoticeAlert severity="warning" sx={look}>
-          {warning}
+      {warnings.map(text => (
+        <NoticeAlert key={text} severity="warning" sx={look}>
+          {text}
         </NoticeAlert>
-      )}
+      ))}
       {notice && (
         <NoticeAlert severity="info" role="status" closeText="关闭提示" sx={look} onClose={() => edit(set({ notice: '' }))}>
           {notice}

@@ -1,5 +1,4 @@
 import { useCallback, useMemo, useRef, useState } from 'react';
-import { nestedLoop } from '../../../../../common/skill/actions';
 import type { BrowserSkillSpec } from '../../../../../common/skill/spec';
 import { automationApi, type BrowserSkill } from '../../../api/browser';
 import { confirm, errorMessageOf, isEqual, overStored, type StoredRecord, useLatest } from '../../../kit';
@@ -35,12 +34,6 @@ function storedFlow(id: string, { steps }: BrowserSkillSpec): StoredRecord<Brows
       return part === 'params' ? `动态内容${entry ? `“${entry}”` : ''}` : '流程设置';
     },
   };
-}
-
-/** Whether a list's steps include another list, at which a run would stop. */
-function hasNestedLoop({ steps }: BrowserSkillSpec): boolean {
-  const loops = steps.filter(({ action, enabled }) => action === 'forEach' && enabled !== false);
-  return loops.some(({ body }) => loops.some(({ id }) => body?.includes(id)));
 }
 
 /** The editor's working copy of a flow, and saving it. */
@@ -96,8 +89,7 @@ export function useWorkflowEditor(skill: BrowserSkill, loaded: BrowserSkillSpec,
       // Edits made while the request was pending remain unsaved.
       setSaved({ ...state, ...merged.edited, version: stored.version });
       setOpened(merged.toSave);
-      const warning = hasNestedLoop(merged.toSave) ? `。${nestedLoop}，否则运行到那里会停止` : '';
-      edit(set({ notice: `已保存为版本 ${stored.version}${warning}` }));
+      edit(set({ notice: `已保存为版本 ${stored.version}` }));
       onSaved(stored);
     } catch (error) {
       edit(set({ error: errorMessageOf(error, '保存技能失败') }));

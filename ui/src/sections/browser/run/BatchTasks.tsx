@@ -1,6 +1,5 @@
 import { type ClipboardEvent, memo, useCallback, useState } from 'react';
 import { fieldLabel, type RunParamField } from '../../../../../common/skill/parameters';
-import { fileNameOf } from '../../../../../common/skill/values';
 import type { RunRow } from '../../../api/browser';
 import {
   AddIcon,
@@ -23,7 +22,7 @@ import { FieldRow, PanelSectionCard, panelFrame } from '../editor/panels';
 import { LibraryIcon } from '../icons';
 import { useRowWindow } from '../useRowWindow';
 import type { RowFilling } from './fillRows';
-import { emptyRunRow, isPathField, pathsOf, textFieldsOf } from './runRows';
+import { emptyRunRow, isPathField, pathsOf, shownFileName, textFieldsOf } from './runRows';
 import { type RunFormStore, type Task, toTask } from './useRunForm';
 import { ValueInput } from './ValueInput';
 
@@ -300,7 +299,7 @@ function Files({ paths, previews }: { paths: string[]; previews: Record<string, 
   return (
     <>
       {paths.slice(0, shownFiles).map(path => {
-        const name = fileNameOf(path);
+        const name = shownFileName(path);
         const look = { width: 36, height: 36, objectFit: 'cover', borderRadius: 4 } as const;
         return previews[path] ? (
           <img key={path} src={previews[path]} alt={name} title={name} style={look} />

@@ -1,7 +1,7 @@
 import type { ClipboardEvent } from 'react';
 import type { RunParamField } from '../../../../../common/skill/parameters';
 import { ChoiceInput, TextInput } from '../editor/fields';
-import { isPathField, shownValue } from './runRows';
+import { isPathField, pathsOf, shownFileName, shownValue } from './runRows';
 
 interface ValueInputProps {
   field: RunParamField;
@@ -19,7 +19,10 @@ interface ValueInputProps {
 export function ValueInput({ field, value, onChange, label, inCell, ...rest }: ValueInputProps) {
   const shared = { ...rest, ...(!inCell && { label, required: field.required }), onValueChange: onChange };
   if (field.type === 'boolean') return <ChoiceInput {...shared} aria-label={label} value={value} options={{ true: '是', false: '否' }} />;
+  // Of a long path, the field would show only the beginning.
+  const shown = field.type === 'file' ? pathsOf(value).map(shownFileName) : value;
   const htmlInput = {
+    title: isPathField(field) ? shownValue(value) : undefined,
     readOnly: isPathField(field),
     ...(inCell && { 'aria-label': label }),
     ...(field.type === 'number' && { inputMode: 'decimal' as const }),
@@ -30,7 +33,7 @@ export function ValueInput({ field, value, onChange, label, inCell, ...rest }: V
       {...(field.secret
         ? { type: 'password', autoComplete: 'new-password' }
         : field.type === 'json' && !inCell && { multiline: true, minRows: 3 })}
-      value={shownValue(value)}
+      value={shownValue(shown)}
       slotProps={{ htmlInput }}
     />
   );

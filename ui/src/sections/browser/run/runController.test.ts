@@ -40,6 +40,7 @@ function setUp() {
     updateBrowserRunCard: async (_session, id, card) => (cards[id] = card),
     chatSessionId: () => 'session',
     askForValues: pending => asked.push(pending),
+    noteRun: () => () => {},
     confirmAccess: async () => false,
     onRunStarted() {},
     showCard() {},

@@ -3,6 +3,7 @@ import { type RunParamField, skillParamFields } from '../../../../../common/skil
 import type { SkillBatchItem, SkillBatchOutcome } from '../../../../../common/skill/run';
 import type { BrowserSkillSpec } from '../../../../../common/skill/spec';
 import { listOf, textOf } from '../../../../../common/skill/values';
+import { accountStorage } from '../../../kit';
 import { applyFixedValues, describeFailures, isPathField, toRunSpec, validateRunRow } from './runRows';
 
 const storageKey = 'qiwu-browser-run-plans';
@@ -14,22 +15,13 @@ interface DevicePlans {
   deleted?: string[];
 }
 
-function readAll(): Record<string, DevicePlans> {
-  try {
-    return JSON.parse(localStorage.getItem(storageKey) ?? '') ?? {};
-  } catch {
-    return {}; // nothing is stored yet
-  }
-}
+const readAll = () => accountStorage().get<Record<string, DevicePlans>>(storageKey, {});
 
 /** Throws when page storage is full, so that the plan is not reported as saved. */
 function change(skillId: string, edit: (stored: DevicePlans) => Partial<DevicePlans>) {
   const stored = listLocalRunPlans(skillId);
-  try {
-    localStorage.setItem(storageKey, JSON.stringify({ ...readAll(), [skillId]: { ...stored, ...edit(stored) } }));
-  } catch {
-    throw new Error('本机存储空间不足，方案没有保存');
-  }
+  const isStored = accountStorage().set(storageKey, { ...readAll(), [skillId]: { ...stored, ...edit(stored) } });
+  if (!isStored) throw new Error('本机存储空间不足，方案没有保存');
 }
 
 export const listLocalRunPlans = (skillId: string): DevicePlans => ({ ...{ plans: [] }, ...readAll()[skillId] });

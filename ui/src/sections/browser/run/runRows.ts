@@ -23,6 +23,8 @@ export const isPathField = ({ type }: RunParamField) => type === 'file' || type 
 export const textFieldsOf = (fields: RunParamField[]) => fields.filter(field => !isPathField(field));
 export const pathsOf = (value: unknown) => [value].flat().map(textOf).filter(Boolean);
 export const shownValue = (value: unknown) => (Array.isArray(value) ? value.map(textOf).join('；') : textOf(value));
+/** The name of a file as its owner knows it: one from the library is stored under a longer name. */
+export const shownFileName = (path: string) => fileNameOf(path).replace(/^qiwu-rpa-material-[0-9a-f]{20}-/, '');
 export const filePathsOf = (rows: RunRow[], fields: RunParamField[]) => [
   ...new Set(fields.flatMap(({ name, type }) => (type === 'file' ? rows.flatMap(row => pathsOf(row[name])) : []))),
 ];

@@ -1,4 +1,5 @@
 import type { AssistantAttachment } from '../../../api/chat';
+import { accountStorage } from '../../../kit';
 import { createStore } from '../../../shared/thread';
 import { storedMap } from './localState';
 
@@ -22,7 +23,7 @@ const isSameAttachment = (one: ComposerAttachment, other: ComposerAttachment) =>
 
 /** What is written but not sent, for each session. It is a store of its own, so that a key redraws only the composer. */
 export function createDrafts() {
-  const stored = storedMap<Draft>('qiwu-code-drafts-v1');
+  const stored = storedMap<Draft>('qiwu-code-drafts-v1', accountStorage());
   const readable = Object.entries(stored.all()).filter(([, draft]) => typeof draft?.text === 'string' && Array.isArray(draft.attachments));
   const store = createStore({
     drafts: Object.fromEntries(readable) as Record<string, Draft | undefined>,

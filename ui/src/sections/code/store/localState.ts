@@ -1,32 +1,34 @@
-import { jsonStorage } from '../../../kit';
+import { accountStorage } from '../../../kit';
 import { hashFnv1aBase36 } from '../../../shared/thread';
 import { normalizeProjectWorkspaces, type ProjectWorkspace, primaryWorkspacePath } from '../model/workspaces';
 
 // What the code workspace keeps in page storage. Whatever is unreadable counts as empty.
 
-export function storedMap<Value>(key: string) {
+/** Without a `storage`, the entries are those of the account that is signed in at each call. */
+export function storedMap<Value>(key: string, storage?: ReturnType<typeof accountStorage>) {
+  const place = () => storage ?? accountStorage();
   function all(): Record<string, Value> {
-    const stored = jsonStorage.get<unknown>(key, {});
+    const stored = place().get<unknown>(key, {});
     return stored && typeof stored === 'object' && !Array.isArray(stored) ? (stored as Record<string, Value>) : {};
   }
   return {
     all,
     get: (id: string): Value | undefined => all()[id],
-    replace: (map: Record<string, Value>) => jsonStorage.set(key, map),
+    replace: (map: Record<string, Value>) => void place().set(key, map),
     /** `undefined` removes the entry. */
-    set: (id: string, value: Value | undefined) => jsonStorage.set(key, { ...all(), [id]: value }),
+    set: (id: string, value: Value | undefined) => void place().set(key, { ...all(), [id]: value }),
   };
 }
 
 function storedIds(key: string) {
   function all(): string[] {
-    const stored = jsonStorage.get<unknown>(key, []);
+    const stored = accountStorage().get<unknown>(key, []);
     return Array.isArray(stored) ? stored : [];
   }
   return {
     all,
     set(id: string, listed: boolean) {
-      if (all().includes(id) !== listed) jsonStorage.set(key, listed ? [...all(), id] : all().filter(other => other !== id));
+      if (all().includes(id) !== listed) accountStorage().set(key, listed ? [...all(), id] : all().filter(other => other !== id));
     },
   };
 }

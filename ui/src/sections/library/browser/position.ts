@@ -6,7 +6,7 @@ import {
   type KnowledgeSpace,
   knowledgeRootFolderId,
 } from '../../../api/library';
-import { jsonStorage } from '../../../kit';
+import { accountStorage } from '../../../kit';
 
 export type Entry = { type: 'folder'; folder: KnowledgeFolder } | { type: 'source'; source: KnowledgeSource };
 
@@ -63,9 +63,9 @@ const lastSpaceKey = 'qwumi.enterprise.knowledge.space';
 /** The space opened last, which the next visit opens again. */
 export const lastSpace = {
   read(): string | undefined {
-    const spaceId = jsonStorage.get<{ spaceId?: unknown } | null>(lastSpaceKey, null)?.spaceId;
+    const spaceId = accountStorage().get<{ spaceId?: unknown } | null>(lastSpaceKey, null)?.spaceId;
     return typeof spaceId === 'string' ? spaceId : undefined;
   },
-  write: (spaceId: string) => jsonStorage.set(lastSpaceKey, { spaceId }),
-  remove: () => jsonStorage.remove(lastSpaceKey),
+  write: (spaceId: string) => accountStorage().set(lastSpaceKey, { spaceId }),
+  remove: () => accountStorage().remove(lastSpaceKey),
 };

@@ -1,0 +1,70 @@
+import { qiwuBridge } from '../../common/bridge/index';
+import type { Ipc } from '../ipc';
+import type { Accounts } from './accounts';
+
+interface Options {
+  ipc: Pick<Ipc, 'handle'>;
+  accounts: Accounts;
+  device: { getStatus(): { taskRunning: boolean } };
+  browser: {
+    browserView: { closeApplications(): void; showTabsOf(userId: string): void };
+    browserExecutionWindow: { running(): string[] };
+    closeWindows(): void;
+  };
+  recorder: { isRecording(): boolean; cancel(): unknown };
+  browserElementPicker: { close(): void };
+  skills: { browserSkillRunner: { isBusy(): boolean; main: { current(): { meta: { name?: string } } | undefined } } };
+  agent: { browserAgent: { isBusy(): boolean } };
+  code: { activeCodeTasks: ReadonlyMap<string, unknown>; stopAllTasks(): unknown };
+  canvases: { isOpen(): boolean; closeAll(): void };
+  stopAnyBrowserTask(): boolean;
+}
+
+/** A stopped task ends within this time, or is given up. */
+const endMs = 5000;
+
+/** Several users sign in on one computer, one after the other: nobody finds what another one has running or open. */
+export function handleAccounts(options: Options) {
+  const { ipc, accounts, device, browser, recorder, browserElementPicker, code, canvases } = options;
+  const { browserSkillRunner } = options.skills;
+  const { browserAgent } = options.agent;
+
+  function runningWork(): string[] {
+    const skills = [...browser.browserExecutionWindow.running(), browserSkillRunner.main.current()?.meta.name ?? ''].filter(Boolean);
+    const names = [...new Set(skills)].map(name => `自动化「${name}」`);
+    if (names.length === 0 && browserAgent.isBusy()) names.push('网页操作');
+    if (names.length === 0 && device.getStatus().taskRunning) names.push('梧宝的电脑任务');
+    if (code.activeCodeTasks.size > 0) names.push('AI 编程任务');
+    if (canvases.isOpen()) names.push('应用预览');
+    if (recorder.isRecording()) names.push('网页录制');
+    return names;
+  }
+
+  function endWork() {
+    recorder.cancel(); // otherwise it would be saved under the next user's account
+    browserElementPicker.close();
+    options.stopAnyBrowserTask();
+    code.stopAllTasks();
+    canvases.closeAll();
+    browser.closeWindows();
+  }
+
+  async function untilEnded() {
+    const deadline = Date.now() + endMs;
+    while ((browserSkillRunner.isBusy() || browserAgent.isBusy()) && Date.now() < deadline) await new Promise(done => setTimeout(done, 50));
+  }
+
+  let ended = Promise.resolve();
+  ipc.handle(qiwuBridge.enterAccount, next => {
+    const before = accounts.enter(next);
+    const hasLeft = before !== undefined && before.userId !== next?.userId;
+    if (hasLeft || (before?.enterpriseId && before.enterpriseId !== next?.enterpriseId)) browser.browserView.closeApplications();
+    if (hasLeft) {
+      endWork();
+      ended = untilEnded();
+    }
+    if (next?.userId) browser.browserView.showTabsOf(next.userId);
+    return ended;
+  });
+  ipc.handle(qiwuBridge.runningWork, runningWork);
+}

@@ -1,0 +1,171 @@
+import { test } from 'vitest';
+import type { MasterResource } from '../../../../common/api/supplyChain';
+import { currentBomVersion, supplyChainApi } from '../../api/supplyChain';
+import { currentBeijingValue } from '../../kit';
+import { type Booking, button, expectBookedOnce, field, type Ids, row } from '../../testing/lostBooking';
+import { mayBeSaved } from '../../testing/network';
+import { page } from '../../testing/render';
+import { SupplyChainApp } from './SupplyChainApp';
+
+const today = currentBeijingValue('date');
+const idOf = async (resource: MasterResource, keyword: string) =>
+  String((await supplyChainApi.listSupplyChainRecords(resource, { keyword })).items[0].id);
+
+function showModule(key: string) {
+  localStorage.setItem('qiwu:supply-chain:onboarding:v1:seen', '1');
+  localStorage.setItem('qiwu:supply-chain:view', key);
+}
+
+async function purchase(): Promise<Ids> {
+  showModule('procurement');
+  const [itemId, supplierId, receiptWarehouseId] = [
+    await idOf('items', '礼盒外盒'),
+    await idOf('suppliers', ''),
+    await idOf('warehouses', '杭州总仓'),
+  ];
+  const lines = [{ itemId, orderedQty: 100, unitPrice: 1 }];
+  const { item } = await supplyChainApi.createPurchaseOrder({ supplierId, receiptWarehouseId, orderDate: today, lines });
+  await supplyChainApi.submitPurchaseOrder(item.id);
+  return { id: item.id, no: item.purchaseOrderNo };
+}
+
+async function production(issuedQty = 0): Promise<Ids> {
+  showModule('production');
+  const bom = (await supplyChainApi.listSupplyChainRecords('boms', { keyword: '明前龙井罐装' })).items[0];
+  const { item } = await supplyChainApi.createProductionOrder({
+    bomVersionId: currentBomVersion(bom)!.id,
+    itemId: bom.parentItemId,
+    plannedQty: 30,
+    receiptWarehouseId: await idOf('warehouses', '杭州总仓'),
+  });
+  const [material] = (await supplyChainApi.releaseProductionOrder(item.id)).item.materials;
+  const lines = [{ materialId: material.id, qty: issuedQty }];
+  const issue = { warehouseId: material.issueWarehouseId, businessDate: today, reason: '', lines };
+  if (issuedQty > 0) await supplyChainApi.runProductionMaterialAction(item.id, 'issue-materials', issue);
+  return { id: item.id, no: item.productionOrderNo };
+}
+
+async function sale(): Promise<Ids> {
+  showModule('sales');
+  const [itemId, customerId, shipWarehouseId] = [
+    await idOf('items', '青瓷盖碗'),
+    await idOf('customers', ''),
+    await idOf('warehouses', '杭州总仓'),
+  ];
+  const lines = [{ itemId, orderedQty: 10, unitPrice: 1, fulfillmentMode: 'STANDARD' as const }];
+  const { item } = await supplyChainApi.createSalesOrder({ customerId, shipWarehouseId, orderDate: today, taxIncluded: true, lines });
+  await supplyChainApi.runSalesOrderAction(item.id, 'confirm', {});
+  await supplyChainApi.runSalesOrderAction(item.id, 'allocate', {});
+  return { id: item.id, no: item.salesOrderNo };
+}
+
+const openOrder = async ({ no }: Ids, action: string) => {
+  if (!page.getByRole('dialog').elements().length) await row(no).click();
+  await button(action).click();
+};
+
+const bookings: Booking[] = [
+  {
+    name: 'a payment for a purchase',
+    prepare: purchase,
+    shows: <SupplyChainApp appName="供应链" />,
+    client: supplyChainApi,
+    operation: 'createPaymentRecord',
+    async open(ids) {
+      await openOrder(ids, '登记付款');
+      await field('付款金额').fill('10');
+    },
+    change: () => field('付款金额').fill('20'),
+    submit: '确认付款',
+    count: async ({ id }) => Number((await supplyChainApi.getPurchaseOrder(id)).item.paidAmount) / 10,
+    listed: count => `未付 ¥${100 - 10 * count}.00`,
+    honoured: true,
+  },
+  {
+    name: 'a receipt of goods',
+    prepare: purchase,
+    shows: <SupplyChainApp appName="供应链" />,
+    client: supplyChainApi,
+    operation: 'createPurchaseReceipt',
+    async open(ids) {
+      await openOrder(ids, '收货');
+      await field('收货数量').fill('5');
+    },
+    change: () => field('备注').fill('少两件外箱'),
+    submit: '确认收货',
+    count: async ({ id }) => Number((await supplyChainApi.getPurchaseOrder(id)).item.lines[0].receivedQty) / 5,
+    listed: count => new RegExp(`待收 ${100 - 5 * count}`),
+    honoured: true,
+  },
+  {
+    name: 'an issue of materials',
+    prepare: production,
+    shows: <SupplyChainApp appName="供应链" />,
+    client: supplyChainApi,
+    operation: 'runProductionMaterialAction',
+    async open(ids) {
+      await openOrder(ids, '领料');
+      for (const quantity of field('数量').all()) await quantity.fill('0.5');
+    },
+    change: () => field('事由').fill('补领'),
+    submit: '确认',
+    async count({ id }) {
+      const { materials } = (await supplyChainApi.getProductionOrder(id)).item;
+      return Number(materials.find(({ itemNameSnapshot }) => itemNameSnapshot === '龙井毛茶')?.issuedQty) / 0.5;
+    },
+    listed: count => new RegExp(`已领 ${0.5 * count} ·`),
+    honoured: true,
+  },
+  {
+    name: 'a completion of production',
+    prepare: () => production(3),
+    shows: <SupplyChainApp appName="供应链" />,
+    client: supplyChainApi,
+    operation: 'completeProductionOrder',
+    async open(ids) {
+      await openOrder(ids, '完工入库');
+      await field('完工数量').fill('5');
+    },
+    change: () => field('备注').fill('夜班'),
+    submit: '确认完工',
+    count: async ({ id }) => (await supplyChainApi.getProductionOrder(id)).item.completions.length,
+    listed: count => `${5 * count} / 30`,
+    honoured: true,
+  },
+  {
+    name: 'a shipment',
+    prepare: sale,
+    shows: <SupplyChainApp appName="供应链" />,
+    client: supplyChainApi,
+    operation: 'createSalesShipment',
+    async open(ids) {
+      await openOrder(ids, '发货');
+      await field('青瓷盖碗 发货数量').fill('4');
+    },
+    change: () => field('青瓷盖碗 发货数量').fill('3'),
+    submit: '确认发货',
+    count: async ({ id }) => (await supplyChainApi.getSalesOrder(id)).item.shipments?.length ?? 0,
+    listed: count => `可发 ${10 - 4 * count}`,
+  },
+  {
+    name: 'a stock movement',
+    async prepare() {
+      showModule('movements');
+      return {};
+    },
+    shows: <SupplyChainApp appName="供应链" />,
+    client: supplyChainApi,
+    operation: 'createStockMovementDocument',
+    async open() {
+      await page.getByRole('combobox', { name: '商品' }).fill('竹茶夹');
+      await field('数量').fill('6');
+    },
+    change: () => field('备注').fill('补货'),
+    submit: '确认并提交',
+    startOver: () => button('重置').click(),
+    count: async () => (await supplyChainApi.listStockMovementDocuments({ keyword: '竹茶夹' })).total,
+    listed: () => mayBeSaved,
+  },
+];
+
+test.each(bookings)('$name is stored once, whatever the user does after its response was lost', expectBookedOnce, 180_000);

@@ -1,0 +1,75 @@
+import type { ReportedRunResult } from '../../../../../common/api/browser';
+import type { Qiwu } from '../../../../../common/bridge';
+import type { LocalRunRecord } from '../../../../../common/skill/run';
+import { jsonStorage } from '../../../kit';
+
+const storageKey = 'qiwu-unreported-runs';
+const keptMs = 7 * 24 * 3_600_000;
+/** A run begins at most so long after it was requested: its window has to open first. */
+const longestStartMs = 60_000;
+
+interface StartedRun {
+  /** The user and team that the run belongs to. */
+  owner: string;
+  skillId: string;
+  startedAt: string;
+}
+
+const readAll = () => jsonStorage.get<StartedRun[]>(storageKey, []);
+const forget = (run: StartedRun) =>
+  jsonStorage.set(
+    storageKey,
+    readAll().filter(({ skillId, startedAt }) => skillId !== run.skillId || startedAt !== run.startedAt),
+  );
+
+/** The page reports each run to the server when it ends. What a reload or a lost connection has prevented is reported by the next page. */
+export function createUnreportedRuns(
+  owner: string,
+  browser: Pick<Qiwu['browser'], 'localRunHistory'>,
+  report: (skillId: string, result: ReportedRunResult) => Promise<unknown>,
+) {
+  const isRecent = ({ startedAt }: StartedRun) => Date.now() - Date.parse(startedAt) < keptMs;
+  jsonStorage.set(storageKey, readAll().filter(isRecent));
+  /** Those of earlier pages; this page reports its own. */
+  let left = readAll().filter(run => run.owner === owner);
+
+  return {
+    /** Call the returned function once the run is reported. */
+    begin(skillId: string): () => void {
+      const run = { owner, skillId, startedAt: new Date().toISOString() };
+      jsonStorage.set(storageKey, [...readAll(), run]);
+      return () => forget(run);
+    },
+    /** Reports the runs of earlier pages that have ended. */
+    async reportLeft() {
+      const waiting = left;
+      left = []; // a second call must not report them again
+      const history = waiting.length > 0 ? ((await browser.localRunHistory({ limit: 50 }).catch(() => [])) as LocalRunRecord[]) : [];
+      for (const run of waiting) {
+        const sinceRequest = ({ startedAt }: LocalRunRecord) => Date.parse(startedAt) - Date.parse(run.startedAt);
+        const record = history.findLast(
+          known => known.skillId === run.skillId && sinceRequest(known) >= 0 && sinceRequest(known) < longestStartMs,
+        );
+        const isReported =
+          record !== undefined &&
+          (await report(run.skillId, toResult(record)).then(
+            () => true,
+            () => false,
+          ));
+        if (isReported) forget(run);
+        else left.push(run);
+      }
+    },
+  };
+}
+
+/** The result as the runner gave it: what the rows of a batch were run with stays on this computer. */
+function toResult({ localRunId: _id, skillId: _skill, summary, batch, ...record }: LocalRunRecord): ReportedRunResult {
+  const items = batch?.items.map(({ values: _values, ...item }) => item) ?? [];
+  return {
+    ...record,
+    ok: record.status === 'success',
+    summary: summary ?? undefined,
+    ...(batch && { batch: { ...batch, items, stepIdByField: undefined } }),
+  };
+}
