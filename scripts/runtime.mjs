@@ -17,19 +17,22 @@ const sidecars = () =>
 /**
  * The command that runs the built application, or another script, with all its data under the folder `data`.
  * On the stand-in, `viewer` is the file that gets the drawn desktop's address once it is being served.
- * @param {{ data: string, env?: NodeJS.ProcessEnv, main?: string, platform?: string, binary?: string }} options
+ * `installed` is the executable of a packaged application, which is run as its users run it.
+ * @param {{ data: string, env?: NodeJS.ProcessEnv, main?: string, installed?: string, platform?: string, binary?: string }} options
  * @returns {{ command: string, args: string[], env: NodeJS.ProcessEnv, viewer?: string }}
  */
-export function desktopCommand({ data, env = process.env, main, platform = process.platform, binary = electronBinary() }) {
+export function desktopCommand({ data, env = process.env, main, installed, platform = process.platform, binary = electronBinary() }) {
   const home = makeHome(data, platform);
   // The stand-in engine comes last: one that is installed is preferred.
   const own = { ...sidecars(), ...withPathLast(env, join(root, 'standins/engine/bin'), platform), HOME: home, USERPROFILE: home };
+  const userData = `--user-data-dir=${join(data, 'electron')}`;
+  if (installed) return { command: installed, args: [userData], env: { ...own, ...sandboxVariable(platform) } };
   const electron = env.QIWU_TEST_ELECTRON || (env.QIWU_DESKTOP === 'electron' && binary);
   if (electron) {
     const first = env.QIWU_TEST_ELECTRON ? [join(root, 'build/standins/electron.js')] : [];
     // Given the folder, Electron also reads the application's version from it.
-    const args = [...first, main ?? root, `--user-data-dir=${join(data, 'electron')}`];
-    return { command: electron, args, env: { ...own, ...linuxVariables(platform) } };
+    const args = [...first, main ?? root, userData];
+    return { command: electron, args, env: { ...own, ...languageVariable(platform), ...sandboxVariable(platform) } };
   }
   return {
     command: process.execPath,
@@ -39,13 +42,11 @@ export function desktopCommand({ data, env = process.env, main, platform = proce
   };
 }
 
-function linuxVariables(platform) {
-  if (platform !== 'linux') return {};
-  // Chromium's sandbox refuses to run as the administrator, as which containers start their programs.
-  const isAdministrator = process.getuid?.() === 0;
-  // On Linux only this variable sets the language of the runtime's own texts.
-  return { LANGUAGE: 'zh_CN', ...(isAdministrator && { ELECTRON_DISABLE_SANDBOX: '1' }) };
-}
+/** On Linux only this variable sets the language of the runtime's own texts. A package contains them in one language. */
+const languageVariable = platform => (platform === 'linux' ? { LANGUAGE: 'zh_CN' } : {});
+
+/** Chromium's sandbox refuses to run as the administrator, as which containers start their programs. */
+const sandboxVariable = platform => (platform === 'linux' && process.getuid?.() === 0 ? { ELECTRON_DISABLE_SANDBOX: '1' } : {});
 
 /** A copy of the variables with `folder` appended to the search path. Windows calls it `Path`, and a copy is case-sensitive. */
 function withPathLast(env, folder, platform) {

@@ -6,9 +6,10 @@ import type { Locator, Page } from 'playwright';
 import { afterAll, expect, onTestFinished, test } from 'vitest';
 import type { Qiwu } from '../common/bridge';
 import { startServer } from '../standins/server';
-import { company, developmentPassword } from '../standins/server/company';
+import { company } from '../standins/server/company';
 import { type AppPage, launchApp, type RunningApp } from './support/app';
 import { removeFolder } from './support/removeFolder';
+import { signIn } from './support/signIn';
 import { startSite } from './support/site';
 
 declare const qiwu: Qiwu;
@@ -27,16 +28,13 @@ async function pageOf(app: RunningApp, part: string) {
   return page;
 }
 
-async function signIn(app: RunningApp, server: Server): Promise<AppPage> {
+async function openSignedIn(app: RunningApp, server: Server): Promise<AppPage> {
   const { accounts, teams } = company(server.kit);
   await expect.poll(app.output, { timeout: 100_000 }).toContain('界面已就绪');
   const main = await app.page('栖梧');
   const { page } = main;
   page.setDefaultTimeout(150_000);
-  await page.getByRole('tab', { name: '账号登录' }).click();
-  await page.getByLabel('手机号').fill(accounts[0].phone);
-  await page.getByLabel('密码').fill(developmentPassword());
-  await page.keyboard.press('Enter');
+  await signIn(page, accounts[0]);
   await page.getByRole('button', { name: teams[0].name }).click();
   return main;
 }
@@ -54,7 +52,7 @@ async function start() {
   cleanUps.push(() => server.close().then(() => removeFolder(data)));
   const app = await launchApp({ env: { QIWU_API_DEV: server.origin, QIWU_APP_DEV_URL: `${server.origin}/` } });
   cleanUps.push(app.close);
-  return { server, app, main: await signIn(app, server) };
+  return { server, app, main: await openSignedIn(app, server) };
 }
 
 async function openBrowserSection() {

@@ -2,9 +2,9 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { deviceHub } from '../standins/server/areas/device/hub';
-import { developmentPassword } from '../standins/server/company';
 import { launchApp } from './support/app';
 import { openServer } from './support/server';
+import { signIn } from './support/signIn';
 
 test('a person asks the assistant to write a file on this computer, and finds it there', async () => {
   const server = await openServer({ ui: join(import.meta.dirname, '../build/ui') });
@@ -12,10 +12,7 @@ test('a person asks the assistant to write a file on this computer, and finds it
   await using app = await launchApp({ env: { QIWU_API_DEV: server.origin, QIWU_APP_DEV_URL: `${server.origin}/` } });
   await expect.poll(app.output, { timeout: 100_000 }).toContain('界面已就绪');
   const { page } = await app.page('栖梧');
-  await page.getByRole('tab', { name: '账号登录' }).click();
-  await page.getByLabel('手机号').fill(server.people.accounts.find(account => account.displayName === '袁梦')!.phone);
-  await page.getByLabel('密码').fill(developmentPassword());
-  await page.keyboard.press('Enter');
+  await signIn(page, server.people.accounts.find(account => account.displayName === '袁梦')!);
   await expect.poll(() => hub.devices.some(device => hub.isOnline(device.id))).toBe(true);
 
   await page.getByRole('textbox', { name: /问梧宝/ }).fill('在电脑上写一个文件 notes.txt，内容是“桂花乌龙”');

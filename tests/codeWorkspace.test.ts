@@ -1,8 +1,8 @@
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { developmentPassword } from '../standins/server/company';
 import { launchApp } from './support/app';
 import { makeFolder, openPlatform } from './support/codePlatform';
+import { signIn } from './support/signIn';
 
 test('without a model an application is made, previewed, published, rolled back and merged with a colleague’s change', {
   timeout: 360_000,
@@ -21,10 +21,7 @@ test('without a model an application is made, previewed, published, rolled back 
     await page.keyboard.press('Enter');
   }
 
-  await page.getByRole('tab', { name: '账号登录' }).click();
-  await page.getByLabel('手机号').fill(people.accounts[0].phone);
-  await page.getByLabel('密码').fill(developmentPassword());
-  await page.keyboard.press('Enter');
+  await signIn(page, people.accounts[0]);
   await page.getByRole('button', { name: people.teams[0].name }).click();
   await enter('AI编程');
   await click('新建应用');

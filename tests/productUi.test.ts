@@ -4,9 +4,9 @@ import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
 import type { Qiwu } from '../common/bridge';
 import { notify } from '../standins/server/areas/notices';
-import { developmentPassword } from '../standins/server/company';
 import { launchApp, openTrayPopover, type RunningApp } from './support/app';
 import { openServer } from './support/server';
+import { signIn } from './support/signIn';
 
 declare const qiwu: Qiwu;
 
@@ -27,10 +27,7 @@ test('a person signs in, follows a notice, opens the tray window, comes back sig
   {
     await using app = await start();
     const { page } = await mainPage(app);
-    await page.getByRole('tab', { name: '账号登录' }).click();
-    await page.getByLabel('手机号').fill(account.phone);
-    await page.getByLabel('密码').fill(developmentPassword());
-    await page.keyboard.press('Enter');
+    await signIn(page, account);
     await page.getByRole('button', { name: team.name }).click();
     await page.getByRole('navigation', { name: '主导航' }).waitFor();
     await expect.poll(() => page.evaluate(() => qiwu.getStatus())).toMatchObject({ bound: true, userDisplayName: account.displayName });

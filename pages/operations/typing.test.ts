@@ -1,5 +1,5 @@
 import { expect } from 'vitest';
-import { ask } from '../../tests/support/askPage';
+import { ask } from '../../tests/support/operations';
 import { test } from '../../tests/support/page';
 
 test.for<[string, string, string, boolean]>([

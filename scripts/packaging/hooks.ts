@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process';
-import { existsSync, readdirSync, writeFileSync } from 'node:fs';
+import { copyFileSync, existsSync, readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { assertDesktopRuntimes, assertPackagedRuntimes, verifyPackagedNativeModule } from './desktopRuntimes';
 import { prepareGitRuntime } from './gitRuntime';
@@ -26,6 +26,17 @@ export async function beforePack(
   await beforePackNode(sourceRoot, { electronPlatformName: platform, arch });
   await prepareGitRuntime(platform, name, { sourceRoot });
 }
+
+/**
+ * Makes the runtime's own texts Chinese on every Linux system: messages of forms, file and date fields. There the runtime chooses them
+ * by the system's language before the application's code runs, and falls back to English.
+ */
+export function keepChineseTexts(appOutDir: string) {
+  const locales = join(appOutDir, 'locales');
+  copyFileSync(join(locales, `${textLanguages[0]}.pak`), join(locales, `${textLanguages[1]}.pak`));
+}
+/** The languages whose texts a Linux package keeps; the second is the runtime's fallback. */
+export const textLanguages = ['zh-CN', 'en-US'];
 
 type Plutil = (...args: string[]) => string;
 function plutil(...args: string[]): string {

@@ -17,16 +17,19 @@ interface Context {
   root: string;
   /** Builds scripts and product UI for a server. */
   build(origin: string): Promise<void>;
+  /** Makes only the folder that an installer would contain. */
+  unpacked?: boolean;
 }
 const environments: string[] = ['dev', 'prod'];
 const usage = `用法：npm run package                     列出每个平台还缺什么，并制作这里能制作的
       npm run package -- <dev|prod> [${Object.keys(packageTargets).join('|')}]`;
 
 /** The commands of the build machine, by name. */
-export async function runPackaging({ root, build }: Context, command: string, args: string[]) {
+export async function runPackaging(context: Context, command: string, args: string[]) {
+  const { root } = context;
   const [platform = process.platform, arch = process.arch] = args;
   const commands: Record<string, () => unknown> = {
-    package: () => (args.length === 0 ? packAvailableTargets({ root, build }) : packageFor({ root, build }, args)),
+    package: () => (args.length === 0 ? packAvailableTargets(context) : packageFor(context, args)),
     'zaru-engine': () => zaruEngine(args[0], args[1], { sourceRoot: root }),
     'set-build-env': () => setBuildEnv(root, args[0]),
     'node-runtime': () => prepareNodeRuntime(platform, arch, { sourceRoot: root }),
@@ -37,7 +40,8 @@ export async function runPackaging({ root, build }: Context, command: string, ar
   await commands[command]();
 }
 
-async function packAvailableTargets({ root, build }: Context) {
+async function packAvailableTargets(context: Context) {
+  const { root, build } = context;
   const targets = [...packageTargets.mac, ...packageTargets.win, ...packageTargets.linux];
   const ready: string[] = [];
   for (const [platform, arch] of targets) {
@@ -54,11 +58,12 @@ async function packAvailableTargets({ root, build }: Context) {
   const application = await makeApplication(root, 'dev', build);
   console.log(`已制作各平台共用的应用部分：${application}`);
   for (const [platform, arch] of targets.filter(target => ready.includes(target.join('-'))))
-    await packOne(root, 'dev', platform, arch, application);
+    await packOne(context, 'dev', platform, arch, application);
 }
 
-async function packageFor({ root, build }: Context, [asked = 'dev', target = 'mac-arm64']: string[]) {
+async function packageFor(context: Context, [asked = 'dev', target = 'mac-arm64']: string[]) {
   if (!environments.includes(asked) || !Object.hasOwn(packageTargets, target)) throw new Error(usage);
+  const { root, build } = context;
   const environment = asked as Environment;
   for (const [platform, arch] of packageTargets[target]) await checkTarget(root, platform, arch);
   for (const [platform, arch] of packageTargets[target])
@@ -67,7 +72,7 @@ async function packageFor({ root, build }: Context, [asked = 'dev', target = 'ma
   const unset = missingSettings(platform, environment);
   if (unset.length > 0) throw new Error(unset.join('\n'));
   const application = await makeApplication(root, environment, build);
-  for (const [platform, arch] of packageTargets[target]) await packOne(root, environment, platform, arch, application);
+  for (const [platform, arch] of packageTargets[target]) await packOne(context, environment, platform, arch, application);
 }
 
 const outputOf = (root: string, environment: Environment, platform: string, arch: string) =>
@@ -91,13 +96,18 @@ async function checkTarget(root: string, platform: string, arch: string) {
   else requireProgram(join(bin, `workflow-python-runner${suffix}`), platform);
 }
 
-async function packOne(root: string, environment: Environment, platform: string, arch: string, application: string) {
+async function packOne({ root, unpacked }: Context, environment: Environment, platform: string, arch: string, application: string) {
   const { Arch, build, Platform } = await import('electron-builder');
   const output = outputOf(root, environment, platform, arch);
   const electronDist = process.env.QIWU_ELECTRON_DIST;
   const config: Configuration = packagerConfig({ root, environment, platform, arch, application, output, electronDist });
   const system = { darwin: Platform.MAC, win32: Platform.WINDOWS, linux: Platform.LINUX }[platform]!;
-  await build({ projectDir: root, targets: system.createTarget(null, Arch[arch as 'x64' | 'arm64']), config, publish: 'never' });
+  await build({
+    projectDir: root,
+    targets: system.createTarget(unpacked ? 'dir' : null, Arch[arch as 'x64' | 'arm64']),
+    config,
+    publish: 'never',
+  });
   checkPackage(output, platform, arch, environment);
   for (const name of readdirSync(output).filter(entry => /\.(dmg|exe|AppImage)$/.test(entry))) console.log(`安装包：${join(output, name)}`);
 }

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { Configuration } from 'electron-builder';
 import { applicationId } from '../../common/applicationId';
 import { productName } from './application';
-import { afterPackMacIdentity, beforePack, type PackContext } from './hooks';
+import { afterPackMacIdentity, beforePack, keepChineseTexts, type PackContext, textLanguages } from './hooks';
 import type { Environment } from './targets';
 
 interface Options {
@@ -51,9 +51,18 @@ export function packagerConfig({ root, environment, platform, arch, application,
     npmRebuild: false, // all native modules are prebuilt
     publish: null,
     beforePack: context => beforePack(root, context as unknown as PackContext),
-    afterPack: context => afterPackMacIdentity(context as unknown as PackContext, { runtime: runtime.find(path => existsSync(path)) }),
+    afterPack(context) {
+      if (platform === 'linux') keepChineseTexts(context.appOutDir);
+      return afterPackMacIdentity(context as unknown as PackContext, { runtime: runtime.find(path => existsSync(path)) });
+    },
     artifactName: '${productName}-${version}-${arch}.${ext}',
-    linux: { target: 'AppImage', icon: join(root, 'assets/icon-512.png'), category: 'Office', executableName: 'qiwu-desktop-agent' },
+    linux: {
+      target: 'AppImage',
+      icon: join(root, 'assets/icon-512.png'),
+      category: 'Office',
+      executableName: 'qiwu-desktop-agent',
+      electronLanguages: textLanguages,
+    },
     win: { target: 'nsis', icon: join(root, 'assets/icon.ico') },
     nsis: { oneClick: false, allowToChangeInstallationDirectory: true, deleteAppDataOnUninstall: false },
     mac: {

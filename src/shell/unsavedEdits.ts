@@ -1,6 +1,7 @@
-import { type BrowserWindow, dialog, type WebContents } from 'electron';
+import type { BrowserWindow, WebContents } from 'electron';
 import { qiwuBridge } from '../../common/bridge/index';
 import type { Ipc } from '../ipc';
+import { showMessageBox } from '../showMessageBox';
 
 interface Options {
   ipc: Pick<Ipc, 'listen'>;
@@ -19,7 +20,7 @@ async function askUser(window: BrowserWindow | undefined): Promise<boolean> {
     defaultId: 1,
     cancelId: 1,
   };
-  const { response } = await (window ? dialog.showMessageBox(window, question) : dialog.showMessageBox(question));
+  const { response } = await showMessageBox(question, window);
   return response === 0;
 }
 

@@ -6,6 +6,8 @@ export function prepareWebEngine(log: Log) {
   const { commandLine } = app;
   // The language of date fields and form messages, and the one in which web sites are asked for.
   commandLine.appendSwitch('lang', 'zh-CN');
+  // Linux prefers this variable, which many systems set.
+  if (process.platform === 'linux') process.env.LANGUAGE = 'zh_CN';
   // Pages could use this feature to detect an automated browser.
   commandLine.appendSwitch('disable-blink-features', 'AutomationControlled');
   // With this feature on, embedded pages stay white until the window is moved.

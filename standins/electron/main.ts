@@ -17,8 +17,11 @@ if (note) serveTests(note);
 const own = process.argv.indexOf(__filename);
 const application = process.argv[own + 1];
 const manifest = join(application, 'package.json');
-// As the runtime itself does when it is given a folder.
-if (existsSync(manifest)) {
+if (app.isPackaged) {
+  // A package made for a test starts with this script.
+  require(join(app.getAppPath(), 'build/main.js'));
+} else if (existsSync(manifest)) {
+  // As the runtime itself does when it is given a folder.
   const { main, productName, version } = JSON.parse(readFileSync(manifest, 'utf8')) as Record<string, string>;
   app.setVersion(version);
   app.setName(productName);

@@ -29,6 +29,8 @@ export interface AppOptions {
   data?: string;
   /** A script to run instead of the built application. */
   main?: string;
+  /** The executable of a packaged application to run instead of the built one. */
+  installed?: string;
 }
 
 /** A window or view of the running application. */
@@ -61,13 +63,14 @@ export interface RunningApp extends AsyncDisposable {
 
 /** Starts the built application on Electron, with a display of its own, or on the stand-in desktop. Closing it also ends every process
  * that it started. */
-export async function launchApp({ env = {}, data: given, main }: AppOptions = {}): Promise<RunningApp> {
+export async function launchApp({ env = {}, data: given, main, installed }: AppOptions = {}): Promise<RunningApp> {
   const data = given ?? mkdtempSync(join(tmpdir(), 'app-'));
   mkdirSync(data, { recursive: true });
   const display = isOnElectron ? await startWindowDisplay() : undefined;
   const runtime = desktopCommand({
     data,
     main,
+    installed,
     env: { ...process.env, QIWU_DESKTOP: 'drawn', ...(display && { DISPLAY: display.name }), ...env },
   });
   const note = join(data, 'desktop.json');
