@@ -36,11 +36,13 @@ test('a run leaves its files, and the next start reports which run was interrupt
   const before = await start();
   const open: BrowserSkillStep = { id: 'open', action: 'navigate', url: `${site.origin}/list` };
   const code = 'def main(input, vars):\n    return input.upper()';
+  const get = { action: 'download' as const, locator: { css: '#get' } };
   const steps: BrowserSkillStep[] = [
     open,
-    { id: 'get', action: 'download', locator: { css: '#get' }, destination: { fileName: '名单' } },
+    { id: 'get', ...get, destination: { fileName: '名单' } },
     { id: 'page', action: 'extract', sourceMode: 'page', fileName: '整页' },
     { id: 'path', action: 'script', script: { code }, input: 'word', into: 'word', timeoutMs: 60_000 },
+    { id: 'again', ...get, destination: { fileName: '采集之后' } },
   ];
   const spec = JSON.stringify({ meta: { name: '导出名单' }, params: { word: 'abc' }, steps });
   await before.evaluate(async text => {
@@ -49,11 +51,16 @@ test('a run leaves its files, and the next start reports which run was interrupt
   }, spec);
   const answer = await before.evaluate(text => qiwu.browser.runSkillInWindow(text), spec);
   const result: SkillRunResult = JSON.parse(answer.result ?? '{}');
-  expect(result.runTrace.map(({ ok, error }) => ok || error)).toEqual([true, true, true, true]);
+  expect(result.runTrace.map(({ ok, error }) => ok || error)).toEqual([true, true, true, true, true]);
   expect(result.runTrace[3].outputPreview).toBe('"ABC"');
   const [collected, downloaded] = result.artifacts.map(({ path }) => readFileSync(path, 'utf8'));
   expect(downloaded).toBe('a,b\n');
   expect(JSON.parse(collected)).toMatchObject([{ lists: [['张三', '李四']] }]);
+
+  const { page: toolbar } = await app.page('技能执行浏览器');
+  await expect.poll(() => toolbar.locator('#names').innerText()).toContain('名单.csv');
+  await toolbar.getByRole('button', { name: '复制文件' }).click();
+  await toolbar.getByText('已复制 3 个文件').waitFor();
 
   const long = JSON.stringify({ meta: { name: '长任务' }, steps: [open, { id: 'rest', action: 'wait', durationMs: 600_000 }] });
   await before.evaluate(text => void qiwu.browser.runSkillInWindow(text), long);
@@ -65,7 +72,7 @@ test('a run leaves its files, and the next start reports which run was interrupt
   const after = await start();
   expect(await after.evaluate(() => qiwu.browser.localRunHistory())).toMatchObject([
     { name: '长任务', status: 'stopped', runTrace: [{ stepId: 'open', ok: true }] },
-    { name: '导出名单', status: 'success', artifacts: [{ name: '整页.json' }, { name: '名单.csv' }] },
+    { name: '导出名单', status: 'success', artifacts: [{ name: '整页.json' }, { name: '名单.csv' }, { name: '采集之后.csv' }] },
   ]);
   await app.desktop.clickNotification('上次有自动化没有执行完');
 });

@@ -22,7 +22,8 @@ let app: RunningApp;
 beforeAll(async () => {
   site = await startSite({
     '/': '<title>主界面</title>',
-    '/shop': '<title>商店</title><a href="/done" target="_blank">下单</a><p>共 3 件</p>',
+    '/shop': `<title>商店</title><style>nav { width: 100px } nav:not(:hover) a { display: none }</style>
+      <nav>更多<a href="/done" target="_blank">下单</a></nav><p>共 3 件</p>`,
     '/contract': contract({ before: '', css: '' }),
     '/later': contract({
       before: '<nav><button>首页</button><input placeholder="搜索"></nav>',

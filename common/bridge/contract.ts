@@ -42,6 +42,9 @@ export const bridgeWindows = ['main', 'tray', 'editor', 'canvas'] as const;
  */
 export type WindowKind = (typeof bridgeWindows)[number] | 'page' | 'pageMainFrame' | 'execution' | 'link' | 'picker';
 
+/** For the methods that the windows of running tasks have too. */
+export const withTaskWindows = { from: [...bridgeWindows, 'execution'] } as const;
+
 // biome-ignore lint/suspicious/noExplicitAny: a method of any argument list
 export type AnyMethod = InvokeMethod<any, any, any> | SendMethod<any, any> | ListenMethod<any, any, any>;
 export interface BridgeTable {

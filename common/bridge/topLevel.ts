@@ -1,5 +1,5 @@
 import type { Account } from '../account';
-import { invoke, listen, listenAs, listenForGood, pass, passOptional, send } from './contract';
+import { invoke, listen, listenAs, listenForGood, pass, passOptional, send, withTaskWindows } from './contract';
 
 export interface DeviceStatus {
   bound: boolean;
@@ -182,10 +182,10 @@ export const topLevelBridge = {
   openExternal: invoke('openExternal', pass<string>()).returns<void>(),
   openInAppBrowser: invoke('external-link-window:open', pass<string>()).returns<unknown>(),
   conversationLocalResource: invoke('conversationLocalResource', pass<LocalResourceInput>()).returns<LocalResource>(),
-  revealLocalFile: invoke('revealLocalFile', pass<string>()).returns<{ revealed: boolean; error?: string }>(),
-  openLocalFile: invoke('openLocalFile', pass<string>()).returns<{ opened: boolean; error?: string }>(),
+  revealLocalFile: invoke('revealLocalFile', pass<string>(), withTaskWindows).returns<{ revealed: boolean; error?: string }>(),
+  openLocalFile: invoke('openLocalFile', pass<string>(), withTaskWindows).returns<{ opened: boolean; error?: string }>(),
   localArtifactStatus: invoke('localArtifactStatus', pass<string[]>()).returns<{ existing: string[]; checked: string[] }>(),
-  copyLocalArtifacts: invoke('copyLocalArtifacts', pass<{ path: string }[]>()).returns<{
+  copyLocalArtifacts: invoke('copyLocalArtifacts', pass<{ path: string }[]>(), withTaskWindows).returns<{
     copied: boolean;
     count: number;
     copiedAs?: 'files';

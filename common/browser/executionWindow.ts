@@ -1,4 +1,5 @@
 import { invoke, listen, pass, send } from '../bridge/contract';
+import { topLevelBridge } from '../bridge/topLevel';
 
 export type RunStatus =
   'preparing' | 'running' | 'pausing' | 'paused' | 'stopping' | 'success' | 'failed' | 'partial' | 'stopped' | 'needs_confirmation';
@@ -16,6 +17,8 @@ export interface ExecutionState {
   /** The web agent of a browser task can't be paused, and a debugged run has its own pause. */
   canPause: boolean;
   isDebugging: boolean;
+  /** What a finished run has saved on this computer. */
+  files: { name: string; path: string }[];
   tabs: { id: string; title: string; favicon: string; loading: boolean; active: boolean }[];
 }
 
@@ -36,6 +39,10 @@ export const executionWindowBridge = {
   debugStep: command('debugStep').returns<unknown>(),
   debugContinue: command('debugContinue').returns<unknown>(),
   debugSetVariables: invoke('execution-window:debugSetVariables', pass<Record<string, unknown>>(), options).returns<unknown>(),
+
+  openLocalFile: topLevelBridge.openLocalFile,
+  revealLocalFile: topLevelBridge.revealLocalFile,
+  copyLocalArtifacts: topLevelBridge.copyLocalArtifacts,
 
   /** The pages begin below the toolbar. */
   setHeight: send('execution-window:height', (height: number) => [height], ['execution']),

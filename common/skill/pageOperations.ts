@@ -68,7 +68,7 @@ interface PickFailure {
 export interface ActionResult {
   matchedText?: string;
   valueVerified?: boolean;
-  error?: 'input-value-mismatch' | 'not-a-select' | 'option-not-found' | 'select-value-mismatch';
+  error?: 'input-value-mismatch' | 'input-read-only' | 'input-too-long' | 'not-a-select' | 'option-not-found' | 'select-value-mismatch';
   /** The text that the field shows after typing. */
   typed?: string;
   actualLength?: number;
@@ -137,6 +137,8 @@ interface WithBaseline {
 interface Action {
   action?: string;
   value?: unknown;
+  /** The value was filled in during a demonstration. */
+  isRecorded?: boolean;
   optionText?: string;
   /** For a secret value: the addresses where it may be typed. */
   onlyAt?: string[];
@@ -171,6 +173,8 @@ export interface PageOperations {
     Target & { anyOf?: boolean },
     Ok<{ matchedText?: string }> | (PickFailure & { reason?: 'disabled' }) | { status: 'occluded' },
   ];
+  /** A point on the nearest displayed ancestor of a hidden target, and whether the pointer is on that ancestor. */
+  hiddenUnder: [Target, Ok<{ x: number; y: number; hovered: boolean }> | { status: 'miss' }];
   hoverReveal: [{ ancestorTexts?: string[] }, Ok<{ hovered: number }>];
   hover: [Target, Ok<{ x: number; y: number; matchedText: string; tag: string }> | PickFailure];
   hoverState: [Target, { status: 'ok' | 'miss' | 'ambiguous'; hovered: boolean }];

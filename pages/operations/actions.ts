@@ -1,8 +1,8 @@
 import type { ActionAnswer, ActionResult, ListItem, PageOperations, PreparedTarget, StepLocator } from '../../common/skill/pageOperations';
-import { checkedStateOf, innermost, isHitTestVisible, isVisible, queryAll, tagOf } from '../locator';
+import { checkedStateOf, innermost, isHitTestVisible, isShown, isVisible, queryAll, tagOf } from '../locator';
 import { fileInputOpenedBy } from '../tab/fileChooserGuard';
-import { candidates, type Pick, pick, renderedText, withRoot } from './candidates';
-import { inFieldFormat, isSameValue } from './fieldValues';
+import { candidates, hiddenTarget, type Pick, pick, renderedText, withRoot } from './candidates';
+import { inFieldFormat, isFormatOf, isSameValue } from './fieldValues';
 import { memory } from './memory';
 import { centreOf, press, pressAt } from './pointer';
 import { rootFor } from './readiness';
@@ -10,8 +10,14 @@ import { rootFor } from './readiness';
 const menuPool = 'a, button, li, [role="menuitem"], [role="tab"], span, div';
 const hoverEvents = ['pointerover', 'pointerenter', 'mouseover', 'mouseenter', 'mousemove'];
 
+// On pages without a doctype, a bare `:hover` matches only links.
+const isHovered = (element: Element) => element.matches(':is(:hover)');
+
 function scrollToCentre(element: Element) {
-  element.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' });
+  // A menu that is open only under the pointer would close if the page moved away from it.
+  const isInOpenMenu = memory().openers.some(opener => opener !== element && opener.contains(element) && isHovered(opener));
+  const position = isInOpenMenu ? 'nearest' : 'center';
+  element.scrollIntoView({ block: position, inline: position, behavior: 'instant' });
 }
 
 interface Sought {
@@ -29,7 +35,7 @@ function notPicked(result: Pick) {
   return { status: result.status as 'miss' | 'ambiguous' };
 }
 
-/** Writes a value as typing would: frameworks that watch the element's own property notice it too. */
+/** Writes a value as typing would, before the field is left: frameworks that watch the element's own property notice it too. */
 function setNativeValue(element: HTMLElement, value: string) {
   if (element.isContentEditable) {
     element.focus();
@@ -42,22 +48,34 @@ function setNativeValue(element: HTMLElement, value: string) {
     else (element as HTMLInputElement).value = value;
     element.dispatchEvent(new Event('input', { bubbles: true }));
   }
-  element.dispatchEvent(new Event('change', { bubbles: true }));
 }
 
 const typedText = (element: HTMLElement) =>
   element.isContentEditable ? (element.innerText ?? element.textContent ?? '') : String((element as HTMLInputElement).value ?? '');
 
-function typeText(element: HTMLElement, value: unknown): ActionResult {
+/** Types a text that a user could type too. Pages format it when the field changes, so it is compared before. */
+function typeText(element: HTMLElement, { value, isRecorded }: ActOptions): ActionResult {
   const expected = String(value ?? '').replace(/\r\n?/g, '\n'); // fields normalize line endings this way
+  const { readOnly, maxLength = -1 } = element as HTMLInputElement;
+  // Recorded values of read-only fields come from the page's own picker.
+  if (readOnly && !isRecorded) return { valueVerified: false, error: 'input-read-only' };
+  if (maxLength >= 0 && expected.length > maxLength)
+    return { valueVerified: false, error: 'input-too-long', actualLength: maxLength, expectedLength: expected.length };
+  const fail = (): ActionResult => ({
+    ...{ valueVerified: false, error: 'input-value-mismatch' },
+    ...{ actualLength: typedText(element).length, expectedLength: expected.length },
+  });
   for (const text of [expected, inFieldFormat(element, expected)]) {
     if (text === undefined) continue;
     setNativeValue(element, text);
+    const shown = typedText(element);
+    if (shown !== text && (shown === '' || !isSameValue(shown, text))) continue;
+    element.dispatchEvent(new Event('change', { bubbles: true }));
     const typed = typedText(element);
-    if (typed === text || (typed !== '' && isSameValue(typed, text))) return { valueVerified: true, typed };
+    return typed === text || isFormatOf(typed, text) ? { valueVerified: true, typed } : fail();
   }
-  const { length } = typedText(element);
-  return { valueVerified: false, error: 'input-value-mismatch', actualLength: length, expectedLength: expected.length };
+  element.dispatchEvent(new Event('change', { bubbles: true }));
+  return fail();
 }
 
 /**
@@ -100,12 +118,12 @@ function chooseOption(element: Element, value: unknown, optionText: unknown): Ac
 type ActOptions = PageOperations['act'][0];
 
 /** Acts on an element that was picked. */
-function act(element: Element, { action, value, optionText, locator }: ActOptions): ActionAnswer {
+function act(element: Element, { action, value, isRecorded, optionText, locator }: ActOptions): ActionAnswer {
   scrollToCentre(element);
   if (!isHitTestVisible(element)) return { status: 'miss', count: 0 }; // a positional locator can also match a covered element
   const matchedText = renderedText(element).slice(0, 60);
   let result: ActionResult = {};
-  if (action === 'input') result = typeText(element as HTMLElement, value);
+  if (action === 'input') result = typeText(element as HTMLElement, { value, isRecorded });
   else if (action === 'select') result = chooseOption(element, value, optionText);
   else if (locator?.toggle && typeof locator.wantChecked === 'boolean' && checkedStateOf(element) === locator.wantChecked)
     result = { skipped: 'already-in-target-state' };
@@ -205,9 +223,26 @@ export function hover(operation: PageOperations['hover'][0]): PageOperations['ho
 
 export function hoverState(operation: PageOperations['hoverState'][0]): PageOperations['hoverState'][1] {
   const target = pickIn(operation);
-  // On pages without a doctype, a bare `:hover` matches only links.
-  const hovered = target.status === 'hit' && target.element.matches(':is(:hover)');
+  const hovered = target.status === 'hit' && isHovered(target.element);
   return target.status === 'hit' ? { status: 'ok', hovered } : { ...notPicked(target), hovered };
+}
+
+function ancestorsOf(element: Element): Element[] {
+  const { parentElement } = element;
+  return parentElement ? [parentElement, ...ancestorsOf(parentElement)] : [];
+}
+
+/** Finds the place where the pointer opens the menu that hides a target: on its nearest displayed ancestor. */
+export function hiddenUnder(operation: PageOperations['hiddenUnder'][0]): PageOperations['hiddenUnder'][1] {
+  const root = rootFor(operation);
+  const target = root && hiddenTarget(operation.locator ?? {}, root);
+  const opener = target && ancestorsOf(target).find(isShown);
+  if (!opener || opener.contains(document.body)) return { status: 'miss' };
+  const hovered = isHovered(opener);
+  if (!hovered) opener.scrollIntoView({ block: 'nearest', inline: 'nearest', behavior: 'instant' });
+  memory().openers = [...memory().openers.filter(one => one.isConnected && one !== opener), opener];
+  const { x, y } = centreOf(opener);
+  return { status: 'ok', x: Math.round(x), y: Math.round(y), hovered };
 }
 
 /** Opens the parent menus of a hidden entry, found by their recorded texts. */

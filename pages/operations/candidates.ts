@@ -4,6 +4,7 @@ import {
   compactText,
   contentOf,
   innermost,
+  isElement,
   isHitTestVisible,
   isShown,
   labelTextOf,
@@ -197,14 +198,22 @@ function holds(anchor: LocatorAnchor, locator: StepLocator, scope: Scope): (cand
     );
 }
 
-/** The elements inside a root that match a locator. */
-export function candidates(locator: StepLocator, root: Root): Element[] {
-  // Positions must not depend on what happens to be covered; reachability is checked after the pick.
-  const scope: Scope = { root, counts: isPositional(locator) ? isShown : isHitTestVisible };
+function searchByAnchors(locator: StepLocator, scope: Scope): Element[] {
   const found = search(locator, scope);
   if (!found.length || !locator.anchors?.length) return found;
   const rules = locator.anchors.map(anchor => holds(anchor, locator, scope));
   return found.filter(candidate => rules.every(rule => rule(candidate)));
+}
+
+/** The elements inside a root that match a locator. */
+export const candidates = (locator: StepLocator, root: Root) =>
+  // Positions must not depend on what happens to be covered; reachability is checked after the pick.
+  searchByAnchors(locator, { root, counts: isPositional(locator) ? isShown : isHitTestVisible });
+
+/** The one element that matches a locator, if it is in the document but not displayed. */
+export function hiddenTarget(locator: StepLocator, root: Root): Element | undefined {
+  const [found, ...others] = searchByAnchors(locator, { root, counts: isElement });
+  return found && others.length === 0 && !isShown(found) ? found : undefined;
 }
 
 /** If only one of several duplicates is left, it can't be assumed to be the nth, unless a recorded positional path leads to it. */

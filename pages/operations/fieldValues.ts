@@ -22,6 +22,15 @@ export function inFieldFormat(field: Element, text: string): string | undefined 
   return amount === undefined ? toFieldDate(field.type, text) : String(amount);
 }
 
+/** Whether a page has only written a typed value in its own way, for example with a unit: another amount or date is another value. */
+export function isFormatOf(shown: string, typed: string): boolean {
+  if (shown === '') return typed === '';
+  const [amount, wanted] = [toAmount(shown), toAmount(typed)];
+  if (amount !== undefined && wanted !== undefined) return amount === wanted;
+  const [date, wantedDate] = [toFieldDate('date', shown), toFieldDate('date', typed)];
+  return !date || !wantedDate || date === wantedDate;
+}
+
 /** Blanks, separators, a currency sign and trailing zeros don't make another value. */
 export function isSameValue(shown: string, typed: string): boolean {
   const [one, other] = [shown, typed].map(text => text.replace(/\s+/g, '').toLowerCase());

@@ -3,6 +3,7 @@ import type { AddressInfo } from 'node:net';
 import { text } from 'node:stream/consumers';
 import { BrowserWindow, type WebContents } from 'electron';
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { browserBridge } from '../../common/bridge/browser';
 import { qiwuBridge } from '../../common/bridge/index';
 import type { AgentProgressEvent } from '../../common/webAgent';
 import { startSite } from '../../tests/support/site';
@@ -18,6 +19,7 @@ const shop = {
   '/': page('界面', ''),
   '/shop': page('茶铺', '<a href="/tea">最便宜的茶</a>'),
   '/tea': page('茶', "<button onclick=\"document.title = '已加入'; textContent = '已在购物车'\">加入购物车</button>"),
+  '/list': page('清单', '<a href="/tea" target="_blank">最便宜的茶</a>'),
   '/other': page('别处', '<p>另一个标签页</p><button>加入购物车</button>'),
   '/report': page('报表', `<button onclick="window.open('/export')">导出</button>`),
   '/delete': page('订单', `<button onclick="if (confirm('确定删除？')) { alert('删除成功'); textContent = '没有订单' }">删除</button>`),
@@ -149,6 +151,22 @@ test('a task follows a switch to another tab', async () => {
     agentModule.createAgent(browser.browserView).migrateToWebContents(target, { id: 'tab-2', reason: 'popup' }),
   ]).toEqual([false, true]);
   await expect(running).resolves.toBe('在新标签页完成');
+});
+
+test('in the user’s own browser, a task begins on the tab that it is given and goes on in the tab that this one opens', async () => {
+  const { browserView } = browser;
+  await browserView.navigateActiveOrNew(`${site.origin}/list`, false);
+  const own = browserView.getActiveWebContents()!;
+  const before = browserView.listAutomationTabs().length;
+  await browser.ask(browserBridge.newTab, `${site.origin}/other`); // where the user looks meanwhile
+  think = buy;
+  await expect(agentModule.browserAgent.runTask('买茶', { page: own })).resolves.toBe('已把最便宜的茶放进购物车');
+  expect(
+    browserView
+      .listAutomationTabs()
+      .slice(before)
+      .map(({ title }) => title),
+  ).toEqual(['别处', '已加入']);
 });
 
 test('a window that only downloads a file does not take over the task', async () => {

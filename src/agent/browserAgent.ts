@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { WebContents } from 'electron';
 import type { AgentProgressEvent, WebAgentOutcome, WebAgentRun } from '../../common/webAgent';
+import type { BrowserViewFacade } from '../browser';
 import { callInAllFrames, callInPage, DocumentGoneError } from '../callInPage';
 import { pageCall } from '../pageScript';
 import { unlessStopped } from '../unlessStopped';
@@ -13,11 +14,13 @@ interface BrowserAgentTaskOptions {
   onProgress?(event: AgentProgressEvent): void;
   broadcastProgressToMainWindow?: boolean;
   maxActions?: number;
+  /** Where the task begins; by default on the browser's active page. */
+  page?: WebContents;
 }
 
 interface BrowserAgentDeps {
-  /** The browser whose active page the agent works on. */
-  browser: { getActiveWebContents(): WebContents | null | undefined };
+  /** The browser whose active page the agent works on. In the user's own browser, the task follows its page's new tabs by itself. */
+  browser: Pick<BrowserViewFacade, 'tabsOpenedBy'> & { getActiveWebContents(): WebContents | null | undefined };
   routes: AgentRoutes;
   llmProxyBaseUrl(): string;
   getDeviceToken(): string;
@@ -67,7 +70,7 @@ export function createBrowserAgent(deps: BrowserAgentDeps) {
     if (current) throw new Error('浏览器已有 AI 任务在执行，请稍候');
     const deviceToken = options.deviceToken || getDeviceToken();
     if (!deviceToken) throw new Error('设备未绑定，无法调用模型（请先在设置里绑定设备）');
-    const first = browser.getActiveWebContents();
+    const first = options.page ?? browser.getActiveWebContents();
     if (!first || first.isDestroyed()) throw new Error('没有可操作的浏览器标签页，请先在浏览器里打开一个网页');
     if (!isUsable(first)) throw new Error('当前标签页是空白/内部页面，请先打开一个普通网页');
 
@@ -103,16 +106,7 @@ export function createBrowserAgent(deps: BrowserAgentDeps) {
 
   /** Moves the running task to the tab that its window now shows. */
   function migrateToWebContents(target: WebContents | null | undefined, tab: Record<string, unknown> = {}): boolean {
-    const task = current;
-    if (!task || task.controller.signal.aborted || !target || target.isDestroyed()) return false;
-    task.next = target === task.page ? undefined : target;
-    if (!task.next) return false;
-    const { id = '', title = '', url = target.getURL(), reason = 'switch' } = tab;
-    task.report({ stage: 'tab-migrate', tabId: id, tabTitle: title, tabUrl: url, reason });
-    log(`检测到活动标签页变化，准备迁移任务：${task.page?.id ?? 'none'} -> ${target.id}`);
-    task.openBy = Date.now() + openLimitMs;
-    task.decision = leaveFor(task, target, log);
-    return true;
+    return current !== undefined && moveTo(current, target, tab, log);
   }
 
   return {
@@ -122,6 +116,19 @@ export function createBrowserAgent(deps: BrowserAgentDeps) {
     isBusy: () => current !== undefined,
     isMainWindowProgressVisible: () => current?.broadcasts === true,
   };
+}
+
+/** Returns false if the task is on that page already, or has ended. */
+function moveTo(task: Task, target: WebContents | null | undefined, tab: Record<string, unknown>, log: BrowserAgentDeps['log']): boolean {
+  if (task.controller.signal.aborted || !target || target.isDestroyed()) return false;
+  task.next = target === task.page ? undefined : target;
+  if (!task.next) return false;
+  const { id = '', title = '', url = target.getURL(), reason = 'switch' } = tab;
+  task.report({ stage: 'tab-migrate', tabId: id, tabTitle: title, tabUrl: url, reason });
+  log(`检测到活动标签页变化，准备迁移任务：${task.page?.id ?? 'none'} -> ${target.id}`);
+  task.openBy = Date.now() + openLimitMs;
+  task.decision = leaveFor(task, target, log);
+  return true;
 }
 
 /** Restarts the agent in each new document or tab until it returns a result. */
@@ -150,8 +157,9 @@ async function followThroughPages(task: Task, first: WebContents, deps: BrowserA
 }
 
 /** From now on only this page may call the model and report progress for the task. */
-function routeTo(task: Task, page: WebContents, { routes, broadcast }: BrowserAgentDeps) {
+function routeTo(task: Task, page: WebContents, { browser, routes, broadcast, log }: BrowserAgentDeps) {
   task.page = page;
+  const known = new Set(browser.tabsOpenedBy?.(page));
   routes.unregisterToken(task.token);
   routes.register(page.id, {
     token: task.token,
@@ -161,6 +169,11 @@ function routeTo(task: Task, page: WebContents, { routes, broadcast }: BrowserAg
       if (task.broadcasts) broadcast(event);
     },
     async staysOnPage() {
+      const opened = browser.tabsOpenedBy?.(page).findLast(tab => !known.has(tab));
+      if (opened) {
+        known.add(opened);
+        moveTo(task, opened, { id: String(opened.id), reason: 'popup' }, log);
+      }
       await task.decision;
       return task.page === page;
     },

@@ -1,4 +1,3 @@
-import type { WebContents } from 'electron';
 import { qiwuBridge } from '../../common/bridge/index';
 import type { AgentProgressEvent } from '../../common/webAgent';
 import type { BrowserViewFacade } from '../browser';
@@ -29,7 +28,7 @@ export function createAgentModule({ ipc, log, browser, userDataDir, llmProxyBase
   handleAgentPages({ ipc, routes, llmProxyBaseUrl });
 
   const sendToMainWindow = (event: AgentProgressEvent) => ipc.push('main', qiwuBridge.browser.onAiProgress, event);
-  const createDriver = (view: { getActiveWebContents(): WebContents | null | undefined }) =>
+  const createDriver = (view: BrowserViewFacade) =>
     createBrowserAgent({
       browser: view,
       routes,

@@ -2,6 +2,8 @@ import { join } from 'node:path';
 import { BrowserWindow, screen } from 'electron';
 import type { Account } from '../../common/account';
 import { type ExecutionState, executionWindowBridge } from '../../common/browser/executionWindow';
+import { listOf, recordOf } from '../../common/looseValues';
+import type { RunArtifact } from '../../common/skill/run';
 import type { Ipc } from '../ipc';
 import { appRoot } from '../paths';
 import type { ExecutionWindowOptions, Log } from '../shell';
@@ -188,6 +190,9 @@ export const canEdit = ({ canManageSkill, running, skillId }: TaskState) => canM
 
 export const isDebugging = (taskId: string) => taskId.startsWith('local-debug-');
 
+const filesOf = (result: unknown) =>
+  listOf<RunArtifact>(recordOf(result).artifacts).flatMap(({ name, path }) => (name && path ? [{ name, path }] : []));
+
 export function toolbarState({ state, tabs, isRouted }: Session): ExecutionState {
   const { taskId, skillName, status, running, stepText, index, total } = state;
   const isQuiet = state.privacyMode === 'status-only';
@@ -202,6 +207,7 @@ export function toolbarState({ state, tabs, isRouted }: Session): ExecutionState
     canEdit: canEdit(state),
     canPause: !isRouted && !isDebugging(taskId),
     isDebugging: isDebugging(taskId),
+    files: running || isQuiet ? [] : filesOf(state.result),
     tabs: tabs.all().map((page, place) => ({
       id: String(page.id),
       title: isQuiet ? `标签页 ${place + 1}` : page.title || '新标签页',

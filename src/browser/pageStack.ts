@@ -32,9 +32,10 @@ export function createPageStack() {
 
   /** A document that loads while its page isn't on the screen draws no frames until the first screenshot of it. */
   async function wake(page: Page) {
-    if (page.contents.isDestroyed() || isOnScreen(page)) return;
+    const mayNeedIt = () => !page.contents.isDestroyed() && !isOnScreen(page);
+    if (!mayNeedIt()) return;
     const draws = await within(awakeMs, callInFrame(page.contents, 'new Promise(done => requestAnimationFrame(() => done(true)))'));
-    if (!draws && !page.contents.isDestroyed()) await within(awakeMs, page.contents.capturePage({ x: 0, y: 0, width: 1, height: 1 }));
+    if (!draws && mayNeedIt()) await within(awakeMs, page.contents.capturePage({ x: 0, y: 0, width: 1, height: 1 }));
   }
 
   function followWindow(window: BrowserWindow) {

@@ -21,20 +21,21 @@ export function createZoom({ pages, ownZoom, areaWidth }: Options) {
   const fitted = new Set<WebContents>();
   let lockedWidth = 0;
 
-  function apply(page: WebContents) {
+  /** With `always`, also if the page reports this zoom already: while it navigates, the report can be that of the other document. */
+  function apply(page: WebContents, always = true) {
     if (page.isDestroyed()) return;
     const width = areaWidth();
     const fits = lockedWidth > 0 && width > 0;
     const factor = fits ? Math.min(limits.mostToFit, Math.max(limits.least, width / lockedWidth)) : ownZoom(page);
     if (fits) fitted.add(page);
-    if (Math.abs(page.getZoomFactor() - factor) > 0.001) page.setZoomFactor(factor);
+    if (always || Math.abs(page.getZoomFactor() - factor) > 0.001) page.setZoomFactor(factor);
   }
   const applyAll = () => {
-    for (const page of pages()) apply(page);
+    for (const page of pages()) apply(page, false);
   };
   return {
     /** Call after a navigation: zoom has no effect before a page's first document. */
-    apply,
+    apply: (page: WebContents) => apply(page),
     applyAll,
     /** A width of 0 ends the lock. */
     lock(width: unknown) {

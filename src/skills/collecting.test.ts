@@ -134,6 +134,16 @@ test('files of one run: two with the same name stay separate, one key shares a f
   expect(events.filter(({ stage }) => stage === 'artifact-updated')).toHaveLength(3);
 });
 
+test('a long Chinese name fits every system, and the preview for the assistant hides secrets', async () => {
+  const { run } = await setup.open(`${site.origin}/fields`);
+  const fileName = '春茶'.repeat(60);
+  const read: BrowserSkillStep = { id: 'who', action: 'extract', locator: { css: '#who' }, outputMode: 'file', fileName };
+  const meta = { paramDefinitions: { name: { secret: true } } };
+  const { artifacts, collectionPreview } = await run([read, { ...read, id: 'again' }], {}, { params: { name: '张三' }, meta });
+  expect(artifacts.map(({ path }) => readFileSync(path, 'utf8'))).toEqual(['张三\n', '张三\n']);
+  expect(collectionPreview).toMatchObject({ totalValues: 2, datasets: [{ samples: ['••••••'] }, { samples: ['••••••'] }] });
+});
+
 test('a page can’t put formulas into the user’s spreadsheet', async () => {
   const { run } = await setup.open(`${site.origin}/formulas`);
   const { artifacts } = await run([

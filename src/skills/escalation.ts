@@ -74,6 +74,7 @@ export async function escalate(task: EscalationTask, run: SkillRun): Promise<Tak
         signal: run.signal,
         broadcastProgressToMainWindow: run.options.broadcastProgressToMainWindow !== false,
         maxActions,
+        page: run.browser.getActiveWebContents() ?? undefined,
         onProgress(event) {
           const copy = copyOf(event);
           events.push(copy);

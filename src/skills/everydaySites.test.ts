@@ -203,6 +203,20 @@ const rows: Record<string, Row> = {
     also: ({ artifacts, outputDirectory }) =>
       expect([artifacts.map(({ name }) => name), readdirSync(outputDirectory)]).toEqual([['data.csv'], ['data.csv']]),
   },
+  'menus that open under the pointer, inside each other': {
+    pages: {
+      '/a': `<style>.menu { width: 120px } .menu > div { display: none; margin-left: 20px } .menu:hover > div { display: block }</style>
+        <div style="height: 900px"></div><div class=menu>服务<div><div class=menu>售后<div onclick="${send(`'return'`)}">退货申请</div></div>
+        <div onclick="${send(`'repair'`)}">维修</div></div></div><div style="height: 900px"></div>`,
+    },
+    steps: [
+      open('/a'),
+      { id: 'return', action: 'click', locator: { tag: 'div', text: '退货申请' } },
+      { id: 'repair', action: 'click', locator: { tag: 'div', text: '维修' } },
+    ],
+    received: ['return', 'repair'],
+    told: '执行完成',
+  },
   'a file downloaded in a row that then fails belongs to this row': {
     pages: {
       '/a': '<a href="/file">导出</a>',
@@ -359,6 +373,12 @@ test.concurrent.for(Object.entries(rows))('%s', async ([, row], { expect }) => {
   } finally {
     await site.close();
   }
+});
+
+test('a flow without steps, or a collection without fields, is no success', async () => {
+  const { run } = await setup.open('about:blank');
+  await expect(run([])).rejects.toThrow('流程里还没有步骤');
+  expect(await run([{ id: 'read', action: 'extractRecord', fields: [] }])).toMatchObject({ ok: false, error: '还没有配置采集字段' });
 });
 
 test('a stopped batch tells which rows were done', async () => {

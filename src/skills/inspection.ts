@@ -7,6 +7,7 @@ import type { BrowserSkillSpec, BrowserSkillStep } from '../../common/skill/spec
 import type { BrowserViewFacade } from '../browser';
 import { callInPage } from '../callInPage';
 import { pageCall } from '../pageScript';
+import { openMenuOf } from './nativePointer';
 import { progressIntent } from './progress';
 import { type BrowserRunner, invalidSpec } from './runner';
 import type { RunRecords, SkillRun, SkillRunOptions } from './skillRun';
@@ -151,7 +152,8 @@ async function probeBeforeStep(browser: BrowserViewFacade, step: BrowserSkillSte
   const deadline = Date.now() + arrivalMs;
   for (;;) {
     const probe = await probeStepOnCurrentPage(browser, step);
-    if (probe.status !== 'miss' || Date.now() >= deadline) return probe;
+    if (probe.status !== 'miss' || step.enabled === false || Date.now() >= deadline) return probe;
+    for (const { locator } of locatorsForProbe(step)) await openMenuOf(run, currentPage(browser), locator);
     await run.waitDuration(250);
   }
 }

@@ -50,7 +50,7 @@ export function createRunRecords({ userDataDir, workspaceRoot, account = () => u
     downloadArtifactsFromTrace,
     runArtifacts: (run, trace) => mergeRunArtifacts(collectionArtifacts(run), trace),
     writeExtractionDiagnostics,
-    buildCollectedDataPreview: run => buildCollectedDataPreview(run.collections.collectedData.values()),
+    buildCollectedDataPreview: run => run.conceal(buildCollectedDataPreview(run.collections.collectedData.values())),
     persistLocalRun(run, result) {
       const { status, startedAt, finishedAt, summary, artifacts, batch = null, runTrace, technicalEvidence, error = '' } = result;
       const { localRunId, skillId, name, outputDirectory } = about(run);

@@ -63,6 +63,7 @@ function createBrowserRunner(browser: BrowserViewFacade, deps: SkillRunnerDeps) 
     async run(given: BrowserSkillSpec, options: SkillRunOptions = {}, onStart?: (run: SkillRun) => void): Promise<string> {
       if (current) throw new Error(browserBusy);
       if (!Array.isArray(given?.steps)) throw new Error(invalidSpec);
+      if (given.steps.length === 0) throw new Error('流程里还没有步骤');
       const spec = normalizeLegacyInteractionNavigations(normalizeLegacyLoopDialogChains(given));
       assertSupportedWorkflowSchema(spec);
       deps.assertTrusted(spec);

@@ -9,6 +9,8 @@ export const waitMs = {
   /** The document that a step has opened; slow sites take this long. */
   document: 30_000,
   dialog: 5_000,
+  /** A folder or file that the user has chosen; it may be on a network drive. */
+  files: 15_000,
   /** The outcome that a verification expects. */
   outcome: 10_000,
   /** A download that a click should start, and its whole transfer. */
@@ -36,6 +38,8 @@ export const waitMs = {
   /** Before an action whose target was missing or not unique is tried once more. */
   beforeRetry: 600,
   afterScrolling: 80,
+  /** A target that is hidden for longer is in a menu that opens under the pointer. */
+  beforeOpeningMenu: 1_000,
   afterHover: 500,
   afterToggle: 400,
   afterMouseMove: 32,

@@ -8,6 +8,7 @@ import type {
   StepLocator,
 } from '../../common/skill/pageOperations';
 import type { BrowserSkillStep } from '../../common/skill/spec';
+import { openMenuOf } from './nativePointer';
 import type { PageState, SkillRun } from './skillRun';
 import { addressOf, awaitDocument } from './transport';
 import { subst } from './variables';
@@ -25,7 +26,7 @@ interface Wait<Found> {
   stableMs?: number;
   /** Checks the current state; returns undefined while the page isn't ready. */
   look(): Promise<{ found: Found; sign?: string } | undefined>;
-  onWait?(isFirst: boolean): void;
+  onWait?(isFirst: boolean): unknown;
 }
 
 /** Polls until the page is ready and stable; returns undefined on timeout. */
@@ -44,7 +45,7 @@ async function settle<Found>(run: SkillRun, { limitMs, everyMs, stableMs = 0, lo
       if (now - since >= stableMs) return seen.found;
     }
     if (now >= deadline) return undefined;
-    onWait?.(isFirst);
+    await onWait?.(isFirst);
     // Polls start at even intervals. The extra millisecond compensates for timers that fire early.
     await run.waitDuration(Math.max(20, now + everyMs - Date.now()) + 1);
   }
@@ -68,17 +69,22 @@ export async function waitForTarget(
   if (!hasUsableLocator(locator)) return true;
   const limitMs = limitOf(step.waitForMs);
   const operation = { locator, loadingBaseline: loadingBaseline(run, step) };
+  const startedAt = Date.now();
+  let isHidden = false;
   const isThere = await settle(run, {
     limitMs,
     everyMs: waitMs.look,
     stableMs: waitMs.stableTarget,
     async look() {
       const answer = await run.operate(page, { kind: 'targetState', ...operation });
+      isHidden = answer.status === 'ok' && answer.count === 0;
       if (answer.status !== 'ok' || answer.count === 0 || answer.busy || answer.readyState === 'loading') return undefined;
       return { found: true, sign: `${addressOf(page)}|${answer.targetSignature}` };
     },
-    onWait: isFirst =>
-      isFirst && run.progress({ stage: 'waiting-for-page', stepId: step.id, intent: step.intent ?? '', timeoutMs: limitMs }),
+    async onWait(isFirst) {
+      if (isFirst) run.progress({ stage: 'waiting-for-page', stepId: step.id, intent: step.intent ?? '', timeoutMs: limitMs });
+      if (isHidden && Date.now() - startedAt >= waitMs.beforeOpeningMenu) await openMenuOf(run, page, locator!);
+    },
   });
   return isThere ?? false;
 }

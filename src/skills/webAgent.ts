@@ -18,6 +18,8 @@ export interface WebAgent {
       broadcastProgressToMainWindow?: boolean;
       /** The maximum number of page actions. */
       maxActions?: number;
+      /** Where the task begins; by default on the browser's active page. */
+      page?: WebContents;
       onProgress?(event: AgentEvent): void;
     },
   ): Promise<unknown>;

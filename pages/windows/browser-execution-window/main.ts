@@ -37,7 +37,37 @@ function show(state: ExecutionState) {
   element<HTMLButtonElement>('stop').disabled = status === 'stopping';
   element('edit').hidden = !state.canEdit;
   if (element('debug').hidden) showVariables(false);
+  showFiles(state.files);
   element('tabs').replaceChildren(...state.tabs.map(tab => tabOf(tab, state.tabs.length > 1)));
+}
+
+let shownFiles = '[]';
+
+function showFiles(files: ExecutionState['files']) {
+  if (JSON.stringify(files) === shownFiles) return;
+  shownFiles = JSON.stringify(files);
+  element('files').hidden = files.length === 0;
+  const answer = (text = '') => {
+    element('answer').textContent = text;
+  };
+  answer();
+  const [first] = files;
+  element('names').replaceChildren(
+    ...files.map(({ name, path }) => {
+      const button = document.createElement('button');
+      button.type = 'button';
+      button.className = 'line';
+      button.textContent = name;
+      button.title = `打开 ${name}`;
+      button.onclick = async () => answer((await task.openLocalFile(path)).error);
+      return button;
+    }),
+  );
+  element('reveal').onclick = async () => answer((await task.revealLocalFile(first.path)).error);
+  element('copy').onclick = async () => {
+    const { count, error } = await task.copyLocalArtifacts(files);
+    answer(error || `已复制 ${count} 个文件`);
+  };
 }
 
 function tabOf({ id, title, favicon, loading, active }: ExecutionState['tabs'][number], canClose: boolean) {

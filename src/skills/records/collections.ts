@@ -1,9 +1,12 @@
-import { accessSync, appendFileSync, constants, existsSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { constants, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { access, appendFile, mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import { basename, dirname, join, parse, resolve } from 'node:path';
 import type { RunArtifact } from '../../../common/skill/run';
 import type { BrowserSkillStep } from '../../../common/skill/spec';
+import { withTimeout } from '../../withTimeout';
 import type { SkillRun } from '../skillRun';
 import { subst } from '../variables';
+import { waitMs } from '../waitTimes';
 import type { CollectionDestination, ExtractCollection } from './collectionState';
 import { fileErrorOf } from './fileErrors';
 import { safeArtifactName } from './fileNames';
@@ -62,12 +65,12 @@ async function appendExtractArtifact(step: BrowserSkillStep, run: SkillRun, coll
   const filePath = await ensureExtractArtifact(run, collection);
   if (!filePath) return;
   const stored = isObject(value) ? JSON.parse(JSON.stringify(value)) : textOf(value);
-  if (collection.format === 'json') replaceFile(filePath, `${JSON.stringify([...collection.values, stored], null, 2)}\n`);
-  else if (collection.format === 'txt') appendFileSync(filePath, `${textOf(value)}\n`);
+  if (collection.format === 'json') await inTime(replaceJson(filePath, [...collection.values, stored]));
+  else if (collection.format === 'txt') await inTime(appendFile(filePath, `${textOf(value)}\n`));
   else {
     // A single value in a file of records gets its own line.
     const isRecord = collection.record && isObject(value);
-    appendFileSync(filePath, csvLine(isRecord ? collection.headers.map(header => stored[header]) : [value]));
+    await inTime(appendFile(filePath, csvLine(isRecord ? collection.headers.map(header => stored[header]) : [value])));
   }
   collection.values.push(stored);
   const artifact = toArtifact(collection, filePath);
@@ -80,7 +83,7 @@ async function ensureExtractArtifact(run: SkillRun, collection: ExtractCollectio
   if (collection.filePath || collection.skipped) return collection.filePath;
   const chosen = collection.chosen ?? (await resolveExtractDirectory(collection.destination, run));
   if (!chosen) throw new Error('数据采集结果没有配置保存文件夹');
-  const directory = usableFolder(resolve(chosen), run);
+  const directory = await usableFolder(resolve(chosen), run);
 
   const day = new Date().toISOString().slice(0, 10);
   const name = safeArtifactName(collection.fileName || `${run.meta.name || '网页采集结果'}_${day}`);
@@ -88,22 +91,23 @@ async function ensureExtractArtifact(run: SkillRun, collection: ExtractCollectio
   const fileName = name.toLowerCase().endsWith(ending) ? name : name + ending;
   // Never overwrite this run's own files: two steps with the same file name would destroy each other's data.
   const written = new Set(Array.from(run.collections.extractCollections.values(), ({ filePath }) => filePath));
-  const filePath = availableArtifactPath(directory, fileName, collection.destination.collision, path => written.has(path));
-  if (!filePath) {
-    collection.skipped = true;
-    return undefined;
-  }
-  const { format, record, headers } = collection;
-  writeFileSync(filePath, format === 'csv' ? csvLine(record ? headers : ['内容']) : format === 'json' ? '[]\n' : '');
+  const { format, record, headers, destination } = collection;
+  const filePath = await inTime(
+    createFile(join(directory, fileName), {
+      content: format === 'csv' ? csvLine(record ? headers : ['内容']) : format === 'json' ? '[]\n' : '',
+      collision: destination.collision,
+      isOwn: path => written.has(path),
+    }),
+  );
+  collection.skipped = !filePath;
   collection.filePath = filePath;
   return filePath;
 }
 
 /** What has been read must not be lost because its folder can't be used: the run's own folder takes it. */
-function usableFolder(wanted: string, run: SkillRun): string {
+async function usableFolder(wanted: string, run: SkillRun): Promise<string> {
   try {
-    mkdirSync(wanted, { recursive: true });
-    accessSync(wanted, constants.W_OK);
+    await makeFolder(wanted);
     return wanted;
   } catch (error) {
     const message = `保存位置不能使用（${fileErrorOf(error)}），已保存到本次执行的文件夹`;
@@ -113,17 +117,48 @@ function usableFolder(wanted: string, run: SkillRun): string {
   }
 }
 
-/** Empty if the name is taken and the collision policy is to skip. */
-function availableArtifactPath(directory: string, fileName: string, collision: unknown, isWritten: (path: string) => boolean): string {
-  const wanted = join(directory, fileName);
-  if (!isWritten(wanted) && (collision === 'overwrite' || !existsSync(wanted))) return wanted;
-  if (collision === 'skip') return '';
-  const { name, ext } = parse(fileName);
-  for (let number = 2; ; number++) {
-    const path = join(directory, `${name}_${number}${ext}`);
-    if (!existsSync(path)) return path;
+interface NewFile {
+  content: string;
+  collision: unknown;
+  /** Whether this run has written the file itself. */
+  isOwn(path: string): boolean;
+}
+
+/** Creates a file under a free name. Undefined if the name is taken and the collision policy is to skip. */
+async function createFile(wanted: string, { content, collision, isOwn }: NewFile): Promise<string | undefined> {
+  const { dir, name, ext } = parse(wanted);
+  for (let number = 1; ; number++) {
+    const path = number === 1 ? wanted : join(dir, `${name}_${number}${ext}`);
+    const replaces = number === 1 && collision === 'overwrite' && !isOwn(path);
+    try {
+      await writeFile(path, content, { flag: replaces ? 'w' : 'wx' });
+      return path;
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
+      if (collision === 'skip') return undefined;
+    }
   }
 }
+
+/** A network drive that has gone may never answer. */
+const inTime = <Value>(work: Promise<Value>) => withTimeout(work, waitMs.files, { sentence: '保存位置没有响应' });
+
+/** Creates a folder where it is missing. Rejects unless files can be written there. */
+export const makeFolder = (path: string) => inTime(mkdir(path, { recursive: true }).then(() => access(path, constants.W_OK)));
+
+async function replaceJson(path: string, values: unknown[]) {
+  const text = `${JSON.stringify(values, null, 2)}\n`;
+  const temporary = temporaryFor(path);
+  await writeFile(temporary, text);
+  try {
+    await rename(temporary, path);
+  } catch {
+    // Windows can't replace a file that another program has open.
+    await rm(temporary, { force: true });
+    await writeFile(path, text);
+  }
+}
+const temporaryFor = (path: string) => join(dirname(path), `.${basename(path)}.new`);
 
 async function resolveExtractDirectory({ mode, directory, value, parameter }: CollectionDestination, run: SkillRun): Promise<string> {
   const filled = (text: unknown) => String(subst(text, run.vars) ?? '').trim();
@@ -142,7 +177,7 @@ async function resolveExtractDirectory({ mode, directory, value, parameter }: Co
 
 /** Replaces a file atomically, so that readers never see a partial file. */
 export function replaceFile(path: string, text: string) {
-  const temporary = join(dirname(path), `.${basename(path)}.new`);
+  const temporary = temporaryFor(path);
   writeFileSync(temporary, text);
   try {
     renameSync(temporary, path);

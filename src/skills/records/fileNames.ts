@@ -1,6 +1,18 @@
 import { basename, parse } from 'node:path';
 
 const defaultName = '网页采集结果';
+/** Systems allow 255 bytes; the rest is for a number, the ending and a temporary copy. A Chinese character takes three. */
+const mostBytes = 225;
+
+function cutName(name: string): string {
+  let [cut, bytes] = ['', 0];
+  for (const sign of name) {
+    bytes += Buffer.byteLength(sign);
+    if (bytes > mostBytes) break;
+    cut += sign;
+  }
+  return cut;
+}
 
 /** Converts text to a file or folder name that is valid on every system. */
 export function safeArtifactName(value: unknown, fallback?: string): string {
@@ -8,16 +20,21 @@ export function safeArtifactName(value: unknown, fallback?: string): string {
     .replace(/[\\/:*?"<>|\u0000-\u001f]/g, '_')
     .trim()
     .slice(0, 100);
-  return name || defaultName;
+  return cutName(name) || defaultName;
 }
 
 const lastPart = (name: string) => basename(name.replaceAll('\\', '/'));
 
+function shortened(fileName: string): string {
+  const { name, ext } = parse(fileName);
+  return cutName(name) + ext.slice(0, 20);
+}
+
 /** The name for a saved download: the configured name, with the original extension if it has none. */
 export function renamedDownloadFileName(configuredName: unknown, originalName: unknown): string {
-  const offered = lastPart(String(originalName ?? '')) || 'download';
+  const offered = shortened(lastPart(String(originalName ?? '')) || 'download');
   // Some characters are invalid in file names on some systems.
-  const configured = lastPart(String(configuredName ?? '').trim()).replace(/[:*?"<>|\u0000-\u001f]/g, '_');
+  const configured = shortened(lastPart(String(configuredName ?? '').trim()).replace(/[:*?"<>|\u0000-\u001f]/g, '_'));
   if (!configured) return offered;
   const hasEnding = (name: string) => parse(name).ext.length > 1;
   if (hasEnding(configured)) return configured;

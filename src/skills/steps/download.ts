@@ -1,7 +1,7 @@
-import { mkdirSync } from 'node:fs';
 import { resolve } from 'node:path';
 import type { BrowserSkillStep } from '../../../common/skill/spec';
 import { downloadErrors } from '../downloads';
+import { makeFolder } from '../records/collections';
 import { fileErrorOf } from '../records/fileErrors';
 import type { SkillRun } from '../skillRun';
 import { subst } from '../variables';
@@ -69,7 +69,7 @@ async function resolveDownloadDestination(step: BrowserSkillStep, run: SkillRun)
   }
   try {
     const absolute = resolve(chosen);
-    mkdirSync(absolute, { recursive: true });
+    await makeFolder(absolute);
     return { directory: absolute };
   } catch (error) {
     return { error: `无法创建下载目录：${fileErrorOf(error)}` };

@@ -17,6 +17,7 @@ interface Field extends Pick<BrowserSkillStep, 'locator' | 'attribute' | 'regex'
 export const extractRecord: StepHandler = async (step, run) => {
   const entry = entryOf(step);
   const fields = fieldsOf(step);
+  if (fields.length === 0) return entry({ ok: false, error: '还没有配置采集字段' });
   if (!run.browser.getActiveWebContents()) return entry({ ok: false, error: '没有可操作的浏览器标签页' });
 
   const record: Record<string, string> = {};

@@ -33,6 +33,8 @@ const dialogStillOpen = '点击后弹窗在等待时间内没有关闭，无法�
 /** Messages for the error codes that the page returns for a failed action. */
 const actionErrors: Record<string, string> = {
   'input-value-mismatch': '页面上的内容与要填写的不一致',
+  'input-read-only': '这个输入框是只读的，不能直接填写',
+  'input-too-long': '要填写的内容超过了输入框允许的长度',
   'not-a-select': '目标不是下拉框',
   'option-not-found': '下拉框里没有要选的选项',
   'select-value-mismatch': '页面上选中的选项与要选择的不一致',
@@ -51,6 +53,7 @@ function createInteraction(step: BrowserSkillStep, run: SkillRun, page: WebConte
   const action = operationOf(step.action);
   const value = subst(step.value, run.vars);
   const entry = entryOf(step);
+  const input = { value, optionText: step.optionText ?? '', isRecorded: Boolean(step.ui), onlyAt: sitesFor(step, run, value) };
   const wanted = locator.toggle ? locator.wantChecked : undefined;
   const report = (stage: string, reason: string) => run.progress({ stage, stepId: step.id, intent: step.intent ?? '', reason });
   return {
@@ -68,9 +71,7 @@ function createInteraction(step: BrowserSkillStep, run: SkillRun, page: WebConte
       return answer.status === 'ok' ? { isWanted: answer.checked === wanted, isConsistent: answer.consistent } : undefined;
     },
     act: (deadline: number): Promise<Answer> =>
-      retryUntilOptionExists(run, deadline, () =>
-        run.fastStep(page, { kind: 'act', action, locator, value, optionText: step.optionText ?? '', onlyAt: sitesFor(step, run, value) }),
-      ),
+      retryUntilOptionExists(run, deadline, () => run.fastStep(page, { kind: 'act', action, locator, ...input })),
   };
 }
 

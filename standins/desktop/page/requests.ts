@@ -51,6 +51,7 @@ export class Requests {
     session.on('Fetch.requestPaused', request => void this.#paused(request));
     session.on('Network.requestWillBeSent', ({ requestId, request, type, frameId, redirectResponse }) => {
       if (redirectResponse) this.#completed(requestId, redirectResponse);
+      if (type === 'Document') this.page.session.claimDownloads();
       this.#open.set(requestId, { details: this.#details(request, type ?? 'Other', frameId) });
     });
     session.on('Network.requestServedFromCache', ({ requestId }) => {

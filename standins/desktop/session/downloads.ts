@@ -100,13 +100,18 @@ export class DownloadItem extends EventEmitter {
   }
 }
 
-/** Tracks the downloads of one session and emits `will-download` for each. */
+/**
+ * Tracks the downloads of one session and emits `will-download` for each. Returns the function that claims them again: other clients of the same
+ * Chromium take them over while they are attached, and nobody gets them afterwards.
+ */
 export function followDownloads(
   session: EventEmitter,
   { browser, browserContextId, folder }: { browser: DevtoolsSession; browserContextId?: string; folder: string },
 ) {
   mkdirSync(folder, { recursive: true });
-  browser.trySend('Browser.setDownloadBehavior', { behavior: 'allowAndName', browserContextId, downloadPath: folder, eventsEnabled: true });
+  const behavior = { behavior: 'allowAndName', browserContextId, downloadPath: folder, eventsEnabled: true } as const;
+  const claim = () => void browser.trySend('Browser.setDownloadBehavior', behavior);
+  claim();
   const begun = new Map<string, Protocol.Browser.downloadWillBeginPayload>();
   const items = new Map<string, DownloadItem>();
 
@@ -125,6 +130,8 @@ export function followDownloads(
     items.get(guid)?.progress(progress);
     if (progress.state !== 'inProgress') items.delete(guid);
   });
+
+  return claim;
 
   function offer(start: Protocol.Browser.downloadWillBeginPayload, { totalBytes }: Protocol.Browser.downloadProgressPayload) {
     const page = WebContents.ofFrame(start.frameId);

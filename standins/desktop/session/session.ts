@@ -93,6 +93,9 @@ export class Session extends EventEmitter {
     return { browser: chromium.browser, browserContextId: contextId };
   }
 
+  /** Called before each navigation, which may turn out to be a download. */
+  claimDownloads = () => {};
+
   readonly #openerOf = (url: string) => [...this.pages].find(page => page.requests.opensSocket(url));
 
   #rulesChanged() {
@@ -155,7 +158,11 @@ export class Session extends EventEmitter {
     const { browser } = home.chromium;
     const browserContextId = home.contextId;
     browser.trySend('Browser.grantPermissions', { permissions: grantedByDefault, browserContextId });
-    followDownloads(this, { browser, browserContextId, folder: join(app.getPath('userData'), 'profiles', 'downloads') });
+    this.claimDownloads = followDownloads(this, {
+      browser,
+      browserContextId,
+      folder: join(app.getPath('userData'), 'profiles', 'downloads'),
+    });
     return home;
   }
 }

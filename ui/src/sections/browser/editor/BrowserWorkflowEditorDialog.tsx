@@ -21,6 +21,7 @@ import { DynamicValuesEditor } from './DynamicValuesEditor';
 import type { Definitions } from './dynamicValues';
 import { addStep, type Edit, type EditorState, patchMeta, set } from './edits';
 import { warningsOf } from './flowWarnings';
+import { InspectionPanel } from './InspectionPanel';
 import { PanelSectionCard } from './panels';
 import { trialFailureOf } from './runFailure';
 import { AddStepButton, StepDetails } from './StepDetails';
@@ -145,6 +146,15 @@ function Editor({ skill, loaded, standalone, onClose, onSaved, onDebugStep }: Wo
             onRemove={name => edit(removeValue(name))}
           />
           <DebugPanel {...{ state, breakpoint, debugging, edit }} onStart={() => debugging.runToBreakpoint(runParams)} />
+          <InspectionPanel
+            spec={spec}
+            disabled={debugging.debugging || trying}
+            trial={async () => {
+              const params = await runParams();
+              return params && toTrialSpec(spec, params, skill.id);
+            }}
+            onSelect={id => edit(set({ selectedId: id }))}
+          />
         </Stack>
       </Box>
       <Messages state={state} edit={edit} />

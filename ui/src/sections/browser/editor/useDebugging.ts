@@ -84,11 +84,12 @@ export function useDebugging(skillId: string, { spec, breakpointId }: EditorStat
       try {
         const options = breakpointOptions(spec);
         const values = await params();
-        if (!values || !(await confirmAccess(spec))) return;
+        const trial = values && toTrialSpec(spec, values, skillId);
+        if (!trial || !(await confirmAccess(trial))) return;
         setPhase('starting');
         setHeld({});
         edit(set({ error: '', notice: `正在运行到「${stepTitle(step)}」之前…` }));
-        const request = browser.debugStart({ spec: toTrialSpec(spec, values, skillId), breakBeforeStepId: step.id, ...options });
+        const request = browser.debugStart({ spec: trial, breakBeforeStepId: step.id, ...options });
         const session = await sessionOf(request, '断点调试未能启动');
         if (session.status === 'failed') throw new Error(session.error);
         if (session.status !== 'paused')

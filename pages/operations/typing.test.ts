@@ -1,0 +1,28 @@
+import { expect } from 'vitest';
+import { ask } from '../../tests/support/operations';
+import { test } from '../../tests/support/page';
+
+test.for<[string, string, string, boolean]>([
+  ['an amount', '12345.6', '¥12,345.60', true],
+  ['a unit', '5', '5%', true],
+  ['a name', 'a01', 'A01 龙井', true],
+  ['a date', '2026-12-6', '2026年12月06日', true],
+  ['another amount', '500', '100.00', false],
+  ['another date', '2026-12-6', '2026-12-31', false],
+  ['nothing', '甲', '', false],
+])('a page may write what was typed in its own way when the field changes: %s', async ([, value, formatted, isAccepted], { page }) => {
+  await page.setContent(`<input id=f onchange="value = '${formatted}'">`);
+  const answer = await ask(page, { kind: 'act', action: 'input', value, locator: { css: '#f' } });
+  expect(answer).toMatchObject(isAccepted ? { status: 'ok', typed: formatted } : { error: 'input-value-mismatch' });
+  expect(await page.locator('#f').inputValue()).toBe(formatted);
+});
+
+test.for([
+  ['readonly', 'input-read-only'],
+  ['maxlength=3', 'input-too-long'],
+])('what no user could type is refused: %s', async ([attribute, error], { page }) => {
+  await page.setContent(`<input id=f ${attribute} value=自动>`);
+  const input = { kind: 'act', action: 'input', value: '1234', locator: { css: '#f' } } as const;
+  expect(await ask(page, input)).toMatchObject({ status: 'action-mismatch', error });
+  expect(await page.locator('#f').inputValue()).toBe('自动');
+});

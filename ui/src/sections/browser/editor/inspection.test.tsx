@@ -1,0 +1,46 @@
+import '../../../testing/desktop';
+import { expect, test, vi } from 'vitest';
+import type { BrowserSkillSpec } from '../../../../../common/skill/spec';
+import { automationApi } from '../../../api/browser';
+import { desktop } from '../../../testing/desktop';
+import { page, render } from '../../../testing/render';
+import { signInAs } from '../../../testing/signedIn';
+import { StandaloneWorkflowEditorPage } from './StandaloneWorkflowEditorPage';
+
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+
+test('the elements of a flow are checked after a warning, and each step shows the result', async () => {
+  await page.viewport(1280, 800);
+  await signInAs();
+  const click = { action: 'click' as const, locator: { text: '保存' } };
+  const spec: BrowserSkillSpec = {
+    steps: [
+      { id: 'a', intent: '打开订单', ...click },
+      { id: 'b', intent: '逐条复核', ...click },
+      { id: 'c', intent: '保存', ...click },
+    ],
+  };
+  const { id } = await automationApi.importBrowserSkill({ name: '复核', description: '', triggers: '', siteOrigin: '', notes: '', spec });
+  const found = (stepId: string, status: string) => ({ stepId, action: 'click', status });
+  const steps = [
+    found('a', 'unique'),
+    found('b', 'unique'),
+    found('b', 'miss'),
+    found('b', 'unique'),
+    found('c', 'ambiguous'),
+    found('w', 'skipped'),
+  ];
+  const probeWorkflow = vi.fn((_flow: string) => ({ ok: true, result: { steps, execution: { status: 'partial', error: '' } } }));
+  desktop.answer({ browser: { probeWorkflow, unconfirmedAccess: () => [] } });
+  await render(<StandaloneWorkflowEditorPage hash={`#/browser-workflow-editor?skillId=${id}`} />);
+
+  await button('检查元素').click();
+  await expect.element(page.getByText(/点击、填写和提交都是真的/)).toBeVisible();
+  expect(probeWorkflow).not.toHaveBeenCalled();
+  await button('开始检查').click();
+  const panel = page.getByRole('region', { name: '检查元素' });
+  await expect.element(panel).toHaveTextContent(/打开订单已找到逐条复核没找到保存有多个相同的/);
+  expect(JSON.parse(probeWorkflow.mock.lastCall![0])).toMatchObject({ meta: { skillId: id }, steps: spec.steps });
+  await panel.getByText('逐条复核').click();
+  await expect.element(page.getByRole('textbox', { name: '节点说明' })).toHaveValue('逐条复核');
+});
