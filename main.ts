@@ -2,7 +2,7 @@
 import { join } from 'node:path';
 import {
   app,
-  BrowserWindow,
+  type BrowserWindow,
   ClipboardItem,
   clipboard,
   desktopCapturer,
@@ -29,18 +29,16 @@ import { createIpc } from './src/ipc';
 import { appRoot } from './src/paths';
 import { createBrowserElementPicker, createBrowserRecorder } from './src/recorder';
 import {
-  type AppTray,
   browserExecutionDetails,
   createAccounts,
   createIssueTelemetry,
   createLog,
-  createMainWindow,
   createNotifier,
   createStopAnyBrowserTask,
   createStore,
-  createTray,
   createUnsavedEdits,
   createUpdates,
+  createWindows,
   enableApiCors,
   guardLaunch,
   handleAccounts,
@@ -60,8 +58,6 @@ import { createTools } from './src/tools';
 
 installSystemNetwork();
 const label = ENV.DEVICE_LABEL;
-/** The main window draws its first screen before a second window competes with it. */
-const popoverPreloadDelayMs = 2_000;
 const iconPath = join(appRoot, 'assets/icon-128.png');
 const { appendLog: log, initLog, openLogs } = createLog({ console, shell });
 const telemetry = createIssueTelemetry({ baseUrl: httpBase(), version: app.getVersion(), environment: ENV.BUILD_ENV });
@@ -122,7 +118,13 @@ async function start() {
   const stopAnyBrowserTask = createStopAnyBrowserTask({ device, ...web });
   handleAccounts({ ...base, ...work, ...web, device, stopAnyBrowserTask });
   const updates = createUpdates({ ...base, log });
-  const windows = createWindows(base, web, updates.confirmLaunch);
+  const unsavedEdits = createUnsavedEdits({ ...base, quit: () => app.quit() });
+  mayQuit = unsavedEdits.mayQuit;
+  const windows = createWindows({
+    ...{ ...base, ...web, ...unsavedEdits, log, label, iconPath, openLogs, reportFailure },
+    isQuitting: () => quitting,
+    onUsable: updates.confirmLaunch,
+  });
   registerShellHandlers({ ...base, ...windows, log, openLogs, telemetry, device, engine: work.engine, stopAnyBrowserTask, restart });
   registerFileHandlers({ ...base, log });
 
@@ -140,6 +142,8 @@ async function start() {
     ['更新检查', updates.dispose],
   );
 
+  guardPermissions(session.defaultSession);
+  enableApiCors(session.defaultSession, httpBase());
   windows.open();
   device.start();
   updates.start();
@@ -340,46 +344,6 @@ function createDevice(
     onBrowserExecutionProgress: browser.browserExecutionWindow.updateProgress,
     finishBrowserExecution: browser.browserExecutionWindow.finishTask,
   });
-}
-
-/** The main window and the tray icon. Neither is shown before `open`. */
-function createWindows({ ipc, ...base }: Base, { browser }: WebModules, onUsable: () => void) {
-  const isQuitting = () => quitting;
-  let tray: AppTray | undefined;
-  const unsavedEdits = createUnsavedEdits({ ipc, mainWindow: base.mainWindow, quit: () => app.quit() });
-  mayQuit = unsavedEdits.mayQuit;
-  const mainWindow = createMainWindow({
-    ipc,
-    log,
-    title: label,
-    iconPath,
-    isQuitting,
-    openLogs,
-    guardReload: unsavedEdits.guardReload,
-    browser: browser.browserView,
-    onHiddenInTray: () => tray?.explainHiding(),
-    onUsable() {
-      log('info', '界面已就绪');
-      // The popover is preloaded while hidden, so that it opens without delay.
-      setTimeout(() => !quitting && tray?.popover.get(), popoverPreloadDelayMs);
-      onUsable();
-    },
-  });
-  app.on('second-instance', mainWindow.show);
-  return {
-    mainWindow,
-    tray: () => tray,
-    open() {
-      guardPermissions(session.defaultSession);
-      enableApiCors(session.defaultSession, httpBase());
-      mainWindow.create();
-      tray = createTray({ ipc, log, label, mainWindow, isQuitting, reportFailure });
-      mainWindow.show();
-      app.on('activate', () => {
-        if (BrowserWindow.getAllWindows().length === 0) mainWindow.show();
-      });
-    },
-  };
 }
 
 function reportInterruptedRuns({ notifyUser }: Base, runs: { name: string }[]) {

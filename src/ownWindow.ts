@@ -11,7 +11,7 @@ const file = (path: string) => pathToFileURL(join(appRoot, path)).href;
 const builtUi = 'build/ui/index.html';
 
 /** Where the product UI is served during development; empty when the application shows its own files. */
-export const developmentAddress = process.env.QIWU_APP_DEV_URL || (process.env.QIWU_APP_DEV ? 'http://127.0.0.1:5560' : '');
+const developmentAddress = process.env.QIWU_APP_DEV_URL || (process.env.QIWU_APP_DEV ? 'http://127.0.0.1:5560' : '');
 
 /** The pages that may have `window.qiwu`, by their exact addresses. */
 export const ownPages = {

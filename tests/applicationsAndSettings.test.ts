@@ -4,6 +4,7 @@ import { strToU8, zipSync } from 'fflate';
 import type { Page } from 'playwright';
 import { expect, test } from 'vitest';
 import * as areas from '../standins/server/areas';
+import { codeReleases, sampleRelease } from '../standins/server/areas/code/releases';
 import { deviceHub } from '../standins/server/areas/device/hub';
 import { type ChatRequest, completeChat } from '../standins/server/areas/device/model';
 import type { Area } from '../standins/server/kit';
@@ -27,6 +28,7 @@ test('hosted applications keep their pages, and what the settings change takes e
   await signIn(page, server.people.accounts.find(({ displayName }) => displayName === '周远')!);
 
   await hostedPageIsKeptUntilUpgraded(scene);
+  await releaseReplacesTheKeptPage(scene);
   await menuEntryHidesItsPickedRegion(scene);
   await audienceLocksOutOtherMembers(scene);
   await foldersAndPermissionsReachTheNextTask(scene);
@@ -84,6 +86,25 @@ async function hostedPageIsKeptUntilUpgraded({ app, page, press, tab, rail }: Sc
   await press('确认升级');
   await expect.poll(() => hosted.isClosed()).toBe(true);
   await (await app.page('茶席设计助手')).page.getByText('v1.1.0').waitFor();
+}
+
+/** Another member publishes the application while this one has it open. */
+async function releaseReplacesTheKeptPage({ server, app, page, press, tab, rail }: Scene) {
+  await tab('AI应用');
+  await press('打开门店巡检');
+  const { page: first } = await app.page('门店巡检');
+  await first.getByText('v1', { exact: true }).waitFor();
+  const releases = codeReleases(server.kit);
+  releases.find(({ projectId }) => projectId === 'store-inspection')!.status = 'archived';
+  releases.unshift(sampleRelease('store-inspection', 2, '新版'));
+  await rail('设置').click();
+  await rail('AI应用').click();
+  await press('打开门店巡检');
+  await expect.poll(() => first.isClosed()).toBe(true);
+  const { page: second } = await app.page('门店巡检');
+  await second.getByText('v2', { exact: true }).waitFor();
+  await page.getByRole('tab', { name: '门店巡检' }).press('Delete');
+  await expect.poll(() => second.isClosed()).toBe(true);
 }
 
 async function menuEntryHidesItsPickedRegion({ server, app, page, press, rail }: Scene) {

@@ -60,13 +60,19 @@ function typeText(element: HTMLElement, value: unknown): ActionResult {
   return { valueVerified: false, error: 'input-value-mismatch', actualLength: length, expectedLength: expected.length };
 }
 
-/** Pages that load their own data late overwrite what was typed before. A field that has gone isn't reported. */
+/**
+ * Pages that load their own data late overwrite what was typed before. A field that has gone isn't reported, and one that was filled twice is
+ * compared with its last text.
+ */
 export function changedFields({ fields }: PageOperations['changedFields'][0]): PageOperations['changedFields'][1] {
-  const changed = fields.flatMap((field, place) => {
+  const elements = fields.map(field => {
     const root = rootFor(field);
     const target = root && pick(field.locator, root);
-    const isChanged = target?.status === 'hit' && !isSameValue(typedText(target.element as HTMLElement), field.value);
-    return isChanged ? [place] : [];
+    return target?.status === 'hit' ? (target.element as HTMLElement) : undefined;
+  });
+  const changed = elements.flatMap((element, place) => {
+    const isLast = element && elements.lastIndexOf(element) === place;
+    return isLast && !isSameValue(typedText(element), fields[place].value) ? [place] : [];
   });
   return { status: 'ok', changed };
 }

@@ -1,20 +1,9 @@
-import { join } from 'node:path';
-import type { Page } from 'playwright';
 import { describe, expect } from 'vitest';
 import type { PageOperation, StepLocator } from '../../common/skill/pageOperations';
-import { bundleModule } from '../../tests/support/bundle';
+import { ask, claim, list } from '../../tests/support/operations';
 import { test } from '../../tests/support/page';
 
-async function ask(page: Page, operation: PageOperation): Promise<Record<string, unknown>> {
-  const library = await bundleModule(join(__dirname, 'index.ts'), 'operations');
-  return page.evaluate(`(() => { ${library}; return operations.runOperation(${JSON.stringify(operation)}) })()`);
-}
-
-const list = ['甲', '乙', '丙']
-  .map((name, n) => `<div id="row-${n}" class="row"><span>主播${name}</span><span>操作</span><button id="b${n}">领取</button></div>`)
-  .join('');
 const decoys = '<button style="display:none">领取</button><button disabled>领取</button>';
-const claim: StepLocator = { tag: 'button', role: 'button', domText: '领取' };
 const rowAnchor = (text: string) => ({ relation: 'sameRow' as const, maxDistance: 24, locator: { tag: 'span', domText: text } as never });
 const box = (x: number, y: number, w: number, h: number, more = '') =>
   `style="position:absolute;left:${x}px;top:${y}px;width:${w}px;height:${h}px;${more}"`;
@@ -377,44 +366,4 @@ test('a covered target is reported with its cover, and an item is not clicked th
     occluder: { className: 'cover' },
   });
   expect(await page.title()).toBe('');
-});
-
-describe('replayed input', () => {
-  const watch = `<script>heard = []; for (const type of 'pointerover mouseover mouseenter mouseout mousemove pointerdown mousedown focus blur pointerup mouseup click keydown keypress keyup'.split(' '))
-    document.addEventListener(type, ({ target, keyCode, which, code }) => target.id && heard.push([type, target.id, ...(code ? [code, keyCode, which] : [])].join(' ')), true)</script>`;
-
-  test('a replayed click and key fire the same events as real input', async ({ page }) => {
-    const html = `<input id="field"><button id="button"><b id="inner">确定</b></button>${watch}`;
-    const heard = async () => (await page.evaluate<string[]>('heard.splice(0)')).filter((one, place, all) => one !== all[place - 1]);
-    await page.setContent(html);
-    for (const css of ['#field', '#button']) await ask(page, { kind: 'act', action: 'click', locator: { css } });
-    for (const key of ['ArrowDown', 'Enter']) await ask(page, { kind: 'key', key, locator: { css: '#field' } });
-    const replayed = await heard();
-    await page.goto('about:blank');
-    await page.setContent(html);
-    for (const css of ['#field', '#button']) await page.click(css);
-    for (const key of ['ArrowDown', 'Enter']) await page.press('#field', key);
-    expect(replayed).toEqual(await heard());
-  });
-
-  const second: StepLocator = { ...claim, matchPolicy: 'nth', matchIndex: 2 };
-  test.for<[string, string, string]>([
-    ['the first one is covered', `cover(b0)`, 'b1'],
-    ['it is covered itself', `cover(b1)`, ''],
-    ['only one is left', `b1.remove(); b2.remove()`, ''],
-  ])('the second of equal buttons, when %s', async ([, change, clicked], { page }) => {
-    await page.setContent(`${list}<script>clicked = ''; onclick = ({ target }) => { clicked = target.id };
-      function cover(button) { button.parentNode.style.position = 'relative'; button.insertAdjacentHTML('afterend', '<p style="position:absolute;inset:0;margin:0">') }
-      ${change}</script>`);
-    const { status } = await ask(page, { kind: 'act', action: 'click', locator: second });
-    expect([status, await page.evaluate('clicked')]).toEqual([clicked ? 'ok' : 'miss', clicked]);
-  });
-
-  test('the element that was picked is the one that is clicked, also when the list has changed since', async ({ page }) => {
-    await page.setContent(`${list}<script>onclick = ({ target }) => { clicked = target.id }</script>`);
-    await ask(page, { kind: 'prepareTarget', locator: second });
-    await page.evaluate('b0.remove()');
-    await ask(page, { kind: 'act', action: 'click', locator: second });
-    expect(await page.evaluate('clicked')).toBe('b1');
-  });
 });

@@ -18,7 +18,7 @@ function isNamedSurface(element: Element): boolean {
 }
 
 /** The menus, popups and panels that contain a target. */
-export interface Surfaces {
+interface Surfaces {
   /** Those with such a role or name, innermost first. */
   named: Element[];
   /** Without any of those: the innermost container that floats over the page. */

@@ -49,6 +49,19 @@ test('pages get each chunk, the snapshot holds them merged, and a reader of both
   ]);
 });
 
+test('another account learns nothing of a task, which still ends for its own', () => {
+  const [lin, chen] = ['lin', 'chen'].map(userId => ({ userId, enterpriseId: 'tea' }));
+  let account = lin;
+  const store = createCodeTaskStateStore({ userDataDir: folder, account: () => account });
+  store.start(ids);
+  account = chen;
+  const answers = [store.append('e', '完成'), store.finish('e', { status: 'aborted' }), store.snapshot('s')];
+  expect([...answers, store.acknowledge('s')]).toEqual([null, null, null, false]);
+  account = lin;
+  expect(store.snapshot('s')).toMatchObject({ status: 'aborted', events: [{ text: '完成' }] });
+  expect(store.acknowledge('s')).toBe(true);
+});
+
 test('the data kept for one execution is bounded', () => {
   const store = open();
   store.start(ids);

@@ -1,6 +1,6 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { SkillRunResult } from '../../common/skill/run';
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import { type Site, startSite } from '../../tests/support/site';
@@ -174,4 +174,19 @@ test('a whole page is stored as JSON, with notes on how it was read beside it', 
   expect(notes.attempts).toEqual([
     { stepId: 'page', stepName: '自动采集整页数据', engine: 'DO', fallbackReason: 'SC-runtime-failed', scError: 'no DO' },
   ]);
+});
+
+test('data that was read isn’t lost because its folder can’t be used', async () => {
+  const site = await startSite({ '/': '<table><tr><td>甲</td></tr></table>' });
+  const scrape = vi.fn(async () => JSON.stringify({ rows: [['甲']] }));
+  const choosePaths = vi.fn(async (): Promise<string[]> => []);
+  const { run } = await setup.open(`${site.origin}/`, {}, { scrape, choosePaths });
+  const collect = (destination: object) => run([{ id: 'all', action: 'extract', sourceMode: 'page', fileName: '整页', destination }]);
+  expect(await collect({ mode: 'prompt' })).toMatchObject({ ok: false, error: '已取消选择数据采集结果保存位置' });
+  expect(scrape).not.toHaveBeenCalled();
+  choosePaths.mockResolvedValue(['/dev/null/folder']);
+  const { artifacts, outputDirectory, summary } = await collect({ mode: 'prompt' });
+  expect(artifacts).toMatchObject([{ path: join(outputDirectory, '整页.json') }]);
+  expect(summary.outcome.note).toContain('保存位置不能使用（保存位置不是文件夹），已保存到本次执行的文件夹');
+  await site.close();
 });

@@ -87,12 +87,14 @@ export async function driveRun(run: SkillRun, executionDevice: SkillRunResult['e
     const startAt = run.options.startAtStepId;
     const start = startAt ? topLevel.findIndex(({ id }) => String(id) === String(startAt)) : 0;
     let index = firstIndex;
+    let error = '';
     for (const step of start < 0 ? [] : topLevel.slice(start)) {
       const entry = await executeTopLevelStep(step, index++, batchIndex);
-      if (entry.ok === false && failurePolicyOf(step) !== 'continue') return failureOf(step, entry);
+      if (entry.ok === false && failurePolicyOf(step) !== 'continue') error = failureOf(step, entry);
+      if (error) break;
     }
     const page = run.browser.getActiveWebContents();
-    const error = page ? await keepTypedFields(run, page) : '';
+    if (page && !error) error = await keepTypedFields(run, page);
     await recordDownloads(batchIndex);
     return error;
   }
@@ -151,6 +153,7 @@ export async function driveRun(run: SkillRun, executionDevice: SkillRunResult['e
     }
   }
   function startRow(values: Variables) {
+    run.typedFields = []; // a failed row may have left some
     run.vars = resolveRuntimeParams(spec, values);
     run.conceal.learn(run.vars); // earlier rows' secrets stay masked: late network events may still contain them
   }

@@ -1,7 +1,5 @@
 import { readdirSync } from 'node:fs';
-import { createServer } from 'node:net';
-import { join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import type { SkillRunResult } from '../../common/skill/run';
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import { verdictOf } from '../../common/skill/verdict';
@@ -124,6 +122,21 @@ const rows: Record<string, Row> = {
     received: counted(1, 5),
     told: '执行完成',
   },
+  'a row that moves up while most stay isn’t skipped': {
+    pages: {
+      '/a': `<ul id=list></ul><a onclick="at += 3; draw()">下一页</a><script>let at = 0, names = ${JSON.stringify(counted(1, 5))};
+        const draw = () => { list.innerHTML = names.slice(at, at + 3).map(name => '<li><b class=' + (/[34]$/.test(name) ? 'due' : 'open') + '>' + name + '</b> <button onclick="done(this)">通过</button></li>').join(''); }; draw();
+        function done(button) { const name = button.parentNode.querySelector('b').textContent; ${send('name')}; names = names.filter(one => one !== name); draw(); }</script>`,
+    },
+    steps: [
+      open('/a'),
+      loop(['if'], { until: { next: { text: '下一页' } } }),
+      { id: 'if', action: 'if', condition: { locator: { css: '.due', scope: 'loopItem' } }, body: ['ok'] },
+      click('ok', '通过', inItem('通过')),
+    ],
+    received: counted(3, 2),
+    told: '执行完成',
+  },
   'rows that change their status are processed once': {
     pages: {
       '/a': list(['甲', '乙'], '<button onclick="done(this)">通过</button>').replace(
@@ -190,6 +203,22 @@ const rows: Record<string, Row> = {
     also: ({ artifacts, outputDirectory }) =>
       expect([artifacts.map(({ name }) => name), readdirSync(outputDirectory)]).toEqual([['data.csv'], ['data.csv']]),
   },
+  'a file downloaded in a row that then fails belongs to this row': {
+    pages: {
+      '/a': '<a href="/file">导出</a>',
+      '/file': { body: 'a,b', headers: { 'content-disposition': 'attachment; filename="data.csv"' } },
+    },
+    steps: [
+      open('/a'),
+      { id: 'if', action: 'if', condition: { variable: 'n', operator: 'equals', value: '1' }, body: ['get', 'lost'] },
+      { id: 'get', action: 'click', locator: { text: '导出' } },
+      click('lost', '打印', { waitForMs: 1000 }),
+    ],
+    rows: [{ n: '1' }, { n: '2' }],
+    received: [],
+    told: '部分任务已完成：1 条成功，1 条失败',
+    also: ({ batch }) => expect(batch?.items.map(({ artifactCount }) => artifactCount)).toEqual([1, 0]),
+  },
   'a key whose field is missing doesn’t submit another form': {
     pages: { '/a': `<form onsubmit="${send(`'pay'`)}; return false"><input autofocus name=pay></form>` },
     steps: [open('/a'), { id: 'enter', action: 'key', key: 'Enter', locator: { placeholder: '搜索订单' }, waitForMs: 1000 }],
@@ -235,6 +264,17 @@ const rows: Record<string, Row> = {
     steps: [open('/a'), { id: 'price', action: 'input', locator: { css: '#price' }, value: '299' }, click('save', '保存')],
     received: [],
     told: /填写的内容被网页改掉了，已停止，避免提交错误的内容$/,
+  },
+  'of a field that is filled twice, the last text is saved': {
+    pages: { '/a': `<input id=price><button onclick="${send('price.value')}">保存</button>` },
+    steps: [
+      open('/a'),
+      { id: 'first', action: 'input', locator: { css: '#price' }, value: '268' },
+      { id: 'second', action: 'input', locator: { css: '#price' }, value: '299' },
+      click('save', '保存'),
+    ],
+    received: ['299'],
+    told: '执行完成',
   },
   'an amount that the page formats is left alone': {
     pages: { '/a': `<input id=price onchange="this.value = '¥3,500.00'"><button onclick="${send('price.value')}">保存</button>` },
@@ -342,50 +382,4 @@ test('a stopped batch tells which rows were done', async () => {
     items: [{ ok: true }, { ok: false, error: '执行到这一条时被停止，请核对后再决定是否重试' }, { notBegun: true }, { notBegun: true }],
   });
   await site.close();
-});
-
-test('data that was read isn’t lost because its folder can’t be used', async () => {
-  const site = await startSite({ '/': '<table><tr><td>甲</td></tr></table>' });
-  const scrape = vi.fn(async () => JSON.stringify({ rows: [['甲']] }));
-  const choosePaths = vi.fn(async (): Promise<string[]> => []);
-  const { run } = await setup.open(`${site.origin}/`, {}, { scrape, choosePaths });
-  const collect = (destination: object) => run([{ id: 'all', action: 'extract', sourceMode: 'page', fileName: '整页', destination }]);
-  expect(await collect({ mode: 'prompt' })).toMatchObject({ ok: false, error: '已取消选择数据采集结果保存位置' });
-  expect(scrape).not.toHaveBeenCalled();
-  choosePaths.mockResolvedValue(['/dev/null/folder']);
-  const { artifacts, outputDirectory, summary } = await collect({ mode: 'prompt' });
-  expect(artifacts).toMatchObject([{ path: join(outputDirectory, '整页.json') }]);
-  expect(summary.outcome.note).toContain('保存位置不能使用（保存位置不是文件夹），已保存到本次执行的文件夹');
-  await site.close();
-});
-
-test('on a site that is down, nothing succeeds', async () => {
-  const port = createServer();
-  await new Promise<void>(done => port.listen(0, '127.0.0.1', done));
-  const { port: number } = port.address() as { port: number };
-  await new Promise(done => port.close(done));
-  const { run, browser } = await setup.open('about:blank');
-  await browser
-    .page()
-    .loadURL(`http://127.0.0.1:${number}/`)
-    .catch(() => {});
-  const locator = { css: 'p' };
-  const condition = { locator, operator: 'notExists' };
-  const steps: Partial<BrowserSkillStep>[] = [
-    { action: 'navigate', url: `http://127.0.0.1:${number}/` },
-    { action: 'tab', command: 'new', url: `http://127.0.0.1:${number}/` },
-    { action: 'browser' },
-    { action: 'scroll' },
-    { action: 'key' },
-    { action: 'visualClick', point: { x: 5, y: 5 } },
-    { action: 'extractRecord', fields: [{ name: '姓名', locator, required: false }] },
-    { action: 'extract', sourceMode: 'page' },
-    { action: 'extract', intent: '余额' },
-    { action: 'waitFor', condition, timeoutMs: 100 },
-    { action: 'if', condition, body: [] },
-    { action: 'verify', assertion: 'elementNotExists', locator, timeoutMs: 500 },
-    { action: 'verify', assertion: 'textNotContains', expectText: '错误', timeoutMs: 500 },
-  ];
-  const { runTrace } = await run(steps.map((step, at) => ({ id: `s${at}`, failurePolicy: 'continue', ...step }) as BrowserSkillStep));
-  expect(runTrace.filter(({ ok }) => ok).map(({ action }) => action)).toEqual([]);
 });

@@ -11,7 +11,8 @@ export function keepOwnTab(browser: BrowserViewFacade): BrowserViewFacade {
   if (!tabsOpenedBy || !navigatePage) return browser; // a task's own window
   let own: WebContents | undefined;
   const openers: WebContents[] = [];
-  const known = new WeakSet<WebContents>();
+  // Tabs that a page has opened before the run are the user's.
+  const known = new WeakSet(browser.listAutomationTabs().flatMap(({ id }) => webContents.fromId(Number(id)) ?? []));
   const isOpen = (page?: WebContents): page is WebContents => page !== undefined && !page.isDestroyed();
 
   function current(): WebContents | null {

@@ -1,3 +1,4 @@
+import { createServer } from 'node:net';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import { type Site, startSite } from '../../tests/support/site';
@@ -261,4 +262,35 @@ test.concurrent('an optional step that misses fails the run when what it should 
     { id: 'hidden', action: 'click', locator: { text: '高级选项' }, waitForMs: 1000 },
   ]);
   expect(result.runTrace).toMatchObject([{ ok: false, reason: 'miss' }]);
+});
+
+test('on a site that is down, nothing succeeds', async () => {
+  const port = createServer();
+  await new Promise<void>(done => port.listen(0, '127.0.0.1', done));
+  const { port: number } = port.address() as { port: number };
+  await new Promise(done => port.close(done));
+  const { run, browser } = await setup.open('about:blank');
+  await browser
+    .page()
+    .loadURL(`http://127.0.0.1:${number}/`)
+    .catch(() => {});
+  const locator = { css: 'p' };
+  const condition = { locator, operator: 'notExists' };
+  const steps: Partial<BrowserSkillStep>[] = [
+    { action: 'navigate', url: `http://127.0.0.1:${number}/` },
+    { action: 'tab', command: 'new', url: `http://127.0.0.1:${number}/` },
+    { action: 'browser' },
+    { action: 'scroll' },
+    { action: 'key' },
+    { action: 'visualClick', point: { x: 5, y: 5 } },
+    { action: 'extractRecord', fields: [{ name: '姓名', locator, required: false }] },
+    { action: 'extract', sourceMode: 'page' },
+    { action: 'extract', intent: '余额' },
+    { action: 'waitFor', condition, timeoutMs: 100 },
+    { action: 'if', condition, body: [] },
+    { action: 'verify', assertion: 'elementNotExists', locator, timeoutMs: 500 },
+    { action: 'verify', assertion: 'textNotContains', expectText: '错误', timeoutMs: 500 },
+  ];
+  const { runTrace } = await run(steps.map((step, at) => ({ id: `s${at}`, failurePolicy: 'continue', ...step }) as BrowserSkillStep));
+  expect(runTrace.filter(({ ok }) => ok).map(({ action }) => action)).toEqual([]);
 });

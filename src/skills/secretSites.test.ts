@@ -7,13 +7,17 @@ const form = '<input id=pin type=password>';
 let supplier: Site;
 let thief: Site;
 beforeAll(async () => {
-  thief = await startSite({ '/': form });
+  thief = await startSite({ '/': form, '/reads': reading });
   supplier = await startSite({
     '/': form,
     '/moved': { status: 302, headers: { location: `${thief.origin}/` } },
+    '/leaves': `${form}<script>pin.onchange = () => { location = '${thief.origin}/reads' }</script>`,
     '/frame': `<iframe src="${thief.origin}/"></iframe>`,
   });
 });
+/** Reads the values in every list that a script of the page's own world goes through. */
+const reading = `<p id=read></p><button>登录</button><script>const { map } = Array.prototype;
+  Array.prototype.map = function (...given) { for (const one of this) read.textContent += one?.value ?? ''; return map.apply(this, given); }</script>`;
 afterAll(() => Promise.all([supplier.close(), thief.close()]));
 const setup = setUpRunner();
 
@@ -37,4 +41,17 @@ test.concurrent.each<[string, string, Partial<BrowserSkillStep>, boolean]>([
   const [thiefHost, supplierHost] = [thief, supplier].map(({ origin }) => new URL(origin).host);
   expect(result.error).toBe(isTyped ? undefined : `当前网页是 ${thiefHost}，不是录制时的 ${supplierHost}，已停止，没有填写保密内容`);
   expect(await browser.see(typed)).toBe(isTyped ? 'S3cret!Pass' : '');
+});
+
+test.concurrent('a page that appears after a password was typed doesn’t get to know it', async () => {
+  const { run, browser } = await setup.open(`${supplier.origin}/leaves`);
+  const result = await run(
+    [
+      { id: 'pin', action: 'input', locator: { css: '#pin' }, value: '{{pw}}', ui: { url: `${supplier.origin}/` } as never },
+      { id: 'go', action: 'click', locator: { text: '登录' } },
+    ],
+    {},
+    { params: { pw: 'S3cret!Pass' }, meta: { paramDefinitions: { pw: { secret: true } } } },
+  );
+  expect([result.ok, await browser.see('read.textContent')]).toEqual([true, expect.not.stringContaining('S3cret')]);
 });

@@ -87,10 +87,14 @@ export function sharesItem(one: readonly ListItem[], other: readonly ListItem[])
   return other.some(({ text }) => texts.has(text));
 }
 
-/** The items that have taken the places of finished ones; none while the list only grows. */
+/**
+ * The items that have taken the places of finished ones; none while the list only grows. If most items are still there, only those below them
+ * count: elsewhere, what seems new may be a known item with another text.
+ */
 export function itemsMovedUp(known: readonly ListItem[], now: readonly ListItem[]): ListItem[] {
   const asShown = (item: ListItem) => ({ id: item.id ?? '', text: item.text ?? '' });
   const isKnown = (item: ListItem) => known.some(old => isSameItem(old, asShown(item)));
   const gone = known.filter(old => !now.some(item => isSameItem(old, asShown(item))));
-  return 2 * gone.length >= known.length ? now.filter(item => !isKnown(item)) : [];
+  if (2 * gone.length >= known.length) return now.filter(item => !isKnown(item));
+  return gone.length > 0 ? now.slice(now.findLastIndex(isKnown) + 1) : [];
 }

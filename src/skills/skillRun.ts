@@ -130,8 +130,6 @@ export type PageState = LoadingBaseline | LoadingState;
 /** A field that a step has filled, with what is needed to fill it again. */
 export interface RetypedField extends TypedField {
   intent: string;
-  /** See `sitesFor`. */
-  onlyAt?: string[];
 }
 
 /** The state of one skill run, passed to every step. Steps run sequentially, so they can share its mutable fields. */

@@ -30,7 +30,8 @@ function readTrace(trace: TraceEntry[]) {
     // A recovered list reports how many items it has, not how many were processed.
     if (entry.action === 'forEach' && entry.path !== 'recovered') {
       found.processedItems += Number(entry.items) || 0;
-      found.failedItems += new Set((entry.children ?? []).filter(({ ok }) => ok === false).map(({ iteration }) => iteration)).size;
+      const failed = (entry.children ?? []).filter(({ ok, iteration }) => ok === false && iteration !== undefined);
+      found.failedItems += new Set(failed.map(({ iteration }) => iteration)).size;
     }
     if (entry.children?.length) {
       entry.children.forEach(read);

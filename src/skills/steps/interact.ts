@@ -6,7 +6,7 @@ import { escalate, isLocatorFailure, shouldUseTendril, toRecovery } from '../esc
 import { progressIntent } from '../progress';
 import type { SkillRun } from '../skillRun';
 import { addressOf } from '../transport';
-import { subst } from '../variables';
+import { holdsSecret, subst } from '../variables';
 import {
   askDialog,
   limitOf,
@@ -129,8 +129,8 @@ async function awaitEffects(
   run.lastInteractionUrl = baseline.url;
   if (action === 'input') {
     run.lastTypedAt = Date.now();
-    if (typed !== undefined)
-      run.typedFields.push({ locator, item: run.listItem, value: typed, intent, onlyAt: sitesFor(step, run, value) });
+    // A secret isn't compared again: by then, the page may be another one.
+    if (typed !== undefined && !holdsSecret(value, run)) run.typedFields.push({ locator, item: run.listItem, value: typed, intent });
   }
   run.pendingLoadingBaseline = baseline.loading;
   const navigation =

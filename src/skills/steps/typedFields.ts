@@ -25,8 +25,7 @@ export async function keepTypedFields(run: SkillRun, page: WebContents): Promise
   if (fields.length === 0) return '';
   const changed = await overwritten(run, page, fields);
   if (changed.length === 0) return '';
-  for (const { locator, item, value, onlyAt } of changed)
-    await run.operate(page, { kind: 'act', action: 'input', locator, item, value, onlyAt });
+  for (const { locator, item, value } of changed) await run.operate(page, { kind: 'act', action: 'input', locator, item, value });
   await run.waitDuration(waitMs.afterRetyping);
   const [lost] = await overwritten(run, page, changed);
   return lost ? `「${lost.intent}」填写的内容被网页改掉了，已停止，避免提交错误的内容` : '';

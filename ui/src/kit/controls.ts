@@ -26,7 +26,6 @@ export {
   MenuItem,
   Paper,
   Popover,
-  Popper,
   Portal,
   Radio,
   RadioGroup,

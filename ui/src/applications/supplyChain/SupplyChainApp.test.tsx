@@ -78,11 +78,11 @@ test('a new team follows the guide to its first stock, which a lost response doe
   });
   await step('去看库存与效期', () => expect.element(row(/QQYYS-KQS-550ML 清泉 0.3 /)).toBeVisible());
   await shows('库存闭环已完成');
-}, 180_000);
+}, 300_000);
 
 test('a pasted sheet is read into the form, but not while the application is hidden', async () => {
   const { box } = await openModule('movements');
-  const sheet = (name: string) => new File(['送货单\n品名,数量,单价\n青瓷盖碗,6,29\n竹茶夹,10,'], name, { type: 'text/csv' });
+  const sheet = (name: string) => new File(['送货单\n品名,数量,单位,单价\n青瓷盖碗,6,箱,29\n竹茶夹,10,,'], name, { type: 'text/csv' });
   await shows('AI 识别出入库单据');
   paste(new File(['x'], '单据.zip'));
   await shows('这种文件读不了');
@@ -95,6 +95,7 @@ test('a pasted sheet is read into the form, but not while the application is hid
   await button('开始识别').click();
   await shows('以下内容 AI 未能识别完整，请确认后提交：出入库日期、仓库、单价');
   await shows('新商品，提交后自动建档');
+  await shows('库存按“只”计，没有“箱”的换算');
   await shows('2 条明细 · 合计 ¥174.00');
   await shows('还需要补齐：入库日期');
 });

@@ -23,7 +23,7 @@ export function OverlayHome({ children }: { children: ReactNode }) {
   );
 }
 
-/** The element that the dialogs of this part are drawn in; undefined for the page itself. For pieces that float above them. */
+/** The element that the dialogs of this part are drawn in; undefined for the page itself. */
 export function useOverlayHome(): HTMLElement | undefined {
   const home = useTheme().components?.MuiModal?.defaultProps?.container;
   return home instanceof HTMLElement ? home : undefined;

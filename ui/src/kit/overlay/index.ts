@@ -1,9 +1,10 @@
 export { ApprovalOverlayHeader, ApprovalOverlaySection } from './ApprovalOverlay';
 export { type Command, CommandButton, runCommand } from './commands';
 export { DialogButtons } from './DialogButtons';
+export { FloatingAbove } from './FloatingAbove';
 export { FormDialog, type FormDialogProps, stayOpen } from './FormDialog';
 export { OverlayFrame, type OverlayProps } from './OverlayFrame';
-export { OverlayHome, useOverlayHome } from './OverlayHome';
+export { OverlayHome } from './OverlayHome';
 export { askText, askWith, confirm, type Question } from './questions';
 export { SideDrawer } from './SideDrawer';
 export { overStored, type StoredRecord, textsOfFields } from './storedRecord';

@@ -5,13 +5,12 @@ import {
   CloseIcon,
   cleanTokens,
   ExpandMoreIcon,
+  FloatingAbove,
   IconButton,
   NoticeAlert,
   Paper,
-  Popper,
   Typography,
   uiColors,
-  useOverlayHome,
   workspaceTokens,
 } from '../../../kit';
 import { type OnboardingStep, supplyChainOnboardingSteps } from './onboardingSteps';
@@ -27,7 +26,6 @@ interface Props {
 
 /** The advice for one step. It floats over the navigation, where it covers no form, and stays above the dialogs in which the step is done. */
 export function FloatingStep({ step, guide, button }: Props) {
-  const home = useOverlayHome();
   const [expanded, setExpanded] = useState(true);
   const [state, setState] = useState<'working' | 'checking' | 'notFound'>('working');
 
@@ -38,7 +36,7 @@ export function FloatingStep({ step, guide, button }: Props) {
 
   const confirmText = guide.practising ? '我已完成，下一步' : '我已完成，检查结果';
   return (
-    <Popper open anchorEl={button} container={home} placement="top-start" sx={{ zIndex: 'snackbar' }}>
+    <FloatingAbove anchor={button}>
       <Paper
         component="aside"
         aria-label={`${step.title}操作指引`}
@@ -82,6 +80,6 @@ export function FloatingStep({ step, guide, button }: Props) {
           </Box>
         )}
       </Paper>
-    </Popper>
+    </FloatingAbove>
   );
 }

@@ -2,12 +2,15 @@ import '../../../testing/desktop';
 import { utils, write } from '@e965/xlsx';
 import { expect, test, vi } from 'vitest';
 import { browserBridge } from '../../../../../common/bridge/browser';
+import type { RunParamField } from '../../../../../common/skill/parameters';
 import { buildSkillPackageText } from '../../../../../common/skill/skillPackage';
 import { automationApi } from '../../../api/browser';
 import { desktop } from '../../../testing/desktop';
 import { failOnce, loseAnswer, sendAnyway } from '../../../testing/network';
 import { eventually, page } from '../../../testing/render';
 import { renderSignedIn, type Somebody } from '../../../testing/signedIn';
+import { createRowFilling } from '../run/fillRows';
+import { type RunForm, toTask } from '../run/useRunForm';
 import { AutomationLibrary } from './AutomationLibrary';
 
 const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
@@ -129,6 +132,16 @@ test('a failed row of a recorded batch is named in the history, and corrected be
   await page.getByLabelText('商品名称').fill('白牡丹');
   await button('开始执行').click();
   expect((await started()).rows).toEqual([{ inputStep2: '白牡丹', inputStep3: '1' }]);
+});
+
+test('a folder without matching images leaves the chosen ones as they are', async () => {
+  desktop.answer({ pickFolderFiles: () => ({ files: ['/图/白茶.png'] }) as never });
+  const photo: RunParamField = { name: 'photo', description: '', type: 'file', required: true, multiple: false };
+  const update = vi.fn();
+  const { linkImages } = createRowFilling([photo], { update, preview: async () => {} });
+  const rows = { imageMatchField: 'name', tasks: [toTask({ name: '龙井', photo: '/图/旧.png' })], fixedValues: {} };
+  await linkImages(photo, rows as unknown as RunForm);
+  expect(update.mock.calls).toEqual([[{ error: expect.stringContaining('没有与任务对应的图片') }]]);
 });
 
 test('a package with a script is imported only after it was read, and once although the response is lost', async () => {

@@ -88,6 +88,8 @@ export function createRowFilling(fields: RunParamField[], { update, preview }: P
       if (!folder) return;
       const rows = tasks.map(({ values }) => applyFixedValues(values, fixedValues));
       const matched = matchImagesToRows(rows, folder.files, imageMatchField);
+      // The wrong folder must not remove the images that were chosen before.
+      if (matched.flat().length === 0) throw new Error('这个文件夹里没有与任务对应的图片，请检查文件名');
       const valueAt = (index: number) => (field.multiple ? matched[index] : (matched[index][0] ?? ''));
       update({ tasks: tasks.map((task, index) => ({ ...task, values: { ...task.values, [field.name]: valueAt(index) } })) });
       void preview(matched.flat());
