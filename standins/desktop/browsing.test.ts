@@ -1,5 +1,8 @@
 import { once } from 'node:events';
+import { mkdtempSync, writeFileSync } from 'node:fs';
 import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { BrowserWindow, session, WebContentsView } from 'electron';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { WebSocketServer } from 'ws';
@@ -185,5 +188,56 @@ test('the application decides what a page may use', async () => {
     ['geolocation', undefined],
     ['notifications', undefined],
   ]);
+  window.destroy();
+});
+
+test('windows and views are as strict as Electron’s', async () => {
+  const window = new BrowserWindow({ width: 400, height: 300, resizable: false });
+  window.setSize(500, 200);
+  expect(window.getSize()).toEqual(process.platform === 'darwin' ? [500, 200] : [500, 300]);
+
+  const view = new WebContentsView();
+  window.contentView.addChildView(view);
+  const titles: string[] = [];
+  view.webContents.on('page-title-updated', (_event, title) => titles.push(title));
+  await view.webContents.loadURL(`${site.origin}/allowed`);
+  await expect.poll(() => titles).toEqual(['新']);
+  const reloaded = once(view.webContents, 'did-stop-loading');
+  view.webContents.reload();
+  await reloaded;
+  expect([titles, view.webContents.getTitle()]).toEqual([['新'], '新']);
+
+  view.webContents.focus();
+  const other = new BrowserWindow();
+  window.focus();
+  expect([view, window].map(({ webContents }) => webContents.isFocused())).toEqual([false, true]);
+  other.destroy();
+  window.destroy();
+});
+
+test('a view’s preferences replace those of the page that it adopts', async () => {
+  const preload = join(mkdtempSync(join(tmpdir(), 'preload-')), 'preload.js');
+  writeFileSync(preload, `addEventListener('DOMContentLoaded', () => document.body.setAttribute('preloaded', ''));`);
+  const window = new BrowserWindow({ show: false, webPreferences: { preload } });
+  await window.loadURL(site.origin);
+  const hasPreload = (page: Electron.WebContents) => page.executeJavaScript(`document.body.hasAttribute('preloaded')`);
+  expect(await hasPreload(window.webContents)).toBe(true);
+  for (const webPreferences of [undefined, { preload }]) {
+    const opened = new Promise<Electron.WebContents>(done =>
+      window.webContents.setWindowOpenHandler(() => ({
+        action: 'allow',
+        createWindow(options) {
+          const { webContents } = options as { webContents: Electron.WebContents };
+          done(new WebContentsView({ webContents, webPreferences }).webContents);
+          return webContents;
+        },
+      })),
+    );
+    await window.webContents.executeJavaScript(`void open('/allowed')`, true);
+    const page = await opened;
+    await expect.poll(() => page.getTitle()).toBe('新');
+    expect(await hasPreload(page)).toBe(webPreferences !== undefined);
+    page.close();
+  }
   window.destroy();
 });

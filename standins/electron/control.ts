@@ -2,26 +2,14 @@
 import { readFileSync } from 'node:fs';
 import { get } from 'node:http';
 import { join } from 'node:path';
-import {
-  app,
-  BrowserWindow,
-  clipboard,
-  type Menu,
-  Notification,
-  type Point,
-  type Rectangle,
-  screen,
-  Tray,
-  type View,
-  type WebContents,
-  type WebContentsView,
-  webContents,
-} from 'electron';
+import { app, BrowserWindow, clipboard, type Menu, Notification, type Point, type Rectangle, screen, Tray, webContents } from 'electron';
 import type { Control } from '../desktop/desk/control';
 import { describeDialog } from '../desktop/desk/describeDialog';
-import type { Desk, DrawnWindow } from '../desktop/desk/deskMessages';
+import { describeWindow } from '../desktop/desk/describeWindow';
+import type { Desk } from '../desktop/desk/deskMessages';
 import { answerDialog, openDialogs } from '../desktop/system/dialogs';
 import { openedOutside } from '../desktop/system/shell';
+import { surfacesOf } from '../desktop/window/surfaces';
 
 interface Hand {
   setMouseDelay(ms: number): void;
@@ -45,7 +33,6 @@ const pause = (ms: number) => new Promise(done => setTimeout(done, ms));
 // This machine has no notification service and nothing that shows tray icons, so both are kept here.
 const notifications: Notification[] = [];
 const trays = new Map<Tray, Menu | null>();
-const trayPlace = { x: 1300, y: 870 };
 
 export function keepNotificationsAndTrays() {
   Notification.isSupported = () => true;
@@ -60,56 +47,6 @@ export function keepNotificationsAndTrays() {
 }
 const liveTrays = () => [...trays].filter(([tray]) => !tray.isDestroyed());
 
-interface Surface {
-  page: WebContents;
-  bounds: Rectangle;
-}
-/** What a window shows, from the lowest to the topmost: its own page, then its views. */
-function surfacesOf(window: BrowserWindow): Surface[] {
-  const within = (view: View, left: number, top: number): Surface[] =>
-    view.children
-      .filter(child => child.getVisible())
-      .flatMap(child => {
-        const { x, y, width, height } = child.getBounds();
-        const bounds = { x: left + x, y: top + y, width, height };
-        const { webContents: page } = child as WebContentsView;
-        return [...(page && page !== window.webContents ? [{ page, bounds }] : []), ...within(child, bounds.x, bounds.y)];
-      });
-  const [width, height] = window.getContentSize();
-  return [
-    { page: window.webContents, bounds: { x: 0, y: 0, width, height } },
-    ...within(window.contentView, 0, 0).filter(({ bounds }) => bounds.width > 0 && bounds.height > 0),
-  ];
-}
-
-function describeWindow(window: BrowserWindow): DrawnWindow {
-  const bounds = window.getBounds();
-  const [minWidth, minHeight] = window.getMinimumSize();
-  return {
-    id: window.id,
-    title: window.getTitle(),
-    bounds,
-    bar: window.getContentBounds().y - bounds.y,
-    background: window.getBackgroundColor(),
-    rounded: true,
-    focused: window.isFocused(),
-    visible: window.isVisible(),
-    minimized: window.isMinimized(),
-    maximized: window.isMaximized(),
-    fullscreen: window.isFullScreen(),
-    inTaskbar: window.isVisible() || window.isMinimized(),
-    can: {
-      move: window.isMovable(),
-      resize: window.isResizable(),
-      minimize: window.isMinimizable(),
-      maximize: window.isMaximizable() && window.isResizable(),
-      close: window.isClosable(),
-    },
-    least: [minWidth, minHeight],
-    surfaces: surfacesOf(window).map(({ page, bounds }) => ({ page: page.id, bounds })) as DrawnWindow['surfaces'],
-  };
-}
-
 function windowOf(id: number): BrowserWindow {
   const window = BrowserWindow.fromId(id);
   if (!window) throw new Error(`There is no window ${id}`);
@@ -123,7 +60,8 @@ async function until(condition: () => boolean | Promise<boolean>) {
 
 /** The page at a point of the window's content. */
 function pageAt(window: BrowserWindow, { x, y }: Point) {
-  const isInside = ({ bounds }: Surface) => x >= bounds.x && y >= bounds.y && x < bounds.x + bounds.width && y < bounds.y + bounds.height;
+  const isInside = ({ bounds }: { bounds: Rectangle }) =>
+    x >= bounds.x && y >= bounds.y && x < bounds.x + bounds.width && y < bounds.y + bounds.height;
   return surfacesOf(window).findLast(isInside)?.page;
 }
 
@@ -151,7 +89,7 @@ export const control: Control = {
   desk: (): Desk => ({
     size: screen.getPrimaryDisplay().size,
     trayHeight: 0,
-    windows: BrowserWindow.getAllWindows().map(describeWindow),
+    windows: BrowserWindow.getAllWindows().map(window => describeWindow(window, { background: window.getBackgroundColor() })),
     trays: liveTrays().map(([tray, menu]) => ({
       icon: '',
       toolTip: '',
@@ -214,14 +152,12 @@ export const control: Control = {
   },
   clickTray(kind = 'click') {
     const [[tray]] = liveTrays();
-    hand().moveMouse(trayPlace.x, trayPlace.y);
     tray.emit(kind, {}, tray.getBounds(), { x: 0, y: 0 });
   },
   chooseInTrayMenu(label) {
     const [[, menu]] = liveTrays();
     const entry = menu?.items.find(item => item.label === label);
     if (!entry) throw new Error(`The tray's menu has no entry “${label}”`);
-    hand().moveMouse(trayPlace.x, trayPlace.y);
     entry.click();
   },
   isInDock: () => true,

@@ -7,7 +7,8 @@ import { answerDialog, type DialogAnswer } from '../system/dialogs';
 import { openedOutside } from '../system/shell';
 import { allTrays, shownNotifications } from '../system/tray';
 import { BrowserWindow } from '../window/browserWindow';
-import { surfacesOf, windowPicture } from '../window/pictures';
+import { windowPicture } from '../window/pictures';
+import { surfacesOf } from '../window/surfaces';
 import { describeDesk } from './desk';
 import { moveMouse, typeKey, writeText } from './hand';
 

@@ -11,7 +11,7 @@ export class Navigation {
   url = '';
   title = '';
   /** The main frame's pending document. */
-  #next?: { loaderId: string; url: string };
+  #next?: { loaderId: string; url: string; isReload: boolean };
   #status = { code: -1, text: '' };
   readonly #errors = new Map<string, string>();
   readonly #loading = new Set<string>();
@@ -45,7 +45,7 @@ export class Navigation {
     const isMain = (frameId: string) => frameId === this.page.frames.main.id;
     session.on('Page.frameStartedNavigating', ({ frameId, url, loaderId, navigationType }) => {
       const inPlace = /sameDocument/i.test(navigationType);
-      if (isMain(frameId) && !inPlace) this.#next = { loaderId, url };
+      if (isMain(frameId) && !inPlace) this.#next = { loaderId, url, isReload: /^reload/.test(navigationType) };
       const initiator = this.#asked > 0 ? null : this.page.frames.get(frameId);
       this.#emit(
         'did-start-navigation',
@@ -177,7 +177,7 @@ export class Navigation {
     if (!this.#hasBegun && !this.#next && address === 'about:blank') return;
     this.#hasBegun = true;
     this.url = address;
-    this.title = '';
+    if (!this.#next?.isReload) this.title = ''; // a reloaded document reports its title only if it has changed
     if (unreachableUrl) {
       this.#fail(this.#errors.get(loaderId) ?? 'net::ERR_FAILED', unreachableUrl, loaderId);
     } else {

@@ -7,6 +7,7 @@ import type { PageTarget } from '../chromium/chromiumProcess';
 import type { DevtoolsSession } from '../chromium/devtools';
 import type { Protocol } from '../chromium/protocol';
 import { defaultSession, fromPartition, type Session } from '../session/session';
+import type { NativeImage } from '../system/nativeImage';
 import { focusedPage, focusPage } from '../window/focus';
 import { reportConsole } from './console';
 import { PageDebugger } from './debugger';
@@ -57,7 +58,7 @@ export class WebContents extends EventEmitter {
   readonly debugger = new PageDebugger(this);
 
   constructor(
-    readonly preferences: WebPreferences = {},
+    public preferences: WebPreferences = {},
     popup?: PageTarget,
   ) {
     super();
@@ -193,7 +194,10 @@ export class WebContents extends EventEmitter {
     this.trySend('Emulation.setUserAgentOverride', { userAgent });
   }
 
-  capturePage = (area?: Rectangle) => takeScreenshot(this, area);
+  /** False once the page's view was taken out of its window. */
+  isDrawn = () => true;
+  /** As in Electron, the picture of a page that isn't drawn never arrives. */
+  capturePage = (area?: Rectangle) => (this.isDrawn() ? takeScreenshot(this, area) : new Promise<NativeImage>(() => {}));
   async printToPDF({ pageSize, landscape, printBackground, scale, margins }: PrintToPDFOptions = {}): Promise<Buffer> {
     const { data } = await this.command('Page.printToPDF', {
       landscape,

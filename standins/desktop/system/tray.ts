@@ -3,7 +3,7 @@ import type { DisplayBalloonOptions, MenuItemConstructorOptions, Rectangle } fro
 import { app } from '../app/app';
 import { createEvent } from '../app/event';
 import { deskChanged } from '../window/changes';
-import { moveCursor, trayIconBounds } from '../window/display';
+import { trayIconBounds } from '../window/display';
 import { type NativeImage, nativeImage } from './nativeImage';
 
 const trays: Tray[] = [];
@@ -57,8 +57,6 @@ export class Tray extends EventEmitter {
 
   /** Simulates a user's click. */
   press(kind: 'click' | 'right-click' | 'double-click') {
-    const { x, y, width, height } = this.place;
-    moveCursor({ x: x + width / 2, y: y + height / 2 });
     this.openMenu = kind === 'right-click' && !this.openMenu ? this.#menu : undefined;
     deskChanged();
     if (isLinux && kind !== 'click') return;

@@ -134,8 +134,8 @@ export class BrowserWindow extends EventEmitter {
   focus() {
     if (this.#destroyed || !this.#visible || this.#minimized || this.options.focusable === false) return;
     this.moveTop();
-    if (!pagesIn(this.contentView).some(page => page.isFocused())) this.webContents.focus();
     if (focused === this) return;
+    this.webContents.focus(); // also if one of its views had the keyboard before
     const before = focused;
     focused = this;
     before?.emit('blur');
@@ -185,7 +185,9 @@ export class BrowserWindow extends EventEmitter {
   }
   setBounds(bounds: Partial<Rectangle>) {
     this.#wanted = undefined;
-    this.#move(bounds);
+    const { width, height } = this.getBounds();
+    const least = (length: number, next = length) => (canShrink(this) ? next : Math.max(length, next));
+    this.#move({ ...bounds, width: least(width, bounds.width), height: least(height, bounds.height) });
   }
   #move(bounds: Partial<Rectangle>) {
     const next = { ...this.getBounds(), ...bounds };
@@ -291,6 +293,9 @@ export class BrowserWindow extends EventEmitter {
     this.emit('resized');
   }
 }
+
+/** Except on macOS, a window that users can't resize grows but never gets smaller. */
+const canShrink = (window: BrowserWindow) => process.platform === 'darwin' || window.isResizable();
 
 const sizeOf = ({ width, height }: Rectangle) => [width, height];
 

@@ -1,6 +1,6 @@
 import { EventEmitter } from 'node:events';
 import { readFileSync } from 'node:fs';
-import type { Display, Point, Rectangle, Size } from 'electron';
+import type { Display, Rectangle, Size } from 'electron';
 
 /** The part of the native screen library that the stand-in uses. */
 interface ScreenLibrary {
@@ -73,13 +73,8 @@ function display(): Display {
   } as Display;
 }
 
-let cursor: Point = { x: 0, y: 0 };
-/** The cursor is tracked only where the application needs it: at the tray. */
-export const moveCursor = (to: Point) => void (cursor = to);
-
 /** One display: the real one, or the drawn desktop. */
 export const screen = Object.assign(new EventEmitter(), {
-  getCursorScreenPoint: () => cursor,
   getPrimaryDisplay: display,
   getDisplayNearestPoint: display,
   getDisplayMatching: display,

@@ -1,36 +1,10 @@
 import type { Canvas, SKRSContext2D } from '@napi-rs/canvas';
-import type { DesktopCapturerSource, Rectangle, SourcesOptions } from 'electron';
-import type { WebContents } from '../page/webContents';
+import type { DesktopCapturerSource, SourcesOptions } from 'electron';
 import { canvases } from '../system/canvases';
 import { NativeImage } from '../system/nativeImage';
 import { type BrowserWindow, stackedWindows } from './browserWindow';
 import { realDisplay, screenSize } from './display';
-import type { View, WebContentsView } from './views';
-
-interface Surface {
-  page: WebContents;
-  /** Relative to the window's content. */
-  bounds: Rectangle;
-  radius: number;
-}
-
-/** What a window shows, from the lowest to the topmost: its own page, then its views. */
-export function surfacesOf(window: BrowserWindow): Surface[] {
-  const { width, height } = window.getContentBounds();
-  const within = (view: View, left: number, top: number): Surface[] =>
-    view.children
-      .filter(child => child.getVisible())
-      .flatMap(child => {
-        const { x, y, width, height } = child.getBounds();
-        const bounds = { x: left + x, y: top + y, width, height };
-        const own = 'webContents' in child ? [{ page: (child as WebContentsView).webContents, bounds, radius: child.borderRadius }] : [];
-        return [...own, ...within(child, bounds.x, bounds.y)];
-      });
-  return [
-    { page: window.webContents, bounds: { x: 0, y: 0, width, height }, radius: 0 },
-    ...within(window.contentView, 0, 0).filter(({ bounds }) => bounds.width > 0 && bounds.height > 0),
-  ];
-}
+import { surfacesOf } from './surfaces';
 
 async function paint(paper: SKRSContext2D, window: BrowserWindow, left: number, top: number) {
   const surfaces = surfacesOf(window);

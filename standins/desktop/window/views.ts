@@ -8,12 +8,15 @@ export class View extends EventEmitter {
   readonly children: View[] = [];
   parent?: View;
   visible = true;
+  /** Whether it was taken out of its window. */
+  removed = false;
   borderRadius = 0;
   #bounds: Rectangle = { x: 0, y: 0, width: 0, height: 0 };
 
   addChildView(view: View, index = this.children.length) {
     view.parent?.removeChildView(view);
     view.parent = this;
+    view.removed = false;
     this.children.splice(index, 0, view);
     deskChanged();
   }
@@ -22,6 +25,7 @@ export class View extends EventEmitter {
     if (at < 0) return;
     this.children.splice(at, 1);
     view.parent = undefined;
+    view.removed = true;
     deskChanged();
   }
   setBounds(bounds: Partial<Rectangle>) {
@@ -50,6 +54,8 @@ export class WebContentsView extends View {
   constructor({ webContents, webPreferences }: WebContentsViewConstructorOptions = {}) {
     super();
     this.webContents = (webContents as unknown as WebContents) ?? new WebContents(webPreferences);
+    if (webContents) this.webContents.preferences = webPreferences ?? {}; // a view's preferences replace those of the contents it adopts
+    this.webContents.isDrawn = () => !this.removed;
     this.webContents.once('destroyed', () => this.parent?.removeChildView(this));
     this.on('bounds-changed', () => {
       const { width, height } = this.getBounds();
