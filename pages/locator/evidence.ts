@@ -192,9 +192,9 @@ export function captureLoadingBaseline(target: unknown): LoadingBaseline {
 
 /**
  * Calls back once the control's state has settled: some libraries update it in a later task or the next frame. If the change makes the page
- * navigate, calls back before the page is gone.
+ * navigate, calls back before the page is gone. The returned function ends the wait.
  */
-export function afterToggleSettles(element: unknown, callback: () => void): void {
+export function afterToggleSettles(element: unknown, callback: () => void): () => void {
   const control = toggleControlOf(element);
   let timer: ReturnType<typeof setTimeout>;
   const onChange = () => requestAnimationFrame(() => requestAnimationFrame(finish));
@@ -210,4 +210,5 @@ export function afterToggleSettles(element: unknown, callback: () => void): void
   control?.addEventListener('change', onChange);
   addEventListener('beforeunload', finish);
   timer = setTimeout(finish, 120);
+  return finish;
 }

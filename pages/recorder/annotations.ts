@@ -34,6 +34,7 @@ export function createAnnotations({ session, layers, focus, bar, hovers, inputs,
   let nodeMenu: Layer | null = null;
   /** Fields about whose duplicates the user has been asked. */
   const reviewedFields = new WeakSet<Element>();
+  let settle = () => {};
 
   /** Restores the page after the step has been recorded or dropped. */
   function leavePage() {
@@ -130,7 +131,7 @@ export function createAnnotations({ session, layers, focus, bar, hovers, inputs,
       }
       // The recorded state is the one that the click leads to.
       if (action === 'check' || (action === 'click' && isToggle(el))) {
-        afterToggleSettles(el, () => reportChoice(context, annotation, true));
+        settle = afterToggleSettles(el, () => reportChoice(context, annotation, true));
         replayClick(context);
         return leavePage();
       }
@@ -197,6 +198,8 @@ export function createAnnotations({ session, layers, focus, bar, hovers, inputs,
     },
     cancel,
     leavePage,
+    /** Reports a toggle whose new state is still being waited for: the next step must come after it. */
+    settle: () => settle(),
     /** Asks about the duplicates of a field whose value has just been chosen; the click that led to it was not held back. */
     beforeValue(el: Element, record: () => void) {
       if (reviewedFields.has(el)) return record();

@@ -36,6 +36,7 @@ export function createCapture(parts: CaptureParts) {
 
   function onPointerDown(event: PointerEvent) {
     if (!isUserEvent(event) || annotations.isMenuOpen()) return;
+    annotations.settle();
     clicks.onPress(event);
     // A selection that already existed doesn't open the menu again.
     oldSelection = selectedRange();
@@ -82,7 +83,10 @@ export function createCapture(parts: CaptureParts) {
     },
     dragstart: dragging.onDragStart,
     drop: dragging.onDrop,
-    keydown: (event: KeyboardEvent) => captureKey(parts, event),
+    keydown(event: KeyboardEvent) {
+      if (isUserEvent(event)) annotations.settle();
+      captureKey(parts, event);
+    },
     pointerover: (event: Event) => isUserEvent(event) && hovers.onPagePointerOver(event),
     pointermove: (event: Event) => {
       if (!isUserEvent(event)) return;
@@ -105,6 +109,7 @@ export function createCapture(parts: CaptureParts) {
     /** Reports the user's actions that haven't been reported yet. */
     flush() {
       if (!isAttached) return;
+      annotations.settle();
       choices.flush();
       inputs.flushFocusedInput();
     },
