@@ -89,7 +89,7 @@ test('an engine that floods its output neither blocks the application nor fills 
   isRunning = false;
   await watch;
   const output = events().filter(({ stream }) => stream === 'stdout' || stream === 'stderr');
-  expect(output.at(-1)).toMatchObject({ text: expect.stringMatching(/last line$/) });
+  expect(output.findLast(({ stream }) => stream === 'stderr')).toMatchObject({ text: expect.stringMatching(/last line$/) });
   expect(Math.max(...output.map(({ text }) => String(text).length))).toBeLessThanOrEqual(2000);
   expect(statSync(join(folder, 'data/code-task-state-v1.json')).size).toBeLessThan(1_000_000);
   // Far above the usual time, since the computer may be busy; it took seconds before.
