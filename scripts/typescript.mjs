@@ -11,6 +11,8 @@ export async function load(path) {
   const settings = { bundle: true, platform: 'node', format: 'esm', target: 'node20', packages: 'external', charset: 'utf8' };
   // The application finds its root from src/paths.ts.
   const define = { __dirname: JSON.stringify(join(root, 'src')) };
-  await build({ ...settings, define, absWorkingDir: root, entryPoints: [path], outfile, logLevel: 'warning' });
+  // Modules may import Electron as long as nothing of it is used.
+  const alias = { electron: join(root, 'scripts/noElectron.cjs') };
+  await build({ ...settings, define, alias, absWorkingDir: root, entryPoints: [path], outfile, logLevel: 'warning' });
   return import(pathToFileURL(outfile).href);
 }
