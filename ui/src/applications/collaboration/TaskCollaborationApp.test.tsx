@@ -123,6 +123,10 @@ test('progress is locked while it is sent and kept after a failure, and the deta
   await page.getByRole('tab', { name: '子任务 2' }).click();
   await page.getByRole('tab', { name: '任务动态' }).click();
   await expect.element(field('任务进展正文')).toHaveValue('首批已到仓');
+  loseAnswer(collaborationApi, 'createUpdate');
+  await button('发送进展').click();
+  await see(mayBeSaved);
+  await expect.element(page.getByRole('listitem').filter({ hasText: '首批已到仓' })).toBeVisible();
 
   await page.getByRole('tab', { name: '子任务 2' }).click();
   await page.getByRole('dialog').getByText('制作天猫详情页').click();

@@ -1,5 +1,5 @@
 import { type CollaborationTask, collaborationApi, type NewTaskUpdate, type TaskUpdate, type TaskUpdateFeedback } from '../../../api';
-import { useSave } from '../../../kit';
+import { useReread, useSave } from '../../../kit';
 import { mergeById, usePagedList } from '../usePagedList';
 
 export type OnProgress = (progress: NonNullable<CollaborationTask['latestProgress']>) => void;
@@ -14,11 +14,12 @@ export function useTaskUpdates(task: CollaborationTask, currentUserId: string, o
     },
     failure: '加载任务进展失败',
   });
+  useReread('collaboration-counts', list.reload);
   const changeFeedbacks = (updateId: string, change: (feedbacks: TaskUpdateFeedback[]) => TaskUpdateFeedback[]) =>
     list.setItems(now => now.map(update => (update.id === updateId ? { ...update, feedbacks: change(update.feedbacks ?? []) } : update)));
 
   const post = useSave(
-    [],
+    'collaboration-counts',
     async ({ content, attachments }: Omit<NewTaskUpdate, 'updateType'>, call) => {
       const updateType = task.permissions.canProgress ? 'progress' : 'comment';
       const { update } = await collaborationApi.createUpdate(
@@ -32,7 +33,7 @@ export function useTaskUpdates(task: CollaborationTask, currentUserId: string, o
     { failure: '发送失败' },
   );
   const comment = useSave(
-    [],
+    'collaboration-counts',
     async ({ updateId, content }: { updateId: string; content: string }, call) => {
       const { feedback } = await collaborationApi.createUpdateFeedback(task.id, updateId, content, call.requestKey);
       changeFeedbacks(updateId, feedbacks => mergeById(feedbacks, [feedback]));
