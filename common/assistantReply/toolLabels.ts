@@ -10,6 +10,7 @@ const labels: [name: RegExp, label: string][] = [
   [/^web_?fetch$/, '读取网页'],
   [/^(todo_?write|update_plan)$/, '更新任务清单'],
   [/^(task|spawn_subagent)$/, '分派子任务'],
+  [/^(get_command_or_subagent_output|wait_commands_or_subagents|get_task_output|wait_tasks)$/, '等待子任务'],
   [/^search_knowledge$/, '检索资料库'],
   [/^generate_image$/, '生成图片'],
   [/^generate_video$/, '生成视频'],
