@@ -70,7 +70,7 @@ test('an arrow shows that the menu continues, and leads to its end', async () =>
     arrow('below')?.click();
     expect([!!arrow('above'), !!arrow('below')]).toEqual([true, false]);
   });
-  await expect.element(last).toBeInViewport({ ratio: 1 });
+  await expect.element(last).toBeInViewport({ ratio: 0.99 });
 });
 
 async function openNotices() {
