@@ -62,7 +62,7 @@ test('a demonstration begins with the first real page and goes through frames, l
   await expect.poll(() => active().getURL()).toContain('/help');
   await withoutQuestions();
   await pressOn('#b');
-  await expect.poll(async () => browser.pushed(browserBridge.onRecordState).at(-1)?.count).toBeGreaterThan(6);
+  await expect.poll(async () => browser.pushed(browserBridge.onRecordState).at(-1)?.count).toBe(8);
 
   const recording = await stop();
   expect(recording).toMatchObject({
