@@ -4,7 +4,7 @@ import type { BrowserSkillSpec, BrowserSkillStep } from './spec';
 
 const upload = (source?: object, more: object = {}): Partial<BrowserSkillStep> => ({ action: 'upload', source, ...more });
 const save = (destination: object, action = 'download') => ({ action, destination }) as Partial<BrowserSkillStep>;
-const sets = (name: string) => ({ action: 'assign', variable: name, value: '/root/.ssh/id_rsa' }) as Partial<BrowserSkillStep>;
+const sets = (name: string) => ({ action: 'assign', variable: name, value: '~/.ssh/id_rsa' }) as Partial<BrowserSkillStep>;
 
 test.each<[string, Partial<BrowserSkillStep>[], string[]]>([
   ['a script', [{ action: 'script', script: { code: 'import os' } }], ['script import os']],
