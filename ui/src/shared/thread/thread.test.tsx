@@ -23,7 +23,7 @@ test('a hostile reply runs nothing and breaks nothing', async () => {
   const content = [
     '<script>window.hit = 1</script>\n\n文 <img src=x onerror="window.hit = 1"> <b>粗</b>',
     '[坏](javascript:alert(1)) [更坏](JaVaScRiPt:alert(1)//a.pdf) [页](data:text/html,x) ![图](javascript:alert(1))',
-    '[密钥](../../secret.txt) [沙箱](http://tmp/a.pdf) [条文](https://law.example/1)',
+    '[密钥](../../secret.txt) [沙箱](http://usr/a.pdf) [条文](https://law.example/1)',
     '| 甲 | 乙 |\n| --- |\n| 1 | 2 | 3',
     '```js\n没有结束',
   ].join('\n\n');

@@ -15,7 +15,7 @@ test.each([
 test.each([
   ['network', ['https://a.example/x', '//a.example/x', '/api/files/1', 'todo/a.png', 'data:image/png;base64,AA']],
   ['local', ['out/a.pdf', '/home/a.pdf', 'C:\\a.pdf', 'file:///a.pdf', 'qiwu-project://file/?path=a']],
-  ['unsupported', ['', 'http://tmp/a.pdf', 'JavaScript:alert(1)//a.pdf', 'ftp://a/b.pdf']],
+  ['unsupported', ['', 'http://usr/a.pdf', 'JavaScript:alert(1)//a.pdf', 'ftp://a/b.pdf']],
 ])('%s links', (kind, urls) => expect(urls.map(classifyMessageLink)).toEqual(urls.map(() => kind)));
 
 test.each([
