@@ -22,13 +22,19 @@ export function inFieldFormat(field: Element, text: string): string | undefined 
   return amount === undefined ? toFieldDate(field.type, text) : String(amount);
 }
 
-/** Whether a page has only written a typed value in its own way, for example with a unit: another amount or date is another value. */
+/** Whether a page has only written a typed value in its own way, for example with a unit: another amount, date or word is another value. */
 export function isFormatOf(shown: string, typed: string): boolean {
   if (shown === '') return typed === '';
   const [amount, wanted] = [toAmount(shown), toAmount(typed)];
   if (amount !== undefined && wanted !== undefined) return amount === wanted;
   const [date, wantedDate] = [toFieldDate('date', shown), toFieldDate('date', typed)];
-  return !date || !wantedDate || date === wantedDate;
+  if (date && wantedDate) return date === wantedDate;
+  const signs = (text: string) =>
+    text
+      .normalize('NFKC')
+      .toLowerCase()
+      .replace(/[^\p{L}\p{N}]/gu, '');
+  return signs(shown).includes(signs(typed));
 }
 
 /** Blanks, separators, a currency sign and trailing zeros don't make another value. */

@@ -9,6 +9,7 @@ test.for<[string, string, string, boolean]>([
   ['a date', '2026-12-6', '2026年12月06日', true],
   ['another amount', '500', '100.00', false],
   ['another date', '2026-12-6', '2026-12-31', false],
+  ['the name that was there before', '李四', '张三', false],
   ['nothing', '甲', '', false],
 ])('a page may write what was typed in its own way when the field changes: %s', async ([, value, formatted, isAccepted], { page }) => {
   await page.setContent(`<input id=f onchange="value = '${formatted}'">`);
