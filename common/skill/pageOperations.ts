@@ -137,7 +137,7 @@ interface WithBaseline {
 interface Action {
   action?: string;
   value?: unknown;
-  /** The value was filled in during a demonstration. */
+  /** The field was filled in during a demonstration, so the page accepts a value there. */
   isRecorded?: boolean;
   optionText?: string;
   /** For a secret value: the addresses where it may be typed. */

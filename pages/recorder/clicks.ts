@@ -105,9 +105,10 @@ export function createClickCapture({ session, hovers, inputs, duplicates, annota
 
   return {
     onClick,
-    onPress({ target, clientX, clientY }: PointerEvent) {
+    onPress({ target, clientX, clientY, button }: PointerEvent) {
       const element = isElement(target) ? target : undefined;
-      press = { target, x: clientX, y: clientY, box: element?.getBoundingClientRect(), slider: element && sliderOf(element) };
+      const slider = element && button === 0 ? sliderOf(element) : undefined;
+      press = { target, x: clientX, y: clientY, box: element?.getBoundingClientRect(), slider };
     },
     /** A slider is set by where the button is released, whether its thumb was dragged or its track was clicked. */
     onRelease({ clientX, clientY }: PointerEvent) {

@@ -25,9 +25,11 @@ export function safeArtifactName(value: unknown, fallback?: string): string {
 
 const lastPart = (name: string) => basename(name.replaceAll('\\', '/'));
 
+/** Keeps the ending. What follows the last dot can also be a part of the name, as in "5.1 假期名单". */
 function shortened(fileName: string): string {
+  if (Buffer.byteLength(fileName) <= mostBytes) return fileName;
   const { name, ext } = parse(fileName);
-  return cutName(name) + ext.slice(0, 20);
+  return /^\.\w{1,20}$/.test(ext) ? cutName(name) + ext : cutName(fileName);
 }
 
 /** The name for a saved download: the configured name, with the original extension if it has none. */
