@@ -20,7 +20,7 @@ test.each<[what: string, next: object | null, ended: string[]]>([
         if (method === qiwuBridge.enterAccount) enter = answer;
       },
     },
-    accounts: createAccounts({ getState: () => ({}) }),
+    accounts: createAccounts({ getState: () => ({ clientId: '' }) }),
     device: { getStatus: () => ({ taskRunning: false }) },
     browser: {
       browserView: { closeApplications: end('applications'), showTabsOf: nothing },
