@@ -12,9 +12,10 @@ const dataTypes = new Set(['XHR', 'Fetch', 'Script', 'Document']);
 interface Request {
   /** Without its query, which often holds the time. */
   address: string;
-  begunAt: number;
   /** Whether the last action has caused it, directly or through the answer to another one. */
   isAwaited: boolean;
+  /** Whether it was under way when the last action began. */
+  isOlder?: boolean;
 }
 
 /** What is known of one page's requests. */
@@ -90,32 +91,32 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
 
   function begin(page: PageRequests, { requestId, type = '', request }: NetworkEvent, isInMainFrame: boolean) {
     if (!request || !dataTypes.has(type)) return;
-    if (type === 'Document' && isInMainFrame) return forget(page); // the steps wait for the new document itself
+    if (type === 'Document' && isInMainFrame) {
+      page.open.clear(); // the steps wait for the new document itself
+      page.activeAt = 0;
+      return;
+    }
     const address = `${request.method} ${request.url.split('?')[0]}`;
-    const begunAt = Date.now();
-    const isAwaited = begunAt - page.activeAt <= waitMs.clickEffect && !page.polled.has(address) && !unanswered.has(address);
-    page.open.set(requestId, { address, begunAt, isAwaited });
+    const isAwaited = Date.now() - page.activeAt <= waitMs.clickEffect && !page.polled.has(address) && !unanswered.has(address);
+    page.open.set(requestId, { address, isAwaited });
   }
   function end(page: PageRequests, id: string, isAnswered: boolean) {
     const request = page.open.get(id);
     if (!request) return;
     page.open.delete(id);
     if (request.isAwaited) page.activeAt = Math.max(page.activeAt, Date.now());
-    else if (isAnswered && request.begunAt < page.actedAt) page.polled.add(request.address);
+    else if (isAnswered && request.isOlder) page.polled.add(request.address);
   }
-  function forget(page: PageRequests) {
-    page.activeAt = 0;
-    for (const request of page.open.values()) request.isAwaited = false;
-  }
-
   /** Whether the page still waits for data that the last action has requested. */
   function isPending(page: WebContents): boolean {
     const requests = pages.get(page);
     const awaited = [...(requests?.open.values() ?? [])].filter(({ isAwaited }) => isAwaited);
     if (!requests || page.isDestroyed() || awaited.length === 0) return false;
     if (Date.now() - requests.actedAt < requests.limitMs) return true;
-    for (const { address } of awaited) unanswered.add(address);
-    forget(requests);
+    for (const request of awaited) {
+      unanswered.add(request.address);
+      request.isAwaited = false;
+    }
     return false;
   }
 
@@ -125,7 +126,7 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
     async during<Result>(page: WebContents, act: () => Promise<Result>, limitMs: number = waitMs.target): Promise<Result> {
       const requests = await withTimeout(follow(page), waitMs.question).catch(() => undefined); // without it, the steps only don't wait
       if (!requests) return act();
-      forget(requests);
+      for (const request of requests.open.values()) Object.assign(request, { isAwaited: false, isOlder: true });
       requests.polled.clear();
       Object.assign(requests, { actedAt: Date.now(), limitMs, activeAt: Number.POSITIVE_INFINITY });
       try {
