@@ -15,6 +15,11 @@ import {
 } from './testing/everydaySites';
 import { setUpRunner } from './testing/run';
 
+/** A list of pending work that shows the first few; what is done disappears. */
+const vanishing = (names: string[], shown: number) => `<ul id=list></ul><script>let names = ${JSON.stringify(names)};
+  const draw = () => { list.innerHTML = names.slice(0, ${shown}).map(name => '<li><b>' + name + '</b> <button onclick="done(this)">通过</button></li>').join(''); }; draw();
+  function done(button) { const name = button.parentNode.querySelector('b').textContent; ${send('name')}; names = names.filter(one => one !== name); draw(); }</script>`;
+
 const sites: Record<string, EverydaySite> = {
   'rows that vanish when they are done don’t hide others': {
     pages: {
@@ -35,6 +40,30 @@ const sites: Record<string, EverydaySite> = {
     },
     steps: [open('/a'), loop(['ok'], { until: { next: { text: '下一页' } } }), click('ok', '通过', inItem('通过'))],
     received: counted(1, 5),
+    told: '执行完成',
+  },
+  'somebody’s next request isn’t taken for the finished one': {
+    pages: {
+      '/a': vanishing(['QJ0001 张三 13800001111', 'QJ0002 李四 13900002222', 'QJ0003 张三 13800001111', 'QJ0004 张三 13800001111'], 2),
+    },
+    steps: [open('/a'), loop(['ok']), click('ok', '通过', inItem('通过'))],
+    received: ['QJ0001 张三 13800001111', 'QJ0002 李四 13900002222', 'QJ0003 张三 13800001111', 'QJ0004 张三 13800001111'],
+    told: '执行完成',
+  },
+  'nor is it when requests have no numbers': {
+    pages: { '/a': vanishing(['张三 事假 1 天', '李四 事假 1 天', '张三 病假 2 天', '王五 事假 1 天'], 2) },
+    steps: [open('/a'), loop(['ok']), click('ok', '通过', inItem('通过'))],
+    received: ['张三 事假 1 天', '李四 事假 1 天', '张三 病假 2 天', '王五 事假 1 天'],
+    told: '执行完成',
+  },
+  'a table that is sorted anew after each change': {
+    pages: {
+      '/a': `<ul id=list></ul><script>let rows = [['龙井', 5], ['普洱', 6], ['毛尖', 7]];
+        const draw = () => { rows.sort((one, other) => one[1] - other[1]); list.innerHTML = rows.map(([name, stock]) => '<li><b>' + name + '</b> 库存 ' + stock + ' <button onclick="add(this)">补货</button></li>').join(''); }; draw();
+        function add(button) { const row = rows.find(([name]) => name === button.parentNode.querySelector('b').textContent); ${send('row[0]')}; row[1] += 10; draw(); }</script>`,
+    },
+    steps: [open('/a'), loop(['add']), click('add', '补货', inItem('补货'))],
+    received: ['龙井', '普洱', '毛尖'],
     told: '执行完成',
   },
   'a row that moves up while most stay isn’t skipped': {
