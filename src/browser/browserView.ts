@@ -99,7 +99,10 @@ export function createBrowserView(deps: BrowserViewDeps) {
     /** Whether a page is one of the tabs or hosted applications of the main window. */
     isOwnPage,
     reloadActive: () => stage.shownPage()?.contents.reload(),
-    hostReloaded: stage.reset,
+    hostReloaded() {
+      views.hostReloaded();
+      stage.reset();
+    },
     closeApplications: views.closeAll,
     showTabsOf: createTabsOfUsers(tabs, () => {
       if (stage.owner() === tabsOwner) stage.pageChanged();

@@ -80,6 +80,15 @@ export function createNavigationViews(options: Options) {
     view.page.contents.close();
   }
 
+  let hostReloads = 0;
+  /** Call before a view is prepared. The returned function shows it, unless the user has reloaded the window or gone elsewhere since. */
+  function willShow(id: string) {
+    const [ownerBefore, reloadsBefore] = [owner(), hostReloads];
+    return () => {
+      if (hostReloads === reloadsBefore && [null, ownerBefore, ownerOf(id)].includes(owner())) setOwner(ownerOf(id));
+    };
+  }
+
   return {
     pageOf: (owner: unknown) => (typeof owner === 'string' ? views.get(owner.replace(/^nav:/, ''))?.page : undefined),
     /** The view's id, provided that its page is still on the application's own origin. */
@@ -107,6 +116,7 @@ export function createNavigationViews(options: Options) {
       const id = typeof navId === 'string' ? navId.trim() : '';
       if (!id || (url && !isWebAddress(url))) return { ok: false };
       if (deferAttach && owner() === ownerOf(id)) setOwner(null);
+      const show = willShow(id);
       const known = views.get(id);
       const view = known ?? create(id, url);
       const { page } = view;
@@ -124,12 +134,14 @@ export function createNavigationViews(options: Options) {
         if (known || deferAttach) await loaded;
         else loaded.catch(() => {}); // the page shows what went wrong
       }
-      if (!deferAttach) setOwner(ownerOf(id));
+      if (views.get(id) !== view) return { ok: false }; // closed meanwhile
+      if (!deferAttach) show();
       await restyle(view);
       return { ok: true, id: String(page.id) };
     },
 
     async restore({ navId, sourceUrl, version }: { navId: string; sourceUrl?: string; version?: string }) {
+      const show = willShow(navId);
       const view = views.get(navId);
       const isOutdated = view?.hasCrashed || (version && view?.version && version !== view.version);
       if (view && isOutdated) close(view);
@@ -138,7 +150,7 @@ export function createNavigationViews(options: Options) {
       if (!URL.canParse(url) || new URL(url).pathname.split('/').includes('login')) return { ok: false };
       if (await isSignedOut(view)) return { ok: false, loginRequired: true };
       if (views.get(navId) !== view) return { ok: false }; // closed meanwhile
-      setOwner(ownerOf(navId));
+      show();
       await restyle(view);
       return { ok: true, id: String(view.page.id), reloaded: false };
     },
@@ -159,6 +171,10 @@ export function createNavigationViews(options: Options) {
       const view = views.get(navId);
       if (view) close(view);
       return { ok: true };
+    },
+    /** Call when the main window's page reloads. */
+    hostReloaded() {
+      hostReloads++;
     },
     /** Called when the account that is signed in to the applications leaves. */
     closeAll() {
