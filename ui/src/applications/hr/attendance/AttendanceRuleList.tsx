@@ -87,7 +87,7 @@ export function AttendanceRuleList({ canManage, ref }: { canManage: boolean; ref
         ledger={ledger}
         columns={columns}
         commands={commands}
-        minWidth={920}
+        minWidth={860}
         pager="pages"
         empty={{ title: '暂无打卡规则', description, ...(canManage && { actionLabel: '新建打卡规则', onAction: openCreate }) }}
       />
