@@ -21,7 +21,8 @@ const columns: Column<HrAttendanceRule>[] = [
   { title: '类型', cell: rule => (rule.ruleType === 'fixed' ? '固定班' : '弹性班') },
   { title: '工作时间', cell: rule => workingTimeText(rule.config) },
   { title: '适用范围', cell: scopeText },
-  { title: '优先级', dataIndex: 'priority' },
+  // Wide enough that in a laptop window only its empty part lies under the pinned columns.
+  { title: '优先级', dataIndex: 'priority', width: 116 },
   { title: '状态', cell: rule => <ToneChip table={ruleStatuses} code={rule.ruleStatus} /> },
 ];
 
@@ -87,7 +88,7 @@ export function AttendanceRuleList({ canManage, ref }: { canManage: boolean; ref
         ledger={ledger}
         columns={columns}
         commands={commands}
-        minWidth={860}
+        minWidth={920}
         pager="pages"
         empty={{ title: '暂无打卡规则', description, ...(canManage && { actionLabel: '新建打卡规则', onAction: openCreate }) }}
       />
