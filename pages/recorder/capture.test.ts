@@ -214,6 +214,15 @@ test('a page’s script can neither forge steps nor operate the bar', async ({ p
   expect(await brief()).toEqual([['flushed']]);
 });
 
+test('a slider that the page draws is set by the main mouse button only', async ({ page }) => {
+  const track =
+    '<div id=track style="width:300px;height:20px;background:#ccc"><div role=slider style="width:20px;height:20px"></div></div>';
+  const { brief } = await record(page, track);
+  await page.locator('#track').click({ button: 'right', position: { x: 90, y: 10 } });
+  await page.locator('#track').click({ position: { x: 150, y: 10 } });
+  expect(await brief('point')).toEqual([['visualClick', { xRatio: 0.5, yRatio: 0.5 }]]);
+});
+
 test('the user is told what can’t be recorded, and the page still gets it', async ({ page }) => {
   const { brief, menu } = await record(
     page,

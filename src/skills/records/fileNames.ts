@@ -2,13 +2,13 @@ import { basename, parse } from 'node:path';
 
 const defaultName = '网页采集结果';
 /** Systems allow 255 bytes; the rest is for a number, the ending and a temporary copy. A Chinese character takes three. */
-const mostBytes = 225;
+const maxBytes = 225;
 
 function cutName(name: string): string {
   let [cut, bytes] = ['', 0];
   for (const sign of name) {
     bytes += Buffer.byteLength(sign);
-    if (bytes > mostBytes) break;
+    if (bytes > maxBytes) break;
     cut += sign;
   }
   return cut;
@@ -25,9 +25,11 @@ export function safeArtifactName(value: unknown, fallback?: string): string {
 
 const lastPart = (name: string) => basename(name.replaceAll('\\', '/'));
 
+/** Keeps the ending. What follows the last dot can also be a part of the name, as in "5.1 假期名单". */
 function shortened(fileName: string): string {
+  if (Buffer.byteLength(fileName) <= maxBytes) return fileName;
   const { name, ext } = parse(fileName);
-  return cutName(name) + ext.slice(0, 20);
+  return /^\.\w{1,20}$/.test(ext) ? cutName(name) + ext : cutName(fileName);
 }
 
 /** The name for a saved download: the configured name, with the original extension if it has none. */
