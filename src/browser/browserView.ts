@@ -99,10 +99,7 @@ export function createBrowserView(deps: BrowserViewDeps) {
     /** Whether a page is one of the tabs or hosted applications of the main window. */
     isOwnPage,
     reloadActive: () => stage.shownPage()?.contents.reload(),
-    hostReloaded() {
-      views.hostReloaded();
-      stage.reset();
-    },
+    hostReloaded: stage.reset,
     closeApplications: views.closeAll,
     showTabsOf: createTabsOfUsers(tabs, () => {
       if (stage.owner() === tabsOwner) stage.pageChanged();
@@ -172,6 +169,7 @@ function createPages(
     onNewWindow: takeAsTab,
     owner: stage.owner,
     setOwner: stage.setOwner,
+    prepare: stage.prepare,
     area: stage.area,
     isPicked: page => picking.isPicked(page),
   });

@@ -25,6 +25,8 @@ interface Options extends Required<Pick<PageEvents, 'onNavigate' | 'onNewWindow'
   onClosed(page: BrowsedPage): void;
   owner(): string | null;
   setOwner(owner: string | null): void;
+  /** See the stage. */
+  prepare(owner: string): () => void;
   area(): Rectangle | undefined;
   isPicked(page: BrowsedPage): boolean;
   log: Log;
@@ -38,7 +40,7 @@ const loadMs = 20_000;
  * tab, by a new release of the application, after a crash, and when its account leaves; the next opening signs in again.
  */
 export function createNavigationViews(options: Options) {
-  const { openPage, owner, setOwner, log } = options;
+  const { openPage, owner, setOwner, prepare, log } = options;
   const views = new Map<string, NavView>();
 
   const restyle = ({ page, rules, style }: NavView) => style.apply(rules, options.isPicked(page), options.area());
@@ -80,15 +82,6 @@ export function createNavigationViews(options: Options) {
     view.page.contents.close();
   }
 
-  let hostReloads = 0;
-  /** Call before a view is prepared. The returned function shows it, unless the user has reloaded the window or gone elsewhere since. */
-  function willShow(id: string) {
-    const [ownerBefore, reloadsBefore] = [owner(), hostReloads];
-    return () => {
-      if (hostReloads === reloadsBefore && [null, ownerBefore, ownerOf(id)].includes(owner())) setOwner(ownerOf(id));
-    };
-  }
-
   return {
     pageOf: (owner: unknown) => (typeof owner === 'string' ? views.get(owner.replace(/^nav:/, ''))?.page : undefined),
     /** The view's id, provided that its page is still on the application's own origin. */
@@ -116,7 +109,7 @@ export function createNavigationViews(options: Options) {
       const id = typeof navId === 'string' ? navId.trim() : '';
       if (!id || (url && !isWebAddress(url))) return { ok: false };
       if (deferAttach && owner() === ownerOf(id)) setOwner(null);
-      const show = willShow(id);
+      const show = deferAttach ? undefined : prepare(ownerOf(id));
       const known = views.get(id);
       const view = known ?? create(id, url);
       const { page } = view;
@@ -135,19 +128,19 @@ export function createNavigationViews(options: Options) {
         else loaded.catch(() => {}); // the page shows what went wrong
       }
       if (views.get(id) !== view) return { ok: false }; // closed meanwhile
-      if (!deferAttach) show();
+      show?.();
       await restyle(view);
       return { ok: true, id: String(page.id) };
     },
 
     async restore({ navId, sourceUrl, version }: { navId: string; sourceUrl?: string; version?: string }) {
-      const show = willShow(navId);
       const view = views.get(navId);
       const isOutdated = view?.hasCrashed || (version && view?.version && version !== view.version);
       if (view && isOutdated) close(view);
       if (!view || isOutdated || !sourceUrl || view.sourceUrl !== sourceUrl) return { ok: false };
       const url = view.page.contents.getURL();
       if (!URL.canParse(url) || new URL(url).pathname.split('/').includes('login')) return { ok: false };
+      const show = prepare(ownerOf(navId));
       if (await isSignedOut(view)) return { ok: false, loginRequired: true };
       if (views.get(navId) !== view) return { ok: false }; // closed meanwhile
       show();
@@ -171,10 +164,6 @@ export function createNavigationViews(options: Options) {
       const view = views.get(navId);
       if (view) close(view);
       return { ok: true };
-    },
-    /** Call when the main window's page reloads. */
-    hostReloaded() {
-      hostReloads++;
     },
     /** Called when the account that is signed in to the applications leaves. */
     closeAll() {

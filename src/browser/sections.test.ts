@@ -85,9 +85,16 @@ test('an application that is still opening when the user goes elsewhere is not s
     expect(await opening).toMatchObject({ ok: true });
     expect(paths()).toEqual(['/a']);
   }
-  const opening = ask(browserBridge.restoreNavView, options);
+  const first = ask(browserBridge.restoreNavView, options);
+  await ask(browserBridge.setViewOwner, null, 'nav:left');
+  const second = ask(browserBridge.restoreNavView, options);
+  await Promise.all([first, second]);
+  expect(paths()).toEqual(['/crm']);
+  await ask(browserBridge.setViewOwner, null, 'nav:left');
+
+  const last = ask(browserBridge.restoreNavView, options);
   browserView.hostReloaded();
-  await opening;
+  await last;
   expect(paths()).toEqual([]);
   await ask(browserBridge.setVisible, true);
   await ask(browserBridge.closeNavView, 'left');
