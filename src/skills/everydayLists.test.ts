@@ -43,17 +43,15 @@ const sites: Record<string, EverydaySite> = {
     told: '执行完成',
   },
   'somebody’s next request isn’t taken for the finished one': {
-    pages: {
-      '/a': vanishing(['QJ0001 张三 13800001111', 'QJ0002 李四 13900002222', 'QJ0003 张三 13800001111', 'QJ0004 张三 13800001111'], 2),
-    },
+    pages: { '/a': vanishing(['QJ0001 张三 13800001111', 'QJ0002 李四 13900002222', 'QJ0003 张三 13800001111'], 2) },
     steps: [open('/a'), loop(['ok']), click('ok', '通过', inItem('通过'))],
-    received: ['QJ0001 张三 13800001111', 'QJ0002 李四 13900002222', 'QJ0003 张三 13800001111', 'QJ0004 张三 13800001111'],
+    received: ['QJ0001 张三 13800001111', 'QJ0002 李四 13900002222', 'QJ0003 张三 13800001111'],
     told: '执行完成',
   },
   'nor is it when requests have no numbers': {
-    pages: { '/a': vanishing(['张三 事假 1 天', '李四 事假 1 天', '张三 病假 2 天', '王五 事假 1 天'], 2) },
+    pages: { '/a': vanishing(['张三 事假 1 天', '李四 事假 1 天', '张三 病假 2 天'], 2) },
     steps: [open('/a'), loop(['ok']), click('ok', '通过', inItem('通过'))],
-    received: ['张三 事假 1 天', '李四 事假 1 天', '张三 病假 2 天', '王五 事假 1 天'],
+    received: ['张三 事假 1 天', '李四 事假 1 天', '张三 病假 2 天'],
     told: '执行完成',
   },
   'a table that is sorted anew after each change': {

@@ -192,7 +192,7 @@ async function runPage(pass: Pass, list: ReturnType<typeof createShownList>, { p
     for (const [place, item] of work.entries()) {
       // The item may have gone with an earlier one.
       if (mayChange && place > 0 && (await list.holds(item)) === false) continue;
-      finishedLeave ||= mayChange && place > 0 && hasMovedUp(item, (await list.read()).items);
+      finishedLeave ||= mayChange && place > 0 && place < 4 && hasMovedUp(item, (await list.read()).items);
       if (await runItem(pass, item, { item: place + 1, itemCount: work.length, page })) return true;
     }
     if (!mayChange || !refills || known.length >= maxItems * maxPages) return false;

@@ -21,7 +21,11 @@ function openPage() {
   return {
     begin,
     end: (id: string) => port.emit('message', {}, 'Network.loadingFinished', { requestId: id }),
-    act: (work = () => {}) => requests.during(page, async () => work()),
+    async act(work = () => {}) {
+      const follow = await requests.beginAction(page);
+      work();
+      await follow();
+    },
     isPending: () => requests.isPending(page),
   };
 }

@@ -9,6 +9,10 @@ import { waitMs } from './waitTimes';
 /** Requests whose answers a page's scripts show, and documents in frames. */
 const dataTypes = new Set(['XHR', 'Fetch', 'Script', 'Document']);
 
+/** A page begins to load another document, or data, shortly after the action that causes it. */
+const effectsBegun = 'new Promise(done => setTimeout(() => setTimeout(done)))';
+const effects = { expression: effectsBegun, awaitPromise: true };
+
 interface Request {
   /** Without its query, which often holds the time. */
   address: string;
@@ -28,7 +32,7 @@ interface PageRequests {
   activeAt: number;
   /** Addresses that the page requests again and again, whatever is done on it. */
   polled: Set<string>;
-  /** Resolves when every request that the page has begun is known. */
+  /** Resolves when every request that the last action has caused is known. */
   report(): Promise<unknown>;
   end(): void;
 }
@@ -59,12 +63,14 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
     const sessions = new Set<string | undefined>([undefined]);
     async function watch(session?: string) {
       sessions.add(session);
-      await port.sendCommand('Target.setAutoAttach', attachFrames, session);
-      await port.sendCommand('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }, session);
+      await Promise.all([
+        port.sendCommand('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }, session),
+        port.sendCommand('Target.setAutoAttach', attachFrames, session),
+      ]);
     }
     const requests: PageRequests = {
       ...{ open: new Map(), polled: new Set(), actedAt: 0, limitMs: 0, activeAt: 0 },
-      report: () => Promise.allSettled([...sessions].map(session => port.sendCommand('Runtime.evaluate', { expression: '0' }, session))),
+      report: () => Promise.allSettled([...sessions].map(session => port.sendCommand('Runtime.evaluate', effects, session))),
       end() {
         pages.delete(page);
         port.off('message', onMessage);
@@ -84,8 +90,8 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
     port.on('message', onMessage);
     port.on('detach', requests.end);
     pages.set(page, requests);
-    mainFrame = (await port.sendCommand('Target.getTargetInfo')).targetInfo.targetId;
-    await watch();
+    const [{ targetInfo }] = await Promise.all([port.sendCommand('Target.getTargetInfo'), watch()]);
+    mainFrame = targetInfo.targetId;
     return requests;
   }
 
@@ -122,19 +128,20 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
 
   return {
     isPending,
-    /** Carries out an action on a page. What the page requests from now on belongs to it. */
-    async during<Result>(page: WebContents, act: () => Promise<Result>, limitMs: number = waitMs.target): Promise<Result> {
-      const requests = await withTimeout(follow(page), waitMs.question).catch(() => undefined); // without it, the steps only don't wait
-      if (!requests) return act();
+    /**
+     * Call before an action, and the returned function after it: until then, and shortly afterwards, what the page requests belongs to the
+     * action. The function resolves when requests and navigations that the action has caused have begun.
+     */
+    async beginAction(page: WebContents, limitMs: number = waitMs.target): Promise<() => Promise<void>> {
+      const requests = await withTimeout(follow(page), waitMs.question).catch(() => undefined);
+      if (!requests) return () => withTimeout(callInFrame<void>(page, effectsBegun), waitMs.question).catch(() => {});
       for (const request of requests.open.values()) Object.assign(request, { isAwaited: false, isOlder: true });
       requests.polled.clear();
       Object.assign(requests, { actedAt: Date.now(), limitMs, activeAt: Number.POSITIVE_INFINITY });
-      try {
-        return await act();
-      } finally {
-        await withTimeout(requests.report(), waitMs.question).catch(() => {}); // the page has gone, or shows a dialog
+      return async () => {
+        await withRunAbort(withTimeout(requests.report(), waitMs.question)).catch(() => {}); // the page has gone, or shows a dialog
         if (requests.activeAt > 0) requests.activeAt = Date.now();
-      }
+      };
     },
     /** Waits until the page shows the data that the last action has requested, but not for what never comes. */
     async settled(page: WebContents): Promise<void> {

@@ -248,9 +248,13 @@ export function createSkillRun({ id, spec, vars, options, browser, services }: S
       pages.add(page);
       return page;
     },
-    operate(page, operation) {
-      const answer = () => runOp(page, { item: run.listItem, ...operation }, control);
-      return actingKinds.has(operation.kind) ? requests.during(page, answer) : answer();
+    async operate(page, operation) {
+      const ask = () => runOp(page, { item: run.listItem, ...operation }, control);
+      if (!actingKinds.has(operation.kind)) return ask();
+      const follow = await requests.beginAction(page);
+      const answer = await ask();
+      if (answer.status === 'ok') await follow();
+      return answer;
     },
     requests,
     async fastStep(page, operation) {

@@ -116,10 +116,6 @@ export async function awaitPage(page: WebContents, control: Control & { requests
   return true;
 }
 
-/** A page begins to load another document shortly after the action that causes it. */
-const letNavigationBegin = (page: WebContents) =>
-  withTimeout(callInFrame(page, 'new Promise(done => setTimeout(() => setTimeout(done)))'), waitMs.question).catch(() => {}); // it has begun, or a dialog is open
-
 const isReplaced = (error: unknown) =>
   error instanceof DocumentGoneError ? error.reason === 'replaced' || error.reason === 'failed' : /frame was disposed/.test(String(error));
 
@@ -137,9 +133,7 @@ export async function runOp<Kind extends PageOperationKind>(
   for (;;) {
     if (!(await awaitDocument(page, deadline - Date.now(), control))) return { status: 'no-page', error: notArrived };
     try {
-      const answer = await callOnce(page, operation, control);
-      if (acts && answer.status === 'ok') await letNavigationBegin(page);
-      return answer;
+      return await callOnce(page, operation, control);
     } catch (error) {
       const { message } = error as Error;
       if (message === stoppedSentence) throw error;

@@ -49,7 +49,9 @@ async function uploadFiles(
       const found = await findInEveryDocument(page, marked.selector);
       if (!found) return { status: 'miss' };
       // Pages often send the files at once, and refer to them when the form is submitted.
-      await run.requests.during(page, () => found.send('DOM.setFileInputFiles', { nodeId: found.nodeId, files }), waitMs.transfer);
+      const follow = await run.requests.beginAction(page, waitMs.transfer);
+      await found.send('DOM.setFileInputFiles', { nodeId: found.nodeId, files });
+      await follow();
       return marked;
     });
   } catch (error) {
