@@ -3,7 +3,7 @@ import ButtonBase from '@mui/material/ButtonBase';
 import Chip from '@mui/material/Chip';
 import Typography from '@mui/material/Typography';
 import { CloseIcon } from '../icons';
-import { cleanTokens, oneLine, radii, thumbnailUrl, uiColors } from '../layout';
+import { oneLine, radii, thumbnailUrl, uiColors } from '../layout';
 import { FileTypeIcon } from './FileTypeIcon';
 import { useImagePreview } from './ImagePreviewProvider';
 import { RemoveButton } from './RemoveButton';
@@ -82,7 +82,7 @@ interface TileProps {
   onRemove?(): void;
 }
 
-const frame = (file: ShownFile) => `1px solid ${file.error ? 'var(--mui-palette-error-main, #B91C1C)' : cleanTokens.color.border}`;
+const frame = (file: ShownFile) => ({ border: '1px solid', borderColor: file.error ? 'error.main' : 'divider' });
 
 function SquareTile({ file, removeText, onOpen, onRemove }: TileProps) {
   return (
@@ -95,7 +95,7 @@ function SquareTile({ file, removeText, onOpen, onRemove }: TileProps) {
           width: 88,
           height: 88,
           overflow: 'hidden',
-          border: frame(file),
+          ...frame(file),
           borderRadius: `${radii.panel}px`,
           backgroundColor: uiColors.canvas,
           color: uiColors.subtle,
@@ -130,7 +130,7 @@ function RowTile({ file, removeText, onOpen, onRemove }: TileProps) {
         gap: 1,
         px: 1.5,
         minHeight: 40,
-        border: frame(file),
+        ...frame(file),
         borderRadius: `${radii.control}px`,
       }}
     >

@@ -343,7 +343,7 @@ function ChosenEmployees({ items, onRemove }: { items: EmployeePickerItem[]; onR
                 p: 0,
                 opacity: 0,
                 borderRadius: '50%',
-                color: '#fff',
+                color: uiColors.surface,
                 backgroundColor: 'rgba(31, 41, 55, 0.72)',
                 '&:hover': { backgroundColor: 'rgba(31, 41, 55, 0.82)' },
               }}
