@@ -19,21 +19,21 @@ interface ShownFile {
 export function FileTiles({
   files,
   look = 'tiles',
-  most = Infinity,
+  max = Infinity,
   onRemove,
   removeText = '删除',
   ...markers
 }: {
   files: ShownFile[];
   look?: 'tiles' | 'rows' | 'chips';
-  most?: number;
+  max?: number;
   onRemove?(index: number): void;
   /** Precedes the file's name in the label of its remove button. */
   removeText?: string;
 }) {
   const { openImagePreview } = useImagePreview();
   const images = files.filter(file => file.isImage && file.url);
-  const rest = files.length - most;
+  const rest = files.length - max;
 
   function open(file: ShownFile) {
     if (!file.url) return;
@@ -49,7 +49,7 @@ export function FileTiles({
       {...markers}
       sx={{ display: 'flex', flexWrap: 'wrap', flexDirection: look === 'rows' ? 'column' : 'row', gap: 1, m: 0, p: 0, listStyle: 'none' }}
     >
-      {files.slice(0, most).map((file, index) => (
+      {files.slice(0, max).map((file, index) => (
         <Box component="li" key={`${index}:${file.name}`} sx={{ minWidth: 0, maxWidth: '100%' }}>
           <Tile
             file={file}
@@ -64,7 +64,7 @@ export function FileTiles({
           component="li"
           sx={{ alignSelf: 'center', color: uiColors.subtle }}
           title={files
-            .slice(most)
+            .slice(max)
             .map(file => file.name)
             .join('、')}
         >

@@ -6,7 +6,7 @@ import { jsonStorage } from '../../../kit';
 const storageKey = 'qiwu-unreported-runs';
 const keptMs = 7 * 24 * 3_600_000;
 /** A run begins at most so long after it was requested: its window has to open first. */
-const longestStartMs = 60_000;
+const maxStartMs = 60_000;
 
 interface StartedRun {
   /** The user and team that the run belongs to. */
@@ -48,7 +48,7 @@ export function createUnreportedRuns(
       for (const run of waiting) {
         const sinceRequest = ({ startedAt }: LocalRunRecord) => Date.parse(startedAt) - Date.parse(run.startedAt);
         const record = history.findLast(
-          known => known.skillId === run.skillId && sinceRequest(known) >= 0 && sinceRequest(known) < longestStartMs,
+          known => known.skillId === run.skillId && sinceRequest(known) >= 0 && sinceRequest(known) < maxStartMs,
         );
         const isReported =
           record !== undefined &&
