@@ -1,6 +1,7 @@
-import type { ReportedRunResult } from '../../../../../common/api/browser';
+import type { BrowserSkillRun, ReportedRunResult } from '../../../../../common/api/browser';
 import type { Qiwu } from '../../../../../common/bridge';
 import type { LocalRunRecord } from '../../../../../common/skill/run';
+import type { AutomationApi } from '../../../api/browser';
 import { jsonStorage } from '../../../kit';
 
 const storageKey = 'qiwu-unreported-runs';
@@ -26,7 +27,7 @@ const forget = (run: StartedRun) =>
 export function createUnreportedRuns(
   owner: string,
   browser: Pick<Qiwu['browser'], 'localRunHistory'>,
-  report: (skillId: string, result: ReportedRunResult) => Promise<unknown>,
+  api: Pick<AutomationApi, 'listBrowserSkillRuns' | 'reportBrowserSkillRun'>,
 ) {
   const isRecent = ({ startedAt }: StartedRun) => Date.now() - Date.parse(startedAt) < keptMs;
   jsonStorage.set(storageKey, readAll().filter(isRecent));
@@ -44,15 +45,28 @@ export function createUnreportedRuns(
     async reportLeft() {
       const waiting = left;
       left = []; // a second call must not report them again
-      const history = waiting.length > 0 ? ((await browser.localRunHistory({ limit: 50 }).catch(() => [])) as LocalRunRecord[]) : [];
+      if (waiting.length === 0) return;
+      const [history, reported] = await Promise.all([
+        browser.localRunHistory({ limit: 50 }).catch(() => []) as Promise<LocalRunRecord[]>,
+        api.listBrowserSkillRuns({ pageSize: 50 }).then(
+          ({ runs }) => runs,
+          (): BrowserSkillRun[] => [],
+        ),
+      ]);
       for (const run of waiting) {
         const sinceRequest = ({ startedAt }: LocalRunRecord) => Date.parse(startedAt) - Date.parse(run.startedAt);
         const record = history.findLast(
           known => known.skillId === run.skillId && sinceRequest(known) >= 0 && sinceRequest(known) < maxStartMs,
         );
+        if (record === undefined) {
+          left.push(run);
+          continue;
+        }
+        // The earlier page may have been closed, or cut off, when the server had stored its report.
+        const isKnown = reported.some(({ skillId, startedAt }) => skillId === run.skillId && startedAt === record.startedAt);
         const isReported =
-          record !== undefined &&
-          (await report(run.skillId, toResult(record)).then(
+          isKnown ||
+          (await api.reportBrowserSkillRun(run.skillId, toResult(record)).then(
             () => true,
             () => false,
           ));
