@@ -24,6 +24,7 @@ function start({
     listBrowserSkills: async () => ({ skills: [], hasMore: false }),
     listServerRunPlans: async () => [],
     reportBrowserSkillRun: async () => ({}),
+    listBrowserSkillRuns: async () => ({ runs: [] }),
     getBrowserSkill,
     ...more,
   } as unknown as AutomationApi;
@@ -109,6 +110,25 @@ test('a run that still waits when the user signs out is cancelled', async () => 
   runs.get('first')!.resolve({ ok: true, result: '{"ok":true}' });
   await eventually(() => expect(completed().map(([, status]) => status)).toEqual(['success', 'cancelled']));
   await eventually(() => expect(chains.size).toBe(0));
+});
+
+test('a run that ended while its user was signed out is reported once they are back', async () => {
+  const away = start();
+  away.due('away');
+  await eventually(() => expect(away.runs.has('away')).toBe(true));
+  const startedAt = new Date().toISOString();
+  away.stop();
+  away.runs.get('away')!.resolve({ ok: true, result: '{"ok":true}' });
+  await eventually(() => expect(away.completed()).toHaveLength(1));
+
+  const reportBrowserSkillRun = vi.fn(async () => ({}));
+  const { due, runs } = start({ reportBrowserSkillRun });
+  const record = { localRunId: 'r', skillId: 'away', status: 'success', startedAt };
+  desktop.answer({ browser: { localRunHistory: () => [record] as never } });
+  due('next');
+  await eventually(() => expect(runs.has('next')).toBe(true));
+  runs.get('next')!.resolve({ ok: true, result: '{"ok":true}' });
+  await eventually(() => expect(reportBrowserSkillRun.mock.calls.map(([skillId]: unknown[]) => skillId)).toEqual(['next', 'away']));
 });
 
 test.each([
