@@ -175,8 +175,10 @@ describe('clicks without the node menu', () => {
     );
     for (const key of ['x', 'Shift+X', 'Control+c', 'ArrowDown']) await page.keyboard.press(key);
     await page.locator('#a').dragTo(page.locator('#b'));
-    await page.evaluate('scrollTo(0, 40)');
-    await page.waitForTimeout(400); // a scroll ends after 300 ms without movement
+    // A scroll ends after 300 ms without movement, by the page's own clock.
+    await page.evaluate(
+      `new Promise(done => { addEventListener('scroll', () => setTimeout(done, 350), { once: true }); scrollTo(0, 40); })`,
+    );
     await page.evaluate('scrollTo(0, 300)');
     await expect.poll(async () => (await events()).filter(({ type }) => type === 'scroll').length).toBe(1);
     const [copy, down, drag, scroll] = (await events()).filter(({ type }) => type !== 'click');

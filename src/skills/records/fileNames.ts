@@ -1,4 +1,4 @@
-import { basename, parse } from 'node:path';
+import { basename } from 'node:path';
 
 const defaultName = '网页采集结果';
 /** Systems allow 255 bytes; the rest is for a number, the ending and a temporary copy. A Chinese character takes three. */
@@ -25,11 +25,12 @@ export function safeArtifactName(value: unknown, fallback?: string): string {
 
 const lastPart = (name: string) => basename(name.replaceAll('\\', '/'));
 
-/** Keeps the ending. What follows the last dot can also be a part of the name, as in "5.1 假期名单". */
+/** The ending with its dot. What follows the last dot can also be a part of the name, as in "5.1 假期名单" or "日报 2026.12.27". */
+const endingOf = (fileName: string) => /(?<=.)\.(?=\w*[a-z])\w{1,20}$/i.exec(fileName)?.[0] ?? '';
+
 function shortened(fileName: string): string {
-  if (Buffer.byteLength(fileName) <= maxBytes) return fileName;
-  const { name, ext } = parse(fileName);
-  return /^\.\w{1,20}$/.test(ext) ? cutName(name) + ext : cutName(fileName);
+  const ending = endingOf(fileName);
+  return cutName(fileName.slice(0, fileName.length - ending.length)) + ending;
 }
 
 /** The name for a saved download: the configured name, with the original extension if it has none. */
@@ -38,9 +39,7 @@ export function renamedDownloadFileName(configuredName: unknown, originalName: u
   // Some characters are invalid in file names on some systems.
   const configured = shortened(lastPart(String(configuredName ?? '').trim()).replace(/[:*?"<>|\u0000-\u001f]/g, '_'));
   if (!configured) return offered;
-  const hasEnding = (name: string) => parse(name).ext.length > 1;
-  if (hasEnding(configured)) return configured;
-  return (configured.replace(/\.+$/, '') || 'download') + (hasEnding(offered) ? parse(offered).ext : '');
+  return endingOf(configured) ? configured : (configured.replace(/\.+$/, '') || 'download') + endingOf(offered);
 }
 
 /** Matches whole file names; `*` stands for any characters and `?` for one. */
