@@ -254,7 +254,7 @@ function createFacade(window: BrowserWindow, tabs: Tabs, zoom: Session['zoom'], 
     async switchAutomationTab(id) {
       const page = required(id);
       tabs.activate(page);
-      page.contents.focus();
+      if (window.isFocused()) page.contents.focus(); // else it would take the keyboard from the window that the user works in
       return activeRecord();
     },
     async closeAutomationTab(id) {
