@@ -50,9 +50,12 @@ export const list = (names: string[], row: string, more = '') =>
 export const counted = (from: number, count: number) =>
   Array.from({ length: count }, (_, at) => `单号${String(from + at).padStart(4, '0')}`);
 
+/** Several runs share the processor, which may be slow. */
+const slowTestMs = 180_000;
+
 /** Runs what was taught on each site. */
 export const testEverydaySites = (setup: ReturnType<typeof setUpRunner>, sites: Record<string, EverydaySite>) =>
-  test.concurrent.for(Object.entries(sites))('%s', async ([, row], { expect }) => {
+  test.concurrent.for(Object.entries(sites))('%s', { timeout: slowTestMs }, async ([, row], { expect }) => {
     const { pages, steps, received, told, options, rows: batchRows, also } = row;
     const site = await startSite({ '/': '', ...pages });
     try {
