@@ -42,6 +42,7 @@ export const browsedPagePreferences = {
   contextIsolation: true,
   sandbox: true,
   backgroundThrottling: false,
+  focusOnNavigation: false, // a task's page would take the keyboard from the user, who is writing elsewhere
   safeDialogs: true, // lets the user stop an endless series of alerts
   safeDialogsMessage: '不再显示此网页的对话框',
 };
