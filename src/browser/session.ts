@@ -5,6 +5,8 @@ import {
   session,
   type WebContents,
 } from 'electron';
+import { qiwuBridge } from '../../common/bridge/index';
+import type { Ipc } from '../ipc';
 import type { Log } from '../shell';
 import { BROWSER_PARTITION } from './pages';
 import { emptyPopups } from './tabs';
@@ -20,7 +22,7 @@ export type DownloadTaker = (item: DownloadItem, page: WebContents) => boolean;
  * Requests and downloads of all browsed pages. The runtime allows one request observer per session and one decision per download; this
  * module notifies any number of observers, and gives a download to the first handler that takes it.
  */
-export function createBrowserSession({ log }: { log: Log }) {
+export function createBrowserSession({ ipc, log }: { ipc: Pick<Ipc, 'push'>; log: Log }) {
   const { webRequest } = session.fromPartition(BROWSER_PARTITION);
   const observers = new Set<RequestObserver>();
   const takers = new Set<DownloadTaker>();
@@ -36,6 +38,10 @@ export function createBrowserSession({ log }: { log: Log }) {
 
   for (const each of [session.defaultSession, session.fromPartition(BROWSER_PARTITION)])
     each.on('will-download', (_event, item) => item.setSaveDialogOptions({ title: '保存文件' })); // otherwise the title is the file's address
+  // The application's own pages report a saved file only once it is there.
+  session.defaultSession.on('will-download', (_event, item, page) =>
+    item.once('done', (_done, state) => ipc.push(page, qiwuBridge.onDownloadEnd, { url: item.getURL(), state })),
+  );
   session.fromPartition(BROWSER_PARTITION).on('will-download', (_event, item, page) => {
     // A tab opened only for a download would stay blank, so close it and attribute the download to its opener.
     const opener = emptyPopups.get(page);
