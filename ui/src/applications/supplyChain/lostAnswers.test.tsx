@@ -5,7 +5,7 @@ import { currentBeijingValue } from '../../kit';
 import { type Booking, button, expectBookedOnce, field, type Ids, row, see } from '../../testing/lostBooking';
 import { loseAnswer, mayBeSaved } from '../../testing/network';
 import { page } from '../../testing/render';
-import { renderSignedIn, signInAs } from '../../testing/signedIn';
+import { meanwhile, renderSignedIn, signInAs } from '../../testing/signedIn';
 import { SupplyChainApp } from './SupplyChainApp';
 
 const today = currentBeijingValue('date');
@@ -210,5 +210,23 @@ test('after a lost response, a receipt proposes only what is still open', async 
   loseAnswer(supplyChainApi, 'createPurchaseReceipt');
   await button('确认收货').click();
   await see('这张订单已全部收货，可以关闭这个窗口。');
+  expect((await supplyChainApi.getPurchaseOrder(ids.id)).item.lines[0].receivedQty).toBe('100');
+}, 120_000);
+
+test('a receipt that is refused because a colleague was faster proposes what is left', async () => {
+  await signInAs('owner');
+  const ids = await purchase();
+  await renderSignedIn(<SupplyChainApp appName="供应链" />);
+  await openOrder(ids, '收货');
+  await see(/待收 100/);
+
+  const { lines, receiptWarehouseId: warehouseId } = (await supplyChainApi.getPurchaseOrder(ids.id)).item;
+  const received = [{ purchaseOrderLineId: lines[0].id, receivedQty: 60, unitCost: 1 }];
+  await meanwhile(() => supplyChainApi.createPurchaseReceipt(ids.id, { receiptDate: today, warehouseId, remark: '', lines: received }));
+  await button('确认收货').click();
+  await see(/待收 40/);
+  await expect.element(field('收货数量')).toHaveValue('40');
+  await button('确认收货').click();
+  await expect.element(button('确认收货')).not.toBeInTheDocument();
   expect((await supplyChainApi.getPurchaseOrder(ids.id)).item.lines[0].receivedQty).toBe('100');
 }, 120_000);

@@ -116,8 +116,8 @@ export function useSave<Input, Value>(
         if (reported) toast.error(sentence);
         setError(sentence);
         if (mayHaveChanged) void reread(client, refreshes);
-        // Steps that succeeded have changed something already.
-        else if (made.results.size > 0 || isOutdated(cause)) void refresh(client, refreshes);
+        // Steps that succeeded have changed something already, and a booking is refused when others have booked meanwhile.
+        else if (made.results.size > 0 || isOutdated(cause) || supervision.hasSent()) void refresh(client, refreshes);
         return { ok: false, error: sentence, reported, cause };
       }
       supervision.settle();
