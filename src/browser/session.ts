@@ -38,9 +38,9 @@ export function createBrowserSession({ ipc, log }: { ipc: Pick<Ipc, 'push'>; log
 
   for (const each of [session.defaultSession, session.fromPartition(BROWSER_PARTITION)])
     each.on('will-download', (_event, item) => item.setSaveDialogOptions({ title: '保存文件' })); // otherwise the title is the file's address
-  // The application's own pages report a saved file only once it is there.
-  session.defaultSession.on('will-download', (_event, item, page) =>
-    item.once('done', (_done, state) => ipc.push(page, qiwuBridge.onDownloadEnd, { url: item.getURL(), state })),
+  // The application's own pages report a saved file only once it is there. A download may have lost its page.
+  session.defaultSession.on('will-download', (_event, item, page?: WebContents) =>
+    item.once('done', (_done, state) => page && ipc.push(page, qiwuBridge.onDownloadEnd, { url: item.getURL(), state })),
   );
   session.fromPartition(BROWSER_PARTITION).on('will-download', (_event, item, page) => {
     // A tab opened only for a download would stay blank, so close it and attribute the download to its opener.
