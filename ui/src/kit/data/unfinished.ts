@@ -12,7 +12,7 @@ export type Unfinished = Map<string, KeyedRequest[]>;
 export const UnfinishedContext = createContext<Unfinished>(new Map());
 
 /** Those whose step had ended before a later one failed: only the same content sent again could be a repetition. */
-const answered = new WeakSet<KeyedRequest>();
+const ended = new WeakSet<KeyedRequest>();
 
 /** Thrown when the user decides not to send a request that may already have taken effect. */
 class NotRepeated extends Error {}
@@ -37,9 +37,10 @@ const question = {
 /**
  * Watches the keyed requests of one attempt to save. While an earlier request for the same operation and record is unfinished, it is first
  * repeated where every server honours its key; elsewhere the user is asked. `settle` is called with the error of a failed attempt.
- * `subjects` collects what all attempts at the save have sent: once it succeeds, none of it is in doubt.
+ * `answered` collects the operations and records of all attempts at the save whose response has arrived: once it succeeds, they aren't in
+ * doubt.
  */
-export function superviseAttempt(unfinished: Unfinished, owner: string, key: string, subjects: Set<string>) {
+export function superviseAttempt(unfinished: Unfinished, owner: string, key: string, answered: Set<string>) {
   const sent = new Map<string, KeyedRequest[]>();
   const received = new Set<KeyedRequest>();
   let confirmed: Promise<boolean> | undefined;
@@ -70,28 +71,28 @@ export function superviseAttempt(unfinished: Unfinished, owner: string, key: str
 
   const stop = superviseRequests(key, async request => {
     const subject = `${owner} ${request.subject}`;
-    const isInDoubt = (old: KeyedRequest) => !answered.has(old) || isEqual(old.content, request.content);
+    const isInDoubt = (old: KeyedRequest) => !ended.has(old) || isEqual(old.content, request.content);
     const earlier = (unfinished.get(subject) ?? []).filter(isInDoubt);
     if (earlier.length > 0) await allow(subject, earlier, request);
     // The same content goes out under its old key, so that a server that honours keys runs it once.
     const first = earlier.find(({ content }) => isEqual(content, request.content)) ?? request;
     sent.set(subject, [...(sent.get(subject) ?? []), first]);
-    subjects.add(subject);
-    const answer = await first.send();
+    const response = await first.send();
+    answered.add(subject);
     received.add(first);
-    return answer;
+    return response;
   });
 
   return {
     hasSent: (): boolean => sent.size > 0,
     /** A step of the save has succeeded. */
     endStep(): void {
-      for (const request of received) answered.add(request);
+      for (const request of received) ended.add(request);
     },
     settle(cause?: unknown): void {
       stop();
       if (cause === undefined) {
-        for (const subject of subjects) unfinished.delete(subject);
+        for (const subject of answered) unfinished.delete(subject);
         return;
       }
       for (const [subject, requests] of sent) {
