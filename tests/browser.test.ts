@@ -59,21 +59,22 @@ test('a sign-in survives a restart; many tabs use little CPU; a dialog is shown 
   await page.evaluate(
     () => new Promise(done => document.body.append(Object.assign(document.createElement('iframe'), { src: '/framed', onload: done }))),
   );
-  const freeze = () =>
-    page.evaluate(async () => {
-      await qiwu.browser.setOverlayFrozen(true, 'shell');
-      const shown = pictures.splice(0).map(({ frozen, owner, image }) => [frozen, owner, image?.slice(0, 15)]);
-      if (shown.length > 0) return shown;
-      // On a busy computer the dialog doesn't wait for the screenshot.
-      await qiwu.browser.setOverlayFrozen(false, 'shell');
-      while (pictures.length === 0) await new Promise(requestAnimationFrame);
+  const isWithdrawn = () => expect.poll(() => page.evaluate(() => pictures.at(-1)?.frozen)).toBe(false);
+  // On a busy machine the screenshot can come too late; the dialog is then shown without it.
+  const cover = async () => {
+    await page.evaluate(() => qiwu.browser.setOverlayFrozen(true, 'shell'));
+    const shown = await page.evaluate(() => pictures.findLast(({ frozen }) => frozen));
+    if (shown) return [shown.owner, shown.image?.slice(0, 15)];
+    await page.evaluate(() => {
       pictures.length = 0;
-      return shown;
+      return qiwu.browser.setOverlayFrozen(false, 'shell');
     });
-  await expect.poll(freeze).toEqual([[true, 'browser', 'data:image/jpeg']]);
+    await isWithdrawn();
+  };
+  await expect.poll(cover, { timeout: 60_000 }).toEqual(['browser', 'data:image/jpeg']);
 
   await page.evaluate(() => qiwu.browser.setOverlayFrozen(false, 'shell'));
-  await expect.poll(() => page.evaluate(() => pictures.at(-1)?.frozen)).toBe(false);
+  await isWithdrawn();
 
   if (isOnElectron) return; // its main process also does the work of a browser
   const before = processorMs(app);
