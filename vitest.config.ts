@@ -40,6 +40,8 @@ export default defineConfig({
     reporters: ['default', join(root, 'tests/support/countReporter.ts')],
     testTimeout: patience,
     hookTimeout: patience,
+    // On a busy machine, the packages of the UI are bundled for more than a minute before its first page opens.
+    browser: { connectTimeout: 10 * patience },
     sequence: { sequencer: TourFirst },
     projects: [
       {
