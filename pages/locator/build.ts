@@ -9,7 +9,24 @@ const interactive = 'button, a, input, select, textarea, label, [role="button"],
 const recordedContainer = 'a, button, [role], input, select, textarea, label, li, td, th, div, span';
 
 function iconOwner(raw: Element): Element | null {
-  return raw.matches(iconPart) ? raw.closest(interactive) : null;
+  const owner = raw.matches(iconPart) ? raw.closest(interactive) : null;
+  return owner && (separateIcon(raw, owner) ?? owner);
+}
+
+/** One of several icons side by side in a control without text: each may do something else, like the two arrows that sort a column. */
+function separateIcon(raw: Element, owner: Element): Element | undefined {
+  if (owner.textContent?.trim()) return undefined;
+  for (let icon = raw.closest('svg') ?? raw; icon !== owner && icon.parentElement; icon = icon.parentElement) {
+    const box = icon.getBoundingClientRect();
+    const kind = icon.getAttribute('class');
+    const isAnotherIcon = (other: Element) => {
+      const { left, top, right, bottom, width, height } = other.getBoundingClientRect();
+      const isApart = right <= box.left || left >= box.right || bottom <= box.top || top >= box.bottom;
+      return other.matches(iconPart) && other.getAttribute('class') !== kind && width > 0 && height > 0 && isApart;
+    };
+    if (Array.from(icon.parentElement.children).some(isAnotherIcon)) return icon;
+  }
+  return undefined;
 }
 
 /** The element that the user means when picking a node: the button, not the icon inside it. */

@@ -146,6 +146,14 @@ describe('clicks without the node menu', () => {
     expect((await events()).map(({ element }) => element?.id)).toEqual(['edit', 'off', 'card']);
   });
 
+  test('of two icons that do different things in one button, the clicked one is the target', async ({ page }) => {
+    const arrow = (kind: string) => `<i class=${kind} id=${kind} style="display:block;width:10px;height:10px"></i>`;
+    const bars = '<span class=bar style="display:block;width:10px;height:4px;margin:2px"></span>'.repeat(3);
+    const { events } = await record(page, `<button id=sort>${arrow('up')}${arrow('down')}</button><button id=menu>${bars}</button>`);
+    for (const clicked of ['#down', '#menu .bar']) await page.locator(clicked).first().click();
+    expect((await events()).map(({ element }) => element?.id)).toEqual(['down', 'menu']);
+  });
+
   test('content that was present before a hover does not count as opened by it', async ({ page }) => {
     const { events } = await record(
       page,
