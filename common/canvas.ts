@@ -79,7 +79,7 @@ export interface NewCanvasTab {
 
 export const maxLogEntries = 500;
 export const maxTerminalOutput = 300_000;
-export const terminalHeights = { least: 160, most: 520, usual: 250 };
+export const terminalHeights = { min: 160, max: 520, usual: 250 };
 
 const chromeHeight = 96;
 const collapsedHeight = 38;

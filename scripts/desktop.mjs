@@ -5,7 +5,7 @@ import { dirname, join } from 'node:path';
 import { root } from './setup.mjs';
 
 const electronFolder = join(root, 'node_modules/electron');
-const leastNode = '22.12';
+const minNode = '22.12';
 
 /** Electron's binary; undefined if the package is installed without it. */
 export function electronBinary(folder = electronFolder) {
@@ -52,8 +52,8 @@ export function chooseDesktop({
 
 /** Runs Electron's own installer; returns the reason if it produces no binary. */
 function download({ version, env, node, folder, limitMs, log }) {
-  if (node.localeCompare(leastNode, 'en', { numeric: true }) < 0)
-    return `its installer needs Node.js ${leastNode} or newer, and this is ${node}`;
+  if (node.localeCompare(minNode, 'en', { numeric: true }) < 0)
+    return `its installer needs Node.js ${minNode} or newer, and this is ${node}`;
   log(`Downloading Electron ${version}, once (for at most ${Math.ceil(limitMs / 60_000)} min; QIWU_DESKTOP=drawn does without it) …`);
   const { error, stderr } = spawnSync(process.execPath, [join(folder, 'install.js')], {
     env,

@@ -4,9 +4,9 @@ import { join } from 'node:path';
 import type { Page } from 'playwright';
 import { expect, onTestFinished, test } from 'vitest';
 import type { Qiwu } from '../common/bridge';
-import { developmentPassword } from '../standins/server/company';
 import { launchApp, type RunningApp } from './support/app';
 import { openServer } from './support/server';
+import { signIn } from './support/signIn';
 import { startSite } from './support/site';
 
 declare const qiwu: Qiwu;
@@ -38,17 +38,14 @@ function controlsOf(app: RunningApp, page: Page, phoneOf: (name: string) => stri
   return {
     press,
     rail,
-    async signIn(name: string) {
-      await page.getByRole('tab', { name: '账号登录' }).click();
-      await page.getByLabel('手机号').fill(phoneOf(name));
-      await page.getByLabel('密码').fill(developmentPassword());
-      await page.keyboard.press('Enter');
+    async enterAs(name: string) {
+      await signIn(page, { phone: phoneOf(name) });
       const team = page.getByRole('button', { name: '杭州青岚茶业有限公司' });
       const menu = page.getByRole('button', { name: new RegExp(`^${name}，打开个人菜单`) });
       await team.or(menu).waitFor();
       if (await team.isVisible()) await team.click();
       await menu.waitFor();
-      await expect.poll(() => page.evaluate(() => qiwu.getStatus())).toMatchObject({ online: true });
+      await expect.poll(() => page.evaluate(() => qiwu.getStatus())).toMatchObject({ online: true, userDisplayName: name });
     },
     async signOut() {
       await page.getByRole('button', { name: /打开个人菜单/ }).click();
@@ -95,11 +92,11 @@ test('of two users on one computer, each finds only what is theirs, and what the
   const { page } = await app.page('栖梧');
   page.setDefaultTimeout(100_000);
   const phoneOf = (name: string) => server.people.accounts.find(({ displayName }) => displayName === name)!.phone;
-  const { signIn, signOut, press, greeting, pages } = controlsOf(app, page, phoneOf);
+  const { enterAs, signOut, press, greeting, pages } = controlsOf(app, page, phoneOf);
   // Stored by an older version, which didn't keep users apart.
   await page.evaluate(() => localStorage.setItem('qiwu-video-creation-draft-v1', '{"conversationId":"begun"}'));
 
-  await signIn('林晓');
+  await enterAs('林晓');
   expect(await greeting()).toContain('林晓，你好');
   const skill = (name: string, durationMs: number) =>
     JSON.stringify({
@@ -126,7 +123,7 @@ test('of two users on one computer, each finds only what is theirs, and what the
   await signOut();
   await page.getByText(`正在进行：自动化「${mark}长任务」、AI 编程任务。退出登录后会停止。`).waitFor();
   await press('停止并退出');
-  await signIn('陈思雨');
+  await enterAs('陈思雨');
   const seen = await answers(page);
   expect(seen).toContain('"userDisplayName":"陈思雨"');
   expect(seen).not.toMatch(new RegExp(`${mark}|林晓`));
@@ -135,10 +132,14 @@ test('of two users on one computer, each finds only what is theirs, and what the
   expect(await pages()).not.toMatch(new RegExp(`${mark}|继续上次创作`));
 
   await signOut();
-  await signIn('林晓');
+  await enterAs('林晓');
   expect(await greeting()).toContain('林晓，你好');
-  const found = await answers(page);
-  for (const name of ['对账', '长任务', '网页', '定时']) expect(found).toContain(mark + name);
-  expect(found).toContain('"status":"aborted"');
+  const own = [...['对账', '长任务', '网页', '定时'].map(name => mark + name), '"status":"aborted"'];
+  await expect
+    .poll(async () => {
+      const found = await answers(page);
+      return own.filter(text => !found.includes(text));
+    })
+    .toEqual([]);
   expect(await pages()).toMatch(new RegExp(`${mark}对账[^]*继续上次创作`));
 }, 600_000);

@@ -62,7 +62,7 @@ test('a person writes, closes the window, starts again, and ends the application
   await openTrayPopover(app);
   const tray = await app.page('个人中心');
   await expect.poll(async () => (await windowOf(app, tray.window))?.visible).toBe(true);
-  expect((await windowOf(app, tray.window))?.bounds).toMatchObject({ width: 328, height: 300, x: 1108 });
+  await expect.poll(async () => (await windowOf(app, tray.window))?.bounds).toMatchObject({ width: 328, height: 300, x: 1108 });
   expect(await app.desktop.isInDock()).toBe(true);
   await app.desktop.click(tray.window, 100, 100);
   expect(await app.exited).toBe(0);

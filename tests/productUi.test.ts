@@ -42,8 +42,9 @@ test('a person signs in, follows a notice, opens the tray window, comes back sig
     const tray = await app.page('#tray');
     const trayWindow = async () => (await app.desktop.desk()).windows.find(({ id }) => id === tray.window);
     await expect.poll(async () => (await trayWindow())?.visible).toBe(true);
-    const height = await tray.page.locator('#root').evaluate(root => root.getBoundingClientRect().height);
-    expect((await trayWindow())?.bounds).toMatchObject({ width: 328, height: Math.ceil(height) });
+    const height = () => tray.page.locator('#root').evaluate(root => Math.ceil(root.getBoundingClientRect().height));
+    await expect.poll(async () => (await trayWindow())?.bounds.height === (await height())).toBe(true);
+    expect((await trayWindow())?.bounds.width).toBe(328);
     await tray.page.getByRole('button', { name: '资料库' }).click();
     await expect.poll(() => page.locator('[aria-current=page]').textContent()).toBe('资料库');
   }

@@ -14,7 +14,7 @@ export function validateLeaveType(type: HrLeaveTypeForm): string | undefined {
 }
 
 const isQuantity = (value: unknown) => Number.isFinite(Number(value)) && Number(value) >= 0;
-const isWithin = (value: number | null, most: number): value is number => value !== null && value >= 1 && value <= most;
+const isWithin = (value: number | null, max: number): value is number => value !== null && value >= 1 && value <= max;
 const isRealDate = (month: number | null, day: number | null) => isWithin(month, 12) && isWithin(day, daysInMonth(month));
 
 function grantProblem(type: HrLeaveTypeForm): string | undefined {

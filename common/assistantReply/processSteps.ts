@@ -2,11 +2,11 @@
 
 import type { ProcessStep } from '../api/chat';
 
-const mostSteps = 200;
+const maxSteps = 200;
 /** A longer detail is truncated at the beginning. */
-export const longestDetail = 24_000;
+export const maxDetailLength = 24_000;
 
-export const newestSteps = (steps: ProcessStep[]) => (steps.length > mostSteps ? steps.slice(-mostSteps) : steps);
+export const newestSteps = (steps: ProcessStep[]) => (steps.length > maxSteps ? steps.slice(-maxSteps) : steps);
 export const withoutRunningPrefix = (text: string) => text.replace(/^正在/, '');
 
 export const toolStep = (id: string, label: string, status: ProcessStep['status']): ProcessStep => ({
@@ -91,5 +91,5 @@ function nextId(steps: ProcessStep[], name: string, count: number): string {
 
 function addDetail(known = '', added: string, mode: 'stream' | 'line'): string {
   const joined = mode === 'stream' ? known + added : [known, added.trimEnd()].filter(Boolean).join('\n');
-  return joined.slice(-longestDetail);
+  return joined.slice(-maxDetailLength);
 }

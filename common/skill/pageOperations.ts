@@ -137,7 +137,7 @@ interface WithBaseline {
 interface Action {
   action?: string;
   value?: unknown;
-  /** The value was filled in during a demonstration. */
+  /** The field was filled in during a demonstration, so the page accepts a value there. */
   isRecorded?: boolean;
   optionText?: string;
   /** For a secret value: the addresses where it may be typed. */
@@ -152,7 +152,7 @@ export interface PageOperations {
   act: [Target & Action, ActionAnswer];
   dismissDialogs: [Place, Ok<{ closed: number; remaining: boolean }>];
   count: [Place & { over: ListSelector }, Ok<{ count: number }>];
-  listItems: [Place & { over: ListSelector; most: number }, Ok<{ items: ShownItem[]; total: number }>];
+  listItems: [Place & { over: ListSelector; max: number }, Ok<{ items: ShownItem[]; total: number }>];
   listState: [
     Place & { over: ListSelector } & WithBaseline,
     Ok<{ count: number; busy: boolean; loading: LoadingState; explicitEmpty: boolean }>,

@@ -3,7 +3,7 @@ import type { BrowserSkillSpec, BrowserSkillStep, ParamDefinition } from './spec
 import { hasPlaceholder, isRecord, listOf, recordOf, textOf } from './values';
 
 const format = 'qiwu-browser-skill';
-const longestPackage = 500_000;
+const maxPackageLength = 500_000;
 const fence = '```';
 const localPath = /^([A-Za-z]:[\\/]|\/(Users|home|Volumes|private|var|tmp)\/)/;
 /** Any absolute path or home folder. Elsewhere in a flow, a text like this can also be a part of an address. */
@@ -101,7 +101,7 @@ function stripLocalPaths(value: unknown): unknown {
 export function parseSkillPackage(pasted: string): BrowserSkillPackage {
   const text = pasted.trim();
   if (!text) throw new Error('请粘贴技能包内容');
-  if (text.length > longestPackage) throw new Error('技能包过大，无法导入');
+  if (text.length > maxPackageLength) throw new Error('技能包过大，无法导入');
   let parsed: unknown;
   try {
     parsed = JSON.parse(jsonPartOf(text));

@@ -3,7 +3,7 @@ import type { OfflineMatch, OfflineProbe, StepLocator } from '../../common/skill
 import { inSameColumn, inSameRow } from '../locator';
 
 const anything = 'button,a,input,select,textarea,[role],[aria-label],label,span,div,p';
-const mostInFrame = 20;
+const maxInFrame = 20;
 
 /** Searches the saved snapshots for each locator; an invalid selector finds nothing. */
 export default function probeOffline({ frames, locators }: OfflineProbe): OfflineMatch[][] {
@@ -12,7 +12,7 @@ export default function probeOffline({ frames, locators }: OfflineProbe): Offlin
   );
   return locators.map(locator => {
     try {
-      return pages.flatMap(({ url, document }) => findIn(document, locator).slice(0, mostInFrame).map(toMatch(url)));
+      return pages.flatMap(({ url, document }) => findIn(document, locator).slice(0, maxInFrame).map(toMatch(url)));
     } catch {
       return [];
     }

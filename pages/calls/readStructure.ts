@@ -1,4 +1,4 @@
-const mostCharacters = 2_000_000;
+const maxCharacters = 2_000_000;
 
 /** The page's current markup, without scripts, styles or any typed values. */
 export default function readStructure(): string {
@@ -11,5 +11,5 @@ export default function readStructure(): string {
   }
   for (const name of ['data-token', 'data-secret', 'data-password'])
     for (const element of [copy, ...copy.querySelectorAll(`[${name}]`)]) element.removeAttribute(name);
-  return `<!doctype html>${copy.outerHTML.slice(0, mostCharacters)}`;
+  return `<!doctype html>${copy.outerHTML.slice(0, maxCharacters)}`;
 }

@@ -3,13 +3,13 @@ import asksForSignIn from './asksForSignIn';
 
 /**
  * The obvious reason why a page has none of the expected elements; empty for an ordinary page. A page with a longer text than
- * `longestSignIn` is no sign-in page: many sites invite their visitors to sign in at the top.
+ * `maxSignInLength` is no sign-in page: many sites invite their visitors to sign in at the top.
  */
-export default function whyNothingIsFound(longestSignIn?: number | null): string {
+export default function whyNothingIsFound(maxSignInLength?: number | null): string {
   if (document.title === failureTitle) return `网页没有打开，${document.querySelector('p')?.textContent}`;
   const [navigation] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[];
   const status = navigation?.responseStatus ?? 0;
   if (status >= 400) return `网站返回了错误 ${status}`;
-  const isShort = !longestSignIn || (document.body?.innerText ?? '').length <= longestSignIn;
+  const isShort = !maxSignInLength || (document.body?.innerText ?? '').length <= maxSignInLength;
   return isShort && asksForSignIn() ? '当前网页需要登录' : '';
 }

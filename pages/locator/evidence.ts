@@ -62,9 +62,9 @@ export function containerBrief(element: unknown): ContainerBrief | null {
   };
 }
 
-function ancestorsOf(target: Element, most: number): Element[] {
+function ancestorsOf(target: Element, max: number): Element[] {
   const list: Element[] = [];
-  for (let node = target.parentElement; node && node !== target.ownerDocument.body && list.length < most; node = node.parentElement)
+  for (let node = target.parentElement; node && node !== target.ownerDocument.body && list.length < max; node = node.parentElement)
     list.push(node);
   return list;
 }
@@ -84,11 +84,11 @@ interface Control {
   box: DOMRect;
 }
 /** Of a very long page, only the first controls and those around the target are read. */
-const mostControls = 300;
+const maxControls = 300;
 function controlsOf(page: Document, target: unknown): Control[] {
   const all = queryAll(page, interactiveElements);
   const place = isElement(target) ? all.findIndex(element => target.contains(element) || isBehind(element, target)) : -1;
-  const near = (index: number) => index < mostControls || Math.abs(index - place) < mostControls / 2;
+  const near = (index: number) => index < maxControls || Math.abs(index - place) < maxControls / 2;
   return all.filter((_, index) => near(index)).map(element => ({ element, box: element.getBoundingClientRect() }));
 }
 const isBehind = (element: Element, target: Element) => (target.compareDocumentPosition(element) & Node.DOCUMENT_POSITION_FOLLOWING) !== 0;

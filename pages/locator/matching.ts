@@ -206,7 +206,7 @@ export interface RepeatedItemContainer {
   score: number;
 }
 
-const mostOwnersRead = 50;
+const maxOwnersRead = 50;
 const iterationControls = new Set(['a', 'button', 'input', 'label', 'option', 'select', 'span', 'textarea']);
 const passingClass = /active|focus|hover|selected|disabled|open|loading|checked|css-|\d{4,}/i;
 const recordWord = /row|item|card|record|celebrity|product|order|entry/i;
@@ -238,7 +238,7 @@ function isInside(element: Element, containers: Set<Element>): boolean {
 export function repeatedItemCss(targets: Element[]): RepeatedItemContainer | null {
   if (targets.length < 2) return null;
   const page = targets[0].ownerDocument;
-  const most = Math.max(targets.length + 4, Math.ceil(targets.length * 1.5));
+  const max = Math.max(targets.length + 4, Math.ceil(targets.length * 1.5));
   let best: RepeatedItemContainer | null = null;
   let node = targets[0].parentElement;
   for (let depth = 1; node && node !== page.body && node !== page.documentElement && depth <= 10; depth++, node = node.parentElement) {
@@ -249,9 +249,9 @@ export function repeatedItemCss(targets: Element[]): RepeatedItemContainer | nul
       const distinct = new Set(owners);
       if (owners.length < targets.length || distinct.size < owners.length || owners.some(owner => isInside(owner, distinct))) continue;
       // They are alike and hold something visible, so a few stand for all.
-      if (!owners.slice(0, mostOwnersRead).every(isVisible)) continue;
+      if (!owners.slice(0, maxOwnersRead).every(isVisible)) continue;
       const matches = queryAll(page, css).filter(match => distinct.has(match) || isVisible(match));
-      if (matches.length < 2 || matches.length > most) continue;
+      if (matches.length < 2 || matches.length > max) continue;
       const score = semantic + Math.max(0, 40 - 4 * depth) - 8 * Math.abs(matches.length - targets.length);
       if (!best || score > best.score) best = { css, depth, semantic, matches, owners, score };
     }

@@ -59,13 +59,15 @@ function typeText(element: HTMLElement, { value, isRecorded }: ActOptions): Acti
   const { readOnly, maxLength = -1 } = element as HTMLInputElement;
   // Recorded values of read-only fields come from the page's own picker.
   if (readOnly && !isRecorded) return { valueVerified: false, error: 'input-read-only' };
-  if (maxLength >= 0 && expected.length > maxLength)
+  const inOwnFormat = inFieldFormat(element, expected);
+  // Fields with a format of their own, for example for numbers, have no such limit.
+  if (inOwnFormat === undefined && maxLength >= 0 && expected.length > maxLength)
     return { valueVerified: false, error: 'input-too-long', actualLength: maxLength, expectedLength: expected.length };
   const fail = (): ActionResult => ({
     ...{ valueVerified: false, error: 'input-value-mismatch' },
     ...{ actualLength: typedText(element).length, expectedLength: expected.length },
   });
-  for (const text of [expected, inFieldFormat(element, expected)]) {
+  for (const text of [expected, inOwnFormat]) {
     if (text === undefined) continue;
     setNativeValue(element, text);
     const shown = typedText(element);

@@ -4,7 +4,7 @@ import { isVisible, queryAll } from '../locator';
 import { renderedText } from './candidates';
 import { memory } from './memory';
 
-const longestText = 400;
+const maxTextLength = 400;
 
 /** The visible items of a list, in document order. A covered item still counts. */
 export function itemsOf({ css, text }: ListSelector = {}): Element[] {
@@ -17,10 +17,10 @@ function wholeText(element: Element): string {
   const walker = document.createTreeWalker(element, NodeFilter.SHOW_TEXT);
   while (walker.nextNode()) parts.push(walker.currentNode.nodeValue ?? '');
   const text = parts.join(' ').replace(/\s+/g, ' ').trim();
-  if (text.length <= longestText) return text;
+  if (text.length <= maxTextLength) return text;
   let sum = 0;
-  for (let at = longestText; at < text.length; at++) sum = (sum * 31 + text.charCodeAt(at)) | 0;
-  return `${text.slice(0, longestText)}#${sum}`;
+  for (let at = maxTextLength; at < text.length; at++) sum = (sum * 31 + text.charCodeAt(at)) | 0;
+  return `${text.slice(0, maxTextLength)}#${sum}`;
 }
 
 function idOf(element: Element): string {
@@ -35,9 +35,9 @@ function idOf(element: Element): string {
 }
 const describe = (element: Element): ShownItem => ({ id: idOf(element), text: wholeText(element) });
 
-export function listItems({ over, most }: PageOperations['listItems'][0]): PageOperations['listItems'][1] {
+export function listItems({ over, max }: PageOperations['listItems'][0]): PageOperations['listItems'][1] {
   const items = itemsOf(over);
-  return { status: 'ok', items: items.slice(0, most).map(describe), total: items.length };
+  return { status: 'ok', items: items.slice(0, max).map(describe), total: items.length };
 }
 
 /** The element of an item that was listed before, wherever it is now. */

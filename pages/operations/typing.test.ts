@@ -18,6 +18,14 @@ test.for<[string, string, string, boolean]>([
   expect(await page.locator('#f').inputValue()).toBe(formatted);
 });
 
+test('a field for numbers takes any length, as when a user types', async ({ page }) => {
+  await page.setContent('<input id=f type=number maxlength=3>');
+  expect(await ask(page, { kind: 'act', action: 'input', value: '12345', locator: { css: '#f' } })).toMatchObject({
+    status: 'ok',
+    typed: '12345',
+  });
+});
+
 test.for([
   ['readonly', 'input-read-only'],
   ['maxlength=3', 'input-too-long'],

@@ -2,7 +2,7 @@ import { createLayer, draw } from '../overlay/layers';
 
 const CHECKING_HOST_ID = '__qiwu_element_picker_checking__';
 /** A page that isn't being painted must not block the pick. */
-const longestPaintMs = 250;
+const maxPaintMs = 250;
 
 /** Shows that a pick is being analysed; returns the function that removes the message. */
 export function showChecking(): () => void {
@@ -28,7 +28,7 @@ export function showChecking(): () => void {
 /** Resolves once the pending changes have been painted. */
 export const waitForCheckingPaint = () =>
   new Promise<void>(done => {
-    setTimeout(done, longestPaintMs);
+    setTimeout(done, maxPaintMs);
     requestAnimationFrame(() => setTimeout(done));
   });
 

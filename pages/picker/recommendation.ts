@@ -50,7 +50,7 @@ const actionWords = new Set(
 );
 
 const maxAuxiliaryCandidates = 12;
-const mostInScope = 160;
+const maxInScope = 160;
 const relationWeight: Record<string, number> = { sameRow: 160, sameColumn: 110 };
 
 /** Where to look, the nearest first. */
@@ -153,7 +153,7 @@ function collectCandidates(target: Element, deadline: number): Candidate[] {
   const candidates: Candidate[] = [];
   for (const scope of auxiliaryScopes(target)) {
     if (performance.now() >= deadline) return candidates;
-    for (const element of innermost(queryAll(scope, candidateElement).slice(0, mostInScope))) {
+    for (const element of innermost(queryAll(scope, candidateElement).slice(0, maxInScope))) {
       if (performance.now() >= deadline) return candidates;
       if (element.contains(target) || target.contains(element)) continue;
       const text = compactText(contentOf(element), 80);

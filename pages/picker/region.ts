@@ -4,7 +4,7 @@ import { compactText, controlValue, leavesWithin, queryAll, renderedTextOf } fro
 import { createLayer, draw, type Layer } from '../overlay/layers';
 
 const smallest = 8;
-const mostElements = 6000;
+const maxElements = 6000;
 const sampleLimit = 1000;
 
 interface Rect {
@@ -38,7 +38,7 @@ function regionContainer({ left, top, right, bottom }: Rect): Element {
 
 /** The visible text inside the box, line by line, excluding the content of secret fields. */
 function regionSelectionText(rect: Rect, isSecret: (element: Element) => boolean): string {
-  const inside = leavesWithin(rect, queryAll(document, 'body *').slice(0, mostElements));
+  const inside = leavesWithin(rect, queryAll(document, 'body *').slice(0, maxElements));
   const texts = inside.map(element => (isSecret(element) ? '' : renderedTextOf(element) || controlValue(element)));
   return compactText(texts.join(' '), sampleLimit);
 }

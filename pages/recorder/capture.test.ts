@@ -183,8 +183,10 @@ describe('clicks without the node menu', () => {
     );
     for (const key of ['x', 'Shift+X', 'Control+c', 'ArrowDown']) await page.keyboard.press(key);
     await page.locator('#a').dragTo(page.locator('#b'));
-    await page.evaluate('scrollTo(0, 40)');
-    await page.waitForTimeout(400); // a scroll ends after 300 ms without movement
+    // A scroll ends after 300 ms without movement, by the page's own clock.
+    await page.evaluate(
+      `new Promise(done => { addEventListener('scroll', () => setTimeout(done, 350), { once: true }); scrollTo(0, 40); })`,
+    );
     await page.evaluate('scrollTo(0, 300)');
     await expect.poll(async () => (await events()).filter(({ type }) => type === 'scroll').length).toBe(1);
     const [copy, down, drag, scroll] = (await events()).filter(({ type }) => type !== 'click');
@@ -220,6 +222,15 @@ test('a page’s script can neither forge steps nor operate the bar', async ({ p
       button.click();
     }`);
   expect(await brief()).toEqual([['flushed']]);
+});
+
+test('a slider that the page draws is set by the main mouse button only', async ({ page }) => {
+  const track =
+    '<div id=track style="width:300px;height:20px;background:#ccc"><div role=slider style="width:20px;height:20px"></div></div>';
+  const { brief } = await record(page, track);
+  await page.locator('#track').click({ button: 'right', position: { x: 90, y: 10 } });
+  await page.locator('#track').click({ position: { x: 150, y: 10 } });
+  expect(await brief('point')).toEqual([['visualClick', { xRatio: 0.5, yRatio: 0.5 }]]);
 });
 
 test('the user is told what can’t be recorded, and the page still gets it', async ({ page }) => {

@@ -20,7 +20,7 @@ interface Press {
   slider?: Element;
 }
 /** An element that has moved this far with the pointer was dragged. */
-const leastDrag = 10;
+const minDrag = 10;
 const notDraggable = '录制不能记下这种拖动，刚才的操作不会写进技能';
 
 /** Records the user's clicks, or holds them back while the user is asked about them. */
@@ -50,9 +50,9 @@ export function createClickCapture({ session, hovers, inputs, duplicates, annota
   }
 
   function wasDragged({ clientX, clientY }: MouseEvent): boolean {
-    if (!press?.box || !isElement(press.target) || Math.hypot(press.x - clientX, press.y - clientY) < leastDrag) return false;
+    if (!press?.box || !isElement(press.target) || Math.hypot(press.x - clientX, press.y - clientY) < minDrag) return false;
     const { left, top } = press.target.getBoundingClientRect();
-    return press.target.isConnected && Math.hypot(press.box.left - left, press.box.top - top) >= leastDrag;
+    return press.target.isConnected && Math.hypot(press.box.left - left, press.box.top - top) >= minDrag;
   }
 
   function onClick(event: MouseEvent) {
@@ -105,9 +105,10 @@ export function createClickCapture({ session, hovers, inputs, duplicates, annota
 
   return {
     onClick,
-    onPress({ target, clientX, clientY }: PointerEvent) {
+    onPress({ target, clientX, clientY, button }: PointerEvent) {
       const element = isElement(target) ? target : undefined;
-      press = { target, x: clientX, y: clientY, box: element?.getBoundingClientRect(), slider: element && sliderOf(element) };
+      const slider = element && button === 0 ? sliderOf(element) : undefined;
+      press = { target, x: clientX, y: clientY, box: element?.getBoundingClientRect(), slider };
     },
     /** A slider is set by where the button is released, whether its thumb was dragged or its track was clicked. */
     onRelease({ clientX, clientY }: PointerEvent) {

@@ -12,7 +12,7 @@ import {
 } from '../locator';
 
 type Distinction = Pick<ElementLocator, 'anchors' | 'matchPolicy' | 'matchIndex'>;
-const mostTries = 6;
+const maxTries = 6;
 /** A label of this length may have been truncated. */
 const labelLimit = recorderDialect.labelLimit;
 const tableRow = 'tr, [role="row"]';
@@ -88,7 +88,7 @@ export function distinctionOf(element: Element, twins: Element[], locate: (eleme
     const text = one.textContent;
     return isName(text) && !repeated.has(text) && !element.contains(one) && one.childElementCount < 3 && isHitTestVisible(one);
   });
-  for (const neighbour of neighbours.slice(0, mostTries)) {
+  for (const neighbour of neighbours.slice(0, maxTries)) {
     const anchor = anchorOf(element, neighbour, twins, locate(neighbour));
     if (anchor) return { anchors: [anchor] };
   }

@@ -3,7 +3,7 @@ import { pickedElement } from '../locator';
 import type { RecorderSession } from './session';
 
 const scrollRestMs = 300;
-const leastScroll = 40;
+const minScroll = 40;
 
 /** Reports how far the page was scrolled, once the scrolling stops. */
 export function createScrollCapture({ report }: RecorderSession) {
@@ -17,7 +17,7 @@ export function createScrollCapture({ report }: RecorderSession) {
       const from = restingY;
       restingY = Math.round(scrollY);
       const deltaY = restingY - from;
-      if (Math.abs(deltaY) > leastScroll)
+      if (Math.abs(deltaY) > minScroll)
         report({ type: 'scroll', from: { x: 0, y: from }, to: { x: Math.round(scrollX), y: restingY }, deltaY });
     }, scrollRestMs);
   }

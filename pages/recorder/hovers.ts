@@ -8,7 +8,7 @@ const hoverEvents = ['pointerover', 'pointerenter', 'mouseover', 'mouseenter', '
 export const DEFAULT_HOVER_DURATION_MS = 2000;
 const shortestMs = 160;
 const memoryMs = 5000;
-const mostHovers = 12;
+const maxHovers = 12;
 const replayEveryMs = 80;
 /** The least time between two notes of the shown surfaces, and how much more than a note itself takes. */
 const noteEveryMs = 250;
@@ -65,7 +65,7 @@ export function createHovers(session: RecorderSession) {
     if (!hover?.enteredAt || !hover.element.isConnected) return;
     const { enteredAt } = hover;
     const leftAt = Date.now();
-    if (leftAt - enteredAt >= shortestMs) recent = [...recent, { ...hover, enteredAt, leftAt }].slice(-mostHovers);
+    if (leftAt - enteredAt >= shortestMs) recent = [...recent, { ...hover, enteredAt, leftAt }].slice(-maxHovers);
   }
 
   function dispatchHoverEvents(element: Element): { x: number; y: number } | undefined {

@@ -4,7 +4,7 @@ import { captureLoadingBaseline, clip, isElement, isHitTestVisible, renderedText
 import { isBlankFrame } from '../tab/blankFrames';
 import type { RecorderSession } from './session';
 
-const longestValue = 20_000;
+const maxValueLength = 20_000;
 const notTyped = /^(button|checkbox|color|file|hidden|image|radio|range|reset|submit)$/i;
 const nativeChoice =
   'select, input[type="date"], input[type="time"], input[type="month"], input[type="week"], input[type="datetime-local"]';
@@ -65,8 +65,8 @@ export function createInputs({ report, locate, describe, isSecret }: RecorderSes
     const originalLength = value.length;
     if (isSecret(element)) return { value: '', valueSource: { kind: 'secret', redacted: true, originalLength } };
     return {
-      value: value.slice(0, longestValue),
-      valueSource: { kind: 'literal', originalLength, truncated: originalLength > longestValue },
+      value: value.slice(0, maxValueLength),
+      valueSource: { kind: 'literal', originalLength, truncated: originalLength > maxValueLength },
     };
   }
 

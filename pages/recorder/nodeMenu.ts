@@ -74,12 +74,12 @@ export function showNodeMenu(layers: Layers, { context, nodes, inBatch, onChoose
 
   const layer = layers.add({ id: '__qiwu_rec_node_menu', css, place: {} });
   layer.root.append(menu);
-  const most = innerHeight - 2 * gap;
+  const max = innerHeight - 2 * gap;
   menu.style.width = `${Math.min(width, innerWidth - 2 * gap)}px`;
-  menu.style.maxHeight = `${most}px`;
+  menu.style.maxHeight = `${max}px`;
   // In a small frame, the usual answer comes first.
   menu.classList.toggle('cut', menu.scrollHeight > menu.clientHeight);
-  const height = Math.max(menu.offsetHeight, Math.min(tallest, most));
+  const height = Math.max(menu.offsetHeight, Math.min(tallest, max));
   const place = (at: number, size: number, available: number) => `${Math.round(Math.max(gap, Math.min(at + 8, available - size - gap)))}px`;
   layer.host.style.setProperty('left', place(context.x, menu.offsetWidth, innerWidth), 'important');
   layer.host.style.setProperty('top', place(context.y, height, innerHeight), 'important');

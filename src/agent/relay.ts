@@ -11,12 +11,12 @@ function isChatCompletion(method: unknown, address: unknown, base: string): bool
 
 /** What an agent reports from its page. The page can send the same messages, so nothing else reaches the windows that show them. */
 const pageStages = ['step', 'tool', 'task-done'];
-const [longestText, longestDetail] = [200, 2000];
+const [maxTextLength, maxDetailLength] = [200, 2000];
 function progressOf(event: unknown): AgentProgressEvent | undefined {
   const { stage, text, detail = null } = isRecord(event) ? event : {};
   if (typeof stage !== 'string' || !pageStages.includes(stage)) return undefined;
-  const isShort = (JSON.stringify(detail) ?? '').length <= longestDetail;
-  return { stage, text: String(text ?? '').slice(0, longestText), detail: isShort ? detail : null };
+  const isShort = (JSON.stringify(detail) ?? '').length <= maxDetailLength;
+  return { stage, text: String(text ?? '').slice(0, maxTextLength), detail: isShort ? detail : null };
 }
 
 const isRecord = (value: unknown): value is Record<string, unknown> => !!value && typeof value === 'object';

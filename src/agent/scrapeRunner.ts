@@ -50,7 +50,7 @@ interface Deps {
 
 const stopped = '抽取任务已停止';
 const attachedLimitMs = 90_000;
-const longestMs = 240_000;
+const maxMs = 240_000;
 
 /** Extracts data from pages with the user's own sign-in, through the sidecar if it is installed, else inside the page. */
 export function createScrapeRunner({ browser, userDataDir, log, reportFailure, place }: Deps) {
@@ -82,7 +82,7 @@ export function createScrapeRunner({ browser, userDataDir, log, reportFailure, p
     const view = typeof options.browserView?.getActiveWebContents === 'function' ? options.browserView : browser;
     const folder = options.userDataDir || userDataDir;
     const asked = Number(options.timeoutMs ?? payload.timeoutMs);
-    const timeoutMs = Number.isFinite(asked) && asked > 0 ? Math.min(longestMs, Math.max(1000, asked)) : longestMs;
+    const timeoutMs = Number.isFinite(asked) && asked > 0 ? Math.min(maxMs, Math.max(1000, asked)) : maxMs;
     const report = (event: { stage: string; [field: string]: unknown }) => options.onProgress?.(event);
     const onProgress = (text: string) => report({ stage: 'thinking', text });
 

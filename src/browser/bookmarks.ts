@@ -5,7 +5,7 @@ import { isWebAddress } from '../../common/browser/address';
 import type { Ipc } from '../ipc';
 import type { Store } from '../shell';
 
-const most = { bookmarks: 300, folders: 60 };
+const max = { bookmarks: 300, folders: 60 };
 const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null;
 const text = (value: unknown, limit: number) => (typeof value === 'string' ? value.trim().slice(0, limit) : '');
 
@@ -57,7 +57,7 @@ export function handleBookmarks({ ipc, store }: { ipc: Ipc; store: Pick<Store, '
       if (!bookmark) return '只能收藏网页地址';
       const known = bookmarks.some(({ url }) => url === bookmark.url);
       if (known) return { bookmarks: bookmarks.map(other => (other.url === bookmark.url ? bookmark : other)) };
-      return bookmarks.length < most.bookmarks ? { bookmarks: [...bookmarks, bookmark] } : `最多保存 ${most.bookmarks} 个书签`;
+      return bookmarks.length < max.bookmarks ? { bookmarks: [...bookmarks, bookmark] } : `最多保存 ${max.bookmarks} 个书签`;
     }),
   );
   ipc.handle(browserBridge.removeBookmark, url =>
@@ -84,9 +84,9 @@ export function handleBookmarks({ ipc, store }: { ipc: Ipc; store: Pick<Store, '
   ipc.handle(browserBridge.createFolder, name => {
     const id = randomUUID();
     const answer = change(({ folders }) =>
-      folders.length < most.folders
+      folders.length < max.folders
         ? { folders: [...folders, { id, name: text(name, 60) || '新文件夹' }] }
-        : `最多创建 ${most.folders} 个文件夹`,
+        : `最多创建 ${max.folders} 个文件夹`,
     );
     return answer.ok ? { ...answer, id } : answer;
   });

@@ -169,6 +169,7 @@ function createPages(
     onNewWindow: takeAsTab,
     owner: stage.owner,
     setOwner: stage.setOwner,
+    prepare: stage.prepare,
     area: stage.area,
     isPicked: page => picking.isPicked(page),
   });

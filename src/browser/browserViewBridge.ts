@@ -53,7 +53,7 @@ export function handleStage(ipc: Ipc, stage: Stage, tabs: Tabs) {
     return { ok: true };
   });
   ipc.handle(browserBridge.setViewOwner, (next, expected) => {
-    if (!next && expected && expected !== stage.owner()) return { ok: false };
+    if (!next && expected) return { ok: stage.release(expected) };
     stage.setOwner(typeof next === 'string' && next ? next : null);
     return { ok: true };
   });

@@ -36,7 +36,7 @@ export interface Session {
 }
 
 const toolbarPage = windowPage('browser-execution-window');
-const toolbarHeight = { first: 84, most: 420 };
+const toolbarHeight = { first: 84, max: 420 };
 const loadMs = 10_000;
 const missingTab = '指定标签页不存在';
 
@@ -116,7 +116,7 @@ export function createSession(given: Partial<ExecutionWindowOptions>, taskId: st
     returnsToConversation: given.returnFocusToConversation ?? state.sourceKind !== 'application',
     pushState,
     setToolbarHeight(height) {
-      top = Math.min(toolbarHeight.most, Math.round(height));
+      top = Math.min(toolbarHeight.max, Math.round(height));
       arrange();
     },
   };

@@ -25,6 +25,8 @@ interface Options extends Required<Pick<PageEvents, 'onNavigate' | 'onNewWindow'
   onClosed(page: BrowsedPage): void;
   owner(): string | null;
   setOwner(owner: string | null): void;
+  /** See the stage. */
+  prepare(owner: string): () => void;
   area(): Rectangle | undefined;
   isPicked(page: BrowsedPage): boolean;
   log: Log;
@@ -38,7 +40,7 @@ const loadMs = 20_000;
  * tab, by a new release of the application, after a crash, and when its account leaves; the next opening signs in again.
  */
 export function createNavigationViews(options: Options) {
-  const { openPage, owner, setOwner, log } = options;
+  const { openPage, owner, setOwner, prepare, log } = options;
   const views = new Map<string, NavView>();
 
   const restyle = ({ page, rules, style }: NavView) => style.apply(rules, options.isPicked(page), options.area());
@@ -107,6 +109,7 @@ export function createNavigationViews(options: Options) {
       const id = typeof navId === 'string' ? navId.trim() : '';
       if (!id || (url && !isWebAddress(url))) return { ok: false };
       if (deferAttach && owner() === ownerOf(id)) setOwner(null);
+      const show = deferAttach ? undefined : prepare(ownerOf(id));
       const known = views.get(id);
       const view = known ?? create(id, url);
       const { page } = view;
@@ -124,7 +127,8 @@ export function createNavigationViews(options: Options) {
         if (known || deferAttach) await loaded;
         else loaded.catch(() => {}); // the page shows what went wrong
       }
-      if (!deferAttach) setOwner(ownerOf(id));
+      if (views.get(id) !== view) return { ok: false }; // closed meanwhile
+      show?.();
       await restyle(view);
       return { ok: true, id: String(page.id) };
     },
@@ -136,9 +140,10 @@ export function createNavigationViews(options: Options) {
       if (!view || isOutdated || !sourceUrl || view.sourceUrl !== sourceUrl) return { ok: false };
       const url = view.page.contents.getURL();
       if (!URL.canParse(url) || new URL(url).pathname.split('/').includes('login')) return { ok: false };
+      const show = prepare(ownerOf(navId));
       if (await isSignedOut(view)) return { ok: false, loginRequired: true };
       if (views.get(navId) !== view) return { ok: false }; // closed meanwhile
-      setOwner(ownerOf(navId));
+      show();
       await restyle(view);
       return { ok: true, id: String(view.page.id), reloaded: false };
     },

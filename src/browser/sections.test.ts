@@ -69,6 +69,37 @@ test('tabs and hosted applications replace each other, and keep what they show',
   expect(paths()).toEqual(['/a']);
 });
 
+test('an application that is still opening when the user goes elsewhere is not shown there', async () => {
+  const { ask, browserView } = browser;
+  await ask(browserBridge.setVisible, true);
+  await browserView.navigateActiveOrNew(address('/a'));
+  const options = { navId: 'left', sourceUrl: address('/crm') };
+  await ask(browserBridge.openNavView, { ...options, url: address('/crm'), deferAttach: true });
+  for (const open of [
+    () => ask(browserBridge.restoreNavView, options),
+    () => ask(browserBridge.openNavView, { ...options, url: address('/crm?ticket=2') }),
+  ]) {
+    await ask(browserBridge.setVisible, false);
+    const opening = open();
+    await ask(browserBridge.setVisible, true);
+    expect(await opening).toMatchObject({ ok: true });
+    expect(paths()).toEqual(['/a']);
+  }
+  const first = ask(browserBridge.restoreNavView, options);
+  await ask(browserBridge.setViewOwner, null, 'nav:left');
+  const second = ask(browserBridge.restoreNavView, options);
+  await Promise.all([first, second]);
+  expect(paths()).toEqual(['/crm']);
+  await ask(browserBridge.setViewOwner, null, 'nav:left');
+
+  const last = ask(browserBridge.restoreNavView, options);
+  browserView.hostReloaded();
+  await last;
+  expect(paths()).toEqual([]);
+  await ask(browserBridge.setVisible, true);
+  await ask(browserBridge.closeNavView, 'left');
+});
+
 test.each<[reason: string, restore: object, happen: (browser: TestBrowser) => unknown]>([
   ['by a new release of the application', { version: 'v2' }, () => {}],
   ['when its account leaves', {}, ({ browserView }) => browserView.closeApplications()],

@@ -21,6 +21,8 @@ interface Options {
 /** The area of the main window where one browsed page at a time is shown over the product UI. */
 export function createStage({ mainWindow, pageOf, onArranged, onShown, onFreeze }: Options) {
   let owner: string | null = null;
+  /** The last page that was announced by `prepare` and is still wanted. */
+  let prepared: { owner: string } | undefined;
   let area: Rectangle | undefined;
   let attached: BrowsedPage | undefined;
   const stack = createPageStack();
@@ -52,6 +54,15 @@ export function createStage({ mainWindow, pageOf, onArranged, onShown, onFreeze 
     if (window && !window.isDestroyed() && window.isFocused()) window.webContents.focus();
   }
 
+  function setOwner(next: string | null) {
+    if (next) prepared = undefined;
+    owner = next;
+    arrange();
+    freeze.pageChanged();
+    if (!attached) focusHost();
+    onShown();
+  }
+
   return {
     freeze,
     shownPage,
@@ -69,12 +80,21 @@ export function createStage({ mainWindow, pageOf, onArranged, onShown, onFreeze 
       area = next;
       arrange();
     },
-    setOwner(next: string | null) {
-      owner = next;
-      arrange();
-      freeze.pageChanged();
-      if (!attached) focusHost();
-      onShown();
+    setOwner,
+    /** Call before an owner's page is loaded. The returned function shows it, unless the user has gone elsewhere in the meantime. */
+    prepare(next: string) {
+      const own = { owner: next };
+      prepared = own;
+      return () => {
+        if (prepared === own) setOwner(next);
+      };
+    },
+    /** Hides an owner's page, also one that is only being prepared. Returns false if another one is shown. */
+    release(left: string): boolean {
+      if (prepared?.owner === left) prepared = undefined;
+      if (owner !== left) return false;
+      setOwner(null);
+      return true;
     },
     /** Call when the owner's page has changed. */
     pageChanged() {
@@ -85,6 +105,7 @@ export function createStage({ mainWindow, pageOf, onArranged, onShown, onFreeze 
     /** Call when the main window's page reloads; it will report again what to show. */
     reset() {
       owner = null;
+      prepared = undefined;
       freeze.reset(); // the dialogs that froze the page were unloaded with the old document
       arrange();
     },

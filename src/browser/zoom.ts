@@ -1,11 +1,11 @@
 import type { WebContents } from 'electron';
 
-const limits = { least: 0.25, most: 3, mostToFit: 1.6 };
+const limits = { min: 0.25, max: 3, maxToFit: 1.6 };
 
 /** A valid zoom factor, or undefined if the value isn't one. */
 export function toZoomFactor(value: unknown): number | undefined {
   const factor = Number(value);
-  return Number.isFinite(factor) && factor > 0 ? Math.min(limits.most, Math.max(limits.least, factor)) : undefined;
+  return Number.isFinite(factor) && factor > 0 ? Math.min(limits.max, Math.max(limits.min, factor)) : undefined;
 }
 
 interface Options {
@@ -26,7 +26,7 @@ export function createZoom({ pages, ownZoom, areaWidth }: Options) {
     if (page.isDestroyed()) return;
     const width = areaWidth();
     const fits = lockedWidth > 0 && width > 0;
-    const factor = fits ? Math.min(limits.mostToFit, Math.max(limits.least, width / lockedWidth)) : ownZoom(page);
+    const factor = fits ? Math.min(limits.maxToFit, Math.max(limits.min, width / lockedWidth)) : ownZoom(page);
     if (fits) fitted.add(page);
     if (always || Math.abs(page.getZoomFactor() - factor) > 0.001) page.setZoomFactor(factor);
   }

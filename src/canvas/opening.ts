@@ -147,7 +147,7 @@ export function createOpening(canvas: Canvas, parts: Parts) {
     setCanvasTerminalLayout({ collapsed, height }: { collapsed?: unknown; height?: unknown } = {}) {
       if (typeof collapsed === 'boolean') context.terminalCollapsed = collapsed;
       if (typeof height === 'number' && Number.isFinite(height))
-        context.terminalHeight = Math.min(terminalHeights.most, Math.max(terminalHeights.least, Math.round(height)));
+        context.terminalHeight = Math.min(terminalHeights.max, Math.max(terminalHeights.min, Math.round(height)));
       layout();
       pushState();
       return canvas.publicState();

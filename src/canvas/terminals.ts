@@ -32,8 +32,8 @@ function isExecutable(path: string) {
   }
 }
 
-const sizeWithin = (value: unknown, fallback: number, least: number, most: number) =>
-  Math.min(most, Math.max(least, Math.round(Number(value) || fallback)));
+const sizeWithin = (value: unknown, fallback: number, min: number, max: number) =>
+  Math.min(max, Math.max(min, Math.round(Number(value) || fallback)));
 
 export type Terminals = ReturnType<typeof createTerminals>;
 

@@ -35,7 +35,7 @@ const keptExecutions = 20;
 const keptEvents = 1200;
 const keptTextLength = 120_000;
 /** The file is written several times a second while a task runs, so it must stay small. */
-const longestFile = 4_000_000;
+const maxFileLength = 4_000_000;
 const endings = new Set(['completed', 'failed', 'aborted']);
 
 const copy = <Value>(value: Value): Value => JSON.parse(JSON.stringify(value)) as Value;
@@ -175,7 +175,7 @@ function openTaskFile({ userDataDir, persistDelayMs, now, log }: Required<Omit<O
     }
     if (!isRecord(stored) || stored.version !== 1 || !Array.isArray(stored.tasks)) return;
     isForeign = false;
-    let isOutdated = text.length > longestFile;
+    let isOutdated = text.length > maxFileLength;
     for (const task of stored.tasks.filter(isSnapshot)) {
       const snapshot = { ...task, startedAt: Number(task.startedAt) || now(), updatedAt: Number(task.updatedAt) || now() };
       snapshot.events = task.events.slice(-keptEvents);
@@ -195,8 +195,8 @@ function openTaskFile({ userDataDir, persistDelayMs, now, log }: Required<Omit<O
   function toText() {
     const content = { version: 1, tasks: [...tasks.values()].sort(byStart) };
     const text = JSON.stringify(content);
-    if (text.length <= longestFile) return text;
-    dropEvents(content.tasks, text.length - longestFile / 2);
+    if (text.length <= maxFileLength) return text;
+    dropEvents(content.tasks, text.length - maxFileLength / 2);
     return JSON.stringify(content);
   }
 

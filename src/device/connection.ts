@@ -14,7 +14,7 @@ interface ConnectionOptions {
 }
 
 const firstDelayMs = 1000;
-const longestDelayMs = 30_000;
+const maxDelayMs = 30_000;
 // Above this many unsent bytes, messages that may be lost are dropped as if the connection were down.
 const waitingBytesLimit = 32 * 1024 * 1024;
 
@@ -56,7 +56,7 @@ export function createConnection({ openSocket = openWebSocket, reconnect, onOpen
     clearTimeout(waiting);
     waiting = setTimeout(reconnect, nextDelayMs);
     waiting.unref();
-    nextDelayMs = Math.min(nextDelayMs * 2, longestDelayMs);
+    nextDelayMs = Math.min(nextDelayMs * 2, maxDelayMs);
   }
 
   function open(address: string) {

@@ -17,12 +17,12 @@ interface CommandLineRun {
   newSessionId?: string;
 }
 
-const mostTurns = 80;
+const maxTurns = 80;
 const defaultTurns = 40;
 
 export function normalizeMaxTurns(value: unknown, env: Pick<Env, 'ZARU'>): number {
   const number = value === undefined || value === null || value === '' ? Number.NaN : Number(value);
-  return Number.isFinite(number) ? Math.min(mostTurns, Math.max(1, Math.trunc(number))) : env.ZARU.MAX_TURNS || defaultTurns;
+  return Number.isFinite(number) ? Math.min(maxTurns, Math.max(1, Math.trunc(number))) : env.ZARU.MAX_TURNS || defaultTurns;
 }
 
 const computerUseTools = ['screenshot', 'screen_size', 'mouse_move', 'click', 'type_text', 'press_keys', 'scroll'];

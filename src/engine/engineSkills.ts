@@ -64,13 +64,13 @@ function copyBundledSkillDirectory(from: string, to: string) {
   }
 }
 
-const longestFetchMs = 5000;
+const maxFetchMs = 5000;
 
 /** The cloud skills this device may install; empty on any failure. */
 export async function fetchCloudSkills(deviceToken: string, env: Env, signal?: AbortSignal): Promise<unknown[]> {
   if (!deviceToken) return [];
   try {
-    const limit = AbortSignal.timeout(longestFetchMs);
+    const limit = AbortSignal.timeout(maxFetchMs);
     const response = await fetch(`${createAddresses(env).apiBase()}/skills`, {
       headers: { Authorization: `Bearer ${deviceToken}` },
       signal: signal ? AbortSignal.any([signal, limit]) : limit,

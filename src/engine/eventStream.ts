@@ -242,7 +242,7 @@ function zaruToolName(event: ZaruEvent) {
   return firstPresent(event.name, event.toolName, event.tool_name, event.tool, ...nested);
 }
 
-const longestPart = 200_000;
+const maxPartLength = 200_000;
 
 /** Collects the engine's error text, keeping only its beginning and its end. */
 function createErrorText() {
@@ -255,10 +255,10 @@ function createErrorText() {
       // Checked as the text arrives, because the phrase may be in the part that is dropped.
       hasOverflow ||= overflowPhrases.test(tail + text);
       tail = (tail + text).slice(-100);
-      const free = longestPart - start.length;
+      const free = maxPartLength - start.length;
       start += text.slice(0, free);
       end += text.slice(free);
-      if (end.length > 2 * longestPart) end = end.slice(-longestPart);
+      if (end.length > 2 * maxPartLength) end = end.slice(-maxPartLength);
     },
     hasOverflow: () => hasOverflow,
     text: () => start + end,

@@ -1,14 +1,14 @@
 /** No event is this long; a longer line would exceed what one string can hold. */
-const longestLine = 64 * 1024 * 1024;
+const maxLineLength = 64 * 1024 * 1024;
 
 /** Splits output that arrives in pieces into its lines. A line that is too long is cut. */
-export function createOutputLines(onLine: (line: string) => void, longest = longestLine) {
+export function createOutputLines(onLine: (line: string) => void, maxLength = maxLineLength) {
   // Joined only once per line: a single event may arrive in hundreds of pieces.
   let pieces: string[] = [];
   let length = 0;
 
   function keep(piece: string) {
-    const kept = piece.slice(0, longest - length);
+    const kept = piece.slice(0, maxLength - length);
     if (!kept) return;
     pieces.push(kept);
     length += kept.length;

@@ -1,5 +1,5 @@
 /** Pages show no more of it. */
-const longestText = 2000;
+const maxTextLength = 2000;
 const intervalMs = 250;
 
 /**
@@ -21,7 +21,7 @@ export function createPlainOutput(report: (text: string) => void) {
 
   return {
     add(text: string) {
-      newest = text.slice(-longestText);
+      newest = text.slice(-maxTextLength);
       if (!timer) flush();
     },
     /** Reports the last text at once. */

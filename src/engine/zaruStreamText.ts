@@ -37,7 +37,7 @@ export function createZaruResponseTextCollector() {
 
 const usageWords =
   /promptUsage|modelUsage|inputTokens|outputTokens|totalTokens|cachedReadTokens|reasoningTokens|modelCalls|apiDurationMs|numTurns/i;
-const longestSummary = 1500;
+const maxSummaryLength = 1500;
 
 /** The one line of an engine's error text that helps most; empty when there is none. */
 export function summarizeZaruFailure(stderr: unknown): string {
@@ -55,7 +55,7 @@ export function summarizeZaruFailure(stderr: unknown): string {
     lines.filter(line => !usageWords.test(line)).at(-1) ||
     lines[0] ||
     '';
-  return summary.slice(0, longestSummary);
+  return summary.slice(0, maxSummaryLength);
 }
 
 function decodeJsonText(raw: string): string {

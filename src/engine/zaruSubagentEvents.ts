@@ -17,7 +17,7 @@ const outputTools = new Set(['get_command_or_subagent_output', 'wait_commands_or
 const killTools = new Set(['kill_command_or_subagent', 'kill_task']);
 const closingStatus = /completed|failed|error|cancelled|canceled/i;
 const terminalStatus = /completed|failed|error|cancelled|canceled|stopped|terminated|timed_out/i;
-const longestProgress = 500;
+const maxProgressLength = 500;
 
 /** Tracks sub-agents through one engine run's events: their start, progress and outcome. */
 export function createZaruSubagentEventTracker() {
@@ -75,7 +75,7 @@ export function createZaruSubagentEventTracker() {
     const status = firstText(rest.status);
     const start = { stream: 'subagent', subagentId: known.subagentId, description: known.description } as const;
     if (terminalStatus.test(status)) return [{ ...start, action: 'finished', progress: '', status, output: text }];
-    return [{ ...start, action: 'progress', progress: text.slice(-longestProgress), status: status || 'running', output: '' }];
+    return [{ ...start, action: 'progress', progress: text.slice(-maxProgressLength), status: status || 'running', output: '' }];
   }
 
   function killed(input: ZaruEvent): ZaruSubagentEvent[] {

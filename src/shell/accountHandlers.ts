@@ -56,14 +56,14 @@ export function handleAccounts(options: Options) {
 
   let ended = Promise.resolve();
   ipc.handle(qiwuBridge.enterAccount, next => {
-    const before = accounts.enter(next);
-    const hasLeft = before !== undefined && before.userId !== next?.userId;
-    if (hasLeft || (before?.enterpriseId && before.enterpriseId !== next?.enterpriseId)) browser.browserView.closeApplications();
+    const { before, now } = accounts.enter(next);
+    const hasLeft = before !== undefined && before.userId !== now?.userId;
+    if (hasLeft || (before?.enterpriseId && before.enterpriseId !== now?.enterpriseId)) browser.browserView.closeApplications();
     if (hasLeft) {
       endWork();
       ended = untilEnded();
     }
-    if (next?.userId) browser.browserView.showTabsOf(next.userId);
+    if (now) browser.browserView.showTabsOf(now.userId);
     return ended;
   });
   ipc.handle(qiwuBridge.runningWork, runningWork);

@@ -15,12 +15,12 @@ export function createAccounts(store: Pick<Store, 'getState'>) {
 
   return {
     current,
-    /** Called at each sign-in, and without an account at a sign-out. Returns the account used before. */
-    enter(next?: Partial<Record<keyof Account, unknown>> | null): Account | undefined {
+    /** Called at each sign-in, and without an account at a sign-out. Returns the account used before, and the new one. */
+    enter(next?: Partial<Record<keyof Account, unknown>> | null): { before?: Account; now?: Account } {
       const before = current();
       const userId = textOf(next?.userId);
       reported = userId ? { userId, enterpriseId: textOf(next?.enterpriseId) } : undefined;
-      return before;
+      return { before, now: reported };
     },
   };
 }

@@ -14,6 +14,8 @@ interface Options {
 }
 
 const readyWithinMs = 1_500;
+/** A window manager that insists on its own place for the window isn't fought for longer than this. */
+const maxMovesBack = 3;
 
 /** The small window beside the tray icon. It is shown once its page has fresh data, or after a short wait. */
 export function createTrayPopover({ ipc, isQuitting, createWindow, place, reportFailure }: Options) {
@@ -22,11 +24,18 @@ export function createTrayPopover({ ipc, isQuitting, createWindow, place, report
   let prepareId = 0;
   let preparing = false;
   let timer: NodeJS.Timeout | undefined;
+  let movedBack = 0;
 
   function get() {
     if (window && !window.isDestroyed()) return window;
     const created = createWindow();
     created.on('blur', hide);
+    // Some window managers put a window that has just appeared into a corner of the screen.
+    created.on('move', () => {
+      if (!created.isVisible() || movedBack >= maxMovesBack) return;
+      movedBack += 1;
+      place(created);
+    });
     created.on('close', event => {
       if (isQuitting()) return;
       event.preventDefault();
@@ -57,6 +66,7 @@ export function createTrayPopover({ ipc, isQuitting, createWindow, place, report
     if (!window || window.isDestroyed() || !preparing || Number(id) !== prepareId) return;
     preparing = false;
     clearTimeout(timer);
+    movedBack = 0;
     place(window);
     window.show();
     window.focus();

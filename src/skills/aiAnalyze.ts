@@ -1,7 +1,7 @@
 import type { SkillRun } from './skillRun';
 
 const rule = '你是网页数据抽取/分析助手。根据给定的页面或列表条目内容完成用户要求，只返回结果值本身，不要任何解释、引号或多余文字。';
-const mostText = 4000;
+const maxTextLength = 4000;
 const answerMs = 30_000;
 
 interface Reply {
@@ -20,7 +20,7 @@ export async function aiAnalyze(contextText: string, intent: string, run: Pick<S
       temperature: 0,
       messages: [
         { role: 'system', content: rule },
-        { role: 'user', content: `要求：${intent}\n\n内容：\n${contextText.slice(0, mostText)}` },
+        { role: 'user', content: `要求：${intent}\n\n内容：\n${contextText.slice(0, maxTextLength)}` },
       ],
     }),
     signal: AbortSignal.any([run.signal, AbortSignal.timeout(answerMs)]),

@@ -7,7 +7,7 @@ import { textOf } from '../../common/skill/values';
 import type { SkillRun } from './skillRun';
 import { holdsSecret } from './variables';
 
-const longestLabel = 40;
+const maxLabelLength = 40;
 
 /** The parameters of each row of a batch; none for an ordinary run. */
 export function batchRowsOf({ runtime }: BrowserSkillSpec): Variables[] {
@@ -48,7 +48,7 @@ function withLabels(items: SkillBatchItem[], { flow: { spec }, conceal }: SkillR
   const variety = texts.map(({ name }) => new Set(rows.map(row => textOf(row[name]))).size);
   const field = texts[variety.indexOf(rows.length)] ?? texts[variety.findIndex(count => count > 1)] ?? texts[0];
   if (!field) return items;
-  return items.map(item => ({ ...item, label: conceal(textOf(rows[item.index - 1]?.[field.name]).trim()).slice(0, longestLabel) }));
+  return items.map(item => ({ ...item, label: conceal(textOf(rows[item.index - 1]?.[field.name]).trim()).slice(0, maxLabelLength) }));
 }
 
 /** The outcome for the local history: with the values of the rows that may have to be run again. */

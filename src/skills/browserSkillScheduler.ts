@@ -8,7 +8,7 @@ const tickMs = 30_000;
 /** A run that is overdue by more than this is skipped. */
 const graceMs = 90_000;
 const clockJumpMs = tickMs + 2 * 60_000;
-const mostActiveRuns = 20;
+const maxActiveRuns = 20;
 
 /** A schedule as it is stored, with its account. */
 type Schedule = BrowserSkillSchedule & {
@@ -101,7 +101,7 @@ export function createBrowserSkillScheduler({ userDataDir, onDue, log, now = () 
       lastRunAt: at.toISOString(),
       lastStatus: 'dispatched',
       lastRunId: runId,
-      activeRunIds: [...(schedule.activeRunIds ?? []), runId].slice(-mostActiveRuns),
+      activeRunIds: [...(schedule.activeRunIds ?? []), runId].slice(-maxActiveRuns),
     });
     return copyOf({ ...schedule, runId });
   }
@@ -198,7 +198,7 @@ function normalize(input: Input, before: Schedule | undefined, at: Date): Schedu
     lastRunAt: before?.lastRunAt ?? '',
     lastStatus: before?.lastStatus ?? '',
     lastRunId: before?.lastRunId ?? '',
-    activeRunIds: (before?.activeRunIds ?? []).map(String).slice(-mostActiveRuns),
+    activeRunIds: (before?.activeRunIds ?? []).map(String).slice(-maxActiveRuns),
     concurrencyMode: input.concurrencyMode === 'parallel' ? 'parallel' : 'queue-site',
     siteOrigin: input.siteOrigin || before?.siteOrigin || '',
   };

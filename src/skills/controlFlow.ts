@@ -80,11 +80,11 @@ async function runBranch(step: BrowserSkillStep, run: SkillRun) {
 }
 
 async function runRounds(step: BrowserSkillStep, run: SkillRun) {
-  const mostRounds = Math.min(10_000, Math.max(1, Math.floor(Number(step.maxIterations) || 20)));
+  const maxRounds = Math.min(10_000, Math.max(1, Math.floor(Number(step.maxIterations) || 20)));
   const children: TraceEntry[] = [];
   let iterations = 0;
   let end: 'break' | 'failure' | undefined;
-  while (!end && iterations < mostRounds && (await matchesCondition(step, run))) {
+  while (!end && iterations < maxRounds && (await matchesCondition(step, run))) {
     iterations++;
     const round = await execReferencedSteps(step.body, run);
     children.push(...round);
@@ -92,7 +92,7 @@ async function runRounds(step: BrowserSkillStep, run: SkillRun) {
     if (control === 'break') end = control;
     else if (!control && !controlChildrenSucceeded(round)) end = 'failure';
   }
-  const isExhausted = end !== 'break' && iterations === mostRounds && (await matchesCondition(step, run));
+  const isExhausted = end !== 'break' && iterations === maxRounds && (await matchesCondition(step, run));
   return {
     ok: !isExhausted && controlChildrenSucceeded(children),
     iterations,

@@ -5,7 +5,7 @@ import type { BrowserSession } from '../browser';
 /** Observes the requests of all browsed pages until the returned function is called. */
 export type ObserveRequests = BrowserSession['observeRequests'];
 
-const mostEvents = 500;
+const maxEvents = 500;
 const secretName = /token|secret|password|passwd|auth|code|ticket|session/i;
 
 /** An address that is safe to store: without its fragment and without secret query values. */
@@ -41,7 +41,7 @@ export function createTechnicalDiagnostics({ technicalLogPolicy, observeRequests
   function pushTechnicalEvent(event: Report) {
     if (technicalLogPolicy === 'off' || (technicalLogPolicy === 'errors' && !isError(event))) return;
     technicalEvents.push({ at: new Date().toISOString(), ...conceal(event) });
-    if (technicalEvents.length > mostEvents) technicalEvents.splice(0, technicalEvents.length - mostEvents);
+    if (technicalEvents.length > maxEvents) technicalEvents.splice(0, technicalEvents.length - maxEvents);
   }
 
   const isFromWatchedPage = ({ webContentsId, url }: { webContentsId?: number; url: string }) =>

@@ -3,7 +3,7 @@ import { failurePolicyOf, isBlockingFailure, type TraceEntry } from '../../commo
 import type { BrowserSkillStep, StepAction } from '../../common/skill/spec';
 import { maybeEscalateFailedStep } from './escalation';
 import { progressIntent } from './progress';
-import { bodyOf, createShownList, itemsMovedUp, listOfStep, mostItems, sharesItem } from './shownList';
+import { bodyOf, createShownList, itemsMovedUp, listOfStep, maxItems, sharesItem } from './shownList';
 import type { Flow, Narrowing, SkillRun } from './skillRun';
 import { beginEvidence, pauseAfterDebugStep, reachBreakpoint } from './stepFrame';
 import { execStep } from './steps';
@@ -12,7 +12,7 @@ import { resolveStepInputs } from './variables';
 import { waitForList } from './waits';
 import { waitMs } from './waitTimes';
 
-const mostPages = 100;
+const maxPages = 100;
 const pageNumber = (value: unknown) => Math.max(1, Math.floor(Number(value) || 1));
 
 /** The one-based numbers of the items that the run or the step names; undefined if it takes the list as it is. */
@@ -140,7 +140,7 @@ export async function runOneFilter(pass: Pass): Promise<void> {
     const sig = await list.fingerprint();
     if (left.some(earlier => earlier.sig === sig && sharesItem(earlier.items, items)))
       return note('duplicate-page', '检测到已经处理过的列表页，已停止以避免重复操作。');
-    if (page > mostPages) return note('limit', `列表超过 ${mostPages} 页，后面的没有处理`, { leftOut: total });
+    if (page > maxPages) return note('limit', `列表超过 ${maxPages} 页，后面的没有处理`, { leftOut: total });
     run.progress({ stage: 'foreach', stepId: step.id, page, count: items.length });
     if (total === 0) return;
 
@@ -151,7 +151,7 @@ export async function runOneFilter(pass: Pass): Promise<void> {
       return;
     }
     const ended = await runPage(pass, list, { page, items, picked, refills: !named && step.mode !== 'stride' });
-    if (total > mostItems && !named) note('limit', `列表有 ${total} 条，只处理了前 ${mostItems} 条`, { leftOut: total - mostItems });
+    if (total > maxItems && !named) note('limit', `列表有 ${total} 条，只处理了前 ${maxItems} 条`, { leftOut: total - maxItems });
     if (ended || !mayPage) return;
 
     const asLeft = (await list.read()).items;
@@ -192,7 +192,7 @@ async function runPage(pass: Pass, list: ReturnType<typeof createShownList>, { p
       if (mayChange && place > 0 && (await list.holds(item)) === false) continue;
       if (await runItem(pass, item, { item: place + 1, itemCount: work.length, page })) return true;
     }
-    if (!mayChange || !refills || known.length >= mostItems * mostPages) return false;
+    if (!mayChange || !refills || known.length >= maxItems * maxPages) return false;
     work = itemsMovedUp(known, (await list.read()).items);
     known.push(...work);
   }

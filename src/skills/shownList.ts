@@ -6,7 +6,7 @@ import { limitOf, type ShownList, waitForListChange } from './waits';
 import { waitMs } from './waitTimes';
 
 /** Items processed on one page; further ones are left out. */
-export const mostItems = 200;
+export const maxItems = 200;
 
 export const bodyOf = (step: BrowserSkillStep, run: SkillRun) => (step.body ?? []).flatMap(id => run.flow.byId.get(String(id)) ?? []);
 
@@ -27,7 +27,7 @@ export function createShownList(step: BrowserSkillStep, run: SkillRun) {
   const shown = () => listOfStep(step, run);
 
   async function read(): Promise<ListPage> {
-    const answer = await run.operate(run.page(), { kind: 'listItems', ...shown(), most: mostItems });
+    const answer = await run.operate(run.page(), { kind: 'listItems', ...shown(), max: maxItems });
     return answer.status === 'ok' ? { items: rememberItems(shown().over, answer.items), total: answer.total } : { items: [], total: 0 };
   }
 

@@ -8,7 +8,7 @@ const hints = {
   changed: '运行中发生了 Tendril 介入。请分析页面变化原因，生成候选修复并验证；未经确认不要覆盖当前版本。',
   same: '全部走确定性快路径，技能与页面一致。',
 };
-const mostFailures = 20;
+const maxFailures = 20;
 
 /** Opening a page, and the notes about a list, don't count as something done. */
 const isDone = ({ ok, skipped, action, path }: TraceEntry) =>
@@ -44,7 +44,7 @@ function readTrace(trace: TraceEntry[]) {
     const isTolerated = entry.ok === false && entry.failurePolicy === 'continue';
     if (entry.ok === false) {
       const { stepId, intent, error = '', item } = entry;
-      if (failures.length < mostFailures)
+      if (failures.length < maxFailures)
         failures.push({ stepId, name: String(intent ?? ''), error, ...(typeof item === 'number' && { item: item + 1 }) });
       found[isTolerated ? 'continuedSteps' : 'failedSteps']++;
     }

@@ -14,7 +14,7 @@ interface Deps {
   log(message: string): void;
 }
 
-const mostKept = 5000;
+const maxKept = 5000;
 export const unconfirmedAccess = '需要你确认脚本和文件位置：请在自动化技能里手动执行一次，核对后确认';
 
 /**
@@ -39,7 +39,7 @@ export function createTrustedAccess({ ipc, userDataDir, account, log }: Deps) {
     const spec: BrowserSkillSpec = JSON.parse(text);
     const digests = unconfirmed(spec).map(access => digestOf(access, spec));
     if (digests.length === 0 || !account()) return;
-    trusted = new Set([...trusted, ...digests].slice(-mostKept));
+    trusted = new Set([...trusted, ...digests].slice(-maxKept));
     file.write([...trusted]);
   });
 

@@ -17,7 +17,7 @@ import { waitMs } from './waitTimes';
 // A replayed step acts when the page is ready and is done when the page has reacted. Waits always check something visible on the page,
 // because many sites never stop making network requests.
 
-export const limitOf = (ms: unknown, fallback = waitMs.target, least = 1000) => Math.max(least, Number(ms) || fallback);
+export const limitOf = (ms: unknown, fallback = waitMs.target, min = 1000) => Math.max(min, Number(ms) || fallback);
 
 interface Wait<Found> {
   limitMs: number;

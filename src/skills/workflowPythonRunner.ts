@@ -6,7 +6,7 @@ import { type PythonLaunch, portablePythonLaunch, type SidecarPlace } from '../e
 import { appRoot } from '../paths';
 import { programLaunch } from '../programLaunch';
 
-const mostBytes = 2 * 1024 * 1024;
+const maxBytes = 2 * 1024 * 1024;
 
 interface PythonRequest {
   code: string;
@@ -94,11 +94,11 @@ function follow(
   let errors = Buffer.alloc(0);
   child.stdout?.on('data', (piece: Buffer) => {
     size += piece.length;
-    if (size > mostBytes) fail('Python 脚本输出超过 2MB 限制');
+    if (size > maxBytes) fail('Python 脚本输出超过 2MB 限制');
     else output.push(piece);
   });
   child.stderr?.on('data', (piece: Buffer) => {
-    errors = Buffer.concat([errors, piece]).subarray(-mostBytes);
+    errors = Buffer.concat([errors, piece]).subarray(-maxBytes);
   });
   child.on('error', (error: NodeJS.ErrnoException) =>
     fail(error.code === 'ENOENT' ? '内置 Python 工作流组件不存在，请重建组件或更新客户端' : error.message),

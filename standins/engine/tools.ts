@@ -14,7 +14,7 @@ export interface Tool extends ToolDefinition {
   run(input: Input, signal?: AbortSignal): unknown;
 }
 
-const longestOutput = 30_000;
+const maxOutputLength = 30_000;
 
 const inputs = (required: Record<string, string>, optional: Record<string, string> = {}) => ({
   type: 'object',
@@ -111,7 +111,7 @@ export function ownTools({
 function collectOutput(child: ChildProcess): Promise<string> {
   let output = '';
   const add = (data: Buffer) => {
-    output = (output + data).slice(-longestOutput);
+    output = (output + data).slice(-maxOutputLength);
   };
   child.stdout?.on('data', add);
   child.stderr?.on('data', add);
@@ -122,4 +122,4 @@ function collectOutput(child: ChildProcess): Promise<string> {
 }
 
 export const shorten = (text: string) =>
-  text.length > longestOutput ? `${text.slice(0, longestOutput)}\n[${text.length - longestOutput} more characters]` : text;
+  text.length > maxOutputLength ? `${text.slice(0, maxOutputLength)}\n[${text.length - maxOutputLength} more characters]` : text;

@@ -2,9 +2,9 @@ import type { ItemPage, Pagination } from '../../common/api/contract';
 
 type Asked = { query: URLSearchParams };
 
-function ask({ query }: Asked, name: string, otherwise: number, most: number): number {
+function ask({ query }: Asked, name: string, otherwise: number, max: number): number {
   const value = Math.floor(Number(query.get(name)));
-  return value >= 1 ? Math.min(value, most) : otherwise;
+  return value >= 1 ? Math.min(value, max) : otherwise;
 }
 
 /** The slice of a list selected by `page` and `pageSize`, with the paging fields of all response formats. */

@@ -10,11 +10,11 @@ const session = createSession(createRecorderState(), {} as RecorderPageApi);
 const controls = 'a, button, input:not([type=hidden]), select, textarea, [role=button], label';
 
 /** The locator that a click would record for each control of the page, with its index in the document. */
-export function recordAll(most: number): { index: number; element: ElementLocator }[] {
+export function recordAll(max: number): { index: number; element: ElementLocator }[] {
   const all = Array.from(document.querySelectorAll('*'));
   const found = Array.from(new Set(Array.from(document.querySelectorAll(controls), recordedElement)));
   const shown = found.filter(element => element !== null && isHitTestVisible(element)) as Element[];
-  const every = Math.max(1, Math.ceil(shown.length / most));
+  const every = Math.max(1, Math.ceil(shown.length / max));
   return shown
     .filter((_, place) => place % every === 0)
     .map(element => ({ index: all.indexOf(element), element: session.describe(element).element as ElementLocator }));

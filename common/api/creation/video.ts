@@ -159,9 +159,9 @@ export interface VideoConversationEvent {
 
 /** The price of one video. A model without a price per second charges its minimum for each second. */
 export function estimateVideoCredits(model: VideoModelOption | undefined, resolutionId: string, seconds: number): number {
-  const least = model?.minCredits ?? 0;
-  const perSecond = model?.resolutions?.find(({ id }) => id === resolutionId)?.creditsPerSecond ?? least;
-  return Math.max(least, Math.ceil(perSecond * seconds));
+  const min = model?.minCredits ?? 0;
+  const perSecond = model?.resolutions?.find(({ id }) => id === resolutionId)?.creditsPerSecond ?? min;
+  return Math.max(min, Math.ceil(perSecond * seconds));
 }
 
 export const videoTable = {

@@ -182,10 +182,10 @@ export interface HrRecruitmentOfferRequest {
 
 /** The validation message if these files cannot be attached to one offer. */
 export function offerAttachmentsProblem(sizes: number[]): string | undefined {
-  if (sizes.length > mostOfferAttachments) return '邮件附件最多上传 5 个';
+  if (sizes.length > maxOfferAttachments) return '邮件附件最多上传 5 个';
   return sizes.reduce((sum, size) => sum + size, 0) > 20 * 1024 * 1024 ? '邮件附件总大小不能超过 20MB' : undefined;
 }
-export const mostOfferAttachments = 5;
+export const maxOfferAttachments = 5;
 
 /** One plain address, without a display name or a second recipient. */
 export const isMailAddress = (text: string): boolean => /^[^\s@<>,;"]+@[^\s@<>,;".]+(\.[^\s@<>,;".]+)+$/.test(text);

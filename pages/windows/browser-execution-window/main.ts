@@ -47,6 +47,7 @@ function showFiles(files: ExecutionState['files']) {
   if (JSON.stringify(files) === shownFiles) return;
   shownFiles = JSON.stringify(files);
   element('files').hidden = files.length === 0;
+  element('count').textContent = `产出物 ${files.length} 个`;
   const answer = (text = '') => {
     element('answer').textContent = text;
   };

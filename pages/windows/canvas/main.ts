@@ -215,8 +215,8 @@ resizer.onpointerdown = event => {
 };
 resizer.onpointermove = event => {
   if (!resizer.hasPointerCapture(event.pointerId)) return;
-  const { least, most } = terminalHeights;
-  draggedHeight = Math.min(most, Math.max(least, grip.height + grip.y - event.screenY));
+  const { min, max } = terminalHeights;
+  draggedHeight = Math.min(max, Math.max(min, grip.height + grip.y - event.screenY));
   panel.style.height = `${draggedHeight}px`;
   placePhone();
   if (isHeightPending) return;

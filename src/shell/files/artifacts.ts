@@ -10,7 +10,7 @@ interface Options {
 }
 
 const previewTypes = ['.png', '.jpg', '.jpeg', '.webp', '.gif', '.bmp', '.heic'];
-const listOf = (value: unknown, most: number): unknown[] => (Array.isArray(value) ? value.slice(0, most) : []);
+const listOf = (value: unknown, max: number): unknown[] => (Array.isArray(value) ? value.slice(0, max) : []);
 
 /** Types that the system runs instead of showing them. Files that a task made lack the mark that makes it ask first. */
 const programTypes = new Set(

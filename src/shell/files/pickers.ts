@@ -10,7 +10,7 @@ interface Kind {
   unit: string;
   unitBytes: number;
   defaultBytes: number;
-  mostBytes: number;
+  maxBytes: number;
 }
 const KB = 1024;
 const MB = 1024 * KB;
@@ -20,7 +20,7 @@ const textFile: Kind = {
   unit: 'KB',
   unitBytes: KB,
   defaultBytes: 64 * KB,
-  mostBytes: 512 * KB,
+  maxBytes: 512 * KB,
 };
 const dataFile: Kind = {
   title: '选择数据文件',
@@ -28,11 +28,11 @@ const dataFile: Kind = {
   unit: 'MB',
   unitBytes: MB,
   defaultBytes: 20 * MB,
-  mostBytes: 50 * MB,
+  maxBytes: 50 * MB,
 };
 
 /** Clamps a requested amount to the allowed range; uses the default if none was requested. */
-const limited = (asked: unknown, fallback: number, most: number) => Math.min(most, Math.max(1, Number(asked) || fallback));
+const limited = (asked: unknown, fallback: number, max: number) => Math.min(max, Math.max(1, Number(asked) || fallback));
 const extensionsOf = (given: unknown) => (Array.isArray(given) ? given.map(extension => String(extension).toLowerCase()) : []);
 const withoutDot = (extension: string) => extension.replace(/^\./, '');
 
@@ -49,7 +49,7 @@ export function createPickers({ pickPaths }: { pickPaths(options: OpenDialogOpti
     const path = resolve(chosen);
     if (!isFile(path)) throw new Error('文件不存在');
     if (extensions.length > 0 && !extensions.includes(extname(path).toLowerCase())) throw new Error(`只支持 ${extensions.join('、')} 文件`);
-    const limit = limited(options?.maxBytes, kind.defaultBytes, kind.mostBytes);
+    const limit = limited(options?.maxBytes, kind.defaultBytes, kind.maxBytes);
     if ((await stat(path)).size > limit) throw new Error(`文件不能超过 ${Math.round(limit / kind.unitBytes)}${kind.unit}`);
     return { path, content: await readFile(path) };
   }
@@ -82,13 +82,13 @@ export function createPickers({ pickPaths }: { pickPaths(options: OpenDialogOpti
       if (!chosen) return null;
       const directory = resolve(chosen);
       const wanted = new Set(extensionsOf(options?.extensions).map(withoutDot).filter(Boolean));
-      const most = limited(options?.maxFiles, 5000, 10_000);
+      const max = limited(options?.maxFiles, 5000, 10_000);
       const files: string[] = [];
       const folders = [directory];
       for (const folder of folders) {
         const entries = await readdir(folder, { withFileTypes: true }).catch(() => []); // one that can't be read is skipped
         for (const entry of entries) {
-          if (files.length >= most) return { directory, files };
+          if (files.length >= max) return { directory, files };
           if (entry.name.startsWith('.')) continue;
           const path = join(folder, entry.name);
           if (entry.isDirectory()) folders.push(path);

@@ -13,7 +13,7 @@ import { progressIntent } from '../progress';
 import type { SkillRun } from '../skillRun';
 
 const compress = promisify(gzip);
-const mostFrames = 20;
+const maxFrames = 20;
 /** A page that isn't being painted, or a frame that is unloading, may never respond. */
 const answerMs = 8000;
 const criticalActions = new Set('navigate click check input select upload download extract extractRecord verify'.split(' '));
@@ -90,7 +90,7 @@ export function createCaptures({ snapshotRoot, log }: { snapshotRoot: string; lo
       try {
         const address = page.getURL();
         const frames = await Promise.all(
-          page.mainFrame.framesInSubtree.slice(0, mostFrames).map(frame => readStructure(page, frame, address)),
+          page.mainFrame.framesInSubtree.slice(0, maxFrames).map(frame => readStructure(page, frame, address)),
         );
         const createdAt = new Date().toISOString();
         const about = { stepId: String(step.id ?? ''), action: String(step.action ?? ''), phase, createdAt };

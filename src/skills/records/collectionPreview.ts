@@ -1,8 +1,8 @@
 import type { CollectedDataset } from './collectionState';
 
 const defaultBudget = 3600;
-const mostSamples = 20;
-const longestSample = 1200;
+const maxSamples = 20;
+const maxSampleLength = 1200;
 const sensitiveKey =
   /^(authorization|proxy-authorization|cookie|set-cookie|password|passwd|pwd|secret|token|access_token|refresh_token|session|sessionid|api[_-]?key)$/i;
 
@@ -32,9 +32,9 @@ export function buildCollectedDataPreview(collected: Iterable<CollectedDataset>,
     }
     const samples: string[] = [];
     for (const value of values) {
-      if (budget <= 0 || samples.length === mostSamples) break;
+      if (budget <= 0 || samples.length === maxSamples) break;
       const text = stringifyCollectedPreviewValue(value);
-      const sample = text.slice(0, Math.min(longestSample, budget));
+      const sample = text.slice(0, Math.min(maxSampleLength, budget));
       truncated ||= sample.length < text.length;
       budget -= sample.length;
       samples.push(sample);

@@ -1,14 +1,14 @@
-import { basename, parse } from 'node:path';
+import { basename } from 'node:path';
 
 const defaultName = '网页采集结果';
 /** Systems allow 255 bytes; the rest is for a number, the ending and a temporary copy. A Chinese character takes three. */
-const mostBytes = 225;
+const maxBytes = 225;
 
 function cutName(name: string): string {
   let [cut, bytes] = ['', 0];
   for (const sign of name) {
     bytes += Buffer.byteLength(sign);
-    if (bytes > mostBytes) break;
+    if (bytes > maxBytes) break;
     cut += sign;
   }
   return cut;
@@ -25,9 +25,12 @@ export function safeArtifactName(value: unknown, fallback?: string): string {
 
 const lastPart = (name: string) => basename(name.replaceAll('\\', '/'));
 
+/** The ending with its dot. What follows the last dot can also be a part of the name, as in "5.1 假期名单" or "日报 2026.12.27". */
+const endingOf = (fileName: string) => /(?<=.)\.(?=\w*[a-z])\w{1,20}$/i.exec(fileName)?.[0] ?? '';
+
 function shortened(fileName: string): string {
-  const { name, ext } = parse(fileName);
-  return cutName(name) + ext.slice(0, 20);
+  const ending = endingOf(fileName);
+  return cutName(fileName.slice(0, fileName.length - ending.length)) + ending;
 }
 
 /** The name for a saved download: the configured name, with the original extension if it has none. */
@@ -36,9 +39,7 @@ export function renamedDownloadFileName(configuredName: unknown, originalName: u
   // Some characters are invalid in file names on some systems.
   const configured = shortened(lastPart(String(configuredName ?? '').trim()).replace(/[:*?"<>|\u0000-\u001f]/g, '_'));
   if (!configured) return offered;
-  const hasEnding = (name: string) => parse(name).ext.length > 1;
-  if (hasEnding(configured)) return configured;
-  return (configured.replace(/\.+$/, '') || 'download') + (hasEnding(offered) ? parse(offered).ext : '');
+  return endingOf(configured) ? configured : (configured.replace(/\.+$/, '') || 'download') + endingOf(offered);
 }
 
 /** Matches whole file names; `*` stands for any characters and `?` for one. */

@@ -17,7 +17,7 @@ import { join } from 'node:path';
 import { type Account, isOwnedBy } from '../../../common/account';
 import type { LocalRunRecord } from '../../../common/skill/run';
 
-const mostRecords = 200;
+const maxRecords = 200;
 const onlyOwner = { mode: 0o600 };
 const isRecord = (value: unknown): value is LocalRunRecord => typeof value === 'object' && value !== null && !Array.isArray(value);
 
@@ -69,10 +69,10 @@ export function createRunHistory({ userDataDir, snapshotRoot, isRunning, account
 
   function trim() {
     // Counting lines avoids parsing the records, which can be long, after most runs.
-    if (countLines(readFileSync(file)) <= mostRecords) return;
+    if (countLines(readFileSync(file)) <= maxRecords) return;
     const records = readLocalRunHistory();
-    if (records.length <= mostRecords) return;
-    const kept = records.slice(-mostRecords);
+    if (records.length <= maxRecords) return;
+    const kept = records.slice(-maxRecords);
     replaceAll(kept);
     const runIds = new Set(kept.map(({ localRunId }) => localRunId));
     for (const name of existsSync(snapshotRoot) ? readdirSync(snapshotRoot) : []) {

@@ -29,7 +29,7 @@ export const extract: StepHandler = async (step, run) => {
 };
 
 /** Characters on a sign-in page, at most. */
-const longestSignIn = 800;
+const maxSignInLength = 800;
 const namesOf = ({ into = '', collectInto = '' }: BrowserSkillStep) => ({ into, collectInto });
 
 async function extractElement(step: BrowserSkillStep, run: SkillRun) {
@@ -209,5 +209,5 @@ async function openCollection(step: BrowserSkillStep, run: SkillRun) {
 async function whyNoData(run: SkillRun): Promise<string> {
   const missing = await waitForArrival(run, waitMs.document);
   if (missing) return missing;
-  return withTimeout(callInFrame<string>(run.page(), pageCall('whyNothingIsFound', longestSignIn)), waitMs.question).catch(() => '');
+  return withTimeout(callInFrame<string>(run.page(), pageCall('whyNothingIsFound', maxSignInLength)), waitMs.question).catch(() => '');
 }

@@ -136,6 +136,6 @@ function filesOfFolder({ pattern, extensions, sortBy, direction, limit }: Upload
       return inNaturalOrder(one.name, other.name);
     });
   if (direction === 'desc') found.reverse();
-  const most = Math.floor(Number(limit) || 0);
-  return { files: (most > 0 ? found.slice(0, most) : found).map(({ path }) => path) };
+  const max = Math.floor(Number(limit) || 0);
+  return { files: (max > 0 ? found.slice(0, max) : found).map(({ path }) => path) };
 }

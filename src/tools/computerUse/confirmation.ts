@@ -1,12 +1,12 @@
 /** Shorter than the engine's tool timeout, so that no action happens after the engine has given up on it. */
-const longestAnswerMs = 110_000;
+const maxAnswerMs = 110_000;
 
 /** Asks the user to confirm an action; throws with the reason if it is not allowed. An empty address skips the confirmation. */
 export async function confirmAction(confirmUrl: string, action: string, detail: string, signal?: AbortSignal) {
   if (!confirmUrl) return;
   let approved: unknown;
   try {
-    const limit = AbortSignal.timeout(longestAnswerMs);
+    const limit = AbortSignal.timeout(maxAnswerMs);
     const response = await fetch(confirmUrl, {
       method: 'POST',
       headers: { 'content-type': 'application/json' },

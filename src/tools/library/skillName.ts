@@ -1,4 +1,4 @@
-const longestName = 64;
+const maxNameLength = 64;
 
 /** Validates and normalizes a name, which is used as a folder name and as a server name in the engine's configuration. */
 export function toLibraryName(given: unknown, what: '技能名' | '服务名', refusal = `${what}只能包含字母、数字、-、_、.`): string {
@@ -7,7 +7,7 @@ export function toLibraryName(given: unknown, what: '技能名' | '服务名', r
     .toLowerCase();
   // Some systems drop trailing dots from folder names, so "a." would mean the folder "a", and "..." the parent of all skills.
   if (!/^[a-z0-9._-]*[a-z0-9_-]$/.test(name)) throw new Error(refusal);
-  if (name.length > longestName) throw new Error(`${what}不能超过 ${longestName} 个字符`);
+  if (name.length > maxNameLength) throw new Error(`${what}不能超过 ${maxNameLength} 个字符`);
   return name;
 }
 

@@ -11,7 +11,7 @@ export interface CaptureSize {
 
 /** Time for a page's scripts to redo its layout after a resize. */
 const layOutMs = 300;
-const longestPage = 16_000;
+const maxPageHeight = 16_000;
 
 const probe = { tries: 3, limitMs: 500, pauseMs: 100 };
 
@@ -101,7 +101,7 @@ async function takePicture(contents: WebContents, size: CaptureSize): Promise<Pi
       // A phone lays out a non-mobile page wider than its screen and scales it down.
       const laidOut = size.mobile ? cssLayoutViewport.clientWidth : width;
       const scale = width / laidOut;
-      const whole = size.fullPage ? Math.min(longestPage, Math.max(height, Math.ceil(cssContentSize.height * scale))) : height;
+      const whole = size.fullPage ? Math.min(maxPageHeight, Math.max(height, Math.ceil(cssContentSize.height * scale))) : height;
       const { data } = await protocol.sendCommand('Page.captureScreenshot', {
         format: 'png',
         ...(size.fullPage && { captureBeyondViewport: true, clip: { x: 0, y: 0, width: laidOut, height: whole / scale, scale } }),

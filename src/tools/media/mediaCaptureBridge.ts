@@ -37,7 +37,7 @@ export interface DemoPage {
 const noTask = '当前没有正在执行的应用任务，无法截图';
 const noTarget = '当前应用没有匹配的预览标签，请打开当前应用预览后重试；不要猜端口或截取其他应用';
 const localName = /^(localhost|127\.0\.0\.1|\[::1\]|0\.0\.0\.0|.+\.localhost)$/i;
-const longestWaitMs = 10_000;
+const maxWaitMs = 10_000;
 const activateMs = 5000;
 const loadMs = 30_000;
 const captureMs = 8000;
@@ -82,7 +82,7 @@ export function createMediaCaptureBridge({ userDataDir, isAllowedDir, getCapture
     if (!isLocal(target.url)) throw new Error('只能截取本机地址的页面');
     await activate(target, activateMs);
     await load(target, loadMs);
-    const waitMs = Math.min(longestWaitMs, Number(request.waitMs) || 0);
+    const waitMs = Math.min(maxWaitMs, Number(request.waitMs) || 0);
     if (waitMs > 0) await wait(waitMs);
     return take(project, target, request);
   }

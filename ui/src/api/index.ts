@@ -15,6 +15,7 @@ export {
   dispatchAuthExpired,
   fetchBlob,
   getAuthToken,
+  isRenewing,
   isTechnical,
   isUnanswered,
   postFormData,

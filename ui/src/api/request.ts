@@ -38,10 +38,17 @@ export function dispatchAuthExpired(): void {
 }
 
 let renewal: Promise<boolean> | undefined;
+let pendingRenewal: Promise<boolean> | undefined;
 /** Refused requests wait for this promise; they are sent again if it resolves to true. */
 export function awaitRenewal(next: Promise<boolean> | undefined): void {
   renewal = next;
+  pendingRenewal = next;
+  void next?.then(() => {
+    if (pendingRenewal === next) pendingRenewal = undefined;
+  });
 }
+/** Whether refused requests are waiting for the user to sign in again. */
+export const isRenewing = (): boolean => pendingRenewal !== undefined;
 
 /** An error response from the server, with its message. */
 export class ApiError extends Error {

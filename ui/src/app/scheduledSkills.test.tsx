@@ -111,6 +111,25 @@ test('a run that still waits when the user signs out is cancelled', async () => 
   await eventually(() => expect(chains.size).toBe(0));
 });
 
+test('a run that ended while its user was signed out is reported once they are back', async () => {
+  const away = start();
+  away.due('away');
+  await eventually(() => expect(away.runs.has('away')).toBe(true));
+  const startedAt = new Date().toISOString();
+  away.stop();
+  away.runs.get('away')!.resolve({ ok: true, result: '{"ok":true}' });
+  await eventually(() => expect(away.completed()).toHaveLength(1));
+
+  const reportBrowserSkillRun = vi.fn(async () => ({}));
+  const { due, runs } = start({ reportBrowserSkillRun });
+  const record = { localRunId: 'r', skillId: 'away', status: 'success', startedAt };
+  desktop.answer({ browser: { localRunHistory: () => [record] as never } });
+  due('next');
+  await eventually(() => expect(runs.has('next')).toBe(true));
+  runs.get('next')!.resolve({ ok: true, result: '{"ok":true}' });
+  await eventually(() => expect(reportBrowserSkillRun.mock.calls.map(([skillId]: unknown[]) => skillId)).toEqual(['next', 'away']));
+});
+
 test.each([
   ['all were listed', (page: number) => ({ skills: [{ id: `s${page}` }], hasMore: page < 3 }), [[['s1', 's2', 's3']]]],
   ['a page could not be read', (page: number) => (page < 3 ? { skills: [], hasMore: true } : Promise.reject(new Error('x'))), []],

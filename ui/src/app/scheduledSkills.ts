@@ -72,13 +72,21 @@ export function runScheduledSkills(
     const isCancelled = () => stopped || enabled === false;
     if (isCancelled()) return 'cancelled';
     try {
-      const { buildScheduledRunSpec, readRunReply } = await import('../sections/browser/run/scheduledRun');
+      const { buildScheduledRunSpec, createUnreportedRuns, readRunReply } = await import('../sections/browser/run/scheduledRun');
       const runSpec = await buildScheduledRunSpec(skillId, skill, api);
       if (isCancelled()) return 'cancelled';
-      const result = readRunReply(await browser!.runSkillInWindow(runSpec, { skillId, canManageSkill: skill.canManage }));
-      // The run is in the local history anyway; after an account change it must not be reported under the new account.
-      if (!stopped) await api.reportBrowserSkillRun(skillId, result).catch(ignore);
-      return result.ok === true ? 'success' : 'failed';
+      const unreported = createUnreportedRuns(`${account.userId}:${account.enterpriseId}`, browser!, api.reportBrowserSkillRun);
+      const endNote = unreported.begin(skillId);
+      let isReported = false;
+      try {
+        const result = readRunReply(await browser!.runSkillInWindow(runSpec, { skillId, canManageSkill: skill.canManage }));
+        // After an account change it must not be reported under the new account, but once this one is back.
+        if (!stopped) isReported = (await api.reportBrowserSkillRun(skillId, result).catch(ignore)) !== undefined;
+        return result.ok === true ? 'success' : 'failed';
+      } finally {
+        endNote(isReported);
+        if (!stopped) void unreported.reportLeft();
+      }
     } catch {
       return 'failed';
     }

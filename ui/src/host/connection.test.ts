@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { awaitRenewal } from '../api';
 import { createConnection } from './connection';
 
 test('a server that does not respond is unreachable; one that rejects the request is not', async () => {
@@ -7,4 +8,15 @@ test('a server that does not respond is unreachable; one that rejects the reques
   expect(connection.isOnline()).toBe(false);
   await expect(connection.watch(Promise.reject(new Error('没有权限')))).rejects.toThrow('没有权限');
   expect([connection.isOnline(), connection.countRecoveries()]).toEqual([true, 1]);
+});
+
+test('a request that waits for the user to sign in again says nothing about the server', async () => {
+  const connection = createConnection({ timeoutMs: 20 });
+  let signIn = (_renewed: boolean) => {};
+  awaitRenewal(new Promise(resolve => (signIn = resolve)));
+  const waiting = connection.watch(new Promise(() => {}));
+  const outcome = await Promise.race([waiting, new Promise(resolve => setTimeout(resolve, 200, 'still waiting'))]);
+  expect([outcome, connection.isOnline()]).toEqual(['still waiting', true]);
+  signIn(true);
+  await expect(waiting).rejects.toThrow(TypeError);
 });

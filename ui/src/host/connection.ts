@@ -1,4 +1,5 @@
 import { useSyncExternalStore } from 'react';
+import { isRenewing } from '../api';
 
 /** A request that got no response at all; an error response doesn't count. */
 const isConnectionFailure = (error: unknown): boolean => error instanceof TypeError;
@@ -25,7 +26,12 @@ export function createConnection({ timeoutMs = 20_000 } = {}) {
     async watch<Answer>(request: Promise<Answer>): Promise<Answer> {
       let timer: ReturnType<typeof setTimeout> | undefined;
       const silence = new Promise<never>((_, reject) => {
-        timer = setTimeout(() => reject(new TypeError('The server keeps silent')), timeoutMs);
+        const expire = () => {
+          // The server has responded: the request waits until the user has signed in again.
+          if (isRenewing()) timer = setTimeout(expire, timeoutMs);
+          else reject(new TypeError('The server keeps silent'));
+        };
+        timer = setTimeout(expire, timeoutMs);
       });
       try {
         const answer = await Promise.race([request, silence]);

@@ -2,7 +2,7 @@ import { type DesktopNav, type DesktopNavItem, desktopMenuTable } from '../../..
 import { type Caller, company } from '../../company';
 import { Refusal, type ServerKit } from '../../kit';
 
-const mostItems = 8;
+const maxItems = 8;
 /** Defaults for the fields that the client omits when they are empty. */
 const unsent = { iconKey: '', iconUrl: '', applicationKey: '', ssoProvider: '', ssoClientId: '' } satisfies Partial<DesktopNavItem>;
 
@@ -17,12 +17,12 @@ export function serveDesktopMenu(kit: ServerKit) {
   kit.serve(desktopMenuTable, {
     getDesktopNav(call) {
       const caller = people.caller(call);
-      return { ...menuOf(caller), canEdit: caller.isManager, ssoAvailable: false, qiwuSsoAvailable: true, maxItems: mostItems };
+      return { ...menuOf(caller), canEdit: caller.isManager, ssoAvailable: false, qiwuSsoAvailable: true, maxItems };
     },
     updateDesktopNav(call) {
       const caller = people.manager(call);
       const { items = [], order = [], hiddenBuiltinKeys = [] } = call.body ?? {};
-      if (items.length > mostItems) throw new Refusal(400, `最多添加 ${mostItems} 个自定义菜单`, 'TOO_MANY_ITEMS');
+      if (items.length > maxItems) throw new Refusal(400, `最多添加 ${maxItems} 个自定义菜单`, 'TOO_MANY_ITEMS');
       if (items.some(item => item.targetType !== 'application' && !/^https?:\/\//i.test(item.url)))
         throw new Refusal(400, '请输入以 http:// 或 https:// 开头的网址', 'INVALID_URL');
       Object.assign(menuOf(caller), { items: items.map(item => ({ ...unsent, ...item })), order, hiddenBuiltinKeys });

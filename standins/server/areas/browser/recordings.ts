@@ -6,7 +6,7 @@ import { Refusal, type ServerKit } from '../../kit';
 import { compileRecording } from './compileRecording';
 import { browserSkills } from './skillStore';
 
-const largest = 400_000;
+const maxLength = 400_000;
 
 /** Saves each recording as a browser skill. */
 export function serveRecordings(kit: ServerKit) {
@@ -30,7 +30,7 @@ export function serveRecordings(kit: ServerKit) {
 
 function readRecording(content: unknown): Recording {
   const text = typeof content === 'string' ? content : JSON.stringify(content ?? null);
-  if (text.length > largest) throw new Refusal(413, '录制内容过大，请缩短演示后重试', 'RECORDING_TOO_LARGE');
+  if (text.length > maxLength) throw new Refusal(413, '录制内容过大，请缩短演示后重试', 'RECORDING_TOO_LARGE');
   let recording: Partial<Recording> | null = null;
   try {
     recording = JSON.parse(text);

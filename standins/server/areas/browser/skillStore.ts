@@ -19,7 +19,7 @@ export interface StoredSkill
   versions?: BrowserSkillVersion[];
 }
 
-const longestName = 120;
+const maxNameLength = 120;
 const keptVersions = 50;
 export const notShared: BrowserSkillGrant = { mode: 'private', departmentIds: [], memberIds: [] };
 
@@ -80,7 +80,7 @@ export function browserSkills(kit: ServerKit) {
 
   function add(caller: Caller, given: Partial<Record<Described, unknown>>, reason: string, allowDuplicateName = false): BrowserSkill {
     const name = textOf(given.name).trim();
-    if (!name || name.length > longestName) throw new Refusal(400, `请填写不超过 ${longestName} 个字的技能名称`, 'INVALID_SKILL');
+    if (!name || name.length > maxNameLength) throw new Refusal(400, `请填写不超过 ${maxNameLength} 个字的技能名称`, 'INVALID_SKILL');
     if (!allowDuplicateName && hasName(caller, name)) throw new Refusal(409, `已有同名技能“${name}”，请换一个名称`, 'SKILL_NAME_TAKEN');
     const skill: StoredSkill = {
       id: `browser-skill-${randomUUID()}`,

@@ -133,8 +133,8 @@ export function checkedConfiguration(request: VideoConfiguration) {
   if (!model.durations?.includes(durationSeconds)) throw invalid('当前模型不支持这个时长');
   if (firstFrameUrl && !model.supportsFirstLastFrame) throw invalid('当前模型不支持首尾帧，请更换模型');
   if (referenceVideoUrl && !model.supportsReferenceVideo) throw invalid('当前模型不支持参考视频，请更换模型');
-  const most = model.maxReferenceImageCount || 9;
-  if (referenceImages.length > most) throw invalid(`当前模型最多支持 ${most} 张参考图`);
+  const max = model.maxReferenceImageCount || 9;
+  if (referenceImages.length > max) throw invalid(`当前模型最多支持 ${max} 张参考图`);
   const materials = { referenceImages, referenceVideoUrl, firstFrameUrl, lastFrameUrl };
   return { template, model, configuration: { templateId, modelId: model.id, ...materials, aspectRatio, resolution, durationSeconds } };
 }

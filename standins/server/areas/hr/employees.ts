@@ -4,7 +4,7 @@ import type { Area } from '../../kit';
 import { matches, pageOf } from '../../paging';
 import { staffOf } from './staff';
 
-const mostRecents = 20;
+const maxRecents = 20;
 
 /** The employee archive as the pickers read it. */
 export const employees: Area = kit => {
@@ -63,8 +63,8 @@ export const employees: Area = kit => {
     },
     saveEmployeePickerRecents(call) {
       const recents = recentsOf(people.caller(call));
-      const chosen = (call.body?.ids ?? []).slice(-mostRecents);
-      recents.splice(0, recents.length, ...new Set([...chosen, ...recents].slice(0, mostRecents)));
+      const chosen = (call.body?.ids ?? []).slice(-maxRecents);
+      recents.splice(0, recents.length, ...new Set([...chosen, ...recents].slice(0, maxRecents)));
       kit.records.save();
       return {};
     },

@@ -7,7 +7,7 @@ import { archiveSubjects, teamName } from '../archive';
 import { seedContracts, seedLitigations, seedProperties } from './seed';
 
 const menus = ['contract-review', 'contracts', 'intellectual-properties', 'litigations'];
-const mostAttachments = 20;
+const maxAttachments = 20;
 /** Defaults of a new record; its subject's name is filled in for each response. */
 export const fresh = { version: 1, archiveSubjectName: '' };
 
@@ -35,8 +35,7 @@ export function legalRecords(kit: ServerKit) {
     const known = [stored?.archiveSubjectId, fields.archiveSubjectId].find(id => id && subjectName(team, id));
     const archiveSubjectId = known ?? stored?.archiveSubjectId;
     if (archiveSubjectId === undefined) throw new Refusal(400, '请选择企业主体', 'SUBJECT_NOT_FOUND');
-    if ((fields.attachments?.length ?? 0) > mostAttachments)
-      throw new Refusal(400, `最多可添加 ${mostAttachments} 个附件`, 'TOO_MANY_FILES');
+    if ((fields.attachments?.length ?? 0) > maxAttachments) throw new Refusal(400, `最多可添加 ${maxAttachments} 个附件`, 'TOO_MANY_FILES');
     return { ...fields, archiveSubjectId };
   }
 

@@ -13,7 +13,7 @@ export type StoredTask = ScheduledTask & Owned;
 export type StoredRun = ScheduledRun & Owned & { content?: string };
 
 /** Longer results are left out of run lists; clients fetch them with `getRunContent`. */
-const longestSummary = 2000;
+const maxSummaryLength = 2000;
 
 /** Starts tasks when they are due or on request. Runs are stored newest first. */
 export function taskRunner(kit: ServerKit, tasks: StoredTask[], runs: StoredRun[]) {
@@ -21,7 +21,7 @@ export function taskRunner(kit: ServerKit, tasks: StoredTask[], runs: StoredRun[
     Object.assign(
       run,
       { status, finishedAt: new Date().toISOString() },
-      content.length > longestSummary ? { content } : { summary: content },
+      content.length > maxSummaryLength ? { content } : { summary: content },
     );
     kit.records.save();
   }

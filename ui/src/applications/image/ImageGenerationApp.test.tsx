@@ -34,6 +34,9 @@ test('four pictures are made once, in spite of too few credits and a lost respon
   const create = loseAnswer(imageGenerationApi, 'createImageGenerationTask');
   await button(/开始生成/).click();
   await reports(mayBeSaved);
+  await page.getByRole('tab', { name: '记录' }).click();
+  await expect.element(button(/明前龙井.*查看详情/)).toBeVisible();
+  await page.getByRole('tab', { name: '创作' }).click();
   // On a slow machine the job may already be finished; the notice needs one poll that sees it running.
   const read = enterpriseApi.getTask;
   vi.spyOn(enterpriseApi, 'getTask').mockImplementationOnce(async id => ({ task: { ...(await read(id)).task, status: 'running' } }));

@@ -22,6 +22,8 @@ export function ImageGenerationApp({ appName, isEnterpriseAdmin = false, request
   const requested: View | undefined = requestedTaskId ? { tab: 'records', taskId: requestedTaskId } : undefined;
   const [{ tab, taskId }, setView] = useState<View>(requested ?? { tab: 'compose' });
   const [refreshToken, setRefreshToken] = useState(0);
+  /** Counts the finished creations: each leaves an empty panel for the next one. */
+  const [created, setCreated] = useState(0);
   useOncePerRequest(requested && `${requestedTaskId}:${taskRequestVersion}`, () => setView(requested!));
   const shownTab = taskId ? false : tab;
   const openTask = (id: string) => setView({ tab, taskId: id });
@@ -32,6 +34,11 @@ export function ImageGenerationApp({ appName, isEnterpriseAdmin = false, request
     refreshRecords();
   }
 
+  function openGenerated(id: string) {
+    openCreated(id);
+    setCreated(count => count + 1);
+  }
+
   function goBack() {
     setView({ tab });
     if (tab === 'records') refreshRecords();
@@ -39,9 +46,16 @@ export function ImageGenerationApp({ appName, isEnterpriseAdmin = false, request
 
   return (
     <CreationAppFrame title={appName || 'AI 生图'} tab={shownTab} onTab={chosen => setView({ tab: chosen })}>
-      {shownTab === 'compose' && <ImageCreationPanel onGenerated={openCreated} onFailed={refreshRecords} />}
+      <Box hidden={shownTab !== 'compose'} sx={{ height: '100%' }}>
+        <ImageCreationPanel key={created} onGenerated={openGenerated} onFailed={refreshRecords} />
+      </Box>
       <Box hidden={shownTab !== 'records'} sx={{ height: '100%' }}>
-        <ImageRecordsPage isEnterpriseAdmin={isEnterpriseAdmin} refreshToken={refreshToken} onOpenTask={openTask} />
+        <ImageRecordsPage
+          shown={shownTab === 'records'}
+          isEnterpriseAdmin={isEnterpriseAdmin}
+          refreshToken={refreshToken}
+          onOpenTask={openTask}
+        />
       </Box>
       {taskId && (
         <DetailPage backLabel={tab === 'records' ? '返回记录' : '返回创作'} onBack={goBack}>

@@ -32,6 +32,9 @@ test('a video is scripted, paid once in spite of a lost response, played and red
   page.getByRole('slider', { name: '视频时长' }).element().focus();
   await userEvent.keyboard('{ArrowRight}');
   await expect.element(button('时长 8 秒')).toBeVisible();
+  const begin = loseAnswer(enterpriseApi, 'createVideoCreationConversation');
+  await button('第一步，创建视频脚本').click();
+  await expect.poll(() => begin.mock.settledResults.at(0)?.type).toBe('rejected');
   await button('第一步，创建视频脚本').click();
 
   const confirm = button(/第二步，确认脚本无误，开始生成。\s*约 160 算力/);
@@ -94,6 +97,27 @@ test('a script that is still being written when its dialog is opened again appea
   await expect.element(button('关闭脚本共创')).toBeEnabled();
   await expect.element(button(/第二步，确认脚本无误，开始生成。/)).toBeEnabled();
   expect((await read(conversation.id)).messages).toHaveLength(2);
+});
+
+test('after the response to a confirmed script was lost, a changed script makes no second video by itself', async () => {
+  await signInAs('member');
+  const { conversation } = await enterpriseApi.createVideoCreationConversation({ prompt: '雨中的茶园' });
+  const ignore = () => {};
+  const dialog = { conversationId: conversation.id, estimatedCredits: 0, hideTemplateReferenceVideo: false };
+  await renderSignedIn(<VideoScriptCoCreationDialog {...dialog} onClose={ignore} onCreated={ignore} />, { as: 'member' });
+  const confirm = button(/第二步，确认脚本无误，开始生成。/);
+  loseAnswer(enterpriseApi, 'createVideoGenerationTask');
+  await confirm.click();
+  await shows(mayBeSaved);
+  await button('重新生成脚本').click();
+  await expect.element(page.getByText(mayBeSaved)).not.toBeInTheDocument();
+  await page.getByPlaceholder('继续描述你想要的画面、动作或风格').fill('加上蒸汽');
+  await button('发送').click();
+  await shows('已调整：加上蒸汽');
+  await confirm.click();
+  await shows('上次的操作可能已经生效');
+  await button('取消').click();
+  expect((await ownTasks()).filter(({ prompt }) => prompt?.includes('雨中的茶园'))).toHaveLength(1);
 });
 
 test('the slots of a same-style template survive a visit to the records tab and a reload, and must all be filled', async () => {

@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import { enterpriseApi } from '../../api';
-import type { VideoGenerationTask } from '../../api/creation';
+import { isActiveStatus, type VideoGenerationTask } from '../../api/creation';
 import { Button, LoadingBlock, sentenceOf, toast } from '../../kit';
 import { CreationAppFrame, type CreationTab, DetailPage } from '../../shared/media/creation';
 import { MediaPreviewDialog, type PreviewMedia } from '../../shared/media/MediaPreviewDialog';
@@ -52,6 +52,12 @@ export function VideoGenerationApp({ appName, isEnterpriseAdmin = false, request
     if (lastOpenedId.current === listed.id) setView(shown => (shown === 'records' ? (answer?.task ?? listed) : shown));
   }
 
+  function showTab(tab: CreationTab) {
+    setView(tab);
+    // A task may have ended after the user left its detail.
+    if (tab === 'records' && lists.tasks.some(({ status }) => isActiveStatus(status))) void lists.refreshTasks();
+  }
+
   function backToRecords() {
     setView('records');
     void lists.refreshTasks();
@@ -61,7 +67,7 @@ export function VideoGenerationApp({ appName, isEnterpriseAdmin = false, request
     <CreationAppFrame
       title={appName || 'AI 生视频'}
       tab={typeof view === 'string' && view}
-      onTab={setView}
+      onTab={showTab}
       actions={
         drafts.draft &&
         drafts.shown !== 'script' && (

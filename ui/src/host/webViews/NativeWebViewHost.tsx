@@ -31,7 +31,6 @@ export function NativeWebViewHost(props: NativeWebViewHostProps) {
     if (!qiwu) return;
     const { browser } = qiwu;
     let gone = false;
-    const release = () => void browser.setViewOwner(null, owner).catch(() => {}); // releases only this owner's view
 
     async function open() {
       const version = await readVersion?.().catch(() => undefined); // the view is then reused
@@ -46,7 +45,7 @@ export function NativeWebViewHost(props: NativeWebViewHostProps) {
         const options = { url, sourceUrl, version, borderRadius, deferAttach: deferAttachUntilLoaded, hideSiteNav, hideRules };
         answer = await browser.openNavView(viewId, options);
       }
-      if (gone) return release();
+      if (gone) return; // the main process shows no view that was released while it opened
       if (!answer?.ok) setError('内嵌浏览器当前不可用');
       else if (deferAttachUntilLoaded) await browser.setViewOwner(owner);
     }
@@ -58,7 +57,7 @@ export function NativeWebViewHost(props: NativeWebViewHostProps) {
       .finally(() => !gone && setLoading(false));
     return () => {
       gone = true;
-      release();
+      browser.setViewOwner(null, owner).catch(() => {}); // releases only this owner's view
     };
   }, [viewId, owner, sourceUrl, borderRadius, deferAttachUntilLoaded, resolveTarget, readVersion]);
 

@@ -48,7 +48,7 @@ test.each([
   await eventually(() => expect(browserCalls().slice(1)).toEqual([['openNavView', 'shop', { ...options, deferAttach }], ...claims]));
 });
 
-test('an unmounted host opens nothing, and a view that opens too late is removed', async () => {
+test('an unmounted host opens nothing, and claims no view that opens too late', async () => {
   const resolved = later<typeof target>();
   const opened = later<{ ok: boolean }>();
   desktop.answer({
@@ -61,13 +61,14 @@ test('an unmounted host opens nothing, and a view that opens too late is removed
   await Promise.resolve();
   expect(browserCalls().map(([name]) => name)).toEqual(['restoreNavView', 'setViewOwner']);
 
-  const second = render(host(async () => target));
+  const second = render(host(async () => target, { deferAttachUntilLoaded: true }));
   await eventually(() => expect(browserCalls().at(-1)?.[0]).toBe('openNavView'));
   second.unmount();
-  const released = () => desktop.callsOf('browser.setViewOwner').length;
-  expect(released()).toBe(2);
   opened.resolve({ ok: true });
-  await eventually(() => expect(released()).toBe(3));
+  await opened.promise;
+  await new Promise(requestAnimationFrame);
+  const release = [null, 'nav:shop'];
+  expect(desktop.callsOf('browser.setViewOwner')).toEqual([release, release]);
 });
 
 test('the screenshot replaces only its own page, and is confirmed once it is visible', async () => {

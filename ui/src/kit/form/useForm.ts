@@ -6,6 +6,8 @@ import { type ChangeRecord, type FieldDefinition, type FormStore, isEmptyValue, 
 interface FormRules<Form> {
   fields?: FieldDefinition<Form>[];
   problemsOf?(form: Form): Problems<Form>;
+  /** The text of a problem is shown elsewhere: its field is only marked. */
+  textElsewhere?: boolean;
 }
 
 /** All problems in reporting order: the fields' own rules first, then the form's. */
@@ -101,7 +103,7 @@ export function useFormStore<Form extends object>(
         placeholder: field?.placeholder,
         required: !!field?.required,
         error: !!problem,
-        helperText: problem?.[1] || field?.hint,
+        helperText: (!rules.textElsewhere && problem?.[1]) || field?.hint,
         onChange(next) {
           const value = (isChangeRecord(next) ? next.target.value : next) as Form[typeof key];
           const also = field?.also as ((value: Form[typeof key], form: Form) => Partial<Form>) | undefined;

@@ -4,6 +4,7 @@ import { accountStorage, openAccountStorage } from './accountStorage';
 test('each account finds only its own values; those of older versions belong to the first one', () => {
   localStorage.setItem('json', '{"name":"上次的方案"}');
   localStorage.setItem('word', 'sales');
+  localStorage.setItem('nothing', 'null');
   openAccountStorage('lin tea');
   const lin = accountStorage();
   lin.set('own', 1);
@@ -18,10 +19,11 @@ test('each account finds only its own values; those of older versions belong to 
   chen.remove('own');
 
   openAccountStorage('lin tea');
-  expect(['json', 'word', 'own', 'late'].map(key => accountStorage().get(key, 'nothing'))).toEqual([
+  expect(['json', 'word', 'own', 'late', 'nothing'].map(key => accountStorage().get(key, 'fallback'))).toEqual([
     { name: '上次的方案' },
     'sales',
     1,
     '写在退出之后',
+    'fallback',
   ]);
 });

@@ -23,10 +23,10 @@ function readAll(key: string, account: string): ByAccount {
   return older === undefined ? {} : { [jsonStorage.get(firstKey, '') || account]: older };
 }
 
-/** Some values were a plain word or time, not JSON. */
+/** Some values were a plain word or time, not JSON. A stored `null` is no word. */
 function readWord(key: string): string | undefined {
   try {
-    return /^[\w:.-]+$/.exec(localStorage.getItem(key) ?? '')?.[0];
+    return /^(?!null$)[\w:.-]+$/.exec(localStorage.getItem(key) ?? '')?.[0];
   } catch {
     return undefined;
   }

@@ -86,10 +86,12 @@ test('problems are reported in field order; a hidden field requires nothing', as
   expect(onSubmit).toHaveBeenCalledOnce();
 });
 
-test('a problem shown in a line disappears as soon as it is fixed', async () => {
+test('a problem shown in a line is named there only, and disappears as soon as it is fixed', async () => {
   dialog({ problemsAs: 'line' });
   await save.click();
   await expect.element(page.getByRole('alert')).toHaveTextContent('请填写名称');
+  await expect.element(name).toHaveAttribute('aria-invalid', 'true');
+  expect(page.getByText('请填写名称').elements()).toHaveLength(1);
   await name.fill('云溪');
   await expect.element(page.getByRole('alert')).not.toBeInTheDocument();
 });

@@ -79,7 +79,7 @@ export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
     ctrlEnter,
     ...frame
   } = props;
-  const rules = { fields, problemsOf };
+  const rules = { fields, problemsOf, textElsewhere: problemsAs === 'line' };
   const form = useForm(start, rules);
   useFollowedStart(form, start, followsStart);
   const latestValues = useStoredForm(form, stored && { ...textsOfFields(fields), ...stored });

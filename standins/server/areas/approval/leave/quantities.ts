@@ -3,11 +3,11 @@
 export const toCount = (quantity: string | number | null) => Math.round(Number(quantity) * 10_000);
 export const toQuantity = (count: number) => (count / 10_000).toFixed(4);
 
-const mostQuantity = 100_000;
+const maxQuantity = 100_000;
 
 /** The validation message for a quantity to be booked, if any. */
 export function quantityProblem(typed: string): string | undefined {
-  if (!typed.trim() || !(Math.abs(Number(typed)) <= mostQuantity)) return '额度必须是有效的数字';
+  if (!typed.trim() || !(Math.abs(Number(typed)) <= maxQuantity)) return '额度必须是有效的数字';
   return toCount(typed) === 0 ? '调整额度不能为 0' : undefined;
 }
 

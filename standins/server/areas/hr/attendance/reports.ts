@@ -7,7 +7,7 @@ import { hrAccess } from '../access';
 import { readMonth, type Team } from '../staff';
 import { type AttendanceStore, daysBetween } from './store';
 
-const longestRange = 366;
+const maxRangeDays = 366;
 
 const lateOf = (row: HrAttendanceMonthlyRecord) => row.lateCount + row.seriousLateCount;
 const missingOf = (row: HrAttendanceMonthlyRecord) => row.missingCheckInCount + row.missingCheckOutCount;
@@ -66,7 +66,7 @@ export function serveDays(kit: ServerKit, { corrections, daily }: AttendanceStor
       const { team } = access.enter(call, 'attendance');
       const { startDate = '', endDate = '', keyword, exceptionCode } = call.filters;
       const length = (Date.parse(endDate) - Date.parse(startDate)) / 86_400_000;
-      if (!(length >= 0 && length < longestRange)) throw new Refusal(400, '请选择不超过一年的日期范围', 'INVALID_RANGE');
+      if (!(length >= 0 && length < maxRangeDays)) throw new Refusal(400, '请选择不超过一年的日期范围', 'INVALID_RANGE');
       const fits = (day: HrAttendanceDailyRecord) =>
         matches(keyword, day.employeeName, day.employeeNo) && (!exceptionCode || day.exceptionCodes.some(code => code === exceptionCode));
       return pageOf(daily(team, daysBetween(startDate, endDate).reverse()).filter(fits), call);

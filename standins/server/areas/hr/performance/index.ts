@@ -167,9 +167,9 @@ function offerAppraising(kit: ServerKit, store: PerformanceStore) {
   });
   kit.operator.action('performance/appraise', ({ id, score, comment, step }) => {
     const { cycle, appraisal } = findAppraisal(store, team, id);
-    const most = Math.max(...cycle.grades.filter(rule => rule.status !== 'inactive').map(rule => rule.maxScore ?? 0));
+    const max = Math.max(...cycle.grades.filter(rule => rule.status !== 'inactive').map(rule => rule.maxScore ?? 0));
     if (appraisal.result) return '该考核已经完成';
-    if (!(Number(score) >= 0 && Number(score) <= most)) return `分数应在 0 到 ${most} 之间`;
+    if (!(Number(score) >= 0 && Number(score) <= max)) return `分数应在 0 到 ${max} 之间`;
     fillIn(appraisal, Number(score));
     if (step === 'reject') appraisal.status = 'rejected';
     if (step === 'complete') complete(cycle, appraisal, comment ?? '');

@@ -35,7 +35,7 @@ const gradeSeeds = [
   [null, 59.99, 0, '未达成'],
 ] as const;
 
-const commentSeeds: [leastScore: number, comment: string][] = [
+const commentSeeds: [minScore: number, comment: string][] = [
   [97, '重点项目提前交付，主动带动团队，表现突出。'],
   [87, '目标超额完成，跨部门配合顺畅，继续保持。'],
   [77, '目标基本达成，下月注意加快问题的闭环。'],
@@ -122,7 +122,7 @@ export function performanceStore(kit: ServerKit) {
     for (const [index, appraisal] of cycle.appraisals.entries()) {
       const stage = offset === -1 ? index % 5 : 4;
       const score = 74 + ((index * 11 - offset * 5) % 25);
-      const [, comment] = commentSeeds.find(([leastScore]) => score >= leastScore)!;
+      const [, comment] = commentSeeds.find(([minScore]) => score >= minScore)!;
       if (stage > 0) fillIn(appraisal, score);
       if (stage > 1) complete(cycle, appraisal, comment, `${cycleMonth}-28T08:${10 + index}:00.000Z`);
     }

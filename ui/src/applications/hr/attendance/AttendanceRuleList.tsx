@@ -21,7 +21,8 @@ const columns: Column<HrAttendanceRule>[] = [
   { title: '类型', cell: rule => (rule.ruleType === 'fixed' ? '固定班' : '弹性班') },
   { title: '工作时间', cell: rule => workingTimeText(rule.config) },
   { title: '适用范围', cell: scopeText },
-  { title: '优先级', dataIndex: 'priority' },
+  // Wide enough that in a laptop window only its empty part lies under the pinned columns.
+  { title: '优先级', dataIndex: 'priority', width: 116 },
   { title: '状态', cell: rule => <ToneChip table={ruleStatuses} code={rule.ruleStatus} /> },
 ];
 

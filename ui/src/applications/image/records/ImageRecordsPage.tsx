@@ -7,6 +7,8 @@ import { ImageAlbum } from './ImageAlbum';
 import { useImageRecords } from './useImageRecords';
 
 interface ImageRecordsPageProps {
+  /** The page stays mounted while it is hidden. */
+  shown: boolean;
   isEnterpriseAdmin: boolean;
   /** Each increase reloads the first page without a loading state. */
   refreshToken: number;
@@ -20,13 +22,17 @@ function matches(record: ImageGenerationRecord, typed: string): boolean {
   );
 }
 
-export function ImageRecordsPage({ isEnterpriseAdmin, refreshToken, onOpenTask }: ImageRecordsPageProps) {
+export function ImageRecordsPage({ shown, isEnterpriseAdmin, refreshToken, onOpenTask }: ImageRecordsPageProps) {
   const list = useImageRecords(isEnterpriseAdmin ? 'enterprise' : 'mine');
   const [isAlbum, setIsAlbum] = useState(false);
   const [typed, setTyped] = useState('');
   /** The selected album images while the batch mode is on. */
   const [selected, setSelected] = useState<string[]>();
   useOncePerRequest(String(refreshToken), () => (refreshToken > 0 ? list.refresh(isAlbum) : list.loadFirst({}, false)));
+  useOncePerRequest(String(shown), () => {
+    // A task may have ended after the user left its detail.
+    if (shown && list.records.some(record => isActiveStatus(latestRecordTask(record)?.status))) void list.refresh(isAlbum);
+  });
   if (list.loading) return <LoadingBlock height="calc(100vh - 250px)" />;
 
   const records = list.records.filter(record => matches(record, typed));

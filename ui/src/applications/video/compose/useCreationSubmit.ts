@@ -21,11 +21,10 @@ export function useCreationSubmit({ values, template, output }: VideoCreation, {
     (request: VideoGenerationRequest, { requestKey }) => enterpriseApi.createVideoGenerationTask(request, requestKey),
     { success: '已提交视频生成任务', failure },
   );
-  const createConversation = useSave(
-    [],
-    (request: VideoGenerationRequest, { requestKey }) => enterpriseApi.createVideoCreationConversation(request, requestKey),
-    { failure },
-  );
+  // Without a key, since a second conversation costs nothing: after a lost response the user can simply press again.
+  const createConversation = useSave([], (request: VideoGenerationRequest) => enterpriseApi.createVideoCreationConversation(request), {
+    failure,
+  });
 
   async function submitVideoCreation() {
     const checked = creationRequest(values, template, output);

@@ -96,7 +96,7 @@ export function useScriptConversation(conversationId: string, onCreated: (task: 
     try {
       const conversation = await finishedScript(conversationId, transcript);
       if (!conversation) toast.info('脚本尚未准备完成，请稍后重试');
-      else if (!unanswered.has(keyOf(conversation)) || (await askToRepeat())) onCreated(await createTaskOf(conversation));
+      else if (!unanswered.has(conversation.id) || (await askToRepeat())) onCreated(await createTaskOf(conversation));
     } catch (cause) {
       setError(saveErrorOf(cause, '创建视频任务失败'));
     } finally {
@@ -135,7 +135,7 @@ async function finishedScript(id: string, { conversation: held }: Transcript): P
   return conversation.finalPrompt ? conversation : undefined;
 }
 
-/** The keys of requests whose response was lost: their videos may have been paid for. */
+/** The conversations whose request for a video lost its response: the video may have been paid for, whatever script is confirmed next. */
 const unanswered = new Set<string>();
 
 /** Derived from the script, so that a server that honours keys charges it once, even if the draft is resumed another day. */
@@ -143,13 +143,12 @@ const keyOf = ({ id, finalPrompt = '' }: VideoCreationConversation) => `script-$
 
 async function createTaskOf(conversation: VideoCreationConversation): Promise<VideoGenerationTask> {
   const request = { ...requestFrom(conversation, conversation.finalPrompt!), creationConversationId: conversation.id };
-  const requestKey = keyOf(conversation);
   try {
-    const { task } = await enterpriseApi.createVideoGenerationTask(request, requestKey);
-    unanswered.delete(requestKey);
+    const { task } = await enterpriseApi.createVideoGenerationTask(request, keyOf(conversation));
+    unanswered.delete(conversation.id);
     return task;
   } catch (error) {
-    if (isUnanswered(error)) unanswered.add(requestKey);
+    if (isUnanswered(error)) unanswered.add(conversation.id);
     throw error;
   }
 }

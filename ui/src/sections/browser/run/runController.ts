@@ -66,8 +66,8 @@ interface RunControllerDeps {
   askForValues(pending: PendingRun): void;
   /** Asks about scripts and files of somebody else's skill; false if the user refuses. */
   confirmAccess(spec: BrowserSkillSpec): Promise<boolean>;
-  /** Remembers a run until the returned function is called: its result has to be reported. */
-  noteRun(skillId: string): () => void;
+  /** Remembers a run until the returned function says that its result is reported. */
+  noteRun(skillId: string): (isReported: boolean) => void;
   /** A run in the main browser begins. */
   onRunStarted(): void;
   /** Another run is going on, so a run was not started. */
@@ -164,7 +164,7 @@ function createRuns(deps: RunControllerDeps) {
       inMainBrowser.push(run);
       deps.onRunStarted();
     }
-    const isReported = skill.id ? deps.noteRun(skill.id) : () => {};
+    const endNote = skill.id ? deps.noteRun(skill.id) : () => {};
     const started = separateWindow
       ? browser.runSkillInWindow(specJson, { skillId: skill.id, canManageSkill: skill.canManage === true })
       : browser.runSkill(specJson);
@@ -174,7 +174,7 @@ function createRuns(deps: RunControllerDeps) {
     const read = readRunReply(reply, run.stopForAnalysis);
     const isRefused = read.error === browserBusy;
     const reported = skill.id && !isRefused ? await api.reportBrowserSkillRun(skill.id, read).catch(() => undefined) : {};
-    if (reported) isReported(); // else the next page reports it from the local history
+    endNote(reported !== undefined); // otherwise it is reported later, from the local history
     const own = { ...read, ...reported };
     const result = others ? withOthers(own, others, rows) : own;
     if (request.mode === 'batch')

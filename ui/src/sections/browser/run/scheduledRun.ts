@@ -5,6 +5,7 @@ import { openPlan, readServerPlan } from './planStorage';
 import { buildRunSpecFromPlan, getLocalRunPlan } from './runPlans';
 
 export { readRunReply } from './runController';
+export { createUnreportedRuns } from './unreportedRuns';
 
 /** The skill's steps as JSON, with the values of its saved run plan. This computer's plan comes before the server's. */
 export async function buildScheduledRunSpec(skillId: string, skill: BrowserSkill, api: AutomationApi): Promise<string> {

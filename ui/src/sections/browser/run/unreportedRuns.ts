@@ -22,7 +22,11 @@ const forget = (run: StartedRun) =>
     readAll().filter(({ skillId, startedAt }) => skillId !== run.skillId || startedAt !== run.startedAt),
   );
 
-/** The page reports each run to the server when it ends. What a reload or a lost connection has prevented is reported by the next page. */
+/** The runs that are going on or being reported in this page. */
+const taken = new Set<string>();
+const keyOf = ({ skillId, startedAt }: StartedRun) => `${skillId} ${startedAt}`;
+
+/** Each run is reported to the server when it ends. What a reload or a lost connection has prevented is made up for by `reportLeft`. */
 export function createUnreportedRuns(
   owner: string,
   browser: Pick<Qiwu['browser'], 'localRunHistory'>,
@@ -30,20 +34,22 @@ export function createUnreportedRuns(
 ) {
   const isRecent = ({ startedAt }: StartedRun) => Date.now() - Date.parse(startedAt) < keptMs;
   jsonStorage.set(storageKey, readAll().filter(isRecent));
-  /** Those of earlier pages; this page reports its own. */
-  let left = readAll().filter(run => run.owner === owner);
 
   return {
-    /** Call the returned function once the run is reported. */
-    begin(skillId: string): () => void {
+    /** Call the returned function once the run has ended, and say whether it is reported. */
+    begin(skillId: string): (isReported: boolean) => void {
       const run = { owner, skillId, startedAt: new Date().toISOString() };
+      taken.add(keyOf(run));
       jsonStorage.set(storageKey, [...readAll(), run]);
-      return () => forget(run);
+      return isReported => {
+        taken.delete(keyOf(run));
+        if (isReported) forget(run);
+      };
     },
-    /** Reports the runs of earlier pages that have ended. */
+    /** Reports the runs that have ended without being reported. */
     async reportLeft() {
-      const waiting = left;
-      left = []; // a second call must not report them again
+      const waiting = readAll().filter(run => run.owner === owner && !taken.has(keyOf(run)));
+      for (const run of waiting) taken.add(keyOf(run));
       const history = waiting.length > 0 ? ((await browser.localRunHistory({ limit: 50 }).catch(() => [])) as LocalRunRecord[]) : [];
       for (const run of waiting) {
         const sinceRequest = ({ startedAt }: LocalRunRecord) => Date.parse(startedAt) - Date.parse(run.startedAt);
@@ -56,8 +62,8 @@ export function createUnreportedRuns(
             () => true,
             () => false,
           ));
+        taken.delete(keyOf(run));
         if (isReported) forget(run);
-        else left.push(run);
       }
     },
   };

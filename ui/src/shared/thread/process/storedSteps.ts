@@ -1,6 +1,6 @@
 import type { AssistantStreamSnapshot, ProcessStep } from '../../../../../common/api/chat';
 import {
-  longestDetail,
+  maxDetailLength,
   newestSteps,
   reasoningStep,
   replayStreamSnapshot,
@@ -39,7 +39,7 @@ function stepsFromContentSegments(segments: unknown): ProcessStep[] {
     const type = String(segment.type).toLowerCase();
     if (type === 'reasoning') {
       const text = firstText(segment.content, segment.text);
-      return text ? [reasoningStep(String(segment.id || `reasoning-${position}`), text.slice(-longestDetail), 'done')] : [];
+      return text ? [reasoningStep(String(segment.id || `reasoning-${position}`), text.slice(-maxDetailLength), 'done')] : [];
     }
     if (type !== 'tool_call') return [];
     const name = firstText(segment.tool, segment.name)?.trim();

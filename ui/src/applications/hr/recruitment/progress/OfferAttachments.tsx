@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { type HrOfferAttachment, mostOfferAttachments, offerAttachmentsProblem } from '../../../../../../common/api/hr';
+import { type HrOfferAttachment, maxOfferAttachments, offerAttachmentsProblem } from '../../../../../../common/api/hr';
 import { uploadOfferAttachment } from '../../../../api';
 import { Box, Button, chooseFiles, LinearProgress, RemoveButton, Spinner, Typography, toast, UploadIcon, useSave } from '../../../../kit';
 import { EditorSection, Fact, inRow } from '../pieces';
@@ -42,7 +42,7 @@ export function OfferAttachmentsSection({ files, busy }: { files: ReturnType<typ
         <Button
           variant="outlined"
           startIcon={uploading ? <Spinner placement="inline" aria-hidden /> : <UploadIcon />}
-          disabled={busy || attachments.length >= mostOfferAttachments}
+          disabled={busy || attachments.length >= maxOfferAttachments}
           onClick={files.choose}
         >
           上传附件

@@ -107,7 +107,7 @@ function Board({ jobFilter, canManage }: RecruitmentPageProps & { jobFilter: str
       ),
     },
     { title: '联系电话', cell: row => row.candidatePhone || '—' },
-    { title: '邮箱', cell: row => <EmailAddress address={row.candidateEmail} maxWidth={hasRoom ? 220 : { xs: 96, xl: 220 }} /> },
+    { title: '邮箱', cell: row => <EmailAddress address={row.candidateEmail} maxWidth={hasRoom ? 220 : { xs: 84, xl: 220 }} /> },
     { title: '应聘岗位', cell: row => row.jobName || '未关联岗位' },
     { title: '当前状态', cell: row => <CandidateStatus row={row} /> },
   ];

@@ -1,0 +1,44 @@
+import { expect, test } from 'vitest';
+import { qiwuBridge } from '../../common/bridge/index';
+import { handleAccounts } from './accountHandlers';
+import { createAccounts } from './accounts';
+
+test.each<[what: string, next: object | null, ended: string[]]>([
+  ['a reload of the page', { userId: 7, enterpriseId: 2 }, []],
+  ['another team', { userId: 7, enterpriseId: 3 }, ['applications']],
+  ['another user', { userId: 8, enterpriseId: 2 }, ['applications', 'recording', 'tasks']],
+  ['a sign-out', null, ['applications', 'recording', 'tasks']],
+])('%s ends what the account before had open or running: %j', async (_what, next, expected) => {
+  const ended: string[] = [];
+  const end = (what: string) => () => void ended.push(what);
+  const nothing = () => {};
+  const idle = { isBusy: () => false };
+  let enter = (_account: object | null): unknown => undefined;
+  handleAccounts({
+    ipc: {
+      handle(method: unknown, answer: never) {
+        if (method === qiwuBridge.enterAccount) enter = answer;
+      },
+    },
+    accounts: createAccounts({ getState: () => ({ clientId: '' }) }),
+    device: { getStatus: () => ({ taskRunning: false }) },
+    browser: {
+      browserView: { closeApplications: end('applications'), showTabsOf: nothing },
+      browserExecutionWindow: { running: () => [] },
+      closeWindows: nothing,
+    },
+    recorder: { isRecording: () => true, cancel: end('recording') },
+    browserElementPicker: { close: nothing },
+    skills: { browserSkillRunner: { ...idle, main: { current: () => undefined } } },
+    agent: { browserAgent: idle },
+    code: { activeCodeTasks: new Map(), stopAllTasks: nothing },
+    canvases: { isOpen: () => false, closeAll: nothing },
+    stopAnyBrowserTask() {
+      ended.push('tasks');
+      return true;
+    },
+  });
+  await enter({ userId: 7, enterpriseId: 2 }); // some servers send numbers
+  await enter(next);
+  expect(ended).toEqual(expected);
+});
