@@ -10,7 +10,21 @@ const recordedContainer = 'a, button, [role], input, select, textarea, label, li
 
 function iconOwner(raw: Element): Element | null {
   const owner = raw.matches(iconPart) ? raw.closest(interactive) : null;
-  return owner && (separateIcon(raw, owner) ?? owner);
+  return owner && (separateIcon(raw, owner) ?? ownPart(raw, owner) ?? owner);
+}
+
+const partWithPurpose = /check-?box|close|remove|delete|clear|expand|switcher/i;
+const samePurpose = /关闭|删除|移除|清除|清空|取消|展开|收起|close|remove|delete|clear|cancel|expand|collapse/i;
+const singlePurpose = 'button, label, [role="button"], [role="checkbox"], [role="radio"], [role="switch"]';
+
+/** An icon that does something else than the labelled element around it: the box before a tree's entry, or the cross on a tab. */
+function ownPart(raw: Element, owner: Element): Element | undefined {
+  if (owner.matches(singlePurpose) || samePurpose.test(owner.textContent ?? '')) return undefined;
+  for (let part = raw; part !== owner && part.parentElement; part = part.parentElement) {
+    if (!part.matches(iconPart) || !partWithPurpose.test(`${part.getAttribute('class')} ${part.getAttribute('aria-label')}`)) continue;
+    return part;
+  }
+  return undefined;
 }
 
 /** One of several icons side by side in a control without text: each may do something else, like the two arrows that sort a column. */
@@ -47,7 +61,7 @@ export function recordedElement(raw: unknown): Element | null {
   const owner = iconOwner(raw);
   if (owner) return owner;
   for (let node: Element | null = raw; node; node = node.parentElement)
-    if (node.matches(recordedContainer) || takesClicks(node)) return node;
+    if (node.matches(recordedContainer) || takesClicks(node)) return ownPart(raw, node) ?? node;
   return raw;
 }
 

@@ -34,6 +34,8 @@ export const waitMs = {
   stableList: 1_000,
   /** A field that still shows nothing after this time is empty. */
   emptyField: 1_000,
+  /** A field that the page has removed after typing doesn't come back after this time. */
+  closingField: 2_000,
 
   /** Before an action whose target was missing or not unique is tried once more. */
   beforeRetry: 600,
