@@ -58,6 +58,15 @@ async function until(condition: () => boolean | Promise<boolean>) {
   for (const since = Date.now(); Date.now() - since < 3_000 && !(await condition()); ) await pause(20);
 }
 
+/** After a click the field gets the focus a moment later, on a loaded machine some seconds later. */
+async function pageWithFocusedField() {
+  for (const since = Date.now(); Date.now() - since < 20_000; await pause(20)) {
+    const page = webContents.getFocusedWebContents();
+    if (await page?.executeJavaScript('document.activeElement !== document.body')) return page!;
+  }
+  throw new Error('No field has the focus');
+}
+
 /** The page at a point of the window's content. */
 function pageAt(window: BrowserWindow, { x, y }: Point) {
   const isInside = ({ bounds }: { bounds: Rectangle }) =>
@@ -146,9 +155,8 @@ export const control: Control = {
     hand().keyTap(names.at(-1)!, names.slice(0, -1));
   },
   async type(text) {
-    const focused = () => webContents.getFocusedWebContents();
-    await until(async () => Boolean(await focused()?.executeJavaScript('document.activeElement !== document.body')));
-    await focused()?.insertText(text);
+    const page = await pageWithFocusedField();
+    await page.insertText(text);
   },
   clickTray(kind = 'click') {
     const [[tray]] = liveTrays();

@@ -30,7 +30,8 @@ export function useCodeAccess(): [access: CodeAccess | undefined, set: (access: 
 /** Whether the member has a code project; `checked` once that is known. */
 export function useCodeProjects(active: string, mode: CodeAccess['effectiveMode'] | undefined) {
   const [state, setState] = useState({ has: false, checked: false });
-  // Refetched whenever the section changes.
+  const recoveries = useRecoveries();
+  // Refetched whenever the section changes, and when the server is reachable again.
   useEffect(() => {
     let cancelled = false;
     const put = (has: boolean, checked = true) => !cancelled && setState({ has, checked });
@@ -39,13 +40,13 @@ export function useCodeProjects(active: string, mode: CodeAccess['effectiveMode'
       setState(({ has }) => ({ has, checked: false }));
       enterpriseApi.listCodeProjects().then(
         ({ projects }) => put(Array.isArray(projects) && projects.length > 0),
-        () => put(false),
+        () => !cancelled && setState(({ has }) => ({ has, checked: true })), // what is known stays true without the server
       );
     }
     return () => {
       cancelled = true;
     };
-  }, [active, mode]);
+  }, [active, mode, recoveries]);
   return { ...state, setHas: () => setState({ has: true, checked: true }) };
 }
 

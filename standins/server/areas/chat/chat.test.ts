@@ -1,3 +1,4 @@
+import { EventEmitter } from 'node:events';
 import { cpSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -5,6 +6,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { assistantTable } from '../../../../common/api/chat';
 import { openServer } from '../../../../tests/support/server';
 import { developmentToken } from '../../company';
+import { deviceHub } from '../device/hub';
 import { askAssistant } from './askAssistant';
 
 const refused = (status: number) => ({ answer: { status } });
@@ -69,4 +71,23 @@ test('a reply that a crash cut off is failed at the next start', async () => {
   cpSync(kit.records.folder('.'), data, { recursive: true });
   const restarted = (await openServer({ data })).signedIn('林晓').client(assistantTable);
   expect(await restarted.listMessages(sessionId)).toMatchObject({ session: { replying: false }, run: { status: 'failed' } });
+});
+
+test('what the computer has done without a connection is reported once it is back', async () => {
+  const { kit, people } = await openServer();
+  const caller = people.caller({ token: developmentToken() });
+  const hub = deviceHub(kit);
+  const device = hub.addDevice({ userId: caller.user.id, teamId: '', clientId: 'office', name: '办公电脑', platform: 'linux' });
+  const connect = () => {
+    const socket = Object.assign(new EventEmitter(), { send() {}, close() {} });
+    hub.attach(device, socket as never);
+    return socket;
+  };
+  const socket = connect();
+  const { ended } = askAssistant(kit, caller, { title: '文件', text: '在电脑上写一个文件 notes.txt' });
+  await expect.poll(() => hub.tasks).toHaveLength(1);
+  socket.emit('close');
+  const result = { type: 'result', taskId: hub.tasks[0].taskId, success: true, data: '文件已经写好' };
+  connect().emit('message', JSON.stringify(result));
+  expect(await ended).toMatchObject({ status: 'completed', content: '文件已经写好' });
 });

@@ -4,6 +4,7 @@ import { deviceHub } from '../device/hub';
 import type { Run } from './run';
 import type { Turn } from './turn';
 
+const reconnectMs = 2 * 60_000;
 const offline = '你的电脑现在不在线。请打开栖梧AI 电脑助手并登录，然后再试一次。';
 
 function onlineDevice({ kit, caller }: Turn) {
@@ -23,16 +24,26 @@ export async function runOnComputer(turn: Turn, channel: 'desktop' | 'browser'):
   hub.send(device.id, { type: 'execute', taskId, task: text, conversationId: session.id, channel });
   const started = hub.events.at(-1)!.number;
 
-  for await (const { number, deviceId, message } of hub.follow(run.signal)) {
+  // The computer goes on without a connection and reports what it has done once it is back.
+  const lost = new AbortController();
+  let lostTimer: NodeJS.Timeout | undefined;
+  run.signal.addEventListener('abort', () => clearTimeout(lostTimer));
+  for await (const { number, deviceId, message } of hub.follow(AbortSignal.any([run.signal, lost.signal]))) {
     if (number <= started || deviceId !== device.id) continue;
-    if (message.type === 'offline') throw new Error('电脑已断开连接，任务没有完成');
+    if (message.type === 'offline') {
+      run.emit({ type: 'thinking', message: '电脑暂时断开了连接，正在等它恢复' });
+      clearTimeout(lostTimer);
+      lostTimer = setTimeout(() => lost.abort(), reconnectMs);
+    }
     if (message.taskId !== taskId) continue;
+    clearTimeout(lostTimer);
     if (message.type === 'progress') showProgress(run, message.event as Record<string, string | undefined>);
     if (message.type === 'error') throw new Error(String(message.message || '电脑没有完成任务'));
     if (message.type !== 'result') continue;
     run.emit({ type: 'thinking', message: '正在整理结果' });
     return run.emit({ type: 'delta', text: String(message.data || '任务已完成。') });
   }
+  if (lost.signal.aborted) throw new Error('电脑已断开连接，任务可能没有完成，请在电脑上核对');
   hub.send(device.id, { type: 'stop', taskId });
 }
 

@@ -109,12 +109,12 @@ function planOwnWish(wish: string): Plan | undefined {
     const at = steps.length;
     const action = /拉取/.test(wish) ? 'pull' : 'push';
     steps.push({ tool: /collaborate_project_code$/, input: () => ({ action, commitMessage: wish.slice(0, 60) }) });
-    ends.push(answers => `同步结果：${answers[at]}`);
+    ends.push(answers => `同步结果：${gist(answers[at])}`);
   }
   if (/发布|上线/.test(wish)) {
     const at = steps.length;
     steps.push({ tool: /publish_project$/, input: () => ({ releaseNote: /说明[：:]\s*(.+)/.exec(wish)?.[1] ?? wish.slice(0, 200) }) });
-    ends.push(answers => `发布结果：${answers[at]}`);
+    ends.push(answers => `发布结果：${gist(answers[at])}`);
   }
   return steps.length > 0 ? { steps, tell: answers => ends.map(end => end(answers)).join('\n\n') } : undefined;
 }

@@ -1,5 +1,5 @@
 import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
-import { Box, useToastPlace } from '../../kit';
+import { Box, useFloatingPlaces } from '../../kit';
 import { qiwu } from '../desktop';
 
 interface StillImage {
@@ -12,19 +12,29 @@ const settledAfterMs = [80, 250];
 
 /**
  * The placeholder for a native page. The main process positions this owner's page exactly over it; while an overlay must appear above the
- * page, a screenshot is shown here instead. A toast doesn't need that: the page ends above it, and can be used meanwhile.
+ * page, a screenshot is shown here instead. Toasts and other floating pieces don't need that: the page ends above them, and can be used
+ * meanwhile.
  */
 export function NativeArea({ owner, shown = true, children }: { owner: string; shown?: boolean; children?: ReactNode }) {
   const area = useRef<HTMLDivElement>(null);
   const [still, setStill] = useState<StillImage>();
-  const toast = useToastPlace();
+  const floating = useFloatingPlaces();
   const [roomBelow, setRoomBelow] = useState(0);
 
   useLayoutEffect(() => {
     if (still) return; // the screenshot keeps its size
-    const { right, bottom } = area.current!.parentElement!.getBoundingClientRect();
-    setRoomBelow(qiwu && toast && right > toast.left ? Math.max(0, Math.round(bottom - toast.top) + 8) : 0);
-  }, [toast, still]);
+    const whole = area.current!.parentElement!;
+    const makeRoom = () => {
+      const { right, bottom } = whole.getBoundingClientRect();
+      const covering = qiwu ? floating.filter(({ left }) => right > left) : [];
+      setRoomBelow(Math.max(0, ...covering.map(({ top }) => Math.round(bottom - top) + 8)));
+    };
+    makeRoom();
+    // Also when the hidden area is shown again.
+    const observer = new ResizeObserver(makeRoom);
+    observer.observe(whole);
+    return () => observer.disconnect();
+  }, [floating, still]);
 
   useEffect(() => {
     const place = area.current;

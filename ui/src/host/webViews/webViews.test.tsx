@@ -2,10 +2,11 @@ import '../../testing/desktop';
 
 import { afterEach, expect, test, vi } from 'vitest';
 import { qiwuBridge } from '../../../../common/bridge';
-import { toast } from '../../kit';
+import { toast, useFreeCorner } from '../../kit';
 import { desktop } from '../../testing/desktop';
 import { eventually, later, page, render } from '../../testing/render';
 import { findHtmlOverlays, watchHostOverlays } from './hostOverlays';
+import { NativeArea } from './NativeArea';
 import { NativeWebViewHost } from './NativeWebViewHost';
 import { openInBrowserTab } from './NavEntryView';
 
@@ -147,6 +148,27 @@ test('a toast leaves a native page alive: the page ends above it, and is whole a
   await page.getByRole('button', { name: '关闭' }).click();
   await eventually(() => expect(lastBounds()[0].height).toBe(innerHeight));
   stop();
+});
+
+test('a native page that is shown later also ends above a piece that floats already', async () => {
+  desktop.answer({ browser: { setBounds: ok } });
+  function Uploads() {
+    const [piece, bottom] = useFreeCorner(16);
+    return <div ref={piece} style={{ position: 'fixed', right: 16, bottom, width: 200, height: 100 }} />;
+  }
+  const shell = (display: string) => (
+    <>
+      <div style={{ position: 'fixed', inset: 0, display }}>
+        <NativeArea owner="browser" />
+      </div>
+      <Uploads />
+    </>
+  );
+  const { rerender } = render(shell('none'));
+  rerender(shell('block'));
+  await eventually(() =>
+    expect(desktop.callsOf('browser.setBounds').at(-1)).toEqual([expect.objectContaining({ y: 0, height: innerHeight - 16 - 100 - 8 })]),
+  );
 });
 
 test('overlays are found once each, by their outermost layer, unless they are hidden', () => {

@@ -5,7 +5,6 @@ import { useLayoutEffect, useState } from 'react';
 import { useFreeCorner } from './freeCorner';
 import { NoticeAlert } from './NoticeAlert';
 import { setToastSink, type ToastLevel } from './toast';
-import { setToastPlace } from './toastPlace';
 
 interface ToastItem {
   id: number;
@@ -41,11 +40,6 @@ export function GlobalToastHost() {
 
 function Toast({ toast: { message, level }, onClose: close }: { toast: ToastItem; onClose(): void }) {
   const [piece, bottom] = useFreeCorner(useMediaQuery((theme: Theme) => theme.breakpoints.up('sm')) ? 24 : 16);
-  useLayoutEffect(() => {
-    const { offsetLeft, offsetHeight } = piece.current!;
-    setToastPlace({ left: offsetLeft, top: innerHeight - bottom - offsetHeight });
-    return () => setToastPlace(undefined);
-  }, [piece, bottom]);
   const success = level === 'success';
   return (
     <Snackbar

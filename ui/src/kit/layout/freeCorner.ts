@@ -1,4 +1,5 @@
 import { type RefObject, useLayoutEffect, useRef, useState } from 'react';
+import { setFloatingPlace } from './floatingPlaces';
 
 /** What a floating piece must not cover: footers of forms and dialogs, composers, main buttons, and the pieces that float already. */
 const keptFree =
@@ -35,13 +36,13 @@ export function useFreeCorner(least: number): [piece: RefObject<HTMLDivElement |
     const place = () => {
       const others = [...document.querySelectorAll(keptFree)].filter(other => !own.contains(other));
       const box = { left: own.offsetLeft, right: own.offsetLeft + own.offsetWidth, height: own.offsetHeight };
-      setBottom(
-        freeBottom(
-          box,
-          others.map(other => other.getBoundingClientRect()),
-          least,
-        ),
+      const free = freeBottom(
+        box,
+        others.map(other => other.getBoundingClientRect()),
+        least,
       );
+      setBottom(free);
+      setFloatingPlace(own, { left: box.left, top: innerHeight - free - box.height });
     };
     place();
     let frame = 0;
@@ -56,6 +57,7 @@ export function useFreeCorner(least: number): [piece: RefObject<HTMLDivElement |
     // A drawer that slides in has its place only at the end.
     document.addEventListener('transitionend', placeSoon);
     return () => {
+      setFloatingPlace(own);
       cancelAnimationFrame(frame);
       page.disconnect();
       sizes.disconnect();

@@ -17,6 +17,7 @@ export {
 export * from './DesktopThemeProvider';
 export { desktopBridge, isDesktop } from './desktopBridge';
 export * from './EmptyState';
+export { useFloatingPlaces } from './floatingPlaces';
 export { useFreeCorner } from './freeCorner';
 export * from './GlobalToastHost';
 export { jsonStorage } from './jsonStorage';
@@ -35,6 +36,5 @@ export * from './TabStrip';
 export * from './theme';
 export * from './thumbnailUrl';
 export * from './toast';
-export { useToastPlace } from './toastPlace';
 export * from './tokens';
 export * from './useElementSize';

@@ -33,6 +33,7 @@ export function AssistantBar(props: AssistantBarProps) {
   return (
     <Stack
       data-browser-assistant-bar=""
+      data-composer=""
       direction="row"
       spacing={1}
       sx={{
