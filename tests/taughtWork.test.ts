@@ -199,6 +199,20 @@ const cases: TaughtPage[] = [
     outcome: ['done', ['普洱56', 'tree-checkbox华南', 'sort-down']],
   },
   {
+    name: 'all rows of a list that is filtered after typing',
+    html: `<input id=search placeholder=搜索><button id=all>全部作废</button><ul id=list>${teas.map(name => `<li>${name}`).join('')}</ul><script>
+      let timer; search.onkeyup = () => { clearTimeout(timer); timer = setTimeout(() => { for (const one of list.children) one.hidden = !one.textContent.includes(search.value); }, 600); };
+      all.onclick = () => { window.ended = [...list.children].filter(one => !one.hidden).map(one => one.textContent); };</script>`,
+    async teach({ click, type, key, until }) {
+      await click('search');
+      type('茶');
+      key('Shift');
+      await until('list.firstChild.hidden');
+      await click('all');
+    },
+    outcome: ['window.ended', ['白茶']],
+  },
+  {
     name: 'a list in which only the shown rows exist',
     annotates: true,
     html: `<div id=list style="height:200px;width:400px;overflow:auto"><div style="height:4000px;position:relative" id=all></div></div><script>

@@ -48,7 +48,7 @@ export const waitMs = {
   afterDismissing: 500,
   afterFilter: 1_200,
   beforeRecount: 1_200,
-  /** Pages show suggestions shortly after typing stops. */
+  /** Pages show suggestions or filter their lists shortly after typing stops. */
   suggestions: 800,
   /** A page that overwrites a field does it again within this time. */
   afterRetyping: 300,

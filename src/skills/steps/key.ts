@@ -7,7 +7,7 @@ import { noteExpectedTexts, waitForNavigationEffect, waitForTarget } from '../wa
 import { waitMs } from '../waitTimes';
 import { entryOf, outcomeOf } from './entry';
 import type { PageStepHandler } from './handler';
-import { keepTypedFields } from './typedFields';
+import { keepTypedFields, waitForReaction } from './typedFields';
 
 /** Presses a key, on the located element or, without a locator, where the focus is. */
 export const key: PageStepHandler = async (step, run, page) => {
@@ -28,8 +28,7 @@ export const key: PageStepHandler = async (step, run, page) => {
     return entry({ ok: false, reason: 'miss', error: `未找到要按键的输入框「${progressIntent(step)}」` });
   }
   const chooses = name === 'ArrowDown' || name === 'ArrowUp' || (name === 'Enter' && locator?.role === 'combobox');
-  const leftMs = run.lastTypedAt + waitMs.suggestions - Date.now();
-  if (chooses && leftMs > 0) await run.waitDuration(leftMs);
+  if (chooses) await waitForReaction(run);
   const lostText = await keepTypedFields(run, page);
   if (lostText) return entry({ ok: false, reason: 'input-overwritten', error: lostText });
   await noteExpectedTexts(run, page);
