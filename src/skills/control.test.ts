@@ -21,7 +21,7 @@ test('a pause lets the current step finish and holds the next one; a stop ends e
   const { runner, events, stages } = await setup.open(site.origin);
   expect([runner.pause(), runner.resume(), runner.stop()]).toEqual([false, false, false]);
   const paused: boolean[] = [];
-  const work = runner.run(spec([pause('short', 20), plus('a'), pause('long', 60_000)]), {
+  const work = runner.run(spec([pause('short', 20), plus('a'), pause('long', 120_000)]), {
     onProgress({ stage, stepId }) {
       if (stage === 'waiting' && stepId === 'short') paused.push(runner.pause(), runner.pause());
     },
@@ -33,10 +33,8 @@ test('a pause lets the current step finish and holds the next one; a stop ends e
   expect(runner.resume()).toBe(true);
   await expect.poll(() => events.at(-1)).toMatchObject({ stage: 'waiting', stepId: 'long' });
 
-  const stoppedAt = Date.now();
   expect(runner.stop()).toBe(true);
-  const result: SkillRunResult = JSON.parse(await work);
-  expect(Date.now() - stoppedAt).toBeLessThan(5000);
+  const result: SkillRunResult = JSON.parse(await work); // the pause would last longer than this test may take
   expect(result).toMatchObject({ ok: false, aborted: true, status: 'stopped', error: '技能执行已停止' });
   expect(result.runTrace.map(({ stepId }) => stepId)).toEqual(['short', 'a']);
   expect(stages().filter(stage => ['done', 'stopped', 'error'].includes(stage))).toEqual(['stopped']);

@@ -30,8 +30,8 @@ interface DiagnosticsOptions {
 type Extra = Record<string, unknown>;
 
 const sendEveryMs = 5_000;
-const mostEvents = 50;
-const mostBreadcrumbs = 20;
+const maxEvents = 50;
+const maxBreadcrumbs = 20;
 const bodyLimit = 65_536;
 
 declare global {
@@ -129,14 +129,14 @@ function createDiagnostics({ getToken, version, getVersion, platform, baseUrl }:
         ...readableFields(extra),
       };
       queue.push({ eventId: createRequestId(), platform, title, description: title, occurredAt: now, diagnostics });
-      queue = queue.slice(-mostEvents);
+      queue = queue.slice(-maxEvents);
     } catch {
       // a failure to report must not break the page
     }
   }
 
   function addBreadcrumb(step: Omit<DiagnosticBreadcrumb, 'at'>) {
-    trail = [...trail, { at: Date.now(), ...step } as DiagnosticBreadcrumb].slice(-mostBreadcrumbs);
+    trail = [...trail, { at: Date.now(), ...step } as DiagnosticBreadcrumb].slice(-maxBreadcrumbs);
   }
 
   async function deliver() {

@@ -24,6 +24,7 @@ function start({
     listBrowserSkills: async () => ({ skills: [], hasMore: false }),
     listServerRunPlans: async () => [],
     reportBrowserSkillRun: async () => ({}),
+    listBrowserSkillRuns: async () => ({ runs: [] }),
     getBrowserSkill,
     ...more,
   } as unknown as AutomationApi;

@@ -75,7 +75,7 @@ export function runScheduledSkills(
       const { buildScheduledRunSpec, createUnreportedRuns, readRunReply } = await import('../sections/browser/run/scheduledRun');
       const runSpec = await buildScheduledRunSpec(skillId, skill, api);
       if (isCancelled()) return 'cancelled';
-      const unreported = createUnreportedRuns(`${account.userId}:${account.enterpriseId}`, browser!, api.reportBrowserSkillRun);
+      const unreported = createUnreportedRuns(`${account.userId}:${account.enterpriseId}`, browser!, api);
       const endNote = unreported.begin(skillId);
       let isReported = false;
       try {

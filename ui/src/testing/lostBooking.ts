@@ -61,6 +61,8 @@ export async function expectBookedOnce(booking: Booking): Promise<void> {
     await see(/仍要提交吗？/);
     await button('取消').last().click();
     await expect.element(button('仍要提交')).not.toBeInTheDocument();
+    const messages = page.getByRole('alert').elements();
+    expect(messages.map(({ textContent }) => textContent)).not.toContain('');
   };
 
   await open(ids);

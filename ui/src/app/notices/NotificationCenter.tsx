@@ -23,6 +23,7 @@ import {
   Tooltip,
   UpdateIcon,
   uiColors,
+  workspaceTokens,
 } from '../../kit';
 import { relativeNoticeTime } from './relativeNoticeTime';
 
@@ -114,7 +115,7 @@ function NoticeRow({ notice, openingId, onOpenTarget, onMarkRead }: RowProps) {
         borderRadius: 1,
         textAlign: 'left',
         backgroundColor: read ? 'transparent' : cleanTokens.color.brandSoft,
-        ...(target && { '&:hover': { backgroundColor: read ? uiColors.canvas : '#FFF0E5' } }),
+        ...(target && { '&:hover': { backgroundColor: read ? uiColors.canvas : workspaceTokens.actionHoverBg } }),
       }}
     >
       <Box

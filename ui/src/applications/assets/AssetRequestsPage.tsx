@@ -241,7 +241,7 @@ const proofStyle = {
     inset: 0,
     display: 'grid',
     placeItems: 'center',
-    color: '#FFFFFF',
+    color: uiColors.surface,
     backgroundColor: 'rgba(31, 41, 55, 0.45)',
     opacity: 0,
     transition: 'opacity 160ms',

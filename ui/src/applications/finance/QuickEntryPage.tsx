@@ -24,7 +24,7 @@ import { draftToEntryBody, newManualDraft, noOptions, prefill, saveLastPick } fr
 import { EntryConfirmCard } from './EntryConfirmCard';
 import { uploadVoucher } from './vouchers';
 
-const mostFiles = 5;
+const maxFiles = 5;
 const fileTypes = 'image/jpeg,image/png,image/webp,application/pdf,.doc,.docx,.xls,.xlsx';
 const texts = { failed: '凭证上传失败' };
 
@@ -148,9 +148,9 @@ function useRecognition(onRead: (found: BookkeepingEntryDraft[]) => void) {
     upload: uploadVoucher,
     accept: fileTypes,
     checkType: false,
-    max: mostFiles,
+    max: maxFiles,
     tooMany: 'warn',
-    texts: { ...texts, tooMany: `一次最多上传 ${mostFiles} 个附件` },
+    texts: { ...texts, tooMany: `一次最多上传 ${maxFiles} 个附件` },
   });
   const recognition = useAiReading<string, BookkeepingEntryDraft>('bookkeeping-entries', toRead, {
     read: async ({ files, note }) => ({ drafts: await bookkeepingApi.recognize(files, note || undefined) }),
@@ -169,9 +169,9 @@ function useDroppedVouchers(
   attach: (files: File[]) => unknown,
 ) {
   function takeFiles(files: File[]) {
-    const free = mostFiles - attached;
+    const free = maxFiles - attached;
     if (free > 0) void attach(files.slice(0, free));
-    else toast.warning(`一笔最多 ${mostFiles} 个凭证`);
+    else toast.warning(`一笔最多 ${maxFiles} 个凭证`);
   }
   const dragged = useFileDrag(panel, 'page', enabled, takeFiles);
   useWindowPaste(panel, files => enabled && takeFiles(files));
@@ -211,7 +211,7 @@ function RecognitionDialog({ recognition, onClose }: { recognition: ReturnType<t
       unsaved={false}
       reading={recognition}
       dropTitle="上传图片或文件"
-      dropHint={`发票、收据、转账截图、银行回单都行\n也可以直接拖进来，或者按 Ctrl+V 粘贴截图（最多 ${mostFiles} 个）`}
+      dropHint={`发票、收据、转账截图、银行回单都行\n也可以直接拖进来，或者按 Ctrl+V 粘贴截图（最多 ${maxFiles} 个）`}
       waitingTexts={{ uploading: '正在上传附件…', reading: 'AI 正在读凭证…', hint: '大约十几秒，别关页面' }}
       noteLabel="补充说明（选填）"
       noteHint="说明会连同凭证内容一起交给 AI 分析"
@@ -239,7 +239,7 @@ function DropOverlay() {
       }}
     >
       <Typography variant="h6">松手即可上传</Typography>
-      <Typography color="textSecondary">{`图片、PDF、Word、Excel 都行，最多 ${mostFiles} 个`}</Typography>
+      <Typography color="textSecondary">{`图片、PDF、Word、Excel 都行，最多 ${maxFiles} 个`}</Typography>
     </Box>
   );
 }

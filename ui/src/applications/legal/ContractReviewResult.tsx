@@ -1,6 +1,19 @@
 import { useEffect, useMemo, useRef } from 'react';
 import type { LegalAttachment } from '../../../../common/api/legal';
-import { Box, Button, FileIcon, fontSizes, Link, oneLine, outsideLink, semanticTones, Typography, uiColors, useCopyMark } from '../../kit';
+import {
+  Box,
+  Button,
+  cleanTokens,
+  FileIcon,
+  fontSizes,
+  Link,
+  oneLine,
+  outsideLink,
+  semanticTones,
+  Typography,
+  uiColors,
+  useCopyMark,
+} from '../../kit';
 import { MarkdownMessage } from '../../shared/thread';
 import { ReviewMark } from './ContractReviewIntake';
 import { type ContractReviewSection, splitReviewSections } from './contractReview';
@@ -131,7 +144,7 @@ export function ContractReviewReport({ result, error, onErrorClear }: { result: 
               p: 2,
               minWidth: 0,
               gridColumn: titleColors[tone] ? undefined : '1 / -1',
-              ...(tone === 'summary' && { backgroundColor: '#FFF7ED' }),
+              ...(tone === 'summary' && { backgroundColor: cleanTokens.color.brandSoft }),
             }}
           >
             <Box sx={{ display: 'flex', alignItems: 'center', justifyContent: 'space-between', gap: 1, mb: 0.5 }}>

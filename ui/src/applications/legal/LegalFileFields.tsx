@@ -2,7 +2,7 @@ import type { ReactNode } from 'react';
 import type { LegalAttachment } from '../../../../common/api/legal';
 import { Box, Button, chooseFiles, FileIcon, FileTiles, fontSizes, oneLine, RemoveButton, UploadIcon, uiColors } from '../../kit';
 
-export const mostAttachments = 20;
+export const maxAttachments = 20;
 
 interface UploadFieldProps {
   uploading: boolean;
@@ -57,10 +57,10 @@ export function LegalAttachmentsField({
   onRemove,
 }: UploadFieldProps & { files: LegalAttachment[]; onFiles(files: File[]): void; onRemove(index: number): void }) {
   return (
-    <UploadField label="附件" hint={`支持 PDF、Word、Excel 和图片等常用文件，最多 ${mostAttachments} 个`} error={error} busy={uploading}>
+    <UploadField label="附件" hint={`支持 PDF、Word、Excel 和图片等常用文件，最多 ${maxAttachments} 个`} error={error} busy={uploading}>
       <UploadButton
         uploading={uploading}
-        disabled={files.length >= mostAttachments}
+        disabled={files.length >= maxAttachments}
         text="添加附件"
         onClick={async () => onFiles(await chooseFiles({ multiple: true }))}
       />

@@ -6,7 +6,7 @@ import { LegalAttachmentPreview } from './LegalAttachmentPreview';
 import type { LegalPageProps } from './LegalComplianceApp';
 import { LegalDetailDialog, LegalDetailSection } from './LegalDetail';
 import { LegalDialog } from './LegalDialog';
-import { LegalAttachmentsField, mostAttachments } from './LegalFileFields';
+import { LegalAttachmentsField, maxAttachments } from './LegalFileFields';
 import { LegalLedgerPage } from './LegalLedgerPage';
 import { LegalRecognitionDialog } from './LegalRecognitionDialog';
 import { statusColumn } from './legalColumns';
@@ -172,8 +172,8 @@ function PropertyFiles({ value, onChange, onBusyChange }: FieldProps<LegalAttach
       uploading={upload.uploading}
       error={upload.error}
       onFiles={chosen => {
-        if (value.length + chosen.length > mostAttachments)
-          upload.setError(`最多可添加 ${mostAttachments} 个附件，当前已有 ${value.length} 个`);
+        if (value.length + chosen.length > maxAttachments)
+          upload.setError(`最多可添加 ${maxAttachments} 个附件，当前已有 ${value.length} 个`);
         else void upload.add(chosen);
       }}
       onRemove={index => onChange(value.filter((_, at) => at !== index))}

@@ -16,7 +16,7 @@ import { StoreAvatar } from './StoreAvatar';
 import { storeStatuses } from './storeTexts';
 
 const pictureTypes = ['image/jpeg', 'image/png', 'image/webp'];
-const mostBytes = 2 * 1024 * 1024;
+const maxBytes = 2 * 1024 * 1024;
 
 const toForm = ({ storeName, avatarUrl, storeStatus }: StoreRecord): StoreFields => ({ storeName, avatarUrl, storeStatus });
 
@@ -40,7 +40,7 @@ export function StoreEditDialog({ store, onClose }: { store: StoreRecord; onClos
     const [file] = await chooseFiles({ accept: pictureTypes.join(',') });
     if (!file) return;
     if (!pictureTypes.includes(file.type)) return toast.error('店铺头像仅支持 JPG、PNG 或 WebP 图片');
-    if (file.size > mostBytes) return toast.error('店铺头像不能超过 2MB');
+    if (file.size > maxBytes) return toast.error('店铺头像不能超过 2MB');
     const outcome = await upload.run(file);
     if (outcome.ok) form.set({ avatarUrl: outcome.value });
   }

@@ -8,7 +8,7 @@ import { supplyChainModules } from './supplyChainModules';
 import { visibleModuleKeys } from './visibleModules';
 
 const subtitle = '从进货到发货，货和账一起管';
-const mostModulesOfSimpleMode = 4;
+const maxModulesOfSimpleMode = 4;
 
 async function readFrame(): Promise<{ access: SupplyChainAccess; source?: SupplyChainDataSource }> {
   const access = await supplyChainApi.getSupplyChainAccess();
@@ -40,7 +40,7 @@ function Workspace({ appName, access, source }: { appName: string; access: Suppl
   const shown = keys.find(key => key === chosen) ?? keys[0];
   useEffect(() => storedTexts.set('view', shown), [shown]);
 
-  const frame = { simpleMode: keys.length <= mostModulesOfSimpleMode, manageable: access.manageable, sourceEnabled: source.enabled };
+  const frame = { simpleMode: keys.length <= maxModulesOfSimpleMode, manageable: access.manageable, sourceEnabled: source.enabled };
   return (
     <DataSourceContext value={source}>
       <AppFrame

@@ -38,9 +38,9 @@ interface Options {
   onUpdate?(callback: (update: UpdateAnnouncement) => void): unknown;
 }
 
-const mostNotices = 100;
+const maxNotices = 100;
 /** How many ids of cleared entries are remembered, since the server keeps sending those entries. */
-const mostCleared = 500;
+const maxCleared = 500;
 const serverPrefixes = ['enterprise-notification-', 'enterprise-task-'];
 const isResentByServer = (id: string) => id.startsWith('scheduled-run-') || serverNoticeId(id) !== undefined;
 const noticeStorageKey = 'qiwu-desktop-notices-v2';
@@ -65,7 +65,7 @@ export function createNoticeStore({ bridge, onUpdate }: Options) {
   };
   const keyOf = (start: string, userId: string) => `${start}:${encodeURIComponent(userId)}`;
   function put(next: DesktopNotice[]) {
-    list = next.slice(0, mostNotices);
+    list = next.slice(0, maxNotices);
     if (owner) jsonStorage.set(keyOf(noticeStorageKey, owner.userId), list);
     notify();
   }
@@ -134,7 +134,7 @@ export function createNoticeStore({ bridge, onUpdate }: Options) {
       change(notice => (notice.id === id && !isSame(notice.target, target) ? { ...notice, target } : notice)),
     /** Empties the list. Entries from the server stay hidden, although the server keeps sending them. */
     clearDesktopNotices() {
-      cleared = new Set([...cleared, ...list.map(({ id }) => id).filter(isResentByServer)].slice(-mostCleared));
+      cleared = new Set([...cleared, ...list.map(({ id }) => id).filter(isResentByServer)].slice(-maxCleared));
       if (owner) jsonStorage.set(keyOf(clearedStorageKey, owner.userId), [...cleared]);
       put([]);
     },
@@ -177,7 +177,7 @@ const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.st
 
 function readList(stored: unknown): DesktopNotice[] {
   if (!Array.isArray(stored)) return [];
-  return stored.filter(notice => typeof notice?.id === 'string' && typeof notice.title === 'string').slice(0, mostNotices);
+  return stored.filter(notice => typeof notice?.id === 'string' && typeof notice.title === 'string').slice(0, maxNotices);
 }
 
 /** The notices of this window. */

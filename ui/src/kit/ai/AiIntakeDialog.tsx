@@ -41,7 +41,7 @@ type Props<Draft extends object> = OverlayProps & {
   unsaved?: boolean;
 };
 
-const longestNote = 1000;
+const maxNoteLength = 1000;
 
 /** An AI reading from the files to the stored records: choose, wait, check each draft, confirm. */
 export function AiIntakeDialog<Draft extends object>({
@@ -153,8 +153,8 @@ export function AiIntakeDialog<Draft extends object>({
               value={reading.note}
               disabled={busy}
               onChange={event => reading.setNote(event.target.value)}
-              helperText={noteHint && `${reading.note.length}/${longestNote} · ${noteHint}`}
-              slotProps={{ inputLabel: { shrink: true }, htmlInput: { maxLength: longestNote } }}
+              helperText={noteHint && `${reading.note.length}/${maxNoteLength} · ${noteHint}`}
+              slotProps={{ inputLabel: { shrink: true }, htmlInput: { maxLength: maxNoteLength } }}
             />
           )}
         </Box>

@@ -3,7 +3,7 @@ import { keyOf, refresh } from './names';
 import { isUnanswered } from './outcome';
 
 const firstPauseMs = 3_000;
-const longestPauseMs = 30_000;
+const maxPauseMs = 30_000;
 
 /** The names that are being read again, for each window. Their failures were announced by the save that caused this. */
 const runs = new WeakMap<QueryClient, Set<string>>();
@@ -25,7 +25,7 @@ export async function reread(client: QueryClient, names: string | readonly strin
     await refresh(client, unread);
     unread = unread.filter(name => isUnread(client, name));
     if (unread.length > 0) await connectionOr(pauseMs);
-    pauseMs = Math.min(2 * pauseMs, longestPauseMs);
+    pauseMs = Math.min(2 * pauseMs, maxPauseMs);
   }
   for (const name of own) running.delete(name);
   for (const follower of followers) if (follower.client === client && own.includes(follower.name)) follower.reload();

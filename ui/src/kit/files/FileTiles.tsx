@@ -3,7 +3,7 @@ import ButtonBase from '@mui/material/ButtonBase';
 import Chip from '@mui/material/Chip';
 import Typography from '@mui/material/Typography';
 import { CloseIcon } from '../icons';
-import { cleanTokens, oneLine, radii, thumbnailUrl, uiColors } from '../layout';
+import { oneLine, radii, thumbnailUrl, uiColors } from '../layout';
 import { FileTypeIcon } from './FileTypeIcon';
 import { useImagePreview } from './ImagePreviewProvider';
 import { RemoveButton } from './RemoveButton';
@@ -19,21 +19,21 @@ interface ShownFile {
 export function FileTiles({
   files,
   look = 'tiles',
-  most = Infinity,
+  max = Infinity,
   onRemove,
   removeText = '删除',
   ...markers
 }: {
   files: ShownFile[];
   look?: 'tiles' | 'rows' | 'chips';
-  most?: number;
+  max?: number;
   onRemove?(index: number): void;
   /** Precedes the file's name in the label of its remove button. */
   removeText?: string;
 }) {
   const { openImagePreview } = useImagePreview();
   const images = files.filter(file => file.isImage && file.url);
-  const rest = files.length - most;
+  const rest = files.length - max;
 
   function open(file: ShownFile) {
     if (!file.url) return;
@@ -49,7 +49,7 @@ export function FileTiles({
       {...markers}
       sx={{ display: 'flex', flexWrap: 'wrap', flexDirection: look === 'rows' ? 'column' : 'row', gap: 1, m: 0, p: 0, listStyle: 'none' }}
     >
-      {files.slice(0, most).map((file, index) => (
+      {files.slice(0, max).map((file, index) => (
         <Box component="li" key={`${index}:${file.name}`} sx={{ minWidth: 0, maxWidth: '100%' }}>
           <Tile
             file={file}
@@ -64,7 +64,7 @@ export function FileTiles({
           component="li"
           sx={{ alignSelf: 'center', color: uiColors.subtle }}
           title={files
-            .slice(most)
+            .slice(max)
             .map(file => file.name)
             .join('、')}
         >
@@ -82,7 +82,7 @@ interface TileProps {
   onRemove?(): void;
 }
 
-const frame = (file: ShownFile) => `1px solid ${file.error ? 'var(--mui-palette-error-main, #B91C1C)' : cleanTokens.color.border}`;
+const frame = (file: ShownFile) => ({ border: '1px solid', borderColor: file.error ? 'error.main' : 'divider' });
 
 function SquareTile({ file, removeText, onOpen, onRemove }: TileProps) {
   return (
@@ -95,7 +95,7 @@ function SquareTile({ file, removeText, onOpen, onRemove }: TileProps) {
           width: 88,
           height: 88,
           overflow: 'hidden',
-          border: frame(file),
+          ...frame(file),
           borderRadius: `${radii.panel}px`,
           backgroundColor: uiColors.canvas,
           color: uiColors.subtle,
@@ -130,7 +130,7 @@ function RowTile({ file, removeText, onOpen, onRemove }: TileProps) {
         gap: 1,
         px: 1.5,
         minHeight: 40,
-        border: frame(file),
+        ...frame(file),
         borderRadius: `${radii.control}px`,
       }}
     >

@@ -46,7 +46,7 @@ interface Props {
 }
 
 const dark = {
-  color: '#fff',
+  color: uiColors.surface,
   '&:hover': { backgroundColor: 'rgba(255, 255, 255, 0.16)' },
   '&.Mui-disabled': { color: 'rgba(255, 255, 255, 0.4)' },
 };
@@ -75,7 +75,7 @@ export function ImagePreviewViewer(props: Props) {
         paper: {
           'aria-label': '图片预览',
           sx: full
-            ? { color: '#fff', backgroundColor: 'rgba(12, 14, 18, 0.96)', backgroundImage: 'none', borderRadius: 0 }
+            ? { color: uiColors.surface, backgroundColor: 'rgba(12, 14, 18, 0.96)', backgroundImage: 'none', borderRadius: 0 }
             : {
                 m: 2,
                 width: 'min(960px, calc(100vw - 48px))',
@@ -250,7 +250,7 @@ function Stage({
             px: 2,
             py: 1,
             borderRadius: `${radii.panel}px`,
-            color: '#fff',
+            color: uiColors.surface,
             backgroundColor: 'error.main',
           }}
         >

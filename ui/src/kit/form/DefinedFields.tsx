@@ -81,7 +81,7 @@ function controlFor<Form>(field: FieldDefinition<Form>, props: ReturnType<FormSt
     case 'folder':
       return <PathField {...as<string>()} kind={field.type} />;
     case 'images':
-      return <ImageUploadField {...as<string[]>()} label={field.label} category={field.category ?? 'images'} maxFiles={field.most} />;
+      return <ImageUploadField {...as<string[]>()} label={field.label} category={field.category ?? 'images'} maxFiles={field.maxFiles} />;
     case 'switch':
       return (
         <Box>

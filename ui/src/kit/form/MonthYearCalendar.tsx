@@ -263,7 +263,7 @@ function Cell({
         '&:hover': { backgroundColor: uiColors.canvas },
         '&.Mui-disabled': { color: 'text.disabled', opacity: 0.7 },
         ...(selected && {
-          color: '#fff',
+          color: uiColors.surface,
           fontWeight: 600,
           backgroundColor: brandColor.main,
           '&:hover': { backgroundColor: brandColor.hover },

@@ -66,7 +66,8 @@ export function RichTextField({
       {variables.length > 0 && <VariableChips variables={variables} onInsert={text => run('insertText', text)} />}
       <Box
         sx={{
-          border: `1px solid ${error ? 'var(--mui-palette-error-main, #B91C1C)' : cleanTokens.color.border}`,
+          border: '1px solid',
+          borderColor: error ? 'error.main' : 'divider',
           borderRadius: `${radii.control}px`,
           backgroundColor: cleanTokens.color.surface,
           '&:focus-within': { borderColor: error ? undefined : cleanTokens.color.focus },

@@ -138,7 +138,7 @@ function WheelColumn({
               fontVariantNumeric: 'tabular-nums',
               '&:hover': { backgroundColor: uiColors.canvas },
               '&.Mui-focusVisible': { outline: `2px solid ${brandColor.main}`, outlineOffset: -2 },
-              '&[aria-pressed="true"]': { color: '#fff', backgroundColor: brandColor.main },
+              '&[aria-pressed="true"]': { color: uiColors.surface, backgroundColor: brandColor.main },
               '&[aria-pressed="true"].Mui-focusVisible': { outlineColor: uiColors.textStrong },
             }}
           >

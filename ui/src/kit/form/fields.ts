@@ -60,7 +60,7 @@ export type FieldDefinition<Form> = {
     clearable?: boolean;
     /** For images: where they are stored, and how many there may be. */
     category?: string;
-    most?: number;
+    maxFiles?: number;
     shown?(form: Form): boolean;
     /** Other fields that change with this one. */
     also?(value: Form[Key], form: Form): Partial<Form>;

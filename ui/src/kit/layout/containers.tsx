@@ -3,7 +3,7 @@ import Card, { type CardProps } from '@mui/material/Card';
 import type { SxProps, Theme } from '@mui/material/styles';
 import { type ReactNode, useRef } from 'react';
 import { activateOnEnterOrSpace } from './activateOnEnterOrSpace';
-import { cardTokens, fontSizes, panelRadius, uiColors, workspaceTokens } from './tokens';
+import { cardTokens, cleanTokens, fontSizes, panelRadius, uiColors, workspaceTokens } from './tokens';
 import { useScrolling } from './useScrolling';
 
 /** Other props, such as `data-` attributes, go to the container's outer element. */
@@ -45,7 +45,7 @@ export function FilterBar({ children, embedded = false, sx, ...rest }: Container
           alignItems: 'center',
           gap: '10px',
           p: '12px',
-          backgroundColor: '#FAFBFC',
+          backgroundColor: cleanTokens.color.surfaceSubtle,
           ...(embedded ? { borderBottom: line } : { border: line, borderRadius: panelRadius, mb: '16px' }),
           '& > .MuiButton-root': { flexShrink: 0 },
           '& .MuiFormControl-root, & .MuiAutocomplete-root': { width: 168, maxWidth: '100%' },
@@ -141,7 +141,7 @@ export function SectionCard({ title, extra, children, sx, ...rest }: Container &
               minHeight: 44,
               px: { xs: 2, md: 2.5 },
               py: 0.75,
-              backgroundColor: '#FAFBFC',
+              backgroundColor: cleanTokens.color.surfaceSubtle,
               borderBottom: `1px solid ${uiColors.border}`,
             }}
           >

@@ -5,7 +5,7 @@ import Tabs, { type TabsProps } from '@mui/material/Tabs';
 import { type ReactNode, useRef } from 'react';
 import { merged } from './containers';
 import { PageHeader, type PageHeaderProps } from './PageHeader';
-import { brandColor, fontSizes, panelRadius, radii, uiColors, workspaceTokens } from './tokens';
+import { brandColor, cleanTokens, fontSizes, panelRadius, radii, uiColors, workspaceTokens } from './tokens';
 import { useScrolling } from './useScrolling';
 
 type Style = SxProps<Theme>;
@@ -16,8 +16,8 @@ const colors = {
   text: uiColors.text,
   muted: uiColors.muted,
   surface: uiColors.surface,
-  softSurface: '#FAFBFC',
-  faintAccent: '#FFF7ED',
+  softSurface: cleanTokens.color.surfaceSubtle,
+  faintAccent: cleanTokens.color.brandSoft,
 } as const;
 
 /** The full-height column around the header and the content of a page. */
@@ -217,7 +217,7 @@ export function PersonnelPanel({
       sx={merged(
         {
           p: compact ? 1.5 : 2,
-          border: '1px solid var(--qwui-border, #E5E7EB)',
+          border: `1px solid var(--qwui-border, ${uiColors.border})`,
           borderRadius: panelRadius,
           boxShadow: 'var(--qwui-panel-shadow, none)',
           backgroundColor: panelTones[tone] ?? colors.surface,

@@ -69,9 +69,10 @@ export const cleanPreviewTheme = createTheme({
   focusVisible: { outlineColor: color.focus, outlineWidth: 2, outlineOffset: 2 },
   palette: {
     mode: 'light',
-    primary: { main: color.action, dark: color.actionHover, light: color.brandSoft, contrastText: '#FFFFFF' },
+    primary: { main: color.action, dark: color.actionHover, light: color.brandSoft, contrastText: color.surface },
     secondary: { main: color.text },
     success: successTone,
+    // Darker than the `semanticTones` of chips and notices.
     warning: { main: '#B45309', light: '#FEF3C7' },
     error: { main: '#B91C1C', light: '#FEE2E2' },
     info: { main: color.focus, light: color.brandSoft },

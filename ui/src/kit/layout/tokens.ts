@@ -1,14 +1,32 @@
 // The values behind every screen: colours, sizes, radii, shadows. Sizes are pixels.
 
 export const brandColor = { main: '#F56616', hover: '#DF580D' } as const;
+const brandScale = {
+  50: '#FFF7ED',
+  100: '#FFEDD5',
+  200: '#FED7AA',
+  500: brandColor.main,
+  600: brandColor.hover,
+  700: '#C2410C',
+} as const;
+const grayScale = {
+  50: '#F9FAFB',
+  100: '#F3F4F6',
+  200: '#E5E7EB',
+  300: '#D1D5DB',
+  400: '#9CA3AF',
+  500: '#6B7280',
+  700: '#374151',
+  900: '#111827',
+} as const;
 export const fontSizes = { caption: 12, body: 14, subtitle: 16, heading: 18, title: 18, metric: 22 } as const;
 
 export const uiColors = {
   text: '#303846',
   textStrong: '#1F2937',
   muted: '#434D5B',
-  subtle: '#6B7280',
-  border: '#E5E7EB',
+  subtle: grayScale[500],
+  border: grayScale[200],
   surface: '#FFFFFF',
   canvas: '#F6F7F9',
 } as const;
@@ -16,6 +34,8 @@ export const uiColors = {
 export const radii = { control: 6, panel: 8, overlay: 10 } as const;
 export const panelRadius = `${radii.panel}px`;
 export const chipTokens = { fontSize: 12, fontWeight: 500, lineHeight: '18px', height: 22 } as const;
+/** Behind white text and icons that lie on a picture. */
+export const pictureShade = 'rgba(15, 23, 42, 0.6)';
 /** A text that is cut with an ellipsis where its line ends. */
 export const oneLine = { minWidth: 0, overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap' } as const;
 /** A text that is cut with an ellipsis after some lines. */
@@ -36,26 +56,7 @@ export const sidewaysBar = {
 } as const;
 export const listItemTextTokens = { title: 13, meta: 12, weight: 500, selectedWeight: 600 } as const;
 
-const brandScale = {
-  50: '#FFF7ED',
-  100: '#FFEDD5',
-  200: '#FED7AA',
-  500: brandColor.main,
-  600: brandColor.hover,
-  700: '#C2410C',
-} as const;
-const grayScale = {
-  50: '#F9FAFB',
-  100: '#F3F4F6',
-  200: '#E5E7EB',
-  300: '#D1D5DB',
-  400: '#9CA3AF',
-  500: '#6B7280',
-  700: '#374151',
-  900: '#111827',
-} as const;
-
-export const successTone = { main: '#157A58', light: '#ECF8F2', border: '#B9E5D4', contrastText: '#FFFFFF' } as const;
+export const successTone = { main: '#157A58', light: '#ECF8F2', border: '#B9E5D4', contrastText: uiColors.surface } as const;
 export const semanticTones = {
   success: successTone,
   warning: { main: '#B46900', light: '#FFF8E6', border: '#EED59B' },
@@ -78,7 +79,7 @@ export const statusTones = {
   neutral: toned(semanticTones.neutral),
   danger: toned(semanticTones.error),
   attention: { color: '#D35B13', background: '#FFF3E8' },
-  critical: { color: '#C2410C', background: '#FFF3E8' },
+  critical: { color: brandScale[700], background: '#FFF3E8' },
   abnormal: { color: '#C2185B', background: '#FFF1F7' },
   accent: { color: '#7C3AED', background: '#F5F0FF' },
   muted: { color: '#64748B', background: '#F1F5F9' },
@@ -91,7 +92,7 @@ export const cleanTokens = {
     surface: uiColors.surface,
     surfaceSubtle: '#FAFBFC',
     border: uiColors.border,
-    borderStrong: '#D1D5DB',
+    borderStrong: grayScale[300],
     text: uiColors.text,
     textMuted: uiColors.muted,
     textSubtle: uiColors.muted,
@@ -100,7 +101,7 @@ export const cleanTokens = {
     actionHover: brandColor.hover,
     brandHover: brandColor.hover,
     focus: brandColor.hover,
-    brandSoft: '#FFF7ED',
+    brandSoft: brandScale[50],
   },
   radius: { control: radii.control, card: radii.panel, overlay: radii.overlay },
   space: { compact: 16, page: 24 },

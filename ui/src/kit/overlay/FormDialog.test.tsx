@@ -48,6 +48,30 @@ test('saving can be neither repeated nor dismissed, and a failure keeps what was
   await until(() => onClose.mock.calls.length);
 });
 
+test("a failure stays while others' changes are taken over, until the user changes something", async () => {
+  const stored = { ...start, name: '云溪', note: '旧' };
+  const onSubmit = vi.fn(async (): Promise<Outcome> => ({ ok: false, error: '请先上传附件', reported: false, cause: undefined }));
+  const shown = (count: number) => (
+    <FormDialog
+      title="编辑"
+      start={{ ...stored, count }}
+      followsStart
+      stored={{ read: () => new Promise<Form>(resolve => setTimeout(() => resolve({ ...stored, count, note: '新' }))) }}
+      fields={fields}
+      onSubmit={onSubmit}
+      onClose={() => {}}
+    />
+  );
+  const { rerender } = render(shown(1));
+  await save.click();
+  await expect.element(page.getByRole('alert')).toHaveTextContent('请先上传附件');
+  rerender(shown(2));
+  await expect.element(page.getByLabelText('数量')).toHaveValue('2');
+  await expect.element(page.getByRole('alert')).toHaveTextContent('请先上传附件');
+  await name.fill('云溪二');
+  await expect.element(page.getByRole('alert')).not.toBeInTheDocument();
+});
+
 test('while something is in progress the dialog can be neither saved nor closed', async () => {
   const onSubmit = vi.fn(async () => saved);
   const onClose = vi.fn();

@@ -85,11 +85,11 @@ export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
   const latestValues = useStoredForm(form, stored && { ...textsOfFields(fields), ...stored });
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState('');
-  // The failure of a save no longer holds for values that were changed since.
-  const [failedValues, setFailedValues] = useState(form.values);
-  if (failedValues !== form.values) {
-    setFailedValues(form.values);
-    setError('');
+  // The failure of a save no longer holds once the user has changed something. New values of the record come with a new `start`.
+  const [last, setLast] = useState(form);
+  if (last.values !== form.values) {
+    setLast(form);
+    if (last.start === form.start) setError('');
   }
   const [shownProblem, setShownProblem] = useState('');
   const sending = useRef(false);

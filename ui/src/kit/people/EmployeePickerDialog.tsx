@@ -39,7 +39,7 @@ interface EmployeePickerDialogProps {
   onConfirm(ids: string[], items: EmployeePickerItem[]): unknown;
 }
 
-const mostIds = 200;
+const maxIds = 200;
 const recentIds = 20;
 const shownAvatars = 8;
 const searchPauseMs = 300;
@@ -60,7 +60,7 @@ function Picker({
   onClose,
   onConfirm,
 }: Omit<EmployeePickerDialogProps, 'open'>) {
-  const excluded = uniqueIds(excludeEmployeeIds).slice(0, mostIds);
+  const excluded = uniqueIds(excludeEmployeeIds).slice(0, maxIds);
   const statuses = [...new Set(allowedEmploymentStatuses)];
   const hasStatus = (item: EmployeePickerItem) => !statuses.length || statuses.includes(item.employmentStatus);
   const isExcluded = (item: EmployeePickerItem) => excluded.includes(item.id);
@@ -74,7 +74,7 @@ function Picker({
   const { chosen, known, dropped, toggle, hasPreset } = useEmployeeChoice({
     source,
     multiple,
-    preset: uniqueIds(idList).slice(0, multiple ? mostIds : 1),
+    preset: uniqueIds(idList).slice(0, multiple ? maxIds : 1),
     isChoosable,
     rules: `${excluded}|${statuses}`,
   });
@@ -343,7 +343,7 @@ function ChosenEmployees({ items, onRemove }: { items: EmployeePickerItem[]; onR
                 p: 0,
                 opacity: 0,
                 borderRadius: '50%',
-                color: '#fff',
+                color: uiColors.surface,
                 backgroundColor: 'rgba(31, 41, 55, 0.72)',
                 '&:hover': { backgroundColor: 'rgba(31, 41, 55, 0.82)' },
               }}

@@ -40,7 +40,7 @@ export default function Files() {
       <SectionCard title="附件">
         <FileTiles files={shown} onRemove={() => {}} />
         <FileTiles files={shown} look="rows" />
-        <FileTiles files={shown} look="chips" most={2} onRemove={() => {}} />
+        <FileTiles files={shown} look="chips" max={2} onRemove={() => {}} />
       </SectionCard>
       <SectionCard title="图片">
         <ImageUploadField

@@ -86,11 +86,16 @@ test('a skill that brings a script starts after the user has read and confirmed 
   expect(confirmAccess).toHaveBeenCalledTimes(1);
 });
 
-test('the run of a page that was reloaded is reported once, without the values of its rows', async () => {
+test('the runs of a page that was reloaded are reported once, without the values of their rows', async () => {
   const session = await signInAs();
   const startedAt = new Date().toISOString();
+  const storedAt = new Date(Date.now() - 3_600_000).toISOString();
+  await automationApi.reportBrowserSkillRun(review.id, { ok: true, status: 'success', startedAt: storedAt });
   const owner = `${session.user.id}:${session.enterpriseId}`;
-  localStorage.setItem('qiwu-unreported-runs', JSON.stringify([{ owner, skillId: review.id, startedAt }]));
+  localStorage.setItem(
+    'qiwu-unreported-runs',
+    JSON.stringify([storedAt, startedAt].map(startedAt => ({ owner, skillId: review.id, startedAt }))),
+  );
   const batch = { total: 1, succeeded: 0, failed: 1, items: [{ index: 1, ok: false, label: '甲', values: { limit: '秘密' } }] };
   const record = {
     localRunId: 'r',
@@ -101,13 +106,14 @@ test('the run of a page that was reloaded is reported once, without the values o
     summary: { outcome: {} },
     batch,
   };
-  scriptSkillRuns({ localRunHistory: () => [record] as never });
+  scriptSkillRuns({ localRunHistory: () => [record, { ...record, startedAt: storedAt }] as never });
   await openWorkspace();
-  const reported = async () => (await automationApi.listBrowserSkillRuns({})).runs.filter(run => run.startedAt === startedAt);
-  await eventually(async () => expect(await reported()).toHaveLength(1));
+  const reported = async () =>
+    (await automationApi.listBrowserSkillRuns()).runs.filter(run => [storedAt, startedAt].includes(run.startedAt!));
+  await eventually(async () => expect(await reported()).toHaveLength(2));
   desktop.push(browserBridge.onSkillProgress, { stage: 'done' });
   await eventually(() => expect(localStorage.getItem('qiwu-unreported-runs')).toBe('[]'));
-  expect([(await reported()).length, JSON.stringify(await reported())]).toEqual([1, expect.not.stringContaining('秘密')]);
+  expect([(await reported()).length, JSON.stringify(await reported())]).toEqual([2, expect.not.stringContaining('秘密')]);
 });
 
 test("the server's prompts open their dialogs; a failed run goes to the assistant, which saves a new version", async () => {

@@ -30,7 +30,7 @@ interface RunsHost {
 /** The workspace's runs, with the dialog before a run and the result panel after it. */
 export function useRuns(browser: BrowserControls, owner: string, host: RunsHost) {
   const latest = useLatest(host);
-  const [unreported] = useState(() => createUnreportedRuns(owner, browser, automationApi.reportBrowserSkillRun));
+  const [unreported] = useState(() => createUnreportedRuns(owner, browser, automationApi));
   const [pending, setPending] = useState<PendingRun>();
   const [ended, setEnded] = useState<RunResultValue & { actionError?: string }>();
   const justRecordedId = useRef<string>(undefined);

@@ -45,7 +45,7 @@ export function KnowledgeMediaPicker({ open = true, selectedUrls = [], maxSelect
       key={JSON.stringify([selectedUrls, maxSelections])}
       {...props}
       preset={selectedUrls.slice(0, maxSelections)}
-      most={maxSelections}
+      max={maxSelections}
       tab={tab}
       onTab={setTab}
     />
@@ -54,12 +54,12 @@ export function KnowledgeMediaPicker({ open = true, selectedUrls = [], maxSelect
 
 interface PickerDialogProps extends KnowledgeMediaPickerProps {
   preset: string[];
-  most: number;
+  max: number;
   tab: KnowledgeDataSource;
   onTab(tab: KnowledgeDataSource): void;
 }
 
-function PickerDialog({ preset, most, tab, onTab, title = '从资料库选择图片', mediaType = 'image', ...caller }: PickerDialogProps) {
+function PickerDialog({ preset, max, tab, onTab, title = '从资料库选择图片', mediaType = 'image', ...caller }: PickerDialogProps) {
   const sources = useWorkspaceWording().personal ? personalSources : teamSources;
   const dataSource = tab in sources ? tab : 'self';
   const [chosen, setChosen] = useState(preset);
@@ -69,7 +69,7 @@ function PickerDialog({ preset, most, tab, onTab, title = '从资料库选择图
   function toggle(item: KnowledgeSource) {
     const key = keyOf(item);
     seen.current.set(String(item.id), item);
-    setChosen(keys => (keys.includes(key) ? keys.filter(other => other !== key) : keys.length < most ? [...keys, key] : keys));
+    setChosen(keys => (keys.includes(key) ? keys.filter(other => other !== key) : keys.length < max ? [...keys, key] : keys));
   }
 
   function confirm() {
@@ -88,7 +88,7 @@ function PickerDialog({ preset, most, tab, onTab, title = '从资料库选择图
       footer={
         <>
           <Box sx={{ flex: 1, color: uiColors.muted }}>
-            已选择 {chosen.length}/{most} 项
+            已选择 {chosen.length}/{max} 项
           </Box>
           <DialogButtons disabled={chosen.length === 0} onCancel={caller.onClose} onConfirm={confirm}>
             确定选择

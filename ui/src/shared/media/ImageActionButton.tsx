@@ -1,5 +1,5 @@
 import type { MouseEvent, ReactNode } from 'react';
-import { IconButton, Tooltip, uiColors } from '../../kit';
+import { IconButton, pictureShade, Tooltip, uiColors } from '../../kit';
 
 interface ImageActionButtonProps {
   title: string;
@@ -23,7 +23,7 @@ export function ImageActionButton({ title, icon, disabled = false, onClick }: Im
 const look = {
   borderRadius: '50%',
   color: uiColors.surface,
-  '&, &:hover': { backgroundColor: 'rgba(15, 23, 42, 0.6)' },
+  '&, &:hover': { backgroundColor: pictureShade },
   '&[aria-disabled=true]': { opacity: 0.5, cursor: 'default' },
   '& svg': { fontSize: 16 },
 } as const;

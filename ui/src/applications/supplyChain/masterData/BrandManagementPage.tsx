@@ -121,7 +121,7 @@ const fields: FieldDefinition<BrandForm>[] = [
     key: 'logo',
     label: '品牌 Logo',
     type: 'images',
-    most: 1,
+    maxFiles: 1,
     category: 'supply-chain-brands',
     hint: '建议使用 1:1 透明底 Logo，上传后同时用于平台品牌库',
   },

@@ -16,7 +16,7 @@ export interface MasterDataField {
   /** The choices are records of this kind, and a typed name makes a new one. */
   reference?: 'brands' | 'groups';
   category?: string;
-  most?: number;
+  maxFiles?: number;
   shown?(values: MasterValues): boolean;
 }
 
@@ -160,7 +160,7 @@ const groups: MasterDataResource = {
       key: 'imageUrls',
       label: '商品分组图片',
       type: 'images',
-      most: 1,
+      maxFiles: 1,
       category: 'supply-chain-item-groups',
       hint: '用于商品分组筛选和创建编码时识别',
     }),
@@ -225,7 +225,7 @@ const items: MasterDataResource = {
       key: 'imageUrls',
       label: '商品图片',
       type: 'images',
-      most: 6,
+      maxFiles: 6,
       category: 'supply-chain-items',
       hint: '最多6张，第一张作为列表主图',
     }),

@@ -20,7 +20,7 @@ import {
   useFileDrag,
   useWindowPaste,
 } from '../../../kit';
-import { type DocumentReading, mostDocuments } from './useDocumentReading';
+import { type DocumentReading, maxDocuments } from './useDocumentReading';
 
 /** Accepts files dropped or pasted anywhere in the window while this component is on screen. */
 export function DocumentCatcher({ reading }: { reading: DocumentReading }) {
@@ -47,7 +47,7 @@ export function DocumentCatcher({ reading }: { reading: DocumentReading }) {
           >
             <UploadIcon sx={{ fontSize: 48, color: brandColor.main }} />
             <Typography sx={{ fontSize: fontSizes.heading, fontWeight: 600 }}>松开即可上传</Typography>
-            <Typography color="textSecondary">图片、PDF、Word、Excel 都行，最多 {mostDocuments} 个</Typography>
+            <Typography color="textSecondary">图片、PDF、Word、Excel 都行，最多 {maxDocuments} 个</Typography>
           </Box>
         </Portal>
       )}
@@ -98,7 +98,7 @@ export function ReadingDialog({ reading, message }: { reading: DocumentReading; 
   );
 }
 
-const dropHint = `送货单、出库单、盘点表、Excel、PDF 都行，最多 ${mostDocuments} 个\n也可以直接把图片或文件拖到这里，或者截图后按 Ctrl/⌘ + V 粘贴`;
+const dropHint = `送货单、出库单、盘点表、Excel、PDF 都行，最多 ${maxDocuments} 个\n也可以直接把图片或文件拖到这里，或者截图后按 Ctrl/⌘ + V 粘贴`;
 
 function DropZone({ reading: { busy, uploading, reading, choose } }: { reading: DocumentReading }) {
   const waiting = uploading ? '单据上传中…' : 'AI 识别中…';

@@ -80,7 +80,7 @@ export function StockMovementEntry() {
   async function post() {
     setMessage(undefined);
     const outcome = await posting.run(toMovementPayload(form));
-    if (!outcome.ok) return setMessage({ severity: 'error', text: outcome.error });
+    if (!outcome.ok) return outcome.error && setMessage({ severity: 'error', text: outcome.error });
     setMessage({ severity: 'success', text: postedText(form.direction, outcome.value) });
     reset();
   }

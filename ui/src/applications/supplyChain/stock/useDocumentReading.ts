@@ -3,7 +3,7 @@ import { uploadSupplyDocument } from '../../../api';
 import { type StockMovementRecognition, type SupplyChainItem, supplyChainApi } from '../../../api/supplyChain';
 import { chooseFiles, isAccepted, useSave } from '../../../kit';
 
-export const mostDocuments = 5;
+export const maxDocuments = 5;
 const accept = 'image/*,.pdf,.txt,.csv,.xls,.xlsx,.doc,.docx';
 
 export interface Message {
@@ -53,9 +53,9 @@ export function useDocumentReading(onMessage: (message?: Message) => void, onRea
   const fail = (text: string) => onMessage({ severity: 'error', text });
 
   async function attach(files: File[]) {
-    const room = mostDocuments - attachments.length;
+    const room = maxDocuments - attachments.length;
     if (files.length === 0) return;
-    if (room <= 0) return fail(`一次最多传 ${mostDocuments} 个文件`);
+    if (room <= 0) return fail(`一次最多传 ${maxDocuments} 个文件`);
     onMessage();
     const outcome = await upload.run(files.slice(0, room));
     if (outcome.ok) setAttachments(old => [...old, ...outcome.value]);

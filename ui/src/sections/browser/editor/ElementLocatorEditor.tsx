@@ -22,7 +22,7 @@ import {
 import { FieldRow, Note, PanelSectionCard, panelFrame } from './panels';
 import { usePicking } from './usePicking';
 
-const mostAnchors = 3;
+const maxAnchors = 3;
 const waitingText = '等待选择…';
 
 const policies: Record<MatchPolicy, string> = {
@@ -128,7 +128,7 @@ export function ElementLocatorEditor(props: ElementLocatorEditorProps) {
           {anchors.map((anchor, slot) => (
             <AnchorRow key={slot} {...{ anchor, slot, locator, onChange }} pickButton={anchorButton(slot, '重新选择')} />
           ))}
-          {anchors.length > 0 && anchors.length < mostAnchors && <Box>{anchorButton(anchors.length, '再加一个辅助信息')}</Box>}
+          {anchors.length > 0 && anchors.length < maxAnchors && <Box>{anchorButton(anchors.length, '再加一个辅助信息')}</Box>}
         </Stack>
       )}
       <FieldRow>

@@ -5,7 +5,7 @@ import { withoutKeys } from './dynamicValues';
 import { ChoiceInput, DeleteButton, TextInput } from './fields';
 import { FieldRow, Folded, Note, PanelSectionCard } from './panels';
 
-const mostFallbacks = 5;
+const maxFallbacks = 5;
 const scopes = { page: '整个页面', loopItem: '当前列表项', dialog: '当前弹窗' };
 
 interface Props {
@@ -86,7 +86,7 @@ function Fallbacks({ locator, onChange }: Props) {
       title="备用定位器"
       note="主定位失效时按顺序尝试，最多 5 个"
       action={
-        <Button disabled={fallbacks.length >= mostFallbacks} onClick={() => write([...fallbacks, { css: '' }])}>
+        <Button disabled={fallbacks.length >= maxFallbacks} onClick={() => write([...fallbacks, { css: '' }])}>
           添加
         </Button>
       }

@@ -28,7 +28,7 @@ import { applyFixedValues, filePathsOf, isPathField, type RunRequest } from './r
 import { defaultPlanName, type RunFormStore, useRunForm } from './useRunForm';
 import { ValueInput } from './ValueInput';
 
-const mostRepeats = 100;
+const maxRepeats = 100;
 
 interface RunSkillDialogProps {
   skillId: string;
@@ -61,7 +61,7 @@ function RepeatsDialog({ skillName, notices, onCancel, onStart }: RunSkillDialog
   const number = Number(typed.normalize('NFKC'));
   const count = Number.isInteger(number) && number > 0 ? number : 0;
   function start() {
-    if (count < 1 || count > mostRepeats) return setError('执行次数请输入 1–100 之间的整数');
+    if (count < 1 || count > maxRepeats) return setError('执行次数请输入 1–100 之间的整数');
     onStart({ mode: count > 1 ? 'batch' : 'single', rows: Array.from({ length: count }, () => ({})) });
   }
   const footer = <DialogButtons onCancel={onCancel} onConfirm={start}>{`开始执行 ${count} 次`}</DialogButtons>;

@@ -5,8 +5,8 @@ import type { RunArtifact, SkillRunSummary } from '../../../../../common/skill/r
 import { isRecord, listOf, recordOf, textOf } from '../../../../../common/skill/values';
 import { type RunVerdict, verdictLine, verdictOf } from '../../../../../common/skill/verdict';
 
-const mostCardEntries = 120;
-const longestCardText = 500;
+const maxCardEntries = 120;
+const maxCardTextLength = 500;
 /** Screenshots, DOM snapshots and network events are not sent to the server. */
 const bulkyFields = new Set(['snapshots', 'domSnapshots', 'technicalEvidence', 'events']);
 
@@ -115,7 +115,7 @@ export function withProgress(card: BrowserRunCard, event: SkillProgressEvent, ta
 
 /** A copy that is small enough for a chat message. */
 function compact(value: unknown, depth = 0): unknown {
-  if (typeof value === 'string') return value.slice(0, longestCardText);
+  if (typeof value === 'string') return value.slice(0, maxCardTextLength);
   if (typeof value !== 'object' || value === null) return value;
   if (depth > 6) return undefined;
   if (Array.isArray(value)) return value.slice(0, 40).map(item => compact(item, depth + 1));
@@ -129,12 +129,12 @@ export function runCardResultFields(result: ReportedRunResult): Partial<BrowserR
   const [outputDirectory, runError] = [result.outputDirectory, result.error].map(text => textOf(text).trim());
   const record = (value: unknown) => recordOf(compact(value));
   return {
-    ...(entries.length > 0 && { runTrace: entries.slice(0, mostCardEntries).map(record) }),
+    ...(entries.length > 0 && { runTrace: entries.slice(0, maxCardEntries).map(record) }),
     ...(isRecord(result.summary) && { runSummary: record(result.summary) }),
     ...(isRecord(result.collectionPreview) && { collectionPreview: record(result.collectionPreview) }),
     ...(outputDirectory && { outputDirectory }),
     ...(runError && { runError }),
-    ...(entries.length > mostCardEntries && { traceTruncated: true }),
+    ...(entries.length > maxCardEntries && { traceTruncated: true }),
     ...(Array.isArray(result.recoveryIds) && { recoveryIds: result.recoveryIds.map(textOf).filter(Boolean) }),
   };
 }

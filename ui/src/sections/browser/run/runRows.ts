@@ -51,14 +51,14 @@ export function validateRunRow(row: RunRow, fields: RunParamField[]): string[] {
   });
 }
 
-const mostReasons = 5;
+const maxReasons = 5;
 
 /** What became of rows that are to be run again: one that was interrupted may have been submitted. */
 export function describeFailures(items: Partial<SkillBatchItem>[]): string {
   const reasons = items.flatMap(({ index, label, error }) => (error ? `${label || `第 ${index} 轮`}：${error}` : []));
   if (reasons.length === 0) return '';
-  const more = reasons.length > mostReasons ? `\n…共 ${reasons.length} 条` : '';
-  return `上次执行的结果：\n${reasons.slice(0, mostReasons).join('\n')}${more}`;
+  const more = reasons.length > maxReasons ? `\n…共 ${reasons.length} 条` : '';
+  return `上次执行的结果：\n${reasons.slice(0, maxReasons).join('\n')}${more}`;
 }
 
 /** The spec sent to the runner. The skill's id and name in `meta` identify the run in the local history. */

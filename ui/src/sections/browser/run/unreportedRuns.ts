@@ -1,12 +1,13 @@
-import type { ReportedRunResult } from '../../../../../common/api/browser';
+import type { BrowserSkillRun, ReportedRunResult } from '../../../../../common/api/browser';
 import type { Qiwu } from '../../../../../common/bridge';
 import type { LocalRunRecord } from '../../../../../common/skill/run';
+import type { AutomationApi } from '../../../api/browser';
 import { jsonStorage } from '../../../kit';
 
 const storageKey = 'qiwu-unreported-runs';
 const keptMs = 7 * 24 * 3_600_000;
 /** A run begins at most so long after it was requested: its window has to open first. */
-const longestStartMs = 60_000;
+const maxStartMs = 60_000;
 
 interface StartedRun {
   /** The user and team that the run belongs to. */
@@ -30,7 +31,7 @@ const keyOf = ({ skillId, startedAt }: StartedRun) => `${skillId} ${startedAt}`;
 export function createUnreportedRuns(
   owner: string,
   browser: Pick<Qiwu['browser'], 'localRunHistory'>,
-  report: (skillId: string, result: ReportedRunResult) => Promise<unknown>,
+  api: Pick<AutomationApi, 'listBrowserSkillRuns' | 'reportBrowserSkillRun'>,
 ) {
   const isRecent = ({ startedAt }: StartedRun) => Date.now() - Date.parse(startedAt) < keptMs;
   jsonStorage.set(storageKey, readAll().filter(isRecent));
@@ -49,19 +50,29 @@ export function createUnreportedRuns(
     /** Reports the runs that have ended without being reported. */
     async reportLeft() {
       const waiting = readAll().filter(run => run.owner === owner && !taken.has(keyOf(run)));
+      if (waiting.length === 0) return;
       for (const run of waiting) taken.add(keyOf(run));
-      const history = waiting.length > 0 ? ((await browser.localRunHistory({ limit: 50 }).catch(() => [])) as LocalRunRecord[]) : [];
+      const [history, reported] = await Promise.all([
+        browser.localRunHistory({ limit: 50 }).catch(() => []) as Promise<LocalRunRecord[]>,
+        api.listBrowserSkillRuns({ pageSize: 50 }).then(
+          ({ runs }) => runs,
+          (): BrowserSkillRun[] => [],
+        ),
+      ]);
       for (const run of waiting) {
         const sinceRequest = ({ startedAt }: LocalRunRecord) => Date.parse(startedAt) - Date.parse(run.startedAt);
         const record = history.findLast(
-          known => known.skillId === run.skillId && sinceRequest(known) >= 0 && sinceRequest(known) < longestStartMs,
+          known => known.skillId === run.skillId && sinceRequest(known) >= 0 && sinceRequest(known) < maxStartMs,
         );
+        // The response to an earlier report may have been lost, or its page closed.
+        const isKnown = () => reported.some(({ skillId, startedAt }) => skillId === run.skillId && startedAt === record?.startedAt);
         const isReported =
           record !== undefined &&
-          (await report(run.skillId, toResult(record)).then(
-            () => true,
-            () => false,
-          ));
+          (isKnown() ||
+            (await api.reportBrowserSkillRun(run.skillId, toResult(record)).then(
+              () => true,
+              () => false,
+            )));
         taken.delete(keyOf(run));
         if (isReported) forget(run);
       }

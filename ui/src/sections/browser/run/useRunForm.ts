@@ -7,7 +7,7 @@ import { deletePlan, openPlan, storePlan, syncPlans, uploadPlan } from './planSt
 import { getLocalRunPlan, listLocalRunPlans, saveLocalRunPlan, stepIdsOf } from './runPlans';
 import { applyFixedValues, emptyRunRow, filePathsOf, type ParsedSheet, textFieldsOf, validateRunRow } from './runRows';
 
-const mostPreviews = 80;
+const maxPreviews = 80;
 export const defaultPlanName = '默认方案';
 
 /** A row of the dialog. `key` is stable when rows are removed; `line` is its index in the imported sheet. */
@@ -70,7 +70,7 @@ export function useRunForm(skillId: string, fields: RunParamField[], defaults: R
 
   const preview = useCallback(async (paths: string[]) => {
     if (paths.length === 0) return;
-    const found = await qiwu?.readImagePreviews([...new Set(paths)].slice(0, mostPreviews)).catch(() => []); // file names are shown instead
+    const found = await qiwu?.readImagePreviews([...new Set(paths)].slice(0, maxPreviews)).catch(() => []); // file names are shown instead
     setPreviews(known => ({ ...known, ...Object.fromEntries((found ?? []).map(({ path, dataUrl }) => [path, dataUrl])) }));
   }, []);
 

@@ -7,7 +7,7 @@ import { failedText, foldEvents, mergeCodeTaskSnapshot, stoppedText } from './pr
 type Metadata = CodeSessionMessage['metadata'];
 
 const finalAnswerFormat = 'final_answer_v2';
-const longestStoredDetail = 4000;
+const maxStoredDetailLength = 4000;
 const stalledText = '本次执行失败，请重试';
 const transientSteps = ['prepare', 'replying'];
 const toolStatuses: unknown[] = ['running', 'completed', 'failed', 'cancelled'];
@@ -20,7 +20,7 @@ export function persistableProcessSteps(reply: AssistantReplyState): ProcessStep
   const lasting = replyProcessSteps(reply).filter(({ id }) => !transientSteps.includes(id));
   return newestSteps(lasting).map(({ detail, ...step }) => ({
     ...step,
-    ...(detail && { detail: detail.slice(-longestStoredDetail) }),
+    ...(detail && { detail: detail.slice(-maxStoredDetailLength) }),
     status: 'done',
   }));
 }
@@ -135,7 +135,7 @@ function readStep(stored: Partial<ProcessStep> | null, position: number): Proces
       doneText: doneText || runText,
       ...(text(stored.toolCallId) && { toolCallId: stored.toolCallId }),
       ...(toolStatuses.includes(stored.toolStatus) && { toolStatus: stored.toolStatus }),
-      ...(text(stored.detail) && { detail: stored.detail?.slice(-longestStoredDetail) }),
+      ...(text(stored.detail) && { detail: stored.detail?.slice(-maxStoredDetailLength) }),
       status: 'done',
     },
   ];

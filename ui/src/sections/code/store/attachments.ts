@@ -7,8 +7,8 @@ import { toastFailure } from './failures';
 import type { Workspace } from './workspace';
 
 const maxAttachments = 6;
-const largestFile = 20 * 1024 ** 2;
-const largestSend = 50 * 1024 ** 2;
+const maxFileBytes = 20 * 1024 ** 2;
+const maxSendBytes = 50 * 1024 ** 2;
 
 /** Uploads files into the current draft: all of them that fit, or none. */
 export async function addComposerAttachments(ws: Workspace, files: File[]): Promise<void> {
@@ -18,10 +18,10 @@ export async function addComposerAttachments(ws: Workspace, files: File[]): Prom
   const current = drafts.of(key).attachments;
   if (current.length >= maxAttachments) return toast.info('最多添加 6 个附件');
   const taken = files.slice(0, maxAttachments - current.length);
-  const tooLarge = taken.find(({ size }) => size > largestFile);
+  const tooLarge = taken.find(({ size }) => size > maxFileBytes);
   if (tooLarge) return toast.error(`附件“${tooLarge.name || '未命名文件'}”不能超过 20MB`);
   const total = [...current.map(sizeOf), ...taken.map(({ size }) => size)].reduce((sum, size) => sum + size);
-  if (total > largestSend) return toast.error('单次发送的附件总大小不能超过 50MB');
+  if (total > maxSendBytes) return toast.error('单次发送的附件总大小不能超过 50MB');
 
   drafts.set({ uploading: true });
   try {

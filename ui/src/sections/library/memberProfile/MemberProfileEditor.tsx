@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { type MemberProfileField, type MemberProfileRecord, memberProfileApi, profileValueText } from '../../../api/library';
 import { Box, Button, FormDialog, findInList, useSave } from '../../../kit';
 import { ProfileFieldBlock, ProfileImage, ProfileTextInput, uploadProfileImage } from '../../../shared/memberProfile/profileFields';
-import { isUploadedFileUrl, longestProfileText, type ProfileValues, toProfileFields, validateProfileValues } from './profileValues';
+import { isUploadedFileUrl, maxProfileTextLength, type ProfileValues, toProfileFields, validateProfileValues } from './profileValues';
 
 export const memberProfileData = 'member-profiles';
 
@@ -88,7 +88,7 @@ export function MemberProfileEditor({ record, fields, addLabel, description, onC
               ) : (
                 <ProfileTextInput
                   field={field}
-                  maxLength={longestProfileText}
+                  maxLength={maxProfileTextLength}
                   value={profileValueText(values[field.key])}
                   onChange={text => set({ [field.key]: text })}
                 />

@@ -8,7 +8,7 @@ import {
 
 export type ProfileValues = Record<string, MemberProfileValue>;
 
-export const longestProfileText = 500;
+export const maxProfileTextLength = 500;
 
 export const isUploadedFileUrl = (value: MemberProfileValue): boolean => /^(https?|wxfile|cloud):/i.test(profileValueText(value).trim());
 
@@ -38,7 +38,7 @@ function faultOf({ key, label, required, fieldType }: MemberProfileField, values
   if (!text.trim()) return Boolean(required) && `请填写${label}`;
   if (fieldType === 'image') return !isUploadedFileUrl(text) && `${label}需上传图片`;
   if (fieldType === 'number') return !Number.isFinite(Number(text)) && `${label}需填写数字`;
-  return text.length > longestProfileText && `${label}最多 ${longestProfileText} 字`;
+  return text.length > maxProfileTextLength && `${label}最多 ${maxProfileTextLength} 字`;
 }
 
 /** The first validation error, in field order. */

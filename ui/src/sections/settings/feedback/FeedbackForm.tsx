@@ -17,7 +17,7 @@ import {
   uiColors,
   useFileDrag,
 } from '../../../kit';
-import { feedbackImageTypes, mostFeedbackImages, type PendingImage } from './imageUploader';
+import { feedbackImageTypes, maxFeedbackImages, type PendingImage } from './imageUploader';
 import type { FeedbackDraft } from './useFeedbackDraft';
 
 interface FeedbackFormProps {
@@ -118,7 +118,7 @@ function ImageArea({ draft, sending, onAdd }: { draft: FeedbackDraft; sending: b
         <Button
           variant="outlined"
           startIcon={<UploadIcon />}
-          disabled={sending || draft.images.length >= mostFeedbackImages}
+          disabled={sending || draft.images.length >= maxFeedbackImages}
           onClick={choose}
         >
           上传图片

@@ -11,7 +11,7 @@ export interface PendingImage {
 }
 
 export const feedbackImageTypes = ['image/png', 'image/jpeg', 'image/webp'];
-export const mostFeedbackImages = 6;
+export const maxFeedbackImages = 6;
 const maxImageBytes = 5 * 1024 * 1024;
 
 function refusalOf({ type, size }: File): string | undefined {
@@ -63,8 +63,8 @@ export function createFeedbackImageUploader(
       for (const file of disposed ? [] : files) {
         const refusal = refusalOf(file);
         if (refusal) messages.add(refusal);
-        else if (images.length >= mostFeedbackImages) {
-          messages.add(`最多添加 ${mostFeedbackImages} 张图片`);
+        else if (images.length >= maxFeedbackImages) {
+          messages.add(`最多添加 ${maxFeedbackImages} 张图片`);
           break;
         } else {
           const image: PendingImage = { localId: ++lastId, file, url: URL.createObjectURL(file), status: 'uploading' };

@@ -77,7 +77,7 @@ export function MediaPickDialog<Item extends { id: string }>(props: MediaPickDia
 }
 
 /** Removes the key from the list, or appends it if there is room. */
-export function toggled(keys: string[], key: string, most = Number.POSITIVE_INFINITY): string[] {
+export function toggled(keys: string[], key: string, max = Number.POSITIVE_INFINITY): string[] {
   if (keys.includes(key)) return keys.filter(other => other !== key);
-  return keys.length < most ? [...keys, key] : keys;
+  return keys.length < max ? [...keys, key] : keys;
 }

@@ -1,4 +1,4 @@
-import { fontSizes, panelRadius, uiColors } from '../../../kit';
+import { fontSizes, panelRadius, pictureShade, uiColors } from '../../../kit';
 
 export const row = { display: 'flex', alignItems: 'center', gap: 1 } as const;
 export const column = { display: 'flex', flexDirection: 'column', gap: 1.5 } as const;
@@ -34,7 +34,7 @@ export const captionBand = {
   whiteSpace: 'nowrap',
   fontSize: fontSizes.caption,
   color: uiColors.surface,
-  backgroundColor: 'rgba(15, 23, 42, 0.6)',
+  backgroundColor: pictureShade,
 } as const;
 
 export const tileGrid = (minWidth: number) =>

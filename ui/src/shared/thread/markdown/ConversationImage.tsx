@@ -1,5 +1,5 @@
 import type { MouseEvent } from 'react';
-import { Box, Button, DownloadIcon, IconButton, panelRadius, plainFileName, Tooltip, uiColors } from '../../../kit';
+import { Box, Button, DownloadIcon, IconButton, panelRadius, pictureShade, plainFileName, Tooltip, uiColors } from '../../../kit';
 import { resolveConversationAttachment } from './resolveConversationAttachment';
 
 interface ConversationImageProps {
@@ -78,6 +78,6 @@ const downloadLook = {
   bottom: 6,
   opacity: 0,
   color: uiColors.surface,
-  '&, &:hover': { backgroundColor: 'rgba(15, 23, 42, 0.6)' },
+  '&, &:hover': { backgroundColor: pictureShade },
   '@media (hover: none)': { opacity: 1 },
 } as const;

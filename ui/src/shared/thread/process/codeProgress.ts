@@ -20,8 +20,8 @@ const silentKinds = new Set([
   'execution_turns',
   'available_commands',
 ]);
-const longestMessage = 2000;
-const longestContent = 120_000;
+const maxMessageLength = 2000;
+const maxContentLength = 120_000;
 const firstThought = '正在分析需求与应用';
 const nextThought = '正在思考下一步';
 const toolStatuses: Record<string, ProcessStep['toolStatus']> = {
@@ -43,12 +43,12 @@ export function foldCodeTaskProgress(state: AssistantReplyState, event: Progress
   const text = textOf(event.message, event.text);
   const withLine = (id: string, label: string, detail: string) => ({
     ...running,
-    processSteps: upsertProcessStep(state.processSteps, { ...toolStep(id, label, 'running'), detail: detail.slice(0, longestMessage) }),
+    processSteps: upsertProcessStep(state.processSteps, { ...toolStep(id, label, 'running'), detail: detail.slice(0, maxMessageLength) }),
   });
   switch (kind) {
     // The answer is not cut like a progress line: a snapshot joins all its pieces into one event.
     case 'text':
-      return { ...running, content: (state.content + text).slice(-longestContent) };
+      return { ...running, content: (state.content + text).slice(-maxContentLength) };
     case 'tool_call':
     case 'tool_call_update':
       return foldToolCall(state, event, kind === 'tool_call_update');

@@ -29,8 +29,8 @@ export const initialIntakeSources: Sources = {
   quick: { realName: '', employeeNo: '', hireDate: '', mobile: '', positionName: '', employmentStatus: 'active' },
 };
 
-const mostFiles = 20;
-const mostBytes = 50 * 1024 * 1024;
+const maxFiles = 20;
+const maxBytes = 50 * 1024 * 1024;
 
 const kindLabels = {
   identityFront: '身份证正面',
@@ -58,9 +58,9 @@ export function chosenFiles(sources: Sources): { label: string; file: File; with
 
 /** The validation message for a batch of files, if it must be rejected. */
 export function batchProblem(sources: Sources, files: File[]): string | undefined {
-  const fits = (file: File) => file.size <= mostBytes && (isImageFile(file) || /\.(pdf|docx?)$/i.test(file.name));
+  const fits = (file: File) => file.size <= maxBytes && (isImageFile(file) || /\.(pdf|docx?)$/i.test(file.name));
   if (!files.every(fits)) return '仅支持图片、PDF、DOC 或 DOCX，单个文件不能超过 50MB';
-  return chosenFiles(sources).length + files.length > mostFiles ? `最多添加 ${mostFiles} 个文件` : undefined;
+  return chosenFiles(sources).length + files.length > maxFiles ? `最多添加 ${maxFiles} 个文件` : undefined;
 }
 
 export function addFiles(sources: Sources, target: IntakeTarget, files: File[]): Sources {
