@@ -201,7 +201,7 @@ const cases: TaughtPage[] = [
   {
     name: 'all rows of a list that is filtered after typing',
     html: `<input id=search placeholder=搜索><button id=all>全部作废</button><ul id=list>${teas.map(name => `<li>${name}`).join('')}</ul><script>
-      let timer; search.onkeyup = () => { clearTimeout(timer); timer = setTimeout(() => { for (const one of list.children) one.hidden = !one.textContent.includes(search.value); }, 600); };
+      let timer; search.onkeyup = () => { clearTimeout(timer); timer = setTimeout(() => { for (const one of list.children) one.hidden = !one.textContent.includes(search.value); }, 400); };
       all.onclick = () => { window.ended = [...list.children].filter(one => !one.hidden).map(one => one.textContent); };</script>`,
     async teach({ click, type, key, until }) {
       await click('search');
