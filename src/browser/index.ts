@@ -18,7 +18,7 @@ export type { ExecutionContext } from './browserExecutionWindow';
 export type { AutomationTab, BrowserViewFacade } from './facade';
 export { isBrowserHomeUrl, windowPage } from './home';
 export { createPageStack } from './pageStack';
-export { BROWSER_PARTITION, browsedPagePreferences, watchBrowsedPage } from './pages';
+export { browsedPagePreferences, watchBrowsedPage } from './pages';
 export { guardPermissions } from './permissions';
 export type { RecorderHooks } from './recorderHooks';
 export type { BrowserSession, DownloadTaker } from './session';
@@ -42,7 +42,7 @@ interface BrowserDeps {
 /** The built-in browser with all its windows. */
 export function createBrowser({ ipc, log, store, iconPath, mainWindow, controls, account = () => undefined, ...deps }: BrowserDeps) {
   const openPage = createPageOpener({ ipc, log });
-  const browserSession = createBrowserSession({ log });
+  const browserSession = createBrowserSession({ ipc, log });
   const browserView = createBrowserView({
     ipc,
     log,

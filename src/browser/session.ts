@@ -5,8 +5,10 @@ import {
   session,
   type WebContents,
 } from 'electron';
+import { qiwuBridge } from '../../common/bridge/index';
+import type { Ipc } from '../ipc';
 import type { Log } from '../shell';
-import { BROWSER_PARTITION } from './pages';
+import { openBrowserSession, prepareBrowserSession } from './pages';
 import { emptyPopups } from './tabs';
 
 interface RequestObserver {
@@ -20,8 +22,7 @@ export type DownloadTaker = (item: DownloadItem, page: WebContents) => boolean;
  * Requests and downloads of all browsed pages. The runtime allows one request observer per session and one decision per download; this
  * module notifies any number of observers, and gives a download to the first handler that takes it.
  */
-export function createBrowserSession({ log }: { log: Log }) {
-  const { webRequest } = session.fromPartition(BROWSER_PARTITION);
+export function createBrowserSession({ ipc, log }: { ipc: Pick<Ipc, 'push'>; log: Log }) {
   const observers = new Set<RequestObserver>();
   const takers = new Set<DownloadTaker>();
 
@@ -30,13 +31,21 @@ export function createBrowserSession({ log }: { log: Log }) {
   };
   /** Listen to requests only while there is an observer. */
   const listen = (isWanted: boolean) => {
+    const { webRequest } = openBrowserSession();
     webRequest.onCompleted(isWanted ? request => notify('onCompleted', request) : null);
     webRequest.onErrorOccurred(isWanted ? request => notify('onErrorOccurred', request) : null);
   };
 
-  for (const each of [session.defaultSession, session.fromPartition(BROWSER_PARTITION)])
-    each.on('will-download', (_event, item) => item.setSaveDialogOptions({ title: '保存文件' })); // otherwise the title is the file's address
-  session.fromPartition(BROWSER_PARTITION).on('will-download', (_event, item, page) => {
+  // Without a title of its own, the dialog shows the file's address.
+  const nameDialog = (_event: unknown, item: DownloadItem) => item.setSaveDialogOptions({ title: '保存文件' });
+  session.defaultSession.on('will-download', nameDialog);
+  // The application's own pages report a saved file only once it is there. A download may have lost its page.
+  session.defaultSession.on('will-download', (_event, item, page?: WebContents) =>
+    item.once('done', (_done, state) => page && ipc.push(page, qiwuBridge.onDownloadEnd, { url: item.getURL(), state })),
+  );
+  prepareBrowserSession(pages => pages.on('will-download', nameDialog).on('will-download', handleDownload));
+
+  function handleDownload(_event: unknown, item: DownloadItem, page: WebContents) {
     // A tab opened only for a download would stay blank, so close it and attribute the download to its opener.
     const opener = emptyPopups.get(page);
     if (opener) setImmediate(() => page.isDestroyed() || page.close());
@@ -48,7 +57,7 @@ export function createBrowserSession({ log }: { log: Log }) {
       }
     }
     // No handler took it, so the runtime asks the user where to save it.
-  });
+  }
 
   return {
     /** Observes the requests of all browsed pages until the returned function is called. */

@@ -131,7 +131,7 @@ const bookings: Booking[] = [
     submit: /^开始生成/,
     async startOver() {
       await page.getByRole('tab', { name: '记录' }).click();
-      await see('谷雨茶');
+      await expect.element(button(/谷雨茶.*查看详情/).first()).toBeVisible();
       await page.getByRole('tab', { name: /创作/ }).click();
     },
     count: async () => (await enterpriseApi.listRecords({ keyword: '谷雨茶' })).records.length,

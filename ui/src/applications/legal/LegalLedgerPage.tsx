@@ -1,5 +1,18 @@
 import { type ReactNode, useState } from 'react';
-import { Box, Button, type Column, fontSizes, Link, oneLine, PersonnelTabs, SearchField, SparkIcon, Tab, uiColors } from '../../kit';
+import {
+  Box,
+  Button,
+  type Column,
+  fontSizes,
+  Link,
+  lineClamp,
+  oneLine,
+  PersonnelTabs,
+  SearchField,
+  SparkIcon,
+  Tab,
+  uiColors,
+} from '../../kit';
 import { LegalLedgerTable } from './LegalLedgerTable';
 import { LegalErrorAlert, LegalPage } from './LegalPage';
 import { LegalSubjectSelect } from './LegalSubjectSelect';
@@ -41,7 +54,14 @@ export function LegalLedgerPage<Row extends object>(props: LegalLedgerPageProps<
     title: name.title,
     cell: row => (
       <>
-        <Link component="button" type="button" underline="hover" sx={{ textAlign: 'left', font: 'inherit' }} onClick={() => setShown(row)}>
+        <Link
+          component="button"
+          type="button"
+          underline="hover"
+          title={name.of(row)}
+          sx={{ ...lineClamp(2), textAlign: 'left', font: 'inherit' }}
+          onClick={() => setShown(row)}
+        >
           {name.of(row)}
         </Link>
         {name.note?.(row) && <Note>{name.note(row)}</Note>}

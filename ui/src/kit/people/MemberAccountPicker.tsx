@@ -275,7 +275,7 @@ function AccountCard({
         </Typography>
       </Box>
       <Typography variant="caption" color="textSecondary" sx={{ whiteSpace: 'nowrap' }}>
-        {teamRoleLabel(member)}
+        {member.role && teamRoleLabel(member)}
       </Typography>
     </Box>
   );

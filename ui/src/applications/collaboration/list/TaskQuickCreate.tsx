@@ -1,5 +1,5 @@
 import { type KeyboardEvent, useMemo, useRef, useState } from 'react';
-import { AddIcon, Box, Button, brandColor, Chip, isComposing, MemberAvatar, TextField } from '../../../kit';
+import { AddIcon, Box, Button, brandColor, Chip, isComposing, MemberAvatar, TextField, useUnsavedEdits } from '../../../kit';
 import { defaultTaskSchedule, toInstant } from '../editor/taskForm';
 import { card, row } from '../look';
 import { useTeam } from '../team';
@@ -49,6 +49,7 @@ function useEntry(defaultGroupIds: string[], onSaved: OnTaskSaved) {
 /** Creates a task from one line; "@" assigns members. */
 export function TaskQuickCreate({ defaultGroupIds, onSaved, onMore }: { defaultGroupIds: string[]; onSaved: OnTaskSaved; onMore(): void }) {
   const { text, selected, assigned, pickedNames, title, create, change } = useEntry(defaultGroupIds, onSaved);
+  useUnsavedEdits(title !== '', { staysOpen: true });
   const [dismissed, setDismissed] = useState(false);
   const query = dismissed ? undefined : mentionQueryOf(text);
   const listOpen = query !== undefined;

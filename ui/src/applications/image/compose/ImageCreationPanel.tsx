@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { enterpriseApi } from '../../../api';
 import { type ImageGenerationRequest, imageGenerationApi, isCreditShortageError } from '../../../api/creation';
-import { LoadingBlock, toast, useRecord, useSave } from '../../../kit';
+import { LoadingBlock, toast, useRecord, useSave, useUnsavedEdits } from '../../../kit';
 import { CreationSection, CreationWorkspace, GenerateButton, PromptBox, TemplateCard, TitleRow } from '../../../shared/media/creation';
 import { ImageSettingChips } from '../settings/ImageSettingChips';
 import { fitCreationChoices, isPhotoPosterTemplate, modelIdsOf, offeredSettings, pricePerImage } from '../settings/imageSettings';
@@ -33,6 +33,7 @@ export function ImageCreationPanel({ onGenerated, onFailed }: Props) {
   const [prompt, setPrompt] = useState('');
   const [support, setSupport] = useState({ smartMatching: false, recordIds: [] as string[] });
   const references = useReferenceImages();
+  useUnsavedEdits(prompt.trim() !== '' || references.urls.length > 0, { staysOpen: true });
   const create = useSave(
     [],
     (request: ImageGenerationRequest, { requestKey }) => imageGenerationApi.createImageGenerationTask(request, requestKey),

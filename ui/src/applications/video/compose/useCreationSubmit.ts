@@ -15,7 +15,7 @@ interface Results {
 const failure = '创建视频任务失败';
 
 /** The generate action: it makes a task at once, or begins a script. */
-export function useCreationSubmit({ values, template, output }: VideoCreation, { onTask, onDraft, onFailed }: Results) {
+export function useCreationSubmit({ values, template, output, settle }: VideoCreation, { onTask, onDraft, onFailed }: Results) {
   const createTask = useSave(
     [],
     (request: VideoGenerationRequest, { requestKey }) => enterpriseApi.createVideoGenerationTask(request, requestKey),
@@ -31,10 +31,13 @@ export function useCreationSubmit({ values, template, output }: VideoCreation, {
     if ('problem' in checked) return toast.error(checked.problem);
     if (isDirect(template)) {
       const created = await createTask.run(checked.request);
-      return created.ok ? onTask(created.value.task) : onFailed();
+      if (!created.ok) return onFailed();
+      settle();
+      return onTask(created.value.task);
     }
     const begun = await createConversation.run(checked.request);
     if (!begun.ok) return;
+    settle();
     onDraft({
       conversationId: begun.value.conversation.id,
       createdAt: new Date().toISOString(),

@@ -1,10 +1,20 @@
 import { useState } from 'react';
 import { enterpriseApi } from '../../../api';
 import type { VideoGenerationTemplate } from '../../../api/creation';
-import { sentenceOf, toast, useRecord } from '../../../kit';
+import { sentenceOf, toast, useChanges, useRecord, useUnsavedEdits } from '../../../kit';
 import type { VideoCatalogue } from '../useVideoLists';
 import { useReferenceUploads } from './useReferenceUploads';
 import { applyVideoTemplate, type CreationValues, firstValues, resolveOutput, startWithCatalogue } from './videoCreation';
+
+/** What the user has typed and uploaded, without the template and the output settings. */
+const enteredIn = ({ prompt, referenceImages, referenceVideoUrl, firstFrameUrl, lastFrameUrl, slotImages }: CreationValues) => ({
+  prompt: prompt.trim(),
+  referenceImages,
+  referenceVideoUrl,
+  firstFrameUrl,
+  lastFrameUrl,
+  slotImages,
+});
 
 /** The creation being composed. It belongs to the application, so it outlasts the panel that shows it. */
 export function useVideoCreation() {
@@ -13,6 +23,9 @@ export function useVideoCreation() {
   const [details, setDetails] = useState<Record<string, VideoGenerationTemplate>>({});
   const [loadingTemplateId, setLoadingTemplateId] = useState<string>();
   const { templateId } = values;
+  const entered = enteredIn(values);
+  const changes = useChanges(entered);
+  useUnsavedEdits(changes.changed, { staysOpen: true });
   const template = details[templateId] ?? catalogue.templates.find(({ id }) => id === templateId);
   const output = resolveOutput(values, template, catalogue.models);
   const uploads = useReferenceUploads(values, setValues, output.model);
@@ -40,6 +53,8 @@ export function useVideoCreation() {
     loadingTemplateId,
     change: (fields: Partial<CreationValues>) => setValues(known => ({ ...known, ...fields })),
     applyTemplate,
+    /** A video or its script is made of the values: they may be discarded without a question. */
+    settle: () => changes.settle(entered),
 
     takeCatalogue(loaded: VideoCatalogue) {
       setCatalogue(loaded);
