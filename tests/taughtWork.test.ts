@@ -175,6 +175,44 @@ const cases: TaughtPage[] = [
     actions: 'click click click',
   },
   {
+    name: 'a cell that is edited in place, and boxes and arrows beside names',
+    html: `<style>i { display: inline-block; width: 16px; height: 16px; background: #ccc }</style><table><tr><td>龙井<td class=amount>12<tr><td>普洱<td class=amount>34</table>
+      <ul>${['华东', '华南', '华北'].map(name => `<li><a href="#"><i class=tree-checkbox></i> ${name}</a>`).join('')}</ul>
+      <button aria-label=排序 style="padding:0"><i class=sort-up></i><i class=sort-down></i></button><script>window.done = [];
+      onclick = ({ target }) => {
+        if (target.matches('.amount') && !target.firstElementChild) {
+          target.innerHTML = '<input>';
+          target.firstChild.focus();
+          target.firstChild.onchange = event => { done.push(target.parentNode.cells[0].textContent + event.target.value); target.textContent = event.target.value; };
+        } else if (target.closest('a, button')) done.push(target.className + target.parentNode.textContent.trim());
+      };</script>`,
+    async teach({ click, type, key, until }) {
+      await click(inRow('普洱', '.amount'));
+      await until(`document.activeElement.matches('.amount input')`);
+      type('56');
+      await until(`document.activeElement.value === '56'`);
+      key('Enter');
+      await until('done.length === 1');
+      await click(`document.querySelectorAll('.tree-checkbox')[1]`);
+      await click(`document.querySelector('.sort-down')`);
+    },
+    outcome: ['done', ['普洱56', 'tree-checkbox华南', 'sort-down']],
+  },
+  {
+    name: 'all rows of a list that is filtered after typing',
+    html: `<input id=search placeholder=搜索><button id=all>全部作废</button><ul id=list>${teas.map(name => `<li>${name}`).join('')}</ul><script>
+      let timer; search.onkeyup = () => { clearTimeout(timer); timer = setTimeout(() => { for (const one of list.children) one.hidden = !one.textContent.includes(search.value); }, 400); };
+      all.onclick = () => { window.ended = [...list.children].filter(one => !one.hidden).map(one => one.textContent); };</script>`,
+    async teach({ click, type, key, until }) {
+      await click('search');
+      type('茶');
+      key('Shift');
+      await until('list.firstChild.hidden');
+      await click('all');
+    },
+    outcome: ['window.ended', ['白茶']],
+  },
+  {
     name: 'a list in which only the shown rows exist',
     annotates: true,
     html: `<div id=list style="height:200px;width:400px;overflow:auto"><div style="height:4000px;position:relative" id=all></div></div><script>

@@ -9,7 +9,38 @@ const interactive = 'button, a, input, select, textarea, label, [role="button"],
 const recordedContainer = 'a, button, [role], input, select, textarea, label, li, td, th, div, span';
 
 function iconOwner(raw: Element): Element | null {
-  return raw.matches(iconPart) ? raw.closest(interactive) : null;
+  const owner = raw.matches(iconPart) ? raw.closest(interactive) : null;
+  return owner && (separateIcon(raw, owner) ?? ownPart(raw, owner) ?? owner);
+}
+
+const partWithPurpose = /check-?box|close|remove|delete|clear|expand|switcher/i;
+const samePurpose = /关闭|删除|移除|清除|清空|取消|展开|收起|close|remove|delete|clear|cancel|expand|collapse/i;
+const singlePurpose = 'button, label, [role="button"], [role="checkbox"], [role="radio"], [role="switch"]';
+
+/** An icon that does something else than the labelled element around it: the box before a tree's entry, or the cross on a tab. */
+function ownPart(raw: Element, owner: Element): Element | undefined {
+  if (owner.matches(singlePurpose) || samePurpose.test(owner.textContent ?? '')) return undefined;
+  for (let part = raw; part !== owner && part.parentElement; part = part.parentElement) {
+    if (!part.matches(iconPart) || !partWithPurpose.test(`${part.getAttribute('class')} ${part.getAttribute('aria-label')}`)) continue;
+    return part;
+  }
+  return undefined;
+}
+
+/** One of several icons side by side in a control without text: each may do something else, like the two arrows that sort a column. */
+function separateIcon(raw: Element, owner: Element): Element | undefined {
+  if (owner.textContent?.trim()) return undefined;
+  for (let icon = raw.closest('svg') ?? raw; icon !== owner && icon.parentElement; icon = icon.parentElement) {
+    const box = icon.getBoundingClientRect();
+    const kind = icon.getAttribute('class');
+    const isAnotherIcon = (other: Element) => {
+      const { left, top, right, bottom, width, height } = other.getBoundingClientRect();
+      const isApart = right <= box.left || left >= box.right || bottom <= box.top || top >= box.bottom;
+      return other.matches(iconPart) && other.getAttribute('class') !== kind && width > 0 && height > 0 && isApart;
+    };
+    if (Array.from(icon.parentElement.children).some(isAnotherIcon)) return icon;
+  }
+  return undefined;
 }
 
 /** The element that the user means when picking a node: the button, not the icon inside it. */
@@ -30,7 +61,7 @@ export function recordedElement(raw: unknown): Element | null {
   const owner = iconOwner(raw);
   if (owner) return owner;
   for (let node: Element | null = raw; node; node = node.parentElement)
-    if (node.matches(recordedContainer) || takesClicks(node)) return node;
+    if (node.matches(recordedContainer) || takesClicks(node)) return ownPart(raw, node) ?? node;
   return raw;
 }
 

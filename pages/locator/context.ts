@@ -1,6 +1,6 @@
 import type { LocatorRelation } from '../../common/locator';
 
-import { remembered } from './readOnce';
+import { boxOf, remembered } from './readOnce';
 
 const modalTokens = new Set([
   'el-dialog',
@@ -36,10 +36,10 @@ export function modalSurfaceOf(element: unknown): Element | null {
   return null;
 }
 
-const centreOf = remembered(element => {
-  const { left, top, width, height } = element.getBoundingClientRect();
+function centreOf(element: Element) {
+  const { left, top, width, height } = boxOf(element);
   return { x: left + width / 2, y: top + height / 2 };
-});
+}
 
 function columnOf(element: Element): { table: Element; column: number } | undefined {
   const cell = element.closest(cellContainer);

@@ -87,9 +87,20 @@ interface Control {
 const maxControls = 300;
 function controlsOf(page: Document, target: unknown): Control[] {
   const all = queryAll(page, interactiveElements);
-  const place = isElement(target) ? all.findIndex(element => target.contains(element) || isBehind(element, target)) : -1;
+  const place = isElement(target) ? firstBehind(target, all) : -1;
   const near = (index: number) => index < maxControls || Math.abs(index - place) < maxControls / 2;
   return all.filter((_, index) => near(index)).map(element => ({ element, box: element.getBoundingClientRect() }));
+}
+
+/** The place of the first element inside or after the target, in a list in document order. */
+function firstBehind(target: Element, all: Element[]): number {
+  let [from, to] = [0, all.length];
+  while (from < to) {
+    const middle = (from + to) >> 1;
+    if (all[middle] === target || isBehind(all[middle], target)) to = middle;
+    else from = middle + 1;
+  }
+  return from;
 }
 const isBehind = (element: Element, target: Element) => (target.compareDocumentPosition(element) & Node.DOCUMENT_POSITION_FOLLOWING) !== 0;
 

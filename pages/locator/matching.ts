@@ -4,7 +4,7 @@ import { isElement, matchesRelation, modalSurfaceOf, readDistance } from './cont
 import { contentOf, labelTextOf, roleOf } from './controls';
 import { type Dialect, recorderDialect } from './dialect';
 import { queryAll, tagOf } from './paths';
-import { remembered } from './readOnce';
+import { boxOf, remembered } from './readOnce';
 
 export type PartialLocator = Partial<ElementLocator>;
 
@@ -17,19 +17,19 @@ const drawnOver = 'input[type="checkbox" i], input[type="radio" i], input[role="
 export const isVisible = (element: unknown): element is Element => isElement(element) && hasVisibleBox(element);
 
 const hasVisibleBox = remembered(element => {
-  const { width, height } = element.getBoundingClientRect();
+  const { width, height } = boxOf(element);
   if (!width || !height || (element as HTMLButtonElement).disabled === true || element.getAttribute('aria-disabled') === 'true')
     return false;
   const { display, visibility, opacity } = getComputedStyle(element);
   return display !== 'none' && visibility !== 'hidden' && (opacity !== '0' || element.matches(drawnOver));
 });
 
+/** Whether an element hides its visible content. Each reading of a style takes time, so only those that content doesn't inherit are read. */
 function isConcealed(element: Element): boolean {
   if (element.getAttribute('aria-hidden') === 'true' || element.hasAttribute('inert')) return true;
-  const { display, visibility, opacity, position, zIndex } = getComputedStyle(element);
-  if (display === 'none' || visibility === 'hidden') return true;
-  if (Number.parseFloat(opacity) <= 0.01 && !element.matches(drawnOver)) return true;
-  return position !== 'static' && Number(zIndex) < 0;
+  const style = getComputedStyle(element);
+  if (Number.parseFloat(style.opacity) <= 0.01 && !element.matches(drawnOver)) return true;
+  return Number(style.zIndex) < 0 && style.position !== 'static';
 }
 
 const isInConcealed: (element: Element) => boolean = remembered(

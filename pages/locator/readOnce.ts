@@ -22,3 +22,6 @@ export function remembered<Answer>(read: (element: Element) => Answer): (element
     return answer;
   };
 }
+
+/** An element's box in the window. */
+export const boxOf = remembered(element => element.getBoundingClientRect());

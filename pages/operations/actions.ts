@@ -70,6 +70,8 @@ function typeText(element: HTMLElement, { value, isRecorded }: ActOptions): Acti
   for (const text of [expected, inOwnFormat]) {
     if (text === undefined) continue;
     setNativeValue(element, text);
+    // Many pages filter their lists or check the text only when a key is released. Input methods report every key like this.
+    element.dispatchEvent(new KeyboardEvent('keyup', { bubbles: true, composed: true, key: 'Process', keyCode: 229 }));
     const shown = typedText(element);
     if (shown !== text && (shown === '' || !isSameValue(shown, text))) continue;
     element.dispatchEvent(new Event('change', { bubbles: true }));

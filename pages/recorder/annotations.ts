@@ -1,6 +1,6 @@
 import type { IterationEvidence } from '../../common/locator';
 import type { RecordingNode } from '../../common/recording';
-import { afterToggleSettles, checkedStateOf, clickTargetOf, isToggle, readOnce, tagOf, uiSnapshot } from '../locator';
+import { afterToggleSettles, checkedStateOf, clickTargetOf, isToggle, readOnce, recordedElement, tagOf, uiSnapshot } from '../locator';
 import type { Layer, Layers } from '../overlay/layers';
 import type { Bar } from './bar';
 import { clearTextSelection, type NodeContext } from './context';
@@ -174,7 +174,7 @@ export function createAnnotations({ session, layers, focus, bar, hovers, inputs,
       const clientX = Math.round(left + width * (point?.xRatio ?? 0.5));
       const clientY = Math.round(top + height * (point?.yRatio ?? 0.5));
       const click = { bubbles: true, cancelable: true, composed: true, view: window, detail: 1, clientX, clientY };
-      const target = isInComponent ? (clickTargetOf(el) ?? el) : el;
+      const target = isInComponent ? (clickTargetOf(el) ?? el) : innermostAt(el, clientX, clientY);
       target.dispatchEvent(new PointerEvent('click', { ...click, pointerId: 1, pointerType: 'mouse' }));
     } finally {
       state.replayingClick = false;
@@ -213,6 +213,12 @@ export function createAnnotations({ session, layers, focus, bar, hovers, inputs,
   };
 }
 export type Annotations = ReturnType<typeof createAnnotations>;
+
+/** The part of an element that a click at this point reaches, such as an icon in a button. */
+function innermostAt(el: Element, x: number, y: number): Element {
+  const inner = el.ownerDocument.elementFromPoint(x, y);
+  return inner && recordedElement(inner) === el ? inner : el;
+}
 
 /** The locator of a toggle that has disappeared with the click on it. */
 const toggled = (locator: NodeContext['locator']) =>

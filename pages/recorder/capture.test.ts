@@ -146,6 +146,24 @@ describe('clicks without the node menu', () => {
     expect((await events()).map(({ element }) => element?.id)).toEqual(['edit', 'off', 'card']);
   });
 
+  test('of two icons that do different things in one button, the clicked one is the target', async ({ page }) => {
+    const arrow = (kind: string) => `<i class=${kind} id=${kind} style="display:block;width:10px;height:10px"></i>`;
+    const bars = '<span class=bar style="display:block;width:10px;height:4px;margin:2px"></span>'.repeat(3);
+    const { events } = await record(page, `<button id=sort>${arrow('up')}${arrow('down')}</button><button id=menu>${bars}</button>`);
+    for (const clicked of ['#down', '#menu .bar']) await page.locator(clicked).first().click();
+    expect((await events()).map(({ element }) => element?.id)).toEqual(['down', 'menu']);
+  });
+
+  test('an icon with a purpose of its own is the target, not the text beside it', async ({ page }) => {
+    const { events } = await record(
+      page,
+      `<a id=entry><i id=tick class=tree-checkbox>□</i> 华东</a><p><a id=home><i class=icon-home>⌂</i> 首页</a><p><a id=erase><i class=icon-remove>−</i> 删除</a>
+      <div role=tab id=tab>订单 <b><i id=cross class=icon-close>×</i></b></div><label id=label><span class=checkbox>□</span> 同意</label>`,
+    );
+    for (const clicked of ['#tick', '#home i', '#erase i', '#cross', '#label span']) await page.locator(clicked).click();
+    expect((await events()).map(({ element }) => element?.id)).toEqual(['tick', 'home', 'erase', 'cross', 'label']);
+  });
+
   test('content that was present before a hover does not count as opened by it', async ({ page }) => {
     const { events } = await record(
       page,

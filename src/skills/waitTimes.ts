@@ -38,6 +38,8 @@ export const waitMs = {
   stableList: 1_000,
   /** A field that still shows nothing after this time is empty. */
   emptyField: 1_000,
+  /** A field that the page has removed after typing doesn't come back after this time. */
+  closingField: 2_000,
 
   /** Before an action whose target was missing or not unique is tried once more. */
   beforeRetry: 600,
@@ -50,7 +52,7 @@ export const waitMs = {
   afterDismissing: 500,
   afterFilter: 1_200,
   beforeRecount: 1_200,
-  /** Pages show suggestions shortly after typing stops. */
+  /** Pages show suggestions or filter their lists shortly after typing stops. */
   suggestions: 800,
   /** A page that overwrites a field does it again within this time. */
   afterRetyping: 300,

@@ -142,7 +142,7 @@ type AddParameter = (stem: string, definition: ParamDefinition) => string;
 
 function compileStep(step: RecordedStep, locate: Locate, addParameter: AddParameter): Draft | undefined {
   const { type, element, nodeAction } = step;
-  const name = nameOf(element, type === 'input') || (type === 'input' || type === 'select' ? captionOf(step) : '');
+  const name = nameOf(element, type === 'input') || (element && isField(element) ? captionOf(step) : '');
   switch (type) {
     case 'navigate':
       return { action: 'navigate', intent: `打开${step.title ? `「${step.title}」` : '网页'}`, url: step.url };
@@ -185,17 +185,17 @@ function compileStep(step: RecordedStep, locate: Locate, addParameter: AddParame
     case 'visualClick':
       return { action: 'visualClick', intent: '点击画面位置', locator: locate(), point: step.point };
     case 'click':
-      return nodeAction && nodeAction !== 'click' ? compileNode(step, nodeAction as StepAction, locate) : compileClick(step, locate);
+      return nodeAction && nodeAction !== 'click' ? compileNode(step, nodeAction as StepAction, locate) : compileClick(step, name, locate);
     default:
       return undefined;
   }
 }
 
 /** A click on a checkbox compiles to its new state, so that a replay doesn't untick a box that is already ticked. */
-function compileClick({ element, nodeAction }: RecordedStep, locate: Locate): Draft {
+function compileClick({ element, nodeAction }: RecordedStep, elementName: string, locate: Locate): Draft {
   const wantChecked = element ? stateAfterClick(element, nodeAction === 'click') : undefined;
   const locator = locate();
-  const name = nameOf(element) || shortName(element?.text || element?.domText);
+  const name = elementName || shortName(element?.text || element?.domText);
   return {
     action: 'click',
     intent: wantChecked === undefined ? `点击「${name || '元素'}」` : `${wantChecked ? '勾选' : '取消勾选'}「${name || '选项'}」`,
