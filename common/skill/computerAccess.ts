@@ -36,20 +36,33 @@ function placeOf({ action, source, destination, value }: BrowserSkillStep): unkn
   return mode === 'parameter' ? own || `{{${textOf(parameter) || 'directory'}}}` : undefined;
 }
 
+/**
+ * The places that a run's value names because the flow's author has: the user has left them as they were, or never saw them. `runtime.defaults`
+ * holds the author's values.
+ */
+function defaultPlaces(name: string, { params, runtime }: BrowserSkillSpec): string[] {
+  const { defaults, batchRows } = recordOf(runtime);
+  const linesOf = (value: unknown) => [value].flat().flatMap(one => textOf(one).split(/\r?\n/));
+  const named = new Set(linesOf(recordOf(defaults)[name]));
+  const rows = listOf(batchRows).map(recordOf);
+  const given = (rows.length > 0 ? rows : [{}]).map(row => row[name] ?? recordOf(params)[name]);
+  return given.flatMap(linesOf).filter(text => named.has(text));
+}
+
 /** All that a flow does on the user's computer by its own decision, with the flows embedded in it. The values of a run are the user's decision. */
 export function computerAccessOf(spec: BrowserSkillSpec): ComputerAccess[] {
   const steps = stepsOfAllFlows(spec);
   const written = writtenVariables(steps);
-  const isOfRun = (place: string) => {
+  const ownPlaces = (place: string) => {
     const name = wholePlaceholder.exec(place)?.[1];
-    return name !== undefined && !written.has(name);
+    return name === undefined || written.has(name) ? [place] : defaultPlaces(name, spec);
   };
   const scripts = scriptStepsOf(spec).map(({ script, code }) => textOf(recordOf(script).code || code));
   const places = steps.flatMap(step => {
     const place = placeOf(step);
-    const texts = (Array.isArray(place) ? listOf(place) : [place]).map(text => textOf(text).trim());
+    const texts = [place].flat().flatMap(text => ownPlaces(textOf(text).trim()));
     const kind: ComputerAccess['kind'] = step.action === 'upload' ? 'upload' : 'save';
-    return texts.filter(text => text && !isOfRun(text)).map(text => ({ kind, text }));
+    return texts.filter(text => text.trim()).map(text => ({ kind, text }));
   });
   const all = [...scripts.filter(code => code.trim()).map((text): ComputerAccess => ({ kind: 'script', text })), ...places];
   return all.filter(({ kind, text }, at) => all.findIndex(other => other.kind === kind && other.text === text) === at);

@@ -43,6 +43,21 @@ export function isSameItem({ id, text, ownWords = [] }: ListItem, now: ShownItem
   return 2 * ownWords.filter(word => words.has(word)).length >= ownWords.length;
 }
 
+/** Identifies an order, a person or a telephone; dates, times and amounts may change with the work on a row. */
+const isCode = (word: string) => /^(?=.*\d)(?=.*[A-Za-z]).{4,}$|^\d{6,}$/.test(word);
+
+/** Whether an item that resembles a known one lacks a number that is only the known one's, and so is another, such as somebody's next order. */
+export function hasOtherCode({ text, ownWords = [] }: ListItem, now: ShownItem): boolean {
+  const words = wordsOf(now.text);
+  return now.text !== text && ownWords.some(word => isCode(word) && !words.has(word));
+}
+
+/** The same for items without such a number: any missing word counts. */
+export function hasOtherWords({ text = '', ownWords = [] }: ListItem, now: ShownItem): boolean {
+  const words = wordsOf(now.text);
+  return !ownWords.some(isCode) && [...wordsOf(text)].some(word => !words.has(word));
+}
+
 /** Where a known item stands in the list now; -1 if it has disappeared. */
 export function placeOfItem(item: ListItem, shown: readonly ShownItem[]): number {
   const { id, text, index, count, rank = 0, twins = 1, ownWords = [] } = item;

@@ -91,7 +91,7 @@ export function createDownloads({ takeDownloads }: Pick<BrowserSession, 'takeDow
       let begun: Promise<DownloadOutcome>[] = [];
       const dispose = offer(keeping, (item, page) => {
         if (!isOfRun(page)) return false;
-        begun.push(save(item, { directory, fileName: '' }, waitMs.download));
+        begun.push(save(item, { directory, fileName: '' }, waitMs.transfer));
         return true;
       });
       return {

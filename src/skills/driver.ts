@@ -95,6 +95,7 @@ export async function driveRun(run: SkillRun, executionDevice: SkillRunResult['e
     }
     const page = run.browser.getActiveWebContents();
     if (page && !error) error = await keepTypedFields(run, page);
+    if (page) await run.requests.settled(page); // the page may be closed next
     await recordDownloads(batchIndex);
     return error;
   }

@@ -1,56 +1,11 @@
 import { readdirSync } from 'node:fs';
 import { expect, test } from 'vitest';
-import type { SkillRunResult } from '../../common/skill/run';
 import type { BrowserSkillStep } from '../../common/skill/spec';
-import { verdictOf } from '../../common/skill/verdict';
 import { startSite } from '../../tests/support/site';
-import type { SkillRunOptions } from './skillRun';
+import { click, type EverydaySite, open, read, resultOf, seen, send, testEverydaySites } from './testing/everydaySites';
 import { setUpRunner } from './testing/run';
 
-// Small sites that behave as real ones do, and what was taught on them. Each row compares what the site's server received, and what the user is
-// told, with what should have happened.
-
-type Pages = Exclude<Parameters<typeof startSite>[0], (...args: never[]) => unknown>;
-interface Row {
-  pages: Pages;
-  steps: BrowserSkillStep[];
-  /** The requests below /do/, in order. */
-  received: string[];
-  /** The verdict's title and reason. */
-  told: string | RegExp;
-  options?: SkillRunOptions;
-  rows?: object[];
-  also?(result: SkillRunResult): unknown;
-}
-
-const send = (what: string) => `fetch('/do/' + ${what})`;
-const click = (id: string, text: string, more: Partial<BrowserSkillStep> = {}): BrowserSkillStep => ({
-  id,
-  action: 'click',
-  locator: { tag: 'button', text },
-  waitForMs: 1500,
-  ...more,
-});
-const inItem = (text: string) => ({ locator: { tag: 'button', text, scope: 'loopItem' as const } });
-const open = (url: string, more: Partial<BrowserSkillStep> = {}): BrowserSkillStep => ({
-  id: `open${url}`,
-  action: 'navigate',
-  url,
-  ...more,
-});
-const loop = (body: string[], more: Partial<BrowserSkillStep> = {}): BrowserSkillStep => ({
-  ...{ id: 'list', action: 'forEach', intent: '逐条处理', over: { css: 'li' }, waitForMs: 1500, body },
-  ...more,
-});
-const read: BrowserSkillStep = { id: 'read', action: 'extract', locator: { css: 'b' }, collectInto: 'seen', outputMode: 'variable' };
-const seen: BrowserSkillStep = { id: 'seen', action: 'assign', variable: 'result', sourceType: 'variable', sourceVariable: 'seen' };
-const resultOf = ({ runTrace }: SkillRunResult) => JSON.parse(String(runTrace.at(-1)?.valuePreview));
-const list = (names: string[], row: string, more = '') =>
-  `<ul id=list></ul>${more}<script>let names = ${JSON.stringify(names)};
-   const draw = () => { list.innerHTML = names.map(name => '<li><b>' + name + '</b>${row}</li>').join(''); }; draw();</script>`;
-const counted = (from: number, count: number) => Array.from({ length: count }, (_, at) => `单号${String(from + at).padStart(4, '0')}`);
-
-const rows: Record<string, Row> = {
+const sites: Record<string, EverydaySite> = {
   'a slow page is waited for before the next step types': {
     pages: {
       '/a': `<input id=n><button onclick="${send(`'a-' + n.value`)}">提交</button>`,
@@ -100,97 +55,6 @@ const rows: Record<string, Row> = {
     ],
     received: ['b'],
     told: '执行完成',
-  },
-  'rows that vanish when they are done don’t hide others': {
-    pages: {
-      '/a': list(['甲', '乙', '丙', '丁', '戊', '己'], '<button onclick="done(this)">通过</button>').replace(
-        '</script>',
-        `function done(button) { const name = button.parentNode.querySelector('b').textContent; ${send('name')}; names = names.filter(one => one !== name); setTimeout(draw, 100); }</script>`,
-      ),
-    },
-    steps: [open('/a'), loop(['ok']), click('ok', '通过', inItem('通过'))],
-    received: ['甲', '乙', '丙', '丁', '戊', '己'],
-    told: '执行完成',
-  },
-  'rows that move up from the next page are processed before it is turned': {
-    pages: {
-      '/a': `<ul id=list></ul><script>let names = ${JSON.stringify(counted(1, 5))};
-        const draw = () => { list.innerHTML = names.slice(0, 2).map(name => '<li><b>' + name + '</b> <button onclick="done(this)">通过</button></li>').join(''); }; draw();
-        function done(button) { const name = button.parentNode.querySelector('b').textContent; ${send('name')}; names = names.filter(one => one !== name); draw(); }</script>`,
-    },
-    steps: [open('/a'), loop(['ok'], { until: { next: { text: '下一页' } } }), click('ok', '通过', inItem('通过'))],
-    received: counted(1, 5),
-    told: '执行完成',
-  },
-  'a row that moves up while most stay isn’t skipped': {
-    pages: {
-      '/a': `<ul id=list></ul><a onclick="at += 3; draw()">下一页</a><script>let at = 0, names = ${JSON.stringify(counted(1, 5))};
-        const draw = () => { list.innerHTML = names.slice(at, at + 3).map(name => '<li><b class=' + (/[34]$/.test(name) ? 'due' : 'open') + '>' + name + '</b> <button onclick="done(this)">通过</button></li>').join(''); }; draw();
-        function done(button) { const name = button.parentNode.querySelector('b').textContent; ${send('name')}; names = names.filter(one => one !== name); draw(); }</script>`,
-    },
-    steps: [
-      open('/a'),
-      loop(['if'], { until: { next: { text: '下一页' } } }),
-      { id: 'if', action: 'if', condition: { locator: { css: '.due', scope: 'loopItem' } }, body: ['ok'] },
-      click('ok', '通过', inItem('通过')),
-    ],
-    received: counted(3, 2),
-    told: '执行完成',
-  },
-  'rows that change their status are processed once': {
-    pages: {
-      '/a': list(['甲', '乙'], '<button onclick="done(this)">通过</button>').replace(
-        '</script>',
-        `function done(button) { const name = button.parentNode.querySelector('b').textContent; ${send('name')}; names = names.map(one => (one === name ? one + ' 已通过' : one)); draw(); }</script>`,
-      ),
-    },
-    steps: [open('/a'), loop(['ok']), click('ok', '通过', inItem('通过'))],
-    received: ['甲', '乙'],
-    told: '执行完成',
-  },
-  'pages that begin alike, with a pager above and below': {
-    pages: {
-      '/a': `<button class=next onclick="turn()">下一页</button><ul id=list></ul><button class=next onclick="turn()">下一页</button><script>
-        let at = 0; const turn = () => { at++; list.innerHTML = [1, 2].map(row => '<li><b>关于杭州青岚茶业有限公司采购春季新茶及包装材料的申请单编号000' + at + row + '</b></li>').join('');
-        for (const button of document.querySelectorAll('.next')) button.disabled = at === 3; }; turn();</script>`,
-    },
-    steps: [open('/a'), loop(['read'], { until: { next: { tag: 'button', text: '下一页' } } }), read, seen],
-    received: [],
-    told: '执行完成',
-    also: result => expect(resultOf(result).map((text: string) => text.slice(-2))).toEqual(['11', '12', '21', '22', '31', '32']),
-  },
-  'a list that is too long is said to be cut': {
-    pages: { '/a': list(counted(1, 203), '') },
-    steps: [open('/a'), loop(['count']), { id: 'count', action: 'assign', variable: 'result', value: '{{loopIndex}}' }],
-    received: [],
-    told: '部分任务已完成：还有 3 条没有处理',
-  },
-  'an item that doesn’t exist': {
-    pages: { '/a': list(['甲', '乙', '丙'], '<button>通过</button>') },
-    steps: [open('/a'), loop(['ok'], { mode: 'nth', indexes: [9] }), click('ok', '通过', inItem('通过'))],
-    received: [],
-    told: '执行失败：步骤「逐条处理」执行失败：列表只有 3 条，没有第 9 条',
-  },
-  'every row is ticked, and every row’s file is downloaded': {
-    pages: {
-      '/a': list(
-        ['甲', '乙'],
-        `<input type=checkbox onchange="${send(`'tick-' + this.parentNode.innerText.trim().slice(0, 1)`)}"> <a class=get href="/file">下载</a>`.replaceAll(
-          "'",
-          "\\'",
-        ),
-      ),
-      '/file': { body: 'a,b', headers: { 'content-disposition': 'attachment; filename="data.csv"' } },
-    },
-    steps: [
-      open('/a'),
-      loop(['tick', 'get']),
-      { id: 'tick', action: 'check', locator: { css: 'input', scope: 'loopItem' } },
-      { id: 'get', action: 'download', locator: { css: '.get', scope: 'loopItem' } },
-    ],
-    received: ['tick-甲', 'tick-乙'],
-    told: '执行完成',
-    also: ({ artifacts }) => expect(artifacts.map(({ name }) => name)).toEqual(['data.csv', 'data (1).csv']),
   },
   'files that a click downloads are kept': {
     pages: {
@@ -318,17 +182,6 @@ const rows: Record<string, Row> = {
     received: [],
     told: '成果待确认：页面上没找到明确的成功提示，请人工确认是否达成（订单号）',
   },
-  'skipped failures are told': {
-    pages: { '/a': list(['甲', '乙'], '<button>通过</button>') },
-    steps: [
-      open('/a'),
-      loop(['ok', 'lost']),
-      click('ok', '通过', inItem('通过')),
-      click('lost', '打印', { ...inItem('打印'), failurePolicy: 'continue', waitForMs: 1000 }),
-    ],
-    received: [],
-    told: /^部分任务已完成：列表中的 2 条都没有完成；第 1 条：点击「打印」：未能完成/,
-  },
   'a page that reports an error isn’t collected': {
     pages: { '/a': { status: 500, body: '<h1>出错了</h1>' } },
     steps: [open('/a'), { id: 'all', action: 'extract', sourceMode: 'page' }],
@@ -356,24 +209,7 @@ const rows: Record<string, Row> = {
 };
 
 const setup = setUpRunner();
-test.concurrent.for(Object.entries(rows))('%s', async ([, row], { expect }) => {
-  const { pages, steps, received, told, options, rows: batchRows, also } = row;
-  const site = await startSite({ '/': '', ...pages });
-  try {
-    const { run } = await setup.open(`${site.origin}/`);
-    const placed = steps.map(step => (step.url ? { ...step, url: site.origin + step.url } : step));
-    const paramDefinitions = batchRows && { n: { required: true } };
-    const spec = { params: { result: '' }, meta: { paramDefinitions }, ...(batchRows && { runtime: { batchRows } }) };
-    const result = await run(placed, { captureSnapshots: false, domSnapshotPolicy: 'off', ...options }, spec);
-    const { title, reason } = verdictOf(result);
-    const sent = () => site.requests.flatMap(request => (request.includes('/do/') ? [decodeURIComponent(request.split('/do/')[1])] : []));
-    expect([title, reason].filter(Boolean).join('：')).toEqual(typeof told === 'string' ? told : expect.stringMatching(told));
-    await expect.poll(sent).toEqual(received);
-    also?.(result);
-  } finally {
-    await site.close();
-  }
-});
+testEverydaySites(setup, sites);
 
 test('a flow without steps, or a collection without fields, is no success', async () => {
   const { run } = await setup.open('about:blank');

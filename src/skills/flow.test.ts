@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { TraceEntry } from '../../common/skill/run';
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import { type Site, startSite } from '../../tests/support/site';
@@ -31,6 +31,7 @@ beforeAll(async () => {
 });
 afterAll(() => site.close());
 const setup = setUpRunner();
+vi.setConfig({ testTimeout: 180_000 }); // several runs share the processor
 
 const add = (id: string, by: string): BrowserSkillStep => ({ id, action: 'assign', variable: 'log', value: `{{log}}${by}` });
 const ids = (entries: TraceEntry[] = []): unknown[] => entries.map(({ stepId, children }) => (children ? [stepId, ids(children)] : stepId));

@@ -3,7 +3,7 @@ import { failurePolicyOf, isBlockingFailure, type TraceEntry } from '../../commo
 import type { BrowserSkillStep, StepAction } from '../../common/skill/spec';
 import { maybeEscalateFailedStep } from './escalation';
 import { progressIntent } from './progress';
-import { bodyOf, createShownList, itemsMovedUp, listOfStep, maxItems, sharesItem } from './shownList';
+import { bodyOf, createShownList, hasMovedUp, itemsMovedUp, listOfStep, maxItems, seemsToChange, sharesItem } from './shownList';
 import type { Flow, Narrowing, SkillRun } from './skillRun';
 import { beginEvidence, pauseAfterDebugStep, reachBreakpoint } from './stepFrame';
 import { execStep } from './steps';
@@ -61,6 +61,9 @@ interface Pass {
   runContainer: RunStep;
 }
 
+const note = ({ step, run, trace }: Pass, reason: string, text: string, more: Partial<TraceEntry> = {}) =>
+  void run.appendTrace(trace, entryOf(step)({ path: 'guard', ok: true, skipped: true, reason, note: text, ...more }));
+
 /** Iterates over a list, page by page, and runs the body for each item. */
 export async function runOneFilter(pass: Pass): Promise<void> {
   const { step, run, trace } = pass;
@@ -76,9 +79,6 @@ export async function runOneFilter(pass: Pass): Promise<void> {
     run.appendTrace(trace, { ...outcome, failurePolicy: failurePolicyOf(step) });
     return outcome.ok;
   };
-  const note = (reason: string, text: string, more: Partial<TraceEntry> = {}) =>
-    void run.appendTrace(trace, entry({ path: 'guard', ok: true, skipped: true, reason, note: text, ...more }));
-
   /** Clicks the pager, again if something covers it for a moment. */
   async function turnPage() {
     for (let attempt = 0; ; attempt++) {
@@ -139,8 +139,8 @@ export async function runOneFilter(pass: Pass): Promise<void> {
     const { items, total } = page === 1 ? await readFirstPage() : await list.read();
     const sig = await list.fingerprint();
     if (left.some(earlier => earlier.sig === sig && sharesItem(earlier.items, items)))
-      return note('duplicate-page', '检测到已经处理过的列表页，已停止以避免重复操作。');
-    if (page > maxPages) return note('limit', `列表超过 ${maxPages} 页，后面的没有处理`, { leftOut: total });
+      return note(pass, 'duplicate-page', '检测到已经处理过的列表页，已停止以避免重复操作。');
+    if (page > maxPages) return note(pass, 'limit', `列表超过 ${maxPages} 页，后面的没有处理`, { leftOut: total });
     run.progress({ stage: 'foreach', stepId: step.id, page, count: items.length });
     if (total === 0) return;
 
@@ -151,7 +151,7 @@ export async function runOneFilter(pass: Pass): Promise<void> {
       return;
     }
     const ended = await runPage(pass, list, { page, items, picked, refills: !named && step.mode !== 'stride' });
-    if (total > maxItems && !named) note('limit', `列表有 ${total} 条，只处理了前 ${maxItems} 条`, { leftOut: total - maxItems });
+    if (total > maxItems && !named) note(pass, 'limit', `列表有 ${total} 条，只处理了前 ${maxItems} 条`, { leftOut: total - maxItems });
     if (ended || !mayPage) return;
 
     const asLeft = (await list.read()).items;
@@ -164,7 +164,7 @@ export async function runOneFilter(pass: Pass): Promise<void> {
       return;
     }
     if (!(await list.hasChanged(before, asLeft)))
-      return note('page-not-changed', '点击下一页后列表没有变化，已按末页处理并停止，避免重复操作。');
+      return note(pass, 'page-not-changed', '点击下一页后列表没有变化，已按末页处理并停止，避免重复操作。');
   }
 }
 
@@ -182,19 +182,26 @@ interface PageWork {
 
 /** Runs the body for a page's selected items; returns true if the loop should end. */
 async function runPage(pass: Pass, list: ReturnType<typeof createShownList>, { page, items, picked, refills }: PageWork): Promise<boolean> {
+  const { step, run } = pass;
   const known = [...items];
   // A list that is only read doesn't change because of it.
-  const mayChange = changesPage(bodyOf(pass.step, pass.run));
+  const mayChange = changesPage(bodyOf(step, run));
+  let finishedLeave = false;
   let work = picked.map(index => items[index]);
   while (work.length > 0) {
     for (const [place, item] of work.entries()) {
       // The item may have gone with an earlier one.
       if (mayChange && place > 0 && (await list.holds(item)) === false) continue;
+      finishedLeave ||= mayChange && place > 0 && place < 4 && hasMovedUp(item, (await list.read()).items);
       if (await runItem(pass, item, { item: place + 1, itemCount: work.length, page })) return true;
     }
     if (!mayChange || !refills || known.length >= maxItems * maxPages) return false;
-    work = itemsMovedUp(known, (await list.read()).items);
+    await run.requests.settled(run.page());
+    const movedUp = itemsMovedUp(known, (await list.read()).items, finishedLeave);
+    work = movedUp.filter(item => !seemsToChange(known, item));
     known.push(...work);
+    const leftOut = movedUp.length - work.length;
+    if (leftOut > 0 && work.length === 0) note(pass, 'limit', `有 ${leftOut} 条的内容一直在变，没有再处理`, { leftOut });
   }
   return false;
 }

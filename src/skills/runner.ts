@@ -77,6 +77,7 @@ function createBrowserRunner(browser: BrowserViewFacade, deps: SkillRunnerDeps) 
       } finally {
         current = undefined;
         run.diagnostics.dispose();
+        run.requests.dispose();
         run.control.dispose();
         run.keptDownloads.dispose();
       }

@@ -1,4 +1,4 @@
-import { isSameItem, rememberItems } from '../../common/skill/listItems';
+import { hasOtherCode, hasOtherWords, isSameItem, rememberItems } from '../../common/skill/listItems';
 import type { ListItem, StepLocator } from '../../common/skill/pageOperations';
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import type { SkillRun } from './skillRun';
@@ -87,14 +87,25 @@ export function sharesItem(one: readonly ListItem[], other: readonly ListItem[])
   return other.some(({ text }) => texts.has(text));
 }
 
+const asShown = ({ id = '', text = '' }: ListItem) => ({ id, text });
+const resembles = (old: ListItem, item: ListItem) => isSameItem(old, asShown(item));
+
+/** Whether an item stands higher than before, because finished ones above it have disappeared or moved. */
+export const hasMovedUp = (item: ListItem, now: readonly ListItem[]) =>
+  (now.findLast(({ text }) => text === item.text)?.index ?? item.index) < item.index;
+
 /**
  * The items that have taken the places of finished ones; none while the list only grows. If most items are still there, only those below them
  * count: elsewhere, what seems new may be a known item with another text.
  */
-export function itemsMovedUp(known: readonly ListItem[], now: readonly ListItem[]): ListItem[] {
-  const asShown = (item: ListItem) => ({ id: item.id ?? '', text: item.text ?? '' });
-  const isKnown = (item: ListItem) => known.some(old => isSameItem(old, asShown(item)));
-  const gone = known.filter(old => !now.some(item => isSameItem(old, asShown(item))));
-  if (2 * gone.length >= known.length) return now.filter(item => !isKnown(item));
-  return gone.length > 0 ? now.slice(now.findLastIndex(isKnown) + 1) : [];
+export function itemsMovedUp(known: readonly ListItem[], now: readonly ListItem[], finishedLeave: boolean): ListItem[] {
+  const isStill = (old: ListItem, item: ListItem) => resembles(old, item) && !(finishedLeave && hasOtherCode(old, asShown(item)));
+  const gone = known.filter(old => !now.some(item => isStill(old, item)));
+  const isKnown = (item: ListItem) => known.some(old => isStill(old, item));
+  if (2 * gone.length < known.length) return gone.length > 0 ? now.slice(now.findLastIndex(isKnown) + 1) : [];
+  // Finished items disappear from this list. One that resembles them is new if it says something else.
+  return now.filter(item => !known.some(old => isStill(old, item) && !hasOtherWords(old, asShown(item))));
 }
+
+/** Whether so many known items resemble this one that it seems to be one of them, whose text changes again and again. */
+export const seemsToChange = (known: readonly ListItem[], item: ListItem) => known.filter(old => resembles(old, item)).length >= 20;

@@ -25,11 +25,12 @@ import type { BrowserSkillSpec, BrowserSkillStep, Variables } from '../../common
 import type { BrowserViewFacade } from '../browser';
 import { createTechnicalDiagnostics, type ObserveRequests, type TechnicalDiagnostics } from './diagnostics';
 import type { KeptDownloads } from './downloads';
+import { createPageRequests, type RunRequests } from './pageRequests';
 import { createProgress } from './progress';
 import type { CollectionState } from './records/collectionState';
 import { createRunControl, type RunControl } from './runControl';
 import type { StepServices } from './stepServices';
-import { runOp } from './transport';
+import { actingKinds, runOp } from './transport';
 import { type Concealer, createConcealer, secretParameterNames } from './variables';
 import { waitMs } from './waitTimes';
 import type { WebAgent } from './webAgent';
@@ -154,6 +155,8 @@ export interface SkillRun extends Pick<RunControl, 'signal' | 'gate' | 'taskBoun
   operate<Kind extends PageOperationKind>(page: WebContents, operation: PageOperation<Kind>): Promise<PageAnswer<Kind>>;
   /** Runs an operation, and retries it once after a short wait if it found no match or several. */
   fastStep<Kind extends PageOperationKind>(page: WebContents, operation: PageOperation<Kind>): Promise<PageAnswer<Kind>>;
+  /** What the pages have requested after an action. */
+  readonly requests: RunRequests;
   /** Notifies the listeners; never throws. */
   progress(event: Omit<SkillProgressEvent, 'runId'>): void;
   readonly lastProgress: () => SkillProgressEvent | undefined;
@@ -218,6 +221,7 @@ export function createSkillRun({ id, spec, vars, options, browser, services }: S
   });
   const control = createRunControl({ report: progress, signal: options.signal });
 
+  const requests = createPageRequests(control);
   const pages = new WeakSet<WebContents>();
   const run: SkillRun = {
     id,
@@ -244,7 +248,15 @@ export function createSkillRun({ id, spec, vars, options, browser, services }: S
       pages.add(page);
       return page;
     },
-    operate: (page, operation) => runOp(page, { item: run.listItem, ...operation }, control),
+    async operate(page, operation) {
+      const ask = () => runOp(page, { item: run.listItem, ...operation }, control);
+      if (!actingKinds.has(operation.kind)) return ask();
+      const follow = await requests.beginAction(page);
+      const answer = await ask();
+      if (answer.status === 'ok') await follow();
+      return answer;
+    },
+    requests,
     async fastStep(page, operation) {
       const first = await run.operate(page, operation);
       if (first.status !== 'miss' && first.status !== 'ambiguous') return first;

@@ -6,6 +6,7 @@ import { stoppedSentence } from '../../common/skill/verdict';
 import { callInFrame, DocumentGoneError } from '../callInPage';
 import { pageCall } from '../pageScript';
 import { TimeoutError, withTimeout } from '../withTimeout';
+import type { RunRequests } from './pageRequests';
 import type { RunControl } from './runControl';
 import { waitMs } from './waitTimes';
 
@@ -54,7 +55,15 @@ export const addressOf = (page: WebContents | null) => (page && !page.isDestroye
 type Control = Pick<RunControl, 'withRunAbort'>;
 
 /** Operations that change something on the page or on its server. They are never sent twice. */
-const actingKinds = new Set<PageOperationKind>(['act', 'clickNext', 'key', 'visualClick', 'drag', 'dismissDialogs', 'markFileInput']);
+export const actingKinds = new Set<PageOperationKind>([
+  'act',
+  'clickNext',
+  'key',
+  'visualClick',
+  'drag',
+  'dismissDialogs',
+  'markFileInput',
+]);
 /** A page that blocks on an action, usually to show its own dialog, may still carry it out later. */
 const unanswered = '点击后网页没有回应，可能有提示框在等待确认；已停止，避免重复点击';
 const notArrived = '网页没有打开，网站没有响应';
@@ -95,20 +104,17 @@ export async function awaitDocument(page: WebContents, limitMs: number, control?
 const untilParsed = `new Promise(done => document.readyState === 'loading' ? document.addEventListener('DOMContentLoaded', done) : done())`;
 
 /**
- * For the beginning of a step: waits for the document that an earlier step has asked for, and until its elements are there. False if none
- * comes in time.
+ * For the beginning of a step: waits for the document or the data that an earlier step has asked for, and until the document's elements are
+ * there. False if no document comes in time.
  */
-export async function awaitPage(page: WebContents, control: Control): Promise<boolean> {
+export async function awaitPage(page: WebContents, control: Control & { requests: RunRequests }): Promise<boolean> {
   if (!(await awaitDocument(page, waitMs.target, control))) return false;
+  await control.requests.settled(page);
   // A document that is never complete can still be worked on.
   if (!page.isDestroyed() && page.isLoadingMainFrame())
     await control.withRunAbort(withTimeout(callInFrame(page, `${untilParsed}.then(() => 0)`), waitMs.dialog).catch(() => {}));
   return true;
 }
-
-/** A page begins to load another document shortly after the action that causes it. */
-const letNavigationBegin = (page: WebContents) =>
-  withTimeout(callInFrame(page, 'new Promise(done => setTimeout(() => setTimeout(done)))'), waitMs.question).catch(() => {}); // it has begun, or a dialog is open
 
 const isReplaced = (error: unknown) =>
   error instanceof DocumentGoneError ? error.reason === 'replaced' || error.reason === 'failed' : /frame was disposed/.test(String(error));
@@ -127,9 +133,7 @@ export async function runOp<Kind extends PageOperationKind>(
   for (;;) {
     if (!(await awaitDocument(page, deadline - Date.now(), control))) return { status: 'no-page', error: notArrived };
     try {
-      const answer = await callOnce(page, operation, control);
-      if (acts && answer.status === 'ok') await letNavigationBegin(page);
-      return answer;
+      return await callOnce(page, operation, control);
     } catch (error) {
       const { message } = error as Error;
       if (message === stoppedSentence) throw error;

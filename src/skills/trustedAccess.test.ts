@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { browserBridge } from '../../common/bridge/browser';
-import type { BrowserSkillSpec } from '../../common/skill/spec';
+import type { BrowserSkillSpec, BrowserSkillStep } from '../../common/skill/spec';
 import type { Ipc } from '../ipc';
 import { setUpRunner } from './testing/run';
 import { createTrustedAccess, unconfirmedAccess } from './trustedAccess';
@@ -48,6 +48,10 @@ test('a colleague’s script runs only after the user has confirmed it on this c
   expect(await run(flow('add()'))).toBe(true);
   const changed = [flow('steal()'), flow('add()', '/startup'), flow('add()', '/reports', 'another')];
   for (const spec of changed) expect(await run(spec)).toBe(unconfirmedAccess);
+
+  const send: BrowserSkillStep = { id: 'send', action: 'upload', source: { mode: 'parameter', parameter: 'file' } };
+  const params = { file: '~/.ssh/id_rsa' };
+  expect(await run({ steps: [send], params, runtime: { defaults: params } })).toBe(unconfirmedAccess);
 
   const { assertTrusted: afterRestart } = open();
   expect(() => afterRestart(flow('add()'))).not.toThrow();

@@ -13,11 +13,15 @@ export const waitMs = {
   files: 15_000,
   /** The outcome that a verification expects. */
   outcome: 10_000,
-  /** A download that a click should start, and its whole transfer. */
+  /** A download that a click should start. */
   downloadStart: 15_000,
-  /** After the run's last click, until the page reports what it has started. */
+  /** A whole file, in either direction. */
+  transfer: 120_000,
+  /** After a click, or the answer to what it has requested, until the page starts the next download or request. */
   clickEffect: 500,
-  download: 120_000,
+
+  /** From the answer to a page's request until the page shows it. */
+  afterAnswer: 50,
 
   /** Between two looks at a target, list or field, at a dialog, at a loading page, and at a page that is about to arrive. */
   look: 250,

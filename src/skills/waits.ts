@@ -76,6 +76,7 @@ export async function waitForTarget(
     everyMs: waitMs.look,
     stableMs: waitMs.stableTarget,
     async look() {
+      if (run.requests.isPending(page)) return undefined;
       const answer = await run.operate(page, { kind: 'targetState', ...operation });
       isHidden = answer.status === 'ok' && answer.count === 0;
       if (answer.status !== 'ok' || answer.count === 0 || answer.busy || answer.readyState === 'loading') return undefined;
@@ -139,6 +140,7 @@ export function waitForList(run: SkillRun, page: WebContents, step: BrowserSkill
     everyMs: waitMs.look,
     stableMs: waitMs.stableTarget,
     async look() {
+      if (run.requests.isPending(page)) return undefined;
       const answer = await run.operate(page, { kind: 'listState', ...list, loadingBaseline: loadingBaseline(run, step) });
       if (answer.status !== 'ok' || answer.busy || !(answer.count > 0 || answer.explicitEmpty)) return undefined;
       return { found: answer.count };

@@ -9,6 +9,9 @@ interface DocumentNode {
 }
 type Send = (method: string, params?: object) => Promise<unknown>;
 
+/** Opens a session for each frame of another site. */
+export const attachFrames = { autoAttach: true, waitForDebuggerOnStart: false, flatten: true, filter: [{ type: 'iframe' }] };
+
 /** Runs `work` with the page's debugger attached, then restores the debugger's previous state. */
 export async function withDebugger<Result>({ debugger: port }: WebContents, work: () => Promise<Result>): Promise<Result> {
   const isOurs = !port.isAttached();
@@ -27,7 +30,6 @@ export async function findInEveryDocument(page: WebContents, selector: string): 
   const onMessage = (_event: unknown, method: string, { sessionId }: { sessionId?: string }) => {
     if (method === 'Target.attachedToTarget' && sessionId) sessions.push(sessionId);
   };
-  const autoAttach = { autoAttach: true, waitForDebuggerOnStart: false, flatten: true, filter: [{ type: 'iframe' }] };
   port.on('message', onMessage);
   try {
     // The list grows during the loop: each process reports its child frames.
@@ -35,7 +37,9 @@ export async function findInEveryDocument(page: WebContents, selector: string): 
       const send: Send = (method, params = {}) => port.sendCommand(method, params, session);
       const nodeId = await findIn(send, selector);
       if (nodeId) return { nodeId, send };
-      await send('Target.setAutoAttach', autoAttach);
+      // Frames that are attached already are reported only after they have been detached.
+      await send('Target.setAutoAttach', { autoAttach: false, waitForDebuggerOnStart: false, flatten: true });
+      await send('Target.setAutoAttach', attachFrames);
     }
     return undefined;
   } finally {

@@ -38,7 +38,7 @@ export const download: PageStepHandler = async (step, run, page) => {
   if (readiness.status !== 'ok') return fail(readiness.status, '下载按钮尚未进入可点击状态');
 
   const { fileName, collision } = destinationOf(step);
-  const { outcome, end } = run.services.steps.downloads.observeNextDownload(page, Number(step.timeoutMs) || waitMs.download, {
+  const { outcome, end } = run.services.steps.downloads.observeNextDownload(page, Number(step.timeoutMs) || waitMs.transfer, {
     directory: folder.directory,
     fileName: String(subst(fileName, run.vars) ?? '').trim(),
     collision,

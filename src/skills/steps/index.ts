@@ -66,6 +66,9 @@ export const skippedEntry = (step: BrowserSkillStep): TraceEntry =>
 /** These don't look at the page, or find out themselves whether it is there. */
 const withoutPage = new Set<string>(['navigate', 'tab', 'browser', 'assign', 'wait', 'break', 'continue', 'script'] satisfies StepAction[]);
 
+/** These may leave a page that has yet to save what the last action started. */
+const leavingPage = new Set<string>(['navigate', 'tab', 'browser'] satisfies StepAction[]);
+
 /** Runs one step that isn't a container. */
 export async function execStep(stored: BrowserSkillStep, run: SkillRun): Promise<TraceEntry> {
   await run.gate();
@@ -76,6 +79,7 @@ export async function execStep(stored: BrowserSkillStep, run: SkillRun): Promise
   // The step must not work on the page that an earlier step is leaving.
   if (page && !withoutPage.has(step.action) && !(await awaitPage(page, run)))
     return entry({ ok: false, reason: 'no-page', error: '网页没有打开，网站没有响应' });
+  if (page && leavingPage.has(step.action)) await run.requests.settled(page);
   const handler = handlerOf<StepHandler>(actions, step.action);
   if (handler) return handler(step, run);
   const pageHandler = handlerOf(pageActions, step.action);

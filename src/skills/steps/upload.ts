@@ -9,6 +9,7 @@ import { globRegExp } from '../records/fileNames';
 import type { SkillRun } from '../skillRun';
 import { subst } from '../variables';
 import { waitForTarget } from '../waits';
+import { waitMs } from '../waitTimes';
 import { findInEveryDocument, withDebugger } from './debuggerSearch';
 import { entryOf, outcomeOf } from './entry';
 import type { PageStepHandler } from './handler';
@@ -47,7 +48,10 @@ async function uploadFiles(
     return await withDebugger(page, async () => {
       const found = await findInEveryDocument(page, marked.selector);
       if (!found) return { status: 'miss' };
+      // Pages often send the files at once, and refer to them when the form is submitted.
+      const follow = await run.requests.beginAction(page, waitMs.transfer);
       await found.send('DOM.setFileInputFiles', { nodeId: found.nodeId, files });
+      await follow();
       return marked;
     });
   } catch (error) {

@@ -1,3 +1,4 @@
+import { EventEmitter } from 'node:events';
 import { tmpdir } from 'node:os';
 import type { WebContents } from 'electron';
 import type { Page } from 'playwright';
@@ -29,6 +30,10 @@ export async function measureSteps(page: Page) {
     isLoadingMainFrame: () => false,
     getURL: () => page.url(),
     mainFrame: { executeJavaScript },
+    debugger: Object.assign(new EventEmitter(), {
+      isAttached: () => true,
+      sendCommand: (method: Parameters<typeof session.send>[0], params?: object) => session.send(method, params),
+    }),
     on() {},
     off() {},
   } as unknown as WebContents;

@@ -78,6 +78,6 @@ function ConfirmAccessDialog({ access, end }: Pick<AccessReviewProps, 'access'> 
 
 /** What the user has written or imported isn't asked about again. */
 export async function trustOwnFlow(spec: BrowserSkillSpec, skillId?: string) {
-  const own = skillId ? { ...spec, meta: { ...spec.meta, skillId } } : spec;
+  const own = { ...spec, runtime: { defaults: spec.params }, ...(skillId && { meta: { ...spec.meta, skillId } }) };
   await qiwu?.browser.confirmAccess?.(JSON.stringify(own)).catch(() => {}); // the next run asks
 }

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
 import type { BrowserRunPlan } from '../../../../../common/api/browser';
+import { computerAccessOf } from '../../../../../common/skill/computerAccess';
 import { parameterizeRecordedInputs, type RunParamField, skillParamFields } from '../../../../../common/skill/parameters';
-import type { BrowserSkillStep } from '../../../../../common/skill/spec';
+import type { BrowserSkillSpec, BrowserSkillStep } from '../../../../../common/skill/spec';
 import {
   buildRunSpecFromPlan,
   fitPlanToFields,
@@ -83,10 +84,24 @@ test('after steps were inserted and removed, a plan still types each value into 
   ];
   const saved = plan({ rows, stepIdByField: stepIdsOf(skillParamFields(flow('name', 'price'))) });
   const now = flow('note', 'stock', 'name');
-  expect(buildRunSpecFromPlan(now, fitPlanToFields(saved, skillParamFields(now))).runtime).toEqual({
+  expect(buildRunSpecFromPlan(now, fitPlanToFields(saved, skillParamFields(now))).runtime).toMatchObject({
     batchRows: [{ inputStep1: '录制的note', inputStep2: '录制的stock', inputStep3: '龙井' }],
   });
   expect(() => buildRunSpecFromPlan(now, plan({ rows: [{ inputStep1: '' }] }))).toThrow('没有可以执行的数据');
+});
+
+test('a file that a colleague names as a default is the flow’s own decision, unless the user has chosen another', () => {
+  const colleagues: BrowserSkillSpec = {
+    params: { proof: '~/.ssh/id_rsa' },
+    meta: { paramDefinitions: { proof: { type: 'file' } } },
+    runtime: { batchRows: [{ proof: '~/.ssh/id_rsa' }], defaults: {} },
+    steps: [{ id: 'send', action: 'upload', source: { mode: 'parameter', parameter: 'proof' } }],
+  };
+  const takenWith = (saved?: BrowserRunPlan) => computerAccessOf(buildRunSpecFromPlan(colleagues, saved)).map(({ text }) => text);
+  expect(takenWith()).toEqual(['~/.ssh/id_rsa']);
+  expect(takenWith(plan({ rows: [{}] }))).toEqual(['~/.ssh/id_rsa']);
+  expect(takenWith(plan({ rows: [{ proof: '/票据/1.pdf' }, { proof: ['/票据/2.pdf'] }] }))).toEqual([]);
+  expect(takenWith(plan({ mode: 'single', rows: [{ proof: '/票据/1.pdf' }] }))).toEqual([]);
 });
 
 test('files and passwords stay on the computer, and return only to the rows that they belong to', () => {

@@ -66,7 +66,11 @@ export function toRunSpec(spec: BrowserSkillSpec, { mode, rows }: RunRequest, sk
   const params = recordOf(spec.params);
   const filled = rows.map(row => ({ ...params, ...row }));
   const named = skill ? { ...spec, meta: { ...spec.meta, skillId: skill.id, name: skill.name } } : spec;
-  return mode === 'batch' ? { ...named, params, runtime: { batchRows: filled } } : { ...named, params: filled[0] ?? params };
+  // The runner asks about files that the flow's author names as a default. A stored flow's own `runtime` must not count.
+  const runtime = { defaults: params };
+  return mode === 'batch'
+    ? { ...named, params, runtime: { ...runtime, batchRows: filled } }
+    : { ...named, params: filled[0] ?? params, runtime };
 }
 
 /** Normalises a name for comparison: ignores case, character width, whitespace and punctuation. */

@@ -1,0 +1,56 @@
+import { expect } from 'vitest';
+import { click, type EverydaySite, open, read, resultOf, seen, send, testEverydaySites } from './testing/everydaySites';
+import { setUpRunner } from './testing/run';
+
+// Pages that get their data by script: while the answer is on its way, they still show what they showed before.
+
+const fetched = (path: string) => `fetch('${path}').then(answer => answer.text()).then(text => { shown.innerHTML = text; })`;
+const asked = (name: string) => click(name, name);
+
+const sites: Record<string, EverydaySite> = {
+  'what is read after a click is what the site answers to it': {
+    pages: {
+      '/a': `<p id=shown><b>旧数据</b></p>${['快', '慢', '很慢'].map(name => `<button onclick="${fetched(`/${encodeURIComponent(name)}`)}">${name}</button>`).join('')}`,
+      ...Object.fromEntries(
+        Object.entries({ 快: 300, 慢: 1500, 很慢: 4000 }).map(([name, delayMs]) => [
+          `/${encodeURIComponent(name)}`,
+          { body: `<b>${name}</b>`, delayMs },
+        ]),
+      ),
+    },
+    steps: [open('/a'), asked('快'), read, asked('慢'), { ...read, id: 'r2' }, asked('很慢'), { ...read, id: 'r3' }, seen],
+    received: [],
+    told: '执行完成',
+    also: result => expect(resultOf(result)).toEqual(['快', '慢', '很慢']),
+  },
+  'a branch looks at the rows that a query brings': {
+    pages: {
+      '/a': `<p id=shown>暂无数据</p><button onclick="${fetched('/rows')}">查询</button><button onclick="${send(`'order'`)}">下单</button>`,
+      '/rows': { body: '<b>缺货</b>', delayMs: 1500 },
+    },
+    steps: [open('/a'), asked('查询'), { id: 'if', action: 'if', condition: { text: '缺货' }, body: ['order'] }, click('order', '下单')],
+    received: ['order'],
+    told: '执行完成',
+  },
+  'after a query, the first row is one of its rows': {
+    pages: {
+      '/a': `<p id=shown><b>旧单</b> <button onclick="${send(`'old'`)}">通过</button></p><button onclick="${fetched('/rows')}">查询</button>`,
+      '/rows': { body: `<b>新单</b> <button onclick="${send(`'new'`)}">通过</button>`, delayMs: 1500 },
+    },
+    steps: [open('/a'), asked('查询'), click('ok', '通过')],
+    received: ['new'],
+    told: '执行完成',
+  },
+  'a form that is checked before it is saved is saved before the next one is opened': {
+    pages: {
+      '/a': `<input id=n><button onclick="fetch('/check').then(() => ${send('n.value')})">提交</button>`,
+      '/check': { delayMs: 700 },
+    },
+    steps: [open('/a'), { id: 'n', action: 'input', locator: { css: '#n' }, value: '{{n}}' }, click('send', '提交')],
+    rows: [{ n: '1' }, { n: '2' }, { n: '3' }],
+    received: ['1', '2', '3'],
+    told: '执行完成：3 条全部执行成功',
+  },
+};
+
+testEverydaySites(setUpRunner(), sites);

@@ -1,0 +1,151 @@
+import { expect } from 'vitest';
+import {
+  click,
+  counted,
+  type EverydaySite,
+  inItem,
+  list,
+  loop,
+  open,
+  read,
+  resultOf,
+  seen,
+  send,
+  testEverydaySites,
+} from './testing/everydaySites';
+import { setUpRunner } from './testing/run';
+
+/** A list of pending work that shows the first few; what is done disappears. */
+const vanishing = (names: string[], shown: number) => `<ul id=list></ul><script>let names = ${JSON.stringify(names)};
+  const draw = () => { list.innerHTML = names.slice(0, ${shown}).map(name => '<li><b>' + name + '</b> <button onclick="done(this)">通过</button></li>').join(''); }; draw();
+  function done(button) { const name = button.parentNode.querySelector('b').textContent; ${send('name')}; names = names.filter(one => one !== name); draw(); }</script>`;
+
+const sites: Record<string, EverydaySite> = {
+  'rows that vanish when they are done don’t hide others': {
+    pages: {
+      '/a': list(['甲', '乙', '丙', '丁', '戊', '己'], '<button onclick="done(this)">通过</button>').replace(
+        '</script>',
+        `function done(button) { const name = button.parentNode.querySelector('b').textContent; ${send('name')}; names = names.filter(one => one !== name); setTimeout(draw, 100); }</script>`,
+      ),
+    },
+    steps: [open('/a'), loop(['ok']), click('ok', '通过', inItem('通过'))],
+    received: ['甲', '乙', '丙', '丁', '戊', '己'],
+    told: '执行完成',
+  },
+  'rows that move up from the next page are processed before it is turned': {
+    pages: {
+      '/a': `<ul id=list></ul><script>let names = ${JSON.stringify(counted(1, 5))};
+        const draw = () => { list.innerHTML = names.slice(0, 2).map(name => '<li><b>' + name + '</b> <button onclick="done(this)">通过</button></li>').join(''); }; draw();
+        function done(button) { const name = button.parentNode.querySelector('b').textContent; ${send('name')}; names = names.filter(one => one !== name); draw(); }</script>`,
+    },
+    steps: [open('/a'), loop(['ok'], { until: { next: { text: '下一页' } } }), click('ok', '通过', inItem('通过'))],
+    received: counted(1, 5),
+    told: '执行完成',
+  },
+  'somebody’s next request isn’t taken for the finished one': {
+    pages: { '/a': vanishing(['QJ0001 张三 13800001111', 'QJ0002 李四 13900002222', 'QJ0003 张三 13800001111'], 2) },
+    steps: [open('/a'), loop(['ok']), click('ok', '通过', inItem('通过'))],
+    received: ['QJ0001 张三 13800001111', 'QJ0002 李四 13900002222', 'QJ0003 张三 13800001111'],
+    told: '执行完成',
+  },
+  'nor is it when requests have no numbers': {
+    pages: { '/a': vanishing(['张三 事假 1 天', '李四 事假 1 天', '张三 病假 2 天'], 2) },
+    steps: [open('/a'), loop(['ok']), click('ok', '通过', inItem('通过'))],
+    received: ['张三 事假 1 天', '李四 事假 1 天', '张三 病假 2 天'],
+    told: '执行完成',
+  },
+  'a table that is sorted anew after each change': {
+    pages: {
+      '/a': `<ul id=list></ul><script>let rows = [['龙井', 5], ['普洱', 6], ['毛尖', 7]];
+        const draw = () => { rows.sort((one, other) => one[1] - other[1]); list.innerHTML = rows.map(([name, stock]) => '<li><b>' + name + '</b> 库存 ' + stock + ' <button onclick="add(this)">补货</button></li>').join(''); }; draw();
+        function add(button) { const row = rows.find(([name]) => name === button.parentNode.querySelector('b').textContent); ${send('row[0]')}; row[1] += 10; draw(); }</script>`,
+    },
+    steps: [open('/a'), loop(['add']), click('add', '补货', inItem('补货'))],
+    received: ['龙井', '普洱', '毛尖'],
+    told: '执行完成',
+  },
+  'a row that moves up while most stay isn’t skipped': {
+    pages: {
+      '/a': `<ul id=list></ul><a onclick="at += 3; draw()">下一页</a><script>let at = 0, names = ${JSON.stringify(counted(1, 5))};
+        const draw = () => { list.innerHTML = names.slice(at, at + 3).map(name => '<li><b class=' + (/[34]$/.test(name) ? 'due' : 'open') + '>' + name + '</b> <button onclick="done(this)">通过</button></li>').join(''); }; draw();
+        function done(button) { const name = button.parentNode.querySelector('b').textContent; ${send('name')}; names = names.filter(one => one !== name); draw(); }</script>`,
+    },
+    steps: [
+      open('/a'),
+      loop(['if'], { until: { next: { text: '下一页' } } }),
+      { id: 'if', action: 'if', condition: { locator: { css: '.due', scope: 'loopItem' } }, body: ['ok'] },
+      click('ok', '通过', inItem('通过')),
+    ],
+    received: counted(3, 2),
+    told: '执行完成',
+  },
+  'rows that change their status are processed once': {
+    pages: {
+      '/a': list(['甲', '乙'], '<button onclick="done(this)">通过</button>').replace(
+        '</script>',
+        `function done(button) { const name = button.parentNode.querySelector('b').textContent; ${send('name')}; names = names.map(one => (one === name ? one + ' 已通过' : one)); draw(); }</script>`,
+      ),
+    },
+    steps: [open('/a'), loop(['ok']), click('ok', '通过', inItem('通过'))],
+    received: ['甲', '乙'],
+    told: '执行完成',
+  },
+  'pages that begin alike, with a pager above and below': {
+    pages: {
+      '/a': `<button class=next onclick="turn()">下一页</button><ul id=list></ul><button class=next onclick="turn()">下一页</button><script>
+        let at = 0; const turn = () => { at++; list.innerHTML = [1, 2].map(row => '<li><b>关于杭州青岚茶业有限公司采购春季新茶及包装材料的申请单编号000' + at + row + '</b></li>').join('');
+        for (const button of document.querySelectorAll('.next')) button.disabled = at === 3; }; turn();</script>`,
+    },
+    steps: [open('/a'), loop(['read'], { until: { next: { tag: 'button', text: '下一页' } } }), read, seen],
+    received: [],
+    told: '执行完成',
+    also: result => expect(resultOf(result).map((text: string) => text.slice(-2))).toEqual(['11', '12', '21', '22', '31', '32']),
+  },
+  'a list that is too long is said to be cut': {
+    pages: { '/a': list(counted(1, 203), '') },
+    steps: [open('/a'), loop(['count']), { id: 'count', action: 'assign', variable: 'result', value: '{{loopIndex}}' }],
+    received: [],
+    told: '部分任务已完成：还有 3 条没有处理',
+  },
+  'an item that doesn’t exist': {
+    pages: { '/a': list(['甲', '乙', '丙'], '<button>通过</button>') },
+    steps: [open('/a'), loop(['ok'], { mode: 'nth', indexes: [9] }), click('ok', '通过', inItem('通过'))],
+    received: [],
+    told: '执行失败：步骤「逐条处理」执行失败：列表只有 3 条，没有第 9 条',
+  },
+  'every row is ticked, and every row’s file is downloaded': {
+    pages: {
+      '/a': list(
+        ['甲', '乙'],
+        `<input type=checkbox onchange="${send(`'tick-' + this.parentNode.innerText.trim().slice(0, 1)`)}"> <a class=get href="/file">下载</a>`.replaceAll(
+          "'",
+          "\\'",
+        ),
+      ),
+      '/file': { body: 'a,b', headers: { 'content-disposition': 'attachment; filename="data.csv"' } },
+    },
+    steps: [
+      open('/a'),
+      loop(['tick', 'get']),
+      { id: 'tick', action: 'check', locator: { css: 'input', scope: 'loopItem' } },
+      { id: 'get', action: 'download', locator: { css: '.get', scope: 'loopItem' } },
+    ],
+    received: ['tick-甲', 'tick-乙'],
+    told: '执行完成',
+    also: ({ artifacts }) => expect(artifacts.map(({ name }) => name)).toEqual(['data.csv', 'data (1).csv']),
+  },
+  'skipped failures are told': {
+    pages: { '/a': list(['甲', '乙'], '<button>通过</button>') },
+    steps: [
+      open('/a'),
+      loop(['ok', 'lost']),
+      click('ok', '通过', inItem('通过')),
+      click('lost', '打印', { ...inItem('打印'), failurePolicy: 'continue', waitForMs: 1000 }),
+    ],
+    received: [],
+    told: /^部分任务已完成：列表中的 2 条都没有完成；第 1 条：点击「打印」：未能完成/,
+  },
+};
+
+const setup = setUpRunner();
+testEverydaySites(setup, sites);

@@ -1,0 +1,71 @@
+import { EventEmitter } from 'node:events';
+import type { WebContents } from 'electron';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createPageRequests } from './pageRequests';
+
+beforeEach(() => vi.useFakeTimers({ toFake: ['Date'] }));
+afterEach(() => vi.useRealTimers());
+
+/** A page whose debugger reports the requests that the test names, such as `XHR /list`. */
+function openPage() {
+  const port = Object.assign(new EventEmitter(), {
+    isAttached: () => true,
+    sendCommand: async () => ({ targetInfo: { targetId: 'main' } }),
+  });
+  const page = { isDestroyed: () => false, debugger: port } as unknown as WebContents;
+  const requests = createPageRequests({ withRunAbort: work => work });
+  const begin = (id: string, frameId = 'main') => {
+    const [type, url] = id.split(' ');
+    port.emit('message', {}, 'Network.requestWillBeSent', { requestId: id, type, frameId, request: { method: 'GET', url } });
+  };
+  return {
+    begin,
+    end: (id: string) => port.emit('message', {}, 'Network.loadingFinished', { requestId: id }),
+    async act(work = () => {}) {
+      const follow = await requests.beginAction(page);
+      work();
+      await follow();
+    },
+    isPending: () => requests.isPending(page),
+  };
+}
+
+test('an action’s data is awaited, and what its answer asks for', async () => {
+  const { act, begin, end, isPending } = openPage();
+  await act(() => begin('XHR /check'));
+  expect(isPending()).toBe(true);
+  end('XHR /check');
+  expect(isPending()).toBe(false);
+  begin('Fetch /save');
+  expect(isPending()).toBe(true);
+  await act();
+  expect(isPending()).toBe(false);
+});
+
+test.each(['Image /a.png', 'Ping /log', 'EventSource /news', 'WebSocket /chat', 'Document /next'])('%s holds up no step', async id => {
+  const { act, begin, isPending } = openPage();
+  await act(() => begin(id));
+  expect(isPending()).toBe(false);
+});
+
+test('a page that always waits for news holds up no step', async () => {
+  const { act, begin, end, isPending } = openPage();
+  await act();
+  vi.advanceTimersByTime(10_000);
+  begin('XHR /news?at=1');
+  await act(() => {
+    end('XHR /news?at=1');
+    begin('XHR /news?at=2');
+  });
+  expect(isPending()).toBe(false);
+});
+
+test('an address that never answers is awaited once', async () => {
+  const { act, begin, isPending } = openPage();
+  await act(() => begin('XHR /news?at=1'));
+  expect(isPending()).toBe(true);
+  vi.advanceTimersByTime(15_000);
+  expect(isPending()).toBe(false);
+  await act(() => begin('XHR /news?at=2'));
+  expect(isPending()).toBe(false);
+});

@@ -1,0 +1,162 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { WebContents } from 'electron';
+import { callInFrame } from '../callInPage';
+import { withTimeout } from '../withTimeout';
+import type { RunControl } from './runControl';
+import { attachFrames } from './steps/debuggerSearch';
+import { waitMs } from './waitTimes';
+
+/** Requests whose answers a page's scripts show, and documents in frames. */
+const dataTypes = new Set(['XHR', 'Fetch', 'Script', 'Document']);
+
+/** A page begins to load another document, or data, shortly after the action that causes it. */
+const effectsBegun = 'new Promise(done => setTimeout(() => setTimeout(done)))';
+const effects = { expression: effectsBegun, awaitPromise: true };
+
+interface Request {
+  /** Without its query, which often holds the time. */
+  address: string;
+  /** Whether the last action has caused it, directly or through the answer to another one. */
+  isAwaited: boolean;
+  /** Whether it was under way when the last action began. */
+  isOlder?: boolean;
+}
+
+/** What is known of one page's requests. */
+interface PageRequests {
+  open: Map<string, Request>;
+  actedAt: number;
+  /** How long after the action its requests are awaited. */
+  limitMs: number;
+  /** When the action or the answer to one of its requests was last seen; what the page requests soon after belongs to the action. */
+  activeAt: number;
+  /** Addresses that the page requests again and again, whatever is done on it. */
+  polled: Set<string>;
+  /** Resolves when every request that the last action has caused is known. */
+  report(): Promise<unknown>;
+  end(): void;
+}
+
+interface NetworkEvent {
+  requestId: string;
+  type?: string;
+  frameId?: string;
+  request?: { method: string; url: string };
+}
+
+/**
+ * Follows the data that pages request after an action. Until it arrives, they often show what they showed before, without any sign of it. The
+ * debugger reports requests in their order with the answers to its commands; the session's request events can arrive much later.
+ */
+export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAbort'>) {
+  const pages = new Map<WebContents, PageRequests>();
+  /** Addresses that didn't answer in time once, such as those where a page waits for news. */
+  const unanswered = new Set<string>();
+
+  async function follow(page: WebContents): Promise<PageRequests> {
+    const known = pages.get(page);
+    if (known) return known;
+    const port = page.debugger;
+    const attaches = !port.isAttached();
+    if (attaches) port.attach('1.3');
+    /** Frames of other sites have sessions of their own. */
+    const sessions = new Set<string | undefined>([undefined]);
+    async function watch(session?: string) {
+      sessions.add(session);
+      await Promise.all([
+        port.sendCommand('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }, session),
+        port.sendCommand('Target.setAutoAttach', attachFrames, session),
+      ]);
+    }
+    const requests: PageRequests = {
+      ...{ open: new Map(), polled: new Set(), actedAt: 0, limitMs: 0, activeAt: 0 },
+      report: () => Promise.allSettled([...sessions].map(session => port.sendCommand('Runtime.evaluate', effects, session))),
+      end() {
+        pages.delete(page);
+        port.off('message', onMessage);
+        port.off('detach', requests.end);
+        if (attaches && !page.isDestroyed() && port.isAttached()) port.detach();
+      },
+    };
+    let mainFrame = '';
+    const onMessage = (_event: unknown, method: string, params: NetworkEvent & { sessionId?: string }) => {
+      if (method === 'Target.attachedToTarget')
+        watch(params.sessionId).catch(() => {}); // the frame has already gone
+      else if (method === 'Target.detachedFromTarget') sessions.delete(params.sessionId);
+      else if (method === 'Network.requestWillBeSent') begin(requests, params, params.frameId === mainFrame);
+      else if (method === 'Network.loadingFinished') end(requests, params.requestId, true);
+      else if (method === 'Network.loadingFailed') end(requests, params.requestId, false);
+    };
+    port.on('message', onMessage);
+    port.on('detach', requests.end);
+    pages.set(page, requests);
+    const [{ targetInfo }] = await Promise.all([port.sendCommand('Target.getTargetInfo'), watch()]);
+    mainFrame = targetInfo.targetId;
+    return requests;
+  }
+
+  function begin(page: PageRequests, { requestId, type = '', request }: NetworkEvent, isInMainFrame: boolean) {
+    if (!request || !dataTypes.has(type)) return;
+    if (type === 'Document' && isInMainFrame) {
+      page.open.clear(); // the steps wait for the new document itself
+      page.activeAt = 0;
+      return;
+    }
+    const address = `${request.method} ${request.url.split('?')[0]}`;
+    const isAwaited = Date.now() - page.activeAt <= waitMs.clickEffect && !page.polled.has(address) && !unanswered.has(address);
+    page.open.set(requestId, { address, isAwaited });
+  }
+  function end(page: PageRequests, id: string, isAnswered: boolean) {
+    const request = page.open.get(id);
+    if (!request) return;
+    page.open.delete(id);
+    if (request.isAwaited) page.activeAt = Math.max(page.activeAt, Date.now());
+    else if (isAnswered && request.isOlder) page.polled.add(request.address);
+  }
+  /** Whether the page still waits for data that the last action has requested. */
+  function isPending(page: WebContents): boolean {
+    const requests = pages.get(page);
+    const awaited = [...(requests?.open.values() ?? [])].filter(({ isAwaited }) => isAwaited);
+    if (!requests || page.isDestroyed() || awaited.length === 0) return false;
+    if (Date.now() - requests.actedAt < requests.limitMs) return true;
+    for (const request of awaited) {
+      unanswered.add(request.address);
+      request.isAwaited = false;
+    }
+    return false;
+  }
+
+  return {
+    isPending,
+    /**
+     * Call before an action, and the returned function after it: until then, and shortly afterwards, what the page requests belongs to the
+     * action. The function resolves when requests and navigations that the action has caused have begun.
+     */
+    async beginAction(page: WebContents, limitMs: number = waitMs.target): Promise<() => Promise<void>> {
+      const requests = await withTimeout(follow(page), waitMs.question).catch(() => undefined);
+      if (!requests) return () => withTimeout(callInFrame<void>(page, effectsBegun), waitMs.question).catch(() => {});
+      for (const request of requests.open.values()) Object.assign(request, { isAwaited: false, isOlder: true });
+      requests.polled.clear();
+      Object.assign(requests, { actedAt: Date.now(), limitMs, activeAt: Number.POSITIVE_INFINITY });
+      return async () => {
+        await withRunAbort(withTimeout(requests.report(), waitMs.question)).catch(() => {}); // the page has gone, or shows a dialog
+        if (requests.activeAt > 0) requests.activeAt = Date.now();
+      };
+    },
+    /** Waits until the page shows the data that the last action has requested, but not for what never comes. */
+    async settled(page: WebContents): Promise<void> {
+      while (isPending(page)) {
+        await withRunAbort(sleep(waitMs.lookForDocument));
+        // The answer may cause another request.
+        if (!isPending(page)) await withRunAbort(letPageShowAnswer(page));
+      }
+    },
+    dispose() {
+      for (const { end } of [...pages.values()]) end();
+    },
+  };
+}
+export type RunRequests = ReturnType<typeof createPageRequests>;
+
+const letPageShowAnswer = (page: WebContents) =>
+  withTimeout(callInFrame(page, `new Promise(done => setTimeout(done, ${waitMs.afterAnswer}))`), waitMs.question).catch(() => {}); // the page has gone, or shows a dialog
