@@ -88,7 +88,7 @@ async function olderMessages(page) {
 async function streaming(page) {
   await page.locator('[data-chat-session-row]', { hasText: '桂花乌龙上市节奏' }).click();
   const composer = page.locator('[data-conversation-composer] textarea');
-  await composer.fill('写一篇 24000 字的长文');
+  await composer.fill('写一篇 40000 字的长文');
   await composer.press('Enter');
   await page.getByText('第 235 节').waitFor({ timeout: 180_000 }); // about 20,000 characters
   const watch = await page.evaluateHandle(watchKeysAndRows);
