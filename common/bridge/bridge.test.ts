@@ -22,7 +22,7 @@ test('the bridge has all its methods, each on a channel of its own', () => {
     skills: count(name => name.startsWith('skills.')),
     code: count(name => name.startsWith('code.')),
     browser: count(name => name.startsWith('browser.')),
-  }).toEqual({ all: 213, invoke: 178, send: 4, listen: 31, topLevel: 69, skills: 11, code: 46, browser: 87 });
+  }).toEqual({ all: 214, invoke: 178, send: 4, listen: 32, topLevel: 70, skills: 11, code: 46, browser: 87 });
   const channels = methods.map(([, method]) => `${method.kind} ${method.channel}`);
   expect(new Set(channels).size).toBe(channels.length);
 });

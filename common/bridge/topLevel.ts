@@ -147,6 +147,12 @@ export interface CacheTotals {
 export type CodeProjectEvent = { type: 'sync_required' } | { type: 'deleted'; projectId: string; projectName: string; deletedAt: number };
 export type TrayAction = 'open' | 'quit' | 'wubao' | 'library' | 'browser' | 'ledger' | 'notifications' | 'profile';
 
+export interface DownloadEnd {
+  url: string;
+  /** `cancelled`: the user has chosen no place for the file. `interrupted`: it couldn't be written. */
+  state: 'completed' | 'cancelled' | 'interrupted';
+}
+
 export const topLevelBridge = {
   getStatus: invoke('getStatus').returns<DeviceStatus>(),
   syncAuth: invoke('syncAuth', pass<string>()).returns<SyncAuthResult>(),
@@ -231,6 +237,8 @@ export const topLevelBridge = {
   onTrayNavigate: listen<TrayAction>('tray-navigate'),
   onTrayShow: listenAs<undefined, []>('tray-show', () => []),
   onTrayPrepare: listen<number>('tray-prepare'),
+  /** How the saving of a file that this page has offered as a download has ended. */
+  onDownloadEnd: listen<DownloadEnd>('download-end'),
   onWindowMaxState: listenForGood<boolean>('window-max-state'),
   onWindowFocus: listenAs('window-focus', (focused?: boolean): [boolean] => [Boolean(focused)]),
 };

@@ -42,7 +42,7 @@ interface BrowserDeps {
 /** The built-in browser with all its windows. */
 export function createBrowser({ ipc, log, store, iconPath, mainWindow, controls, account = () => undefined, ...deps }: BrowserDeps) {
   const openPage = createPageOpener({ ipc, log });
-  const browserSession = createBrowserSession({ log });
+  const browserSession = createBrowserSession({ ipc, log });
   const browserView = createBrowserView({
     ipc,
     log,

@@ -5,6 +5,8 @@ import {
   session,
   type WebContents,
 } from 'electron';
+import { qiwuBridge } from '../../common/bridge/index';
+import type { Ipc } from '../ipc';
 import type { Log } from '../shell';
 import { openBrowserSession, prepareBrowserSession } from './pages';
 import { emptyPopups } from './tabs';
@@ -20,7 +22,7 @@ export type DownloadTaker = (item: DownloadItem, page: WebContents) => boolean;
  * Requests and downloads of all browsed pages. The runtime allows one request observer per session and one decision per download; this
  * module notifies any number of observers, and gives a download to the first handler that takes it.
  */
-export function createBrowserSession({ log }: { log: Log }) {
+export function createBrowserSession({ ipc, log }: { ipc: Pick<Ipc, 'push'>; log: Log }) {
   const observers = new Set<RequestObserver>();
   const takers = new Set<DownloadTaker>();
 
@@ -37,6 +39,10 @@ export function createBrowserSession({ log }: { log: Log }) {
   // Without a title of its own, the dialog shows the file's address.
   const nameDialog = (_event: unknown, item: DownloadItem) => item.setSaveDialogOptions({ title: '保存文件' });
   session.defaultSession.on('will-download', nameDialog);
+  // The application's own pages report a saved file only once it is there. A download may have lost its page.
+  session.defaultSession.on('will-download', (_event, item, page?: WebContents) =>
+    item.once('done', (_done, state) => page && ipc.push(page, qiwuBridge.onDownloadEnd, { url: item.getURL(), state })),
+  );
   prepareBrowserSession(pages => pages.on('will-download', nameDialog).on('will-download', handleDownload));
 
   function handleDownload(_event: unknown, item: DownloadItem, page: WebContents) {

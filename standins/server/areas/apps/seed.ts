@@ -20,7 +20,7 @@ export const builtInApplications = [
   ['enterprise-management', '企业管理', 'office', 'business', '企业主体、证照与品牌资料集中归档'],
   ['finance', '财务管理', 'business', 'payments', '一句话记账，凭证、往来与报表随时可查'],
   ['supply-chain', '供应链', 'business', 'local-shipping', '商品、采购、库存与供应商协同'],
-  ['store-management', '门店管理', 'business', 'storefront', '门店档案、经营数据与日常费用'],
+  ['store-management', '门店管理', 'business', 'storefront', '查看各店铺的状态，核对余额是否充足'],
   ['asset-management', '资产管理', 'business', 'inventory', '拍照入库，资产领用与归还有据可查'],
   ['legal-compliance', '法务合规', 'business', 'gavel', '合同审查与台账、知识产权和诉讼管理'],
   ['image-generation', 'AI 生图', 'creation', 'palette', '用文字或参考图生成海报、商品图和插画'],

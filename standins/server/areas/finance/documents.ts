@@ -150,7 +150,7 @@ function documentAccess({ access, books }: Books) {
 }
 
 function serveSettlements(kit: ServerKit, finance: Books) {
-  const { access, accounts, books, book } = finance;
+  const { access, accounts, subjects, books, book } = finance;
   const { enterDocument } = documentAccess(finance);
   const settlements = teamRecords<Settlement>(kit, 'finance-settlements', '核销记录', {
     numbered: true,
@@ -206,6 +206,9 @@ function serveSettlements(kit: ServerKit, finance: Books) {
     if (fen > open(document)) throw new Refusal(409, `核销金额不能超过未核销的 ${yuan(open(document)).toFixed(2)} 元`, 'ABOVE_OPEN_AMOUNT');
     const account = accounts.find(team, body.accountId);
     const settleDate = dateOf(body.settleDate, '核销日期');
+    // As the settlement dialog says: without a chosen subject it is booked under that of the receivables or payables.
+    const direction = isIncoming(document.entryType) ? 'receivable' : 'payable';
+    const subjectCode = textOf(body.subjectCode) || subjects.all(team).find(subject => subject.direction === direction)?.code;
     const journal = book(
       team,
       {
@@ -214,7 +217,7 @@ function serveSettlements(kit: ServerKit, finance: Books) {
         entryDate: settleDate,
         companyId: document.companyId ?? undefined,
         accountId: account.id,
-        subjectCode: textOf(body.subjectCode) || document.subjectCode,
+        subjectCode: subjectCode ?? document.subjectCode,
         counterpartyName: document.counterpartyName,
         summary: `核销：${document.summary || entryTypeLabels[document.entryType]}`,
       },

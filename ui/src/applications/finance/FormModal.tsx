@@ -61,7 +61,7 @@ export function FormModal({ title, open, onCancel, onOk, initialValues = {}, rea
     try {
       const outcome = await onOk(values);
       if (!outcome || outcome.ok) return { ok: true, value: undefined };
-      toast.error(outcome.error);
+      if (!outcome.reported) toast.error(outcome.error);
       return { ...outcome, reported: true };
     } catch (cause) {
       const error = sentenceOf(cause, '操作失败');

@@ -51,7 +51,7 @@ export function StoreManagementApp({ appName }: { appName: string }) {
           { label: '查看', onClick: () => show(store) },
           { label: '编辑', hidden: !manageable, onClick: () => edit(store) },
         ]}
-        empty={{ title: '还没有店铺' }}
+        empty={{ title: '还没有店铺', description: '店铺接入后会自动显示在这里，可以查看状态、核对余额' }}
       />
       {shown && <StoreDetail listed={shown} onEdit={manageable ? edit : undefined} onClose={() => show(undefined)} />}
       {editing && <StoreEditDialog store={editing} onClose={() => edit(undefined)} />}

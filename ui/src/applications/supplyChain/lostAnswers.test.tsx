@@ -1,10 +1,11 @@
-import { test } from 'vitest';
+import { expect, test } from 'vitest';
 import type { MasterResource } from '../../../../common/api/supplyChain';
 import { currentBomVersion, supplyChainApi } from '../../api/supplyChain';
 import { currentBeijingValue } from '../../kit';
-import { type Booking, button, expectBookedOnce, field, type Ids, row } from '../../testing/lostBooking';
-import { mayBeSaved } from '../../testing/network';
+import { type Booking, button, expectBookedOnce, field, type Ids, row, see } from '../../testing/lostBooking';
+import { loseAnswer, mayBeSaved } from '../../testing/network';
 import { page } from '../../testing/render';
+import { meanwhile, renderSignedIn, signInAs } from '../../testing/signedIn';
 import { SupplyChainApp } from './SupplyChainApp';
 
 const today = currentBeijingValue('date');
@@ -148,6 +149,26 @@ const bookings: Booking[] = [
     listed: count => `可发 ${10 - 4 * count}`,
   },
   {
+    name: 'a return',
+    async prepare() {
+      const ids = await sale();
+      const lines = (await supplyChainApi.getSalesOrder(ids.id)).item.lines!.map(line => ({ salesOrderLineId: line.id, shippedQty: 10 }));
+      await supplyChainApi.createSalesShipment(ids.id, { shipmentDate: today, lines });
+      return ids;
+    },
+    shows: <SupplyChainApp appName="供应链" />,
+    client: supplyChainApi,
+    operation: 'createSalesReturn',
+    async open(ids) {
+      await openOrder(ids, '办理退货');
+      await field('青瓷盖碗 退货数量').fill('2');
+    },
+    change: () => field('青瓷盖碗 退货数量').fill('3'),
+    submit: '确认退货入库',
+    count: async ({ id }) => Number((await supplyChainApi.getSalesOrder(id)).item.returnedQty) / 2,
+    listed: count => `可退 ${10 - 2 * count}`,
+  },
+  {
     name: 'a stock movement',
     async prepare() {
       showModule('movements');
@@ -169,3 +190,43 @@ const bookings: Booking[] = [
 ];
 
 test.each(bookings)('$name is stored once, whatever the user does after its response was lost', expectBookedOnce, 180_000);
+
+test('after a lost response, a receipt proposes only what is still open', async () => {
+  await signInAs('owner');
+  const ids = await purchase();
+  await renderSignedIn(<SupplyChainApp appName="供应链" />);
+  await openOrder(ids, '收货');
+
+  await field('收货数量').fill('60');
+  loseAnswer(supplyChainApi, 'createPurchaseReceipt');
+  await button('确认收货').click();
+  await see(/待收 40/);
+  await expect.element(field('收货数量')).toHaveValue('40');
+
+  // What was stored is not booked again, but what is shown now can be.
+  await field('批次号').fill('第二批');
+  await button('确认收货').click();
+  await see(/修改后的内容没有再次提交/);
+  loseAnswer(supplyChainApi, 'createPurchaseReceipt');
+  await button('确认收货').click();
+  await see('这张订单已全部收货，可以关闭这个窗口。');
+  expect((await supplyChainApi.getPurchaseOrder(ids.id)).item.lines[0].receivedQty).toBe('100');
+}, 120_000);
+
+test('a receipt that is refused because a colleague was faster proposes what is left', async () => {
+  await signInAs('owner');
+  const ids = await purchase();
+  await renderSignedIn(<SupplyChainApp appName="供应链" />);
+  await openOrder(ids, '收货');
+  await see(/待收 100/);
+
+  const { lines, receiptWarehouseId: warehouseId } = (await supplyChainApi.getPurchaseOrder(ids.id)).item;
+  const received = [{ purchaseOrderLineId: lines[0].id, receivedQty: 60, unitCost: 1 }];
+  await meanwhile(() => supplyChainApi.createPurchaseReceipt(ids.id, { receiptDate: today, warehouseId, remark: '', lines: received }));
+  await button('确认收货').click();
+  await see(/待收 40/);
+  await expect.element(field('收货数量')).toHaveValue('40');
+  await button('确认收货').click();
+  await expect.element(button('确认收货')).not.toBeInTheDocument();
+  expect((await supplyChainApi.getPurchaseOrder(ids.id)).item.lines[0].receivedQty).toBe('100');
+}, 120_000);

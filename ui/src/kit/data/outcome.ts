@@ -24,6 +24,9 @@ export function saveErrorOf(cause: unknown, failure: string): string {
   return `${what}，操作可能已生效，请先核对`;
 }
 
+/** The user has stopped it. */
+export const isAbort = (cause: unknown): boolean => cause instanceof DOMException && cause.name === 'AbortError';
+
 /** For `catch`: rethrows with a user-facing message. Use it when one load has several fallbacks or shows its error in place. */
 export const failingWith =
   (fallback: string) =>

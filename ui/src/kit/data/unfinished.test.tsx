@@ -31,10 +31,15 @@ function openBank({ honoured }: { honoured: boolean }) {
 }
 
 /** A page whose dialog can be closed and opened again, which forgets everything that the dialog remembers. */
-async function openPage(bank: ReturnType<typeof openBank>) {
+async function openPage(bank: ReturnType<typeof openBank>, laterStep = async () => {}) {
   const dialog = { current: undefined as unknown as ReturnType<typeof useSave<Payment, { id: number }>> };
   function Dialog() {
-    dialog.current = useSave('payments', (payment: Payment, call: SaveCall) => bank.pay(payment, call.requestKey), { success: '已付款' });
+    const pay = async (payment: Payment, { once, requestKey }: SaveCall) => {
+      const answer = await once('pay', () => bank.pay(payment, requestKey));
+      await laterStep();
+      return answer;
+    };
+    dialog.current = useSave('payments', pay, { success: '已付款' });
     return null;
   }
   function Page() {
@@ -136,6 +141,24 @@ test('when a later step of a save fails, the steps before it are not in doubt', 
   expect((await hook.current.run({ orderId: '甲', amount: 100 })).ok).toBe(true);
   expect((await hook.current.run({ orderId: '甲', amount: 60 })).ok).toBe(true);
   expect(amounts(bank)).toEqual([100, 60]);
+});
+
+test('a dialog closed after a later step lost its response leaves only the same content in doubt', async () => {
+  const bank = openBank({ honoured: false });
+  const laterStep = vi.fn().mockRejectedValueOnce(new TypeError('Failed to fetch'));
+  const dialog = await openPage(bank, laterStep);
+  expect((await dialog.run('甲', 100)).ok).toBe(false);
+  await dialog.reopen();
+  expect((await dialog.run('甲', 60)).ok).toBe(true);
+
+  laterStep.mockRejectedValueOnce(new TypeError('Failed to fetch'));
+  expect((await dialog.run('甲', 5)).ok).toBe(false);
+  await dialog.reopen();
+  const repeated = dialog.run('甲', 5);
+  await expect.element(asked).toBeVisible();
+  await page.getByRole('button', { name: '取消' }).click();
+  expect((await repeated).ok).toBe(false);
+  expect(amounts(bank)).toEqual([100, 60, 5]);
 });
 
 test('the list is read again after a lost response, until the server can be reached', async () => {

@@ -11,6 +11,9 @@ import { isUnanswered, statusOf } from './outcome';
 export type Unfinished = Map<string, KeyedRequest[]>;
 export const UnfinishedContext = createContext<Unfinished>(new Map());
 
+/** Those whose step had ended before a later one failed: only the same content sent again could be a repetition. */
+const ended = new WeakSet<KeyedRequest>();
+
 /** Thrown when the user decides not to send a request that may already have taken effect. */
 class NotRepeated extends Error {}
 export const isNotRepeated = (error: unknown): boolean =>
@@ -39,6 +42,7 @@ const question = {
  */
 export function superviseAttempt(unfinished: Unfinished, owner: string, key: string, answered: Set<string>) {
   const sent = new Map<string, KeyedRequest[]>();
+  const received = new Set<KeyedRequest>();
   let confirmed: Promise<boolean> | undefined;
 
   async function allow(subject: string, earlier: KeyedRequest[], next: KeyedRequest): Promise<void> {
@@ -67,18 +71,24 @@ export function superviseAttempt(unfinished: Unfinished, owner: string, key: str
 
   const stop = superviseRequests(key, async request => {
     const subject = `${owner} ${request.subject}`;
-    const earlier = unfinished.get(subject) ?? [];
+    const isInDoubt = (old: KeyedRequest) => !ended.has(old) || isEqual(old.content, request.content);
+    const earlier = (unfinished.get(subject) ?? []).filter(isInDoubt);
     if (earlier.length > 0) await allow(subject, earlier, request);
     // The same content goes out under its old key, so that a server that honours keys runs it once.
     const first = earlier.find(({ content }) => isEqual(content, request.content)) ?? request;
     sent.set(subject, [...(sent.get(subject) ?? []), first]);
     const response = await first.send();
     answered.add(subject);
+    received.add(first);
     return response;
   });
 
   return {
     hasSent: (): boolean => sent.size > 0,
+    /** A step of the save has succeeded. */
+    endStep(): void {
+      for (const request of received) ended.add(request);
+    },
     settle(cause?: unknown): void {
       stop();
       if (cause === undefined) {

@@ -4,7 +4,7 @@ import { newRequestKey, randomText } from '../../api';
 import { toast } from '../layout/toast';
 import { isEqual } from './isEqual';
 import { refresh, useOwner } from './names';
-import { isOutdated, isRefusal, isUnanswered, type Outcome, saveErrorOf, sentenceOf } from './outcome';
+import { isAbort, isOutdated, isRefusal, isUnanswered, type Outcome, saveErrorOf, sentenceOf } from './outcome';
 import { reread } from './reread';
 import { isNotRepeated, superviseAttempt, UnfinishedContext } from './unfinished';
 import { useLatest } from './useLatest';
@@ -101,11 +101,12 @@ export function useSave<Input, Value>(
       setError(undefined);
       let value: Value;
       try {
-        const once = onceIn(made.results);
+        const once = onceIn(made.results, supervision.endStep);
         value = await work(input, { requestKey, once, store: storeWith(once, made.results, first, input) });
       } catch (cause) {
         supervision.settle(cause);
-        if (isNotRepeated(cause)) return { ok: false, error: '', reported: true, cause };
+        // Stopping an export or an upload leaves nothing to check.
+        if (isNotRepeated(cause) || (refreshes.length === 0 && isAbort(cause))) return { ok: false, error: '', reported: true, cause };
         if (isRefusal(cause)) unresolved.current.delete(id);
         else unresolved.current.set(id, { input, requestKey, first });
         // An export or an upload changes nothing that could be checked.
@@ -115,8 +116,8 @@ export function useSave<Input, Value>(
         if (reported) toast.error(sentence);
         setError(sentence);
         if (mayHaveChanged) void reread(client, refreshes);
-        // Steps that succeeded have changed something already.
-        else if (made.results.size > 0 || isOutdated(cause)) void refresh(client, refreshes);
+        // Steps that succeeded have changed something already, and a booking is refused when others have booked meanwhile.
+        else if (made.results.size > 0 || isOutdated(cause) || supervision.hasSent()) void refresh(client, refreshes);
         return { ok: false, error: sentence, reported, cause };
       }
       supervision.settle();
@@ -188,10 +189,11 @@ function storeWith<Input>(
   };
 }
 
-function onceIn(made: Map<string, unknown>): SaveCall['once'] {
+function onceIn(made: Map<string, unknown>, onMade: () => void): SaveCall['once'] {
   return async <Made>(step: string, make: () => Promise<Made>, again?: (made: Made) => Promise<Made>) => {
     const known = made.has(step);
     const result = known ? (made.get(step) as Made) : await make();
+    if (!known) onMade();
     made.set(step, known && again ? await again(result) : result);
     return made.get(step) as Made;
   };

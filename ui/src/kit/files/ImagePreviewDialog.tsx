@@ -1,12 +1,12 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { reportUiError } from '../../api';
+import { isAbort } from '../data/outcome';
 import { fetchContent, saveContentAsFile } from '../format/saveContentAsFile';
 import type { ImagePreviewRequest } from './ImagePreviewProvider';
 import { ImagePreviewViewer } from './ImagePreviewViewer';
 import { createWheelTracker, movedTo, startTransform, swipeStep, zoomed } from './previewGestures';
 import { type PreviewResourceSession, previewImageKey, type ResolvedPreviewSource } from './previewSession';
 
-const isAbort = (failure: unknown) => failure instanceof DOMException && failure.name === 'AbortError';
 const report = (failure: unknown, kind: 'resource' | 'download', operation: string) =>
   reportUiError(failure, { kind, feature: 'image-preview', operation });
 
@@ -149,9 +149,9 @@ function useDownload(image: PreviewImage, index: number, source: ResolvedPreview
     try {
       if (image.download) {
         const content = await image.download();
-        if (content instanceof Blob) saveContentAsFile(content, image.name?.trim() || '图片');
+        if (content instanceof Blob) await saveContentAsFile(content, image.name?.trim() || '图片');
       } else {
-        saveContentAsFile(source.blob ?? (await fetchContent(source.src)), image.name?.trim() || `图片-${index + 1}`);
+        await saveContentAsFile(source.blob ?? (await fetchContent(source.src)), image.name?.trim() || `图片-${index + 1}`);
       }
     } catch (failure) {
       if (isAbort(failure)) return;

@@ -93,7 +93,7 @@ export function SearchSelect({
       renderInput={params => (
         <SearchInput
           params={params}
-          field={{ name, label, required, error, helperText, placeholder: placeholder ?? defaultPlaceholder(source, !!onCreate) }}
+          field={{ name, label, required, error, helperText, placeholder: placeholder ?? defaultPlaceholder(source, !!onCreate, freeText) }}
           attributes={{
             ...(ariaLabel && { 'aria-label': ariaLabel }),
             ...unsettledMark(search.unsettled && `请从列表中选择${label ?? ariaLabel ?? '一项'}`),
@@ -120,8 +120,9 @@ const fixedProps = {
   isOptionEqualToValue: (option, other) => (typeof other === 'string' ? textOf(option) === other : option.value === other.value),
 } satisfies Partial<AutocompleteProps<Entry, false, boolean, boolean>>;
 
-function defaultPlaceholder(source: SearchSelectProps['options'], canCreate: boolean): string {
+function defaultPlaceholder(source: SearchSelectProps['options'], canCreate: boolean, freeText: boolean): string {
   if (canCreate) return '可搜索，输入新名称直接新建';
+  if (freeText) return '请选择或输入';
   return typeof source === 'function' || source.length ? '请选择或搜索' : '暂无可选项';
 }
 

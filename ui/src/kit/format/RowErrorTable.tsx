@@ -6,6 +6,7 @@ import TableCell from '@mui/material/TableCell';
 import TableContainer from '@mui/material/TableContainer';
 import TableHead from '@mui/material/TableHead';
 import TableRow from '@mui/material/TableRow';
+import { useSave } from '../data/useSave';
 import { DownloadIcon } from '../icons';
 import { cleanTokens, radii } from '../layout';
 import { saveContentAsFile } from './saveContentAsFile';
@@ -34,13 +35,17 @@ export function RowErrorTable({
   reasonTitle?: string;
   maxHeight?: number;
 }) {
+  const save = useSave(
+    [],
+    (name: string) => saveContentAsFile(new Blob([rowErrorsAsCsv(errors)], { type: 'text/csv;charset=utf-8' }), name),
+    { failure: '下载失败，请重试' },
+  );
   if (!errors.length) return null;
-  const save = () => saveContentAsFile(new Blob([rowErrorsAsCsv(errors)], { type: 'text/csv;charset=utf-8' }), fileName!);
   return (
     <Box>
       {fileName && (
         <Box sx={{ display: 'flex', justifyContent: 'flex-end', mb: 1 }}>
-          <Button variant="outlined" startIcon={<DownloadIcon />} onClick={save}>
+          <Button variant="outlined" startIcon={<DownloadIcon />} disabled={save.busy} onClick={() => save.run(fileName)}>
             下载错误明细
           </Button>
         </Box>

@@ -1,5 +1,5 @@
 import { reportUiError } from '../../api';
-import { sentenceOf } from '../data/outcome';
+import { isAbort, sentenceOf } from '../data/outcome';
 import { desktopBridge } from '../layout/desktopBridge';
 import { toast } from '../layout/toast';
 import { fetchContent, saveContentAsFile } from './saveContentAsFile';
@@ -26,12 +26,12 @@ async function save(url: string, name?: string): Promise<void> {
   const address = desktopBridge?.resolveServerUrl ? await desktopBridge.resolveServerUrl(url) : url;
   if (!address) throw new Error('缺少下载地址');
   const content = await fetchContent(address);
-  saveContentAsFile(content, downloadFileName(address, content.type, name));
+  await saveContentAsFile(content, downloadFileName(address, content.type, name));
 }
 
 /** Reports a failed download and returns what to say about it; nothing if the user has stopped it. */
 function explain(error: unknown): string | undefined {
-  if (error instanceof DOMException && error.name === 'AbortError') return;
+  if (isAbort(error)) return;
   reportUiError(error, { kind: 'download', feature: 'conversation-attachment', operation: 'save-file' });
   const reason = sentenceOf(error, '');
   return reason ? `下载失败：${reason}` : '下载失败，请重试';

@@ -1,15 +1,34 @@
+import { desktopBridge } from '../layout/desktopBridge';
 import { plainFileName } from './plainFileName';
 
-/** Hands content to the browser's download under a name. */
-export function saveContentAsFile(content: Blob, name: string): void {
+/**
+ * Hands content to the browser's download under a name. On the desktop it resolves when the file has been saved, and rejects with an
+ * `AbortError` if the user chooses no place for it.
+ */
+export async function saveContentAsFile(content: Blob, name: string): Promise<void> {
   const link = document.createElement('a');
   link.href = URL.createObjectURL(content);
   link.download = plainFileName(name);
+  const saved = endOfDownload(link.href);
   document.body.append(link);
   link.click();
   link.remove();
   // The browser reads the address after the click has returned.
   setTimeout(() => URL.revokeObjectURL(link.href), 1000);
+  await saved;
+}
+
+/** A plain browser doesn't tell. */
+function endOfDownload(address: string): Promise<void> {
+  return new Promise((resolve, reject) => {
+    if (!desktopBridge?.onDownloadEnd) return resolve();
+    const stop = desktopBridge.onDownloadEnd(({ url, state }) => {
+      if (url !== address) return;
+      stop();
+      if (state === 'completed') resolve();
+      else reject(state === 'cancelled' ? new DOMException('已取消保存', 'AbortError') : new Error('文件没有保存成功，请重试'));
+    });
+  });
 }
 
 /**

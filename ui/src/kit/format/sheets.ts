@@ -23,7 +23,7 @@ export async function exportSheet(
   if (widths) sheet['!cols'] = widths.map(wch => ({ wch }));
   const book = utils.book_new();
   utils.book_append_sheet(book, sheet, toSheetName(sheetName));
-  saveContentAsFile(
+  await saveContentAsFile(
     new Blob([write(book, { type: 'array', bookType: 'xlsx' })], { type: spreadsheetType }),
     /\.xlsx$/i.test(fileName) ? fileName : `${fileName}.xlsx`,
   );

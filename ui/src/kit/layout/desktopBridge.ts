@@ -4,6 +4,7 @@ interface KitBridge {
   cacheResolveMany?(urls: string[]): Promise<Record<string, string>>;
   resolveServerUrl?(url: string): Promise<string> | string;
   setUnsavedEdits?(unsaved: boolean): void;
+  onDownloadEnd?(callback: (end: { url: string; state: string }) => void): () => void;
   writeClipboardText?(text: string): Promise<{ written?: boolean } | undefined>;
   pickFiles?(options: { title?: string; multiple?: boolean }): Promise<string[]>;
   pickFolders?(): Promise<string[]>;

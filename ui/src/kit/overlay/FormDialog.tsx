@@ -5,7 +5,7 @@ import type { Outcome } from '../data/outcome';
 import { DefinedFields } from '../form/DefinedFields';
 import type { FieldDefinition, FormStore, Problems } from '../form/fields';
 import { stopAtUnsettled } from '../form/unsettled';
-import { useFollowedStart } from '../form/useFollowedStart';
+import { type FollowStart, useFollowedStart } from '../form/useFollowedStart';
 import { problemsIn, useForm } from '../form/useForm';
 import { isComposing, sendsForm } from '../input/keys';
 import { Spinner, toast } from '../layout';
@@ -21,8 +21,11 @@ export const stayOpen: Outcome = { ok: false, error: '', reported: true, cause: 
 
 export type FormDialogProps<Form extends object> = OverlayProps & {
   start: Form;
-  /** `start` holds figures of a record, such as what is still to be paid: new ones replace the old below what the user has typed. */
-  followsStart?: boolean;
+  /**
+   * `start` holds figures of a record, such as what is still to be paid: new ones replace the old below what the user has typed. A function
+   * also adapts what was typed, for example a quantity that is no longer open.
+   */
+  followsStart?: boolean | FollowStart<Form>;
   onSubmit(form: Form): Promise<Outcome>;
   /** A record that others may be editing too: a save then keeps their changes. */
   stored?: StoredRecord<Form>;

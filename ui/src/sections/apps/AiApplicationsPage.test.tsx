@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { enterpriseApi } from '../../api';
 import type { BuiltInAppProps } from '../../host/applications';
+import { connection } from '../../host/connection';
 import { failOnce, mayBeSaved } from '../../testing/network';
 import { page, userEvent } from '../../testing/render';
 import { renderSignedIn, signInAs } from '../../testing/signedIn';
@@ -229,4 +230,13 @@ test('the notice of a running upgrade closes when the upgrade has ended', async 
   await expect.element(notice).toBeVisible();
   list.mockRestore();
   await expect.element(notice).not.toBeInTheDocument();
+});
+
+test('applications that couldn’t be loaded appear once the server is reachable again', async () => {
+  failOnce(enterpriseApi, 'listApplications');
+  await renderSignedIn(<ApplicationsSection />);
+  await expect.element(page.getByText('当前没有可使用的 AI 应用')).toBeVisible();
+  await connection.watch(Promise.reject(new TypeError('Failed to fetch'))).catch(() => {});
+  await connection.watch(Promise.resolve());
+  await expect.element(button('打开财务管理')).toBeVisible();
 });

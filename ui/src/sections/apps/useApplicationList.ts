@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useState } from 'react';
 import type { AiApplication } from '../../../../common/api/apps';
 import { type EnterpriseSession, enterpriseApi } from '../../api';
+import { useRecoveries } from '../../host/connection';
 import { isPersonalSession, sentenceOf, toast } from '../../kit';
 import { type ApplicationList, createApplicationLoader, emptyList, visibleApplications } from './applicationList';
 import type { DeepLink } from './deepLink';
@@ -20,7 +21,9 @@ export function useApplicationList(session: EnterpriseSession, { shown, ...link 
   const [list, setList] = useState(emptyList);
   const [answer, setAnswer] = useState<{ request: string; failed: boolean }>();
   const [more, setMore] = useState<'loading' | 'failed'>();
+  const recoveries = useRecoveries();
 
+  // Refetched when the server is reachable again.
   useEffect(() => {
     if (!shown) return;
     let left = false;
@@ -39,7 +42,7 @@ export function useApplicationList(session: EnterpriseSession, { shown, ...link 
     return () => {
       left = true;
     };
-  }, [scope, askedKey, request, shown]);
+  }, [scope, askedKey, request, shown, recoveries]);
 
   const patch = (appKey: string, change: Partial<AiApplication>) =>
     setList(now => ({ ...now, applications: now.applications.map(one => (one.appKey === appKey ? { ...one, ...change } : one)) }));

@@ -5,6 +5,7 @@ import {
   payTable,
   shownPayrollFields,
 } from '../../../../../common/api/hr';
+import { teamSeeds } from '../../../companySeed';
 import { type Area, Refusal, type ServerKit } from '../../../kit';
 import { askModel } from '../../../model';
 import { makeSheet, readUploadedSheet, sheetReply } from '../../../sheets';
@@ -17,6 +18,8 @@ import { type PayStore, payStore, type StoredFormula, type StoredRun } from './s
 /** Pay formulas, the monthly runs calculated with them, and the labour costs that these add up to. */
 export const hrPay: Area = kit => {
   const store = payStore(kit);
+  // Calculated now: the months that are already paid must not depend on what is changed before payroll is first opened.
+  store.runs.all(teamSeeds[0]);
   for (const serve of [serveFormulas, serveRuns, serveCosts]) serve(kit, store);
 };
 

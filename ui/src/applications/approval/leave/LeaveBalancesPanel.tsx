@@ -59,7 +59,7 @@ async function loadBalances(query: HrLeaveBalanceFilters & PageQuery) {
 }
 
 async function exportBalances(filters: HrLeaveBalanceFilters) {
-  saveContentAsFile(await enterpriseApi.exportHrLeaveBalances(filters), `假期余额-${currentBeijingValue('date')}.xlsx`);
+  await saveContentAsFile(await enterpriseApi.exportHrLeaveBalances(filters), `假期余额-${currentBeijingValue('date')}.xlsx`);
 }
 
 export function LeaveBalancesPanel({ canManage }: { canManage: boolean }) {

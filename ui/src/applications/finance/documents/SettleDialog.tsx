@@ -1,16 +1,16 @@
 import { exceeds } from '../../../../../common/decimal';
 import { financeApi } from '../../../api';
-import { Box, currentBeijingValue, Typography, toast } from '../../../kit';
+import { Box, currentBeijingValue, type Outcome, Typography, toast } from '../../../kit';
 import { documentAmountText, remainingToSettle } from '../amounts';
 import { FormCreatableSelect, FormInput, FormModal, FormSelect } from '../FormModal';
 import { books, byId, creating, type FormValues, subjectChoices, useAllAccounts, useAllSubjects, useFormSave } from '../financeData';
 import { useArchiveQuickCreate } from '../useArchiveQuickCreate';
 import type { SettlementSource } from './documentKind';
 
-/** Shows the detailed reason in a toast and throws; the form then shows the short message. */
-function refuse(reason: string, message = reason): never {
-  toast.error(reason);
-  throw new Error(message);
+/** Reported once: a second message would still wait in the corner when the corrected amount has been booked. */
+function refuse(error: string): Outcome {
+  toast.error(error);
+  return { ok: false, error, reported: true, cause: undefined };
 }
 
 /** Records one settlement; the server books the money that has moved. */
@@ -38,10 +38,10 @@ export function SettleDialog({ source, onClose }: { source: SettlementSource; on
       ),
     '核销成功，已同步生成资金流水',
   );
-  function settle(values: FormValues) {
+  async function settle(values: FormValues) {
     const amount = Number(values.settleAmount);
-    if (!Number.isFinite(amount) || amount <= 0) refuse('核销金额必须大于0');
-    if (exceeds(amount, remaining)) refuse(`核销金额超出剩余可核销余额 ${documentAmountText(remaining)}`, '核销金额超出余额');
+    if (!Number.isFinite(amount) || amount <= 0) return refuse('核销金额必须大于0');
+    if (exceeds(amount, remaining)) return refuse(`核销金额超出剩余可核销余额 ${documentAmountText(remaining)}`);
     return save(values);
   }
 

@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { type Decimal, exceeds } from '../../../../../common/decimal';
 import { AddIcon, Box, Button, DeleteIcon, type FormStore, IconButton, Tooltip } from '../../../kit';
 
 export type Keyed<Line> = Line & { key: string };
@@ -14,6 +15,26 @@ export function linesOf<Form extends { lines: Keyed<object>[] }>(form: FormStore
     remove: (key: string) => set(lines => lines.filter(line => line.key !== key)),
   };
 }
+
+/**
+ * For `followsStart` of a `FormDialog`: once a line's quantity is no longer open, because it was booked although the response was lost or
+ * by a colleague, the newly proposed one takes its place.
+ */
+export const withinOpen =
+  <Quantity extends string, Open extends string>(quantity: Quantity, open: Open) =>
+  <Form extends { lines: Keyed<Record<Quantity, number | null> & Record<Open, Decimal>>[] }>(
+    typed: Form,
+    before: Form,
+    start: Form,
+  ): Form => {
+    const lineIn = (form: Form, key: string) => form.lines.find(line => line.key === key);
+    const lines = typed.lines.map(line => {
+      const old = lineIn(before, line.key);
+      const isTaken = exceeds(line[quantity], line[open]) && old && !exceeds(old[quantity], old[open]);
+      return isTaken ? { ...line, [quantity]: lineIn(start, line.key)?.[quantity] } : line;
+    });
+    return { ...typed, lines };
+  };
 
 /** The lines of an order, one row of fields each; the last one can't be deleted. */
 export function FormLines<Form extends { lines: Keyed<object>[] }>({

@@ -92,10 +92,12 @@ interface ListProps<Row> {
   search?: { placeholder: string; keyword: string; onChange(keyword: string): void; apply?: 'typing' };
   onOpen?(row: Row): void;
   commands?(row: Row): Command[];
+  /** Draws the dialog of a row; `current` returns the newest version of the row that it was opened with. */
+  dialog?(current: (row: Row) => Row): ReactNode;
 }
 
 /** The list of one tab with its filters and its pager. */
-export function WorkbenchList<Row>({ load, empty, failureText, pageSize, statuses, search, onOpen, ...table }: ListProps<Row>) {
+export function WorkbenchList<Row>({ load, empty, failureText, pageSize, statuses, search, onOpen, dialog, ...table }: ListProps<Row>) {
   const ledger = useLedger(supplyData, load, { keyword: search?.keyword ?? '', status: '' }, { pageSize, failure: 'notice', failureText });
   const { keyword, status } = ledger.filters;
   const nothingFits = {
@@ -108,27 +110,30 @@ export function WorkbenchList<Row>({ load, empty, failureText, pageSize, statuse
     },
   };
   return (
-    <DataTable
-      {...table}
-      dense
-      ledger={ledger}
-      onRowClick={onOpen}
-      empty={keyword || status ? nothingFits : empty}
-      whileLoading={table.loadingText ? 'replace' : 'overlay'}
-      toolbar={
-        statuses && (
-          <>
-            {search && <SearchField value={keyword} onSearch={search.onChange} placeholder={search.placeholder} apply={search.apply} />}
-            <ChoiceFilter
-              label="状态"
-              value={status}
-              options={withEmpty('全部状态', statuses)}
-              onChange={status => ledger.filter({ status })}
-            />
-          </>
-        )
-      }
-    />
+    <>
+      <DataTable
+        {...table}
+        dense
+        ledger={ledger}
+        onRowClick={onOpen}
+        empty={keyword || status ? nothingFits : empty}
+        whileLoading={table.loadingText ? 'replace' : 'overlay'}
+        toolbar={
+          statuses && (
+            <>
+              {search && <SearchField value={keyword} onSearch={search.onChange} placeholder={search.placeholder} apply={search.apply} />}
+              <ChoiceFilter
+                label="状态"
+                value={status}
+                options={withEmpty('全部状态', statuses)}
+                onChange={status => ledger.filter({ status })}
+              />
+            </>
+          )
+        }
+      />
+      {dialog?.(ledger.current)}
+    </>
   );
 }
 

@@ -119,27 +119,26 @@ export function ProcurementWorkbench() {
 }
 
 function Inspections() {
-  const [deciding, decide] = useState<QualityInspection>();
+  const [opened, open] = useState<QualityInspection>();
+  const decisionOn = (inspection: QualityInspection) => (
+    <InspectionDialog
+      inspection={{ ...inspection, subject: inspection.itemName, returnable: inspection.sourceType === 'PURCHASE' }}
+      success={decision => decided[decision]}
+      failure="质检处理失败"
+      onClose={() => open(undefined)}
+    />
+  );
   return (
-    <>
-      <WorkbenchList
-        failureText={failureText}
-        load={({ status, page, pageSize }) => supplyChainApi.listQualityInspections({ result: status, page, pageSize })}
-        columns={inspectionColumns}
-        statuses={resultChoices}
-        commands={row => [
-          { label: row.result === 'PENDING' ? '检验' : '处理隔离品', hidden: !isPositive(row.heldQty), onClick: () => decide(row) },
-        ]}
-        empty={{ title: '还没有质检单', description: '收货时勾选“需要质检”，这批货会先等在这里，合格后才能使用' }}
-      />
-      {deciding && (
-        <InspectionDialog
-          inspection={{ ...deciding, subject: deciding.itemName, returnable: deciding.sourceType === 'PURCHASE' }}
-          success={decision => decided[decision]}
-          failure="质检处理失败"
-          onClose={() => decide(undefined)}
-        />
-      )}
-    </>
+    <WorkbenchList
+      failureText={failureText}
+      load={({ status, page, pageSize }) => supplyChainApi.listQualityInspections({ result: status, page, pageSize })}
+      columns={inspectionColumns}
+      statuses={resultChoices}
+      commands={row => [
+        { label: row.result === 'PENDING' ? '检验' : '处理隔离品', hidden: !isPositive(row.heldQty), onClick: () => open(row) },
+      ]}
+      empty={{ title: '还没有质检单', description: '收货时勾选“需要质检”，这批货会先等在这里，合格后才能使用' }}
+      dialog={current => opened && decisionOn(current(opened))}
+    />
   );
 }

@@ -12,7 +12,7 @@ import {
   useSave,
 } from '../../../kit';
 import { quantityText, today } from '../pieces/cellTexts';
-import { type Keyed, linesOf } from '../pieces/FormLines';
+import { type Keyed, linesOf, withinOpen } from '../pieces/FormLines';
 import { TwoLines } from '../pieces/MasterDataThumbnail';
 import { type Chosen, RecordSelect } from '../pieces/RecordSelect';
 import { supplyData } from '../pieces/supplyData';
@@ -97,7 +97,7 @@ export function ReceiptDialog({ order, onClose }: { order: PurchaseOrder; onClos
     <FormDialog
       title="采购收货"
       subtitle={order.purchaseOrderNo}
-      followsStart
+      followsStart={withinOpen('receivedQty', 'openQty')}
       start={toForm(order)}
       fields={headFields}
       problemsOf={problemsOf}

@@ -114,7 +114,7 @@ export function ProductionOrderDetail({ order, onClose }: { order: ProductionOrd
 function StepDialog({ dialog, ...props }: { order: ProductionOrder; dialog: Dialog; onClose(): void }) {
   if (dialog.kind === 'complete') return <CompletionDialog {...props} />;
   if (dialog.kind !== 'inspect') return <MaterialDialog {...props} {...dialog} />;
-  const { qualityInspectionId = '', heldQty } = dialog.completion;
+  const { qualityInspectionId = '', heldQty } = props.order.completions.find(({ id }) => id === dialog.completion.id) ?? dialog.completion;
   return (
     <InspectionDialog
       inspection={{ id: qualityInspectionId, subject: props.order.itemNameSnapshot, heldQty }}

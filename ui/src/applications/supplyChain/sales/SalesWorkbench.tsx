@@ -49,7 +49,7 @@ export function SalesWorkbench({ initialIntent }: { initialIntent?: string }) {
   const [keyword, setKeyword] = useState('');
   const [creating, setCreating] = useState(entry?.target === 'sales' && !!entry.openCreate);
   const order = useOpened(supplyChainApi.getSalesOrder, '加载订单详情失败');
-  const shipment = useOpened(supplyChainApi.getSalesShipment, '加载发货单失败', 'returned-shipment');
+  const shipment = useOpened(supplyChainApi.getSalesShipment, '加载发货单失败');
   // These two dialogs keep their input for the next time they open; an order also while the user is elsewhere.
   const draft = useKeptRef('sales-order-draft', newSalesOrderForm);
   const returnHead = useRef(firstReturnHead());

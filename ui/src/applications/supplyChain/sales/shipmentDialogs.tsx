@@ -3,7 +3,7 @@ import { type Decimal, isPositive, subtract } from '../../../../../common/decima
 import { openSalesQty, type SalesOrder, type SalesReturnPayload, type SalesShipment, supplyChainApi } from '../../../api/supplyChain';
 import { DefinedFields, type FieldDefinition, FormDialog, type FormStore, NoticeAlert, NumberField, useSave } from '../../../kit';
 import { quantityText, today } from '../pieces/cellTexts';
-import { type Keyed, linesOf } from '../pieces/FormLines';
+import { type Keyed, linesOf, withinOpen } from '../pieces/FormLines';
 import { KeepValues } from '../pieces/KeepValues';
 import { supplyData } from '../pieces/supplyData';
 import { Blocks } from '../pieces/workbench';
@@ -56,7 +56,7 @@ export function ShipmentDialog({ order, onClose }: { order: SalesOrder; onClose(
     <FormDialog<ShipmentForm>
       title="销售发货"
       width="small"
-      followsStart
+      followsStart={withinOpen('qty', 'open')}
       start={{ shipmentDate: today(), lines }}
       problemsOf={form => [filled(form.lines).length === 0 && ['', '至少填写一行发货数量']]}
       submitText="确认发货"
@@ -115,7 +115,7 @@ export function ReturnDialog({ shipment, head, onClose }: { shipment: SalesShipm
       title="销售退货"
       subtitle={shipment.shipmentNo}
       width="small"
-      followsStart
+      followsStart={withinOpen('qty', 'open')}
       start={{ ...firstHead, lines }}
       problemsOf={form => [filled(form.lines).length === 0 && ['', '至少填写一行退货数量']]}
       submitText="确认退货入库"
