@@ -10,7 +10,7 @@ export async function measure() {
     const steps = await measureSteps(await browser.newPage());
     return steps.map(
       ({ action, beyondMs, playwrightMs }) =>
-        `${action}: ${beyondMs.toFixed(0)} ms beyond its waits (aim: at most 50), Playwright ${playwrightMs.toFixed(0)} ms`,
+        `${action}: ${beyondMs.toFixed(0)} ms beyond its waits (aim: at most 25), Playwright ${playwrightMs.toFixed(0)} ms`,
     );
   } finally {
     await browser.close();

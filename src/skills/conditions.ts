@@ -4,6 +4,7 @@ import type { Variables } from '../../common/skill/spec';
 import type { SkillRun } from './skillRun';
 import { addressOf, awaitPage } from './transport';
 import { readPath, subst } from './variables';
+import { awaitTypedSearch } from './waits';
 
 /** A condition on the run or its page. The keys that are present determine what is tested. */
 interface StepCondition {
@@ -73,6 +74,7 @@ export async function matchesCondition(step: { condition?: unknown } & StepCondi
   const page = run.browser.getActiveWebContents();
   if (!page) return false;
   if (!(await awaitPage(page, run))) throw new NoPageError('网页没有打开，网站没有响应');
+  await awaitTypedSearch(run, page);
   const ask = async <Kind extends 'exists' | 'pageText'>(operation: PageOperation<Kind>) => {
     const answer = await run.operate(page, operation);
     if (answer.status === 'no-page') throw new NoPageError((answer as { error: string }).error);

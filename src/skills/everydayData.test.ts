@@ -32,6 +32,27 @@ const sites: Record<string, EverydaySite> = {
     received: ['order'],
     told: '执行完成',
   },
+  'what is read after typing is what the page has found': {
+    pages: {
+      '/a': `<input id=q oninput="setTimeout(() => ${fetched('/rows')}, 300)"><p id=shown><b>旧</b></p>`,
+      '/rows': { body: '<b>新</b>', delayMs: 700 },
+    },
+    steps: [open('/a'), { id: 'q', action: 'input', locator: { css: '#q' }, value: '新' }, read, seen],
+    received: [],
+    told: '执行完成',
+    also: result => expect(resultOf(result)).toEqual(['新']),
+  },
+  'a file that the page makes of an answer is kept': {
+    pages: {
+      '/a': `<button onclick="fetch('/rows').then(answer => answer.blob()).then(save)">导出</button><script>function save(file) {
+        const link = document.createElement('a'); link.href = URL.createObjectURL(file); link.download = '订单.csv'; link.click(); }</script>`,
+      '/rows': { body: 'a,b', delayMs: 1500 },
+    },
+    steps: [open('/a'), asked('导出')],
+    received: [],
+    told: '执行完成',
+    also: ({ artifacts }) => expect(artifacts.map(({ name }) => name)).toEqual(['订单.csv']),
+  },
   'after a query, the first row is one of its rows': {
     pages: {
       '/a': `<p id=shown><b>旧单</b> <button onclick="${send(`'old'`)}">通过</button></p><button onclick="${fetched('/rows')}">查询</button>`,

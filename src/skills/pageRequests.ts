@@ -103,7 +103,7 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
       return;
     }
     const address = `${request.method} ${request.url.split('?')[0]}`;
-    const isAwaited = Date.now() - page.activeAt <= waitMs.clickEffect && !page.polled.has(address) && !unanswered.has(address);
+    const isAwaited = Date.now() - page.activeAt <= waitMs.suggestions && !page.polled.has(address) && !unanswered.has(address);
     page.open.set(requestId, { address, isAwaited });
   }
   function end(page: PageRequests, id: string, isAnswered: boolean) {

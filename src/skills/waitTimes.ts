@@ -17,7 +17,7 @@ export const waitMs = {
   downloadStart: 15_000,
   /** A whole file, in either direction. */
   transfer: 120_000,
-  /** After a click, or the answer to what it has requested, until the page starts the next download or request. */
+  /** After the run's last click, until the page reports what it has started. */
   clickEffect: 500,
 
   /** From the answer to a page's request until the page shows it. */
@@ -52,7 +52,7 @@ export const waitMs = {
   afterDismissing: 500,
   afterFilter: 1_200,
   beforeRecount: 1_200,
-  /** Pages show suggestions or filter their lists shortly after typing stops. */
+  /** Pages search for what was typed, filter their lists or show suggestions shortly after typing stops. */
   suggestions: 800,
   /** A page that overwrites a field does it again within this time. */
   afterRetyping: 300,

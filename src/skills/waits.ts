@@ -196,6 +196,14 @@ export async function navigationAfter(run: SkillRun, page: WebContents, start: (
   await run.withRunAbort(Promise.race([began, run.waitDuration(waitMs.question)])).finally(() => page.off('did-start-navigation', begin));
 }
 
+/** What is read right after typing may be the result of a search, which begins when typing stops. */
+export async function awaitTypedSearch(run: SkillRun, page: WebContents) {
+  const leftMs = run.lastTypedAt + waitMs.suggestions - Date.now();
+  if (leftMs <= 0) return;
+  await run.waitDuration(leftMs);
+  await run.requests.settled(page);
+}
+
 /** Waits for a download that the last click may have started. Until the site answers, that looks like a navigation. */
 export async function awaitClickedDownload(run: SkillRun, page: WebContents): Promise<void> {
   const hasBegun = () => run.keptDownloads.hasBegun || page.isDestroyed();

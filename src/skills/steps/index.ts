@@ -4,6 +4,7 @@ import type { BrowserSkillStep, StepAction } from '../../../common/skill/spec';
 import type { SkillRun } from '../skillRun';
 import { awaitPage } from '../transport';
 import { resolveStepInputs } from '../variables';
+import { awaitTypedSearch } from '../waits';
 import { assign } from './assign';
 import { browser } from './browser';
 import { check } from './check';
@@ -69,6 +70,8 @@ const withoutPage = new Set<string>(['navigate', 'tab', 'browser', 'assign', 'wa
 /** These may leave a page that has yet to save what the last action started. */
 const leavingPage = new Set<string>(['navigate', 'tab', 'browser'] satisfies StepAction[]);
 
+const readsPage = new Set<string>(['extract', 'extractRecord'] satisfies StepAction[]);
+
 /** Runs one step that isn't a container. */
 export async function execStep(stored: BrowserSkillStep, run: SkillRun): Promise<TraceEntry> {
   await run.gate();
@@ -79,6 +82,7 @@ export async function execStep(stored: BrowserSkillStep, run: SkillRun): Promise
   // The step must not work on the page that an earlier step is leaving.
   if (page && !withoutPage.has(step.action) && !(await awaitPage(page, run)))
     return entry({ ok: false, reason: 'no-page', error: '网页没有打开，网站没有响应' });
+  if (page && readsPage.has(step.action)) await awaitTypedSearch(run, page);
   if (page && leavingPage.has(step.action)) await run.requests.settled(page);
   const handler = handlerOf<StepHandler>(actions, step.action);
   if (handler) return handler(step, run);

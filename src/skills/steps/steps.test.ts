@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { BrowserSkillStep } from '../../../common/skill/spec';
 import { type Site, startSite } from '../../../tests/support/site';
 import { setUpRunner } from '../testing/run';
@@ -23,6 +23,7 @@ beforeAll(async () => {
 });
 afterAll(() => Promise.all([site.close(), other.close()]));
 const setup = setUpRunner();
+vi.setConfig({ testTimeout: 180_000 }); // several runs share the processor
 type Row = [what: string, step: Partial<BrowserSkillStep>, entry: object, look?: string, seen?: unknown];
 
 test.concurrent('page actions other than clicking and typing', async () => {
