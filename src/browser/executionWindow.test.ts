@@ -87,7 +87,7 @@ test('a browser task’s page is the browser’s active page until the user retu
   const shownButtons = `[...document.querySelectorAll('#pause, #stop')].filter(button => !button.hidden).map(button => button.id)`;
   await expect.poll(() => callInPage(windowOf('浏览器技能')!.webContents, shownButtons)).toEqual(['stop']);
   const tab = await browserViewFacade.openAutomationTab(`${site.origin}/b`);
-  expect(browserView.getActiveTabUrl()).toBe(`${site.origin}/b`);
+  await expect.poll(() => browserView.getActiveTabUrl()).toBe(`${site.origin}/b`);
   expect(controls.onTabActivated).toHaveBeenLastCalledWith(
     'T2',
     browserView.getActiveWebContents(),
@@ -121,6 +121,7 @@ test('a flow is run from its editor, in a window of its own', async () => {
 
   runSkill.mockImplementation(async (_spec, { taskId, browserViewFacade, onProgress }) => {
     onProgress({ stage: 'step', index: 1 });
+    await expect.poll(() => browserViewFacade.getActiveTabUrl()).not.toBe('');
     return JSON.stringify({ ok: true, url: browserViewFacade.getActiveTabUrl(), taskId });
   });
   const answer = await askFrom(editor, browserBridge.runWorkflowEditorSpec, spec);
