@@ -41,7 +41,7 @@ test('a task publishes its application; a second computer’s changes are kept, 
   const pull = () => page.evaluate(place => qiwu.code.repositoryPull(place), { cwd, projectId });
   expect(await pull()).toMatchObject({ conflict: true, conflicts: ['public/index.html'] });
   expect([read('public/index.html'), read('新文件.txt')]).toEqual([expect.stringMatching(/我的首页.*同事的首页/s), '新']);
-  expect((await run('发布，说明：第二版')).content).toContain('CODE_REPOSITORY_CONFLICT');
+  expect((await run('发布，说明：第二版')).content).toContain('代码冲突');
   expect(await releases()).toHaveLength(1);
   await app.close();
 });
