@@ -1,5 +1,5 @@
 import { expect } from 'vitest';
-import { click, type EverydaySite, open, read, resultOf, seen, send, testEverydaySites } from './testing/everydaySites';
+import { click, type EverydaySite, inItem, loop, open, read, resultOf, seen, send, testEverydaySites } from './testing/everydaySites';
 import { setUpRunner } from './testing/run';
 
 // Pages that get their data by script: while the answer is on its way, they still show what they showed before.
@@ -22,6 +22,29 @@ const sites: Record<string, EverydaySite> = {
     received: [],
     told: '执行完成',
     also: result => expect(resultOf(result)).toEqual(['快', '慢', '很慢']),
+  },
+  'a record whose data comes late is read once it is there, and an empty field as empty': {
+    pages: {
+      '/a': `<p id=shown><b></b></p><script>setTimeout(() => ${fetched('/record')}, 100)</script>`,
+      '/record': { body: '<b>张三</b>', delayMs: 2500 },
+      '/b': '<p><b></b></p>',
+    },
+    steps: [
+      ...[open('/a'), { ...read, waitForMs: 1000 }, open('/b'), { ...read, id: 'r2' }],
+      ...[{ id: 'tab', action: 'tab' as const, command: 'new', url: '/a' }, { ...read, id: 'r3' }, seen],
+    ],
+    received: [],
+    told: '执行完成',
+    also: result => expect(resultOf(result)).toEqual(['张三', '', '张三']),
+  },
+  'a list that says it is empty until its rows come is not empty': {
+    pages: {
+      '/a': `<ul id=shown>暂无数据</ul><script>${fetched('/rows')}</script>`,
+      '/rows': { body: ['1', '2'].map(name => `<li>${name}<button onclick="${send(name)}">通过</button></li>`).join(''), delayMs: 5000 },
+    },
+    steps: [open('/a'), loop(['ok'], { waitForMs: 15_000 }), { ...click('ok', '通过'), ...inItem('通过') }],
+    received: ['1', '2'],
+    told: /^执行完成/,
   },
   'a branch looks at the rows that a query brings': {
     pages: {

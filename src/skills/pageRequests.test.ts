@@ -12,7 +12,8 @@ function openPage() {
     isAttached: () => true,
     sendCommand: async () => ({ targetInfo: { targetId: 'main' } }),
   });
-  const page = { isDestroyed: () => false, debugger: port } as unknown as WebContents;
+  const state = { isDestroyed: () => false, isLoadingMainFrame: () => false, debugger: port };
+  const page = Object.assign(new EventEmitter(), state) as unknown as WebContents;
   const requests = createPageRequests({ withRunAbort: work => work });
   const begin = (id: string, frameId = 'main') => {
     const [type, url] = id.split(' ');
@@ -26,7 +27,9 @@ function openPage() {
       work();
       await follow();
     },
+    load: () => requests.followLoad(page),
     isPending: () => requests.isPending(page),
+    isIncomplete: () => requests.isIncomplete(page),
   };
 }
 
@@ -68,4 +71,36 @@ test('an address that never answers is awaited once', async () => {
   expect(isPending()).toBe(false);
   await act(() => begin('XHR /news?at=2'));
   expect(isPending()).toBe(false);
+});
+
+test('a page is incomplete until it has the data of its load, whatever is done on it meanwhile', async () => {
+  const { load, act, begin, end, isPending, isIncomplete } = openPage();
+  await load();
+  begin('Document /a');
+  vi.advanceTimersByTime(5000);
+  end('Document /a');
+  begin('Script /a.js');
+  end('Script /a.js');
+  expect(isIncomplete()).toBe(false);
+  begin('XHR /record');
+  await act();
+  expect([isPending(), isIncomplete()]).toEqual([false, true]);
+  end('XHR /record');
+  expect(isIncomplete()).toBe(false);
+  vi.advanceTimersByTime(5000);
+  begin('XHR /news');
+  expect(isIncomplete()).toBe(false);
+});
+
+test('a page that waits for news from its load on is incomplete for a limited time, and only once', async () => {
+  const { load, begin, isIncomplete } = openPage();
+  await load();
+  for (const expected of [true, false]) {
+    begin('Document /a');
+    begin('XHR /news');
+    vi.advanceTimersByTime(10_000);
+    expect(isIncomplete()).toBe(expected);
+    vi.advanceTimersByTime(5000);
+    expect(isIncomplete()).toBe(false);
+  }
 });

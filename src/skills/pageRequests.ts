@@ -13,11 +13,21 @@ const dataTypes = new Set(['XHR', 'Fetch', 'Script', 'Document']);
 const effectsBegun = 'new Promise(done => setTimeout(() => setTimeout(done)))';
 const effects = { expression: effectsBegun, awaitPromise: true };
 
+/** What makes a page request data, directly or through the answer to another request: an action, or the load of its document. */
+interface Cause {
+  begunAt: number;
+  /** How long after its beginning its requests are awaited. */
+  limitMs: number;
+  /** When it or the answer to one of its requests was last seen; what the page requests soon after belongs to it. */
+  activeAt: number;
+}
+const noCause = (): Cause => ({ begunAt: 0, limitMs: 0, activeAt: 0 });
+
 interface Request {
   /** Without its query, which often holds the time. */
   address: string;
-  /** Whether the last action has caused it, directly or through the answer to another one. */
-  isAwaited: boolean;
+  /** Absent if nothing waits for it. */
+  cause?: Cause;
   /** Whether it was under way when the last action began. */
   isOlder?: boolean;
 }
@@ -25,11 +35,9 @@ interface Request {
 /** What is known of one page's requests. */
 interface PageRequests {
   open: Map<string, Request>;
-  actedAt: number;
-  /** How long after the action its requests are awaited. */
-  limitMs: number;
-  /** When the action or the answer to one of its requests was last seen; what the page requests soon after belongs to the action. */
-  activeAt: number;
+  lastAction: Cause;
+  load: Cause;
+  isLoading(): boolean;
   /** Addresses that the page requests again and again, whatever is done on it. */
   polled: Set<string>;
   /** Resolves when every request that the last action has caused is known. */
@@ -42,6 +50,20 @@ interface NetworkEvent {
   type?: string;
   frameId?: string;
   request?: { method: string; url: string };
+}
+
+const beginning = (limitMs: number): Cause => ({ begunAt: Date.now(), limitMs, activeAt: Date.now() });
+
+function see(cause: Cause) {
+  cause.activeAt = Math.max(cause.activeAt, Date.now());
+}
+
+/** What a request that begins now belongs to. */
+function causeOfNext({ lastAction, load, isLoading }: PageRequests): Cause | undefined {
+  const now = Date.now();
+  const isActive = ({ activeAt }: Cause) => now - activeAt <= waitMs.suggestions;
+  if (isActive(lastAction)) return lastAction;
+  return now - load.begunAt < load.limitMs && (isActive(load) || isLoading()) ? load : undefined;
 }
 
 /**
@@ -69,12 +91,19 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
       ]);
     }
     const requests: PageRequests = {
-      ...{ open: new Map(), polled: new Set(), actedAt: 0, limitMs: 0, activeAt: 0 },
+      ...{
+        open: new Map(),
+        polled: new Set(),
+        lastAction: noCause(),
+        load: page.isLoadingMainFrame() ? beginning(waitMs.target) : noCause(),
+      },
+      isLoading: () => !page.isDestroyed() && page.isLoadingMainFrame(),
       report: () => Promise.allSettled([...sessions].map(session => port.sendCommand('Runtime.evaluate', effects, session))),
       end() {
         pages.delete(page);
         port.off('message', onMessage);
         port.off('detach', requests.end);
+        page.off('did-stop-loading', onLoaded);
         if (attaches && !page.isDestroyed() && port.isAttached()) port.detach();
       },
     };
@@ -87,8 +116,10 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
       else if (method === 'Network.loadingFinished') end(requests, params.requestId, true);
       else if (method === 'Network.loadingFailed') end(requests, params.requestId, false);
     };
+    const onLoaded = () => see(requests.load);
     port.on('message', onMessage);
     port.on('detach', requests.end);
+    page.on('did-stop-loading', onLoaded);
     pages.set(page, requests);
     const [{ targetInfo }] = await Promise.all([port.sendCommand('Target.getTargetInfo'), watch()]);
     mainFrame = targetInfo.targetId;
@@ -99,35 +130,45 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
     if (!request || !dataTypes.has(type)) return;
     if (type === 'Document' && isInMainFrame) {
       page.open.clear(); // the steps wait for the new document itself
-      page.activeAt = 0;
-      return;
+      page.lastAction = noCause();
+      page.load = beginning(waitMs.target);
     }
     const address = `${request.method} ${request.url.split('?')[0]}`;
-    const isAwaited = Date.now() - page.activeAt <= waitMs.suggestions && !page.polled.has(address) && !unanswered.has(address);
-    page.open.set(requestId, { address, isAwaited });
+    const isIgnored = page.polled.has(address) || unanswered.has(address);
+    page.open.set(requestId, { address, cause: isIgnored ? undefined : causeOfNext(page) });
   }
   function end(page: PageRequests, id: string, isAnswered: boolean) {
     const request = page.open.get(id);
     if (!request) return;
     page.open.delete(id);
-    if (request.isAwaited) page.activeAt = Math.max(page.activeAt, Date.now());
-    else if (isAnswered && request.isOlder) page.polled.add(request.address);
+    const { cause } = request;
+    if (cause) see(cause);
+    if (cause !== page.lastAction && isAnswered && request.isOlder) page.polled.add(request.address);
   }
-  /** Whether the page still waits for data that the last action has requested. */
-  function isPending(page: WebContents): boolean {
+  function isAwaited(page: WebContents, which: 'lastAction' | 'load'): boolean {
     const requests = pages.get(page);
-    const awaited = [...(requests?.open.values() ?? [])].filter(({ isAwaited }) => isAwaited);
-    if (!requests || page.isDestroyed() || awaited.length === 0) return false;
-    if (Date.now() - requests.actedAt < requests.limitMs) return true;
+    if (!requests || page.isDestroyed()) return false;
+    const cause = requests[which];
+    const awaited = [...requests.open.values()].filter(request => request.cause === cause);
+    if (awaited.length === 0) return false;
+    if (Date.now() - cause.begunAt < cause.limitMs) return true;
     for (const request of awaited) {
       unanswered.add(request.address);
-      request.isAwaited = false;
+      request.cause = undefined;
     }
     return false;
   }
+  /** Whether the page still waits for data that the last action has requested. */
+  const isPending = (page: WebContents) => isAwaited(page, 'lastAction');
 
   return {
     isPending,
+    /** Whether the page still waits for data that belongs to it from the start, or that the last action has requested. */
+    isIncomplete: (page: WebContents) => isAwaited(page, 'load') || isPending(page),
+    /** Call before a page loads a document, or as soon as a new page is known. */
+    async followLoad(page: WebContents): Promise<void> {
+      await withRunAbort(withTimeout(follow(page), waitMs.question).catch(() => {})); // the page has gone, or shows a dialog
+    },
     /**
      * Call before an action, and the returned function after it: until then, and shortly afterwards, what the page requests belongs to the
      * action. The function resolves when requests and navigations that the action has caused have begun.
@@ -135,12 +176,13 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
     async beginAction(page: WebContents, limitMs: number = waitMs.target): Promise<() => Promise<void>> {
       const requests = await withTimeout(follow(page), waitMs.question).catch(() => undefined);
       if (!requests) return () => withTimeout(callInFrame<void>(page, effectsBegun), waitMs.question).catch(() => {});
-      for (const request of requests.open.values()) Object.assign(request, { isAwaited: false, isOlder: true });
+      for (const request of requests.open.values()) request.isOlder = true;
       requests.polled.clear();
-      Object.assign(requests, { actedAt: Date.now(), limitMs, activeAt: Number.POSITIVE_INFINITY });
+      const action = { ...beginning(limitMs), activeAt: Number.POSITIVE_INFINITY };
+      requests.lastAction = action;
       return async () => {
         await withRunAbort(withTimeout(requests.report(), waitMs.question)).catch(() => {}); // the page has gone, or shows a dialog
-        if (requests.activeAt > 0) requests.activeAt = Date.now();
+        action.activeAt = Date.now();
       };
     },
     /** Waits until the page shows the data that the last action has requested, but not for what never comes. */

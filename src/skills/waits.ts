@@ -143,6 +143,7 @@ export function waitForList(run: SkillRun, page: WebContents, step: BrowserSkill
       if (run.requests.isPending(page)) return undefined;
       const answer = await run.operate(page, { kind: 'listState', ...list, loadingBaseline: loadingBaseline(run, step) });
       if (answer.status !== 'ok' || answer.busy || !(answer.count > 0 || answer.explicitEmpty)) return undefined;
+      if (answer.count === 0 && run.requests.isIncomplete(page)) return undefined;
       return { found: answer.count };
     },
     onWait: isFirst => isFirst && run.progress({ stage: 'waiting-for-list', stepId: step.id, timeoutMs: limitMs }),

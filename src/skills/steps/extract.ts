@@ -174,14 +174,18 @@ async function runExtractAttempt(run: SkillRun, reading: Reading): Promise<Value
 /** Polls until the field appears. Errors that waiting can't fix are returned immediately. */
 export async function waitForExtractValue(step: BrowserSkillStep, run: SkillRun, reading: Reading, limit: unknown): Promise<Value> {
   const timeoutMs = Math.max(1000, Number(limit) || waitMs.target);
-  const deadline = Date.now() + timeoutMs;
+  let deadline = Date.now() + timeoutMs;
   let emptySince: number | undefined;
   for (let isFirst = true; ; isFirst = false) {
     await run.gate();
     const answer = await runExtractAttempt(run, reading);
     const now = Date.now();
     const isEmpty = answer.status === 'miss' && answer.reason === 'empty-field';
-    emptySince = isEmpty ? (emptySince ?? now) : undefined;
+    const page = run.browser.getActiveWebContents();
+    const isIncomplete = isEmpty && page !== null && run.requests.isIncomplete(page);
+    // Data on its way is awaited however soon the step gives up otherwise: the field would be taken for an empty one.
+    if (isIncomplete) deadline = Math.max(deadline, now + waitMs.emptyField);
+    emptySince = isEmpty && !isIncomplete ? (emptySince ?? now) : undefined;
     if (emptySince && now >= Math.min(deadline, emptySince + waitMs.emptyField)) return { status: 'ok', value: '', empty: true };
     if (answer.status === 'ok' || answer.status === 'error' || answer.status === 'no-page' || now >= deadline) return answer;
     if (isFirst) run.progress({ stage: 'waiting-for-data', stepId: step.id, intent: step.intent ?? '', timeoutMs });

@@ -79,6 +79,7 @@ export async function execStep(stored: BrowserSkillStep, run: SkillRun): Promise
   const entry = entryOf(step);
   if (step.enabled === false) return skippedEntry(step);
   const page = run.browser.getActiveWebContents();
+  if (page && !withoutPage.has(step.action)) await run.requests.followLoad(page); // the last step may have opened it
   // The step must not work on the page that an earlier step is leaving.
   if (page && !withoutPage.has(step.action) && !(await awaitPage(page, run)))
     return entry({ ok: false, reason: 'no-page', error: '网页没有打开，网站没有响应' });

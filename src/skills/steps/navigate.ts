@@ -16,6 +16,7 @@ export const navigate: PageStepHandler = async (step, run, page) => {
   run.progress({ stage: 'step', stepId: step.id, action: step.action, intent: progressIntent(step), url });
   run.typedFields = [];
   const deadline = Date.now() + limitOf(step.navigationTimeoutMs, waitMs.document);
+  await run.requests.followLoad(page);
   // The page itself tells below whether it has loaded.
   const loaded = run.browser.navigateActiveOrNew(url, false).catch(() => undefined);
   await run.withRunAbort(withTimeout(loaded, deadline - Date.now()).catch(() => undefined));

@@ -39,7 +39,10 @@ export const tab: PageStepHandler = async (step, run) => {
     let selected: AutomationTab | undefined;
     run.typedFields = [];
     if (command === 'new') {
-      selected = await browser.openAutomationTab(String(subst(step.url, vars) ?? ''));
+      const opened = browser.openAutomationTab(String(subst(step.url, vars) ?? ''));
+      // A task's own browser shows the tab at once, but answers when it has loaded.
+      [selected] = await Promise.all([opened, run.requests.followLoad(run.page())]);
+      await run.requests.followLoad(run.page());
       const error = await waitForArrival(run, waitMs.document);
       if (error) return entry({ ok: false, reason: 'no-page', error });
     } else {
