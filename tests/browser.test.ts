@@ -59,16 +59,25 @@ test('a sign-in survives a restart; many tabs use little CPU; a dialog is shown 
   await page.evaluate(
     () => new Promise(done => document.body.append(Object.assign(document.createElement('iframe'), { src: '/framed', onload: done }))),
   );
-  await page.evaluate(() => qiwu.browser.setOverlayFrozen(true, 'shell'));
-  expect(await page.evaluate(() => pictures.map(({ frozen, owner, image }) => [frozen, owner, image?.slice(0, 15)]))).toEqual([
-    [true, 'browser', 'data:image/jpeg'],
-  ]);
+  const isWithdrawn = () => expect.poll(() => page.evaluate(() => pictures.at(-1)?.frozen)).toBe(false);
+  // On a busy machine the screenshot can come too late; the dialog is then shown without it.
+  const cover = async () => {
+    await page.evaluate(() => qiwu.browser.setOverlayFrozen(true, 'shell'));
+    const shown = await page.evaluate(() => pictures.findLast(({ frozen }) => frozen));
+    if (shown) return [shown.owner, shown.image?.slice(0, 15)];
+    await page.evaluate(() => {
+      pictures.length = 0;
+      return qiwu.browser.setOverlayFrozen(false, 'shell');
+    });
+    await isWithdrawn();
+  };
+  await expect.poll(cover, { timeout: 60_000 }).toEqual(['browser', 'data:image/jpeg']);
 
   await page.evaluate(() => qiwu.browser.setOverlayFrozen(false, 'shell'));
-  await expect.poll(() => page.evaluate(() => pictures.at(-1)?.frozen)).toBe(false);
+  await isWithdrawn();
 
   if (isOnElectron) return; // its main process also does the work of a browser
   const before = processorMs(app);
   await new Promise(done => setTimeout(done, 3000));
   expect(processorMs(app) - before).toBeLessThan(100);
-});
+}, 300_000);

@@ -70,6 +70,26 @@ test.runIf(isOnElectron)('the keyboard belongs to the web page: its shortcuts ac
   expect((await app.desktop.desk()).windows.find(each => each.id === window)?.visible).toBe(true);
 });
 
+test.runIf(isOnElectron)('a page that navigates doesn’t take the keyboard from the user', async () => {
+  const { app, page, window, open } = await startBrowsing({ '/form': '<title>表单</title><input autofocus>' });
+  await using _app = app;
+  const web = await open('/form', '表单');
+  for (const isShown of [true, false]) {
+    await page.evaluate(shown => qiwu.browser.setVisible(shown), isShown);
+    await page.fill('#own', '');
+    await page.evaluate(() => (document.activeElement as HTMLElement).blur());
+    const clickAndLook = async () => {
+      await app.desktop.click(window, 20, 20);
+      return page.evaluate(() => document.activeElement?.id);
+    };
+    await expect.poll(clickAndLook).toBe('own');
+    await web.reload();
+    await web.waitForFunction(() => document.readyState === 'complete');
+    await typeInto(app, 'ab');
+    await expect.poll(() => page.inputValue('#own')).toBe('ab');
+  }
+});
+
 test.runIf(isOnElectron)('a tab that isn’t on the screen goes on, keeps its title, and its new tabs have the page scripts', async () => {
   const { app, page, open } = await startBrowsing({
     '/work': '<title>工作</title><a href="/more" target="_blank">更多</a>',

@@ -23,6 +23,7 @@ export function measure() {
     await page.addInitScript(installBridge, { token, methods: Object.keys(qiwuBridge) });
     await page.goto(origin);
     await page.getByRole('navigation', { name: '主导航' }).getByText('AI编程').click();
+    await page.getByRole('group', { name: '茶叶订货' }).getByRole('button', { name: '展开会话' }).click();
     for (const title of ['会话甲', '会话乙']) {
       await page.getByTitle(title, { exact: true }).click();
       await page.getByText(`${title}的第 20 轮`).first().waitFor();

@@ -74,7 +74,7 @@ function report(empty, chat) {
   const ratio = chat.ms / empty.ms;
   return [
     `medians of ${rounds} starts: empty window ${empty.ms} ms (${empty.range}), usable chat ${chat.ms} ms (${chat.range})`,
-    `${ratio.toFixed(2)} times (aim: at most 2${ratio > 2 ? ', MISSED' : ''})`,
+    `${ratio.toFixed(2)} times (aim: at most 1.5${ratio > 1.5 ? ', MISSED' : ''})`,
     `main process: empty ${empty.mb} MB, application ${chat.mb} MB: ${chat.mb - empty.mb} MB more (aim: at most 80)`,
   ];
 }

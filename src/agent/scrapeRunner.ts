@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { BrowserWindow, type WebContents } from 'electron';
 import type { DomExtractPayload } from '../../common/scrape/browserDom';
-import { BROWSER_PARTITION } from '../browser';
+import { browsedPagePreferences } from '../browser';
 import type { SidecarPlace } from '../engine';
 import { unlessStopped } from '../unlessStopped';
 import { runBrowserDom } from './browserDom';
@@ -179,7 +179,7 @@ async function onHiddenPage<Result>(
   work: (address: string) => Promise<Result>,
 ): Promise<Result> {
   const active = view.getActiveWebContents();
-  const shared = active && !active.isDestroyed() ? { session: active.session } : { partition: BROWSER_PARTITION };
+  const shared = active && !active.isDestroyed() ? { session: active.session } : { partition: browsedPagePreferences.partition };
   const window = new BrowserWindow({
     show: false,
     webPreferences: { ...shared, nodeIntegration: false, contextIsolation: true, sandbox: true },

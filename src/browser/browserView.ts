@@ -1,4 +1,4 @@
-import { type BrowserWindow, session as sessions, type WebContents } from 'electron';
+import type { BrowserWindow, WebContents } from 'electron';
 import { browserBridge } from '../../common/bridge/browser';
 import { qiwuBridge } from '../../common/bridge/index';
 import { zoomStepsAround } from '../../common/browser/zoomSteps';
@@ -10,7 +10,7 @@ import { handleHostedApplications, handleStage, handleTabs } from './browserView
 import { createFileChooserGuard } from './fileChoosers';
 import { homeAddress } from './home';
 import { createNavigationViews } from './navigationViews';
-import { BROWSER_PARTITION, type BrowsedPage, type OpenPage, type PageEvents, type TakeWindow, type WantedWindow } from './pages';
+import { type BrowsedPage, type OpenPage, type PageEvents, prepareBrowserSession, type TakeWindow, type WantedWindow } from './pages';
 import { guardPermissions } from './permissions';
 import { createRecorderNotifier, type RecorderHooks, recordDownloads } from './recorderHooks';
 import { handleRegionPicking } from './regionPicking';
@@ -175,11 +175,13 @@ function createPages(
   });
   const picking = handleRegionPicking({ ipc, pageOf: navId => views.pageOf(`nav:${navId}`), restyle: views.restyle });
   handleHostedApplications(ipc, views);
-  guardPermissions(sessions.fromPartition(BROWSER_PARTITION), {
-    applicationOf: views.applicationOf,
-    mainWindow,
-    onDeviceWithheld: (navId, mediaType) => ipc.push('main', browserBridge.onMediaPermissionRequired, { navId, mediaType }),
-  });
+  prepareBrowserSession(pages =>
+    guardPermissions(pages, {
+      applicationOf: views.applicationOf,
+      mainWindow,
+      onDeviceWithheld: (navId, mediaType) => ipc.push('main', browserBridge.onMediaPermissionRequired, { navId, mediaType }),
+    }),
+  );
 
   return {
     tabs,

@@ -17,7 +17,11 @@ export function handleTabs(ipc: Ipc, tabs: Tabs, userZoom: { get(): number; set(
     return { ok: true };
   };
   ipc.handle(browserBridge.getState, () => describeTabs(tabs, userZoom.get()));
-  ipc.handle(browserBridge.newTab, url => ({ ok: true, id: openTab(tabs, addressToLoad(url)).id }));
+  ipc.handle(browserBridge.newTab, url => {
+    const { id, contents } = openTab(tabs, addressToLoad(url));
+    if (url) contents.focus();
+    return { ok: true, id };
+  });
   ipc.handle(browserBridge.closeTab, id => withTab(id, page => closeTab(tabs, page)));
   ipc.handle(browserBridge.activateTab, id => withTab(id, page => tabs.activate(page)));
   ipc.handle(browserBridge.reorderTab, ({ fromId, toId }) =>
@@ -26,7 +30,12 @@ export function handleTabs(ipc: Ipc, tabs: Tabs, userZoom: { get(): number; set(
       if (before) tabs.reorder(moved, before);
     }),
   );
-  ipc.handle(browserBridge.navigate, ({ id, url }) => withTab(id, page => void page.contents.loadURL(addressToLoad(url)).catch(() => {})));
+  ipc.handle(browserBridge.navigate, ({ id, url }) =>
+    withTab(id, ({ contents }) => {
+      contents.loadURL(addressToLoad(url)).catch(() => {}); // the page displays the load error
+      contents.focus();
+    }),
+  );
   ipc.handle(browserBridge.goBack, id => withTab(id, ({ contents }) => contents.navigationHistory.goBack()));
   ipc.handle(browserBridge.goForward, id => withTab(id, ({ contents }) => contents.navigationHistory.goForward()));
   ipc.handle(browserBridge.reload, id => withTab(id, ({ contents }) => contents.reload()));

@@ -102,7 +102,7 @@ export function createSession(given: Partial<ExecutionWindowOptions>, taskId: st
   const zoom = createZoom({
     pages: () => tabs.all().map(({ contents }) => contents),
     ownZoom: () => toZoomFactor(options.userZoom()) ?? 1,
-    areaWidth: () => area().width,
+    areaWidth: () => (window.isDestroyed() ? 0 : area().width), // its pages close a moment later
   });
   const pushState = batched(() => ipc.push(window.webContents, executionWindowBridge.onState, toolbarState(session)));
   const session: Session = {
@@ -254,7 +254,7 @@ function createFacade(window: BrowserWindow, tabs: Tabs, zoom: Session['zoom'], 
     async switchAutomationTab(id) {
       const page = required(id);
       tabs.activate(page);
-      page.contents.focus();
+      if (window.isFocused()) page.contents.focus(); // else it would take the keyboard from the window that the user works in
       return activeRecord();
     },
     async closeAutomationTab(id) {

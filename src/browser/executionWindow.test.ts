@@ -53,7 +53,8 @@ const windowOf = (title: string) => BrowserWindow.getAllWindows().find(window =>
 
 test('a task continues after its window is closed, and the window is destroyed when it ends', async () => {
   const { browserExecutionWindow: windows, ask } = browser;
-  await windows.openForTask({ taskId: 'T1', skillName: '导出', initialUrl: `${site.origin}/a`, total: 3 });
+  const { browserViewFacade } = await windows.openForTask({ taskId: 'T1', skillName: '导出', initialUrl: `${site.origin}/a`, total: 3 });
+  browserViewFacade.lockFitWidth(900);
   const window = windowOf('技能执行浏览器 · 导出')!;
   window.close();
   expect([window.isDestroyed(), window.isVisible()]).toEqual([false, false]);
@@ -67,6 +68,7 @@ test('a task continues after its window is closed, and the window is destroyed w
   window.close();
   expect(windows.finishTask({ taskId: 'T1', success: true })).toBe(true);
   expect(window.isDestroyed()).toBe(true);
+  browserViewFacade.lockFitWidth(0); // the run may still be ending
   expect(await ask(browserBridge.executionTasks)).toEqual([]);
   expect(windows.finishTask({ taskId: 'T1' })).toBe(false);
 });

@@ -18,7 +18,7 @@ export type { ExecutionContext } from './browserExecutionWindow';
 export type { AutomationTab, BrowserViewFacade } from './facade';
 export { isBrowserHomeUrl, windowPage } from './home';
 export { createPageStack } from './pageStack';
-export { BROWSER_PARTITION, browsedPagePreferences, watchBrowsedPage } from './pages';
+export { browsedPagePreferences, watchBrowsedPage } from './pages';
 export { guardPermissions } from './permissions';
 export type { RecorderHooks } from './recorderHooks';
 export type { BrowserSession, DownloadTaker } from './session';

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { type WebContents, WebContentsView } from 'electron';
+import { type Session, session, type WebContents, WebContentsView } from 'electron';
 import { failureTitle, isWebAddress } from '../../common/browser/address';
 import { callInPage, ERR_ABORTED } from '../callInPage';
 import type { Ipc } from '../ipc';
@@ -9,16 +9,40 @@ import type { Log } from '../shell';
 import { isBrowserHomeUrl } from './home';
 
 /** Cookies and sign-ins that the user's tabs and every automation share. */
-export const BROWSER_PARTITION = 'persist:qiwu-browser';
+const partition = 'persist:qiwu-browser';
+
+type Preparation = (pages: Session) => void;
+const preparations: Preparation[] = [];
+let opened: Session | undefined;
+
+/** The session of all browsed pages. Opening it takes 0.1 s, so it is opened with the first page and not while the application starts. */
+export function openBrowserSession(): Session {
+  if (!opened) {
+    opened = session.fromPartition(partition);
+    for (const prepare of preparations) prepare(opened);
+  }
+  return opened;
+}
+
+/** Calls `prepare` before the session's first page is created. */
+export function prepareBrowserSession(prepare: Preparation) {
+  if (opened) prepare(opened);
+  else preparations.push(prepare);
+}
 
 export const browsedPagePreferences = {
-  partition: BROWSER_PARTITION,
+  // A getter, so that every page that is created with these preferences finds its session prepared.
+  get partition() {
+    openBrowserSession();
+    return partition;
+  },
   preload: join(appRoot, 'build/bridges/browserTab.js'),
   nodeIntegrationInSubFrames: true, // the preload script runs in every frame
   nodeIntegration: false,
   contextIsolation: true,
   sandbox: true,
   backgroundThrottling: false,
+  focusOnNavigation: false, // a task's page would take the keyboard from the user, who is writing elsewhere
   safeDialogs: true, // lets the user stop an endless series of alerts
   safeDialogsMessage: '不再显示此网页的对话框',
 };

@@ -6,7 +6,7 @@ import {
   type WebContents,
 } from 'electron';
 import type { Log } from '../shell';
-import { BROWSER_PARTITION } from './pages';
+import { openBrowserSession, prepareBrowserSession } from './pages';
 import { emptyPopups } from './tabs';
 
 interface RequestObserver {
@@ -21,7 +21,6 @@ export type DownloadTaker = (item: DownloadItem, page: WebContents) => boolean;
  * module notifies any number of observers, and gives a download to the first handler that takes it.
  */
 export function createBrowserSession({ log }: { log: Log }) {
-  const { webRequest } = session.fromPartition(BROWSER_PARTITION);
   const observers = new Set<RequestObserver>();
   const takers = new Set<DownloadTaker>();
 
@@ -30,13 +29,17 @@ export function createBrowserSession({ log }: { log: Log }) {
   };
   /** Listen to requests only while there is an observer. */
   const listen = (isWanted: boolean) => {
+    const { webRequest } = openBrowserSession();
     webRequest.onCompleted(isWanted ? request => notify('onCompleted', request) : null);
     webRequest.onErrorOccurred(isWanted ? request => notify('onErrorOccurred', request) : null);
   };
 
-  for (const each of [session.defaultSession, session.fromPartition(BROWSER_PARTITION)])
-    each.on('will-download', (_event, item) => item.setSaveDialogOptions({ title: '保存文件' })); // otherwise the title is the file's address
-  session.fromPartition(BROWSER_PARTITION).on('will-download', (_event, item, page) => {
+  // Without a title of its own, the dialog shows the file's address.
+  const nameDialog = (_event: unknown, item: DownloadItem) => item.setSaveDialogOptions({ title: '保存文件' });
+  session.defaultSession.on('will-download', nameDialog);
+  prepareBrowserSession(pages => pages.on('will-download', nameDialog).on('will-download', handleDownload));
+
+  function handleDownload(_event: unknown, item: DownloadItem, page: WebContents) {
     // A tab opened only for a download would stay blank, so close it and attribute the download to its opener.
     const opener = emptyPopups.get(page);
     if (opener) setImmediate(() => page.isDestroyed() || page.close());
@@ -48,7 +51,7 @@ export function createBrowserSession({ log }: { log: Log }) {
       }
     }
     // No handler took it, so the runtime asks the user where to save it.
-  });
+  }
 
   return {
     /** Observes the requests of all browsed pages until the returned function is called. */

@@ -162,6 +162,7 @@ function createTabView(canvas: Canvas) {
       partition: canvasPartition(canvas.context.key),
       // The model looks at pages while the window is hidden.
       backgroundThrottling: false,
+      focusOnNavigation: false, // a page that reloads itself would take the keyboard from the terminal
       contextIsolation: true,
       sandbox: true,
       nodeIntegration: false,

@@ -1,6 +1,6 @@
 // Supplies what the product uses and an older version of Electron lacks. What is there already is left alone.
 import { join } from 'node:path';
-import electron, { app, nativeImage } from 'electron';
+import electron, { app, BrowserWindow, nativeImage, webContents } from 'electron';
 
 type Content = Record<string, Blob | string>;
 /** The clipboard before it could hold several representations of a content at once. */
@@ -89,6 +89,30 @@ function addInitiators(session: Electron.Session) {
     });
 }
 
+/** Every navigation moved the keyboard focus to its page. The product wants that for no page in a view. */
+function keepFocusOnNavigation(page: Electron.WebContents) {
+  let before: Electron.WebContents | null | undefined;
+  const focus = page.focus.bind(page);
+  page.focus = () => {
+    before = undefined;
+    focus();
+  };
+  page.on('did-start-navigation', ({ isMainFrame, isSameDocument }) => {
+    if (isMainFrame && !isSameDocument) before = webContents.getFocusedWebContents();
+  });
+  page.on('did-navigate', () => {
+    before = undefined;
+  });
+  page.on('focus', () => {
+    const [owner, isInView] = [before, !BrowserWindow.getAllWindows().some(window => window.webContents === page)];
+    if (!isInView || !owner || owner === page) return;
+    // The focus moves only after this event.
+    setImmediate(() => {
+      if (!owner.isDestroyed()) owner.focus();
+    });
+  });
+}
+
 export function completeOlderVersion() {
   if (!('ClipboardItem' in electron)) addClipboardItems();
   const isOlder = Number.parseInt(process.versions.electron, 10) < 35;
@@ -102,5 +126,6 @@ export function completeOlderVersion() {
   app.on('web-contents-created', (_event, page) => {
     (page as Partial<Electron.WebContents>).setZoomMode ??= () => {}; // the pages of a site share their zoom
     joinConsoleMessages(page);
+    keepFocusOnNavigation(page);
   });
 }

@@ -20,6 +20,9 @@ interface NativeWebViewHostProps {
   readVersion?(): Promise<string | undefined>;
 }
 
+/** An open page isn't kept waiting longer than this by a slow server. */
+const maxVersionMs = 2000;
+
 /** The placeholder for an external page that the main process keeps alive. Unmounting only hides the page. */
 export function NativeWebViewHost(props: NativeWebViewHostProps) {
   const { viewId, name, sourceUrl, borderRadius = 0, deferAttachUntilLoaded = false, resolveTarget, readVersion } = props;
@@ -33,7 +36,9 @@ export function NativeWebViewHost(props: NativeWebViewHostProps) {
     let gone = false;
 
     async function open() {
-      const version = await readVersion?.().catch(() => undefined); // the view is then reused
+      // Without an answer in time, the view is reused.
+      const late = new Promise<undefined>(resolve => setTimeout(resolve, maxVersionMs));
+      const version = readVersion && (await Promise.race([readVersion(), late]).catch(() => undefined));
       if (gone) return;
       const restored = await browser.restoreNavView(viewId, sourceUrl, version);
       let answer: { ok: boolean } = restored;

@@ -37,6 +37,12 @@ test('a page that is still open is reused; leaving only hides it', async () => {
   expect([browserCalls().at(-1), resolveTarget.mock.calls.length]).toEqual([['setViewOwner', null, 'nav:shop'], 0]);
 });
 
+test('an open page is shown although the server does not tell its version', async () => {
+  desktop.answer({ browser: { restoreNavView: ok, setViewOwner: ok, setBounds: ok } });
+  render(host(async () => target, { readVersion: () => new Promise(() => {}) }));
+  await eventually(() => expect(browserCalls()).toEqual([['restoreNavView', 'shop', 'https://shop.example', undefined]]));
+});
+
 test.each([
   ['is shown at once', {}, []],
   ['is claimed after its load', { deferAttachUntilLoaded: true }, [['setViewOwner', 'nav:shop']]],

@@ -110,12 +110,17 @@ test.each([
   expect(amounts(bank)).toEqual([100, amount, 5]);
 });
 
-test('another record is saved without a question', async () => {
+test('another record is saved without a question, which leaves the first one in doubt', async () => {
   const bank = openBank({ honoured: false });
   const dialog = await openPage(bank);
   bank.lost = 1;
   await dialog.run('甲', 100);
   expect((await dialog.run('乙', 100)).ok).toBe(true);
+  const again = dialog.run('甲', 100);
+  await expect.element(asked).toBeVisible();
+  await page.getByRole('button', { name: '取消' }).click();
+  expect((await again).ok).toBe(false);
+  expect(amounts(bank)).toEqual([100, 100]);
 });
 
 test('when a later step of a save fails, the steps before it are not in doubt', async () => {

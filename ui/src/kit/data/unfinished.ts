@@ -34,9 +34,10 @@ const question = {
 /**
  * Watches the keyed requests of one attempt to save. While an earlier request for the same operation and record is unfinished, it is first
  * repeated where every server honours its key; elsewhere the user is asked. `settle` is called with the error of a failed attempt.
- * `subjects` collects what all attempts at the save have sent: once it succeeds, none of it is in doubt.
+ * `answered` collects the operations and records of all attempts at the save whose response has arrived: once it succeeds, they aren't in
+ * doubt.
  */
-export function superviseAttempt(unfinished: Unfinished, owner: string, key: string, subjects: Set<string>) {
+export function superviseAttempt(unfinished: Unfinished, owner: string, key: string, answered: Set<string>) {
   const sent = new Map<string, KeyedRequest[]>();
   let confirmed: Promise<boolean> | undefined;
 
@@ -71,8 +72,9 @@ export function superviseAttempt(unfinished: Unfinished, owner: string, key: str
     // The same content goes out under its old key, so that a server that honours keys runs it once.
     const first = earlier.find(({ content }) => isEqual(content, request.content)) ?? request;
     sent.set(subject, [...(sent.get(subject) ?? []), first]);
-    subjects.add(subject);
-    return first.send();
+    const response = await first.send();
+    answered.add(subject);
+    return response;
   });
 
   return {
@@ -80,7 +82,7 @@ export function superviseAttempt(unfinished: Unfinished, owner: string, key: str
     settle(cause?: unknown): void {
       stop();
       if (cause === undefined) {
-        for (const subject of subjects) unfinished.delete(subject);
+        for (const subject of answered) unfinished.delete(subject);
         return;
       }
       for (const [subject, requests] of sent) {

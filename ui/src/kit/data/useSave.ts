@@ -66,8 +66,8 @@ interface Steps {
   /** All their request keys begin with it. */
   key: string;
   results: Map<string, unknown>;
-  /** The operations and records that they have sent keyed requests for. */
-  subjects: Set<string>;
+  /** The operations and records of their keyed requests whose response has arrived. */
+  answered: Set<string>;
 }
 
 /**
@@ -93,11 +93,11 @@ export function useSave<Input, Value>(
     async (id: string, input: Input): Promise<Outcome<Value>> => {
       const { work, options, refreshes, owner } = latest.current;
       const earlier = unresolved.current.get(id);
-      const made = steps.current.get(id) ?? { key: newRequestKey(), results: new Map(), subjects: new Set() };
+      const made = steps.current.get(id) ?? { key: newRequestKey(), results: new Map(), answered: new Set() };
       steps.current.set(id, made);
       const requestKey = earlier && isEqual(earlier.input, input) ? earlier.requestKey : variantOf(made.key);
       const first = earlier?.first ?? earlier ?? { input, requestKey };
-      const supervision = superviseAttempt(unfinished, owner, made.key, made.subjects);
+      const supervision = superviseAttempt(unfinished, owner, made.key, made.answered);
       setError(undefined);
       let value: Value;
       try {
