@@ -99,10 +99,8 @@ export function countedAmong(shown: Element[]): Element[] {
 /** The elements that contain no other element of the list. */
 export function innermost(elements: Element[]): Element[] {
   const containers = new Set<Element>();
-  const members = new Set(elements);
   for (const element of elements)
-    for (let node = element.parentElement; node && !containers.has(node); node = node.parentElement)
-      if (members.has(node)) containers.add(node);
+    for (let node = element.parentElement; node && !containers.has(node); node = node.parentElement) containers.add(node);
   return elements.filter(element => !containers.has(element));
 }
 

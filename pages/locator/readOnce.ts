@@ -1,24 +1,27 @@
-let known: Map<unknown, Map<Element, unknown>> | undefined;
+let isRemembering = false;
+const forgetful: (() => void)[] = [];
 
 /** Runs a task that changes nothing in the page, reading each element's layout only once. */
 export function readOnce<Result>(task: () => Result): Result {
-  if (known) return task();
-  known = new Map();
+  if (isRemembering) return task();
+  isRemembering = true;
   try {
     return task();
   } finally {
-    known = undefined;
+    isRemembering = false;
+    for (const forget of forgetful) forget();
   }
 }
 
 /** A reading of an element that `readOnce` may remember. */
-export function remembered<Answer>(read: (element: Element) => Answer): (element: Element) => Answer {
+export function remembered<Answer extends NonNullable<unknown>>(read: (element: Element) => Answer): (element: Element) => Answer {
+  const answers = new Map<Element, Answer>();
+  forgetful.push(() => answers.clear());
   return element => {
-    if (!known) return read(element);
-    const answers = (known.get(read) ?? new Map()) as Map<Element, Answer>;
-    known.set(read, answers);
-    const answer = answers.get(element) ?? read(element);
-    answers.set(element, answer);
+    const known = answers.get(element);
+    if (known !== undefined) return known;
+    const answer = read(element);
+    if (isRemembering) answers.set(element, answer);
     return answer;
   };
 }
