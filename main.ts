@@ -23,7 +23,7 @@ import { createBrowser, guardPermissions } from './src/browser';
 import { type Canvases, createCanvases } from './src/canvas';
 import { type CodeRunner, createCodeRunner, createPublishing } from './src/code';
 import { createDeviceBridge } from './src/device';
-import { createEngine } from './src/engine';
+import { createEngine, type UserWait } from './src/engine';
 import { apiBase, codeMediaLlmProxyBaseUrl, ENV, httpBase, llmProxyBaseUrl } from './src/env';
 import { createIpc } from './src/ipc';
 import { appRoot } from './src/paths';
@@ -114,7 +114,7 @@ async function start() {
   const confirmation = await startConfirmServer({ mainWindow: base.mainWindow.get, log });
   await startListener('电脑操作服务', work.tools.computerUseBridge.start);
   await startListener('网页截图服务', work.tools.mediaCaptureBridge.start);
-  const device = createDevice(base, work, web, confirmation.url);
+  const device = createDevice(base, work, web, confirmation);
   const stopAnyBrowserTask = createStopAnyBrowserTask({ device, ...web });
   handleAccounts({ ...base, ...work, ...web, device, stopAnyBrowserTask });
   const updates = createUpdates({ ...base, log });
@@ -311,11 +311,12 @@ function createDevice(
   { ipc, store, accounts, userDataDir, mainWindow }: Base,
   { engine, tools, code }: EngineModules,
   { browser, browserElementPicker, skills, agent }: WebModules,
-  confirmUrl: string,
+  confirmation: { url: string; userWait: UserWait },
 ) {
   return createDeviceBridge({
     userDataDir,
-    confirmUrl,
+    confirmUrl: confirmation.url,
+    userWait: confirmation.userWait,
     clientVersion: app.getVersion(),
     log,
     store,

@@ -1,6 +1,7 @@
 import type { WebSocket } from 'ws';
 import type { CodeProjectEvent, DeviceStatus, ServerPrompt } from '../../common/bridge/index';
 import type { AiDownloadHandler, BrowserViewFacade } from '../browser';
+import type { UserWait } from '../engine';
 import type { Env } from '../env';
 import type { Store } from '../shell';
 
@@ -23,6 +24,7 @@ interface ZaruRunner {
       confirmUrl: string;
       conversationId: string;
       signal: AbortSignal;
+      userWait?: UserWait;
       onProgress(event: unknown): void;
     },
   ): Promise<unknown>;
@@ -106,6 +108,8 @@ export interface BridgeContext {
   userDataDir: string;
   /** Address where risky actions are confirmed; empty when they need no confirmation. */
   confirmUrl?: string;
+  /** Tells when the user is asked there. */
+  userWait?: UserWait;
   clientVersion: string;
   log: Log;
 

@@ -67,7 +67,7 @@ export function createExclusiveTasks(context: BridgeContext, slot: TaskSlot) {
     signal: AbortSignal,
     onProgress: (event: unknown) => void,
   ): Promise<unknown> {
-    const { userDataDir, confirmUrl = '' } = context;
+    const { userDataDir, confirmUrl = '', userWait } = context;
     const deviceToken = context.store.getState().deviceToken ?? '';
     switch (channel) {
       case 'browser':
@@ -77,7 +77,7 @@ export function createExclusiveTasks(context: BridgeContext, slot: TaskSlot) {
       case 'browser-pick-element':
         return JSON.stringify(await context.browserElementPicker.openPicker(readPayload(task)));
       default:
-        return context.zaruRunner.runZaruTask(task, { deviceToken, userDataDir, confirmUrl, conversationId, signal, onProgress });
+        return context.zaruRunner.runZaruTask(task, { deviceToken, userDataDir, confirmUrl, userWait, conversationId, signal, onProgress });
     }
   }
 

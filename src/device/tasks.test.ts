@@ -16,7 +16,7 @@ interface Run {
 }
 
 /** Executors that end when the test says so, or when they are stopped unless they are `deaf`. */
-function start({ deaf = false } = {}) {
+function start({ deaf = false, context = {} }: { deaf?: boolean; context?: Parameters<typeof testContext>[1] } = {}) {
   const runs: Run[] = [];
   const run = (name: string, signal: AbortSignal) =>
     new Promise<string>((end, fail) => {
@@ -31,6 +31,7 @@ function start({ deaf = false } = {}) {
       run: (spec, { signal, only }) => run(`skill ${JSON.stringify(spec)} ${JSON.stringify(only)}`, signal),
       stop: taskId => stops.push(`skills of ${taskId}`),
     },
+    ...context,
   });
   const sent: DeviceMessage[] = [];
   const record = (message: DeviceMessage) => {
@@ -186,4 +187,12 @@ test.each(['browser', 'browser-skill'])('a stop of a %s task does not wait until
   await vi.advanceTimersByTimeAsync(10);
   expect(sent).toEqual([error('slow', '任务已停止')]);
   expect(names()).toEqual([]);
+});
+
+test('an engine that waits for the user’s confirmation is told so', async () => {
+  const userWait = { isWaiting: () => true, onChange: () => () => {} };
+  const runZaruTask = vi.fn(async () => '完成');
+  const { execute } = start({ context: { userWait, zaruRunner: { runZaruTask } } });
+  await execute('a');
+  expect(runZaruTask).toHaveBeenCalledWith('a', expect.objectContaining({ userWait }));
 });

@@ -6,7 +6,7 @@ const options = { mainWindow: () => undefined, log() {} };
 
 test('each action gets its own dialog, the answer goes to its caller, and a disconnected caller gets no dialog', async () => {
   const dialogs: { question: MessageBoxOptions; press(button: number): void }[] = [];
-  const { url, close } = await startConfirmServer({
+  const { url, userWait, close } = await startConfirmServer({
     ...options,
     enabled: true,
     ask: question => new Promise(done => dialogs.push({ question, press: response => done({ response }) })),
@@ -17,6 +17,8 @@ test('each action gets its own dialog, the answer goes to its caller, and a disc
   expect((await post('{}', url.replace('/confirm', '/other'))).status).toBe(403);
   expect(dialogs).toHaveLength(0);
 
+  const waits: boolean[] = [];
+  userWait.onChange(() => waits.push(userWait.isWaiting()));
   const click = post('{"action":"点击","detail":"(10, 20)，左键"}');
   await expect.poll(() => dialogs.length).toBe(1);
   const unknown = post('not json');
@@ -35,6 +37,9 @@ test('each action gets its own dialog, the answer goes to its caller, and a disc
   dialogs[0].press(0);
   expect(await (await unknown).json()).toEqual({ approved: false });
   expect(await (await click).json()).toEqual({ approved: true });
+  expect(userWait.isWaiting()).toBe(true);
+  dialogs[2].press(1);
+  await expect.poll(() => waits).toEqual([true, true, true, true, true, false]);
   close();
 });
 

@@ -3,6 +3,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net';
 import { text } from 'node:stream/consumers';
 import type { BrowserWindow, MessageBoxOptions } from 'electron';
+import type { UserWait } from '../engine';
 import { ENV } from '../env';
 import { isSameSecret } from '../isSameSecret';
 import { showMessageBox } from '../showMessageBox';
@@ -26,7 +27,21 @@ export async function startConfirmServer({
   log,
   ask = showMessageBox,
 }: ConfirmServerOptions) {
-  if (!enabled) return { url: '', close() {} };
+  let openQuestions = 0;
+  const listeners = new Set<() => void>();
+  function count(change: 1 | -1) {
+    openQuestions += change;
+    for (const listener of listeners) listener();
+  }
+  /** While a question is open, the engine that asked is silent for a good reason. */
+  const userWait: UserWait = {
+    isWaiting: () => openQuestions > 0,
+    onChange(listener) {
+      listeners.add(listener);
+      return () => void listeners.delete(listener);
+    },
+  };
+  if (!enabled) return { url: '', userWait, close() {} };
   const token = randomBytes(32).toString('hex');
 
   async function answer(request: IncomingMessage, response: ServerResponse) {
@@ -39,8 +54,13 @@ export async function startConfirmServer({
       if (!response.writableEnded) hungUp.abort();
     });
     const question = { ...questionFor(readAction(await text(request))), signal: hungUp.signal };
-    const approved = (await ask(question, mainWindow())).response === 0;
-    response.writeHead(200, { 'Content-Type': 'application/json' }).end(JSON.stringify({ approved }));
+    count(1);
+    try {
+      const approved = (await ask(question, mainWindow())).response === 0;
+      response.writeHead(200, { 'Content-Type': 'application/json' }).end(JSON.stringify({ approved }));
+    } finally {
+      count(-1);
+    }
   }
 
   const server = createServer((request, response) => {
@@ -53,10 +73,11 @@ export async function startConfirmServer({
     await new Promise<void>((done, fail) => server.once('error', fail).listen(0, '127.0.0.1', done));
   } catch (error) {
     log('error', `[confirm] 确认服务无法启动，需要确认的操作将被阻止：${(error as Error).message}`);
-    return { url: blockingAddress, close() {} };
+    return { url: blockingAddress, userWait, close() {} };
   }
   return {
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/confirm?token=${token}`,
+    userWait,
     close: () => void server.close(),
   };
 }
