@@ -197,7 +197,7 @@ export async function navigationAfter(run: SkillRun, page: WebContents, start: (
   await run.withRunAbort(Promise.race([began, run.waitDuration(waitMs.question)])).finally(() => page.off('did-start-navigation', begin));
 }
 
-/** What is read right after typing may be the result of a search, which begins when typing stops. */
+/** Waits until the page has searched for what was typed last, filtered its list or shown its suggestions, which begins when typing stops. */
 export async function awaitTypedSearch(run: SkillRun, page: WebContents) {
   const leftMs = run.lastTypedAt + waitMs.suggestions - Date.now();
   if (leftMs <= 0) return;

@@ -9,6 +9,7 @@ import { addressOf } from '../transport';
 import { holdsSecret, subst } from '../variables';
 import {
   askDialog,
+  awaitTypedSearch,
   limitOf,
   locatorFailureEvidence,
   noteExpectedTexts,
@@ -24,7 +25,7 @@ import { waitMs } from '../waitTimes';
 import { entryOf, outcomeOf } from './entry';
 import type { PageStepHandler } from './handler';
 import { foreignSite, sitesFor } from './secretSites';
-import { keepTypedFields, waitForReaction } from './typedFields';
+import { keepTypedFields } from './typedFields';
 
 type Answer = { status: string; count?: number; error?: string; site?: string } & Omit<ActionResult, 'error'>;
 
@@ -83,7 +84,7 @@ export const interact: PageStepHandler = async (step, run, page) => {
   run.progress({ stage: 'step', stepId: step.id, action: step.action, intent });
   if (isToggleForInput(step)) return skip('输入步骤错误指向勾选控件，已阻止跨控件类型执行', 'invalid-input-on-toggle');
   await waitForTarget(run, page, step, locator);
-  if (isClick) await waitForReaction(run);
+  if (isClick) await awaitTypedSearch(run, page);
 
   const toggle = await toggleState();
   if (toggle?.isWanted && toggle.isConsistent) return skip('勾选状态已符合演示时的状态', 'already-in-target-state', 'fast');

@@ -3,11 +3,11 @@ import type { BrowserSkillStep } from '../../../common/skill/spec';
 import { progressIntent } from '../progress';
 import type { SkillRun } from '../skillRun';
 import { addressOf } from '../transport';
-import { noteExpectedTexts, waitForNavigationEffect, waitForTarget } from '../waits';
+import { awaitTypedSearch, noteExpectedTexts, waitForNavigationEffect, waitForTarget } from '../waits';
 import { waitMs } from '../waitTimes';
 import { entryOf, outcomeOf } from './entry';
 import type { PageStepHandler } from './handler';
-import { keepTypedFields, waitForReaction } from './typedFields';
+import { keepTypedFields } from './typedFields';
 
 /** Presses a key, on the located element or, without a locator, where the focus is. */
 export const key: PageStepHandler = async (step, run, page) => {
@@ -28,7 +28,7 @@ export const key: PageStepHandler = async (step, run, page) => {
     return entry({ ok: false, reason: 'miss', error: `未找到要按键的输入框「${progressIntent(step)}」` });
   }
   const chooses = name === 'ArrowDown' || name === 'ArrowUp' || (name === 'Enter' && locator?.role === 'combobox');
-  if (chooses) await waitForReaction(run);
+  if (chooses) await awaitTypedSearch(run, page);
   const lostText = await keepTypedFields(run, page);
   if (lostText) return entry({ ok: false, reason: 'input-overwritten', error: lostText });
   await noteExpectedTexts(run, page);

@@ -31,9 +31,3 @@ export async function keepTypedFields(run: SkillRun, page: WebContents): Promise
   const [lost] = await overwritten(run, page, changed);
   return lost ? `「${lost.intent}」填写的内容被网页改掉了，已停止，避免提交错误的内容` : '';
 }
-
-/** Waits until the page has filtered its list or shown its suggestions for what was typed last. */
-export async function waitForReaction({ lastTypedAt, waitDuration }: SkillRun): Promise<void> {
-  const leftMs = lastTypedAt + waitMs.suggestions - Date.now();
-  if (leftMs > 0) await waitDuration(leftMs);
-}
