@@ -105,7 +105,7 @@ export function AssetImageStrip({ images = [], title = '图片' }: { images?: As
   );
 }
 
-/** The cover of an asset, or an icon in the colour of its type. */
+/** The cover of an asset, or an icon in the colour of its type: also for a file that is no picture, or one that can't be shown here. */
 export function AssetCoverThumb({
   asset: { name, assetType, images },
   size = 56,
@@ -113,7 +113,9 @@ export function AssetCoverThumb({
   asset: Pick<Asset, 'name' | 'assetType' | 'images'>;
   size?: number;
 }) {
-  const cover = images?.at(0);
+  const [broken, setBroken] = useState<string>();
+  const first = images?.at(0)?.fileUrl;
+  const cover = first === broken ? undefined : first;
   const tone = assetType === 'virtual' ? statusTones.accent : statusTones.neutral;
   return (
     <Box
@@ -127,7 +129,7 @@ export function AssetCoverThumb({
       }}
     >
       {cover ? (
-        <Box component="img" src={thumbnailUrl(cover.fileUrl, size * 2)} alt={name} sx={fillStyle} />
+        <Box component="img" src={thumbnailUrl(cover, size * 2)} alt={name} sx={fillStyle} onError={() => setBroken(cover)} />
       ) : (
         <AssetIcon sx={{ fontSize: size / 2 }} />
       )}
