@@ -75,6 +75,7 @@ export async function matchesCondition(step: { condition?: unknown } & StepCondi
   if (!page) return false;
   if (!(await awaitPage(page, run))) throw new NoPageError('网页没有打开，网站没有响应');
   await awaitTypedSearch(run, page);
+  await run.requests.complete(page);
   const ask = async <Kind extends 'exists' | 'pageText'>(operation: PageOperation<Kind>) => {
     const answer = await run.operate(page, operation);
     if (answer.status === 'no-page') throw new NoPageError((answer as { error: string }).error);

@@ -46,6 +46,15 @@ const sites: Record<string, EverydaySite> = {
     received: ['1', '2'],
     told: /^执行完成/,
   },
+  'a branch looks at the data that a page brings after it has opened': {
+    pages: {
+      '/a': `<p id=shown>有货</p><button onclick="${send(`'order'`)}">下单</button><script>${fetched('/stock')}</script>`,
+      '/stock': { body: '缺货', delayMs: 2500 },
+    },
+    steps: [open('/a'), { id: 'if', action: 'if', condition: { text: '有货' }, body: ['order'] }, click('order', '下单')],
+    received: [],
+    told: '执行完成',
+  },
   'a branch looks at the rows that a query brings': {
     pages: {
       '/a': `<p id=shown>暂无数据</p><button onclick="${fetched('/rows')}">查询</button><button onclick="${send(`'order'`)}">下单</button>`,

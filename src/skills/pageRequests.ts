@@ -160,11 +160,19 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
   }
   /** Whether the page still waits for data that the last action has requested. */
   const isPending = (page: WebContents) => isAwaited(page, 'lastAction');
+  /** Whether the page still waits for data that belongs to it from the start, or that the last action has requested. */
+  const isIncomplete = (page: WebContents) => isAwaited(page, 'load') || isPending(page);
+  async function shown(page: WebContents, isOnItsWay: (page: WebContents) => boolean): Promise<void> {
+    while (isOnItsWay(page)) {
+      await withRunAbort(sleep(waitMs.lookForDocument));
+      // The answer may cause another request.
+      if (!isOnItsWay(page)) await withRunAbort(letPageShowAnswer(page));
+    }
+  }
 
   return {
     isPending,
-    /** Whether the page still waits for data that belongs to it from the start, or that the last action has requested. */
-    isIncomplete: (page: WebContents) => isAwaited(page, 'load') || isPending(page),
+    isIncomplete,
     /** Call before a page loads a document, or as soon as a new page is known. */
     async followLoad(page: WebContents): Promise<void> {
       await withRunAbort(withTimeout(follow(page), waitMs.question).catch(() => {})); // the page has gone, or shows a dialog
@@ -186,13 +194,9 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
       };
     },
     /** Waits until the page shows the data that the last action has requested, but not for what never comes. */
-    async settled(page: WebContents): Promise<void> {
-      while (isPending(page)) {
-        await withRunAbort(sleep(waitMs.lookForDocument));
-        // The answer may cause another request.
-        if (!isPending(page)) await withRunAbort(letPageShowAnswer(page));
-      }
-    },
+    settled: (page: WebContents) => shown(page, isPending),
+    /** Waits also for the data that belongs to the page from the start. */
+    complete: (page: WebContents) => shown(page, isIncomplete),
     dispose() {
       for (const { end } of [...pages.values()]) end();
     },
