@@ -7,10 +7,11 @@ import type { BrowserSkillStep } from '../../../common/skill/spec';
 import type { BrowserViewFacade } from '../../browser';
 import { createSkillRunner } from '../runner';
 import type { StepServices } from '../stepServices';
+import { waitMs } from '../waitTimes';
 import { createPlainRecords } from './plainRecords';
 
-/** How long a target must stay in place before it is used. */
-const prescribedMs = 500;
+/** How long a target must stay in place before it is used. A click after typing also waits for what the page does then. */
+const prescribedMs = { input: waitMs.stableTarget, click: waitMs.suggestions };
 const rounds = 8;
 const form = `<!doctype html><title>0</title><input placeholder="姓名"><button onclick="document.title++">保存</button>
   <table>${'<tr><td>合同<td>甲方<td><a href="#">查看</a>'.repeat(300)}</table>`;
@@ -79,7 +80,7 @@ export async function measureSteps(page: Page) {
   }
   return (['input', 'click'] as const).map(action => ({
     action,
-    beyondMs: median(times.get(action)!) - prescribedMs,
+    beyondMs: median(times.get(action)!) - prescribedMs[action],
     playwrightMs: median(playwright[action]),
   }));
 }
