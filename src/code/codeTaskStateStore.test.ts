@@ -100,7 +100,9 @@ test('progress is written in the background, and never replaces a later state', 
     await expect.poll(() => saved().revision, { interval: 1 }).toBe(round);
   }
   store.append('e', { stream: 'text', text: '字'.repeat(100_000) });
-  await expect.poll(() => readdirSync(folder), { interval: 0 }).toContain('code-task-state-v1.json.progress.tmp');
+  // This timer ends right after that of the store, whose write has then begun and can't end while this loop runs.
+  await new Promise(done => setTimeout(done, 1));
+  while (!existsSync(`${file}.progress.tmp`));
   store.finish('e', { status: 'completed', result: { content: '好', status: 'completed' } });
   await expect.poll(() => readdirSync(folder)).toEqual(['code-task-state-v1.json']);
   expect(saved().status).toBe('completed');
