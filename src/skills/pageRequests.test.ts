@@ -25,11 +25,7 @@ function openPage() {
     /** A frame of another site is removed, or shows another document. */
     leave: (frameId: string) => port.emit('message', {}, 'Target.detachedFromTarget', { sessionId: `session of ${frameId}` }, ''),
     end: (id: string) => port.emit('message', {}, 'Network.loadingFinished', { requestId: id }),
-    async act(work = () => {}) {
-      const follow = await requests.beginAction(page);
-      work();
-      await follow();
-    },
+    act: (work = () => {}) => requests.during(page, async () => work()),
     load: () => requests.followLoad(page),
     isPending: () => requests.isPending(page),
     isIncomplete: () => requests.isIncomplete(page),
@@ -75,6 +71,28 @@ test('data for a document that has left its frame holds up no step, but the fram
   leave('frame');
   expect(isPending()).toBe(true);
   end('Document /next');
+  expect(isPending()).toBe(false);
+});
+
+test('a list that arrives during a search isn’t news: the search for the same address is awaited', async () => {
+  const { load, act, begin, end, isPending } = openPage();
+  await load();
+  begin('Document /orders');
+  begin('XHR /list');
+  await act();
+  end('XHR /list');
+  begin('XHR /list?name=a');
+  expect(isPending()).toBe(true);
+});
+
+test('what a page requests long after an action that failed doesn’t belong to it', async () => {
+  const { act, begin, isPending } = openPage();
+  const fail = () => {
+    throw new Error('not found');
+  };
+  await expect(act(fail)).rejects.toThrow('not found');
+  vi.advanceTimersByTime(5000);
+  begin('XHR /news');
   expect(isPending()).toBe(false);
 });
 
