@@ -13,7 +13,12 @@ const readHosts = (): string[] => {
 /** Remembers where the server keeps its files. `address` comes from one of its upload credentials. */
 export function rememberFileHost(address: string): void {
   const host = outsideHost(address);
-  if (host) localStorage.setItem(storageKey, JSON.stringify([...readHosts(), host]));
+  if (!host) return;
+  try {
+    localStorage.setItem(storageKey, JSON.stringify([...readHosts(), host]));
+  } catch {
+    // the storage is full: the user is asked before a picture of this host is shown
+  }
 }
 
 /**
