@@ -8,10 +8,10 @@ const look = `
 
 /** Writes escaped letters as plain ones, so that no name is hidden in escapes. */
 const withoutEscapedLetters = (css: string) =>
-  css.replace(/\\(?:([0-9a-f]{1,6})\s?|[^])/gi, (escape, code?: string) => {
-    const letter = code ? String.fromCharCode(Number.parseInt(code, 16)) : escape.slice(1);
+  css.replace(/\\(?:([0-9a-f]{1,6})\s?|.)/gis, (escaped, code?: string) => {
+    const letter = code ? String.fromCharCode(Number.parseInt(code, 16)) : escaped.slice(1);
     if (/[a-z]/i.test(letter)) return letter;
-    return code ? `\\${code} ` : escape;
+    return code ? `\\${code} ` : escaped;
   });
 
 /** A style sheet without the addresses that it would load. What a document embeds are data URLs, and stay. */
