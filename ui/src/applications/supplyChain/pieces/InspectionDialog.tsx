@@ -1,7 +1,8 @@
-import { type DecimalInput, exceeds, isPositive, toDecimal } from '../../../../../common/decimal';
+import { type DecimalInput, exceeds, isPositive } from '../../../../../common/decimal';
 import { type InspectionDecision, supplyChainApi } from '../../../api/supplyChain';
 import { type FieldDefinition, FormDialog, useRecord, useSave } from '../../../kit';
 import { quantityText } from './cellTexts';
+import { requireUnchanged } from './requireUnchanged';
 import { supplyData } from './supplyData';
 
 type Decision = InspectionDecision['decision'];
@@ -35,8 +36,7 @@ export function InspectionDialog({ inspection, readHeldQty, success, failure, on
     supplyData,
     async (form: Form) => {
       // The rest of what is held passes as qualified, and a colleague may just have isolated it.
-      if (toDecimal(await readHeldQty()) !== toDecimal(heldQty))
-        throw Object.assign(new Error('这批货刚刚有人处理过，请核对待处理数量后再确认'), { status: 409 });
+      requireUnchanged(heldQty, await readHeldQty());
       return supplyChainApi.decideQualityInspection(id, {
         ...form,
         unqualifiedQty: form.decision === 'RELEASE' ? 0 : form.unqualifiedQty,
