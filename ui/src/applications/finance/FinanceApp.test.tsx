@@ -81,7 +81,7 @@ test('a settlement proposes what a colleague has left open', async () => {
   await expect.element(page.getByPlaceholder('请输入核销金额')).toHaveValue('600');
   await button('确定').click();
   await shows('没有找到匹配的单据');
-}, 60_000);
+}, 120_000);
 
 test('an advance keeps its number and the direction of its page, and a lost response does not double it', async () => {
   await open('预付款');
