@@ -54,7 +54,18 @@ interface FormModalProps {
 }
 
 /** A form whose fields find their values by name. */
-export function FormModal({ title, open, onCancel, onOk, initialValues = {}, followsStart, read, actions, maxWidth, children }: FormModalProps) {
+export function FormModal({
+  title,
+  open,
+  onCancel,
+  onOk,
+  initialValues = {},
+  followsStart,
+  read,
+  actions,
+  maxWidth,
+  children,
+}: FormModalProps) {
   const [requiredFields] = useState(() => new Set<string>());
   const [labels] = useState(() => new Map<string, string>());
   if (!open) return null;
