@@ -27,7 +27,7 @@ export function rememberFileHost(address: string): void {
  */
 export function outsideHost(address: string): string | undefined {
   const page = serverOrigin || location.origin;
-  if (!/^\s*(https?:|[\\/]{2})/i.test(address) || !URL.canParse(address, page)) return undefined;
-  const { host, origin } = new URL(address, page);
-  return origin === new URL(page).origin || readHosts().includes(host) ? undefined : host;
+  if (!URL.canParse(address, page)) return undefined;
+  const { protocol, host, origin } = new URL(address, page);
+  return !/^https?:$/.test(protocol) || origin === new URL(page).origin || readHosts().includes(host) ? undefined : host;
 }
