@@ -29,6 +29,18 @@ test('a section that the member may not open falls back to the assistant, and st
   expect([jsonStorage.get('qiwu-active-section', ''), document.querySelector('[data-developer-center-nav]')]).toEqual(['members', null]);
 });
 
+test('a role that somebody else has changed shows in the menu once the user comes back to the window', async () => {
+  const me = await authApi.getMe();
+  const getMe = vi.spyOn(authApi, 'getMe').mockResolvedValue({ ...me, member: { role: 'member' } });
+  render(<AppRoot />);
+  const members = page.getByRole('navigation', { name: '主导航' }).getByRole('button', { name: '团队成员' });
+  await eventually(() => expect(currentEntry()).toBe('梧宝'));
+  await expect.element(members).not.toBeInTheDocument();
+  getMe.mockResolvedValue(me);
+  window.dispatchEvent(new Event('focus'));
+  await expect.element(members).toBeVisible();
+});
+
 test('the destination requested before a team switch opens once, and only in its team', async () => {
   const { enterpriseId } = await authApi.getMe();
   const target = { section: 'tasks', enterpriseId: 'another' };
