@@ -49,14 +49,10 @@ test('files reach the intended field, including in a frame', async () => {
   expect((await run([{ id: 'b', action: 'upload', locator: frame, source: newest }], { params: { dir: folder } })).ok).toBe(true);
   expect(await title()).toBe('文件10.xlsx1');
 
-  const stored = join(
-    makeFiles('资料', [`qiwu-rpa-material-${'0a'.repeat(10)}-主图.jpg`]),
-    `qiwu-rpa-material-${'0a'.repeat(10)}-主图.jpg`,
-  );
-  for (const _ of ['', 'again'])
-    expect((await run([{ id: 'c', action: 'upload', locator: { css: '#area' }, value: stored }])).runTrace).toMatchObject([
-      { ok: true, files: ['主图.jpg'] },
-    ]);
+  const stored = `qiwu-rpa-material-${'0a'.repeat(10)}-主图.jpg`;
+  const material = { id: 'c', action: 'upload', locator: { css: '#area' }, value: join(makeFiles('资料', [stored]), stored) };
+  for (const _time of ['first', 'again'])
+    expect((await run([material])).runTrace).toMatchObject([{ ok: true, files: ['主图.jpg'] }]);
   expect(await title()).toBe('主图.jpg1');
 });
 
