@@ -61,9 +61,10 @@ function see(cause: Cause) {
 /** What a request that begins now belongs to. */
 function causeOfNext({ lastAction, load, isLoading }: PageRequests): Cause | undefined {
   const now = Date.now();
+  const isAwaited = ({ begunAt, limitMs }: Cause) => now - begunAt < limitMs;
   const isActive = ({ activeAt }: Cause) => now - activeAt <= waitMs.suggestions;
-  if (isActive(lastAction)) return lastAction;
-  return now - load.begunAt < load.limitMs && (isActive(load) || isLoading()) ? load : undefined;
+  if (isAwaited(lastAction) && isActive(lastAction)) return lastAction;
+  return isAwaited(load) && (isActive(load) || isLoading()) ? load : undefined;
 }
 
 /**
@@ -98,7 +99,7 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
         load: page.isLoadingMainFrame() ? beginning(waitMs.target) : noCause(),
       },
       isLoading: () => !page.isDestroyed() && page.isLoadingMainFrame(),
-      report: () => Promise.allSettled([...sessions].map(session => port.sendCommand('Runtime.evaluate', effects, session))),
+      report: async () => Promise.allSettled([...sessions].map(session => port.sendCommand('Runtime.evaluate', effects, session))),
       end() {
         pages.delete(page);
         port.off('message', onMessage);
@@ -143,7 +144,7 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
     page.open.delete(id);
     const { cause } = request;
     if (cause) see(cause);
-    if (cause !== page.lastAction && isAnswered && request.isOlder) page.polled.add(request.address);
+    else if (isAnswered && request.isOlder) page.polled.add(request.address);
   }
   function isAwaited(page: WebContents, which: 'lastAction' | 'load'): boolean {
     const requests = pages.get(page);
@@ -178,20 +179,24 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
       await withRunAbort(withTimeout(follow(page), waitMs.question).catch(() => {})); // the page has gone, or shows a dialog
     },
     /**
-     * Call before an action, and the returned function after it: until then, and shortly afterwards, what the page requests belongs to the
-     * action. The function resolves when requests and navigations that the action has caused have begun.
+     * Runs an action. What the page requests until it ends, and shortly afterwards, belongs to it. Settles when requests and navigations that
+     * the action has caused have begun.
      */
-    async beginAction(page: WebContents, limitMs: number = waitMs.target): Promise<() => Promise<void>> {
+    async during<Result>(page: WebContents, act: () => Promise<Result>, limitMs: number = waitMs.target): Promise<Result> {
       const requests = await withTimeout(follow(page), waitMs.question).catch(() => undefined);
-      if (!requests) return () => withTimeout(callInFrame<void>(page, effectsBegun), waitMs.question).catch(() => {});
-      for (const request of requests.open.values()) request.isOlder = true;
-      requests.polled.clear();
       const action = { ...beginning(limitMs), activeAt: Number.POSITIVE_INFINITY };
-      requests.lastAction = action;
-      return async () => {
-        await withRunAbort(withTimeout(requests.report(), waitMs.question)).catch(() => {}); // the page has gone, or shows a dialog
+      if (requests) {
+        for (const request of requests.open.values()) request.isOlder = true;
+        requests.polled.clear();
+        requests.lastAction = action;
+      }
+      try {
+        return await act();
+      } finally {
+        const begun = requests ? requests.report() : callInFrame<void>(page, effectsBegun);
+        await withRunAbort(withTimeout<unknown>(begun, waitMs.question)).catch(() => {}); // the page has gone, or shows a dialog
         action.activeAt = Date.now();
-      };
+      }
     },
     /** Waits until the page shows the data that the last action has requested, but not for what never comes. */
     settled: (page: WebContents) => shown(page, isPending),
