@@ -30,7 +30,9 @@ beforeAll(async () => {
       css: 'form { margin: 60px; display: grid } button { padding: 9px }',
     }),
     '/save': 'ok',
-    '/done': '<title>订单</title><p>下单成功</p>',
+    '/done': `<title>订单</title><p>下单成功</p><b></b><script>
+      setTimeout(() => fetch('/order').then(answer => answer.text()).then(text => { document.querySelector('b').textContent = text; }), 400)</script>`,
+    '/order': { body: '单号0001', delayMs: 5000 },
   });
   app = await launchApp({ env: { QIWU_APP_DEV_URL: `${site.origin}/`, QIWU_API_DEV: site.origin } });
 });
@@ -45,13 +47,16 @@ test('a skill runs in its own window, is debugged in one, and is inspected befor
   const steps: BrowserSkillStep[] = [
     { id: 'open', action: 'navigate', url: `${site.origin}/shop` },
     { id: 'order', action: 'click', locator: { text: '下单' } },
+    { id: 'rest', action: 'wait', durationMs: 1000 },
     { id: 'tab', action: 'tab', into: 'tab' },
     { id: 'seen', action: 'verify', expectText: '下单成功' },
+    { id: 'number', action: 'extract', locator: { css: 'b' }, into: 'number', outputMode: 'variable' },
   ];
   const spec = JSON.stringify({ meta: { name: '下单' }, steps });
   const answer = await page.evaluate(text => qiwu.browser.runSkillInWindow(text, { skillId: 's1', canManageSkill: true }), spec);
   const result: SkillRunResult = JSON.parse(answer.result ?? '{}');
   expect(result.runTrace.map(({ stepId, ok, error }) => [stepId, ok, error ?? ''])).toEqual(steps.map(({ id }) => [id, true, '']));
+  expect(result.runTrace.at(-1)).toMatchObject({ value: '单号0001' }); // the order's data arrives long after its page
   expect(await page.evaluate(() => qiwu.browser.executionTasks())).toMatchObject([
     { skillName: '下单', skillId: 's1', status: 'success', running: false, tabs: [{ title: '商店' }, { title: '订单' }] },
   ]);

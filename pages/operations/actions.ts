@@ -1,4 +1,5 @@
 import type { ActionAnswer, ActionResult, ListItem, PageOperations, PreparedTarget, StepLocator } from '../../common/skill/pageOperations';
+import { isAtOneOf } from '../../common/skill/recordedSites';
 import { checkedStateOf, innermost, isHitTestVisible, isShown, isVisible, queryAll, tagOf } from '../locator';
 import { fileInputOpenedBy } from '../tab/fileChooserGuard';
 import { candidates, hiddenTarget, type Pick, pick, renderedText, withRoot } from './candidates';
@@ -137,15 +138,8 @@ function act(element: Element, { action, value, isRecorded, optionText, locator 
 
 const targetKey = ({ locator, item }: Sought) => JSON.stringify([locator, item?.id, item?.index]);
 
-/** Whether this document is on one of the sites. A site that has moved from http to https is the same. */
-const isAtOneOf = (addresses: string[]) =>
-  addresses.some(address => {
-    const { origin } = URL.parse(address) ?? {};
-    return origin === window.origin || origin?.replace(/^http:/, 'https:') === window.origin;
-  });
-
 export function actOn(options: ActOptions): ActionAnswer {
-  if (options.onlyAt && !isAtOneOf(options.onlyAt)) return { status: 'foreign-site', site: window.origin };
+  if (options.onlyAt && !isAtOneOf(options.onlyAt, window.origin)) return { status: 'foreign-site', site: window.origin };
   const root = rootFor(options);
   if (!root) return { status: 'miss', reason: options.locator?.scope === 'dialog' ? 'no-dialog' : 'no-item', count: 0 };
   const { prepared } = memory();

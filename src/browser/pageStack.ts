@@ -1,5 +1,6 @@
 import type { BrowserWindow, Rectangle } from 'electron';
 import { callInFrame } from '../callInPage';
+import { pictureOf } from '../pagePicture';
 import type { BrowsedPage } from './pages';
 import { within } from './waiting';
 
@@ -35,7 +36,7 @@ export function createPageStack() {
     const mayNeedIt = () => !page.contents.isDestroyed() && !isOnScreen(page);
     if (!mayNeedIt()) return;
     const draws = await within(awakeMs, callInFrame(page.contents, 'new Promise(done => requestAnimationFrame(() => done(true)))'));
-    if (!draws && mayNeedIt()) await within(awakeMs, page.contents.capturePage({ x: 0, y: 0, width: 1, height: 1 }));
+    if (!draws && mayNeedIt()) await within(awakeMs, pictureOf(page.contents, { x: 0, y: 0, width: 1, height: 1 }));
   }
 
   function followWindow(window: BrowserWindow) {

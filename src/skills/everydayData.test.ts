@@ -74,6 +74,21 @@ const sites: Record<string, EverydaySite> = {
     told: '执行完成',
     also: result => expect(resultOf(result)).toEqual(['新']),
   },
+  'what is ticked and downloaded after typing is what the page has found': {
+    pages: {
+      '/a': `<input id=q oninput="clearTimeout(window.timer); timer = setTimeout(() => { get.href = '/file?' + value; every.value = value; }, 700)">
+        <input id=every type=checkbox value=all onchange="${send('value')}"><a id=get href="/file?all" onclick="${send(`href.split('?')[1]`)}">导出</a>`,
+      '/file': { body: 'a,b', headers: { 'content-disposition': 'attachment; filename="data.csv"' } },
+    },
+    steps: [
+      ...[open('/a'), { id: 'q', action: 'input' as const, locator: { css: '#q' }, value: 'tea' }],
+      { id: 'every', action: 'check', locator: { css: '#every' } },
+      ...[{ id: 'q2', action: 'input' as const, locator: { css: '#q' }, value: 'cup' }],
+      { id: 'get', action: 'download', locator: { css: '#get' } },
+    ],
+    received: ['tea', 'cup'],
+    told: '执行完成',
+  },
   'a file that the page makes of an answer is kept': {
     pages: {
       '/a': `<button onclick="fetch('/rows').then(answer => answer.blob()).then(save)">导出</button><script>function save(file) {

@@ -101,6 +101,20 @@ const sites: Record<string, EverydaySite> = {
     told: '执行完成',
     also: result => expect(resultOf(result).map((text: string) => text.slice(-2))).toEqual(['11', '12', '21', '22', '31', '32']),
   },
+  'only the rows that the page leaves after typing are processed': {
+    pages: {
+      '/a': `<input id=q oninput="clearTimeout(window.timer); timer = setTimeout(() => { for (const one of document.querySelectorAll('li')) one.hidden = !one.textContent.includes(value); }, 700)">
+        <ul>${['龙井', '白茶', '红茶'].map(name => `<li>${name} <button onclick="${send(`'${name}'`)}">作废</button>`).join('')}</ul>`,
+    },
+    steps: [
+      open('/a'),
+      { id: 'q', action: 'input', locator: { css: '#q' }, value: '茶' },
+      loop(['end']),
+      click('end', '作废', inItem('作废')),
+    ],
+    received: ['白茶', '红茶'],
+    told: '执行完成',
+  },
   'a list that is too long is said to be cut': {
     pages: { '/a': list(counted(1, 203), '') },
     steps: [open('/a'), loop(['count']), { id: 'count', action: 'assign', variable: 'result', value: '{{loopIndex}}' }],

@@ -9,7 +9,7 @@ import { beginEvidence, pauseAfterDebugStep, reachBreakpoint } from './stepFrame
 import { execStep } from './steps';
 import { entryOf } from './steps/entry';
 import { resolveStepInputs } from './variables';
-import { waitForList } from './waits';
+import { awaitTypedSearch, waitForList } from './waits';
 import { waitMs } from './waitTimes';
 
 const maxPages = 100;
@@ -131,6 +131,7 @@ export async function runOneFilter(pass: Pass): Promise<void> {
     return found;
   }
 
+  await awaitTypedSearch(run, run.page());
   if (!(await jumpToStart())) return;
   const left: { sig: string; items: ListItem[] }[] = [];
   for (let page = 1; ; page++) {

@@ -30,6 +30,8 @@ interface Request {
   cause?: Cause;
   /** Whether it was under way when the last action began. */
   isOlder?: boolean;
+  /** Set if the document of another site's frame waits for it. Its end isn't reported if that document goes first. */
+  session?: string;
 }
 
 /** What is known of one page's requests. */
@@ -61,9 +63,10 @@ function see(cause: Cause) {
 /** What a request that begins now belongs to. */
 function causeOfNext({ lastAction, load, isLoading }: PageRequests): Cause | undefined {
   const now = Date.now();
+  const isAwaited = ({ begunAt, limitMs }: Cause) => now - begunAt < limitMs;
   const isActive = ({ activeAt }: Cause) => now - activeAt <= waitMs.suggestions;
-  if (isActive(lastAction)) return lastAction;
-  return now - load.begunAt < load.limitMs && (isActive(load) || isLoading()) ? load : undefined;
+  if (isAwaited(lastAction) && isActive(lastAction)) return lastAction;
+  return isAwaited(load) && (isActive(load) || isLoading()) ? load : undefined;
 }
 
 /**
@@ -98,7 +101,7 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
         load: page.isLoadingMainFrame() ? beginning(waitMs.target) : noCause(),
       },
       isLoading: () => !page.isDestroyed() && page.isLoadingMainFrame(),
-      report: () => Promise.allSettled([...sessions].map(session => port.sendCommand('Runtime.evaluate', effects, session))),
+      report: async () => Promise.allSettled([...sessions].map(session => port.sendCommand('Runtime.evaluate', effects, session))),
       end() {
         pages.delete(page);
         port.off('message', onMessage);
@@ -108,11 +111,13 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
       },
     };
     let mainFrame = '';
-    const onMessage = (_event: unknown, method: string, params: NetworkEvent & { sessionId?: string }) => {
+    const onMessage = (_event: unknown, method: string, params: NetworkEvent & { sessionId?: string }, session?: string) => {
       if (method === 'Target.attachedToTarget')
         watch(params.sessionId).catch(() => {}); // the frame has already gone
-      else if (method === 'Target.detachedFromTarget') sessions.delete(params.sessionId);
-      else if (method === 'Network.requestWillBeSent') begin(requests, params, params.frameId === mainFrame);
+      else if (method === 'Target.detachedFromTarget') {
+        sessions.delete(params.sessionId);
+        for (const [id, request] of requests.open) if (request.session === params.sessionId) end(requests, id, false);
+      } else if (method === 'Network.requestWillBeSent') begin(requests, params, params.frameId === mainFrame, session);
       else if (method === 'Network.loadingFinished') end(requests, params.requestId, true);
       else if (method === 'Network.loadingFailed') end(requests, params.requestId, false);
     };
@@ -126,7 +131,7 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
     return requests;
   }
 
-  function begin(page: PageRequests, { requestId, type = '', request }: NetworkEvent, isInMainFrame: boolean) {
+  function begin(page: PageRequests, { requestId, type = '', request }: NetworkEvent, isInMainFrame: boolean, session?: string) {
     if (!request || !dataTypes.has(type)) return;
     if (type === 'Document' && isInMainFrame) {
       page.open.clear(); // the steps wait for the new document itself
@@ -135,7 +140,8 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
     }
     const address = `${request.method} ${request.url.split('?')[0]}`;
     const isIgnored = page.polled.has(address) || unanswered.has(address);
-    page.open.set(requestId, { address, cause: isIgnored ? undefined : causeOfNext(page) });
+    const cause = isIgnored ? undefined : causeOfNext(page);
+    page.open.set(requestId, { address, cause, session: type === 'Document' ? undefined : session });
   }
   function end(page: PageRequests, id: string, isAnswered: boolean) {
     const request = page.open.get(id);
@@ -143,7 +149,7 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
     page.open.delete(id);
     const { cause } = request;
     if (cause) see(cause);
-    if (cause !== page.lastAction && isAnswered && request.isOlder) page.polled.add(request.address);
+    else if (isAnswered && request.isOlder) page.polled.add(request.address);
   }
   function isAwaited(page: WebContents, which: 'lastAction' | 'load'): boolean {
     const requests = pages.get(page);
@@ -178,20 +184,24 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
       await withRunAbort(withTimeout(follow(page), waitMs.question).catch(() => {})); // the page has gone, or shows a dialog
     },
     /**
-     * Call before an action, and the returned function after it: until then, and shortly afterwards, what the page requests belongs to the
-     * action. The function resolves when requests and navigations that the action has caused have begun.
+     * Runs an action. What the page requests until it ends, and shortly afterwards, belongs to it. Settles when requests and navigations that
+     * the action has caused have begun.
      */
-    async beginAction(page: WebContents, limitMs: number = waitMs.target): Promise<() => Promise<void>> {
+    async during<Result>(page: WebContents, act: () => Promise<Result>, limitMs: number = waitMs.target): Promise<Result> {
       const requests = await withTimeout(follow(page), waitMs.question).catch(() => undefined);
-      if (!requests) return () => withTimeout(callInFrame<void>(page, effectsBegun), waitMs.question).catch(() => {});
-      for (const request of requests.open.values()) request.isOlder = true;
-      requests.polled.clear();
       const action = { ...beginning(limitMs), activeAt: Number.POSITIVE_INFINITY };
-      requests.lastAction = action;
-      return async () => {
-        await withRunAbort(withTimeout(requests.report(), waitMs.question)).catch(() => {}); // the page has gone, or shows a dialog
+      if (requests) {
+        for (const request of requests.open.values()) request.isOlder = true;
+        requests.polled.clear();
+        requests.lastAction = action;
+      }
+      try {
+        return await act();
+      } finally {
+        const begun = requests ? requests.report() : callInFrame<void>(page, effectsBegun);
+        await withRunAbort(withTimeout<unknown>(begun, waitMs.question)).catch(() => {}); // the page has gone, or shows a dialog
         action.activeAt = Date.now();
-      };
+      }
     },
     /** Waits until the page shows the data that the last action has requested, but not for what never comes. */
     settled: (page: WebContents) => shown(page, isPending),

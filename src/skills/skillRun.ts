@@ -105,7 +105,7 @@ export interface RunRecords {
   downloadArtifactsFromTrace(trace: TraceEntry[]): RunArtifact[];
   /** The collection files, then the downloads, each path once. */
   runArtifacts(run: SkillRun, trace: TraceEntry[]): RunArtifact[];
-  writeExtractionDiagnostics(run: SkillRun): void;
+  writeExtractionDiagnostics(run: SkillRun): Promise<void>;
   buildCollectedDataPreview(run: SkillRun): unknown;
   /** Completes the record that `begin` started. Never throws. */
   persistLocalRun(run: SkillRun, result: SkillRunResult): void;
@@ -251,9 +251,9 @@ export function createSkillRun({ id, spec, vars, options, browser, services }: S
     async operate(page, operation) {
       const ask = () => runOp(page, { item: run.listItem, ...operation }, control);
       if (!actingKinds.has(operation.kind)) return ask();
-      const follow = await requests.beginAction(page);
-      const answer = await ask();
-      if (answer.status === 'ok') await follow();
+      const answer = await requests.during(page, ask);
+      const opened = browser.getActiveWebContents();
+      if (opened && opened !== page) await requests.followLoad(opened); // its data is on the way before the next step begins
       return answer;
     },
     requests,

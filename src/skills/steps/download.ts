@@ -9,6 +9,7 @@ import { locatorFailureEvidence, prepareInteractiveTarget, waitForTarget } from 
 import { waitMs } from '../waitTimes';
 import { entryOf, outcomeOf } from './entry';
 import type { PageStepHandler } from './handler';
+import { keepTypedFields } from './typedFields';
 
 interface Destination {
   mode?: string;
@@ -28,6 +29,8 @@ export const download: PageStepHandler = async (step, run, page) => {
   const folder = await run.withRunAbort(resolveDownloadDestination(step, run));
   if ('error' in folder) return entry({ ok: false, error: folder.error });
 
+  const lostText = await keepTypedFields(run, page);
+  if (lostText) return entry({ ok: false, reason: 'input-overwritten', error: lostText });
   let readiness = await prepareInteractiveTarget(run, page, locator);
   if (readiness.status === 'miss' && (await waitForTarget(run, page, step, locator))) {
     readiness = await prepareInteractiveTarget(run, page, locator);

@@ -70,7 +70,16 @@ const withoutPage = new Set<string>(['navigate', 'tab', 'browser', 'assign', 'wa
 /** These may leave a page that has yet to save what the last action started. */
 const leavingPage = new Set<string>(['navigate', 'tab', 'browser'] satisfies StepAction[]);
 
-const readsPage = new Set<string>(['extract', 'extractRecord'] satisfies StepAction[]);
+/** What these work on may be found by a search for what was typed last. Clicks wait for it once their target is there. */
+const worksOnResults = new Set<string>([
+  'extract',
+  'extractRecord',
+  'check',
+  'download',
+  'drag',
+  'hover',
+  'visualClick',
+] satisfies StepAction[]);
 
 /** Runs one step that isn't a container. */
 export async function execStep(stored: BrowserSkillStep, run: SkillRun): Promise<TraceEntry> {
@@ -83,7 +92,7 @@ export async function execStep(stored: BrowserSkillStep, run: SkillRun): Promise
   // The step must not work on the page that an earlier step is leaving.
   if (page && !withoutPage.has(step.action) && !(await awaitPage(page, run)))
     return entry({ ok: false, reason: 'no-page', error: '网页没有打开，网站没有响应' });
-  if (page && readsPage.has(step.action)) await awaitTypedSearch(run, page);
+  if (page && worksOnResults.has(step.action)) await awaitTypedSearch(run, page);
   if (page && leavingPage.has(step.action)) await run.requests.settled(page);
   const handler = handlerOf<StepHandler>(actions, step.action);
   if (handler) return handler(step, run);

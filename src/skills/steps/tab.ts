@@ -49,6 +49,7 @@ export const tab: PageStepHandler = async (step, run) => {
       const chosen = command === 'wait-new' ? await awaitNew() : choose(browser.listAutomationTabs());
       if (!chosen) return entry({ ok: false, error: command === 'wait-new' ? '等待新标签页超时' : '没有匹配的标签页' });
       selected = await (command === 'close' ? browser.closeAutomationTab(chosen.id) : browser.switchAutomationTab(chosen.id));
+      await run.requests.followLoad(run.page());
     }
     const tabs = browser.listAutomationTabs();
     run.automationTabIds = tabs.map(({ id }) => id);

@@ -49,9 +49,8 @@ async function uploadFiles(
       const found = await findInEveryDocument(page, marked.selector);
       if (!found) return { status: 'miss' };
       // Pages often send the files at once, and refer to them when the form is submitted.
-      const follow = await run.requests.beginAction(page, waitMs.transfer);
-      await found.send('DOM.setFileInputFiles', { nodeId: found.nodeId, files });
-      await follow();
+      const send = () => found.send('DOM.setFileInputFiles', { nodeId: found.nodeId, files });
+      await run.requests.during(page, send, waitMs.transfer);
       return marked;
     });
   } catch (error) {
