@@ -50,7 +50,7 @@ test('files reach the intended field, including in a frame', async () => {
   expect(await title()).toBe('文件10.xlsx1');
 
   const stored = `qiwu-rpa-material-${'0a'.repeat(10)}-主图.jpg`;
-  const material = { id: 'c', action: 'upload', locator: { css: '#area' }, value: join(makeFiles('资料', [stored]), stored) };
+  const material = { id: 'c', action: 'upload' as const, locator: { css: '#area' }, value: join(makeFiles('资料', [stored]), stored) };
   for (const _time of ['first', 'again']) expect((await run([material])).runTrace).toMatchObject([{ ok: true, files: ['主图.jpg'] }]);
   expect(await title()).toBe('主图.jpg1');
 });
