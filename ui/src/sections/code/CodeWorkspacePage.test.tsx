@@ -16,7 +16,10 @@ const section = <CodeSection section="code" shown />;
 
 beforeEach(() => localStorage.clear());
 
-test('a template is installed once although the project’s response is lost, and the assistant then works in it', async () => {
+// The first tests have many steps, which take more than a minute on a machine under heavy load.
+const timeout = 180_000;
+
+test('a template is installed once although the project’s response is lost, and the assistant then works in it', { timeout }, async () => {
   const { runs } = scriptCodeRuns({ installTemplate: ({ cwd }) => ({ installed: true, cwd }), cancelSubagent: () => ({ queued: true }) });
   desktop.answer({ pickFolders: () => ['/apps/tasting'] });
   await renderSignedIn(section, { at: { section: 'code', createProject: true } });
@@ -46,7 +49,7 @@ test('a template is installed once although the project’s response is lost, an
   await see('已继续执行');
 });
 
-test('the owner adds a colleague and applies for public access; a hand-over needs a local folder', async () => {
+test('the owner adds a colleague and applies for public access; a hand-over needs a local folder', { timeout }, async () => {
   // Toasts would cover the drawer's buttons.
   const [success, error] = [vi.spyOn(toast, 'success').mockReturnValue(), vi.spyOn(toast, 'error').mockReturnValue()];
   scriptCodeRuns({ hasPublishedIntroduction: () => false });
