@@ -68,17 +68,33 @@ test('a receivable is settled in two parts, once each, and a reversal opens the 
   await expect.element(row('+300.10')).not.toBeInTheDocument();
 }, 120_000);
 
-test('a settlement proposes what a colleague has left open', async () => {
+test('a settlement stops at what a colleague has settled meanwhile, and proposes the rest', async () => {
   await open('应收账款');
   const { data } = await financeApi.createAccrual({ direction: 'receivable', period: '2025-03', amount: 1000, accrualItem: '包装款' });
   await page.getByRole('searchbox').fill('包装款');
   await inRow('包装款', '核销').click();
   await pick('收款账户', '招行基本户');
-  const settled = { settleDate: '2025-03-05', accountId: 1, subjectCode: '', remark: '' };
-  await meanwhile(() => financeApi.createSettlement({ ...settled, sourceType: 'accrual', sourceId: data.id, settleAmount: 400 }));
+  const amount = page.getByPlaceholder('请输入核销金额');
+  const settled = {
+    sourceType: 'accrual',
+    sourceId: data.id,
+    settleDate: '2025-03-05',
+    accountId: 1,
+    subjectCode: '',
+    remark: '',
+  } as const;
+  const colleagueSettles = (settleAmount: number) => meanwhile(() => financeApi.createSettlement({ ...settled, settleAmount }));
+  await colleagueSettles(400);
   await button('确定').click();
   await shows('剩余可核销：¥600.00');
-  await expect.element(page.getByPlaceholder('请输入核销金额')).toHaveValue('600');
+  await expect.element(amount).toHaveValue('600');
+
+  await amount.fill('200');
+  await colleagueSettles(200);
+  await button('确定').click();
+  await shows('剩余可核销：¥400.00');
+  expect((await financeApi.listAccruals({ search: '包装款' })).data).toMatchObject([{ settledAmount: 600 }]);
+  await amount.fill('400');
   await button('确定').click();
   await shows('没有找到匹配的单据');
 }, 120_000);

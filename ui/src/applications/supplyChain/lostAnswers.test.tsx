@@ -246,7 +246,7 @@ test('goods that a colleague has just isolated are not released by an inspection
   const inspectionId = (await inspection()).id;
   await meanwhile(() => supplyChainApi.decideQualityInspection(inspectionId, { decision: 'ISOLATE', unqualifiedQty: 4 }));
   await button('确认').click();
-  await see('刚刚有人处理过，请核对最新数量后再确认');
+  await see('刚刚有人处理过，请核对最新数据后再确认');
   await see(/待处理 4/);
   expect(await inspection()).toMatchObject({ heldQty: '4', qualifiedQty: '6' });
   await button('确认').click();
@@ -266,7 +266,7 @@ test('materials that a colleague has just issued are not issued again, nor is a 
   const issue = { warehouseId: tea.issueWarehouseId, businessDate: today, reason: '', lines };
   await meanwhile(() => supplyChainApi.runProductionMaterialAction(ids.id, 'issue-materials', issue));
   await button('确认').click();
-  await see('刚刚有人处理过，请核对最新数量后再确认');
+  await see('刚刚有人处理过，请核对最新数据后再确认');
   await see(/应领 3 · 已领 3/);
   expect((await order()).materials.find(({ id }) => id === tea.id)?.issuedQty).toBe('3');
   await button('取消').click();

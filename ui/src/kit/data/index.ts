@@ -6,6 +6,7 @@ export { mergeChanges } from './mergeChanges';
 export { type Loaded, ownId } from './names';
 export * from './outcome';
 export * from './page';
+export { requireUnchanged } from './requireUnchanged';
 export { askToRepeat } from './unfinished';
 export * from './useCachedUrls';
 export * from './useChanges';

@@ -1,6 +1,17 @@
 import { useState } from 'react';
 import { readFinanceList } from '../../../api';
-import { Button, ChoiceFilter, type Command, ModulePage, PersonnelTabs, SearchField, Tab, useLedger, useSave } from '../../../kit';
+import {
+  Button,
+  ChoiceFilter,
+  type Command,
+  findInList,
+  ModulePage,
+  PersonnelTabs,
+  SearchField,
+  Tab,
+  useLedger,
+  useSave,
+} from '../../../kit';
 import { FinanceTable } from '../FinanceTable';
 import { books, useBookkeepingOptions } from '../financeData';
 import { buildDocumentColumns, DOCUMENT_TABLE_WIDTH } from './documentColumns';
@@ -28,6 +39,11 @@ export function DocumentPage<Document extends AnyDocument>({ kind }: { kind: Doc
   const add = () => setDialog({ name: 'new' });
   const close = () => setDialog(undefined);
   const sourceOf = (document: Document) => toSettlementSource(kind, ledger.current(document));
+  async function readSource(document: Document) {
+    const load = (page: number, search?: string) =>
+      kind.list({ page, pageSize: 100, direction: kind.direction, search }).then(readFinanceList);
+    return toSettlementSource(kind, await findInList(document.id, load, String(document[kind.itemField] || '')));
+  }
 
   function commands(document: Document): Command[] {
     return [
@@ -100,7 +116,9 @@ export function DocumentPage<Document extends AnyDocument>({ kind }: { kind: Doc
         }
       />
       {dialog?.name === 'new' && <NewDocumentDialog kind={kind} title={addLabel} options={options} onClose={close} />}
-      {dialog?.name === 'settle' && <SettleDialog source={sourceOf(dialog.document)} onClose={close} />}
+      {dialog?.name === 'settle' && (
+        <SettleDialog opened={sourceOf(dialog.document)} read={() => readSource(dialog.document)} onClose={close} />
+      )}
       {dialog?.name === 'history' && <SettlementHistoryDialog source={sourceOf(dialog.document)} onClose={close} />}
     </ModulePage>
   );

@@ -1,6 +1,6 @@
 import { exceeds } from '../../../../../common/decimal';
 import { financeApi } from '../../../api';
-import { Box, currentBeijingValue, type Outcome, Typography, toast } from '../../../kit';
+import { Box, currentBeijingValue, type Outcome, requireUnchanged, Typography, toast, useRecord } from '../../../kit';
 import { documentAmountText, remainingToSettle } from '../amounts';
 import { FormCreatableSelect, FormInput, FormModal, FormSelect } from '../FormModal';
 import { books, byId, creating, type FormValues, subjectChoices, useAllAccounts, useAllSubjects, useFormSave } from '../financeData';
@@ -14,7 +14,8 @@ function refuse(error: string): Outcome {
 }
 
 /** Records one settlement; the server books the money that has moved. */
-export function SettleDialog({ source, onClose }: { source: SettlementSource; onClose(): void }) {
+export function SettleDialog({ opened, read, onClose }: { opened: SettlementSource; read(): Promise<SettlementSource>; onClose(): void }) {
+  const source = useRecord(books, `${opened.sourceType} ${opened.id}`, read).value ?? opened;
   const accounts = useAllAccounts();
   const subjects = useAllSubjects();
   const { createAccount } = useArchiveQuickCreate();
@@ -23,8 +24,9 @@ export function SettleDialog({ source, onClose }: { source: SettlementSource; on
 
   const save = useFormSave(
     books,
-    (values, call) =>
-      financeApi.createSettlement(
+    async (values, call) => {
+      requireUnchanged(remaining, remainingToSettle(await read()));
+      return financeApi.createSettlement(
         {
           sourceType: source.sourceType,
           sourceId: source.id,
@@ -35,7 +37,8 @@ export function SettleDialog({ source, onClose }: { source: SettlementSource; on
           remark: String(values.remark ?? ''),
         },
         call.requestKey,
-      ),
+      );
+    },
     '核销成功，已同步生成资金流水',
   );
   async function settle(values: FormValues) {

@@ -1,8 +1,7 @@
 import { type DecimalInput, exceeds, isPositive } from '../../../../../common/decimal';
 import { type InspectionDecision, supplyChainApi } from '../../../api/supplyChain';
-import { type FieldDefinition, FormDialog, useRecord, useSave } from '../../../kit';
+import { type FieldDefinition, FormDialog, requireUnchanged, useRecord, useSave } from '../../../kit';
 import { quantityText } from './cellTexts';
-import { requireUnchanged } from './requireUnchanged';
 import { supplyData } from './supplyData';
 
 type Decision = InspectionDecision['decision'];

@@ -1,10 +1,9 @@
 import { greatest, isPositive, subtract } from '../../../../../common/decimal';
 import { type ProductionOrder, supplyChainApi } from '../../../api/supplyChain';
-import { Box, DefinedFields, type FieldDefinition, FormDialog, NumberField, SearchSelect, useSave } from '../../../kit';
+import { Box, DefinedFields, type FieldDefinition, FormDialog, NumberField, requireUnchanged, SearchSelect, useSave } from '../../../kit';
 import { quantityText, today } from '../pieces/cellTexts';
 import { linesOf } from '../pieces/FormLines';
 import { TwoLines } from '../pieces/MasterDataThumbnail';
-import { requireUnchanged } from '../pieces/requireUnchanged';
 import { supplyData } from '../pieces/supplyData';
 import { Blocks } from '../pieces/workbench';
 import {
