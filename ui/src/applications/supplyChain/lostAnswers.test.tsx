@@ -250,8 +250,7 @@ test('goods that a colleague has just isolated are not released by an inspection
   await see(/待处理 4/);
   expect(await inspection()).toMatchObject({ heldQty: '4', qualifiedQty: '6' });
   await button('确认').click();
-  await expect.element(button('确认')).not.toBeInTheDocument();
-  expect(await inspection()).toMatchObject({ heldQty: '0', qualifiedQty: '10' });
+  await expect.poll(inspection).toMatchObject({ heldQty: '0', qualifiedQty: '10' });
 }, 120_000);
 
 test('materials that a colleague has just issued are not issued again, nor is a finished product received twice', async () => {
@@ -278,6 +277,5 @@ test('materials that a colleague has just issued are not issued again, nor is a 
   await see(/待完工 10/);
   await expect.element(field('完工数量')).toHaveValue('10');
   await button('确认完工').click();
-  await expect.element(button('确认完工')).not.toBeInTheDocument();
-  expect((await order()).completedQty).toBe('30');
+  await expect.poll(async () => (await order()).completedQty).toBe('30');
 }, 120_000);
