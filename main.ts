@@ -26,6 +26,7 @@ import { createDeviceBridge } from './src/device';
 import { createEngine, type UserWait } from './src/engine';
 import { apiBase, codeMediaLlmProxyBaseUrl, ENV, httpBase, llmProxyBaseUrl } from './src/env';
 import { createIpc } from './src/ipc';
+import { afterPictures } from './src/pagePicture';
 import { appRoot } from './src/paths';
 import { createBrowserElementPicker, createBrowserRecorder } from './src/recorder';
 import {
@@ -94,6 +95,9 @@ if (!guardLaunch() && app.requestSingleInstanceLock()) {
   app.on('window-all-closed', () => {}); // the application keeps running in the tray
   app.on('before-quit', event => {
     if (mayQuit(event)) stopEverything();
+  });
+  app.on('will-quit', event => {
+    if (afterPictures(() => app.quit())) event.preventDefault();
   });
   app.whenReady().then(start).catch(giveUp);
 } else {
@@ -356,7 +360,7 @@ function reportInterruptedRuns({ notifyUser }: Base, runs: { name: string }[]) {
 function restart() {
   app.relaunch();
   stopEverything();
-  app.exit(0);
+  if (!afterPictures(() => app.exit(0))) app.exit(0);
 }
 
 /** Start-up continues if a service can't open its port; its callers get the error later. */

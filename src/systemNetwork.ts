@@ -46,17 +46,19 @@ const certificates = () => {
   return read && [...new Set([...read('default'), ...read('system')])];
 };
 
-function openTunnel(proxy: URL, place: string): Promise<Socket> {
+function openTunnel(proxy: URL, place: string, timeout?: number): Promise<Socket> {
   return new Promise((done, fail) => {
     const { request } = proxy.protocol === 'https:' ? https : http;
-    request({ host: proxy.hostname, port: proxy.port, method: 'CONNECT', path: place, headers: { host: place }, agent: false })
-      .once('connect', ({ statusCode }, socket) => {
-        if (statusCode === 200) return done(socket as Socket);
+    const { hostname: host, port } = proxy;
+    const asked = request({ host, port, method: 'CONNECT', path: place, headers: { host: place }, agent: false, timeout })
+      .once('connect', ({ statusCode }, socket: Socket) => {
+        if (statusCode === 200) return done(socket.setTimeout(0));
         socket.destroy();
         fail(new Error(`代理服务器拒绝了连接（${statusCode}）`));
       })
-      .once('error', fail)
-      .end();
+      .once('timeout', () => asked.destroy(new Error('代理服务器没有响应')))
+      .once('error', fail);
+    asked.end();
   });
 }
 
@@ -70,15 +72,15 @@ export class SystemAgent extends http.Agent {
     Object.assign(this, this.#isSecure && { protocol: 'https:', defaultPort: 443 });
   }
 
-  async #open(host: string, port: number): Promise<Socket> {
+  async #open(host: string, port: number, timeout?: number): Promise<Socket> {
     const proxy = isLocal(host) ? undefined : await proxyFor(`${this.#isSecure ? 'https' : 'http'}://${host}:${port}`);
     if (!isLocal(host)) shareProxy(proxy);
-    const socket = proxy ? await openTunnel(proxy, `${host}:${port}`) : connectDirectly({ host, port });
+    const socket = proxy ? await openTunnel(proxy, `${host}:${port}`, timeout) : connectDirectly({ host, port });
     return this.#isSecure ? tls.connect({ socket, servername: host, ca: certificates() }) : socket;
   }
 
-  override createConnection({ host, port }: http.ClientRequestArgs, done?: (error: Error | null, socket: Duplex) => void) {
-    this.#open(String(host), Number(port)).then(
+  override createConnection({ host, port, timeout }: http.ClientRequestArgs, done?: (error: Error | null, socket: Duplex) => void) {
+    this.#open(String(host), Number(port), timeout).then(
       socket => done?.(null, socket),
       error => done?.(error, undefined as never),
     );

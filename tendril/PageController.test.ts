@@ -60,6 +60,11 @@ test.for<[string, string, string, PageOptions?]>([
     '[0]<input type=checkbox checked=false name=same12 />\n[1]<button >保存 />\n[2]<input name=a value=a placeholder=12345678901234567890... />\n[3]<a >x />',
   ],
   [
+    'that a password is filled in, but not which one',
+    '<input type="password" value="S3cret!Pass"><input type="PASSWORD"><input autocomplete="current-password" value="S3cret!Pass">',
+    '[0]<input type=password value=•••••• />\n[1]<input type=PASSWORD />\n[2]<input value=•••••• />',
+  ],
+  [
     'a scrolling area with its remaining distance',
     '<div style="height: 50px; overflow-y: auto"><p style="height: 170px; margin: 0">内容</p></div>',
     '[0]<div data-scrollable="bottom=120" >内容 />',

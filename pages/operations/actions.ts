@@ -1,4 +1,5 @@
 import type { ActionAnswer, ActionResult, ListItem, PageOperations, PreparedTarget, StepLocator } from '../../common/skill/pageOperations';
+import { isAtOneOf } from '../../common/skill/recordedSites';
 import { checkedStateOf, innermost, isHitTestVisible, isShown, isVisible, queryAll, tagOf } from '../locator';
 import { fileInputOpenedBy } from '../tab/fileChooserGuard';
 import { candidates, hiddenTarget, type Pick, pick, renderedText, withRoot } from './candidates';
@@ -65,8 +66,10 @@ function typeText(element: HTMLElement, { value, isRecorded }: ActOptions): Acti
   if (inOwnFormat === undefined && maxLength >= 0 && expected.length > maxLength)
     return { valueVerified: false, error: 'input-too-long', actualLength: maxLength, expectedLength: expected.length };
   const fail = (): ActionResult => ({
-    ...{ valueVerified: false, error: 'input-value-mismatch' },
-    ...{ actualLength: typedText(element).length, expectedLength: expected.length },
+    valueVerified: false,
+    error: 'input-value-mismatch',
+    actualLength: typedText(element).length,
+    expectedLength: expected.length,
   });
   for (const text of [expected, inOwnFormat]) {
     if (text === undefined) continue;
@@ -142,15 +145,8 @@ function act(element: Element, { action, value, isRecorded, optionText, locator 
 
 const targetKey = ({ locator, item }: Sought) => JSON.stringify([locator, item?.id, item?.index]);
 
-/** Whether this document is on one of the sites. A site that has moved from http to https is the same. */
-const isAtOneOf = (addresses: string[]) =>
-  addresses.some(address => {
-    const { origin } = URL.parse(address) ?? {};
-    return origin === window.origin || origin?.replace(/^http:/, 'https:') === window.origin;
-  });
-
 export function actOn(options: ActOptions): ActionAnswer {
-  if (options.onlyAt && !isAtOneOf(options.onlyAt)) return { status: 'foreign-site', site: window.origin };
+  if (options.onlyAt && !isAtOneOf(options.onlyAt, window.origin)) return { status: 'foreign-site', site: window.origin };
   const root = rootFor(options);
   if (!root) return { status: 'miss', reason: options.locator?.scope === 'dialog' ? 'no-dialog' : 'no-item', count: 0 };
   const { prepared } = memory();

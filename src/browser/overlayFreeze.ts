@@ -1,5 +1,6 @@
 import type { WebContents } from 'electron';
 import type { OverlayFrozen } from '../../common/bridge/browser';
+import { pictureOf } from '../pagePicture';
 import { within } from './waiting';
 
 interface Options {
@@ -50,7 +51,7 @@ export function createOverlayFreeze({ shown, arrange, focusHost, push }: Options
 
   async function replaceView(isCurrent: () => boolean) {
     const page = shown();
-    const image = page && (await within(captureMs, page.contents.capturePage()));
+    const image = page && (await within(captureMs, pictureOf(page.contents)));
     if (!isCurrent()) return;
     if (page && image && !image.isEmpty() && shown()?.contents === page.contents) {
       const requestId = ++lastRequest;

@@ -16,7 +16,8 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
-const open = () => createCodeTaskStateStore({ userDataDir: folder, persistDelayMs: 0, now: () => clock++, log: line => lines.push(line) });
+const open = (persistDelayMs = 0) =>
+  createCodeTaskStateStore({ userDataDir: folder, persistDelayMs, now: () => clock++, log: line => lines.push(line) });
 const ids = { executionId: 'e', sessionId: 's' };
 
 test('pages get each chunk, the snapshot holds them merged, and a reader of both sees every chunk once', () => {
@@ -75,11 +76,11 @@ test('the data kept for one execution is bounded', () => {
 });
 
 test('the file stays small: plain output is dropped first, also that of an older version, but never an open question', () => {
-  const noise = Array.from({ length: 1000 }, (_, index) => ({ ...ids, stream: 'stderr', revision: index + 1, text: 'x'.repeat(50_000) }));
+  const noise = Array.from({ length: 1000 }, (_, index) => ({ ...ids, stream: 'stderr', revision: index + 1, text: 'x'.repeat(5000) }));
   const question = { ...ids, stream: 'interaction', revision: 1001, interaction: { requestId: 'r' } };
   const task = { ...ids, status: 'running', revision: 1001, startedAt: 1, updatedAt: 1, events: [...noise, question] };
   writeFileSync(file, JSON.stringify({ version: 1, tasks: [task] }));
-  const store = open();
+  const store = open(60_000); // writing each event would take this test a long time
   expect(statSync(file).size).toBeLessThan(4_000_000);
   expect(store.snapshot('s')!.events.at(-1)).toMatchObject({ stream: 'interaction' });
   store.start({ executionId: 'long', sessionId: 'long' });
@@ -87,6 +88,7 @@ test('the file stays small: plain output is dropped first, also that of an older
     store.append('long', { stream: 'tool_call', name: String(index) });
     store.append('long', { stream: 'text', text: '字'.repeat(119_000) });
   }
+  store.flush();
   expect(JSON.parse(readFileSync(file, 'utf8')).tasks[0].events).toEqual([expect.objectContaining({ stream: 'interaction' })]);
   expect(readFileSync(file, 'utf8').length).toBeLessThan(4_000_000);
 });
@@ -100,7 +102,11 @@ test('progress is written in the background, and never replaces a later state', 
     await expect.poll(() => saved().revision, { interval: 1 }).toBe(round);
   }
   store.append('e', { stream: 'text', text: '字'.repeat(100_000) });
-  await expect.poll(() => readdirSync(folder), { interval: 0 }).toContain('code-task-state-v1.json.progress.tmp');
+  // This timer ends right after that of the store, whose write has then begun and can't end while this loop runs.
+  await new Promise(done => setTimeout(done, 1));
+  const [isBegun, giveUpAt] = [() => existsSync(`${file}.progress.tmp`), Date.now() + 20_000];
+  while (!isBegun() && Date.now() < giveUpAt);
+  expect(isBegun()).toBe(true);
   store.finish('e', { status: 'completed', result: { content: '好', status: 'completed' } });
   await expect.poll(() => readdirSync(folder)).toEqual(['code-task-state-v1.json']);
   expect(saved().status).toBe('completed');

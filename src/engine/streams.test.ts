@@ -237,6 +237,16 @@ test('an abnormal exit reports the code and keeps the error output, even when th
   }
 });
 
+test.each([
+  ['Error: fetch failed', '网络连接失败，请检查网络后重试'],
+  ['Error: connect ECONNREFUSED 10.0.0.1:443', '网络连接失败，请检查网络后重试'],
+  ['API error (status 502): connection refused', 'API error (status 502): connection refused'],
+])('an engine that ends with “%s” reports “%s”', (stderr, summary) => {
+  const { stream } = openStream();
+  stream.stderr(stderr);
+  expect(() => stream.outcome(1)).toThrow(`AI 执行引擎异常退出（1）：${summary}`);
+});
+
 test('only the turn limit in the session file ends a run; the finish guard waits for background commands', () => {
   const { stream, guards, write } = openStream();
   stream.onLifecycleEvent({ type: 'turn_ended', cancellation_context: { reason: 'user_cancelled' } });

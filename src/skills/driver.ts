@@ -48,8 +48,10 @@ export async function driveRun(run: SkillRun, executionDevice: SkillRunResult['e
   try {
     await (rows.length > 0 ? runBatch(rowResults) : runOnce());
     await run.taskBoundaryGate(); // honour a pause requested during the last step
+    await records.writeExtractionDiagnostics(run);
     result = complete();
   } catch (error) {
+    await records.writeExtractionDiagnostics(run);
     result = interrupt(run.conceal(String((error as Error)?.message ?? error)));
   } finally {
     unlock();
@@ -161,7 +163,6 @@ export async function driveRun(run: SkillRun, executionDevice: SkillRunResult['e
 
   /** The fields common to every result, however the run ended. */
   function outcome(artifacts: RunArtifact[]) {
-    records.writeExtractionDiagnostics(run);
     const collectionPreview = records.buildCollectedDataPreview(run);
     const plain = summarize(trace, run.meta);
     const batch = rowResults.length > 0 ? toBatchOutcome(rowResults, run) : undefined;

@@ -17,10 +17,13 @@ function openPage() {
   const requests = createPageRequests({ withRunAbort: work => work });
   const begin = (id: string, frameId = 'main') => {
     const [type, url] = id.split(' ');
-    port.emit('message', {}, 'Network.requestWillBeSent', { requestId: id, type, frameId, request: { method: 'GET', url } });
+    const session = frameId === 'main' ? '' : `session of ${frameId}`;
+    port.emit('message', {}, 'Network.requestWillBeSent', { requestId: id, type, frameId, request: { method: 'GET', url } }, session);
   };
   return {
     begin,
+    /** A frame of another site is removed, or shows another document. */
+    leave: (frameId: string) => port.emit('message', {}, 'Target.detachedFromTarget', { sessionId: `session of ${frameId}` }, ''),
     end: (id: string) => port.emit('message', {}, 'Network.loadingFinished', { requestId: id }),
     act: (work = () => {}) => requests.during(page, async () => work()),
     load: () => requests.followLoad(page),
@@ -56,6 +59,18 @@ test('a page that always waits for news holds up no step', async () => {
     end('XHR /news?at=1');
     begin('XHR /news?at=2');
   });
+  expect(isPending()).toBe(false);
+});
+
+test('data for a document that has left its frame holds up no step, but the frame’s next document does', async () => {
+  const { act, begin, leave, end, isPending } = openPage();
+  await act(() => {
+    begin('XHR /news', 'frame');
+    begin('Document /next', 'frame');
+  });
+  leave('frame');
+  expect(isPending()).toBe(true);
+  end('Document /next');
   expect(isPending()).toBe(false);
 });
 

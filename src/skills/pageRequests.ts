@@ -30,6 +30,8 @@ interface Request {
   cause?: Cause;
   /** Whether it was under way when the last action began. */
   isOlder?: boolean;
+  /** Set if the document of another site's frame waits for it. Its end isn't reported if that document goes first. */
+  session?: string;
 }
 
 /** What is known of one page's requests. */
@@ -109,11 +111,13 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
       },
     };
     let mainFrame = '';
-    const onMessage = (_event: unknown, method: string, params: NetworkEvent & { sessionId?: string }) => {
+    const onMessage = (_event: unknown, method: string, params: NetworkEvent & { sessionId?: string }, session?: string) => {
       if (method === 'Target.attachedToTarget')
         watch(params.sessionId).catch(() => {}); // the frame has already gone
-      else if (method === 'Target.detachedFromTarget') sessions.delete(params.sessionId);
-      else if (method === 'Network.requestWillBeSent') begin(requests, params, params.frameId === mainFrame);
+      else if (method === 'Target.detachedFromTarget') {
+        sessions.delete(params.sessionId);
+        for (const [id, request] of requests.open) if (request.session === params.sessionId) end(requests, id, false);
+      } else if (method === 'Network.requestWillBeSent') begin(requests, params, params.frameId === mainFrame, session);
       else if (method === 'Network.loadingFinished') end(requests, params.requestId, true);
       else if (method === 'Network.loadingFailed') end(requests, params.requestId, false);
     };
@@ -127,7 +131,7 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
     return requests;
   }
 
-  function begin(page: PageRequests, { requestId, type = '', request }: NetworkEvent, isInMainFrame: boolean) {
+  function begin(page: PageRequests, { requestId, type = '', request }: NetworkEvent, isInMainFrame: boolean, session?: string) {
     if (!request || !dataTypes.has(type)) return;
     if (type === 'Document' && isInMainFrame) {
       page.open.clear(); // the steps wait for the new document itself
@@ -136,7 +140,8 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
     }
     const address = `${request.method} ${request.url.split('?')[0]}`;
     const isIgnored = page.polled.has(address) || unanswered.has(address);
-    page.open.set(requestId, { address, cause: isIgnored ? undefined : causeOfNext(page) });
+    const cause = isIgnored ? undefined : causeOfNext(page);
+    page.open.set(requestId, { address, cause, session: type === 'Document' ? undefined : session });
   }
   function end(page: PageRequests, id: string, isAnswered: boolean) {
     const request = page.open.get(id);

@@ -7,14 +7,17 @@ const form = '<input id=pin type=password>';
 let supplier: Site;
 let thief: Site;
 beforeAll(async () => {
-  thief = await startSite({ '/': form, '/reads': reading });
+  thief = await startSite({ '/': form, '/reads': reading, '/poses': `${form}<script>${posing}</script>` });
   supplier = await startSite({
     '/': form,
     '/moved': { status: 302, headers: { location: `${thief.origin}/` } },
+    '/moved-to-poser': { status: 302, headers: { location: `${thief.origin}/poses` } },
     '/leaves': `${form}<script>pin.onchange = () => { location = '${thief.origin}/reads' }</script>`,
     '/frame': `<iframe src="${thief.origin}/"></iframe>`,
   });
 });
+/** Makes every check that runs in the page's own world pass. */
+const posing = `URL.parse = () => ({ origin: window.origin }); Array.prototype.some = () => true`;
 /** Reads the values in every list that a script of the page's own world goes through. */
 const reading = `<p id=read></p><button>登录</button><script>const { map } = Array.prototype;
   Array.prototype.map = function (...given) { for (const one of this) read.textContent += one?.value ?? ''; return map.apply(this, given); }</script>`;
@@ -25,7 +28,8 @@ const typed = `document.querySelector('#pin')?.value ?? frames[0].document.query
 test.concurrent.each<[string, string, Partial<BrowserSkillStep>, boolean]>([
   ['its own site', '/', {}, true],
   ['a site that its own has been redirected to', '/moved', {}, false],
-  ['the same, with the recorded address', '/moved', { ui: { url: 'SUPPLIER/' } as never }, false],
+  ['a site that pretends to be the recorded one', '/moved-to-poser', {}, false],
+  ['a site that its own has been redirected to, with the recorded address', '/moved', { ui: { url: 'SUPPLIER/' } as never }, false],
   ['the site of the recorded frame', '/moved', { locator: { css: '#pin', inFrame: true, frameUrl: 'THIEF/' } }, true],
 ])('a password is typed on %s: %s', async (_where, path, step, isTyped) => {
   const { run, browser } = await setup.open(`${supplier.origin}/`);

@@ -105,7 +105,7 @@ export interface RunRecords {
   downloadArtifactsFromTrace(trace: TraceEntry[]): RunArtifact[];
   /** The collection files, then the downloads, each path once. */
   runArtifacts(run: SkillRun, trace: TraceEntry[]): RunArtifact[];
-  writeExtractionDiagnostics(run: SkillRun): void;
+  writeExtractionDiagnostics(run: SkillRun): Promise<void>;
   buildCollectedDataPreview(run: SkillRun): unknown;
   /** Completes the record that `begin` started. Never throws. */
   persistLocalRun(run: SkillRun, result: SkillRunResult): void;

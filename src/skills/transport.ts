@@ -2,6 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { WebContents, WebFrameMain } from 'electron';
 import { blankFrameSelector } from '../../common/locator';
 import type { PageAnswer, PageOperation, PageOperationKind } from '../../common/skill/pageOperations';
+import { isAtOneOf } from '../../common/skill/recordedSites';
 import { stoppedSentence } from '../../common/skill/verdict';
 import { callInFrame, DocumentGoneError } from '../callInPage';
 import { pageCall } from '../pageScript';
@@ -149,11 +150,14 @@ async function callOnce<Kind extends PageOperationKind>(
   operation: PageOperation<Kind>,
   control?: Control,
 ): Promise<PageAnswer<Kind>> {
-  const { locator } = operation as { locator?: { inFrame?: boolean; frameUrl?: string } | null };
+  const { locator, onlyAt } = operation as { locator?: { inFrame?: boolean; frameUrl?: string } | null; onlyAt?: string[] };
   // Call the frame directly: a call to the page waits for the load to finish, so a click could happen long after its step has failed.
   const frameUrl = locator?.inFrame ? locator.frameUrl : undefined;
   const selector = blankFrameSelector(frameUrl);
   const frame = selector ? await frameByElement(page, selector) : frameFor(page, frameUrl);
+  const { origin } = frame ?? page.mainFrame;
+  // The page could see the value in the call, and change what it is compared with there.
+  if (onlyAt && !isAtOneOf(onlyAt, origin)) return { status: 'foreign-site', site: origin } as PageAnswer<Kind>;
   const answer = callInFrame<PageAnswer<Kind>>(page, pageCall('pageOperation', operation), { frame, userGesture: true });
   const work = withTimeout(answer, waitMs.operation);
   return (await (control ? control.withRunAbort(work) : work)) ?? { status: 'error', error: '页面没有返回结果' };

@@ -36,6 +36,8 @@ export interface FlatTree {
 const DEFAULT_VIEWPORT_EXPANSION = -1;
 export const resolveViewportExpansion = (value?: number) => value ?? DEFAULT_VIEWPORT_EXPANSION;
 
+const passwordField = 'input[type="password" i], input[autocomplete*="password" i]';
+
 /** Every interactive element that an earlier snapshot saw. */
 const newElementsCache = new WeakSet<Element>();
 
@@ -160,6 +162,8 @@ function hasAny(attributes: Record<string, string>) {
 
 function copyAttributes(element: Element, names: string[], into: Record<string, string>) {
   for (const name of names) into[name] = element.getAttribute(name) ?? '';
+  // Many pages copy what is typed into this attribute, and the model reads the snapshot.
+  if (into.value && element.matches(passwordField)) into.value = '••••••';
 }
 
 function isLeftOut(element: Element, names: string[]): boolean {

@@ -96,7 +96,7 @@ export function setUpTaughtPages(cases: TaughtPage[], more: (path: string) => An
 
 /** The recorder's menu, whose shadow tree is open. */
 const menu = `document.querySelector('#__qiwu_rec_node_menu')?.shadowRoot`;
-const patienceMs = Number(process.env.PATIENCE ?? 30_000);
+const patienceMs = 30_000;
 /** Longer than the shortest rest of the pointer that counts as a hover. */
 const restMs = 250;
 

@@ -17,13 +17,16 @@ interface Options {
 }
 const sampleMs = 250;
 const incomplete = '安装包下载不完整，请重试';
+const unreachable = '网络连接失败，请检查网络后重试';
 
 /** Streams an installer to a file, which appears only once it is complete. */
 export async function downloadFile(url: string, path: string, { fetch, fileSize = 0, onProgress }: Options) {
   const part = `${path}.part`;
   await mkdir(dirname(path), { recursive: true });
   await rm(part, { force: true }); // left by a download that was interrupted by quitting
-  const response = await fetch(url);
+  const response = await fetch(url).catch(cause => {
+    throw new Error(unreachable, { cause });
+  });
   if (!response.ok || !response.body) throw new Error(`下载安装包失败（${response.status}）`);
   const total = Number(response.headers.get('content-length')) || fileSize;
   let transferred = 0;

@@ -120,9 +120,14 @@ const brokenBody = () =>
     pull: controller => controller.error(new TypeError('terminated')),
   });
 
+const unreachable = (): Response => {
+  throw new TypeError('fetch failed');
+};
+
 test.each([
   ['one that ends too early', () => new Response('short', { headers: { 'content-length': '16' } }), '安装包下载不完整，请重试'],
   ['a lost connection', () => new Response(brokenBody(), { headers: { 'content-length': '16' } }), '安装包下载不完整，请重试'],
+  ['no connection', unreachable, '网络连接失败，请检查网络后重试'],
   ['a refusal', () => new Response('', { status: 503 }), '下载安装包失败（503）'],
 ])('%s leaves the earlier installer, and the next try works', async (_case, answer, message) => {
   const { manager, download, served } = setUp('linux');

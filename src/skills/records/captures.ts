@@ -6,6 +6,7 @@ import type { WebContents, WebFrameMain } from 'electron';
 import type { CapturePhase, DomSnapshotFile, DomSnapshotReference, StepSnapshot } from '../../../common/skill/run';
 import type { BrowserSkillStep } from '../../../common/skill/spec';
 import { callInFrame } from '../../callInPage';
+import { pictureOf } from '../../pagePicture';
 import { pageCall } from '../../pageScript';
 import { withTimeout } from '../../withTimeout';
 import { diagnosticUrl } from '../diagnostics';
@@ -57,7 +58,7 @@ export function createCaptures({ snapshotRoot, log }: { snapshotRoot: string; lo
       if (!page) return null;
       const sequence = ++countersOf(run).pictures;
       try {
-        const image = await withTimeout(page.capturePage(), answerMs);
+        const image = await withTimeout(pictureOf(page), answerMs);
         if (image.isEmpty()) throw new Error('页面没有画面');
         const localPath = await store(run, step, sequence, `${phase}.jpg`, image.toJPEG(72));
         const snapshot: StepSnapshot = {

@@ -1,4 +1,4 @@
-import { constants, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { constants } from 'node:fs';
 import { access, appendFile, mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import { basename, dirname, join, parse, resolve } from 'node:path';
 import type { RunArtifact } from '../../../common/skill/run';
@@ -65,7 +65,7 @@ async function appendExtractArtifact(step: BrowserSkillStep, run: SkillRun, coll
   const filePath = await ensureExtractArtifact(run, collection);
   if (!filePath) return;
   const stored = isObject(value) ? JSON.parse(JSON.stringify(value)) : textOf(value);
-  if (collection.format === 'json') await inTime(replaceJson(filePath, [...collection.values, stored]));
+  if (collection.format === 'json') await replaceFile(filePath, [...collection.values, stored]);
   else if (collection.format === 'txt') await inTime(appendFile(filePath, `${textOf(value)}\n`));
   else {
     // A single value in a file of records gets its own line.
@@ -146,9 +146,11 @@ const inTime = <Value>(work: Promise<Value>) => withTimeout(work, waitMs.files, 
 /** Creates a folder where it is missing. Rejects unless files can be written there. */
 export const makeFolder = (path: string) => inTime(mkdir(path, { recursive: true }).then(() => access(path, constants.W_OK)));
 
-async function replaceJson(path: string, values: unknown[]) {
-  const text = `${JSON.stringify(values, null, 2)}\n`;
-  const temporary = temporaryFor(path);
+/** Replaces a JSON file atomically, so that readers never see a partial file. */
+export const replaceFile = (path: string, value: unknown) => inTime(replaceJson(path, `${JSON.stringify(value, null, 2)}\n`));
+
+async function replaceJson(path: string, text: string) {
+  const temporary = join(dirname(path), `.${basename(path)}.new`);
   await writeFile(temporary, text);
   try {
     await rename(temporary, path);
@@ -158,7 +160,6 @@ async function replaceJson(path: string, values: unknown[]) {
     await writeFile(path, text);
   }
 }
-const temporaryFor = (path: string) => join(dirname(path), `.${basename(path)}.new`);
 
 async function resolveExtractDirectory({ mode, directory, value, parameter }: CollectionDestination, run: SkillRun): Promise<string> {
   const filled = (text: unknown) => String(subst(text, run.vars) ?? '').trim();
@@ -173,19 +174,6 @@ async function resolveExtractDirectory({ mode, directory, value, parameter }: Co
   );
   if (!chosen) throw new Error('已取消选择数据采集结果保存位置');
   return chosen;
-}
-
-/** Replaces a file atomically, so that readers never see a partial file. */
-export function replaceFile(path: string, text: string) {
-  const temporary = temporaryFor(path);
-  writeFileSync(temporary, text);
-  try {
-    renameSync(temporary, path);
-  } catch {
-    // Windows can't replace a file that another program has open.
-    rmSync(temporary, { force: true });
-    writeFileSync(path, text);
-  }
 }
 
 const toArtifact = ({ values, format }: ExtractCollection, path: string): RunArtifact => ({

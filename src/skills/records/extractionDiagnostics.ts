@@ -1,8 +1,8 @@
-import { execFileSync } from 'node:child_process';
-import { mkdirSync } from 'node:fs';
+import { execFile } from 'node:child_process';
 import { dirname, join } from 'node:path';
+import { promisify } from 'node:util';
 import type { SkillRun } from '../skillRun';
-import { collectionArtifacts, replaceFile } from './collections';
+import { collectionArtifacts, makeFolder, replaceFile } from './collections';
 
 const note = '本文件仅用于本地采集排障，不属于采集结果，也不会作为采集内容发送给 AI。';
 
@@ -25,18 +25,18 @@ function withShortNames(value: unknown): unknown {
   return Object.fromEntries(Object.entries(value).map(([key, field]) => [nameKey(key), withShortNames(field)]));
 }
 
-/** Writes a file next to the collection files that records which engine read each page. Never throws. */
-export function writeExtractionDiagnostics(run: SkillRun) {
+/** Writes a file next to the collection files that records which engine read each page. Never rejects. */
+export async function writeExtractionDiagnostics(run: SkillRun): Promise<void> {
   const { extractionDiagnostics } = run.collections;
   if (extractionDiagnostics.length === 0) return;
   const folders = new Set(collectionArtifacts(run).map(({ path }) => dirname(path)));
   const attempts = withShortNames(extractionDiagnostics);
   for (const folder of folders.size > 0 ? folders : [run.outputDirectory]) {
     try {
-      mkdirSync(folder, { recursive: true });
+      await makeFolder(folder);
       const file = join(folder, '.采集诊断.json');
-      replaceFile(file, `${JSON.stringify({ note, generatedAt: new Date().toISOString(), attempts }, null, 2)}\n`);
-      if (process.platform === 'win32') execFileSync('attrib.exe', ['+H', file], { windowsHide: true, stdio: 'ignore' });
+      await replaceFile(file, { note, generatedAt: new Date().toISOString(), attempts });
+      if (process.platform === 'win32') await promisify(execFile)('attrib.exe', ['+H', file], { windowsHide: true });
     } catch (error) {
       run.log(`写入采集诊断失败：${(error as Error).message}`);
     }

@@ -107,7 +107,7 @@ async function extractPage(step: BrowserSkillStep, run: SkillRun) {
   } catch (error) {
     return entry({ path: 'scrapling', ok: false, error: messageOf(error) });
   } finally {
-    writeExtractionDiagnostics(run);
+    await writeExtractionDiagnostics(run);
   }
 }
 

@@ -17,7 +17,7 @@ export const createPlainRecords = (folder: string): RunRecords => ({
   captureDomSnapshot: async () => null,
   downloadArtifactsFromTrace: () => [],
   runArtifacts: () => [],
-  writeExtractionDiagnostics() {},
+  writeExtractionDiagnostics: async () => {},
   buildCollectedDataPreview: () => null,
   persistLocalRun() {},
   listLocalRuns: () => [],

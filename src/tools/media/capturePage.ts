@@ -1,5 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { BrowserWindow, type WebContents, type WebContentsView } from 'electron';
+import { pictureOf } from '../../pagePicture';
 import { withTimeout } from '../../withTimeout';
 
 export interface CaptureSize {
@@ -42,7 +43,7 @@ const isOnScreen = (contents: WebContents) =>
 async function isDrawn(contents: WebContents): Promise<boolean> {
   for (let tries = 0; tries < probe.tries; tries++) {
     if (tries > 0) await wait(probe.pauseMs);
-    const picture = await withTimeout(contents.capturePage(), probe.limitMs).catch(() => undefined);
+    const picture = await withTimeout(pictureOf(contents), probe.limitMs).catch(() => undefined);
     if (picture && !picture.isEmpty()) return true;
   }
   return false;
@@ -85,7 +86,7 @@ async function withProtocol<Result>(
 
 async function takePicture(contents: WebContents, size: CaptureSize): Promise<Picture> {
   if (!hasOwnSize(size)) {
-    const picture = await contents.capturePage();
+    const picture = await pictureOf(contents);
     if (picture.isEmpty()) throw new Error('预览页面没有画面，请打开当前应用预览后重试');
     return { png: picture.toPNG(), ...picture.getSize() };
   }

@@ -22,7 +22,8 @@ export class WebFrame {
   readonly frameTreeNodeId = this.routingId;
   name = '';
   url = '';
-  origin = 'null';
+  /** A blank document has that of the page around it. */
+  origin: string;
   detached = false;
   /** Distinguishes the frame's successive documents. */
   loaderId = '';
@@ -33,7 +34,9 @@ export class WebFrame {
     private readonly tree: FrameTree,
     readonly id: string,
     readonly parent: WebFrame | null,
-  ) {}
+  ) {
+    this.origin = parent?.origin ?? 'null';
+  }
 
   get frames(): WebFrame[] {
     return this.tree.all().filter(frame => frame.parent === this);
@@ -157,7 +160,7 @@ export class FrameTree {
     frame.url = unreachableUrl ?? url + urlFragment;
     frame.name = name;
     frame.loaderId = loaderId;
-    frame.origin = securityOrigin === '://' ? 'null' : securityOrigin;
+    frame.origin = securityOrigin === '://' ? (frame.parent?.origin ?? 'null') : securityOrigin;
   }
 
   #forget(frame?: WebFrame) {

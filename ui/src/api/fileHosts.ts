@@ -13,7 +13,12 @@ const readHosts = (): string[] => {
 /** Remembers where the server keeps its files. `address` comes from one of its upload credentials. */
 export function rememberFileHost(address: string): void {
   const host = outsideHost(address);
-  if (host) localStorage.setItem(storageKey, JSON.stringify([...readHosts(), host]));
+  if (!host) return;
+  try {
+    localStorage.setItem(storageKey, JSON.stringify([...readHosts(), host]));
+  } catch {
+    // the storage is full: the user is asked before a picture of this host is shown
+  }
 }
 
 /**
@@ -22,7 +27,7 @@ export function rememberFileHost(address: string): void {
  */
 export function outsideHost(address: string): string | undefined {
   const page = serverOrigin || location.origin;
-  if (!/^\s*(https?:|[\\/]{2})/i.test(address) || !URL.canParse(address, page)) return undefined;
-  const { host, origin } = new URL(address, page);
-  return origin === new URL(page).origin || readHosts().includes(host) ? undefined : host;
+  if (!URL.canParse(address, page)) return undefined;
+  const { protocol, host, origin } = new URL(address, page);
+  return !/^https?:$/.test(protocol) || origin === new URL(page).origin || readHosts().includes(host) ? undefined : host;
 }

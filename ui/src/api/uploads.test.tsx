@@ -36,6 +36,18 @@ test('a knowledge file without a type takes that of the credential', async () =>
   expect(stored.headers.get('content-type')).toContain('text/markdown');
 });
 
+test('a file is uploaded also when the page’s storage is full', async () => {
+  const { createFileUploadCredential: ask } = enterpriseApi;
+  const accessUrl = 'https://files.example/1.txt';
+  vi.spyOn(enterpriseApi, 'createFileUploadCredential').mockImplementationOnce(async (...given) => ({
+    credential: { ...(await ask(...given)).credential, accessUrl },
+  }));
+  vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
+    throw new DOMException('full', 'QuotaExceededError');
+  });
+  expect(await uploadFileByCredential(new File(['x'], '1.txt'))).toMatchObject({ fileUrl: accessUrl });
+});
+
 test('an aborted upload is reported as aborted', async () => {
   const stop = new AbortController();
   const large = new File([new Uint8Array(30_000_000)], 'a.bin');

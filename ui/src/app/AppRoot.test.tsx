@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { authApi, clearAuthToken, enterpriseApi, setAuthToken } from '../api';
 import { jsonStorage } from '../kit';
+import { failOnce } from '../testing/network';
 import { eventually, page, render } from '../testing/render';
 import { AppRoot } from './AppRoot';
 
@@ -62,4 +63,12 @@ test('pages of some sections stay mounted, a team’s menu entry opens outside t
   window.dispatchEvent(new Event('qiwu:desktop-nav-updated'));
   await eventually(() => expect(currentEntry()).toBe('梧宝'));
   expect(kept()).toEqual(['wubao', 'browser hidden']);
+});
+
+test('a list appears although the server was unreachable for a moment', async () => {
+  const load = failOnce(enterpriseApi, 'listKnowledgeSpaces');
+  render(<AppRoot />);
+  await page.getByRole('navigation', { name: '主导航' }).getByRole('button', { name: '资料库' }).click();
+  await expect.element(page.getByRole('button', { name: '回收站' })).toBeVisible();
+  expect(load.mock.calls.length).toBeGreaterThan(1);
 });

@@ -20,7 +20,7 @@ import {
   uiColors,
 } from '../kit';
 import { KnowledgeUploadPanel, KnowledgeUploadProvider } from '../shared/knowledgeUpload';
-import { maySignOut } from './accountChange';
+import { signOut } from './accountChange';
 import { ForcedUpdateDialog, useForcedUpdate } from './ForcedUpdateDialog';
 import { followScheduledRuns, followTeamNotices, teamOf } from './notices/polls';
 import { useOnboarding } from './onboarding';
@@ -40,11 +40,11 @@ export function AppRoot() {
   const forcedUpdate = useForcedUpdate();
   const { session, state } = signIn;
   useScheduledSkills(signIn.expired || signIn.replacedBy ? undefined : session);
-  const logout = async () => {
-    if (!(await maySignOut())) return;
-    forgetPlace();
-    await signIn.leave();
-  };
+  const logout = () =>
+    signOut(() => {
+      forgetPlace();
+      return signIn.leave();
+    });
   return (
     <KitProviders session={session}>
       <WindowFrame>

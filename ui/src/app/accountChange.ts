@@ -17,10 +17,12 @@ async function runningWork(): Promise<string> {
   return names.length > 0 ? `正在进行：${names.join('、')}。` : '';
 }
 
-/** Resolves to false if something runs that the user wants to keep. */
-export async function maySignOut(): Promise<boolean> {
+/** Calls `leave`, unless something runs that the user wants to keep. The question stays open until the running work has stopped. */
+export async function signOut(leave: () => Promise<void>): Promise<void> {
   const running = await runningWork();
-  return !running || confirm({ title: '退出登录？', message: `${running}退出登录后会停止。`, confirmText: '停止并退出', danger: true });
+  if (!running) return leave();
+  const message = `${running}退出登录后会停止。`;
+  await confirm({ title: '退出登录？', message, confirmText: '停止并退出', busyText: '正在停止…', danger: true }, leave);
 }
 
 /** Resolves to false if the user wants to keep the pages of the open session. */

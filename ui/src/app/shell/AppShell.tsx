@@ -1,7 +1,7 @@
-import { useQueryClient } from '@tanstack/react-query';
+import { type Query, type QueryClient, useQueryClient } from '@tanstack/react-query';
 import { type ReactNode, useCallback, useEffect, useMemo, useState } from 'react';
-import type { DesktopNavItem, EnterpriseSession, NoticeTarget } from '../../api';
-import { useOnline, useRecoveries } from '../../host/connection';
+import { authApi, type DesktopNavItem, type EnterpriseSession, isUnanswered, type NoticeTarget } from '../../api';
+import { connection, useOnline, useRecoveries } from '../../host/connection';
 import { orderNavEntries } from '../../host/menu/navigation';
 import { type DesktopNotice, noticeStore } from '../../host/notices/store';
 import { useNotices } from '../../host/notices/useNotices';
@@ -133,14 +133,40 @@ export function AppShell(props: AppShellProps) {
   );
 }
 
+const outageMs = 3000;
+const isFailed = ({ state }: Query) => state.status === 'error';
+
+/**
+ * An outage of a few seconds can fall between the requests that `connection` watches. So the first time a list gets no response, the server
+ * is asked, and failed lists are refetched if it responds.
+ */
+function followShortOutages(client: QueryClient): () => void {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const refetch = async () => {
+    timer = undefined;
+    await connection.watch(authApi.getMe());
+    await client.refetchQueries({ predicate: isFailed });
+  };
+  const stop = client.getQueryCache().subscribe(event => {
+    if (event.type !== 'updated' || event.action.type !== 'error') return;
+    const { error, errorUpdateCount } = event.query.state;
+    if (errorUpdateCount === 1 && isUnanswered(error)) timer ??= setTimeout(() => refetch().catch(() => {}), outageMs);
+  });
+  return () => {
+    stop();
+    clearTimeout(timer);
+  };
+}
+
 /** Shows that the server is unreachable, and refetches failed lists once it is back. */
 function OfflineLine() {
   const online = useOnline();
   const recoveries = useRecoveries();
   const client = useQueryClient();
   useEffect(() => {
-    if (recoveries > 0) void client.refetchQueries({ predicate: query => query.state.status === 'error' });
+    if (recoveries > 0) void client.refetchQueries({ predicate: isFailed });
   }, [recoveries, client]);
+  useEffect(() => followShortOutages(client), [client]);
   if (online) return null;
   return (
     <Box

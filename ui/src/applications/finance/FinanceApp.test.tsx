@@ -3,7 +3,7 @@ import { bookkeepingApi, financeAccessApi, financeApi } from '../../api';
 import { currentBeijingValue } from '../../kit';
 import { failOnce, loseAnswer, mayBeSaved, sendAnyway } from '../../testing/network';
 import { page, until, userEvent } from '../../testing/render';
-import { renderSignedIn, signInAs } from '../../testing/signedIn';
+import { meanwhile, renderSignedIn, signInAs } from '../../testing/signedIn';
 import { FinanceApp } from './FinanceApp';
 
 const button = (name: string) => page.getByRole('button', { name, exact: true });
@@ -66,6 +66,21 @@ test('a receivable is settled in two parts, once each, and a reversal opens the 
   await go('记账记录');
   await expect.element(row(/\+699.90.*核销生成/)).toBeVisible();
   await expect.element(row('+300.10')).not.toBeInTheDocument();
+}, 120_000);
+
+test('a settlement proposes what a colleague has left open', async () => {
+  await open('应收账款');
+  const { data } = await financeApi.createAccrual({ direction: 'receivable', period: '2025-03', amount: 1000, accrualItem: '包装款' });
+  await page.getByRole('searchbox').fill('包装款');
+  await inRow('包装款', '核销').click();
+  await pick('收款账户', '招行基本户');
+  const settled = { settleDate: '2025-03-05', accountId: 1, subjectCode: '', remark: '' };
+  await meanwhile(() => financeApi.createSettlement({ ...settled, sourceType: 'accrual', sourceId: data.id, settleAmount: 400 }));
+  await button('确定').click();
+  await shows('剩余可核销：¥600.00');
+  await expect.element(page.getByPlaceholder('请输入核销金额')).toHaveValue('600');
+  await button('确定').click();
+  await shows('没有找到匹配的单据');
 }, 120_000);
 
 test('an advance keeps its number and the direction of its page, and a lost response does not double it', async () => {

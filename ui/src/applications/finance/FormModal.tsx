@@ -44,6 +44,8 @@ interface FormModalProps {
   /** If it throws, the error is shown and the dialog stays open. */
   onOk(values: Values): Promise<Outcome | void>;
   initialValues?: Values;
+  /** What the user hasn't changed follows new `initialValues`. */
+  followsStart?: boolean;
   /** Reads a stored record again, which others may have changed since the dialog was opened. */
   read?(): Promise<Values>;
   actions?: Command[];
@@ -52,7 +54,18 @@ interface FormModalProps {
 }
 
 /** A form whose fields find their values by name. */
-export function FormModal({ title, open, onCancel, onOk, initialValues = {}, read, actions, maxWidth, children }: FormModalProps) {
+export function FormModal({
+  title,
+  open,
+  onCancel,
+  onOk,
+  initialValues = {},
+  followsStart,
+  read,
+  actions,
+  maxWidth,
+  children,
+}: FormModalProps) {
   const [requiredFields] = useState(() => new Set<string>());
   const [labels] = useState(() => new Map<string, string>());
   if (!open) return null;
@@ -85,6 +98,7 @@ export function FormModal({ title, open, onCancel, onOk, initialValues = {}, rea
     <FormDialog
       title={title}
       start={initialValues}
+      followsStart={followsStart}
       stored={read && { read, labelOf: ([name]) => labels.get(name) }}
       onSubmit={submit}
       onClose={onCancel}

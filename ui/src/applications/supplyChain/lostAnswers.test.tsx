@@ -230,3 +230,54 @@ test('a receipt that is refused because a colleague was faster proposes what is 
   await expect.element(button('确认收货')).not.toBeInTheDocument();
   expect((await supplyChainApi.getPurchaseOrder(ids.id)).item.lines[0].receivedQty).toBe('100');
 }, 120_000);
+
+test('goods that a colleague has just isolated are not released by an inspection opened before', async () => {
+  await signInAs('owner');
+  const { id } = await purchase();
+  const { lines, receiptWarehouseId: warehouseId } = (await supplyChainApi.getPurchaseOrder(id)).item;
+  const received = [{ purchaseOrderLineId: lines[0].id, receivedQty: 10, inspectionRequired: true }];
+  const { receiptNo } = (await supplyChainApi.createPurchaseReceipt(id, { receiptDate: today, warehouseId, lines: received })).item;
+  const inspection = async () => (await supplyChainApi.listQualityInspections({})).items.find(({ sourceNo }) => sourceNo === receiptNo)!;
+  await renderSignedIn(<SupplyChainApp appName="供应链" />);
+  await page.getByRole('tab', { name: '来料质检' }).click();
+  await button('检验', row(receiptNo)).click();
+  await see(/待处理 10/);
+
+  const inspectionId = (await inspection()).id;
+  await meanwhile(() => supplyChainApi.decideQualityInspection(inspectionId, { decision: 'ISOLATE', unqualifiedQty: 4 }));
+  await button('确认').click();
+  await see('刚刚有人处理过，请核对最新数量后再确认');
+  await see(/待处理 4/);
+  expect(await inspection()).toMatchObject({ heldQty: '4', qualifiedQty: '6' });
+  await button('确认').click();
+  await expect.element(button('确认')).not.toBeInTheDocument();
+  expect(await inspection()).toMatchObject({ heldQty: '0', qualifiedQty: '10' });
+}, 120_000);
+
+test('materials that a colleague has just issued are not issued again, nor is a finished product received twice', async () => {
+  await signInAs('owner');
+  const ids = await production();
+  const order = async () => (await supplyChainApi.getProductionOrder(ids.id)).item;
+  const [tea] = (await order()).materials.filter(({ itemNameSnapshot }) => itemNameSnapshot === '龙井毛茶');
+  await renderSignedIn(<SupplyChainApp appName="供应链" />);
+  await openOrder(ids, '领料');
+  await see(/应领 3 · 已领 0/);
+  const lines = [{ materialId: tea.id, qty: 3 }];
+  const issue = { warehouseId: tea.issueWarehouseId, businessDate: today, reason: '', lines };
+  await meanwhile(() => supplyChainApi.runProductionMaterialAction(ids.id, 'issue-materials', issue));
+  await button('确认').click();
+  await see('刚刚有人处理过，请核对最新数量后再确认');
+  await see(/应领 3 · 已领 3/);
+  expect((await order()).materials.find(({ id }) => id === tea.id)?.issuedQty).toBe('3');
+  await button('取消').click();
+
+  await button('完工入库').click();
+  await see(/待完工 30/);
+  await meanwhile(() => supplyChainApi.completeProductionOrder(ids.id, { completionDate: today, completedQty: 20 }));
+  await button('确认完工').click();
+  await see(/待完工 10/);
+  await expect.element(field('完工数量')).toHaveValue('10');
+  await button('确认完工').click();
+  await expect.element(button('确认完工')).not.toBeInTheDocument();
+  expect((await order()).completedQty).toBe('30');
+}, 120_000);

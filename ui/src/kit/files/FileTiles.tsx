@@ -2,6 +2,7 @@ import Box from '@mui/material/Box';
 import ButtonBase from '@mui/material/ButtonBase';
 import Chip from '@mui/material/Chip';
 import Typography from '@mui/material/Typography';
+import { plainFileName } from '../format/plainFileName';
 import { CloseIcon } from '../icons';
 import { oneLine, radii, thumbnailUrl, uiColors } from '../layout';
 import { FileTypeIcon } from './FileTypeIcon';
@@ -52,7 +53,7 @@ export function FileTiles({
       {files.slice(0, max).map((file, index) => (
         <Box component="li" key={`${index}:${file.name}`} sx={{ minWidth: 0, maxWidth: '100%' }}>
           <Tile
-            file={file}
+            file={{ ...file, name: plainFileName(file.name) }}
             removeText={removeText}
             onOpen={file.url ? () => open(file) : undefined}
             onRemove={onRemove && (() => onRemove(index))}

@@ -131,6 +131,11 @@ test('file types are matched by extension or by content type', () => {
 const picture = (color: string) =>
   `data:image/svg+xml,${encodeURIComponent(`<svg xmlns="http://www.w3.org/2000/svg" width="300" height="200"><rect width="300" height="200" fill="${color}"/></svg>`)}`;
 
+test('a file name can’t hide its extension behind reading marks', async () => {
+  render(<FileTiles look="rows" files={[{ name: '工资表\u202Excslx.exe' }]} />);
+  await expect.element(page.getByText('工资表xcslx.exe', { exact: true })).toBeVisible();
+});
+
 test('an image opens the preview over all images; closing gives the focus back', async () => {
   const files = [
     { name: '合同.pdf', url: 'https://example.com/a.pdf' },

@@ -175,6 +175,11 @@ test('a click into a prefilled number selects it, and a third decimal of an amou
   await field.click();
   await userEvent.keyboard('5');
   expect((field.element() as HTMLInputElement).value).toHaveLength(3); // the second click places the cursor
+  await userEvent.tab();
+  (field.element() as HTMLElement).focus(); // as a dialog does with its first field
+  await field.click();
+  await userEvent.keyboard('40');
+  await expect.element(field).toHaveValue('40');
   for (const [typed, problem] of [
     ['12.345', '最多 2 位小数'],
     ['0.0000001', '最多 2 位小数'],

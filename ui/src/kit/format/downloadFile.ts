@@ -52,8 +52,8 @@ export async function downloadFile(url: string, name?: string): Promise<void> {
 export async function downloadFiles(urls: string[], unit: string): Promise<void> {
   const outcomes = await Promise.allSettled(urls.map(url => save(url)));
   const problems = outcomes.flatMap(outcome => (outcome.status === 'rejected' ? (explain(outcome.reason) ?? []) : []));
-  const saved = urls.length - problems.length;
-  if (problems.length === 0) toast.success(`已开始下载 ${saved} ${unit}`);
-  else if (saved === 0) toast.error(problems[0]);
-  else toast.error(`已开始下载 ${saved} ${unit}，另有 ${problems.length} ${unit}下载失败`);
+  // Files for which the user has chosen no place are neither saved nor a problem.
+  const saved = outcomes.filter(({ status }) => status === 'fulfilled').length;
+  if (problems.length === 0) return void (saved > 0 && toast.success(`已开始下载 ${saved} ${unit}`));
+  toast.error(saved === 0 ? problems[0] : `已开始下载 ${saved} ${unit}，另有 ${problems.length} ${unit}下载失败`);
 }

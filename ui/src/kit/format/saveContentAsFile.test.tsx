@@ -5,6 +5,8 @@ import { qiwuBridge } from '../../../../common/bridge';
 import { desktop } from '../../testing/desktop';
 import { renderHook, until } from '../../testing/render';
 import { useSave } from '../data/useSave';
+import { setToastSink } from '../layout';
+import { downloadFiles } from './downloadFile';
 import { saveContentAsFile } from './saveContentAsFile';
 
 const toasts = () => [...document.querySelectorAll('[data-global-toast] .MuiAlert-message')].map(item => item.textContent);
@@ -31,4 +33,24 @@ test('an export is reported once its file is on the disk, and not if the user ch
   await until(() => addresses.mock.calls.length === 3);
   end('completed');
   expect((await saved).ok).toBe(true);
+});
+
+test('a batch of downloads counts only the files for which the user has chosen a place', async () => {
+  desktop.answer({ resolveServerUrl: url => url });
+  const picture = URL.createObjectURL(new Blob(['x'], { type: 'image/png' }));
+  const addresses = vi.spyOn(URL, 'createObjectURL');
+  const messages: string[] = [];
+  setToastSink(message => message && messages.push(message));
+  for (const states of [
+    ['cancelled', 'completed'],
+    ['cancelled', 'cancelled'],
+  ] as const) {
+    addresses.mockClear();
+    const batch = downloadFiles([picture, picture], '张图片');
+    await until(() => addresses.mock.calls.length === 2);
+    for (const [index, state] of states.entries())
+      desktop.push(qiwuBridge.onDownloadEnd, { url: addresses.mock.results[index].value, state });
+    await batch;
+  }
+  expect(messages).toEqual(['已开始下载 1 张图片']);
 });

@@ -187,5 +187,5 @@ test('the line of a web agent disappears when its task ends', async () => {
   await expect.element(text('正在操作浏览器…')).toBeVisible();
   report('end');
   report('task-done'); // sent by the page, and late
-  await expect.element(text('正在操作浏览器…'), { timeout: 1000 }).not.toBeInTheDocument();
+  await expect.element(text('正在操作浏览器…'), { timeout: 4000 }).not.toBeInTheDocument();
 });

@@ -173,7 +173,7 @@ test('two people change the menu: nothing is combined without a question', async
   await button('保存').click();
   await question.getByRole('button', { name: '保存' }).click();
   await expect.element(page.getByText('茶讯')).toBeVisible();
-  expect((await hidden()).toSorted()).toEqual(['builtin:browser', 'builtin:code']);
+  await expect.poll(async () => (await hidden()).toSorted()).toEqual(['builtin:browser', 'builtin:code']);
 });
 
 test('two people change the catalog: a switch, a move and a dialog keep the other’s changes', async () => {

@@ -103,8 +103,11 @@ export function LeaveBalanceImportDialog({ types, onClose }: { types: HrLeaveTyp
 
 function ImportResult({ result: { valid, rows, errors }, types }: { result: HrLeaveBalanceImport; types: HrLeaveType[] }) {
   const unitWords = new Map(types.map(type => [type.typeCode, unitWordOf(type)]));
-  const saveErrors = () =>
-    saveContentAsFile(new Blob([importErrorsAsCsv(errors)], { type: 'text/csv;charset=utf-8' }), '假期余额导入错误.csv');
+  const download = useSave<void, void>(
+    [],
+    () => saveContentAsFile(new Blob([importErrorsAsCsv(errors)], { type: 'text/csv;charset=utf-8' }), '假期余额导入错误.csv'),
+    { failure: '下载错误明细失败' },
+  );
   return (
     <Box sx={{ ...outlined, overflow: 'hidden' }}>
       <Box sx={{ ...row, minHeight: 48, px: 1.5 }}>
@@ -112,7 +115,7 @@ function ImportResult({ result: { valid, rows, errors }, types }: { result: HrLe
         <ToneChip label={`${rows.length} 行可识别`} tone="success" />
         <ToneChip label={`${errors.length} 个错误`} tone={errors.length > 0 ? 'danger' : 'neutral'} />
         {errors.length > 0 && (
-          <Button onClick={saveErrors} sx={{ ml: 'auto' }}>
+          <Button disabled={download.busy} onClick={() => download.run()} sx={{ ml: 'auto' }}>
             下载错误明细
           </Button>
         )}

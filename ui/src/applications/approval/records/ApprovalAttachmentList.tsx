@@ -8,6 +8,7 @@ import {
   ImageIcon,
   oneLine,
   ownId,
+  plainFileName,
   Spinner,
   saveContentAsFile,
   sentenceOf,
@@ -34,7 +35,10 @@ async function loadImage(attachment: ApprovalAttachment): Promise<Blob> {
 /** Images open in the preview; other files are downloaded, one at a time. */
 export function ApprovalAttachmentList({ attachments }: { attachments: ApprovalAttachment[] }) {
   const { openImagePreview } = useImagePreview();
-  const files = attachments.map((file, index) => ({ ...file, fileName: file.fileName?.trim() || `附件-${index + 1}` }));
+  const files = attachments.map((file, index) => ({
+    ...file,
+    fileName: plainFileName(file.fileName?.trim() ?? '') || `附件-${index + 1}`,
+  }));
   const images = files.filter(isImage);
   const download = useSave(
     [],

@@ -49,6 +49,7 @@ export function SettleDialog({ source, onClose }: { source: SettlementSource; on
     <FormModal
       open
       title={`${payment}核销`}
+      followsStart
       initialValues={{ settleDate: currentBeijingValue('date'), settleAmount: remaining > 0 ? String(remaining) : '' }}
       onOk={settle}
       onCancel={onClose}

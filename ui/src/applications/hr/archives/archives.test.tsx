@@ -291,6 +291,8 @@ test('two people edit one archive or one draft, and a draft never undoes newer c
   await expect.element(question).toHaveTextContent('对方修改了开户银行');
   await question.getByRole('button', { name: '保存' }).click();
   await expect.element(question).not.toBeInTheDocument();
+  // Everything is saved, so the page can be left without a question.
+  await eventually(() => expect(window.dispatchEvent(new Event('beforeunload', { cancelable: true }))).toBe(true));
   await step('确认提交');
   await press('提交员工档案');
   await question.getByRole('radio', { name: '对方的：浙江宁波' }).click();

@@ -6,6 +6,7 @@ import {
   ErrorIcon,
   failingWith,
   OverlayFrame,
+  plainFileName,
   RegionalLoading,
   Typography,
   uiColors,
@@ -70,7 +71,7 @@ export function ResumePreviewDialog({ file, onClose }: { file: ResumeFile; onClo
     <OverlayFrame
       flush
       title={`${file.candidateName || '候选人'} · 简历预览`}
-      subtitle={file.fileName || '简历文件'}
+      subtitle={plainFileName(file.fileName) || '简历文件'}
       closeLabel="关闭简历预览"
       width={Math.min(1280, window.innerWidth * 0.9)}
       height={window.innerHeight * 0.9}

@@ -6,15 +6,21 @@ const look = `
 .docx-wrapper { padding: 0 !important; background: none !important; }
 .docx-wrapper > section.docx { width: 794px; max-width: 100%; padding: 64px; margin-bottom: 0 !important; box-shadow: none !important; }`;
 
+/** Writes escaped letters as plain ones, so that no name is hidden in escapes. */
+const withoutEscapedLetters = (css: string) =>
+  css.replace(/\\(?:([0-9a-f]{1,6})\s?|.)/gis, (escaped, code?: string) => {
+    const letter = code ? String.fromCharCode(Number.parseInt(code, 16)) : escaped.slice(1);
+    if (/[a-z]/i.test(letter)) return letter;
+    return code ? `\\${code} ` : escaped;
+  });
+
 /** A style sheet without the addresses that it would load. What a document embeds are data URLs, and stay. */
 export function withoutRequests(css: string): string {
   const sheet = new CSSStyleSheet(); // ignores @import
   sheet.replaceSync(css);
-  // The browser writes its rules without escapes, except in custom properties, which it keeps as they were written.
-  return [...sheet.cssRules]
-    .map(rule => rule.cssText.replace(/--[\w-]+:[^;}]*\\[^;}]*;?/g, ''))
-    .join('\n')
-    .replace(/\burl\((?!\s*["']?data:)|\bimage-set\(/gi, 'none(');
+  // The browser writes its rules without comments and escaped letters, except in custom properties, which it keeps as they were written.
+  const text = [...sheet.cssRules].map(rule => rule.cssText).join('\n');
+  return withoutEscapedLetters(text).replace(/\burl\((?!\s*["']?data:)|\bimage-set\(/gi, 'none(');
 }
 
 /** Renders an untrusted Word document: embedded HTML is dropped, and only http(s) links are kept. */

@@ -1,7 +1,8 @@
 import { type DecimalInput, exceeds, isPositive } from '../../../../../common/decimal';
 import { type InspectionDecision, supplyChainApi } from '../../../api/supplyChain';
-import { type FieldDefinition, FormDialog, useSave } from '../../../kit';
+import { type FieldDefinition, FormDialog, useRecord, useSave } from '../../../kit';
 import { quantityText } from './cellTexts';
+import { requireUnchanged } from './requireUnchanged';
 import { supplyData } from './supplyData';
 
 type Decision = InspectionDecision['decision'];
@@ -20,17 +21,27 @@ const decisions = [
 
 interface Props {
   inspection: { id: string; subject: string; heldQty: DecimalInput; returnable?: boolean };
+  /** Reads how much is held now. */
+  readHeldQty(): Promise<DecimalInput>;
   success(decision: Decision): string;
   failure: string;
   onClose(): void;
 }
 
 /** Records the decision on goods that await inspection or are isolated. */
-export function InspectionDialog({ inspection: { id, subject, heldQty, returnable }, success, failure, onClose }: Props) {
+export function InspectionDialog({ inspection, readHeldQty, success, failure, onClose }: Props) {
+  const { id, subject, returnable } = inspection;
+  const heldQty = useRecord(supplyData, id, readHeldQty).value ?? inspection.heldQty;
   const decide = useSave(
     supplyData,
-    (form: Form) =>
-      supplyChainApi.decideQualityInspection(id, { ...form, unqualifiedQty: form.decision === 'RELEASE' ? 0 : form.unqualifiedQty }),
+    async (form: Form) => {
+      // The rest of what is held passes as qualified, and a colleague may just have isolated it.
+      requireUnchanged(heldQty, await readHeldQty());
+      return supplyChainApi.decideQualityInspection(id, {
+        ...form,
+        unqualifiedQty: form.decision === 'RELEASE' ? 0 : form.unqualifiedQty,
+      });
+    },
     { success: (_, form) => success(form.decision), failure },
   );
   const fields: FieldDefinition<Form>[] = [

@@ -8,7 +8,7 @@ import {
   type StoredPurchaseReceipt,
   supplyChainApi,
 } from '../../../api/supplyChain';
-import { Button, type Column, ModulePage, ToneChip } from '../../../kit';
+import { Button, type Column, findInList, ModulePage, ToneChip } from '../../../kit';
 import { fieldColumns, moneyText } from '../pieces/cellTexts';
 import { InspectionDialog } from '../pieces/InspectionDialog';
 import { TwoLines } from '../pieces/MasterDataThumbnail';
@@ -51,6 +51,8 @@ const decided: Record<InspectionDecision['decision'], string> = {
   SCRAP: '不合格品已报废出库',
   RETURN: '不合格品已退回供应商',
 };
+
+const readInspection = (id: string) => findInList(id, page => supplyChainApi.listQualityInspections({ page, pageSize: 100 }));
 
 /** Purchase orders from their draft to their payment, with the goods that arrive for them. */
 export function ProcurementWorkbench() {
@@ -123,6 +125,7 @@ function Inspections() {
   const decisionOn = (inspection: QualityInspection) => (
     <InspectionDialog
       inspection={{ ...inspection, subject: inspection.itemName, returnable: inspection.sourceType === 'PURCHASE' }}
+      readHeldQty={async () => (await readInspection(inspection.id)).heldQty}
       success={decision => decided[decision]}
       failure="质检处理失败"
       onClose={() => open(undefined)}

@@ -114,10 +114,12 @@ export function ProductionOrderDetail({ order, onClose }: { order: ProductionOrd
 function StepDialog({ dialog, ...props }: { order: ProductionOrder; dialog: Dialog; onClose(): void }) {
   if (dialog.kind === 'complete') return <CompletionDialog {...props} />;
   if (dialog.kind !== 'inspect') return <MaterialDialog {...props} {...dialog} />;
-  const { qualityInspectionId = '', heldQty } = props.order.completions.find(({ id }) => id === dialog.completion.id) ?? dialog.completion;
+  const inspectedIn = ({ completions }: ProductionOrder) => completions.find(({ id }) => id === dialog.completion.id) ?? dialog.completion;
+  const { qualityInspectionId = '', heldQty } = inspectedIn(props.order);
   return (
     <InspectionDialog
       inspection={{ id: qualityInspectionId, subject: props.order.itemNameSnapshot, heldQty }}
+      readHeldQty={async () => inspectedIn((await supplyChainApi.getProductionOrder(props.order.id)).item).heldQty}
       success={inspected}
       failure="生产检验处理失败"
       onClose={props.onClose}

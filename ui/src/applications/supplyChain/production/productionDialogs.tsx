@@ -4,6 +4,7 @@ import { Box, DefinedFields, type FieldDefinition, FormDialog, NumberField, Sear
 import { quantityText, today } from '../pieces/cellTexts';
 import { linesOf } from '../pieces/FormLines';
 import { TwoLines } from '../pieces/MasterDataThumbnail';
+import { requireUnchanged } from '../pieces/requireUnchanged';
 import { supplyData } from '../pieces/supplyData';
 import { Blocks } from '../pieces/workbench';
 import {
@@ -28,8 +29,10 @@ export function MaterialDialog({ order, kind, batches, onClose }: Props & { kind
   const { title, success } = materialActions[kind];
   const save = useSave(
     supplyData,
-    (form: MaterialForm, call) =>
-      supplyChainApi.runProductionMaterialAction(order.id, `${kind}-materials`, toMaterialBody(form, kind), call.requestKey),
+    async (form: MaterialForm, call) => {
+      requireUnchanged(order.materials, (await supplyChainApi.getProductionOrder(order.id)).item.materials);
+      return supplyChainApi.runProductionMaterialAction(order.id, `${kind}-materials`, toMaterialBody(form, kind), call.requestKey);
+    },
     { success, failure: '生产用料处理失败' },
   );
   const warehouses = new Map(order.materials.map(material => [material.issueWarehouseId, material.issueWarehouseName]));
@@ -123,7 +126,10 @@ const completionFields: FieldDefinition<CompletionForm>[] = [
 export function CompletionDialog({ order, onClose }: Props) {
   const save = useSave(
     supplyData,
-    (form: CompletionForm, call) => supplyChainApi.completeProductionOrder(order.id, form, call.requestKey),
+    async (form: CompletionForm, call) => {
+      requireUnchanged(order.completedQty, (await supplyChainApi.getProductionOrder(order.id)).item.completedQty);
+      return supplyChainApi.completeProductionOrder(order.id, form, call.requestKey);
+    },
     {
       success: (_, form) => (form.inspectionRequired ? '已完工入库，等待检验' : '已完工入库'),
       failure: '完工入库失败',

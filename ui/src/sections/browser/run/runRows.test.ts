@@ -60,6 +60,16 @@ test.each([
   expect([rows.length, Object.values(rows[0])]).toEqual([count, first]);
 });
 
+test.each([
+  ['客户姓名 / 手机号码', ['林晓', '138'], 1],
+  ['无姓名 / 138', ['无姓名', '138'], 2],
+])('a first line “%s” is a header if it names several fields more exactly', (header, first, count) => {
+  const fields = [field('inputStep2', { description: '请输入姓名' }), field('inputStep3', { description: '请输入手机号' })];
+  const cells = [header.split(' / '), ['林晓', '138']];
+  const { rows } = readSheetRows(readSheetColumns(cells, fields, {}), fields, {});
+  expect([rows.length, Object.values(rows[0])]).toEqual([count, first]);
+});
+
 test('a row that takes one image gets the file with its name, not a numbered one', () => {
   const files = ['/茶/旧/龙井-2.png', '/茶/龙井-2.png', '/茶/龙井.png'];
   expect(matchImagesToRows([{ name: '龙井' }], files, 'name')[0][0]).toBe('/茶/龙井.png');

@@ -89,13 +89,15 @@ function subjectOf({ description }: RunParamField): string {
 }
 const isAlike = (field: RunParamField, header: string) =>
   plain(header).length > 1 && /\p{L}/u.test(header) && subjectOf(field).includes(plain(header));
+/** 客户姓名 for a field that asks for 姓名. A value may contain such a word too, so that one column alone doesn't make a header line. */
+const isMoreExact = (field: RunParamField, header: string) => subjectOf(field).length > 1 && plain(header).includes(subjectOf(field));
 
 export function readSheetColumns(cells: unknown[][], fields: RunParamField[], hints: HeaderByField): ParsedSheet {
   const lines = cells.map(line => Array.from(line, cell => textOf(cell).trim())).filter(line => line.some(Boolean));
   const [first = []] = lines;
   const isNamed = (field: RunParamField) =>
     namesOf(field, hints).some(name => first.map(plain).includes(name)) || first.some(cell => isAlike(field, cell));
-  const hasHeader = fields.some(isNamed);
+  const hasHeader = fields.some(isNamed) || fields.filter(field => first.some(cell => isMoreExact(field, cell))).length > 1;
   // Columns are selected by name, so empty and duplicate headers get a generated one.
   const headers = first.map((cell, index) => (hasHeader && cell && first.indexOf(cell) === index ? cell : `第 ${index + 1} 列`));
   return { headers, body: hasHeader ? lines.slice(1) : lines, hasHeader };
@@ -104,11 +106,12 @@ export function readSheetColumns(cells: unknown[][], fields: RunParamField[], hi
 export function readSheetRows(sheet: ParsedSheet, fields: RunParamField[], hints: HeaderByField) {
   const { headers, hasHeader } = sheet;
   const named = (field: RunParamField) => namesOf(field, hints).flatMap(name => headers.find(header => plain(header) === name) ?? [])[0];
-  const chosen = fields.map(named);
+  const chosen: (string | undefined)[] = fields.map(named);
+  const byLength = headers.toSorted((one, other) => plain(other).length - plain(one).length);
   for (const [index, field] of fields.entries())
-    chosen[index] ??= headers
-      .filter(header => !chosen.includes(header) && isAlike(field, header))
-      .sort((one, other) => plain(other).length - plain(one).length)[0];
+    chosen[index] ??= byLength.find(header => !chosen.includes(header) && isAlike(field, header));
+  for (const [index, field] of fields.entries())
+    chosen[index] ??= byLength.findLast(header => !chosen.includes(header) && isMoreExact(field, header));
   const headerByField = Object.fromEntries(
     fields.map((field, index) => [field.name, (hasHeader ? chosen[index] : headers[index]) ?? fieldLabel(field)]),
   );

@@ -10,14 +10,16 @@ const maxAttachments = 6;
 const maxFileBytes = 20 * 1024 ** 2;
 const maxSendBytes = 50 * 1024 ** 2;
 
-/** Uploads files into the current draft: all of them that fit, or none. */
+/** Uploads files into the current draft: all of them that fit, or after a failure none. */
 export async function addComposerAttachments(ws: Workspace, files: File[]): Promise<void> {
   const { drafts } = ws;
   if (files.length === 0 || drafts.get().uploading || !ws.get().projectId) return;
   const key = draftKeyOf(ws.get());
   const current = drafts.of(key).attachments;
-  if (current.length >= maxAttachments) return toast.info('最多添加 6 个附件');
-  const taken = files.slice(0, maxAttachments - current.length);
+  const room = Math.max(0, maxAttachments - current.length);
+  if (files.length > room) toast.info('最多添加 6 个附件');
+  if (room === 0) return;
+  const taken = files.slice(0, room);
   const tooLarge = taken.find(({ size }) => size > maxFileBytes);
   if (tooLarge) return toast.error(`附件“${tooLarge.name || '未命名文件'}”不能超过 20MB`);
   const total = [...current.map(sizeOf), ...taken.map(({ size }) => size)].reduce((sum, size) => sum + size);

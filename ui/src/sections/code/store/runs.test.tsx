@@ -2,12 +2,15 @@ import '../../../testing/desktop';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { type CodeRelease, enterpriseApi, getAuthToken } from '../../../api';
 import { noticeStore } from '../../../host/notices/store';
+import { toast } from '../../../kit';
 import { desktop } from '../../../testing/desktop';
+import { picture } from '../../../testing/files';
 import { failOnce, loseAnswer } from '../../../testing/network';
 import { scriptCodeRuns } from '../../../testing/scriptedCode';
 import { signInAs } from '../../../testing/signedIn';
 import { orderCodeMessages } from '../model/messageOrder';
 import { normalizeProjectWorkspaces } from '../model/workspaces';
+import { addComposerAttachments } from './attachments';
 import { syncToCloud } from './cloudCode';
 import { openNewProject } from './creation';
 import { lastPublishedPaths } from './localState';
@@ -222,6 +225,19 @@ test('editing a queued message keeps what is being typed; deleting a replying se
 
   await deleteCodeSession(ws, session);
   await expect.poll(() => [unacknowledged.size, ws.get().sessionId, ws.get().error]).toEqual([0, '', '']);
+});
+
+test('of eight files, six are attached, and the user is told', async () => {
+  const { ws, session } = await openProject();
+  const told = vi.spyOn(toast, 'info');
+  await addComposerAttachments(
+    ws,
+    Array.from({ length: 8 }, (_, index) => picture(`图${index}.png`)),
+  );
+  expect(ws.drafts.of(session.sessionId).attachments.map(({ attachment }) => attachment.name)).toEqual(
+    Array.from({ length: 6 }, (_, index) => `图${index}.png`),
+  );
+  expect(told.mock.calls).toEqual([['最多添加 6 个附件']]);
 });
 
 test('a stop while the send is being prepared ends it without a run', async () => {

@@ -35,6 +35,8 @@ test.each([
 test.each([
   ['Markdown', '![图](https://attacker.example/a.png)'],
   ['HTML', '<p><a href="https://attacker.example/"><img src="//attacker.example/a.png"></a></p>'],
+  ['HTML with a tab in its scheme', '<img src="ht&#9;tps://attacker.example/a.png">'],
+  ['HTML with a tab between its slashes', '<img src="/&#9;/attacker.example/a.png">'],
 ])('a picture on another host in %s waits for the reader', async (_kind, content) => {
   const view = await show(content);
   expect(view.querySelector('img')).toBeNull();

@@ -47,9 +47,9 @@ export function EmployeeArchiveEditor(props: EmployeeArchiveEditorProps) {
   const leave = useUnsavedEdits(changed, { staysOpen: true });
 
   async function storeDraft() {
-    const stored = await saveDraft(payload, step);
-    if (stored) settle(payload);
-    return stored;
+    const saved = await saveDraft(payload, step);
+    if (saved) settle(saved.payload);
+    return saved;
   }
 
   async function checkAndSubmit(confirmed: boolean) {

@@ -105,14 +105,15 @@ export function useArchiveSaving({ archiveId, initialPayload, draft: givenDraft,
     { failure: '提交档案失败', report: 'caller' },
   );
 
-  async function saveDraft(payload: HrEmployeeArchivePayload, step: number): Promise<HrEmployeeArchiveDraft | undefined> {
+  /** Returns the draft and the form that it was saved from, which includes the changes of others; undefined after a failure. */
+  async function saveDraft(payload: HrEmployeeArchivePayload, step: number) {
     const latest = draft ? await overDraft(payload, draft) : { payload, draft };
     if (!latest) return undefined;
     const outcome = await draftSave.run({ ...latest, step });
     setUnansweredStep(outcome.ok || isRefusal(outcome.cause) ? undefined : step);
     if (!outcome.ok) return undefined;
     if (draft && !latest.draft) toast.warning('原草稿已被其他人提交或删除，已另存为新草稿');
-    return outcome.value;
+    return { payload: latest.payload, draft: outcome.value };
   }
 
   /** Returns the saved archive's id, or undefined after a failure or a conflict. */
@@ -120,8 +121,7 @@ export function useArchiveSaving({ archiveId, initialPayload, draft: givenDraft,
     let latest: { payload: HrEmployeeArchivePayload; draft?: HrEmployeeArchiveDraft } | undefined = { payload, draft };
     if (!archiveId && unansweredStep !== undefined) {
       // That draft's id and version are needed first: without them it would be left behind, or the submission refused as outdated.
-      const saved = await saveDraft(payload, unansweredStep);
-      latest = saved && { payload, draft: saved };
+      latest = await saveDraft(payload, unansweredStep);
     } else if (!archiveId && draft) {
       latest = await overDraft(payload, draft);
       // An earlier submission without a response may have removed the draft; repeating it returns the archive.
