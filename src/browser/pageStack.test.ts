@@ -31,7 +31,7 @@ test('a page that isn’t on the screen stays in the window, and is woken when i
   const { ask, browserView } = browser;
   await ask(browserBridge.setVisible, false);
   expect(viewOf(page)?.getVisible()).toBe(false);
-  const wake = vi.spyOn(page.debugger, 'sendCommand');
+  const wake = vi.spyOn(page, 'capturePage');
   await browserView.navigateActiveOrNew(`${site.origin}/asleep`);
   await expect.poll(() => wake.mock.calls.length).toBeGreaterThan(0);
   await browserView.navigateActiveOrNew(`${site.origin}/b`);

@@ -1,18 +1,13 @@
 import type { BrowserWindow, Rectangle, WebContents } from 'electron';
 import { callInFrame } from '../callInPage';
-import { withDebugger } from '../withDebugger';
+import { pictureOf } from '../pagePicture';
 import type { BrowsedPage } from './pages';
 import { within } from './waiting';
 
 /** How long the runtime may still move the focus after a window has become active. */
 const activationMs = 200;
-/** A page that is awake draws two frames within this time, one that sleeps none, or one each second. */
+/** A page that is awake draws its next frame within this time. */
 const awakeMs = 300;
-const twoFrames = 'new Promise(done => requestAnimationFrame(() => requestAnimationFrame(() => done(true))))';
-const screenshotMs = 2000;
-const wakeAttempts = 5;
-/** The runtime's own screenshots fail for a page that has drawn nothing yet. */
-const smallestScreenshot = { format: 'jpeg', quality: 1, clip: { x: 0, y: 0, width: 1, height: 1, scale: 1 } };
 
 /** Tells the stack of a page that a task begins or ends to work on it. */
 const tellStack = new WeakMap<WebContents, (change: 1 | -1) => void>();
@@ -60,16 +55,10 @@ export function createPageStack() {
 
   /** A document that loads while its page isn't on the screen draws no frames until the first screenshot of it. */
   async function wake(page: Page) {
-    const { contents } = page;
-    const mayNeedIt = () => !contents.isDestroyed() && !isOnScreen(page);
-    for (let attempt = 0; attempt < wakeAttempts && mayNeedIt(); attempt++) {
-      if (await within(awakeMs, callInFrame(contents, twoFrames))) return;
-      if (mayNeedIt())
-        await within(
-          screenshotMs,
-          withDebugger(contents, () => contents.debugger.sendCommand('Page.captureScreenshot', smallestScreenshot)),
-        );
-    }
+    const mayNeedIt = () => !page.contents.isDestroyed() && !isOnScreen(page);
+    if (!mayNeedIt()) return;
+    const draws = await within(awakeMs, callInFrame(page.contents, 'new Promise(done => requestAnimationFrame(() => done(true)))'));
+    if (!draws && mayNeedIt()) await within(awakeMs, pictureOf(page.contents, { x: 0, y: 0, width: 1, height: 1 }));
   }
 
   function followWindow(window: BrowserWindow) {
