@@ -109,3 +109,24 @@ test.runIf(isOnElectron)('a tab that isn’t on the screen goes on, keeps its ti
   const more = await app.page('更多');
   expect(await more.page.evaluate(() => ['__qiwuAgent', '__qiwuRuntimeBridge'].filter(name => name in globalThis))).toHaveLength(2);
 });
+
+test.runIf(isOnElectron)('a task’s page is animated at the usual speed while it isn’t on the screen', async () => {
+  const { app, page, open } = await startBrowsing({
+    '/work': `<title>工作</title><style>#box { width: 90px; height: 90px; background: teal; transition: opacity 0.2s }</style>
+      <div id="box"></div><p id="text"></p><script>
+      let turns = 0;
+      function turn() {
+        text.textContent = ++turns < 15 ? turns : '到了';
+        box.style.opacity = turns % 2 ? 0.2 : 1;
+      }
+      box.ontransitionend = turn;
+      requestAnimationFrame(() => requestAnimationFrame(turn));</script>`, // once the box has been drawn
+  });
+  await using _app = app;
+  await page.evaluate(() => qiwu.browser.setVisible(false));
+  await open('/work', '工作');
+  // With one frame a second, this would take 30 s.
+  const until = { id: 'wait', action: 'waitFor', condition: { text: '到了' }, timeoutMs: 15_000 };
+  const answer = await page.evaluate(spec => qiwu.browser.runSkill(spec), JSON.stringify({ steps: [until] }));
+  expect(JSON.parse(answer.result ?? '{}')).toMatchObject({ ok: true });
+});

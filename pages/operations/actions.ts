@@ -4,6 +4,7 @@ import { checkedStateOf, innermost, isHitTestVisible, isShown, isVisible, queryA
 import { fileInputOpenedBy } from '../tab/fileChooserGuard';
 import { candidates, hiddenTarget, type Pick, pick, renderedText, withRoot } from './candidates';
 import { inFieldFormat, isFormatOf, isSameValue } from './fieldValues';
+import { leaveFilledField } from './leaving';
 import { memory } from './memory';
 import { centreOf, press, pressAt } from './pointer';
 import { rootFor } from './readiness';
@@ -79,7 +80,9 @@ function typeText(element: HTMLElement, { value, isRecorded }: ActOptions): Acti
     if (shown !== text && (shown === '' || !isSameValue(shown, text))) continue;
     element.dispatchEvent(new Event('change', { bubbles: true }));
     const typed = typedText(element);
-    return typed === text || isFormatOf(typed, text) ? { valueVerified: true, typed } : fail();
+    if (typed !== text && !isFormatOf(typed, text)) return fail();
+    if (!element.isContentEditable && !readOnly) memory().filled = element as HTMLInputElement;
+    return { valueVerified: true, typed };
   }
   element.dispatchEvent(new Event('change', { bubbles: true }));
   return fail();
@@ -96,8 +99,9 @@ export function changedFields({ fields }: PageOperations['changedFields'][0]): P
     return target?.status === 'hit' ? (target.element as HTMLElement) : undefined;
   });
   const changed = elements.flatMap((element, place) => {
-    const isLast = element && elements.lastIndexOf(element) === place;
-    return isLast && !isSameValue(typedText(element), fields[place].value) ? [place] : [];
+    if (!element || elements.lastIndexOf(element) !== place) return [];
+    const shown = typedText(element);
+    return isSameValue(shown, fields[place].value) || memory().formatted.get(element) === shown ? [] : [place];
   });
   return { status: 'ok', changed };
 }
@@ -130,6 +134,7 @@ function act(element: Element, { action, value, isRecorded, optionText, locator 
   if (!isHitTestVisible(element)) return { status: 'miss', count: 0 }; // a positional locator can also match a covered element
   const matchedText = renderedText(element).slice(0, 60);
   let result: ActionResult = {};
+  if (action === 'input' || action === 'select') leaveFilledField(element);
   if (action === 'input') result = typeText(element as HTMLElement, { value, isRecorded });
   else if (action === 'select') result = chooseOption(element, value, optionText);
   else if (locator?.toggle && typeof locator.wantChecked === 'boolean' && checkedStateOf(element) === locator.wantChecked)
@@ -311,7 +316,9 @@ function fileInputOf(element: Element): HTMLInputElement | undefined {
   if (element.matches(fileInput)) return element as HTMLInputElement;
   const control = element.closest('label')?.control;
   const near = element.querySelector<HTMLInputElement>(fileInput) ?? (control?.matches(fileInput) && (control as HTMLInputElement));
-  return near || fileInputOpenedBy(() => press(element));
+  if (near) return near;
+  leaveFilledField(element); // else the click would come too late
+  return fileInputOpenedBy(() => press(element));
 }
 
 /** Pages often hide their file inputs, so one that the locator identifies exactly doesn't have to be visible. */

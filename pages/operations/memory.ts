@@ -6,6 +6,10 @@ interface Memory {
   openers: Element[];
   /** The target that was scrolled into view for the next action, by its locator and item. */
   prepared?: { target: string; element: Element };
+  /** The field that was filled last, until the user would have left it. */
+  filled?: HTMLInputElement | HTMLTextAreaElement;
+  /** What pages have made of the fields' texts when they were left. */
+  formatted: WeakMap<Element, string>;
   /** The elements of listed items, by the ids under which the runner knows them. */
   items: { document: string; last: number; ids: WeakMap<Element, string>; elements: Map<string, WeakRef<Element>> };
 }
@@ -14,6 +18,10 @@ const key = Symbol.for('qiwu.operations');
 
 export function memory(): Memory {
   const page = window as unknown as { [key]?: Memory };
-  page[key] ??= { openers: [], items: { document: Math.random().toString(36).slice(2), last: 0, ids: new WeakMap(), elements: new Map() } };
+  page[key] ??= {
+    openers: [],
+    formatted: new WeakMap(),
+    items: { document: Math.random().toString(36).slice(2), last: 0, ids: new WeakMap(), elements: new Map() },
+  };
   return page[key];
 }

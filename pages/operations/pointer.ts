@@ -1,5 +1,6 @@
 // Replays a click with the same events, in the same order, as a real one.
 import { clickTargetOf, recordedElement } from '../locator';
+import { leaveFilledField, sendFocus } from './leaving';
 import { memory } from './memory';
 
 const focusable = 'a[href], button, input, select, textarea, summary, [tabindex], [contenteditable]:not([contenteditable="false"])';
@@ -47,21 +48,24 @@ function movePointer(target: Element, at: Point) {
   send(target, 'mousemove', at);
 }
 
-/** Focuses an element or its focusable stand-in; if there is none, blurs the focused element. */
-export function moveFocus(target: Element) {
+/**
+ * Focuses an element or its focusable stand-in; if there is none, blurs the focused element. Returns whether a filled field was left that didn't
+ * have the focus.
+ */
+export function moveFocus(target: Element): boolean {
+  const hasLeft = leaveFilledField(target);
   const before = document.activeElement as HTMLElement | null;
   const next = target.closest<HTMLElement>(focusable);
   if (next) next.focus({ preventScroll: true });
   else before?.blur();
   const after = document.activeElement;
-  if (after === before || document.hasFocus()) return;
+  if (after === before || document.hasFocus()) return hasLeft;
   // In a background window the browser moves the focus without firing events.
-  const dispatchFocus = (element: Element | null, type: string, bubbles: boolean, relatedTarget: Element | null) =>
-    element !== document.body && element?.dispatchEvent(new FocusEvent(type, { bubbles, composed: true, relatedTarget }));
-  dispatchFocus(before, 'blur', false, after);
-  dispatchFocus(before, 'focusout', true, after);
-  dispatchFocus(after, 'focus', false, before);
-  dispatchFocus(after, 'focusin', true, before);
+  sendFocus(before, 'blur', false, after);
+  sendFocus(before, 'focusout', true, after);
+  sendFocus(after, 'focus', false, before);
+  sendFocus(after, 'focusin', true, before);
+  return hasLeft;
 }
 
 /** Moves to a point of an element, presses and releases. Many lists open when the button goes down. */
@@ -69,10 +73,16 @@ export function pressAt(target: Element, at: Point) {
   movePointer(target, at);
   // A page that cancels the pointer event gets no mouse events for the press.
   const wantsMouse = send(target, 'pointerdown', at, { buttons: 1 });
-  if (!wantsMouse || send(target, 'mousedown', at, { buttons: 1, detail: 1 })) moveFocus(target);
-  send(target, 'pointerup', at);
-  if (wantsMouse) send(target, 'mouseup', at, { detail: 1 });
-  send(target, 'click', at, { detail: 1 });
+  const movesFocus = !wantsMouse || send(target, 'mousedown', at, { buttons: 1, detail: 1 });
+  const hasLeftField = movesFocus && moveFocus(target);
+  const release = () => {
+    send(target, 'pointerup', at);
+    if (wantsMouse) send(target, 'mouseup', at, { detail: 1 });
+    send(target, 'click', at, { detail: 1 });
+  };
+  // Frameworks apply what a page does with the field only after the script, and before the next event of a real click.
+  if (hasLeftField) queueMicrotask(release);
+  else release();
 }
 
 /** Clicks an element's centre. The events go to the element at that point, unless it is a separate control. */

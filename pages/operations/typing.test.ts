@@ -37,3 +37,17 @@ test.for([
   expect(await ask(page, input)).toMatchObject({ status: 'action-mismatch', error });
   expect(await page.locator('#f').inputValue()).toBe('自动');
 });
+
+test('a filled field is left when the user goes on: what the page does then is done before the next click, and isn’t undone', async ({
+  page,
+}) => {
+  const fields = ['a', 'b', 'c']
+    .map(id => `<input id=${id} onblur="heard.push(id); Promise.resolve().then(() => { value += ' kg' })">`)
+    .join('');
+  await page.setContent(`<script>heard = []</script>${fields}<button onclick="heard.push(a.value, b.value, c.value)">保存</button>`);
+  const typed = ['a', 'b', 'c'].map(id => ({ locator: { css: `#${id}` }, value: '5' }));
+  for (const { locator, value } of typed) await ask(page, { kind: 'act', action: 'input', value, locator });
+  expect(await ask(page, { kind: 'changedFields', fields: typed })).toMatchObject({ changed: [] });
+  await ask(page, { kind: 'act', action: 'click', locator: { css: 'button' } });
+  expect(await page.evaluate('heard')).toEqual(['a', 'b', 'c', '5 kg', '5 kg', '5 kg']);
+});

@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { WebContents } from 'electron';
 import type { AgentProgressEvent, WebAgentOutcome, WebAgentRun } from '../../common/webAgent';
-import type { BrowserViewFacade } from '../browser';
+import { type BrowserViewFacade, createTaskPage } from '../browser';
 import { callInAllFrames, callInPage, DocumentGoneError } from '../callInPage';
 import { pageCall } from '../pageScript';
 import { unlessStopped } from '../unlessStopped';
@@ -47,6 +47,7 @@ interface Task {
   broadcasts: boolean;
   /** The page that the agent works on; undefined while it moves to another tab. */
   page?: WebContents;
+  taskPage: ReturnType<typeof createTaskPage>;
   /** The tab that the task should move to. */
   next?: WebContents;
   /** Settles once it is decided whether the agent moves to that tab. */
@@ -86,6 +87,7 @@ export function createBrowserAgent(deps: BrowserAgentDeps) {
     } catch (error) {
       throw signal.aborted ? new Error('任务已停止') : error;
     } finally {
+      task.taskPage.follow(undefined);
       clearInterval(task.heartbeat);
       options.signal?.removeEventListener('abort', abort);
       routes.unregisterToken(task.token);
@@ -159,6 +161,7 @@ async function followThroughPages(task: Task, first: WebContents, deps: BrowserA
 /** From now on only this page may call the model and report progress for the task. */
 function routeTo(task: Task, page: WebContents, { browser, routes, broadcast, log }: BrowserAgentDeps) {
   task.page = page;
+  task.taskPage.follow(page);
   const known = new Set(browser.tabsOpenedBy?.(page));
   routes.unregisterToken(task.token);
   routes.register(page.id, {
@@ -236,6 +239,7 @@ function createTask(goal: string, deviceToken: string, options: BrowserAgentTask
   return {
     token: Symbol('browser agent task'),
     goal,
+    taskPage: createTaskPage(),
     deviceToken,
     maxActions: options.maxActions ?? 0,
     controller: new AbortController(),

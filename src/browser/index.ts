@@ -17,7 +17,7 @@ export type { AiDownloadHandler, AiDownloadRequest, DownloadItem } from './aiDow
 export type { ExecutionContext } from './browserExecutionWindow';
 export type { AutomationTab, BrowserViewFacade } from './facade';
 export { isBrowserHomeUrl, windowPage } from './home';
-export { createPageStack } from './pageStack';
+export { createPageStack, createTaskPage } from './pageStack';
 export { browsedPagePreferences, watchBrowsedPage } from './pages';
 export { guardPermissions } from './permissions';
 export type { RecorderHooks } from './recorderHooks';

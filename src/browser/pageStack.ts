@@ -1,4 +1,4 @@
-import type { BrowserWindow, Rectangle } from 'electron';
+import type { BrowserWindow, Rectangle, WebContents } from 'electron';
 import { callInFrame } from '../callInPage';
 import { pictureOf } from '../pagePicture';
 import type { BrowsedPage } from './pages';
@@ -8,6 +8,26 @@ import { within } from './waiting';
 const activationMs = 200;
 /** A page that is awake draws its next frame within this time. */
 const awakeMs = 300;
+
+/** Tells the stack of a page that a task begins or ends to work on it. */
+const tellStack = new WeakMap<WebContents, (change: 1 | -1) => void>();
+
+/**
+ * Follows a task from page to page. The page that it works on is drawn at the usual speed, also while the user looks elsewhere: an invisible one
+ * gets one frame a second, in which animations take many times as long.
+ */
+export function createTaskPage() {
+  let current: WebContents | undefined;
+  return {
+    /** Without a page, the task is over. */
+    follow(page?: WebContents | null) {
+      if (page === current) return;
+      if (current) tellStack.get(current)?.(-1);
+      current = page ?? undefined;
+      if (current) tellStack.get(current)?.(1);
+    },
+  };
+}
 
 type Page = Pick<BrowsedPage, 'view' | 'contents'>;
 interface Place {
@@ -23,6 +43,8 @@ export function createPageStack() {
   const pages = new Set<Page>();
   const withDocument = new WeakSet<Page>();
   const visible = new WeakMap<Page, boolean>();
+  /** How many tasks work on each page. */
+  const tasks = new WeakMap<Page, number>();
   let place: Place | undefined;
   let shown: Page | undefined;
   let hasFocus = false;
@@ -67,7 +89,7 @@ export function createPageStack() {
       restore();
     });
     window.on('resize', () => {
-      if (fullScreen) arrangePage(fullScreen);
+      for (const page of pages) if (page === fullScreen || tasks.get(page)) arrangePage(page);
     });
   }
 
@@ -84,11 +106,10 @@ export function createPageStack() {
     if (!window.contentView.children.includes(view)) window.contentView.addChildView(view);
     const [width, height] = window.getContentSize();
     if (page === shown) view.setBounds(page === fullScreen ? { x: 0, y: 0, width, height } : area);
-    else if (!withDocument.has(page)) {
-      // Until its first document the page must be visible, so it covers the window's last pixel.
-      view.setBounds({ ...area, x: width - 1, y: height - 1 });
-    }
-    const isVisible = page === shown || !withDocument.has(page);
+    const mustDraw = !withDocument.has(page) || Boolean(tasks.get(page));
+    // Until its first document, and for a task, the page must be visible, so it covers the window's last pixel.
+    if (page !== shown && mustDraw) view.setBounds({ ...area, x: width - 1, y: height - 1 });
+    const isVisible = page === shown || mustDraw;
     if (visible.get(page) === isVisible) return;
     visible.set(page, isVisible);
     view.setVisible(isVisible);
@@ -98,6 +119,10 @@ export function createPageStack() {
     /** Call before the page loads its first document. */
     add(page: Page) {
       pages.add(page);
+      tellStack.set(page.contents, change => {
+        tasks.set(page, (tasks.get(page) ?? 0) + change);
+        arrangePage(page);
+      });
       page.contents.once('did-navigate', () => {
         withDocument.add(page);
         arrangePage(page);

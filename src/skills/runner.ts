@@ -76,6 +76,7 @@ function createBrowserRunner(browser: BrowserViewFacade, deps: SkillRunnerDeps) 
         return JSON.stringify(await driveRun(run, executionDevice()));
       } finally {
         current = undefined;
+        run.taskPage.follow(undefined);
         run.diagnostics.dispose();
         run.requests.dispose();
         run.control.dispose();

@@ -22,7 +22,7 @@ import {
   type TraceEntry,
 } from '../../common/skill/run';
 import type { BrowserSkillSpec, BrowserSkillStep, Variables } from '../../common/skill/spec';
-import type { BrowserViewFacade } from '../browser';
+import { type BrowserViewFacade, createTaskPage } from '../browser';
 import { createTechnicalDiagnostics, type ObserveRequests, type TechnicalDiagnostics } from './diagnostics';
 import type { KeptDownloads } from './downloads';
 import { createPageRequests, type RunRequests } from './pageRequests';
@@ -151,6 +151,7 @@ export interface SkillRun extends Pick<RunControl, 'signal' | 'gate' | 'taskBoun
 
   /** The current page; throws if there is none. */
   page(): WebContents;
+  readonly taskPage: ReturnType<typeof createTaskPage>;
   /** A target whose scope is the list item is searched in the current one. */
   operate<Kind extends PageOperationKind>(page: WebContents, operation: PageOperation<Kind>): Promise<PageAnswer<Kind>>;
   /** Runs an operation, and retries it once after a short wait if it found no match or several. */
@@ -223,6 +224,8 @@ export function createSkillRun({ id, spec, vars, options, browser, services }: S
 
   const requests = createPageRequests(control);
   const pages = new WeakSet<WebContents>();
+  const taskPage = createTaskPage();
+  taskPage.follow(browser.getActiveWebContents());
   const run: SkillRun = {
     id,
     options,
@@ -246,8 +249,10 @@ export function createSkillRun({ id, spec, vars, options, browser, services }: S
       const page = browser.getActiveWebContents();
       if (!page) throw new Error('没有可操作的浏览器标签页');
       pages.add(page);
+      taskPage.follow(page);
       return page;
     },
+    taskPage,
     async operate(page, operation) {
       const ask = () => runOp(page, { item: run.listItem, ...operation }, control);
       if (!actingKinds.has(operation.kind)) return ask();
