@@ -13,3 +13,6 @@ export const hasPlaceholder = (text: string) => /\{\{\s*[\w.]+\s*\}\}/.test(text
 
 /** The last segment of a path, with either kind of separator. */
 export const fileNameOf = (path: string) => path.split(/[\\/]/).at(-1) ?? '';
+
+/** A file of the library is stored under its name with this before it. */
+export const materialPrefix = /^qiwu-rpa-material-[0-9a-f]{20}-/;

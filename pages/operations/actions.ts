@@ -65,8 +65,10 @@ function typeText(element: HTMLElement, { value, isRecorded }: ActOptions): Acti
   if (inOwnFormat === undefined && maxLength >= 0 && expected.length > maxLength)
     return { valueVerified: false, error: 'input-too-long', actualLength: maxLength, expectedLength: expected.length };
   const fail = (): ActionResult => ({
-    ...{ valueVerified: false, error: 'input-value-mismatch' },
-    ...{ actualLength: typedText(element).length, expectedLength: expected.length },
+    valueVerified: false,
+    error: 'input-value-mismatch',
+    actualLength: typedText(element).length,
+    expectedLength: expected.length,
   });
   for (const text of [expected, inOwnFormat]) {
     if (text === undefined) continue;

@@ -22,13 +22,20 @@ export function inFieldFormat(field: Element, text: string): string | undefined 
   return amount === undefined ? toFieldDate(field.type, text) : String(amount);
 }
 
-/** Whether a page has only written a typed value in its own way, for example with a unit: another amount, date or word is another value. */
+/** The place on a clock's face, since pages may write 15:30 as 3:30 PM; undefined for a text without a time. */
+function clockMinutes(text: string): number | undefined {
+  const [hours, minutes] = (toFieldDate('time', text) ?? '').split(':').map(Number);
+  return minutes === undefined ? undefined : (hours % 12) * 60 + minutes;
+}
+
+/** Whether a page has only written a typed value in its own way, for example with a unit: another amount, date, time or word is another value. */
 export function isFormatOf(shown: string, typed: string): boolean {
   if (shown === '') return typed === '';
   const [amount, wanted] = [toAmount(shown), toAmount(typed)];
   if (amount !== undefined && wanted !== undefined) return amount === wanted;
   const [date, wantedDate] = [toFieldDate('date', shown), toFieldDate('date', typed)];
-  if (date && wantedDate) return date === wantedDate;
+  const [time, wantedTime] = [clockMinutes(shown), clockMinutes(typed)];
+  if (date && wantedDate) return date === wantedDate && (time === undefined || wantedTime === undefined || time === wantedTime);
   const signs = (text: string) =>
     text
       .normalize('NFKC')

@@ -9,6 +9,8 @@ test.for<[string, string, string, boolean]>([
   ['a date', '2026-12-6', '2026年12月06日', true],
   ['another amount', '500', '100.00', false],
   ['another date', '2026-12-6', '2026-12-31', false],
+  ['a time', '2026-12-6 15:30:00', '2026-12-06 3:30 PM', true],
+  ['another time', '2026-12-6 15:30', '2026-12-06 15:00', false],
   ['the name that was there before', '李四', '张三', false],
   ['nothing', '甲', '', false],
 ])('a page may write what was typed in its own way when the field changes: %s', async ([, value, formatted, isAccepted], { page }) => {

@@ -205,8 +205,9 @@ function follow(page: BrowsedPage, { onChange, onNavigate, onNewWindow, onClosed
   contents.once('destroyed', () => onClosed?.(page));
 }
 
-/** Empty for a document without a title, for which the runtime answers the address. */
+/** Empty for a document without a title, for which the runtime answers the address in a readable form. */
 function ownTitle(contents: WebContents) {
   const title = contents.getTitle();
-  return contents.getURL().includes(title) ? '' : title;
+  const isAddress = [title, `http://${title}`].some(text => URL.parse(text)?.href === contents.getURL());
+  return isAddress ? '' : title;
 }

@@ -1,3 +1,4 @@
+import { once } from 'node:events';
 import { existsSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -21,6 +22,7 @@ beforeAll(async () => {
     '/crm': '<title>客户</title><header id="top">导航</header><main>内容</main>',
     '/crm/sign-in': '<script>location.replace("/crm"); for (const end = Date.now() + 300; Date.now() < end; );</script>',
     '/crm/expired': '<input type="password">',
+    '/orders': '<title>orders</title>',
     '/file': { body: 'a,b', headers: { 'content-disposition': 'attachment; filename="data.csv"' } },
   });
   browser = await startTestBrowser(address('/'));
@@ -222,6 +224,20 @@ test('a page that fails to load shows why', async () => {
   await expect.poll(text).toMatch(/^无法打开网页\s/);
   await browserView.navigateActiveOrNew(address('/a'));
   expect(browserView.listAutomationTabs().find(({ active }) => active)).toMatchObject({ title: '甲', url: address('/a') });
+});
+
+test.each([
+  ['/orders', 'orders'],
+  ['/crm/expired', ''],
+])('%s, once reloaded, is shown with the title “%s”', async (path, title) => {
+  const { browserView } = browser;
+  await browserView.navigateActiveOrNew(address(path));
+  const page = browserView.getActiveWebContents()!;
+  const arrived = once(page, 'did-navigate');
+  page.reload();
+  await arrived;
+  await once(page, 'did-stop-loading');
+  expect(browserView.listAutomationTabs().find(({ active }) => active)?.title).toBe(title);
 });
 
 test('no file chooser opens while the AI works, and the attempt is recorded', async () => {

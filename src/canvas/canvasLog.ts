@@ -1,5 +1,5 @@
 import { type CanvasLogEntry, type LogLevel, maxLogEntries } from '../../common/canvas';
-import { publicText } from '../code';
+import { publicText } from '../engine';
 
 export interface LogInput {
   level?: string;

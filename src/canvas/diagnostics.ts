@@ -1,4 +1,4 @@
-import { publicText } from '../code';
+import { publicText } from '../engine';
 import type { CanvasContext } from './canvasContext';
 import { withoutToken } from './canvasLog';
 import type { PreviewService } from './previewServices';

@@ -1,4 +1,4 @@
-import { publicText } from '../code';
+import { publicText } from '../engine';
 
 const causes = [
   {

@@ -2,7 +2,8 @@ import { accessSync, constants, statSync } from 'node:fs';
 import { delimiter, isAbsolute, join } from 'node:path';
 import type { IPty } from '@lydell/node-pty';
 import { maxTerminalOutput } from '../../common/canvas';
-import { publicText, stringEnvironment } from '../code';
+import { stringEnvironment } from '../code';
+import { publicText } from '../engine';
 import type { Canvas } from './canvas';
 import type { CanvasTerminal } from './canvasContext';
 

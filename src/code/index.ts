@@ -1,4 +1,3 @@
-export { publicText } from '../engine';
 export { hasLocalIntroduction } from './codeIntroduction';
 export { type CodeRunner, createCodeRunner } from './codeRunner';
 export type { ActiveCodeTask } from './codeTasks';

@@ -48,6 +48,11 @@ test('files reach the intended field, including in a frame', async () => {
   const newest = { ...source, extensions: [], pattern: '*', sortBy: 'modifiedTime', direction: 'desc', limit: 1 };
   expect((await run([{ id: 'b', action: 'upload', locator: frame, source: newest }], { params: { dir: folder } })).ok).toBe(true);
   expect(await title()).toBe('文件10.xlsx1');
+
+  const stored = `qiwu-rpa-material-${'0a'.repeat(10)}-主图.jpg`;
+  const material = { id: 'c', action: 'upload' as const, locator: { css: '#area' }, value: join(makeFiles('资料', [stored]), stored) };
+  for (const _time of ['first', 'again']) expect((await run([material])).runTrace).toMatchObject([{ ok: true, files: ['主图.jpg'] }]);
+  expect(await title()).toBe('主图.jpg1');
 });
 
 test.each<[string, Partial<BrowserSkillStep>, string]>([

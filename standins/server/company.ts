@@ -6,6 +6,7 @@ import { departmentSeeds, personalSeed, staffSeeds, teamSeeds } from './companyS
 import { type Call, Refusal, type ServerKit } from './kit';
 import { memberProfileConfig } from './memberProfileConfig';
 import { officeTime } from './officeTime';
+import { perServer } from './perServer';
 
 /** A person who can sign in, independent of teams. */
 interface Account {
@@ -67,14 +68,8 @@ export interface Caller {
 export const developmentPassword = () => process.env.QIWU_DEV_PASSWORD || 'qiwu2026';
 export const developmentToken = () => process.env.QIWU_DEV_TOKEN || 'development-sign-in';
 
-const companies = new WeakMap<ServerKit, Company>();
-
 /** The people, teams and departments of a server, for every area. */
-export function company(kit: ServerKit): Company {
-  const known = companies.get(kit) ?? createCompany(kit);
-  companies.set(kit, known);
-  return known;
-}
+export const company = perServer(createCompany);
 export type Company = ReturnType<typeof createCompany>;
 
 function createCompany({ records }: ServerKit) {

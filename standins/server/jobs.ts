@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { html, Refusal, type ServerKit } from './kit';
+import { perServer } from './perServer';
 
 export interface Job {
   id: string;
@@ -24,15 +25,8 @@ interface JobKind {
 
 const keptJobs = 200;
 
-const desks = new WeakMap<ServerKit, JobDesk>();
-
 /** Background jobs. They advance with the clock, even across a restart, and the operator can make them fail. */
-export function jobs(kit: ServerKit): JobDesk {
-  const desk = desks.get(kit) ?? createJobDesk(kit);
-  desks.set(kit, desk);
-  return desk;
-}
-type JobDesk = ReturnType<typeof createJobDesk>;
+export const jobs = perServer(createJobDesk);
 
 function createJobDesk({ records, operator, onClose }: ServerKit) {
   const all = records.list<Job>('jobs');

@@ -61,8 +61,10 @@ export interface RunningApp extends AsyncDisposable {
   close(): Promise<void>;
 }
 
-/** Starts the built application on Electron, with a display of its own, or on the stand-in desktop. Closing it also ends every process
- * that it started. */
+/**
+ * Starts the built application on Electron, with a display of its own, or on the stand-in desktop. Closing it also ends every process that it
+ * started.
+ */
 export async function launchApp({ env = {}, data: given, main, installed }: AppOptions = {}): Promise<RunningApp> {
   const data = given ?? mkdtempSync(join(tmpdir(), 'app-'));
   mkdirSync(data, { recursive: true });

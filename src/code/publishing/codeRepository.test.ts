@@ -88,6 +88,12 @@ test('secrets and installed packages never reach the cloud copy, and are not ove
   symlinkSync(outside.path, join(hostile.path, '.qiwu'));
   await expect(repository.pull({ cwd: hostile.path, projectId })).rejects.toThrow('链接');
   expect([hostile.read('.env'), readdirSync(join(outside.path, 'replaced'))]).toEqual(['KEY=2', []]);
+
+  const linked = makeFolder({ '.env': 'KEY=3', '.qiwu/replaced/a': '' });
+  outside.write({ 'notes.txt': '' });
+  symlinkSync(join(outside.path, 'notes.txt'), join(linked.path, '.qiwu/replaced/.env'));
+  await repository.pull({ cwd: linked.path, projectId });
+  expect([linked.read('.qiwu/replaced/.env'), outside.read('notes.txt')]).toEqual(['KEY=3', '']);
 });
 
 test('a developer’s own Git settings and hooks neither block a sync nor exclude a change', async () => {
@@ -251,6 +257,12 @@ test('a project’s own Git settings start no program', async () => {
   mine.git('update-index', '--add', '--cacheinfo', `160000,${inner('rev-parse', 'HEAD')},inner`);
   inner('config', 'filter.x.clean', program);
   await isRefused();
+  const elsewhere = join(mine.path, '.git/modules/inner');
+  mkdirSync(join(mine.path, '.git/modules'));
+  inner('init', '--separate-git-dir', elsewhere);
+  await isRefused();
+  rmSync(elsewhere, { recursive: true });
+  await repository.status(input);
 });
 
 /** A service whose server responds with this listener. */

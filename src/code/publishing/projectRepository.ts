@@ -147,6 +147,8 @@ export async function keepIgnoredFiles(git: Git, folder: string): Promise<void> 
   const tracked = new Set(itemsOf(await git(folder, ['ls-files', '-z'])));
   for (const path of itemsOf(await git(folder, ['ls-tree', '-r', '--name-only', '-z', cloudHead]))) {
     if (tracked.has(path) || isDatabaseFile(path) || !statSync(join(folder, path), { throwIfNoEntry: false })?.isFile()) continue;
-    copyFileSync(join(folder, path), join(openPrivateFolder(folder, join('replaced', dirname(path))), basename(path)));
+    const copy = join(openPrivateFolder(folder, join('replaced', dirname(path))), basename(path));
+    rmSync(copy, { force: true }); // an earlier copy; in a project from elsewhere it could be a link to another file
+    copyFileSync(join(folder, path), copy);
   }
 }

@@ -1,5 +1,5 @@
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { isFolder } from '../../pathKinds';
 import { type Git, itemsOf } from './runGit';
 
 /**
@@ -19,6 +19,8 @@ export async function assertHarmlessSettings(git: Git, folder: string): Promise<
   const inner = itemsOf(await git(folder, ['ls-files', '--stage', '-z'])).filter(entry => entry.startsWith('160000 '));
   for (const entry of inner) {
     const path = join(folder, entry.slice(entry.indexOf('\t') + 1));
-    if (isFolder(join(path, '.git'))) await assertHarmlessSettings(git, path);
+    // The `.git` of a submodule is a file that names another folder. If that is missing, Git doesn't examine the submodule.
+    const isRepository = existsSync(join(path, '.git')) && (await git(path, ['rev-parse'], true)).code === 0;
+    if (isRepository) await assertHarmlessSettings(git, path);
   }
 }

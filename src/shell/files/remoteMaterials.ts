@@ -20,9 +20,13 @@ export function createRemoteMaterials({ userDataDir, fetch }: Options) {
         const url = String(item?.url ?? '').trim();
         if (!/^https?:\/\//i.test(url)) continue;
         const name = String(item.name ?? '').replace(/[\\/:*?"<>|]/g, '') || `资料-${Date.now()}`;
-        const response = await fetch(url, { signal: AbortSignal.timeout(30_000) });
+        const explain = (error: Error): never => {
+          const isLost = error instanceof TypeError || error.name === 'TimeoutError';
+          throw isLost ? new Error(`资料“${name}”下载失败，请检查网络后重试`, { cause: error }) : error;
+        };
+        const response = await fetch(url, { signal: AbortSignal.timeout(30_000) }).catch(explain);
         if (!response.ok) throw new Error(`资料“${name}”下载失败（${response.status}）`);
-        const body = await readBody(response, name);
+        const body = await readBody(response, name).catch(explain);
         await mkdir(folder, { recursive: true });
         const path = join(folder, `qiwu-rpa-material-${createHash('sha256').update(url).digest('hex').slice(0, 20)}-${name}`);
         await writeFile(path, body, { mode: 0o600 });

@@ -1,8 +1,10 @@
 import { readdirSync } from 'node:fs';
-import { basename, extname, join, resolve } from 'node:path';
+import { link, mkdir, rm } from 'node:fs/promises';
+import { basename, dirname, extname, join, resolve } from 'node:path';
 import type { WebContents } from 'electron';
 import type { PageAnswer } from '../../../common/skill/pageOperations';
 import type { BrowserSkillStep } from '../../../common/skill/spec';
+import { materialPrefix } from '../../../common/skill/values';
 import { statOf } from '../../pathKinds';
 import { progressIntent } from '../progress';
 import { globRegExp } from '../records/fileNames';
@@ -20,7 +22,7 @@ export const upload: PageStepHandler = async (step, run, page) => {
   run.progress({ stage: 'step', stepId: step.id, action: step.action, intent: progressIntent(step) });
   const chosen = await run.withRunAbort(resolveUploadFiles(step, run));
   if ('error' in chosen) return entry({ ok: false, error: chosen.error });
-  const { files } = chosen;
+  const files = await Promise.all(chosen.files.map(underOwnName));
   const answer = await run.withRunAbort(uploadFiles(step, run, page, files));
   const ok = answer.status === 'ok';
   if (ok && step.into) run.vars[step.into] = files;
@@ -31,6 +33,21 @@ export const upload: PageStepHandler = async (step, run, page) => {
     ...('error' in answer && { detail: answer.error }),
   });
 };
+
+/** The site gets a file of the library under the name that its owner knows, not under the one that it is stored with. */
+async function underOwnName(file: string): Promise<string> {
+  const [prefix] = materialPrefix.exec(basename(file)) ?? [];
+  if (!prefix) return file;
+  const own = join(dirname(file), prefix.slice(0, -1), basename(file).slice(prefix.length));
+  try {
+    await mkdir(dirname(own), { recursive: true });
+    await rm(own, { force: true }); // it may belong to an older download
+    await link(file, own);
+    return own;
+  } catch {
+    return file; // not every file system has links; the content is what matters
+  }
+}
 
 async function uploadFiles(
   step: BrowserSkillStep,

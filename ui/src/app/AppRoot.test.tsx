@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { authApi, clearAuthToken, enterpriseApi, setAuthToken } from '../api';
+import { authApi, clearAuthToken, enterpriseApi, scheduledTaskApi, setAuthToken } from '../api';
 import { jsonStorage } from '../kit';
 import { failOnce } from '../testing/network';
 import { eventually, page, render } from '../testing/render';
@@ -27,6 +27,18 @@ test('a section that the member may not open falls back to the assistant, and st
   render(<AppRoot />);
   await eventually(() => expect(currentEntry()).toBe('梧宝'));
   expect([jsonStorage.get('qiwu-active-section', ''), document.querySelector('[data-developer-center-nav]')]).toEqual(['members', null]);
+});
+
+test('a role that somebody else has changed shows in the menu once the user comes back to the window', async () => {
+  const me = await authApi.getMe();
+  const getMe = vi.spyOn(authApi, 'getMe').mockResolvedValue({ ...me, member: { role: 'member' } });
+  render(<AppRoot />);
+  const members = page.getByRole('navigation', { name: '主导航' }).getByRole('button', { name: '团队成员' });
+  await eventually(() => expect(currentEntry()).toBe('梧宝'));
+  await expect.element(members).not.toBeInTheDocument();
+  getMe.mockResolvedValue(me);
+  window.dispatchEvent(new Event('focus'));
+  await expect.element(members).toBeVisible();
 });
 
 test('the destination requested before a team switch opens once, and only in its team', async () => {
@@ -65,10 +77,10 @@ test('pages of some sections stay mounted, a team’s menu entry opens outside t
   expect(kept()).toEqual(['wubao', 'browser hidden']);
 });
 
-test('a list appears although the server was unreachable for a moment', async () => {
-  const load = failOnce(enterpriseApi, 'listKnowledgeSpaces');
+test('a list is loaded again although the server was unreachable only for a moment', async () => {
+  const load = failOnce(scheduledTaskApi, 'listAllRuns');
   render(<AppRoot />);
-  await page.getByRole('navigation', { name: '主导航' }).getByRole('button', { name: '资料库' }).click();
-  await expect.element(page.getByRole('button', { name: '回收站' })).toBeVisible();
-  expect(load.mock.calls.length).toBeGreaterThan(1);
+  await page.getByRole('navigation', { name: '主导航' }).getByRole('button', { name: '定时任务' }).click();
+  await eventually(() => expect(load.mock.calls.length).toBeGreaterThan(1));
+  await expect.element(page.getByRole('button', { name: '重新加载' })).not.toBeInTheDocument();
 });

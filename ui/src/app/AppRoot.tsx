@@ -32,7 +32,7 @@ import { LoginPage } from './signIn/LoginPage';
 import { ReplacedSignIn, SignInAgain } from './signIn/SignInAgain';
 import { forgetPlace, pendingTargetKey, placeOfNotice, useNavigation } from './useNavigation';
 import { useSignIn } from './useSignIn';
-import { useCodeAccess, useCodeProjects, useDesktopMenu, useMarketplaceEnabled } from './useTeam';
+import { useCodeAccess, useCodeProjects, useDesktopMenu, useMarketplaceEnabled, useRoleChanges } from './useTeam';
 
 /** The main window: the sign-in page, or the shell with its sections. */
 export function AppRoot() {
@@ -84,6 +84,7 @@ function SignedIn({ session, forceUpdateOpen, onSessionUpdate, onLogout }: Signe
   const { active, setActive, requests, open, leaveSection } = useNavigation();
   const menu = useDesktopMenu();
   const [codeAccess, setCodeAccess] = useCodeAccess();
+  useRoleChanges(session, onSessionUpdate);
   const projects = useCodeProjects(active, codeAccess?.effectiveMode);
   const applicationMarketplaceEnabled = useMarketplaceEnabled();
   const [ambassador, setAmbassador] = useState('loading');

@@ -1,30 +1,45 @@
-import { useEffect, useState } from 'react';
-import { type CodeAccess, type DesktopNavItem, enterpriseApi } from '../api';
+import { useEffect, useEffectEvent, useState } from 'react';
+import { authApi, type CodeAccess, type DesktopNavItem, type EnterpriseSession, enterpriseApi } from '../api';
 import { connection, useRecoveries } from '../host/connection';
 import { onDesktopNavUpdated, withoutAlwaysShown } from '../host/menu/navigation';
 import { repeat } from '../host/repeat';
 
 const accessEveryMs = 30_000;
 
-/** What the member may do in AI programming; read again regularly and when the user comes back to the window. */
+/** Reads now, regularly, and when the user comes back to the window. */
+function followAccess(read: (ended: () => boolean) => Promise<void>): () => void {
+  let cancelled = false;
+  const stop = repeat(accessEveryMs, read);
+  const onFocus = () => void read(() => cancelled).catch(() => {}); // keep the last loaded state
+  window.addEventListener('focus', onFocus);
+  return () => {
+    cancelled = true;
+    stop();
+    window.removeEventListener('focus', onFocus);
+  };
+}
+
+/** What the member may do in AI programming. */
 export function useCodeAccess(): [access: CodeAccess | undefined, set: (access: CodeAccess) => void] {
   const [access, setAccess] = useState<CodeAccess>();
-  useEffect(() => {
-    const read = async (ended: () => boolean) => {
-      const answer = await connection.watch(enterpriseApi.getCodeAccess());
-      if (!ended() && answer.access) setAccess(answer.access);
-    };
-    let cancelled = false;
-    const stop = repeat(accessEveryMs, read);
-    const onFocus = () => void read(() => cancelled).catch(() => {}); // keep the last loaded state
-    window.addEventListener('focus', onFocus);
-    return () => {
-      cancelled = true;
-      stop();
-      window.removeEventListener('focus', onFocus);
-    };
-  }, []);
+  useEffect(
+    () =>
+      followAccess(async ended => {
+        const answer = await connection.watch(enterpriseApi.getCodeAccess());
+        if (!ended() && answer.access) setAccess(answer.access);
+      }),
+    [],
+  );
   return [access, setAccess];
+}
+
+/** Updates the session when somebody else has changed the member's role: the window may stay open for weeks. */
+export function useRoleChanges(session: EnterpriseSession, update: (session: EnterpriseSession) => void) {
+  const follow = useEffectEvent(async (ended: () => boolean) => {
+    const me = await authApi.getMe();
+    if (!ended() && me.member?.role !== session.member?.role) update(me);
+  });
+  useEffect(() => followAccess(ended => follow(ended)), []);
 }
 
 /** Whether the member has a code project; `checked` once that is known. */

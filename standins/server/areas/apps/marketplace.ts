@@ -166,7 +166,9 @@ function serveInstances(kit: ServerKit) {
   async function siteOf(installation: Installation, { sourceReleaseId }: StoredVersion) {
     const { artifactUrl, applicationType } = codeReleases(kit).find(({ id }) => id === sourceReleaseId) ?? {};
     const files = artifactUrl && (await siteFiles(readStored(kit, artifactUrl).content, applicationType === 'service'));
-    return files && `http://127.0.0.1:${await sites.open(installation.id, files)}/`;
+    if (!files) return undefined;
+    installation.sitePort = await sites.open(installation.id, files, installation.sitePort);
+    return `http://127.0.0.1:${installation.sitePort}/`;
   }
 
   kit.serve(marketplaceTable, {
@@ -214,9 +216,10 @@ function serveInstances(kit: ServerKit) {
       const version = shared.versionOf(shared.applicationOf(installation), installation.versionId);
       if (version.manifest?.capabilities.some(({ billable }) => billable))
         installation.charges.push({ at: new Date().toISOString(), credits: creditsPerVisit });
+      const site = await siteOf(installation, version);
       kit.records.save();
       const visit = { id: installation.id, name: application.name, version: () => shared.toInstallation(installation).displayVersion };
-      return { url: (await siteOf(installation, version)) || withTicket(addressIn(application, call.body?.url), caller, visit) };
+      return { url: site || withTicket(addressIn(application, call.body?.url), caller, visit) };
     },
   });
 }

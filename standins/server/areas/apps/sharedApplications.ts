@@ -58,6 +58,8 @@ export interface Installation {
   history: DeploymentAttempt[];
   installedAt: string;
   charges: { at: string; credits: number }[];
+  /** Of its own site; browsers keep what users have entered there by port. */
+  sitePort?: number;
 }
 
 const [company, studio] = teamSeeds;

@@ -1,6 +1,6 @@
 import type { Caller } from '../../company';
 import type { ServerKit } from '../../kit';
-import { perServer } from './store';
+import { perServer } from '../../perServer';
 import type { Turn } from './turn';
 
 type MediaType = 'image' | 'video';

@@ -2,8 +2,9 @@ import { randomUUID } from 'node:crypto';
 import { type AssistantPendingMessage, assistantTable, type StreamRequest } from '../../../../common/api/chat';
 import { company } from '../../company';
 import { type Call, Refusal } from '../../kit';
+import { perServer } from '../../perServer';
 import { assistantReplies } from './replies';
-import { chatStore, perServer } from './store';
+import { chatStore } from './store';
 
 interface Queued extends Omit<AssistantPendingMessage, 'status'> {
   sessionId: string;

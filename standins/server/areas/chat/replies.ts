@@ -2,9 +2,10 @@ import type { AssistantRun, AssistantRunStatus, AssistantStreamEvent, MessageCar
 import { closeOpenSteps } from '../../../../common/assistantReply';
 import type { Caller } from '../../company';
 import { Refusal } from '../../kit';
+import { perServer } from '../../perServer';
 import { answer } from './answerer';
 import { Run } from './run';
-import { chatStore, perServer, type StoredMessage, type StoredSession } from './store';
+import { chatStore, type StoredMessage, type StoredSession } from './store';
 import { StepLimit } from './turn';
 
 type Ending = Exclude<AssistantRunStatus, 'running'>;

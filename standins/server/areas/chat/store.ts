@@ -2,7 +2,8 @@ import { randomUUID } from 'node:crypto';
 import { EventEmitter } from 'node:events';
 import type { AssistantMessage, AssistantMessageMetadata, AssistantSession, AssistantSessionEvent } from '../../../../common/api/chat';
 import { type Caller, company } from '../../company';
-import { Refusal, type ServerKit } from '../../kit';
+import { Refusal } from '../../kit';
+import { perServer } from '../../perServer';
 import { seedChat } from './seed';
 
 export const assistantName = '梧宝';
@@ -28,15 +29,6 @@ export interface StoredMessage extends Pick<AssistantMessage, 'id' | 'role' | 'c
   /** When a reply was complete: it is unread from then on. */
   endedAt?: string;
   metadata: AssistantMessageMetadata;
-}
-
-/** Creates one instance per server, on first use. */
-export function perServer<Thing>(create: (kit: ServerKit) => Thing): (kit: ServerKit) => Thing {
-  const things = new WeakMap<ServerKit, Thing>();
-  return kit => {
-    if (!things.has(kit)) things.set(kit, create(kit));
-    return things.get(kit)!;
-  };
 }
 
 /** The chat sessions of a server with their messages. */

@@ -1,16 +1,9 @@
 import { randomBytes } from 'node:crypto';
-import { type Area, html, Refusal, type ServerKit } from '../../kit';
-
-const stores = new WeakMap<ServerKit, ReturnType<typeof createSessions>>();
+import { type Area, html, Refusal } from '../../kit';
+import { perServer } from '../../perServer';
 
 /** The development sessions, shared by the areas that create and check them. */
-export function developmentSessions(kit: ServerKit) {
-  const sessions = stores.get(kit) ?? createSessions();
-  stores.set(kit, sessions);
-  return sessions;
-}
-
-function createSessions() {
+export const developmentSessions = perServer(() => {
   const tokens = new Map<string, string>();
   const ended = new Set<string>();
   return {
@@ -29,7 +22,7 @@ function createSessions() {
       return count;
     },
   };
-}
+});
 
 /** The requests that an application's preview makes during development, authorized by its development session token. */
 export const preview: Area = kit => {

@@ -1,7 +1,13 @@
-import { expect, test } from 'vitest';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { strToU8, zipSync } from 'fflate';
+import { expect, onTestFinished, test } from 'vitest';
 import type { DeveloperVerificationForm } from '../../../../common/api/developer';
 import { openServer } from '../../../../tests/support/server';
+import { storeFile } from '../../storage';
 import { sharedApplications } from '../apps/sharedApplications';
+import { codeReleases } from '../code/releases';
 
 const identity = {
   verificationType: 'personal',
@@ -95,4 +101,21 @@ test('an audience includes the departments below a chosen one, and others are re
   await expect(outside.createCodeRuntimeSession('store-inspection')).rejects.toThrow('使用范围');
   await owner.updateApplicationCategory('own', { categoryKey: 'own', name: '自建', sortOrder: 0, enabled: false });
   expect((await inside.listApplications({ appKey })).requestedApplication).toBeUndefined();
+});
+
+test('an installed application has the same address after a restart, so that browsers still know what was entered there', async () => {
+  const data = mkdtempSync(join(tmpdir(), 'server-'));
+  onTestFinished(() => rmSync(data, { recursive: true, force: true }));
+  const server = await openServer({ data });
+  const shared = sharedApplications(server.kit);
+  const [installation] = shared.installationsOf(server.people.teams[0].id);
+  const [release] = codeReleases(server.kit);
+  release.artifactUrl = storeFile(server.kit, 'a.zip', Buffer.from(zipSync({ 'index.html': strToU8('首页') }))).url;
+  shared.versionOf(shared.applicationOf(installation), installation.versionId).sourceReleaseId = release.id;
+
+  const { url } = await server.signedIn('林晓').enterprise.createSaasRuntimeSession(installation.id);
+  expect(await (await fetch(url)).text()).toBe('首页');
+  await server.close();
+  const restarted = await openServer({ data });
+  expect(await restarted.signedIn('林晓').enterprise.createSaasRuntimeSession(installation.id)).toEqual({ url });
 });

@@ -3,6 +3,7 @@ import { EventEmitter } from 'node:events';
 import type { WebSocket } from 'ws';
 import { type DeviceMessage, readDeviceMessage } from '../../../../common/device/messages';
 import type { ServerKit } from '../../kit';
+import { perServer } from '../../perServer';
 
 export interface Device {
   id: string;
@@ -65,15 +66,8 @@ const keptTasks = 500;
 const keptEvents = 300;
 const pingMs = 30_000;
 
-const hubs = new WeakMap<ServerKit, DeviceHub>();
-
 /** The bound devices of a server, for every area that sends them work. */
-export function deviceHub(kit: ServerKit): DeviceHub {
-  const hub = hubs.get(kit) ?? createDeviceHub(kit);
-  hubs.set(kit, hub);
-  return hub;
-}
-type DeviceHub = ReturnType<typeof createDeviceHub>;
+export const deviceHub = perServer(createDeviceHub);
 
 function createDeviceHub({ records, onClose }: ServerKit) {
   const devices = records.list<Device>('devices');

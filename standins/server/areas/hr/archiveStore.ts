@@ -12,6 +12,7 @@ import {
 import { beijingDay } from '../../beijingDay';
 import { type Company, company, type Employee } from '../../company';
 import { Refusal, type ServerKit } from '../../kit';
+import { perServer } from '../../perServer';
 import { teamRecords } from '../../teamRecords';
 import { seedArchives, tagSeeds } from './archiveSeed';
 
@@ -21,14 +22,8 @@ type StoredArchive = HrEmployeeArchivePayload & { id: string; deleted?: { on: st
 export type StoredTag = Omit<HrEmployeeTag, 'employeeCount'>;
 type SentArchive = Partial<HrEmployeeArchivePayload> & { departmentLeaderReplacementConfirmed?: boolean };
 
-const stores = new WeakMap<ServerKit, ReturnType<typeof createStore>>();
-
 /** The employee archives of a server, for every area. Each also has a row in `company(kit).employees`, under the same id. */
-export function employeeArchives(kit: ServerKit) {
-  const known = stores.get(kit) ?? createStore(kit);
-  stores.set(kit, known);
-  return known;
-}
+export const employeeArchives = perServer(createStore);
 
 function createStore(kit: ServerKit) {
   const people = company(kit);

@@ -138,23 +138,32 @@ const isFailed = ({ state }: Query) => state.status === 'error';
 
 /**
  * An outage of a few seconds can fall between the requests that `connection` watches. So the first time a list gets no response, the server
- * is asked, and failed lists are refetched if it responds.
+ * is asked until it responds, and failed lists are refetched.
  */
 function followShortOutages(client: QueryClient): () => void {
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const refetch = async () => {
-    timer = undefined;
-    await connection.watch(authApi.getMe());
-    await client.refetchQueries({ predicate: isFailed });
-  };
+  let isAsking = false;
+  let hasEnded = false;
+  async function refetch() {
+    isAsking = true;
+    for (let isReachable = false; !isReachable; ) {
+      await new Promise(done => setTimeout(done, outageMs));
+      if (hasEnded) return;
+      isReachable = await connection.watch(authApi.getMe()).then(
+        () => true,
+        error => !isUnanswered(error),
+      );
+    }
+    isAsking = false;
+    await client.refetchQueries({ type: 'active', predicate: isFailed });
+  }
   const stop = client.getQueryCache().subscribe(event => {
-    if (event.type !== 'updated' || event.action.type !== 'error') return;
+    if (event.type !== 'updated' || event.action.type !== 'error' || isAsking) return;
     const { error, errorUpdateCount } = event.query.state;
-    if (errorUpdateCount === 1 && isUnanswered(error)) timer ??= setTimeout(() => refetch().catch(() => {}), outageMs);
+    if (errorUpdateCount === 1 && isUnanswered(error)) void refetch();
   });
   return () => {
+    hasEnded = true;
     stop();
-    clearTimeout(timer);
   };
 }
 

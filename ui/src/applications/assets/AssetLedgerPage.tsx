@@ -97,7 +97,7 @@ export function AssetLedgerPage(actions: AssetActions) {
       <FilterBar data-asset-filter-bar="" role="search" aria-label="筛选资产">
         <SearchField
           value={filters.keyword}
-          onSearch={keyword => ledger.filter({ keyword })}
+          onSearch={keyword => ledger.search({ keyword })}
           placeholder="搜索资产名称或编码"
           label="搜索资产"
           buttonText="搜索"

@@ -152,10 +152,7 @@ export function AssetRequestsPage() {
       <FilterBar data-asset-request-filter-bar="" role="search" aria-label="筛选资产申请">
         <SearchField
           value={filters.keyword}
-          onSearch={keyword => {
-            ledger.filter({ keyword });
-            ledger.goTo(1);
-          }}
+          onSearch={keyword => ledger.search({ keyword })}
           placeholder="搜索资产名称、编码或申请人"
           label="搜索资产申请"
           buttonText="搜索"

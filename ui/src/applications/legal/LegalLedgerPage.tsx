@@ -94,7 +94,7 @@ export function LegalLedgerPage<Row extends object>(props: LegalLedgerPageProps<
         <>
           <SearchField
             value={ledger.filters.keyword}
-            onSearch={keyword => ledger.filter({ keyword })}
+            onSearch={keyword => ledger.search({ keyword })}
             placeholder={searchHint}
             buttonText="搜索"
             width={320}

@@ -58,6 +58,21 @@ test('only the response to the latest request counts, and a changed filter leads
   expect(hook.current).toMatchObject({ narrowed: false, filters: { keyword: '' } });
 });
 
+test('a search without a new text reads the first page again', async () => {
+  const { load, next } = askedServer();
+  const hook = await renderHook(() => useLedger('cars', load, { keyword: '' }, { pageSize: 2 }));
+  (await next(1)).answer({ items: rowsOf('1', '2'), total: 4 });
+  await until(() => hook.current.read);
+  hook.current.search({ keyword: '' });
+  (await next(2)).answer({ items: rowsOf('5', '1'), total: 5 });
+  await until(() => hook.current.rows[0]?.id === '5');
+  hook.current.goTo(2);
+  (await next(3)).answer({ items: rowsOf('2', '3'), total: 5 });
+  await until(() => hook.current.rows[0]?.id === '2');
+  hook.current.search({ keyword: '' });
+  expect((await next(4)).query).toMatchObject({ keyword: '', page: 1 });
+});
+
 test('a failed load is reported once, keeps the rows and can be retried', async () => {
   const { load, next } = askedServer();
   const hook = await renderHook(() => useLedger('cars', load, { keyword: '' }, { failureText: '读取车辆失败' }));

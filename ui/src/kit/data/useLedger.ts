@@ -25,6 +25,8 @@ export interface Ledger<Row, Filters = object, Extra = unknown> extends Loaded {
   /** Whether anything has been loaded under the current account. */
   read: boolean;
   filter(change: Partial<Filters>): void;
+  /** For a search button or Enter: leads to page 1, and reads the list again if nothing has changed. */
+  search(change: Partial<Filters>): void;
   clearFilters(): void;
   goTo(page: number, pageSize?: number): void;
   /** The newest version of a row, for a dialog that stays open while the list is read again. */
@@ -166,6 +168,11 @@ export function useLedger<Row, Filters extends object, Extra = unknown>(
     error: query.error ? sentenceOf(query.error, failureText) : undefined,
     reload,
     ...actions,
+    search(change) {
+      if (!isEqual({ ...current, ...change }, current)) return actions.filter(change);
+      actions.goTo(1);
+      if (page === 1 || local) void reload();
+    },
     current: row => (idOf(row) && answer?.items.find(item => idOf(item) === idOf(row))) || row,
     replace(row) {
       const id = idOf(row);

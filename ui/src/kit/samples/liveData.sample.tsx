@@ -65,7 +65,7 @@ function Cards() {
       <FilterBar>
         <SearchField
           value={ledger.filters.keyword}
-          onSearch={keyword => ledger.filter({ keyword })}
+          onSearch={keyword => ledger.search({ keyword })}
           placeholder="搜索通知"
           buttonText="查询"
         />

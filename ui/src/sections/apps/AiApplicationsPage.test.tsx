@@ -3,7 +3,7 @@ import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { enterpriseApi } from '../../api';
 import type { BuiltInAppProps } from '../../host/applications';
 import { connection } from '../../host/connection';
-import { failOnce, mayBeSaved } from '../../testing/network';
+import { failOnce, loseAnswer, mayBeSaved } from '../../testing/network';
 import { page, userEvent } from '../../testing/render';
 import { renderSignedIn, signInAs } from '../../testing/signedIn';
 import ApplicationsSection from './apps.section';
@@ -198,6 +198,25 @@ test('an application is added from the marketplace, and removed after its deploy
   await expect.element(button('打开财务管理')).toBeVisible();
   await expect.element(button('打开会员俱乐部')).not.toBeInTheDocument();
   expect(start).toHaveBeenCalledTimes(2);
+});
+
+test('the marketplace never calls a lost response a failure, and shows what was added', async () => {
+  await renderSignedIn(<ApplicationsSection />);
+  await button('发现应用').click();
+  await button('查看茶席设计助手详情').click();
+  failOnce(enterpriseApi, 'upgradeSaasApplication');
+  await button('升级').click();
+  await button('确认升级').click();
+  await expect.element(page.getByText(mayBeSaved)).toBeVisible();
+  await button('取消').click();
+
+  await button('应用广场').click();
+  await button('查看访客登记详情').click();
+  loseAnswer(enterpriseApi, 'installSaasMarketplaceApplication');
+  await button('添加').click();
+  await button('确认并添加').click();
+  await button('取消').click();
+  await expect.element(button('已添加')).toBeDisabled();
 });
 
 test('an upgrade is reported when the new version runs; one that fails leaves the old version and its offer', async () => {

@@ -2,7 +2,7 @@ import { useEffect, useMemo, useState } from 'react';
 import type { AiApplication } from '../../../../common/api/apps';
 import { type EnterpriseSession, enterpriseApi } from '../../api';
 import { useRecoveries } from '../../host/connection';
-import { isPersonalSession, sentenceOf, toast } from '../../kit';
+import { isPersonalSession, sentenceOf, toast, useReread } from '../../kit';
 import { type ApplicationList, createApplicationLoader, emptyList, visibleApplications } from './applicationList';
 import type { DeepLink } from './deepLink';
 
@@ -60,6 +60,10 @@ export function useApplicationList(session: EnterpriseSession, { shown, ...link 
     }
   }
 
+  /** Rejects when the list can't be read. */
+  const reload = async () => setList(await loadApplicationsPage(scope, 1, true, askedKey));
+  useReread('saas-applications', () => reload().catch(() => {})); // read again anyway once the server is reachable
+
   const inTeam = !isPersonalSession(session);
   return {
     visible: useMemo(() => visibleApplications(list.applications, inTeam), [list.applications, inTeam]),
@@ -71,8 +75,7 @@ export function useApplicationList(session: EnterpriseSession, { shown, ...link 
     loadMore,
     patch,
     remove: (appKey: string) => setList(now => ({ ...now, applications: now.applications.filter(one => one.appKey !== appKey) })),
-    /** Rejects when the list can't be read. */
-    reload: async () => setList(await loadApplicationsPage(scope, 1, true)),
+    reload,
     countUse({ appKey, usageCount = 0, source }: AiApplication) {
       patch(appKey, { usageCount: usageCount + 1 });
       if (source === 'desktop') return;

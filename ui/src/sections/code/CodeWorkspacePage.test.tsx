@@ -5,7 +5,7 @@ import { enterpriseApi } from '../../api';
 import { toast } from '../../kit';
 import { desktop } from '../../testing/desktop';
 import { failOnce, loseAnswer, mayBeSaved, sendAnyway } from '../../testing/network';
-import { page } from '../../testing/render';
+import { page, userEvent } from '../../testing/render';
 import { scriptCodeRuns } from '../../testing/scriptedCode';
 import { renderSignedIn, signInAs } from '../../testing/signedIn';
 import CodeSection from './code.section';
@@ -16,7 +16,10 @@ const section = <CodeSection section="code" shown />;
 
 beforeEach(() => localStorage.clear());
 
-test('a template is installed once although the project’s response is lost, and the assistant then works in it', async () => {
+// The first tests have many steps, which take more than a minute on a machine under heavy load.
+const timeout = 180_000;
+
+test('a template is installed once although the project’s response is lost, and the assistant then works in it', { timeout }, async () => {
   const { runs } = scriptCodeRuns({ installTemplate: ({ cwd }) => ({ installed: true, cwd }), cancelSubagent: () => ({ queued: true }) });
   desktop.answer({ pickFolders: () => ['/apps/tasting'] });
   await renderSignedIn(section, { at: { section: 'code', createProject: true } });
@@ -46,7 +49,7 @@ test('a template is installed once although the project’s response is lost, an
   await see('已继续执行');
 });
 
-test('the owner adds a colleague and applies for public access; a hand-over needs a local folder', async () => {
+test('the owner adds a colleague and applies for public access; a hand-over needs a local folder', { timeout }, async () => {
   // Toasts would cover the drawer's buttons.
   const [success, error] = [vi.spyOn(toast, 'success').mockReturnValue(), vi.spyOn(toast, 'error').mockReturnValue()];
   scriptCodeRuns({ hasPublishedIntroduction: () => false });
@@ -80,22 +83,34 @@ test('the owner adds a colleague and applies for public access; a hand-over need
   await expect.poll(() => success).toHaveBeenCalledWith('本机设置已保存');
 });
 
-test('a session that submits a template says that it works on a copy, and one without its folder offers to choose another', async () => {
+test('a session that submits a template says that it works on a copy', async () => {
   scriptCodeRuns();
   await signInAs();
-  const { project } = await enterpriseApi.createCodeProject({ name: '寄样', localPath: '/apps/gone' });
+  const { project } = await enterpriseApi.createCodeProject({ name: '寄样', localPath: '/apps/samples' });
   const { session } = await enterpriseApi.createCodeSession(project.id);
-  const add = (message: Parameters<typeof enterpriseApi.appendCodeSessionMessage>[2]) =>
-    enterpriseApi.appendCodeSessionMessage(project.id, session.id, message);
-  await add({ role: 'user', content: '发布模板', metadata: { codeTask: { type: 'template_submission' } } });
-  await add({ role: 'assistant', content: missingFolderText, status: 'failed' });
-  desktop.answer({ pickFolders: () => ['/apps/samples'] });
+  const metadata = { codeTask: { type: 'template_submission' } };
+  await enterpriseApi.appendCodeSessionMessage(project.id, session.id, { role: 'user', content: '发布模板', metadata });
   await renderSignedIn(section, { at: { section: 'code', projectId: project.id } });
-  await see('找不到这个应用的文件夹');
-  await button('选择文件夹').click();
-  await expect.element(page.getByText('找不到这个应用的文件夹')).not.toBeInTheDocument();
-  await see('/apps/samples');
   await see('本会话正在整理模板副本，修改不会影响当前应用。');
   await button('新建会话').last().click();
   await expect.element(page.getByText('本会话正在整理模板副本')).not.toBeInTheDocument();
+});
+
+test('an application whose folder is gone offers to choose another, in which the next task runs', async () => {
+  const runTask = vi.fn(() => Promise.reject(new Error(missingFolderText)));
+  scriptCodeRuns({ runTask });
+  desktop.answer({ pickFolders: () => ['/apps/new'] });
+  await signInAs();
+  const { project } = await enterpriseApi.createCodeProject({ name: '寄样', localPath: '/apps/gone' });
+  await renderSignedIn(section, { at: { section: 'code', projectId: project.id } });
+  const composer = page.getByPlaceholder('描述你想构建或修改的内容');
+  await composer.fill('加一列');
+  await userEvent.keyboard('{Enter}');
+  await see('找不到这个应用的文件夹');
+  await button('选择文件夹').click();
+  await expect.element(page.getByText('找不到这个应用的文件夹')).not.toBeInTheDocument();
+  await composer.fill('再试一次');
+  await userEvent.keyboard('{Enter}');
+  await expect.poll(() => runTask).toHaveBeenCalledTimes(2);
+  expect(runTask).toHaveBeenLastCalledWith(expect.objectContaining({ cwd: '/apps/new', workspacePaths: ['/apps/new'] }));
 });

@@ -119,6 +119,8 @@ test('what failed to load is never shown as empty, and a demoted administrator i
   await button('重新加载').click();
   await expect.element(button(/^总经办/)).toBeVisible();
   await expect.element(button('新增一级部门')).not.toBeInTheDocument();
+  await expect.element(row('陈思雨')).toBeVisible();
+  await expect.element(button('陈思雨的更多操作')).not.toBeInTheDocument();
 });
 
 test('a WeCom connection keeps the name that somebody else has given it meanwhile', async () => {

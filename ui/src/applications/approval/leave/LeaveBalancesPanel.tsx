@@ -72,16 +72,17 @@ export function LeaveBalancesPanel({ canManage }: { canManage: boolean }) {
   const { filters } = ledger;
   const types = (ledger.extra ?? []).map(({ id, typeName }) => ({ value: id, label: typeName }));
 
-  function search(keyword: string) {
-    ledger.filter({ keyword });
-    ledger.goTo(1);
-  }
-
   return (
     <>
       <FilterBar>
         <PersonnelToolbar style={{ flex: 1, rowGap: 2 }}>
-          <SearchField ref={searchField} value={filters.keyword} onSearch={search} placeholder="搜索姓名或工号" width={170} />
+          <SearchField
+            ref={searchField}
+            value={filters.keyword}
+            onSearch={keyword => ledger.search({ keyword })}
+            placeholder="搜索姓名或工号"
+            width={170}
+          />
           <DepartmentTreeSelect
             allowAll
             allLabel="全部部门"

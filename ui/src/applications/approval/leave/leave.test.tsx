@@ -3,7 +3,7 @@ import { enterpriseApi } from '../../../api';
 import { choose } from '../../../testing/files';
 import { loseAnswer, mayBeSaved } from '../../../testing/network';
 import { page } from '../../../testing/render';
-import { renderSignedIn } from '../../../testing/signedIn';
+import { meanwhile, renderSignedIn } from '../../../testing/signedIn';
 import { ApprovalManagementPage } from '../ApprovalManagementPage';
 
 const button = (name: string) => page.getByRole('button', { name, exact: true });
@@ -60,4 +60,21 @@ test('an adjustment and an import are booked once although their first responses
   await button('确认入账').click();
   await expect.element(available).toHaveTextContent(/^7\.5 天$/);
   expect(apply.mock.calls[1]).toEqual(apply.mock.calls[0]);
+});
+
+test('查询 without a new text shows a balance that somebody else has changed meanwhile', async () => {
+  await renderSignedIn(<ApprovalManagementPage canManage activeSection="leave" leaveTab="balances" />);
+  await page.getByRole('searchbox').fill('QL0004');
+  await button('查询').click();
+  const available = page
+    .getByRole('row', { name: /许文博.*病假/ })
+    .getByRole('cell')
+    .nth(3);
+  await expect.element(available).toHaveTextContent(/^5 天$/);
+  const { items } = await enterpriseApi.listHrLeaveBalances({ keyword: 'QL0004', page: 1, pageSize: 20 });
+  const { archiveId, leaveTypeId } = items.find(({ leaveTypeName }) => leaveTypeName === '病假')!;
+  const adjustment = { archiveId, leaveTypeId, quantity: '-2', expiresAt: null, reason: '补记病假', clientRequestId: 'admin-adjust-1' };
+  await meanwhile(() => enterpriseApi.adjustHrLeaveBalance(adjustment));
+  await button('查询').click();
+  await expect.element(available).toHaveTextContent(/^3 天$/);
 });

@@ -47,7 +47,7 @@ export function ApprovalHistoryPanel({ ref }: { ref?: Ref<{ openExport(): void }
 
   return (
     <>
-      <HistoryFilters filters={ledger.filters} onChange={ledger.filter} />
+      <HistoryFilters filters={ledger.filters} onChange={ledger.filter} onSearch={ledger.search} />
       <DataTable
         label="审批记录"
         ledger={ledger}
@@ -76,7 +76,13 @@ export function ApprovalHistoryPanel({ ref }: { ref?: Ref<{ openExport(): void }
   );
 }
 
-function HistoryFilters({ filters, onChange }: { filters: Filters; onChange(change: Partial<Filters>): void }) {
+interface HistoryFiltersProps {
+  filters: Filters;
+  onChange(change: Partial<Filters>): void;
+  onSearch(change: Partial<Filters>): void;
+}
+
+function HistoryFilters({ filters, onChange, onSearch }: HistoryFiltersProps) {
   const { value: options } = useRecord('approval-filter-options', 'all', () => enterpriseApi.listApprovalHistoryFilterOptions(), {
     failureText: '加载审批筛选项失败',
   });
@@ -90,7 +96,7 @@ function HistoryFilters({ filters, onChange }: { filters: Filters; onChange(chan
   return (
     <FilterBar>
       <PersonnelToolbar style={{ flex: 1, rowGap: 2 }}>
-        <SearchField value={filters.keyword} onSearch={keyword => onChange({ keyword })} placeholder="搜索单号、申请人或模板" width={320} />
+        <SearchField value={filters.keyword} onSearch={keyword => onSearch({ keyword })} placeholder="搜索单号、申请人或模板" width={320} />
         {selects.map(({ key, label, all, choices }) => (
           <ChoiceFilter
             key={key}

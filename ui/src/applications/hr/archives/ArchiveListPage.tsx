@@ -125,7 +125,7 @@ function RecordsHeaderSummary() {
   );
 }
 
-function Filters({ ledger: { filters, filter, narrowed, clearFilters } }: { ledger: ArchiveLedger }) {
+function Filters({ ledger: { filters, filter, search, narrowed, clearFilters } }: { ledger: ArchiveLedger }) {
   return (
     <>
       <SearchField
@@ -134,7 +134,7 @@ function Filters({ ledger: { filters, filter, narrowed, clearFilters } }: { ledg
         placeholder="搜索真实姓名、别名或工号"
         buttonText="搜索"
         value={filters.keyword}
-        onSearch={keyword => filter({ keyword })}
+        onSearch={keyword => search({ keyword })}
       />
       <ChoiceFilter
         label="在职状态"

@@ -61,7 +61,7 @@ export function EmployeeLifecycleTaskPage({ canManage, onOpenArchive, onEditArch
     success: '已忽略该员工待办',
     failure: '忽略员工待办失败',
   });
-  const { filters, filter, total } = ledger;
+  const { filters, filter, search, total } = ledger;
   const showsPending = filters.taskStatus === 'pending';
 
   function commands({ id, archiveId, employeeName, taskType, taskStatus }: HrEmployeeLifecycleTask): Command[] {
@@ -97,7 +97,7 @@ export function EmployeeLifecycleTaskPage({ canManage, onOpenArchive, onEditArch
               placeholder="搜索员工姓名、工号或手机号"
               buttonText="搜索"
               value={filters.keyword}
-              onSearch={keyword => filter({ keyword })}
+              onSearch={keyword => search({ keyword })}
             />
             <ChoiceFilter
               label="待办类型"

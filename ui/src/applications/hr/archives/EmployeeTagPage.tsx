@@ -80,7 +80,7 @@ export function EmployeeTagPage({ canManage, navigation }: { canManage: boolean;
               placeholder="搜索分类名称或备注"
               buttonText="搜索"
               value={ledger.filters.keyword}
-              onSearch={keyword => ledger.filter({ keyword })}
+              onSearch={keyword => ledger.search({ keyword })}
             />
           </div>
         }

@@ -10,7 +10,6 @@ import {
   currentBeijingValue,
   DetailGrid,
   InputAdornment,
-  isEqual,
   isHrFeatureEnabled,
   SearchIcon,
   TextField,
@@ -59,7 +58,6 @@ export function AttendanceDailyReport() {
     failureText: '考勤日报加载失败',
   });
   const edit = (change: Partial<typeof draft>) => setDraft({ ...draft, ...change });
-  const search = () => (isEqual(draft, ledger.filters) ? void ledger.reload() : ledger.filter(draft));
   const departments = isHrFeatureEnabled('department');
   const narrowed = ledger.filters.keyword || ledger.filters.exceptionCode;
   const searchMark = (
@@ -70,7 +68,7 @@ export function AttendanceDailyReport() {
 
   return (
     <div data-attendance-daily="">
-      <AttendanceFilterBar onSubmit={search}>
+      <AttendanceFilterBar onSubmit={() => ledger.search(draft)}>
         <BeijingDateTimePicker
           mode="date"
           label="开始日期"

@@ -11,7 +11,6 @@ import {
   DepartmentTreeSelect,
   FilterBar,
   formatBeijingMinute,
-  isEqual,
   isHrFeatureEnabled,
   MemberAvatar,
   OverlayFrame,
@@ -72,11 +71,6 @@ export function PerformanceResultsPanel() {
     failure: '重置失败',
   });
 
-  function apply(filter: PerformanceResultsQuery) {
-    if (!isEqual(filter, ledger.filters)) ledger.filter(filter);
-    else if (ledger.page > 1) ledger.goTo(1);
-    else void ledger.reload();
-  }
   async function askReset({ id }: HrPerformanceResult) {
     if (await confirm(resetQuestion, () => reset.run(id))) show(undefined);
   }
@@ -86,10 +80,10 @@ export function PerformanceResultsPanel() {
       <PerformanceResultsFilter
         value={edited}
         onChange={setEdited}
-        onSubmit={() => apply({ ...edited, query: edited.query.trim() })}
+        onSubmit={() => ledger.search({ ...edited, query: edited.query.trim() })}
         onReset={() => {
           setEdited(noFilter);
-          apply(noFilter);
+          ledger.search(noFilter);
         }}
       />
       <DataTable

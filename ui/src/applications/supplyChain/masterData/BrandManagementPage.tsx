@@ -83,7 +83,7 @@ export function BrandManagementPage({ embedded = false }: { embedded?: boolean }
               options={withEmpty('全部状态', statusChoices)}
               onChange={status => ledger.filter({ status })}
             />
-            <SearchField value={keyword} onSearch={keyword => ledger.filter({ keyword })} placeholder="搜索品牌名称" buttonText="查询" />
+            <SearchField value={keyword} onSearch={keyword => ledger.search({ keyword })} placeholder="搜索品牌名称" buttonText="查询" />
             {!fromSource && (
               <Button variant="contained" onClick={() => edit('new')} sx={{ ml: 'auto' }}>
                 新建品牌

@@ -134,7 +134,13 @@ function cellOf(row: MasterRecord, key: string, references: SupplyChainOptions):
   return formatMasterDataCell(row, key, references);
 }
 
-function Filters({ resource, ledger: { filters, filter } }: { resource: MasterResource; ledger: Ledger<MasterRecord, typeof noFilters> }) {
+function Filters({
+  resource,
+  ledger: { filters, filter, search },
+}: {
+  resource: MasterResource;
+  ledger: Ledger<MasterRecord, typeof noFilters>;
+}) {
   const fromSource = useSupplyChainDataSource(resource);
 
   async function findBrands(text: string) {
@@ -157,7 +163,7 @@ function Filters({ resource, ledger: { filters, filter } }: { resource: MasterRe
       <SearchField
         width={200}
         value={filters.keyword}
-        onSearch={keyword => filter({ keyword })}
+        onSearch={keyword => search({ keyword })}
         placeholder="搜索名称或编码"
         buttonText="查询"
       />

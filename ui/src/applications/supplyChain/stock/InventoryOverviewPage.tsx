@@ -132,7 +132,15 @@ function SummaryCards({ cards, ledger: { extra: summary, filters, filter } }: { 
   );
 }
 
-function Toolbar({ ledger: { filters, filter }, detailed, fromSource }: { ledger: Inventory; detailed: boolean; fromSource: boolean }) {
+function Toolbar({
+  ledger: { filters, filter, search },
+  detailed,
+  fromSource,
+}: {
+  ledger: Inventory;
+  detailed: boolean;
+  fromSource: boolean;
+}) {
   const { warehouses, brands, groups } = useSupplyOptions(fromSource).options;
   const select = (key: keyof typeof noFilters, label: string, all: string, choices: Choice[]) => (
     <ChoiceFilter
@@ -162,7 +170,7 @@ function Toolbar({ ledger: { filters, filter }, detailed, fromSource }: { ledger
       <SearchField
         width={280}
         value={filters.keyword}
-        onSearch={keyword => filter({ keyword })}
+        onSearch={keyword => search({ keyword })}
         placeholder={detailed ? '搜索品牌、商品、编码或批次号' : '输入商品名称、编码就能找到'}
         buttonText="查询"
       />

@@ -52,7 +52,7 @@ export function BrandsPage() {
           <>
             <SearchField
               value={ledger.filters.keyword}
-              onSearch={keyword => ledger.filter({ keyword })}
+              onSearch={keyword => ledger.search({ keyword })}
               placeholder="搜索品牌名称"
               buttonText="查询"
             />

@@ -27,7 +27,7 @@ export function VehiclesPage() {
       <DataTable
         ledger={ledger}
         columns={columns}
-        toolbar={<SearchField value={ledger.filters.keyword} onSearch={keyword => ledger.filter({ keyword })} placeholder="搜索车牌号" />}
+        toolbar={<SearchField value={ledger.filters.keyword} onSearch={keyword => ledger.search({ keyword })} placeholder="搜索车牌号" />}
         commands={vehicle => [
           { label: '编辑', onClick: () => setEditing(vehicle) },
           { label: '删除', danger: true, ask: `确定删除“${vehicle.plate}”吗？`, onClick: () => remove.run(vehicle) },

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { SaasMarketplaceListing } from '../../../../../common/api/apps';
 import { enterpriseApi } from '../../../api';
-import { ConfirmDialog, DialogButtons, OverlayFrame, sentenceOf, toast, useSave } from '../../../kit';
+import { ConfirmDialog, DialogButtons, OverlayFrame, sentenceOf, toast, useReread, useSave } from '../../../kit';
 import { ManifestDeclaration } from '../../../shared/applications/ManifestDeclaration';
 import { reportFailure } from '../reportFailure';
 import type { RunningUpgrades } from '../saas/useRunningUpgrades';
@@ -32,17 +32,23 @@ export function MarketplacePage({ applications, upgrades, onBack, onOpenApplicat
   const [added, setAdded] = useState<Added>();
   const refresh = () => Promise.all([applications.reload(), marketplace.reload()]);
 
-  const install = useSave([], async ({ id, name, latestVersion }: SaasMarketplaceListing, call) => {
-    const result = await installWithRefresh({
-      install: () => enterpriseApi.installSaasMarketplaceApplication(id, latestVersion.manifestHash, call.requestKey),
-      refresh,
-      reportFailure: (error, operation) => reportFailure(error, { feature: 'saas_marketplace', operation, appKey: id }),
-    });
-    if (!result.success) throw new Error(result.message);
-    setAdded({ name, refreshFailed: result.refreshFailed });
-  });
+  useReread('saas-applications', marketplace.reload);
+
+  const install = useSave(
+    'saas-applications',
+    async ({ id, name, latestVersion }: SaasMarketplaceListing, call) => {
+      const result = await installWithRefresh({
+        install: () => enterpriseApi.installSaasMarketplaceApplication(id, latestVersion.manifestHash, call.requestKey),
+        refresh,
+        reportFailure: (error, operation) => reportFailure(error, { feature: 'saas_marketplace', operation, appKey: id }),
+      });
+      if (!result.success) throw result.error;
+      setAdded({ name, refreshFailed: result.refreshFailed });
+    },
+    { failure: '添加应用失败，请重试' },
+  );
   const upgrade = useSave(
-    [],
+    'saas-applications',
     async ({ installation, latestVersion }: SaasMarketplaceListing) => {
       await enterpriseApi.upgradeSaasApplication(installation!.id, latestVersion.id, latestVersion.manifestHash);
       const installed = applications.visible.find(({ id }) => id === installation!.id);
@@ -64,7 +70,7 @@ export function MarketplacePage({ applications, upgrades, onBack, onOpenApplicat
     <>
       {detail && (
         <ListingDetail
-          listing={detail}
+          listing={marketplace.applications.find(({ id }) => id === detail.id) ?? detail}
           categories={marketplace.categories}
           onBack={onBack}
           onMarketplace={() => setDetail(undefined)}

@@ -1,12 +1,10 @@
-import { sentenceOf } from '../../../kit';
-
 interface Steps {
   install(): Promise<unknown>;
   refresh(): Promise<unknown>;
   reportFailure(error: unknown, operation: 'install' | 'refresh_after_install'): void;
 }
 
-type InstallResult = { success: true; refreshFailed: boolean } | { success: false; message: string };
+type InstallResult = { success: true; refreshFailed: boolean } | { success: false; error: unknown };
 
 /** A failed refresh after a successful installation still counts as success. */
 export async function installWithRefresh({ install, refresh, reportFailure }: Steps): Promise<InstallResult> {
@@ -14,7 +12,7 @@ export async function installWithRefresh({ install, refresh, reportFailure }: St
     await install();
   } catch (error) {
     reportFailure(error, 'install');
-    return { success: false, message: sentenceOf(error, '添加应用失败，请重试') };
+    return { success: false, error };
   }
   try {
     await refresh();

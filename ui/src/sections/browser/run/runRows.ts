@@ -3,7 +3,7 @@ import { isJson } from '../../../../../common/looseValues';
 import { fieldLabel, type RunParamField } from '../../../../../common/skill/parameters';
 import type { SkillBatchItem } from '../../../../../common/skill/run';
 import type { BrowserSkillSpec } from '../../../../../common/skill/spec';
-import { fileNameOf, recordOf, textOf } from '../../../../../common/skill/values';
+import { fileNameOf, materialPrefix, recordOf, textOf } from '../../../../../common/skill/values';
 
 /** The result of the run dialog: each row is one complete run of the flow. */
 export interface RunRequest {
@@ -24,7 +24,7 @@ export const textFieldsOf = (fields: RunParamField[]) => fields.filter(field => 
 export const pathsOf = (value: unknown) => [value].flat().map(textOf).filter(Boolean);
 export const shownValue = (value: unknown) => (Array.isArray(value) ? value.map(textOf).join('；') : textOf(value));
 /** The name of a file as its owner knows it: one from the library is stored under a longer name. */
-export const shownFileName = (path: string) => fileNameOf(path).replace(/^qiwu-rpa-material-[0-9a-f]{20}-/, '');
+export const shownFileName = (path: string) => fileNameOf(path).replace(materialPrefix, '');
 export const filePathsOf = (rows: RunRow[], fields: RunParamField[]) => [
   ...new Set(fields.flatMap(({ name, type }) => (type === 'file' ? rows.flatMap(row => pathsOf(row[name])) : []))),
 ];

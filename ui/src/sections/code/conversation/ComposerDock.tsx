@@ -5,6 +5,7 @@ import { Box, Button, chooseFiles, filesFromTransfer, IconButton, isComposing, S
 import { AttachIcon, ConversationComposer, InteractionCard, PendingAttachmentStrip, PendingMessageQueue } from '../../../shared/thread';
 import { caption, column, row } from '../looks';
 import { orderCodeMessages } from '../model/messageOrder';
+import { enabledPaths } from '../model/workspaces';
 import { addComposerAttachments } from '../store/attachments';
 import { draftKeyOf } from '../store/drafts';
 import { toastFailure } from '../store/failures';
@@ -75,16 +76,19 @@ function TemplateNote({ projectId }: { projectId: string }) {
   );
 }
 
-/** Offers another folder after a task has failed because the application's own is gone. */
+/** Offers another folder after a task or the preview has failed because the application's own is gone. */
 function MissingFolderNote({ projectId }: { projectId: string }) {
   const ws = useWorkspace();
   const [answeredId, setAnsweredId] = useState('');
   const failedId = useWorkspaceState(state => {
     const last = orderCodeMessages(state.messages).at(-1);
-    return last?.role === 'assistant' && last.content.includes(missingFolderText) ? last.id : '';
+    return last?.status === 'failed' && last.content.includes(missingFolderText) ? last.id : '';
   });
+  const hasFailed = useWorkspaceState(state => state.error.includes(missingFolderText)) || (failedId !== '' && failedId !== answeredId);
+  // With several folders, nobody knows which one is missing.
+  const hasOneFolder = useWorkspaceState(state => enabledPaths(state.workspaces[projectId]).length === 1);
   const project = ws.projectOf(projectId);
-  if (!project || !ws.bridge || !failedId || failedId === answeredId) return null;
+  if (!project || !ws.bridge || !hasFailed || !hasOneFolder) return null;
   async function choose(of: CodeProject) {
     try {
       if (await pickPrimaryFolder(ws, of)) setAnsweredId(failedId);

@@ -81,11 +81,12 @@ export function linkProject(ws: Workspace, project: CodeProject, folders: Projec
   });
 }
 
-/** Lets the user choose the project's primary folder. An empty string means that none was chosen. */
+/** Lets the user choose another primary folder in place of the present one. An empty string means that none was chosen. */
 export async function pickPrimaryFolder(ws: Workspace, project: CodeProject): Promise<string> {
   const [path] = (await ws.bridge?.pickFolders()) ?? [];
   if (!path) return '';
-  linkProject(ws, project, [...singleWorkspace(path), ...(ws.get().workspaces[project.id] ?? [])]);
+  const others = (ws.get().workspaces[project.id] ?? []).filter(folder => folder.path !== project.localPath);
+  linkProject(ws, project, [...singleWorkspace(path), ...others]);
   ws.set({ error: '' });
   return path;
 }

@@ -22,6 +22,7 @@ test('plain text keeps its lines, and a bare address leaves out its trailing Chi
   const view = await show('第一行\n第二行  \n详见 https://a.cn/tea。');
   expect(view.innerText).toBe('第一行\n第二行\n详见 https://a.cn/tea。');
   expect(view.querySelector('a')?.href).toBe('https://a.cn/tea');
+  expect((await show('1. 报价\n含运费\n2. 交期')).innerText).toBe('报价\n含运费\n交期');
 });
 
 test.each([

@@ -62,6 +62,7 @@ function MarkdownLink({ href = '', children }: ComponentProps<'a'>) {
 const components = {
   a: MarkdownLink,
   p: (props: ComponentProps<'p'>) => <p data-keeps-lines="" {...props} />,
+  li: (props: ComponentProps<'li'>) => <li data-keeps-lines="" {...props} />,
   img: ({ src, alt = '' }: ComponentProps<'img'>) =>
     src ? (
       <OutsidePicture url={src} name={alt}>
@@ -84,7 +85,7 @@ const look = {
   '& p, & ul, & ol, & blockquote, & pre': { mt: 0, mb: 1.25 },
   '& h1, & h2, & h3, & h4, & h5, & h6': { my: 1, fontSize: fontSizes.subtitle },
   // Plain text and extracted documents separate their lines with single line breaks. A Markdown <br> is followed by one too.
-  '& p[data-keeps-lines]': { whiteSpace: 'pre-line', '& br': { display: 'none' } },
+  '& [data-keeps-lines]:not(:has(p, ul, ol))': { whiteSpace: 'pre-line', '& br': { display: 'none' } },
   '& a[href]': { color: brandColor.main },
   '& a[data-attachment]': {
     display: 'inline-flex',

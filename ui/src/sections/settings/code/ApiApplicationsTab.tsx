@@ -43,7 +43,7 @@ export function ApiApplicationsTab() {
     { pageSize: 10, idOf: ({ appId }) => appId, failureText: '应用加载失败' },
   );
   const search = (
-    <SearchField value={ledger.filters.search} onSearch={search => ledger.filter({ search })} placeholder="搜索应用名称或 App ID" />
+    <SearchField value={ledger.filters.search} onSearch={search => ledger.search({ search })} placeholder="搜索应用名称或 App ID" />
   );
   return (
     <>

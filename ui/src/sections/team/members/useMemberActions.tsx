@@ -42,7 +42,7 @@ export function useMemberActions<Member extends ActionMember>(
 
   function commandsOf(member: Member): Command[] {
     const { userId, displayName, status } = member;
-    const allowed = canManageMemberPermissions(member, viewer.currentUserId);
+    const allowed = viewer.managesTeam && canManageMemberPermissions(member, viewer.currentUserId);
     const show = (dialog: keyof typeof dialogs) => () => setOpen({ dialog, member });
     if (hasResigned(member))
       return [
