@@ -173,6 +173,7 @@ test('a purchase is ordered, received for inspection and paid once', async () =>
   loseAnswer(supplyChainApi, 'createPaymentRecord');
   await button('确认付款').click();
   await shows(mayBeSaved);
+  await shows(/未付 ¥70.00/);
   await button('确认付款').click();
   await shows('¥70.00');
   await button('关闭').click();
@@ -254,6 +255,7 @@ test('a sale is allocated, shipped in part once and returned', async () => {
   loseAnswer(supplyChainApi, 'createSalesShipment');
   await button('确认发货').click();
   await shows(mayBeSaved);
+  await shows('可发 6');
   await button('确认发货').click();
   await sendAnyway();
   await button('办理退货').click();

@@ -191,6 +191,42 @@ const bookings: Booking[] = [
 
 test.each(bookings)('$name is stored once, whatever the user does after its response was lost', expectBookedOnce, 180_000);
 
+/** The same as in `bookings`, done by a colleague. */
+const colleagues: Record<string, (ids: Ids) => Promise<unknown>> = {
+  'a payment for a purchase': ({ id }) => supplyChainApi.createPaymentRecord({ purchaseOrderId: id, paymentDate: today, amount: 10 }),
+  async 'a receipt of goods'({ id }) {
+    const { lines, receiptWarehouseId: warehouseId } = (await supplyChainApi.getPurchaseOrder(id)).item;
+    const received = [{ purchaseOrderLineId: lines[0].id, receivedQty: 5 }];
+    return supplyChainApi.createPurchaseReceipt(id, { receiptDate: today, warehouseId, lines: received });
+  },
+  async 'a shipment'({ id }) {
+    const lines = (await supplyChainApi.getSalesOrder(id)).item.lines!.map(line => ({ salesOrderLineId: line.id, shippedQty: 4 }));
+    return supplyChainApi.createSalesShipment(id, { shipmentDate: today, lines });
+  },
+  async 'a return'({ id }) {
+    const [{ id: shipmentId, warehouseId, lines }] = (await supplyChainApi.getSalesOrder(id)).item.shipments!;
+    const head = { returnDate: today, reasonCode: '', qualityStatus: 'QUALIFIED' } as const;
+    const returned = lines.map(line => ({ shipmentLineId: line.id, returnQty: 2 }));
+    return supplyChainApi.createSalesReturn({ ...head, shipmentId, receiptWarehouseId: warehouseId, lines: returned });
+  },
+};
+
+test.each(bookings.filter(({ name }) => name in colleagues))(
+  '$name that a colleague has just booked is not booked again, although both would fit',
+  async ({ name, prepare, shows, open, submit, count, listed }) => {
+    await signInAs('owner');
+    const ids = await prepare!();
+    await renderSignedIn(shows);
+    await open(ids);
+    await meanwhile(() => colleagues[name](ids));
+    await button(submit).click();
+    await see('数据刚刚有变化，请核对后再确认');
+    await see(listed(1));
+    expect(await count(ids)).toBe(1);
+  },
+  120_000,
+);
+
 test('after a lost response, a receipt proposes only what is still open', async () => {
   await signInAs('owner');
   const ids = await purchase();
@@ -227,8 +263,7 @@ test('a receipt that is refused because a colleague was faster proposes what is 
   await see(/待收 40/);
   await expect.element(field('收货数量')).toHaveValue('40');
   await button('确认收货').click();
-  await expect.element(button('确认收货')).not.toBeInTheDocument();
-  expect((await supplyChainApi.getPurchaseOrder(ids.id)).item.lines[0].receivedQty).toBe('100');
+  await expect.poll(async () => (await supplyChainApi.getPurchaseOrder(ids.id)).item.lines[0].receivedQty).toBe('100');
 }, 120_000);
 
 test('goods that a colleague has just isolated are not released by an inspection opened before', async () => {
@@ -246,7 +281,7 @@ test('goods that a colleague has just isolated are not released by an inspection
   const inspectionId = (await inspection()).id;
   await meanwhile(() => supplyChainApi.decideQualityInspection(inspectionId, { decision: 'ISOLATE', unqualifiedQty: 4 }));
   await button('确认').click();
-  await see('刚刚有人处理过，请核对最新数据后再确认');
+  await see('数据刚刚有变化，请核对后再确认');
   await see(/待处理 4/);
   expect(await inspection()).toMatchObject({ heldQty: '4', qualifiedQty: '6' });
   await button('确认').click();
@@ -265,7 +300,7 @@ test('materials that a colleague has just issued are not issued again, nor is a 
   const issue = { warehouseId: tea.issueWarehouseId, businessDate: today, reason: '', lines };
   await meanwhile(() => supplyChainApi.runProductionMaterialAction(ids.id, 'issue-materials', issue));
   await button('确认').click();
-  await see('刚刚有人处理过，请核对最新数据后再确认');
+  await see('数据刚刚有变化，请核对后再确认');
   await see(/应领 3 · 已领 3/);
   expect((await order()).materials.find(({ id }) => id === tea.id)?.issuedQty).toBe('3');
   await button('取消').click();

@@ -8,6 +8,7 @@ import {
   ListPanel,
   NoticeAlert,
   type Problems,
+  requireUnchanged,
   useFormOver,
   useSave,
 } from '../../../kit';
@@ -87,7 +88,8 @@ const problemsOf = ({ lines }: Form): Problems<Form> => [
 export function ReceiptDialog({ order, onClose }: { order: PurchaseOrder; onClose(): void }) {
   const receive = useSave(
     supplyData,
-    ({ warehouse, lines, ...head }: Form, call) => {
+    async ({ warehouse, lines, ...head }: Form, call) => {
+      requireUnchanged(order.lines, (await supplyChainApi.getPurchaseOrder(order.id)).item.lines);
       const received = arriving(lines).map(({ key, openQty: _shown, ...line }) => ({ ...line, purchaseOrderLineId: key }));
       return supplyChainApi.createPurchaseReceipt(order.id, { ...head, warehouseId: warehouse!.value, lines: received }, call.requestKey);
     },

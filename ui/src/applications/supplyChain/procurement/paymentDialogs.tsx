@@ -1,6 +1,6 @@
 import { exceeds, greatest, isPositive, least, subtract } from '../../../../../common/decimal';
 import { type PurchaseOrder, supplyChainApi } from '../../../api/supplyChain';
-import { type FieldDefinition, FormDialog, useSave } from '../../../kit';
+import { type FieldDefinition, FormDialog, requireUnchanged, useSave } from '../../../kit';
 import { moneyText, today } from '../pieces/cellTexts';
 import { supplyData, withEmpty } from '../pieces/supplyData';
 
@@ -55,7 +55,10 @@ const methods = ['银行转账', '支付宝', '微信', '现金', '承兑汇票'
 export function PaymentDialog({ order, onClose }: Props) {
   const pay = useSave(
     supplyData,
-    (form: PaymentForm, call) => supplyChainApi.createPaymentRecord({ ...form, purchaseOrderId: order.id }, call.requestKey),
+    async (form: PaymentForm, call) => {
+      requireUnchanged(order.paidAmount, (await supplyChainApi.getPurchaseOrder(order.id)).item.paidAmount);
+      return supplyChainApi.createPaymentRecord({ ...form, purchaseOrderId: order.id }, call.requestKey);
+    },
     {
       success: '付款已登记',
       failure: '操作失败',

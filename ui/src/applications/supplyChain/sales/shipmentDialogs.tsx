@@ -1,7 +1,16 @@
 import { type RefObject, useState } from 'react';
 import { type Decimal, isPositive, subtract } from '../../../../../common/decimal';
 import { openSalesQty, type SalesOrder, type SalesReturnPayload, type SalesShipment, supplyChainApi } from '../../../api/supplyChain';
-import { DefinedFields, type FieldDefinition, FormDialog, type FormStore, NoticeAlert, NumberField, useSave } from '../../../kit';
+import {
+  DefinedFields,
+  type FieldDefinition,
+  FormDialog,
+  type FormStore,
+  NoticeAlert,
+  NumberField,
+  requireUnchanged,
+  useSave,
+} from '../../../kit';
 import { quantityText, today } from '../pieces/cellTexts';
 import { type Keyed, linesOf, withinOpen } from '../pieces/FormLines';
 import { KeepValues } from '../pieces/KeepValues';
@@ -43,7 +52,8 @@ interface ShipmentForm {
 export function ShipmentDialog({ order, onClose }: { order: SalesOrder; onClose(): void }) {
   const ship = useSave(
     supplyData,
-    ({ shipmentDate, lines }: ShipmentForm, call) => {
+    async ({ shipmentDate, lines }: ShipmentForm, call) => {
+      requireUnchanged(order.lines, (await supplyChainApi.getSalesOrder(order.id)).item.lines);
       const shipped = filled(lines).map(({ key, qty }) => ({ salesOrderLineId: key, shippedQty: qty! }));
       return supplyChainApi.createSalesShipment(order.id, { shipmentDate, lines: shipped }, call.requestKey);
     },
@@ -96,7 +106,8 @@ const returnFields: FieldDefinition<ReturnForm>[] = [
 export function ReturnDialog({ shipment, head, onClose }: { shipment: SalesShipment; head: RefObject<ReturnHead>; onClose(): void }) {
   const takeBack = useSave(
     supplyData,
-    ({ lines, ...form }: ReturnForm, call) => {
+    async ({ lines, ...form }: ReturnForm, call) => {
+      requireUnchanged(shipment.lines, (await supplyChainApi.getSalesShipment(shipment.id)).item.lines);
       const returned = filled(lines).map(({ key, qty }) => ({ shipmentLineId: key, returnQty: qty! }));
       return supplyChainApi.createSalesReturn(
         { ...form, shipmentId: shipment.id, receiptWarehouseId: shipment.warehouseId, lines: returned },
