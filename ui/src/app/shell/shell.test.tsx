@@ -3,7 +3,7 @@ import { authApi, collaborationApi, type EnterpriseSession, type NoticeTarget } 
 import { walletTotalCents } from '../../api/wallet';
 import { NavIcon } from '../../host/menu/NavIcon';
 import { type DesktopNotice, noticeStore } from '../../host/notices/store';
-import { jsonStorage } from '../../kit';
+import { jsonStorage, toast } from '../../kit';
 import { eventually, later, page, render, renderHook, userEvent } from '../../testing/render';
 import { ProfileDialog } from './ProfileDialog';
 import { RailScroller } from './RailScroller';
@@ -98,11 +98,12 @@ test('the team of an old notice is looked up before the notice is followed', asy
 
 test('a notice without a destination leaves the list open and shows why', async () => {
   const { open, asked, onFound, hook } = await openNotices();
+  const [reason, problem] = [vi.spyOn(toast, 'info'), vi.spyOn(toast, 'error')];
   await open('n-1', { section: 'apps', appKey: 'image-generation' });
-  await expect.element(page.getByText('这条历史消息缺少任务信息，无法定位原任务详情')).toBeVisible();
+  expect(reason).toHaveBeenLastCalledWith('这条历史消息缺少任务信息，无法定位原任务详情');
   asked.mockRejectedValueOnce(new TypeError('Failed to fetch'));
   await open('enterprise-task-1', { section: 'apps' });
-  await expect.element(page.getByText('无法确认消息所属团队')).toBeVisible();
+  expect(problem).toHaveBeenLastCalledWith('无法确认消息所属团队');
   const answer = later<{ target: NoticeTarget }>();
   asked.mockReturnValueOnce(answer.promise);
   const late = open('enterprise-task-1', { section: 'apps' });
