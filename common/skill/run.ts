@@ -228,9 +228,11 @@ export function failurePolicyOf(step: Pick<BrowserSkillStep, 'failurePolicy'> | 
   return policy === 'continue' ? 'continue' : 'stop';
 }
 
+const needNoPage = new Set<unknown>(['assign', 'wait', 'script']);
+
 /** Whether a flow begins by opening its page. Its window then starts empty: an address that does something must not be opened twice. */
 export function opensFirstPage(spec: Pick<BrowserSkillSpec, 'steps'>): boolean {
-  const first = indexSteps(spec).topLevel.find(({ enabled }) => enabled !== false);
+  const first = indexSteps(spec).topLevel.find(({ enabled, action }) => enabled !== false && !needNoPage.has(action));
   return first?.action === 'navigate' && first.navigationEffect !== true && String(first.url ?? '').trim() !== '';
 }
 

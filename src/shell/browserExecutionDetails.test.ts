@@ -13,6 +13,13 @@ test.each([
     { skillName: 'N', skillId: 'S', canManageSkill: true, initialUrl: '', recordedViewportWidth: 1200, recordedZoomFactor: 0 },
   ],
   [
+    'a skill that opens its page after preparing its data',
+    'browser-skill',
+    JSON.stringify({ steps: [{ action: 'assign' }, { action: 'script' }, { action: 'wait' }, { action: 'navigate', url: 'https://a/' }] }),
+    undefined,
+    { skillName: '浏览器技能', skillId: '', canManageSkill: false, initialUrl: '', recordedViewportWidth: 0, recordedZoomFactor: 0 },
+  ],
+  [
     'only the first navigation counts',
     'browser-skill',
     skill({ canManageSkill: 'yes' }, '', 'https://b/'),
