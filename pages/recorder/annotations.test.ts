@@ -121,11 +121,24 @@ test('after Escape, the user stays in the field to which they have moved', async
   expect([await menu.count(), await page.evaluate('document.activeElement.id')]).toEqual([0, 'price']);
 });
 
+test('a menu that closes in a frame leaves the focus with the field of the page to which the user has moved', async ({ page }) => {
+  await record(page, '<input id=price><iframe srcdoc="<input id=count>"></iframe>', { annotates: true });
+  const frame = page.frameLocator('iframe');
+  const menu = frame.locator('#__qiwu_rec_node_menu');
+  await frame.locator('#count').click();
+  await menu.getByText('这一步是什么节点？').waitFor();
+  await page.locator('#price').click();
+  await page.frames()[1].evaluate("heard.menuOpened('the page')");
+  expect([await menu.count(), await page.evaluate('document.activeElement.id')]).toEqual([0, 'price']);
+});
+
 test('in a small frame the usual answer is in sight, and a menu in another frame closes this one', async ({ page }) => {
   const { menu } = await record(page, '<button id=b>保存</button>', { annotates: true });
   await page.setViewportSize({ width: 600, height: 150 });
   await page.locator('#b').click();
   expect(await menu.getByText('自动判断并继续').evaluate(button => button.getBoundingClientRect().bottom)).toBeLessThan(140);
+  await menu.getByText('全部节点').click();
+  expect(await menu.locator('.all').evaluate(list => list.scrollHeight - list.clientHeight)).toBe(0); // the menu itself scrolls, visibly
   await page.evaluate("heard.menuOpened('another frame')");
   expect(await menu.count()).toBe(0);
 });

@@ -112,6 +112,7 @@ summary:hover { color: #165dff; }
 .menu.cut { scrollbar-width: thin; }
 .menu.cut h1 { order: -2; }
 .menu.cut .auto { order: -1; }
+.menu.cut .all { max-height: none; }
 h2 { grid-column: 1 / -1; margin: 6px 0 0; font-size: 12px; font-weight: 500; color: #86909c; }
 .page { display: flex; align-items: center; justify-content: space-between; padding-top: 8px; border-top: 1px solid #f2f3f5; color: #86909c; }
 footer { color: #a9aeb8; font-size: 12px; }

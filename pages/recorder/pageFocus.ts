@@ -52,6 +52,7 @@ export function createPageFocus(isToolElement: (node: Node | null) => boolean) {
       if (clear) recordingPageFocusSnapshot = null;
       // Don't restore a focus that never moved, or the page would get focus events, nor one that the user has moved to another field.
       if (!kept?.target.isConnected || document.activeElement === kept.focused || focusedElement()) return;
+      if (window !== window.top && !document.hasFocus()) return; // the user has moved to another frame
       try {
         kept.target.focus({ preventScroll: true });
         const { caret } = kept;
