@@ -233,10 +233,10 @@ test.each([
   const { browserView } = browser;
   await browserView.navigateActiveOrNew(address(path));
   const page = browserView.getActiveWebContents()!;
-  const arrived = once(page, 'did-navigate');
+  // Both events can arrive together.
+  const reloaded = Promise.all([once(page, 'did-navigate'), once(page, 'did-stop-loading')]);
   page.reload();
-  await arrived;
-  await once(page, 'did-stop-loading');
+  await reloaded;
   expect(browserView.listAutomationTabs().find(({ active }) => active)?.title).toBe(title);
 });
 

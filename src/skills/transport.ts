@@ -150,6 +150,7 @@ async function callOnce<Kind extends PageOperationKind>(
   operation: PageOperation<Kind>,
   control?: Control,
 ): Promise<PageAnswer<Kind>> {
+  if (page.isDestroyed()) throw new DocumentGoneError('closed');
   const { locator, onlyAt } = operation as { locator?: { inFrame?: boolean; frameUrl?: string } | null; onlyAt?: string[] };
   // Call the frame directly: a call to the page waits for the load to finish, so a click could happen long after its step has failed.
   const frameUrl = locator?.inFrame ? locator.frameUrl : undefined;

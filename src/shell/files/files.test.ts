@@ -253,8 +253,8 @@ test('server documents are saved as local files, and a repeated request reuses t
   const endless = new ReadableStream({ pull: controller => controller.enqueue(new Uint8Array(8 * 1024 * 1024)) });
   answers.mockResolvedValueOnce(new Response(endless));
   await expect(materials.materialize([items[1]])).rejects.toThrow('资料“abc.pdf”超过 50MB');
-  const broken = new ReadableStream({ pull: controller => controller.error(new TypeError('terminated')) });
-  answers.mockResolvedValueOnce(new Response(broken)).mockRejectedValueOnce(new TypeError('fetch failed'));
+  const broken = new ReadableStream({ pull: controller => controller.error(new Error('net::ERR_CONNECTION_RESET')) });
+  answers.mockResolvedValueOnce(new Response(broken)).mockRejectedValueOnce(new Error('net::ERR_NAME_NOT_RESOLVED'));
   for (const _lost of ['while it is received', 'before'])
     await expect(materials.materialize([items[1]])).rejects.toThrow('资料“abc.pdf”下载失败，请检查网络后重试');
   expect(readFileSync(named, 'utf8')).toBe('内容');

@@ -20,13 +20,13 @@ export function createRemoteMaterials({ userDataDir, fetch }: Options) {
         const url = String(item?.url ?? '').trim();
         if (!/^https?:\/\//i.test(url)) continue;
         const name = String(item.name ?? '').replace(/[\\/:*?"<>|]/g, '') || `资料-${Date.now()}`;
-        const explain = (error: Error): never => {
-          const isLost = error instanceof TypeError || error.name === 'TimeoutError';
-          throw isLost ? new Error(`资料“${name}”下载失败，请检查网络后重试`, { cause: error }) : error;
+        const explain = (cause: Error): never => {
+          throw new Error(`资料“${name}”下载失败，请检查网络后重试`, { cause });
         };
         const response = await fetch(url, { signal: AbortSignal.timeout(30_000) }).catch(explain);
         if (!response.ok) throw new Error(`资料“${name}”下载失败（${response.status}）`);
-        const body = await readBody(response, name).catch(explain);
+        const body = await readBody(response).catch(explain);
+        if (!body) throw new Error(`资料“${name}”超过 50MB`);
         await mkdir(folder, { recursive: true });
         const path = join(folder, `qiwu-rpa-material-${createHash('sha256').update(url).digest('hex').slice(0, 20)}-${name}`);
         await writeFile(path, body, { mode: 0o600 });
@@ -37,19 +37,15 @@ export function createRemoteMaterials({ userDataDir, fetch }: Options) {
   };
 }
 
-/** Stops as soon as the body is too large, whatever length was declared. */
-async function readBody(response: Response, name: string): Promise<Buffer> {
+/** Stops as soon as the body is too large, whatever length was declared, and returns undefined. */
+async function readBody(response: Response): Promise<Buffer | undefined> {
+  if (Number(response.headers.get('content-length')) > maxBytes) return undefined;
   const chunks: Uint8Array[] = [];
-  let size = Number(response.headers.get('content-length')) || 0;
-  const check = () => {
-    if (size > maxBytes) throw new Error(`资料“${name}”超过 50MB`);
-  };
-  check();
-  size = 0;
+  let size = 0;
   for await (const chunk of response.body ?? []) {
     chunks.push(chunk);
     size += chunk.length;
-    check();
+    if (size > maxBytes) return undefined;
   }
   return Buffer.concat(chunks);
 }
