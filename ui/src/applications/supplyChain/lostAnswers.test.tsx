@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { MasterResource } from '../../../../common/api/supplyChain';
 import { currentBomVersion, supplyChainApi } from '../../api/supplyChain';
 import { currentBeijingValue } from '../../kit';
@@ -226,6 +226,21 @@ test.each(bookings.filter(({ name }) => name in colleagues))(
   },
   120_000,
 );
+
+test('goods are received although the server adds something to each line that differs in every response', async () => {
+  await signInAs('owner');
+  const ids = await purchase();
+  const { getPurchaseOrder } = supplyChainApi;
+  let count = 0;
+  vi.spyOn(supplyChainApi, 'getPurchaseOrder').mockImplementation(async id => {
+    const { item } = await getPurchaseOrder(id);
+    return { item: { ...item, lines: item.lines.map(line => ({ ...line, imageUrl: `/tea.png?signature=${++count}` })) } };
+  });
+  await renderSignedIn(<SupplyChainApp appName="供应链" />);
+  await openOrder(ids, '收货');
+  await button('确认收货').click();
+  await expect.poll(async () => (await getPurchaseOrder(ids.id)).item.lines[0].receivedQty).toBe('100');
+}, 120_000);
 
 test('after a lost response, a receipt proposes only what is still open', async () => {
   await signInAs('owner');

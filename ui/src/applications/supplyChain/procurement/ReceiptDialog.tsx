@@ -85,11 +85,13 @@ const problemsOf = ({ lines }: Form): Problems<Form> => [
   lines.some(line => isOver(line) && !line.overReceiptReason.trim()) && ['', '收货数量超过待收数量时，请填写超收原因'],
 ];
 
+const receivedOf = ({ lines }: PurchaseOrder) => lines.map(({ receivedQty, closedQty }) => [receivedQty, closedQty]);
+
 export function ReceiptDialog({ order, onClose }: { order: PurchaseOrder; onClose(): void }) {
   const receive = useSave(
     supplyData,
     async ({ warehouse, lines, ...head }: Form, call) => {
-      requireUnchanged(order.lines, (await supplyChainApi.getPurchaseOrder(order.id)).item.lines);
+      requireUnchanged(receivedOf(order), receivedOf((await supplyChainApi.getPurchaseOrder(order.id)).item));
       const received = arriving(lines).map(({ key, openQty: _shown, ...line }) => ({ ...line, purchaseOrderLineId: key }));
       return supplyChainApi.createPurchaseReceipt(order.id, { ...head, warehouseId: warehouse!.value, lines: received }, call.requestKey);
     },

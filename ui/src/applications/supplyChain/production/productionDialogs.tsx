@@ -23,13 +23,16 @@ interface Props {
   onClose(): void;
 }
 
+const usedOf = ({ materials }: ProductionOrder) =>
+  materials.map(({ issuedQty, returnedQty, scrappedQty }) => [issuedQty, returnedQty, scrappedQty]);
+
 /** Issues, returns or writes off materials. A return is given the batches that were issued. */
 export function MaterialDialog({ order, kind, batches, onClose }: Props & { kind: MaterialKind; batches?: IssuedBatch[] }) {
   const { title, success } = materialActions[kind];
   const save = useSave(
     supplyData,
     async (form: MaterialForm, call) => {
-      requireUnchanged(order.materials, (await supplyChainApi.getProductionOrder(order.id)).item.materials);
+      requireUnchanged(usedOf(order), usedOf((await supplyChainApi.getProductionOrder(order.id)).item));
       return supplyChainApi.runProductionMaterialAction(order.id, `${kind}-materials`, toMaterialBody(form, kind), call.requestKey);
     },
     { success, failure: '生产用料处理失败' },

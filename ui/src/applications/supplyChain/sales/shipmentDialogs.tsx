@@ -49,11 +49,13 @@ interface ShipmentForm {
   lines: QuantityLine[];
 }
 
+const shippedOf = ({ lines }: SalesOrder) => lines?.map(({ shippedQty, closedQty }) => [shippedQty, closedQty]);
+
 export function ShipmentDialog({ order, onClose }: { order: SalesOrder; onClose(): void }) {
   const ship = useSave(
     supplyData,
     async ({ shipmentDate, lines }: ShipmentForm, call) => {
-      requireUnchanged(order.lines, (await supplyChainApi.getSalesOrder(order.id)).item.lines);
+      requireUnchanged(shippedOf(order), shippedOf((await supplyChainApi.getSalesOrder(order.id)).item));
       const shipped = filled(lines).map(({ key, qty }) => ({ salesOrderLineId: key, shippedQty: qty! }));
       return supplyChainApi.createSalesShipment(order.id, { shipmentDate, lines: shipped }, call.requestKey);
     },
@@ -103,11 +105,13 @@ const returnFields: FieldDefinition<ReturnForm>[] = [
   { key: 'qualityStatus', label: '入库质量状态', type: 'select', required: true, options: qualities },
 ];
 
+const returnedOf = ({ lines }: SalesShipment) => lines.map(({ returnedQty }) => returnedQty);
+
 export function ReturnDialog({ shipment, head, onClose }: { shipment: SalesShipment; head: RefObject<ReturnHead>; onClose(): void }) {
   const takeBack = useSave(
     supplyData,
     async ({ lines, ...form }: ReturnForm, call) => {
-      requireUnchanged(shipment.lines, (await supplyChainApi.getSalesShipment(shipment.id)).item.lines);
+      requireUnchanged(returnedOf(shipment), returnedOf((await supplyChainApi.getSalesShipment(shipment.id)).item));
       const returned = filled(lines).map(({ key, qty }) => ({ shipmentLineId: key, returnQty: qty! }));
       return supplyChainApi.createSalesReturn(
         { ...form, shipmentId: shipment.id, receiptWarehouseId: shipment.warehouseId, lines: returned },

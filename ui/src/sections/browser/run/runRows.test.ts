@@ -61,11 +61,14 @@ test.each([
 });
 
 test.each([
-  ['客户姓名 / 手机号码', ['林晓', '138'], 1],
-  ['无姓名 / 138', ['无姓名', '138'], 2],
-])('a first line “%s” is a header if it names several fields more exactly', (header, first, count) => {
+  ['客户姓名 / 手机号码', ['林晓 / 138'], ['林晓', '138'], 1],
+  ['无姓名 / 138', ['林晓 / 138'], ['无姓名', '138'], 2],
+  ['测试姓名1 / 测试手机号1', ['测试姓名2 / 测试手机号2'], ['测试姓名1', '测试手机号1'], 2],
+  ['测试姓名 / 测试手机号', [], ['测试姓名', '测试手机号'], 1],
+  ['姓名和手机号都待补 / 138', ['林晓 / 138'], ['姓名和手机号都待补', '138'], 2],
+])('a first line “%s” is a header if it names several fields more exactly, and the next line doesn’t', (top, others, first, count) => {
   const fields = [field('inputStep2', { description: '请输入姓名' }), field('inputStep3', { description: '请输入手机号' })];
-  const cells = [header.split(' / '), ['林晓', '138']];
+  const cells = [top, ...others].map(line => line.split(' / '));
   const { rows } = readSheetRows(readSheetColumns(cells, fields, {}), fields, {});
   expect([rows.length, Object.values(rows[0])]).toEqual([count, first]);
 });

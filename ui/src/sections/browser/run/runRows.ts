@@ -89,15 +89,21 @@ function subjectOf({ description }: RunParamField): string {
 }
 const isAlike = (field: RunParamField, header: string) =>
   plain(header).length > 1 && /\p{L}/u.test(header) && subjectOf(field).includes(plain(header));
-/** 客户姓名 for a field that asks for 姓名. A value may contain such a word too, so that one column alone doesn't make a header line. */
+/** 客户姓名 for a field that asks for 姓名. */
 const isMoreExact = (field: RunParamField, header: string) => subjectOf(field).length > 1 && plain(header).includes(subjectOf(field));
+
+/** Values such as 测试姓名 may contain these words too, so one column doesn't make a header line, nor do words that the next line repeats. */
+function isMoreExactHeader([first = [], second]: string[][], fields: RunParamField[]): boolean {
+  const countIn = (line: string[]) => line.filter(cell => fields.some(field => isMoreExact(field, cell))).length;
+  return second !== undefined && countIn(first) > 1 && countIn(second) === 0;
+}
 
 export function readSheetColumns(cells: unknown[][], fields: RunParamField[], hints: HeaderByField): ParsedSheet {
   const lines = cells.map(line => Array.from(line, cell => textOf(cell).trim())).filter(line => line.some(Boolean));
   const [first = []] = lines;
   const isNamed = (field: RunParamField) =>
     namesOf(field, hints).some(name => first.map(plain).includes(name)) || first.some(cell => isAlike(field, cell));
-  const hasHeader = fields.some(isNamed) || fields.filter(field => first.some(cell => isMoreExact(field, cell))).length > 1;
+  const hasHeader = fields.some(isNamed) || isMoreExactHeader(lines, fields);
   // Columns are selected by name, so empty and duplicate headers get a generated one.
   const headers = first.map((cell, index) => (hasHeader && cell && first.indexOf(cell) === index ? cell : `第 ${index + 1} 列`));
   return { headers, body: hasHeader ? lines.slice(1) : lines, hasHeader };
