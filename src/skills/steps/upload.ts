@@ -40,8 +40,10 @@ async function underOwnName(file: string): Promise<string> {
   if (!prefix) return file;
   const own = join(dirname(file), prefix.slice(0, -1), basename(file).slice(prefix.length));
   try {
+    // Another task may be sending the same file, so its link stays, unless it belongs to an older download.
+    if (statOf(own)?.ino === statOf(file)?.ino) return own;
     await mkdir(dirname(own), { recursive: true });
-    await rm(own, { force: true }); // it may belong to an older download
+    await rm(own, { force: true });
     await link(file, own);
     return own;
   } catch {
