@@ -6,7 +6,8 @@ import type { SidecarJob } from '../../src/agent/scrapeSidecar';
 /** Stands in for the extraction sidecar: attaches to the running browser and reads the given page. */
 async function extract({ cdpUrl, targetUrl, payload }: SidecarJob): Promise<string> {
   if (payload.action === 'health') return JSON.stringify({ ready: true });
-  const browser = await chromium.connectOverCDP(cdpUrl);
+  // With its defaults, the library would take over the browser's downloads.
+  const browser = await chromium.connectOverCDP(cdpUrl, { noDefaults: true });
   try {
     const page = browser
       .contexts()
