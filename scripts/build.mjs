@@ -32,9 +32,9 @@ export function targets() {
     list.push([`pages/bridges/${entry.name}`, `bridges/${stem(entry.name)}`, { ...page, format: 'cjs', external: ['electron'] }]);
   // scripts that the main process injects into pages: pageScript(name)
   for (const entry of scripts('pages/scripts')) list.push([`pages/scripts/${entry.name}`, `scripts/${stem(entry.name)}`, page]);
-  // modules whose default export is called in a page, without leaving globals: pageCall(name, argument)
+  // modules whose default export is called in a page, without leaving globals: pageCall(name, argument). Each call sends and parses the script.
   for (const entry of scripts('pages/calls'))
-    list.push([`pages/calls/${entry.name}`, `calls/${stem(entry.name)}`, { ...page, globalName: 'call' }]);
+    list.push([`pages/calls/${entry.name}`, `calls/${stem(entry.name)}`, { ...page, globalName: 'call', minify: true }]);
   if (existsSync(join(root, 'tendril/page.ts'))) list.push(['tendril/page.ts', 'scripts/tendril', page]);
   // windows with pages of their own: index.html beside main.ts(x)
   for (const entry of folders('pages/windows')) {
