@@ -1,3 +1,5 @@
+import { noConnection } from '../noConnection';
+
 const diskFull = '磁盘空间不足，请清理后重试';
 const noPermission = (place: string) => `没有权限写入${place}，请检查文件夹权限`;
 
@@ -17,12 +19,12 @@ export function readableFileError(error: unknown, place: string): unknown {
   return new Error(sentences[code]?.(place) ?? `无法写入${place}，请检查这个文件夹后重试`, { cause: error });
 }
 
-const noConnection =
+const lostConnection =
   /\bfetch failed\b|error sending request|connection (?:refused|reset)|\b(?:ECONNREFUSED|ECONNRESET|ENOTFOUND|ETIMEDOUT|EAI_AGAIN|ENETUNREACH)\b/i;
 
 /** The same for a system error that the engine reported as text. An error of the model's server is kept: it was reached. */
 export function readableFailure(text: string): string {
-  if (noConnection.test(text) && !/API error \(status/i.test(text)) return '网络连接失败，请检查网络后重试';
+  if (lostConnection.test(text) && !/API error \(status/i.test(text)) return noConnection;
   if (/no space left on device/i.test(text)) return diskFull;
   const code = /\b(ENOSPC|EDQUOT|EACCES|EPERM|EROFS): /.exec(text)?.[1];
   return code ? sentences[code]('文件') : text;

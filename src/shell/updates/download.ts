@@ -2,6 +2,7 @@ import { createWriteStream } from 'node:fs';
 import { mkdir, rename, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { pipeline } from 'node:stream/promises';
+import { noConnection } from '../../noConnection';
 
 interface Progress {
   transferred: number;
@@ -17,7 +18,6 @@ interface Options {
 }
 const sampleMs = 250;
 const incomplete = '安装包下载不完整，请重试';
-const unreachable = '网络连接失败，请检查网络后重试';
 
 /** Streams an installer to a file, which appears only once it is complete. */
 export async function downloadFile(url: string, path: string, { fetch, fileSize = 0, onProgress }: Options) {
@@ -25,7 +25,7 @@ export async function downloadFile(url: string, path: string, { fetch, fileSize 
   await mkdir(dirname(path), { recursive: true });
   await rm(part, { force: true }); // left by a download that was interrupted by quitting
   const response = await fetch(url).catch(cause => {
-    throw new Error(unreachable, { cause });
+    throw new Error(noConnection, { cause });
   });
   if (!response.ok || !response.body) throw new Error(`下载安装包失败（${response.status}）`);
   const total = Number(response.headers.get('content-length')) || fileSize;
