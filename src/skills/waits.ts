@@ -1,11 +1,5 @@
 import type { WebContents } from 'electron';
-import type {
-  ListSelector,
-  LoadingState,
-  PreparedTarget,
-  ProbeMatch,
-  StepLocator,
-} from '../../common/skill/pageOperations';
+import type { ListSelector, LoadingState, PreparedTarget, ProbeMatch, StepLocator } from '../../common/skill/pageOperations';
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import { openMenuOf } from './nativePointer';
 import type { PageState, SkillRun } from './skillRun';
