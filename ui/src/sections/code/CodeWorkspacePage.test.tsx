@@ -77,8 +77,11 @@ test('the owner adds a colleague and applies for public access; a hand-over need
   await button('应用管理').click();
   await page.getByRole('menuitem', { name: '应用信息' }).click();
   await button('申请公开').click();
+  loseAnswer(enterpriseApi, 'submitCodeAppPublicAccess');
   await button('确认并提交').click();
+  await see(mayBeSaved);
   await see('公开申请审核中');
+  await page.getByRole('dialog', { name: '申请公开访问' }).getByRole('button', { name: '取消公开' }).click();
   await page.getByLabelText('达到上限自动继续').click();
   await button('保存').click();
   await expect.poll(() => success).toHaveBeenCalledWith('本机设置已保存');
