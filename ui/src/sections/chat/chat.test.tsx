@@ -122,7 +122,9 @@ test('a session is renamed, shared, made a group, handed over and left', async (
   expect(thread.element().textContent).toMatch(/800 字长文.*第 1 节.*大家先看这个/s);
 
   await chooseFromMenu('群成员');
+  loseAnswer(assistantApi, 'transferSessionOwnership');
   await button('转让').first().click();
+  await expect.element(page.getByText(mayBeSaved).first()).toBeVisible();
   await expect.element(button('移除').first()).not.toBeInTheDocument();
   await page.getByRole('dialog').getByText('关闭', { exact: true }).click();
   await chooseFromMenu('退出群聊');
