@@ -206,6 +206,24 @@ const sites: Record<string, EverydaySite> = {
     received: ['1', '3'],
     told: '部分任务已完成：2 条成功，1 条失败',
   },
+  'a row of which the page says nothing is neither done nor failed': {
+    pages: {
+      '/a': `<input id=n><button onclick="if (n.value < 3) ${send('n.value')}; if (n.value == 1) note.textContent = '已下单'">提交</button>
+        <p id=note></p>`,
+    },
+    steps: [
+      open('/a'),
+      { id: 'n', action: 'input', locator: { css: '#n' }, value: '{{n}}' },
+      click('send', '提交'),
+      { id: 'seen', action: 'verify', expectText: '已下单', severity: 'confirm', timeoutMs: 500 },
+      { id: 'if', action: 'if', condition: { variable: 'n', operator: 'equals', value: '3' }, body: ['lost'] },
+      click('lost', '打印', { waitForMs: 500 }),
+    ],
+    rows: [{ n: '1' }, { n: '2' }, { n: '3' }],
+    received: ['1', '2'],
+    told: '部分任务已完成：1 条成功，1 条待确认，1 条失败；2：页面上没找到明确的成功提示，请人工确认是否达成',
+    also: ({ batch }) => expect(batch).toMatchObject({ succeeded: 1, unconfirmed: 1, failed: 1, items: [{}, { ok: true }, { ok: false }] }),
+  },
 };
 
 const setup = setUpRunner();

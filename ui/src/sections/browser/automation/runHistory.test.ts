@@ -27,6 +27,10 @@ test('rows of a stopped batch that a later run has done are not offered again', 
   const stopped = run('2', row('甲', { ok: true }), row('乙'), row('丙', { notBegun: true }), row('丁', { notBegun: true }));
   const history = [run('3', row('丙', { ok: true }), row('乙')), stopped, run('1', row('丁', { ok: true }))];
   expect(withLaterRuns(stopped, history).result.batch).toMatchObject({ succeeded: 2, failed: 1, notBegun: 1 });
+  const unsure = { ok: true, unconfirmed: true };
+  const unclear = run('2', row('甲', unsure), row('乙', unsure), row('丙'));
+  const since = [run('3', row('甲', { ok: true }), row('丙', unsure))];
+  expect(withLaterRuns(unclear, since).result.batch).toMatchObject({ succeeded: 1, unconfirmed: 2, failed: 0 });
   const alike = run('2', row('乙'), row('乙'));
   expect(withLaterRuns(alike, [run('3', row('乙', { ok: true }))])).toBe(alike);
 });

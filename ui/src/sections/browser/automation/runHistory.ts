@@ -109,10 +109,14 @@ export function withLaterRuns(item: RunHistoryItem, history: RunHistoryItem[]): 
   const items = listOf<SkillBatchItem>(batch?.items);
   if (!batch || new Set(items.flatMap(({ label }) => label || [])).size < items.length) return item;
   const later = history.filter(({ skillId, startedAt }) => skillId === item.skillId && startedAt > item.startedAt);
-  const rows = later.flatMap(({ result }) => listOf<SkillBatchItem>(result.batch?.items));
-  const done = new Set(rows.flatMap(({ ok, label }) => (ok && label ? label : [])));
-  const now = (row: SkillBatchItem): SkillBatchItem =>
-    !row.ok && done.has(row.label ?? '') ? { ...row, ok: true, notBegun: undefined, error: '已在之后的执行中完成' } : row;
+  const rows = later.flatMap(({ result }) => listOf<SkillBatchItem>(result.batch?.items)).filter(({ ok, label }) => ok && label);
+  const now = (row: SkillBatchItem): SkillBatchItem => {
+    const same = row.ok && !row.unconfirmed ? [] : rows.filter(({ label }) => label === row.label);
+    const again = same.find(({ unconfirmed }) => !unconfirmed) ?? (row.ok ? undefined : same[0]);
+    if (!again) return row;
+    const { unconfirmed, note } = again;
+    return { ...row, ok: true, notBegun: undefined, unconfirmed, note, error: unconfirmed ? undefined : '已在之后的执行中完成' };
+  };
   return { ...item, result: { ...item.result, batch: { ...batch, ...countRows(items.map(now)) } } };
 }
 
