@@ -131,7 +131,7 @@ test('a failed row of a recorded batch is named in the history, and corrected be
   await expect.element(text('第 2 轮 · 白茶 · 执行失败')).toBeVisible();
   for (const shown of ['· 1 轮待确认', '第 3 轮 · 红茶 · 待确认', '请人工确认是否达成']) await expect.element(text(shown)).toBeVisible();
   await button('只重试失败的 1 条').click();
-  await expect.element(text(/待确认的 1 条（红茶）没有列入/)).toBeVisible();
+  await expect.element(page.getByText('待确认的 1 条（红茶）没有列入', { exact: false })).toBeVisible();
   await page.getByLabelText('商品名称').fill('白牡丹');
   await button('开始执行').click();
   expect((await started()).rows).toEqual([{ inputStep2: '白牡丹', inputStep3: '1' }]);

@@ -1,7 +1,7 @@
 import type { BrowserSkillRun, ReportedRunResult, RunningBrowserTask } from '../../../../../common/api/browser';
 import type { ExecutionTask } from '../../../../../common/bridge/browser';
-import { countRows } from '../../../../../common/skill/batch';
-import type { LocalRunRecord, SkillBatchItem } from '../../../../../common/skill/run';
+import { countRows, withBatch } from '../../../../../common/skill/batch';
+import type { LocalRunRecord, SkillBatchItem, SkillRunSummary } from '../../../../../common/skill/run';
 import { listOf, recordOf } from '../../../../../common/skill/values';
 import { verdictLine, verdictOf } from '../../../../../common/skill/verdict';
 
@@ -117,7 +117,11 @@ export function withLaterRuns(item: RunHistoryItem, history: RunHistoryItem[]): 
     const { unconfirmed, note } = again;
     return { ...row, ok: true, notBegun: undefined, unconfirmed, note, error: unconfirmed ? undefined : '已在之后的执行中完成' };
   };
-  return { ...item, result: { ...item.result, batch: { ...batch, ...countRows(items.map(now)) } } };
+  const rowsNow = items.map(now);
+  if (rowsNow.every((row, place) => row === items[place])) return item;
+  const counted = countRows(rowsNow);
+  const summary = withBatch(recordOf<SkillRunSummary>(item.result.summary) as SkillRunSummary, counted);
+  return { ...item, result: { ...item.result, summary, batch: { ...batch, ...counted } } };
 }
 
 /** Every run once, newest first, with the most useful copy of its result. */
