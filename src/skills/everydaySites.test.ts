@@ -188,6 +188,12 @@ const sites: Record<string, EverydaySite> = {
     received: [],
     told: '执行失败：网站返回了错误 500',
   },
+  'a page that asks for a sign-in isn’t collected': {
+    pages: { '/a': { status: 302, headers: { location: '/login' } }, '/login': '<h1>登录</h1><input type=password><button>登录</button>' },
+    steps: [open('/a'), { id: 'all', action: 'extract', sourceMode: 'page' }],
+    received: [],
+    told: '执行失败：当前网页需要登录',
+  },
   'an amount is compared as a number': {
     pages: { '/a': `<b>¥3,500.00</b><button onclick="${send(`'check'`)}">复核</button>` },
     steps: [
