@@ -152,6 +152,12 @@ const sites: Record<string, EverydaySite> = {
     received: [],
     told: '部分任务已完成：还有 3 条没有处理',
   },
+  'a list directly inside a list': {
+    pages: { '/a': list(['甲'], '<button>通过</button>') },
+    steps: [open('/a'), loop(['inner']), { ...loop(['ok']), id: 'inner' }, click('ok', '通过', inItem('通过'))],
+    received: [],
+    told: '执行失败：步骤「逐条处理」执行失败：第 1 条：“批量操作”里不能直接放另一个“批量操作”，请用“条件分支”包住里面的那个',
+  },
   'an item that doesn’t exist': {
     pages: { '/a': list(['甲', '乙', '丙'], '<button>通过</button>') },
     steps: [open('/a'), loop(['ok'], { mode: 'nth', indexes: [9] }), click('ok', '通过', inItem('通过'))],

@@ -109,6 +109,12 @@ const sites: Record<string, EverydaySite> = {
     received: ['order'],
     told: '执行失败：点击后网页没有回应，可能有提示框在等待确认；已停止，避免重复点击',
   },
+  'neither is a click on a picture that opens one': {
+    pages: { '/a': `<div id=map style="width: 200px; height: 100px" onclick="${send(`'order'`)}; alert('已提交')">地图</div>` },
+    steps: [open('/a'), { id: 'map', action: 'visualClick', locator: { css: '#map' }, point: { xRatio: 0.5, yRatio: 0.5 }, retryCount: 2 }],
+    received: ['order'],
+    told: '执行失败：点击后网页没有回应，可能有提示框在等待确认；已停止，避免重复点击',
+  },
   'a missing button isn’t replaced by one that says more': {
     pages: { '/a': `<button onclick="${send(`'all'`)}">删除全部</button>` },
     steps: [open('/a'), click('del', '删除')],
