@@ -63,7 +63,8 @@ interface NetworkEvent {
 /** A page that turns too far may get a 404. */
 const isRefusal = (status = 0) => status >= 400 && status !== 404;
 /** Requests to other sites, such as those that count visitors, fail without harm. */
-const siteOf = (address: string) => (URL.canParse(address) ? new URL(address).hostname.split('.').slice(-2).join('.') : '');
+const siteOf = (address: string) =>
+  URL.canParse(address) ? /[^.]*\.?((com|net|org|gov|edu|ac|co)\.)?[^.]+$/.exec(new URL(address).hostname)?.[0] : undefined;
 
 const beginning = (limitMs: number): Cause => ({ begunAt: Date.now(), limitMs, activeAt: Date.now() });
 
