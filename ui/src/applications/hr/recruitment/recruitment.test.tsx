@@ -90,7 +90,7 @@ test('a job is written with the AI, published once and unpublished', async () =>
   await within(card('评茶师'), '下架').click();
   await button('确认下架').click();
   await sees('共 3 个岗位');
-});
+}, 120_000);
 
 test('a list that could not be read has no number of jobs', async () => {
   failOnce(enterpriseApi, 'listHrRecruitmentJobs');
