@@ -9,9 +9,9 @@ import {
   type FieldDefinition,
   FormControlLabel,
   FormDialog,
+  findInList,
   type Problems,
   Switch,
-  stayOpen,
   useRecord,
   useSave,
 } from '../../../kit';
@@ -39,13 +39,14 @@ export function ProjectInfoDialog({ project, onClose }: { project: CodeProject; 
       }),
     { success: shared => (shared ? '应用信息和本机设置已保存' : '本机设置已保存'), failure: '应用信息保存失败' },
   );
-  const start: ProjectInfoForm = {
-    name: project.name,
-    description: project.description ?? '',
-    iconUrl: project.iconUrl ?? '',
-    workspaces: ws.get().workspaces[project.id] ?? [],
-    autoContinueAfterLoopLimit: ws.get().autoContinue.includes(project.id),
-  };
+  const toForm = ({ id, name, description, iconUrl }: CodeProject): ProjectInfoForm => ({
+    name,
+    description: description ?? '',
+    iconUrl: iconUrl ?? '',
+    workspaces: ws.get().workspaces[id] ?? [],
+    autoContinueAfterLoopLimit: ws.get().autoContinue.includes(id),
+  });
+  const readProject = () => findInList(project.id, async () => ({ items: (await ws.api.listCodeProjects()).projects }));
   const fields: FieldDefinition<ProjectInfoForm>[] = [
     { key: 'name', label: '应用名称', maxLength: 50, disabled: !editable },
     { key: 'description', label: '应用简介', type: 'long', maxLength: 200, disabled: !editable },
@@ -54,12 +55,18 @@ export function ProjectInfoDialog({ project, onClose }: { project: CodeProject; 
     editable && !name.trim() && ['name', '请输入应用名称'],
     workspaces.length > 0 && !workspaces.some(({ enabled }) => enabled) && ['', '请至少启用一个工作区，或移除暂不使用的路径'],
   ];
-  const saveAndStay = async (form: ProjectInfoForm) => {
-    const outcome = await save.run(form);
-    return outcome.ok ? stayOpen : outcome;
-  };
   return (
-    <FormDialog as="drawer" width={520} title="应用信息" start={start} problemsOf={problemsOf} onSubmit={saveAndStay} onClose={onClose}>
+    <FormDialog
+      as="drawer"
+      width={520}
+      title="应用信息"
+      start={toForm(project)}
+      stored={editable ? { read: () => readProject().then(toForm) } : undefined}
+      problemsOf={problemsOf}
+      onSubmit={save.run}
+      openAfterSave
+      onClose={onClose}
+    >
       {form => (
         <Box sx={{ ...column, gap: 2 }}>
           <IconField name={project.name} editable={editable} value={form.values.iconUrl} onChange={iconUrl => form.set({ iconUrl })} />
