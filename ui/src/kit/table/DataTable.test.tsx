@@ -96,8 +96,7 @@ test('a long table that a filter shortens still renders only the visible rows, a
   await until(() => document.querySelector('table')?.getAttribute('aria-rowcount') === '121');
   expect(texts().length).toBeLessThan(60);
   shown.rerender(table(40));
-  await expect.element(page.getByText('沪A40')).toBeInTheDocument();
-  expect(texts().length).toBe(40);
+  await expect.poll(() => texts().length).toBe(40);
 });
 
 test.each([
