@@ -6,7 +6,7 @@ import type { ExecutionWindowOptions, Log } from '../shell';
 import type { BrowserView } from './browserView';
 import { handleTaskList, handleToolbar, type TaskControls } from './executionBridge';
 import { change, createSession, isDebugging, type Session, show } from './executionSession';
-import { endChange, type ProgressEvent, progressChange, type TaskEnd } from './executionState';
+import { endChange, oldEnded, type ProgressEvent, progressChange, type TaskEnd } from './executionState';
 import type { BrowserViewFacade } from './facade';
 import { homeAddress, isBrowserHomeUrl, isOpenable, normalizeAddress } from './home';
 import { createInspectionWindow } from './inspectionWindow';
@@ -48,6 +48,7 @@ export function createBrowserExecutionWindow(options: Options) {
   handleTaskList(ipc, sessions, options.account);
 
   function create(given: Partial<ExecutionWindowOptions>, taskId: string): Session {
+    for (const { window } of oldEnded([...sessions.values()])) window.destroy();
     const session = createSession(given, taskId, {
       ...options,
       isDisposed: () => isDisposed,

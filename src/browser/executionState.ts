@@ -73,6 +73,18 @@ export function progressChange(state: TaskState, event: ProgressEvent): Change |
   }
 }
 
+const maxEndedWindows = 10;
+
+/**
+ * The ended tasks, oldest first, whose windows are closed when another task begins. Those of an hourly task would otherwise fill the memory while
+ * nobody is there to close them.
+ */
+export function oldEnded<Session extends { state: Pick<TaskState, 'running'>; window: { isFocused(): boolean } }>(
+  sessions: Session[],
+): Session[] {
+  return sessions.filter(({ state, window }) => !state.running && !window.isFocused()).slice(0, -maxEndedWindows);
+}
+
 export interface TaskEnd {
   taskId: string;
   success?: boolean;

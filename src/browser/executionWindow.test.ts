@@ -4,7 +4,7 @@ import { browserBridge } from '../../common/bridge/browser';
 import { type Site, startSite } from '../../tests/support/site';
 import { callInPage } from '../callInPage';
 import { browserExecutionErrorOutcome, browserExecutionOutcome } from './executionOutcome';
-import { endChange, progressChange, type TaskState } from './executionState';
+import { endChange, oldEnded, progressChange, type TaskState } from './executionState';
 import { startTestBrowser, type TestBrowser } from './testing/browser';
 
 test.each([
@@ -37,6 +37,12 @@ test('a quiet task never names page or intent', () => {
 test('the window shows what the web agent is doing', () => {
   const state = { status: 'running', index: 0, total: 0 } as TaskState;
   expect(progressChange(state, { stage: 'step', text: '点击“红茶”\n\n从当前页面继续' })?.stepText).toBe('点击“红茶”');
+});
+
+test('of many ended tasks only the newest keep their windows, and the one in use', () => {
+  const sessions = Array.from({ length: 14 }, (_, id) => ({ id, state: { running: id === 0 }, window: { isFocused: () => id === 1 } }));
+  expect(oldEnded(sessions).map(({ id }) => id)).toEqual([2, 3]);
+  expect(oldEnded(sessions.slice(4))).toEqual([]);
 });
 
 let site: Site;

@@ -68,6 +68,32 @@ test('a schedule is due once at its time, and not at all if the computer was asl
   expect(scheduler.get('late')).toMatchObject({ nextRunAt: local('2026-08-28 09:01').toISOString(), lastRunAt: '' });
 });
 
+test('an interval goes on through a sleep that ends before it', () => {
+  const scheduler = start();
+  scheduler.setContext(signIn);
+  scheduler.upsert({ skillId: 'a', cadence: 'interval', intervalHours: 4 });
+  const ticksAt = (time: string) => {
+    clock = local(`2026-08-27 ${time}`);
+    return scheduler.tick().length;
+  };
+  expect(['10:00:00', '12:59:30', '13:00:00'].map(ticksAt)).toEqual([0, 0, 1]);
+  expect(ticksAt('18:00:00')).toBe(0); // asleep when it was due
+  expect(scheduler.get('a')).toMatchObject({ nextRunAt: local('2026-08-27 22:00').toISOString() });
+});
+
+test('what falls due while the page reloads starts when the page is back', () => {
+  const scheduler = start();
+  scheduler.setContext(signIn);
+  scheduler.upsert({ skillId: 'a', time: '09:00' });
+  scheduler.leave();
+  clock = local('2026-08-27 09:00:10');
+  expect(scheduler.tick()).toEqual([]);
+  scheduler.setContext(signIn);
+  clock = local('2026-08-27 09:00:40');
+  expect(scheduler.tick()).toMatchObject([{ skillId: 'a' }]);
+  expect(scheduler.tick()).toEqual([]);
+});
+
 test('a late report of an older run does not change the status of the newest', () => {
   const scheduler = start();
   scheduler.setContext(signIn);

@@ -44,6 +44,8 @@ export function createBrowserSkillScheduler({ userDataDir, onDue, log, now = () 
   let account: Account = { enterpriseId: '', userId: '' };
   const clockOf = (at: Date) => ({ time: at.getTime(), offset: at.getTimezoneOffset() });
   let lastTick = clockOf(now());
+  /** Whether a page is there to run what is due. */
+  let isAttended = false;
 
   const save = () => file.write({ version: 1, schedules });
   const isSignedIn = () => account.enterpriseId !== '' && account.userId !== '';
@@ -70,14 +72,18 @@ export function createBrowserSkillScheduler({ userDataDir, onDue, log, now = () 
     const at = now();
     const clock = clockOf(at);
     const passedMs = clock.time - lastTick.time;
-    const hasJumped = passedMs < 0 || passedMs > clockJumpMs || clock.offset !== lastTick.offset;
+    const isSet = passedMs < 0 || clock.offset !== lastTick.offset;
     lastTick = clock;
-    if (hasJumped) {
-      const enabled = schedules.filter(schedule => schedule.enabled);
-      for (const schedule of enabled) plan(schedule, at);
-      if (enabled.length > 0) save();
+    if (isSet || passedMs > clockJumpMs) {
+      // After a sleep, an interval that hasn't ended yet goes on: a computer that often sleeps would never reach its end otherwise.
+      const isGoingOn = ({ cadence, nextRunAt }: Schedule) =>
+        !isSet && cadence === 'interval' && Date.parse(nextRunAt ?? '') > at.getTime();
+      const replanned = schedules.filter(schedule => schedule.enabled && !isGoingOn(schedule));
+      for (const schedule of replanned) plan(schedule, at);
+      if (replanned.length > 0) save();
       return [];
     }
+    if (!isAttended) return [];
     const reached = own().filter(({ enabled, nextRunAt }) => enabled && (!nextRunAt || Date.parse(nextRunAt) <= at.getTime()));
     const due = reached.flatMap(schedule => {
       const isLate = isMissed(schedule, at);
@@ -129,9 +135,14 @@ export function createBrowserSkillScheduler({ userDataDir, onDue, log, now = () 
     tick,
     dispose: () => clearInterval(timer),
     setContext({ enterpriseId, userId }: Partial<Record<keyof Account, unknown>> = {}) {
+      isAttended = true;
       account = { enterpriseId: String(enterpriseId ?? ''), userId: String(userId ?? '') };
       rescheduleMissed();
       return copyOf(own());
+    },
+    /** The page that runs the skills has gone. What falls due waits for the next `setContext`. */
+    leave() {
+      isAttended = false;
     },
     account: () => (isSignedIn() ? account : undefined),
     list: () => copyOf(own()),

@@ -14,7 +14,7 @@ export { createRunRecords } from './runRecords';
 export { createStepServices } from './stepServices';
 
 interface SkillsDeps extends Omit<SkillRunnerDeps, 'assertTrusted'> {
-  ipc: Pick<Ipc, 'handle'>;
+  ipc: Pick<Ipc, 'handle' | 'handleFrom'>;
   windows: RunWindows;
   userDataDir: string;
   protection: Protection;
