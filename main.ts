@@ -296,6 +296,7 @@ function createWebModules(
     createAgent: agent.createAgent,
     userDataDir,
     protection: safeStorage,
+    account: accounts.current,
     records: runRecords,
     onScheduleDue: due => ipc.push('main', qiwuBridge.browser.onScheduleDue, due),
     llmProxyBaseUrl,

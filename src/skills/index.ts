@@ -1,3 +1,4 @@
+import type { Account } from '../../common/account';
 import type { Ipc } from '../ipc';
 import type { Protection } from '../shell';
 import { handleSkillBridge, type RunWindows } from './bridge';
@@ -18,6 +19,8 @@ interface SkillsDeps extends Omit<SkillRunnerDeps, 'assertTrusted'> {
   windows: RunWindows;
   userDataDir: string;
   protection: Protection;
+  /** Who uses this computer, also after their sign-in has expired. */
+  account(): Account | undefined;
   /** Called to start a skill that is due. */
   onScheduleDue(due: DueSchedule): void;
 }
@@ -27,7 +30,8 @@ export function createSkills({ ipc, windows, userDataDir, protection, onSchedule
   const log = (message: string) => deps.log('info', `[skill-runner] ${message}`);
   const browserSkillScheduler = createBrowserSkillScheduler({ userDataDir, onDue: onScheduleDue, log });
   const { account } = browserSkillScheduler;
-  const { assertTrusted } = createTrustedAccess({ ipc, userDataDir, account, log });
+  // Tasks from the server go on after the sign-in has expired, so what their user has confirmed stays confirmed.
+  const { assertTrusted } = createTrustedAccess({ ipc, userDataDir, account: () => account() ?? deps.account(), log });
   const runner = createSkillRunner({ ...deps, assertTrusted });
   const debug = createDebugSessions({ main: runner.main, stop: () => runner.stop() });
   const inspection = createInspection({ main: runner.main, browser: deps.browser, records: deps.records, log });
