@@ -39,6 +39,7 @@ async function connect() {
     protection: safeStorage,
     account: () => signIn,
     onScheduleDue() {},
+    onSchedulesMissed() {},
     browser: browser.facade,
     ipc,
     windows,

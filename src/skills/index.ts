@@ -3,7 +3,7 @@ import type { Ipc } from '../ipc';
 import type { Protection } from '../shell';
 import { handleSkillBridge, type RunWindows } from './bridge';
 import { captureActiveBrowserMedia, uploadFileToActiveBrowserPage } from './browserFileTransfer';
-import { createBrowserSkillScheduler, type DueSchedule } from './browserSkillScheduler';
+import { createBrowserSkillScheduler, type DueSchedule, type Schedule } from './browserSkillScheduler';
 import { createDebugSessions } from './debugSession';
 import { createInspection } from './inspection';
 import { handlePlanSecrets } from './planSecrets';
@@ -11,6 +11,7 @@ import { createSkillRunner, type SkillRunnerDeps } from './runner';
 import { handleScheduleBridge } from './scheduleBridge';
 import { createTrustedAccess } from './trustedAccess';
 
+export { interruptedNotice, missedNotice } from './awayNotices';
 export { createRunRecords } from './runRecords';
 export { createStepServices } from './stepServices';
 
@@ -23,12 +24,14 @@ interface SkillsDeps extends Omit<SkillRunnerDeps, 'assertTrusted'> {
   account(): Account | undefined;
   /** Called to start a skill that is due. */
   onScheduleDue(due: DueSchedule): void;
+  /** Called with the schedules of the signed-in user that were not run at their time. */
+  onSchedulesMissed(missed: Schedule[]): void;
 }
 
 /** Sets up the web skill runner with its debugger, inspection and schedules. */
-export function createSkills({ ipc, windows, userDataDir, protection, onScheduleDue, ...deps }: SkillsDeps) {
+export function createSkills({ ipc, windows, userDataDir, protection, onScheduleDue, onSchedulesMissed, ...deps }: SkillsDeps) {
   const log = (message: string) => deps.log('info', `[skill-runner] ${message}`);
-  const browserSkillScheduler = createBrowserSkillScheduler({ userDataDir, onDue: onScheduleDue, log });
+  const browserSkillScheduler = createBrowserSkillScheduler({ userDataDir, onDue: onScheduleDue, onMissed: onSchedulesMissed, log });
   const { account } = browserSkillScheduler;
   // Tasks from the server go on after the sign-in has expired, so what their user has confirmed stays confirmed.
   const { assertTrusted } = createTrustedAccess({ ipc, userDataDir, account: () => account() ?? deps.account(), log });
