@@ -49,6 +49,26 @@ describe('typing', () => {
     expect(await brief('value')).toEqual([['input', '你好']]);
   });
 
+  test('what the page writes into an editor’s frame after a press outside the frame is not input', async ({ page }) => {
+    const { flush } = await record(
+      page,
+      `<iframe srcdoc="<body contenteditable>"></iframe><button onclick="frames[0].document.body.textContent = ''">保存</button>`,
+    );
+    const frame = page.frames()[1];
+    await frame.locator('body').pressSequentially('备注');
+    await page.getByRole('button', { name: '保存' }).click();
+    await flush();
+    await frame.evaluate("heard.flush('t')");
+    expect(await frame.evaluate('[document.body.textContent, sent.map(({ type, value }) => [type, value])]')).toEqual([
+      '',
+      [
+        ['input', '备'],
+        ['input', '备注'],
+        ['flushed', undefined],
+      ],
+    ]);
+  });
+
   test('long values are cut and spaces kept; a list reports its visible text', async ({ page }) => {
     const { events } = await record(page, '<textarea id=t></textarea><select id=s><option value=17>甲<option value=18>乙</select>');
     await page.locator('#t').fill(`  a\n${'x'.repeat(20_000)}`);

@@ -22,7 +22,7 @@ import type { SkillRun } from './skillRun';
 import { executeStepWithDiagnostics, pauseAfterDebugStep } from './stepFrame';
 import { keepTypedFields } from './steps/typedFields';
 import { summarize } from './summary';
-import { resolveRuntimeParams } from './variables';
+import { resolveRuntimeParams, subst } from './variables';
 import { awaitClickedDownload } from './waits';
 
 /** Actions that may start a download. */
@@ -62,6 +62,7 @@ export async function driveRun(run: SkillRun, executionDevice: SkillRunResult['e
   async function executeTopLevelStep(step: BrowserSkillStep, index: number, batchIndex = -1): Promise<TraceEntry> {
     await run.taskBoundaryGate();
     run.index = index;
+    const intent = String(subst(progressIntent(step), run.vars));
     const batch = batchIndex < 0 ? {} : { batchItem: batchIndex + 1 };
     run.progress({
       stage: 'step',
@@ -69,7 +70,7 @@ export async function driveRun(run: SkillRun, executionDevice: SkillRunResult['e
       index,
       total: run.total,
       action: step.action,
-      intent: progressIntent(step),
+      intent,
       url: step.url ?? '',
       ...batch,
       ...(batchIndex >= 0 && { batchCount: rows.length }),
@@ -79,7 +80,7 @@ export async function driveRun(run: SkillRun, executionDevice: SkillRunResult['e
       return runAnyStep(step, run);
     });
     const outcome = await maybeEscalateFailedStep(step, result, run);
-    const entry = run.appendTrace(trace, { ...outcome, intent: progressIntent(step), failurePolicy: failurePolicyOf(step), ...batch });
+    const entry = run.appendTrace(trace, { ...outcome, intent, failurePolicy: failurePolicyOf(step), ...batch });
     await pauseAfterDebugStep(step, run, entry);
     return entry;
   }

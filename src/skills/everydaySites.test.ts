@@ -1,5 +1,6 @@
 import { readdirSync } from 'node:fs';
 import { expect, test } from 'vitest';
+import { parameterizeRecordedInputs } from '../../common/skill/parameters';
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import { startSite } from '../../tests/support/site';
 import { click, type EverydaySite, open, read, resultOf, seen, send, testEverydaySites } from './testing/everydaySites';
@@ -198,6 +199,26 @@ const sites: Record<string, EverydaySite> = {
     ],
     received: ['check'],
     told: '执行完成',
+  },
+  'the chosen suggestion and the opened record follow the sheet': {
+    pages: {
+      '/a': `<input id=q><ul id=list></ul><a id=record></a><script>
+        const shops = ['宁波海丰7号店', '宁波海丰8号店', '温州瓯江4号店'];
+        q.oninput = () => { list.innerHTML = shops.filter(name => name.includes(q.value)).map(name => '<li>' + name).join(''); };
+        list.onclick = ({ target }) => { record.textContent = target.textContent; list.innerHTML = ''; };
+        record.onclick = () => { ${send('record.textContent')}; };</script>`,
+    },
+    steps: parameterizeRecordedInputs({
+      steps: [
+        open('/a'),
+        { id: 'q', action: 'input', locator: { css: '#q' }, value: '海丰7' },
+        { id: 'choose', action: 'click', locator: { tag: 'li', domText: '宁波海丰7号店' } },
+        { id: 'open', action: 'click', locator: { css: '#record' } },
+      ],
+    }).steps,
+    rows: ['海丰7', '海丰8', '温州瓯江4号店'].map(inputStep2 => ({ n: '1', inputStep2 })),
+    received: ['宁波海丰7号店', '宁波海丰8号店', '温州瓯江4号店'],
+    told: '执行完成：3 条全部执行成功',
   },
   'a row without its value fails alone': {
     pages: { '/a': `<input id=n><button onclick="${send('n.value')}">提交</button>` },
