@@ -121,8 +121,11 @@ describe('clicks without the node menu', () => {
     );
     let choosers = 0;
     page.on('filechooser', () => choosers++);
+    const notice = page.locator('#__qiwu_rec_notice .notice');
     await page.locator('#e').click();
+    expect(await notice.textContent()).toContain('录制时不下载');
     await page.locator('#f').click();
+    expect(await notice.textContent()).toContain('录制时不选文件');
     await page.locator('canvas').click();
     expect(await events()).toMatchObject([
       { type: 'download', nodeAction: 'download', nodeLabel: '下载文件', annotationSource: 'automatic' },

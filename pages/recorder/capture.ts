@@ -6,6 +6,7 @@ import { selectionContext } from './context';
 import { createDragCapture, createScrollCapture } from './gestures';
 import { chosenByPointer, notRecordable } from './inputs';
 import { captureKey } from './keys';
+import { transferNotes } from './notice';
 import { createPressedChoices } from './pressedChoices';
 
 const selectedRange = () => {
@@ -59,6 +60,9 @@ export function createCapture(parts: CaptureParts) {
 
   /** A press in another frame or outside the page isn't seen here, but it ends the typing just as well. */
   const onWindowBlur = ({ target }: Event) => target === window && inputs.beforeChoice();
+
+  /** The page has tried to open the system's file dialog. */
+  const onFileChooser = () => navigator.userActivation.isActive && notice.show(transferNotes.upload);
 
   function onScroll() {
     if (duplicates.isPicking()) duplicates.redraw();
@@ -123,6 +127,7 @@ export function createCapture(parts: CaptureParts) {
       window.addEventListener('scroll', onScroll, { capture: true, passive: true });
       window.addEventListener('resize', duplicates.redraw);
       window.addEventListener('blur', onWindowBlur);
+      window.addEventListener('qiwu-file-chooser-blocked', onFileChooser);
       leaveBlankFrames = listenInBlankFrames({ ...documentListeners, click: onClick });
       for (const field of document.querySelectorAll('input[type="password" i]')) session.isSecret(field);
       inputs.focused(document.activeElement);
@@ -136,6 +141,7 @@ export function createCapture(parts: CaptureParts) {
       window.removeEventListener('scroll', onScroll, true);
       window.removeEventListener('resize', duplicates.redraw);
       window.removeEventListener('blur', onWindowBlur);
+      window.removeEventListener('qiwu-file-chooser-blocked', onFileChooser);
       leaveBlankFrames();
       choices.forget();
       scrolling.reset();

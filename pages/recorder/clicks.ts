@@ -3,6 +3,7 @@ import { clickTargetOf, isElement, recordedElement, tagOf } from '../locator';
 import { type CaptureParts, swallow } from './captureParts';
 import { clickContext, pointIn } from './context';
 import { isTextInputElement, notRecordable, opensOwnPicker, valueByPointer } from './inputs';
+import { transferNotes } from './notice';
 import { sliderOf } from './sliders';
 import { transferActionOf } from './surfaces';
 
@@ -89,7 +90,8 @@ export function createClickCapture({ session, hovers, inputs, duplicates, annota
     });
     // What opens from now on was opened by this click.
     hovers.forget();
-    if (!transfer) hovers.pageClicked(el);
+    if (transfer) notice.show(transferNotes[transfer]);
+    else hovers.pageClicked(el);
   }
 
   /** Records the hover that opened an element's surface, which must precede the click on it. */

@@ -2,7 +2,14 @@ import { draw, type Layer, type Layers } from '../overlay/layers';
 
 const shownMs = 10_000;
 
-/** Tells the user, in the frame in which it happened, that an action was not recorded. */
+const ifItOpensMore = '。如果它打开的是弹窗，请打开节点标注，重新点它并选择“点击”';
+/** Nothing happens in the page when such a step is recorded. */
+export const transferNotes = {
+  upload: `已记为“上传文件”：录制时不选文件，执行时再选${ifItOpensMore}`,
+  download: `已记为“下载文件”：录制时不下载，执行时才下载${ifItOpensMore}`,
+};
+
+/** Tells the user, in the frame in which it happened, why the page did not react or an action was not recorded. */
 export function createNotice(layers: Layers) {
   let layer: Layer | undefined;
   let timer: ReturnType<typeof setTimeout> | undefined;
