@@ -9,7 +9,7 @@ import type { Duplicates } from './duplicates';
 import { DEFAULT_HOVER_DURATION_MS, type Hovers } from './hovers';
 import { type FormAnnotation, type Inputs, withDecision } from './inputs';
 import { type MenuChoice, showNodeMenu } from './nodeMenu';
-import { type Notice, transferNotes } from './notice';
+import type { Notice } from './notice';
 import type { PageFocus } from './pageFocus';
 import { iterationContinuationEvidence, type RecorderSession } from './session';
 import { transferActionOf } from './surfaces';
@@ -161,7 +161,7 @@ export function createAnnotations({ session, layers, focus, bar, hovers, inputs,
       ...(nodeAction === 'hover' && { durationMs: DEFAULT_HOVER_DURATION_MS }),
       ...annotation,
     });
-    if (type === 'upload' || type === 'download') notice.show(transferNotes[type]);
+    if (type === 'upload' || type === 'download') notice.showHeldBack(type);
   }
 
   /** Replays the held-back click at its original position. */

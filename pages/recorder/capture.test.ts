@@ -123,9 +123,9 @@ describe('clicks without the node menu', () => {
     page.on('filechooser', () => choosers++);
     const notice = page.locator('#__qiwu_rec_notice .notice');
     await page.locator('#e').click();
-    expect(await notice.textContent()).toContain('录制时不下载');
+    expect(await notice.textContent()).toContain('执行时才下载');
     await page.locator('#f').click();
-    expect(await notice.textContent()).toContain('录制时不选文件');
+    expect(await notice.textContent()).toContain('执行时再选文件');
     await page.locator('canvas').click();
     expect(await events()).toMatchObject([
       { type: 'download', nodeAction: 'download', nodeLabel: '下载文件', annotationSource: 'automatic' },
@@ -133,6 +133,14 @@ describe('clicks without the node menu', () => {
       { type: 'visualClick', point: { xRatio: 0.5, yRatio: 0.5 } },
     ]);
     expect([choosers, await page.evaluate('[window.acted, window.drawn]')]).toEqual([0, [undefined, 1]]);
+  });
+
+  test('a button that waits for the uploaded file can be clicked', async ({ page }) => {
+    const { events } = await record(page, '<button id=send disabled><b>提交</b></button><button>上传发票</button>');
+    await page.locator('#send b').click({ force: true });
+    await page.getByRole('button', { name: '上传发票' }).click();
+    await page.locator('#send b').click({ force: true });
+    expect(await events()).toMatchObject([{ type: 'upload' }, { type: 'click', element: { id: 'send', text: '提交' } }]);
   });
 
   test('a hover that opened a menu is a step of its own, a click that did is not', async ({ page }) => {

@@ -6,7 +6,6 @@ import { selectionContext } from './context';
 import { createDragCapture, createScrollCapture } from './gestures';
 import { chosenByPointer, notRecordable } from './inputs';
 import { captureKey } from './keys';
-import { transferNotes } from './notice';
 import { createPressedChoices } from './pressedChoices';
 
 const selectedRange = () => {
@@ -62,7 +61,7 @@ export function createCapture(parts: CaptureParts) {
   const onWindowBlur = ({ target }: Event) => target === window && inputs.beforeChoice();
 
   /** The page has tried to open the system's file dialog. */
-  const onFileChooser = () => navigator.userActivation.isActive && notice.show(transferNotes.upload);
+  const onFileChooser = () => navigator.userActivation.isActive && notice.showHeldBack('upload');
 
   function onScroll() {
     if (duplicates.isPicking()) duplicates.redraw();

@@ -3,7 +3,6 @@ import { clickTargetOf, isElement, recordedElement, tagOf } from '../locator';
 import { type CaptureParts, swallow } from './captureParts';
 import { clickContext, pointIn } from './context';
 import { isTextInputElement, notRecordable, opensOwnPicker, valueByPointer } from './inputs';
-import { transferNotes } from './notice';
 import { sliderOf } from './sliders';
 import { transferActionOf } from './surfaces';
 
@@ -22,6 +21,7 @@ interface Press {
 }
 /** An element that has moved this far with the pointer was dragged. */
 const minDrag = 10;
+const disabledButton = 'button:disabled, input:is([type="submit" i], [type="button" i]):disabled';
 const notDraggable = '录制不能记下这种拖动，刚才的操作不会写进技能';
 
 /** Records the user's clicks, or holds them back while the user is asked about them. */
@@ -90,7 +90,7 @@ export function createClickCapture({ session, hovers, inputs, duplicates, annota
     });
     // What opens from now on was opened by this click.
     hovers.forget();
-    if (transfer) notice.show(transferNotes[transfer]);
+    if (transfer) notice.showHeldBack(transfer);
     else hovers.pageClicked(el);
   }
 
@@ -105,6 +105,13 @@ export function createClickCapture({ session, hovers, inputs, duplicates, annota
     annotations.openNodeMenu({ ...clickContext(el, event), isInComponent: componentOf(event) !== undefined });
   }
 
+  /** The browser reports no click on a disabled button. A run clicks it once the file has enabled it. */
+  function recordWaiting(button: Element, event: PointerEvent) {
+    notice.hide();
+    if (state.annotationMode) annotations.openNodeMenu(clickContext(button, event));
+    else report({ type: 'click', ...session.describe(button), loadingBaseline: inputs.baselineFor(button) });
+  }
+
   return {
     onClick,
     onPress({ target, clientX, clientY, button }: PointerEvent) {
@@ -112,8 +119,11 @@ export function createClickCapture({ session, hovers, inputs, duplicates, annota
       const slider = element && button === 0 ? sliderOf(element) : undefined;
       press = { target, x: clientX, y: clientY, box: element?.getBoundingClientRect(), slider };
     },
-    /** A slider is set by where the button is released, whether its thumb was dragged or its track was clicked. */
-    onRelease({ clientX, clientY }: PointerEvent) {
+    onRelease(event: PointerEvent) {
+      const { clientX, clientY, target } = event;
+      const waiting = notice.awaitsFile() && event.button === 0 && isElement(target) ? target.closest(disabledButton) : null;
+      if (waiting?.contains(press?.target as Node)) return recordWaiting(waiting, event);
+      // A slider is set by where the button is released, whether its thumb was dragged or its track was clicked.
       const slider = press?.slider;
       if (!slider?.isConnected) return;
       const { element, ui } = session.describe(slider);
