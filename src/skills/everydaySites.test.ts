@@ -130,10 +130,10 @@ const sites: Record<string, EverydaySite> = {
   },
   'a value that the page overwrites is typed again before it is saved': {
     pages: {
-      '/a': `<input id=price><button onclick="${send('price.value')}">保存</button><script>setTimeout(() => { price.value = 268 }, 900)</script>`,
+      '/a': `<input id=day><button onclick="${send('day.value')}">保存</button><script>setTimeout(() => { day.value = '2026-11-1' }, 900)</script>`,
     },
-    steps: [open('/a'), { id: 'price', action: 'input', locator: { css: '#price' }, value: '299' }, click('save', '保存')],
-    received: ['299'],
+    steps: [open('/a'), { id: 'day', action: 'input', locator: { css: '#day' }, value: '2026-1-11' }, click('save', '保存')],
+    received: ['2026-1-11'],
     told: '执行完成',
   },
   'a page that keeps overwriting a value isn’t saved': {

@@ -75,8 +75,12 @@ function causeOfNext({ lastAction, load, isLoading }: PageRequests): Cause | und
  */
 export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAbort'>) {
   const pages = new Map<WebContents, PageRequests>();
-  /** Addresses that didn't answer in time once, such as those where a page waits for news. */
-  const unanswered = new Set<string>();
+  /**
+   * Addresses that didn't answer in time, with the time of an answer that came after all. Where a page waits for news, it requests the address
+   * again as soon as it has an answer. Slow data is awaited again.
+   */
+  const unanswered = new Map<string, number>();
+  const never = Number.POSITIVE_INFINITY;
 
   async function follow(page: WebContents): Promise<PageRequests> {
     const known = pages.get(page);
@@ -139,6 +143,8 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
       page.load = beginning(waitMs.target);
     }
     const address = `${request.method} ${request.url.split('?')[0]}`;
+    if (Date.now() - (unanswered.get(address) ?? never) > waitMs.suggestions) unanswered.delete(address);
+    else if (unanswered.has(address)) unanswered.set(address, never);
     const isIgnored = page.polled.has(address) || unanswered.has(address);
     const cause = isIgnored ? undefined : causeOfNext(page);
     page.open.set(requestId, { address, cause, session: type === 'Document' ? undefined : session });
@@ -147,9 +153,10 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
     const request = page.open.get(id);
     if (!request) return;
     page.open.delete(id);
-    const { cause } = request;
+    const { address, cause } = request;
     if (cause) see(cause);
-    else if (isAnswered && request.isOlder) page.polled.add(request.address);
+    else if (isAnswered && unanswered.has(address)) unanswered.set(address, Date.now());
+    else if (isAnswered && request.isOlder) page.polled.add(address);
   }
   function isAwaited(page: WebContents, which: 'lastAction' | 'load'): boolean {
     const requests = pages.get(page);
@@ -159,7 +166,7 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
     if (awaited.length === 0) return false;
     if (Date.now() - cause.begunAt < cause.limitMs) return true;
     for (const request of awaited) {
-      unanswered.add(request.address);
+      unanswered.set(request.address, never);
       request.cause = undefined;
     }
     return false;

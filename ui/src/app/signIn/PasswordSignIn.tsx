@@ -7,6 +7,9 @@ interface PasswordSignInProps {
   onRegister(): void;
 }
 
+/** Address books copy numbers with separators: 138 0000 0001. */
+const accountOf = (phone: string) => (/^[\d\s-]+$/.test(phone) ? phone.replace(/\D/g, '') : phone.trim());
+
 export function PasswordSignIn({ onAuthenticated, onRegister }: PasswordSignInProps) {
   const [phone, setPhone] = useState('');
   const [password, setPassword] = useState('');
@@ -20,7 +23,7 @@ export function PasswordSignIn({ onAuthenticated, onRegister }: PasswordSignInPr
     busy.current = true;
     setSubmitting(true);
     try {
-      const answer = await authApi.login({ account: phone.trim(), password, ...(enterpriseId && { enterpriseId }) });
+      const answer = await authApi.login({ account: accountOf(phone), password, ...(enterpriseId && { enterpriseId }) });
       if ('enterpriseChoices' in answer) setChoices(answer.enterpriseChoices);
       else onAuthenticated(answer);
     } catch (error) {
