@@ -17,6 +17,7 @@ import { runAnyStep } from './controlFlow';
 import { downloadErrors } from './downloads';
 import { maybeEscalateFailedStep } from './escalation';
 import { nextLocatorAfter } from './listLoop';
+import { findLostResult } from './lostResult';
 import { progressIntent } from './progress';
 import type { SkillRun } from './skillRun';
 import { executeStepWithDiagnostics, pauseAfterDebugStep } from './stepFrame';
@@ -74,8 +75,9 @@ export async function driveRun(run: SkillRun, executionDevice: SkillRunResult['e
     const page = run.browser.getActiveWebContents();
     if (page && !error) error = await keepTypedFields(run, page);
     if (page) await run.requests.settled(page); // the page may be closed next
+    const last = trace.at(-1);
     await recordDownloads(run, trace, batch);
-    return error;
+    return error || findLostResult(run, last);
   }
 
   async function runOnce() {

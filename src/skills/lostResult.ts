@@ -1,0 +1,29 @@
+import type { TraceEntry } from '../../common/skill/run';
+import { callInFrame } from '../callInPage';
+import { pageCall } from '../pageScript';
+import { withTimeout } from '../withTimeout';
+import type { SkillRun } from './skillRun';
+import { maxSignInLength } from './steps/extract';
+import { addressOf, awaitPage } from './transport';
+import { waitMs } from './waitTimes';
+
+const submitting = new Set(['click', 'key', 'visualClick']);
+const signsInOrOut = /登录|登入|登出|退出|注销|账号|帐号|(log|sign) ?(in|on|out|off)/i;
+const withoutQuery = (address: string) => address.split('?')[0];
+
+/**
+ * Sites answer a submission with a sign-in page when the sign-in has expired, or with an error page: the clicks have worked, but nothing was
+ * saved. Call after the last step of a run, a row or a list item; returns an error message, or nothing if all is well.
+ */
+export async function findLostResult(run: SkillRun, last: TraceEntry | undefined): Promise<string> {
+  const page = run.browser.getActiveWebContents();
+  if (!page || !run.lastInteractionUrl || !last?.ok || !submitting.has(last.action)) return '';
+  if (signsInOrOut.test(String(last.intent ?? ''))) return '';
+  await awaitPage(page, run);
+  const address = addressOf(page);
+  if (!address || withoutQuery(address) === withoutQuery(run.lastInteractionUrl)) return '';
+  const asked = callInFrame<string>(page, pageCall('whyNothingIsFound', maxSignInLength));
+  const reason = await withTimeout(asked, waitMs.question).catch(() => '');
+  // A record that has just been deleted is no longer found.
+  return reason && !reason.endsWith('404') ? `最后一步之后${reason}，内容可能没有保存，请核对后再决定是否重试` : '';
+}
