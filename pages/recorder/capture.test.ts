@@ -135,13 +135,24 @@ describe('clicks without the node menu', () => {
     expect([choosers, await page.evaluate('[window.acted, window.drawn]')]).toEqual([0, [undefined, 1]]);
   });
 
-  test('a button that waits for the uploaded file can be clicked', async ({ page }) => {
-    const { events } = await record(page, '<button id=send disabled><b>提交</b></button><button>上传发票</button>');
-    await page.locator('#send b').click({ force: true });
-    await page.getByRole('button', { name: '上传发票' }).click();
-    await page.locator('#send b').click({ force: true });
-    expect(await events()).toMatchObject([{ type: 'upload' }, { type: 'click', element: { id: 'send', text: '提交' } }]);
-  });
+  test.for([true, false])(
+    'a button that waits for the uploaded file can be taught (with the node menu: %s)',
+    async (annotates, { page }) => {
+      const { events, menu } = await record(
+        page,
+        '<button id=send disabled onclick="acted = 1"><b>提交</b></button><button>上传发票</button>',
+        { annotates },
+      );
+      const choose = async () => annotates && (await menu.getByText('自动判断并继续').click());
+      await page.locator('#send b').click({ force: true });
+      await page.getByRole('button', { name: '上传发票' }).click();
+      await choose();
+      await page.locator('#send b').click({ force: true });
+      await choose();
+      expect(await events()).toMatchObject([{ type: 'upload' }, { type: 'click', element: { id: 'send', text: '提交' } }]);
+      expect(await page.evaluate('window.acted')).toBeUndefined();
+    },
+  );
 
   test('a hover that opened a menu is a step of its own, a click that did is not', async ({ page }) => {
     const item = (name: string) => `<div class=dropdown hidden style="position:absolute"><a id=${name}>归档</a></div>`;
