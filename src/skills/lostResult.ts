@@ -1,7 +1,8 @@
+import type { WebContents } from 'electron';
 import type { TraceEntry } from '../../common/skill/run';
 import { callInFrame } from '../callInPage';
 import { pageCall } from '../pageScript';
-import { withTimeout } from '../withTimeout';
+import { TimeoutError, withTimeout } from '../withTimeout';
 import type { SkillRun } from './skillRun';
 import { maxSignInLength } from './steps/extract';
 import { addressOf, awaitPage } from './transport';
@@ -19,11 +20,25 @@ export async function findLostResult(run: SkillRun, last: TraceEntry | undefined
   const page = run.browser.getActiveWebContents();
   if (!page || !run.lastInteractionUrl || !last?.ok || !submitting.has(last.action)) return '';
   if (signsInOrOut.test(String(last.intent ?? ''))) return '';
+  await run.requests.settled(page); // the page may leave only when it has its answer
   await awaitPage(page, run);
   const address = addressOf(page);
   if (!address || withoutQuery(address) === withoutQuery(run.lastInteractionUrl)) return '';
-  const asked = callInFrame<string>(page, pageCall('whyNothingIsFound', maxSignInLength));
-  const reason = await withTimeout(asked, waitMs.question).catch(() => '');
+  const reason = await whyNothingIsThere(page, run);
   // A record that has just been deleted is no longer found.
   return reason && !reason.endsWith('404') ? `最后一步之后${reason}，内容可能没有保存，请核对后再决定是否重试` : '';
+}
+
+/** A document that has just arrived may not be ready for questions. */
+async function whyNothingIsThere(page: WebContents, run: SkillRun): Promise<string> {
+  const deadline = Date.now() + waitMs.operation;
+  while (!page.isDestroyed() && Date.now() < deadline) {
+    try {
+      return await withTimeout(callInFrame<string>(page, pageCall('whyNothingIsFound', maxSignInLength)), waitMs.dialog);
+    } catch (error) {
+      if (error instanceof TimeoutError) break; // the page shows a dialog
+      await run.waitDuration(waitMs.lookForDocument);
+    }
+  }
+  return '';
 }
