@@ -21,13 +21,15 @@ function choosesOption({ locator = {}, ui }: BrowserSkillStep): boolean {
   return locator.role === 'option' || locator.tag === 'li' || [locator.css ?? '', ...classes].some(name => optionClass.test(name));
 }
 
-/** Puts the placeholder where the typed text stands in what identifies the element. */
-function follow(locator: Locator, { text, placeholder }: TypedText): Locator {
-  const filled = { ...locator };
-  for (const name of ['domText', 'text'] as const) if (locator[name]) filled[name] = locator[name].replace(text, () => placeholder);
-  if (Array.isArray(locator.fallbacks))
-    filled.fallbacks = locator.fallbacks.map(one => (isRecord(one) ? follow(one, { text, placeholder }) : one));
-  return filled;
+/** Puts the placeholder where the typed text stands. Whatever else would lead to the recorded element, without comparing its text, goes. */
+function follow({ xpath: _path, textStable, fallbacks, ...locator }: Locator, typed: TypedText): Locator {
+  const { text, placeholder } = typed;
+  const filled: Locator = { ...locator };
+  for (const name of ['domText', 'text', 'ariaLabel'] as const)
+    if (typeof locator[name] === 'string') filled[name] = locator[name].replace(text, () => placeholder);
+  if (textStable?.includes(text)) filled.textStable = textStable.replace(text, () => placeholder);
+  const kept = (Array.isArray(fallbacks) ? fallbacks : []).filter(one => isRecord(one) && shownBy(one).includes(text));
+  return { ...filled, ...(kept.length && { fallbacks: kept.map(one => follow(one, typed)) }) };
 }
 
 /**

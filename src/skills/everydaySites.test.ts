@@ -232,6 +232,29 @@ const sites: Record<string, EverydaySite> = {
     received: ['宁波海丰7号店', '宁波海丰8号店', '温州瓯江4号店'],
     told: '执行完成：3 条全部执行成功',
   },
+  'a record that isn’t there is not replaced by the one that was taught': {
+    pages: {
+      '/a': `<input id=q><ul id=list>${['DD20260021', 'DD20260022'].map(no => `<li><a onclick="${send(`'${no}'`)}">${no}</a>`).join('')}</ul>`,
+    },
+    steps: parameterizeRecordedInputs({
+      steps: [
+        open('/a'),
+        { id: 'q', action: 'input', locator: { css: '#q' }, value: 'DD20260021' },
+        {
+          id: 'open',
+          action: 'click',
+          waitForMs: 1000,
+          locator: {
+            ...{ tag: 'a', domText: 'DD20260021', css: '#gone a', xpath: '//*[@id="list"]/li[1]/a', textStable: 'DD' },
+            fallbacks: [{ css: '#list > li:first-child a' }],
+          },
+        },
+      ],
+    }).steps,
+    rows: ['DD20260022', 'DD20260099'].map(inputStep2 => ({ n: '1', inputStep2 })),
+    received: ['DD20260022'],
+    told: '部分任务已完成：1 条成功，1 条失败',
+  },
   'a row whose submission is answered with the sign-in page isn’t done': {
     pages: {
       '/a': `<input id=n><button onclick="${send('n.value')}.then(() => { location = n.value === '2' ? '/login' : '/list' })">提交</button>`,

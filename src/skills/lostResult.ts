@@ -9,7 +9,8 @@ import { addressOf, awaitPage } from './transport';
 import { waitMs } from './waitTimes';
 
 const submitting = new Set(['click', 'key', 'visualClick']);
-const signsInOrOut = /登录|登入|登出|退出|注销|账号|帐号|(log|sign) ?(in|on|out|off)/i;
+/** Such clicks may well lead to a page with a field for a password. */
+const concernsAccounts = /登录|登入|登出|退出|注销|账号|帐号|密码|用户|员工|成员|(log|sign) ?(in|on|out|off)/i;
 const withoutQuery = (address: string) => address.split('?')[0];
 
 /**
@@ -19,7 +20,7 @@ const withoutQuery = (address: string) => address.split('?')[0];
 export async function findLostResult(run: SkillRun, last: TraceEntry | undefined): Promise<string> {
   const page = run.browser.getActiveWebContents();
   if (!page || !run.lastInteractionUrl || !last?.ok || !submitting.has(last.action)) return '';
-  if (signsInOrOut.test(String(last.intent ?? ''))) return '';
+  if (concernsAccounts.test(String(last.intent ?? ''))) return '';
   await run.requests.settled(page); // the page may leave only when it has its answer
   await awaitPage(page, run);
   const address = addressOf(page);
