@@ -24,7 +24,8 @@ export type Pick =
 export const renderedText = (element: Element) => renderedTextOf(element).trim();
 const attributeOf = (element: Element, name: string) => (element.getAttribute(name) ?? '').trim();
 /** What the run has typed into a field is not the name of an element. */
-const typedInto = 'textarea, input:not([type="submit" i], [type="button" i], [type="reset" i], [type="image" i])';
+const typedInto =
+  'textarea, input:not([type="submit" i], [type="button" i], [type="reset" i], [type="image" i], [type="checkbox" i], [type="radio" i])';
 const textPool = 'a, button, [role], input, select, textarea, [contenteditable="true"], li, td, th, span, div, label, i';
 const stableTextPool = 'a, button, [role], li, td, th, span, div, label';
 
