@@ -16,6 +16,12 @@ export async function withBrowserAndServer(work) {
   const folder = mkdtempSync(join(tmpdir(), 'bench-server-'));
   const server = await startDevelopmentServer({ data: folder, env: process.env });
   let browser;
+  // The browser then closes by itself, and `work` fails as if its page had crashed.
+  let isTerminated = false;
+  const onTerminate = () => {
+    isTerminated = true;
+  };
+  process.once('SIGTERM', onTerminate);
   try {
     browser = await startBrowser();
     return await work(browser, server.origin);
@@ -23,5 +29,10 @@ export async function withBrowserAndServer(work) {
     await browser?.close();
     await server.stop();
     rmSync(folder, { recursive: true, force: true });
+    process.off('SIGTERM', onTerminate);
+    if (isTerminated) {
+      console.log('  terminated from outside');
+      process.exit(143);
+    }
   }
 }

@@ -16,7 +16,8 @@ let app: RunningApp;
 beforeAll(async () => {
   site = await startSite({
     '/': '<title>主界面</title>',
-    '/list': '<title>名单</title><a id="get" href="/list.csv">导出</a><ul><li>张三</li><li>李四</li></ul>',
+    '/list': `<title>名单</title><a id="get" href="/list.csv">导出</a><ul><li>张三</li><li>李四</li></ul>
+      <a id="made" download="made.csv">导出表格</a><script>made.href = URL.createObjectURL(new Blob(['c,d']))</script>`,
     '/list.csv': { body: 'a,b\n', headers: { 'content-type': 'text/csv', 'content-disposition': 'attachment; filename="list.csv"' } },
   });
 });
@@ -42,7 +43,7 @@ test('a run leaves its files, and the next start reports which run was interrupt
     { id: 'get', ...get, destination: { fileName: '名单' } },
     { id: 'page', action: 'extract', sourceMode: 'page', fileName: '整页' },
     { id: 'path', action: 'script', script: { code }, input: 'word', into: 'word', timeoutMs: 60_000 },
-    { id: 'again', ...get, destination: { fileName: '采集之后' } },
+    { id: 'again', action: 'download', locator: { css: '#made' }, destination: { fileName: '采集之后' } },
   ];
   const spec = JSON.stringify({ meta: { name: '导出名单' }, params: { word: 'abc' }, steps });
   await before.evaluate(async text => {

@@ -77,7 +77,11 @@ export interface ActionResult {
 }
 export type ActionAnswer =
   | { status: 'foreign-site'; site: string; error?: undefined }
-  | (ActionResult & { status: 'ok' | 'action-mismatch' })
+  | (ActionResult & {
+      status: 'ok' | 'action-mismatch';
+      /** The loading indicators around the target just before the action. */
+      loadingState: LoadingState;
+    })
   | PickFailure
   | { status: 'occluded' | 'offscreen'; count: number };
 
@@ -148,7 +152,6 @@ type Ok<Fields = unknown> = { status: 'ok' } & Fields;
 /** Every operation that a run performs on a page: kind → [input, result]. */
 export interface PageOperations {
   waitDialog: [Place & WithBaseline, Ok<{ present: boolean; text: string; busy: boolean; loading?: LoadingState }>];
-  loadingState: [Target, Ok<LoadingState>];
   act: [Target & Action, ActionAnswer];
   dismissDialogs: [Place, Ok<{ closed: number; remaining: boolean }>];
   count: [Place & { over: ListSelector }, Ok<{ count: number }>];

@@ -7,7 +7,7 @@ import { inFieldFormat, isFormatOf, isSameValue } from './fieldValues';
 import { leaveFilledField } from './leaving';
 import { memory } from './memory';
 import { centreOf, press, pressAt } from './pointer';
-import { rootFor } from './readiness';
+import { loadingAround, rootFor } from './readiness';
 
 const menuPool = 'a, button, li, [role="menuitem"], [role="tab"], span, div';
 const hoverEvents = ['pointerover', 'pointerenter', 'mouseover', 'mouseenter', 'mousemove'];
@@ -133,6 +133,7 @@ function act(element: Element, { action, value, isRecorded, optionText, locator 
   scrollToCentre(element);
   if (!isHitTestVisible(element)) return { status: 'miss', count: 0 }; // a positional locator can also match a covered element
   const matchedText = renderedText(element).slice(0, 60);
+  const { loading: loadingState } = loadingAround(element);
   let result: ActionResult = {};
   if (action === 'input' || action === 'select') leaveFilledField(element);
   if (action === 'input') result = typeText(element as HTMLElement, { value, isRecorded });
@@ -140,7 +141,7 @@ function act(element: Element, { action, value, isRecorded, optionText, locator 
   else if (locator?.toggle && typeof locator.wantChecked === 'boolean' && checkedStateOf(element) === locator.wantChecked)
     result = { skipped: 'already-in-target-state' };
   else press(element);
-  return { status: result.error ? 'action-mismatch' : 'ok', matchedText, ...result };
+  return { status: result.error ? 'action-mismatch' : 'ok', matchedText, loadingState, ...result };
 }
 
 const targetKey = ({ locator, item }: Sought) => JSON.stringify([locator, item?.id, item?.index]);

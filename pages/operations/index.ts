@@ -58,10 +58,6 @@ function waitDialog({ loadingBaseline }: PageOperations['waitDialog'][0]): PageO
 
 const operations: { [Kind in PageOperationKind]: (operation: PageOperations[Kind][0]) => PageOperations[Kind][1] } = {
   waitDialog,
-  loadingState: operation => {
-    const root = rootFor(operation);
-    return { status: 'ok', ...loadingAround(root && candidates(operation.locator ?? {}, root)[0]).loading };
-  },
   act: actOn,
   changedFields,
   dismissDialogs,

@@ -255,9 +255,9 @@ test('only a new or covering loading indicator makes a page busy', async ({ page
   await page.setContent(
     `<main ${box(0, 0, 800, 600)}><ul><li id=i ${box(0, 0, 300, 100)}>一项</li></ul>${bar}<div class="page-loading" style="height:200px"></div></main>`,
   );
-  const before = await ask(page, { kind: 'loadingState', locator: { css: '#i' } });
-  const state = () => ask(page, { kind: 'targetState', locator: { css: '#i' }, loadingBaseline: before as never });
-  expect((before.loaders as unknown[]).length).toBe(1);
+  const { loadingState } = await ask(page, { kind: 'act', action: 'click', locator: { css: '#i' } });
+  const state = () => ask(page, { kind: 'targetState', locator: { css: '#i' }, loadingBaseline: loadingState as never });
+  expect(loadingState).toMatchObject({ loaders: [{ signature: expect.stringContaining('progressbar') }] });
   expect((await state()).busy).toBe(false);
   await page.evaluate(
     html => document.querySelector('main')?.insertAdjacentHTML('beforeend', html),

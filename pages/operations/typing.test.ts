@@ -29,6 +29,15 @@ test('a field for numbers takes any length, as when a user types', async ({ page
 });
 
 test.for([
+  ['time', '下午3:30', '15:30'],
+  ['datetime-local', '2026/12/6 3:30 PM', '2026-12-06T15:30'],
+  ['number', '1,234,567,890,123,456,789', '1234567890123456789'],
+])('a field of type %s gets the typed value in its own form', async ([type, value, typed], { page }) => {
+  await page.setContent(`<input id=f type=${type}>`);
+  expect(await ask(page, { kind: 'act', action: 'input', value, locator: { css: '#f' } })).toMatchObject({ status: 'ok', typed });
+});
+
+test.for([
   ['readonly', 'input-read-only'],
   ['maxlength=3', 'input-too-long'],
 ])('what no user could type is refused: %s', async ([attribute, error], { page }) => {

@@ -27,6 +27,15 @@ interface Options {
   notice: Notice;
 }
 
+const pageExtract = {
+  type: 'click',
+  ui: null,
+  nodeAction: 'extract',
+  nodeLabel: '采集本页数据',
+  annotationSource: 'generic',
+  sourceMode: 'page',
+} as const;
+
 /** Asks the user what kind of step a click or a text selection is, records it, and only then passes the click to the page. */
 export function createAnnotations({ session, layers, focus, bar, hovers, inputs, duplicates, notice }: Options) {
   const { state, api, locate, report } = session;
@@ -80,23 +89,11 @@ export function createAnnotations({ session, layers, focus, bar, hovers, inputs,
     if (context.kind === 'selection') clearTextSelection();
     if (choice === 'cancel-selection') return leavePage();
     if (choice === 'page-extract') {
-      recordPageExtract(context.iterationCapture);
+      const element = locate(document.body ?? document.documentElement);
+      report({ ...pageExtract, element, ...(context.iterationCapture && { iteration: context.iterationCapture }) });
       return leavePage();
     }
     recordAnnotatedChoice(context, choice === 'auto' ? automaticChoice(context) : choice);
-  }
-
-  function recordPageExtract(iteration: NodeContext['iterationCapture']) {
-    report({
-      type: 'click',
-      element: locate(document.body ?? document.documentElement),
-      ui: null,
-      nodeAction: 'extract',
-      nodeLabel: '采集本页数据',
-      annotationSource: 'generic',
-      sourceMode: 'page',
-      ...(iteration && { iteration }),
-    });
   }
 
   /** Drops the step if the page has drawn its element anew and its replacement can't be told from others. */
@@ -131,11 +128,11 @@ export function createAnnotations({ session, layers, focus, bar, hovers, inputs,
       }
       // The recorded state is the one that the click leads to.
       if (action === 'check' || (action === 'click' && isToggle(el))) {
-        settle = afterToggleSettles(el, () => reportChoice(context, annotation, true));
+        settle = afterToggleSettles(el, () => report(recordOf(context, annotation, locate, true)));
         replayClick(context);
         return leavePage();
       }
-      reportChoice(context, annotation);
+      report(recordOf(context, annotation, locate));
       // A popup kept open by a held hover closes only after the page has received the click.
       if (action === 'click' || action === 'visualClick') replayClick(context);
       leavePage();
@@ -143,39 +140,15 @@ export function createAnnotations({ session, layers, focus, bar, hovers, inputs,
     });
   }
 
-  function reportChoice(context: NodeContext, annotation: FormAnnotation, isToggled = false) {
-    const { selectionText = '', region = null, point = null } = context;
-    const { nodeAction, iteration } = annotation;
-    const type = nodeAction === 'upload' || nodeAction === 'download' || nodeAction === 'visualClick' ? nodeAction : 'click';
-    // The page may have replaced a toggle when it was clicked, or moved it elsewhere.
-    const el = context.identity?.find();
-    const locator = (el && locate(el)) ?? (isToggled ? toggled(context.locator) : context.locator);
-    report({
-      type,
-      element: locator && withDecision(locator, iteration),
-      ui: (el && uiSnapshot(el)) || context.ui || null,
-      selectionText,
-      region,
-      point,
-      loadingBaseline: context.loadingBaseline,
-      ...(nodeAction === 'hover' && { durationMs: DEFAULT_HOVER_DURATION_MS }),
-      ...annotation,
-    });
-  }
-
   /** Replays the held-back click at its original position. */
-  function replayClick({ el, point, isInComponent }: NodeContext) {
+  function replayClick(context: NodeContext) {
+    const { el } = context;
     if (!el.isConnected) return;
     state.replayingClick = true;
     try {
       if (el.matches(takesFocus)) (el as HTMLElement).focus({ preventScroll: true });
       hovers.pageClicked(el);
-      const { left, top, width, height } = el.getBoundingClientRect();
-      const clientX = Math.round(left + width * (point?.xRatio ?? 0.5));
-      const clientY = Math.round(top + height * (point?.yRatio ?? 0.5));
-      const click = { bubbles: true, cancelable: true, composed: true, view: window, detail: 1, clientX, clientY };
-      const target = isInComponent ? (clickTargetOf(el) ?? el) : innermostAt(el, clientX, clientY);
-      target.dispatchEvent(new PointerEvent('click', { ...click, pointerId: 1, pointerType: 'mouse' }));
+      sendClick(context);
     } finally {
       state.replayingClick = false;
     }
@@ -213,6 +186,36 @@ export function createAnnotations({ session, layers, focus, bar, hovers, inputs,
   };
 }
 export type Annotations = ReturnType<typeof createAnnotations>;
+
+/** What is recorded of an annotated element. */
+function recordOf(context: NodeContext, annotation: FormAnnotation, locate: RecorderSession['locate'], isToggled = false) {
+  const { selectionText = '', region = null, point = null } = context;
+  const { nodeAction, iteration } = annotation;
+  const type = nodeAction === 'upload' || nodeAction === 'download' || nodeAction === 'visualClick' ? nodeAction : 'click';
+  // The page may have replaced a toggle when it was clicked, or moved it elsewhere.
+  const el = context.identity?.find();
+  const locator = (el && locate(el)) ?? (isToggled ? toggled(context.locator) : context.locator);
+  return {
+    type,
+    element: locator && withDecision(locator, iteration),
+    ui: (el && uiSnapshot(el)) || context.ui || null,
+    selectionText,
+    region,
+    point,
+    loadingBaseline: context.loadingBaseline,
+    ...(nodeAction === 'hover' && { durationMs: DEFAULT_HOVER_DURATION_MS }),
+    ...annotation,
+  } as const;
+}
+
+function sendClick({ el, point, isInComponent }: NodeContext) {
+  const { left, top, width, height } = el.getBoundingClientRect();
+  const clientX = Math.round(left + width * (point?.xRatio ?? 0.5));
+  const clientY = Math.round(top + height * (point?.yRatio ?? 0.5));
+  const click = { bubbles: true, cancelable: true, composed: true, view: window, detail: 1, clientX, clientY };
+  const target = isInComponent ? (clickTargetOf(el) ?? el) : innermostAt(el, clientX, clientY);
+  target.dispatchEvent(new PointerEvent('click', { ...click, pointerId: 1, pointerType: 'mouse' }));
+}
 
 /** The part of an element that a click at this point reaches, such as an icon in a button. */
 function innermostAt(el: Element, x: number, y: number): Element {

@@ -52,11 +52,29 @@ function createOpenCanvas(key: string, deps: CanvasDeps, onClosed: () => void) {
 }
 type OpenCanvas = ReturnType<typeof createOpenCanvas>;
 
+/** Opens of the same application are serialized; otherwise the second would find it half built and build it again. */
+function createTurns() {
+  const turns = new Map<string, Promise<unknown>>();
+  return async <Answer>(key: string, open: () => Promise<Answer>): Promise<Answer> => {
+    const before = turns.get(key);
+    const turn = (async () => {
+      await before?.catch(() => {}); // the earlier caller gets that error
+      return open();
+    })();
+    turns.set(key, turn);
+    try {
+      return await turn;
+    } finally {
+      if (turns.get(key) === turn) turns.delete(key);
+    }
+  };
+}
+
 /** The previews of the applications that are being written, each in a window of its own. */
 export function createCanvases(options: CanvasesOptions) {
   const { ipc, clipboard, interactionBridge } = options;
   const canvases = new Map<string, OpenCanvas>();
-  const turns = new Map<string, Promise<unknown>>();
+  const inTurn = createTurns();
   const counters = { tab: 0, terminal: 0, log: 0 };
   const processes = createProcessEnder();
   const deps: CanvasDeps = {
@@ -70,21 +88,6 @@ export function createCanvases(options: CanvasesOptions) {
   const canvasForProject = (folder: string) =>
     [...canvases.values()].find(({ context }) => context.projectCwd && resolve(context.projectCwd) === resolve(folder));
   const canvasForPage = (page: WebContents) => [...canvases.values()].find(({ context }) => openWindow(context)?.webContents === page);
-
-  /** Opens of the same application are serialized; otherwise the second would find it half built and build it again. */
-  async function inTurn<Answer>(key: string, open: () => Promise<Answer>): Promise<Answer> {
-    const before = turns.get(key);
-    const turn = (async () => {
-      await before?.catch(() => {}); // the earlier caller gets that error
-      return open();
-    })();
-    turns.set(key, turn);
-    try {
-      return await turn;
-    } finally {
-      if (turns.get(key) === turn) turns.delete(key);
-    }
-  }
 
   async function openCanvas(request: OpenCanvasRequest, openOptions?: OpenOptions) {
     const folder = assertProjectDirectory(request?.cwd);

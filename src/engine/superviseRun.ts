@@ -45,6 +45,12 @@ function readGently(output: Readable | null, onText: (text: string) => void) {
   });
 }
 
+/** Terminates the process tree, then kills it after a delay, even if the run has settled by then. */
+function endTree(engine: ChildProcess | undefined, killAfterMs: number) {
+  terminateZaruProcessTree(engine, 'SIGTERM');
+  setTimeout(() => terminateZaruProcessTree(engine, 'SIGKILL'), killAfterMs).unref();
+}
+
 /** Starts one engine process and monitors it until it has an outcome. */
 export function superviseRun(run: SupervisedRun): Promise<ZaruRunOutcome> {
   const { session, isCode, maxTurns, times, log, signal, userWait } = run;
@@ -100,16 +106,10 @@ export function superviseRun(run: SupervisedRun): Promise<ZaruRunOutcome> {
     run.onStarted();
   }
 
-  /** Terminates the process tree, then kills it after a delay, even if the run has settled by then. */
-  function endTree(killAfterMs: number) {
-    terminateZaruProcessTree(engine, 'SIGTERM');
-    setTimeout(() => terminateZaruProcessTree(engine, 'SIGKILL'), killAfterMs).unref();
-  }
-
   /** Ends an engine that has delivered its result but doesn't exit. */
   function reclaim(warning: string) {
     log('warn', warning);
-    endTree(times.guardKillMs);
+    endTree(engine, times.guardKillMs);
     finalize(0);
   }
 
@@ -120,7 +120,7 @@ export function superviseRun(run: SupervisedRun): Promise<ZaruRunOutcome> {
     timers.start('silence', budgetMs, () => {
       stall = { budgetMs, activity: stream.lastActivity() };
       log('error', `[code-watchdog] ${seconds(budgetMs)}s 无输出，最后活动：${stall.activity}`);
-      endTree(times.stuckKillMs);
+      endTree(engine, times.stuckKillMs);
       // A process that can't even be killed must not keep the next engine from starting.
       timers.start('startLock', 2 * times.stuckKillMs, releaseStart);
     });

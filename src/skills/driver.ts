@@ -59,68 +59,23 @@ export async function driveRun(run: SkillRun, executionDevice: SkillRunResult['e
   records.persistLocalRun(run, result.batch ? { ...result, batch: withRowValues(result.batch, run) } : result);
   return result;
 
-  async function executeTopLevelStep(step: BrowserSkillStep, index: number, batchIndex = -1): Promise<TraceEntry> {
-    await run.taskBoundaryGate();
-    run.index = index;
-    const batch = batchIndex < 0 ? {} : { batchItem: batchIndex + 1 };
-    run.progress({
-      stage: 'step',
-      stepId: step.id,
-      index,
-      total: run.total,
-      action: step.action,
-      intent: progressIntent(step),
-      url: step.url ?? '',
-      ...batch,
-      ...(batchIndex >= 0 && { batchCount: rows.length }),
-    });
-    const result = await executeStepWithDiagnostics(step, run, () => {
-      if (!runsOtherSteps(step.action)) run.nextLocator = nextLocatorAfter(run.flow, step);
-      return runAnyStep(step, run);
-    });
-    const outcome = await maybeEscalateFailedStep(step, result, run);
-    const entry = run.appendTrace(trace, { ...outcome, intent: progressIntent(step), failurePolicy: failurePolicyOf(step), ...batch });
-    await pauseAfterDebugStep(step, run, entry);
-    return entry;
-  }
-
   /** Runs the steps once; returns the error message if a failure stopped them. */
   async function walk(firstIndex: number, batchIndex?: number): Promise<string> {
     const startAt = run.options.startAtStepId;
     const start = startAt ? topLevel.findIndex(({ id }) => String(id) === String(startAt)) : 0;
+    const batch = batchIndex === undefined ? {} : { batchItem: batchIndex + 1 };
     let index = firstIndex;
     let error = '';
     for (const step of start < 0 ? [] : topLevel.slice(start)) {
-      const entry = await executeTopLevelStep(step, index++, batchIndex);
+      const entry = await executeTopLevelStep(run, trace, step, { index: index++, batch, batchCount: rows.length });
       if (entry.ok === false && failurePolicyOf(step) !== 'continue') error = failureOf(step, entry);
       if (error) break;
     }
     const page = run.browser.getActiveWebContents();
     if (page && !error) error = await keepTypedFields(run, page);
     if (page) await run.requests.settled(page); // the page may be closed next
-    await recordDownloads(batchIndex);
+    await recordDownloads(run, trace, batch);
     return error;
-  }
-
-  /** Adds the files that the pages have downloaded without a step for it, once they are complete. */
-  async function recordDownloads(batchIndex = -1) {
-    const page = run.browser.getActiveWebContents();
-    const last = trace.at(-1)?.action ?? '';
-    if (page && (clicking.has(last) || runsOtherSteps(last))) await awaitClickedDownload(run, page);
-    for (const download of await run.withRunAbort(run.keptDownloads.finish())) {
-      const ok = download.state === 'completed';
-      const result = ok ? { ok } : { ok, error: `下载未完成：${downloadErrors[download.state]}`, failurePolicy: 'continue' as const };
-      const batch = batchIndex < 0 ? {} : { batchItem: batchIndex + 1 };
-      run.appendTrace(trace, {
-        stepId: '',
-        action: 'download',
-        path: 'effect',
-        intent: '保存网页下载的文件',
-        download,
-        ...result,
-        ...batch,
-      });
-    }
   }
 
   async function runOnce() {
@@ -140,6 +95,7 @@ export async function driveRun(run: SkillRun, executionDevice: SkillRunResult['e
         await run.taskBoundaryGate();
         if (row > 0) await resetBrowserTabsForNextBatchItem(run);
         hasBegun = true;
+        records.note(run, { begunRow: row + 1 });
         const firstIndex = row * topLevel.length + 1;
         run.progress({ stage: 'batch-item', item: row + 1, itemCount: rows.length, index: firstIndex, total: run.total });
         startRow(values);
@@ -205,6 +161,57 @@ export async function driveRun(run: SkillRun, executionDevice: SkillRunResult['e
     const summary = { ...plain, status } as const;
     run.progress({ stage: aborted ? 'stopped' : 'error', status, message: error, summary });
     return { ok: false, status, error, aborted, summary, ...rest() };
+  }
+}
+
+interface Place {
+  index: number;
+  /** The row of a batch. */
+  batch: { batchItem?: number };
+  batchCount: number;
+}
+
+async function executeTopLevelStep(run: SkillRun, trace: TraceEntry[], step: BrowserSkillStep, { index, batch, batchCount }: Place) {
+  await run.taskBoundaryGate();
+  run.index = index;
+  run.progress({
+    stage: 'step',
+    stepId: step.id,
+    index,
+    total: run.total,
+    action: step.action,
+    intent: progressIntent(step),
+    url: step.url ?? '',
+    ...batch,
+    ...(batch.batchItem && { batchCount }),
+  });
+  const result = await executeStepWithDiagnostics(step, run, () => {
+    if (!runsOtherSteps(step.action)) run.nextLocator = nextLocatorAfter(run.flow, step);
+    return runAnyStep(step, run);
+  });
+  const outcome = await maybeEscalateFailedStep(step, result, run);
+  const entry = run.appendTrace(trace, { ...outcome, intent: progressIntent(step), failurePolicy: failurePolicyOf(step), ...batch });
+  await pauseAfterDebugStep(step, run, entry);
+  return entry;
+}
+
+/** Adds the files that the pages have downloaded without a step for it, once they are complete. */
+async function recordDownloads(run: SkillRun, trace: TraceEntry[], batch: Place['batch']) {
+  const page = run.browser.getActiveWebContents();
+  const last = trace.at(-1)?.action ?? '';
+  if (page && (clicking.has(last) || runsOtherSteps(last))) await awaitClickedDownload(run, page);
+  for (const download of await run.withRunAbort(run.keptDownloads.finish())) {
+    const ok = download.state === 'completed';
+    const result = ok ? { ok } : { ok, error: `下载未完成：${downloadErrors[download.state]}`, failurePolicy: 'continue' as const };
+    run.appendTrace(trace, {
+      stepId: '',
+      action: 'download',
+      path: 'effect',
+      intent: '保存网页下载的文件',
+      download,
+      ...result,
+      ...batch,
+    });
   }
 }
 

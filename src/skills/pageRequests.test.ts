@@ -106,6 +106,23 @@ test('an address that never answers is awaited once', async () => {
   expect(isPending()).toBe(false);
 });
 
+test('an address that answered late is awaited again, unless the page requests it again at once because it waits for news', async () => {
+  const { act, begin, end, isPending } = openPage();
+  for (const [isNews, id] of [
+    [true, 'XHR /news'],
+    [false, 'XHR /list'],
+  ] as const) {
+    await act(() => begin(id));
+    vi.advanceTimersByTime(15_000);
+    expect(isPending()).toBe(false);
+    await act(() => end(id)); // it may answer while something else is done on the page
+    if (isNews) begin(id);
+    vi.advanceTimersByTime(5000);
+    await act(() => begin(`${id}?name=a`));
+    expect(isPending()).toBe(!isNews);
+  }
+});
+
 test('a page is incomplete until it has the data of its load, whatever is done on it meanwhile', async () => {
   const { load, act, begin, end, isPending, isIncomplete } = openPage();
   await load();

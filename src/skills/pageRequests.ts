@@ -20,6 +20,8 @@ interface Cause {
   limitMs: number;
   /** When it or the answer to one of its requests was last seen; what the page requests soon after belongs to it. */
   activeAt: number;
+  /** The page's own site has refused one of its requests, or hasn't answered it. */
+  hasFailed?: boolean;
 }
 const noCause = (): Cause => ({ begunAt: 0, limitMs: 0, activeAt: 0 });
 
@@ -39,6 +41,8 @@ interface PageRequests {
   open: Map<string, Request>;
   lastAction: Cause;
   load: Cause;
+  /** Whether an address belongs to the page's site. */
+  isOwn(address: string): boolean;
   isLoading(): boolean;
   /** Addresses that the page requests again and again, whatever is done on it. */
   polled: Set<string>;
@@ -52,7 +56,15 @@ interface NetworkEvent {
   type?: string;
   frameId?: string;
   request?: { method: string; url: string };
+  response?: { status: number };
+  canceled?: boolean;
 }
+
+/** A page that turns too far may get a 404. */
+const isRefusal = (status = 0) => status >= 400 && status !== 404;
+/** Requests to other sites, such as those that count visitors, fail without harm. */
+const siteOf = (address: string) =>
+  URL.canParse(address) ? /[^.]*\.?((com|net|org|gov|edu|ac|co)\.)?[^.]+$/.exec(new URL(address).hostname)?.[0] : undefined;
 
 const beginning = (limitMs: number): Cause => ({ begunAt: Date.now(), limitMs, activeAt: Date.now() });
 
@@ -75,8 +87,12 @@ function causeOfNext({ lastAction, load, isLoading }: PageRequests): Cause | und
  */
 export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAbort'>) {
   const pages = new Map<WebContents, PageRequests>();
-  /** Addresses that didn't answer in time once, such as those where a page waits for news. */
-  const unanswered = new Set<string>();
+  /**
+   * Addresses that didn't answer in time, with the time of an answer that came after all. Where a page waits for news, it requests the address
+   * again as soon as it has an answer. Slow data is awaited again.
+   */
+  const unanswered = new Map<string, number>();
+  const never = Number.POSITIVE_INFINITY;
 
   async function follow(page: WebContents): Promise<PageRequests> {
     const known = pages.get(page);
@@ -100,6 +116,7 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
         lastAction: noCause(),
         load: page.isLoadingMainFrame() ? beginning(waitMs.target) : noCause(),
       },
+      isOwn: address => !page.isDestroyed() && siteOf(address) === siteOf(page.getURL()),
       isLoading: () => !page.isDestroyed() && page.isLoadingMainFrame(),
       report: async () => Promise.allSettled([...sessions].map(session => port.sendCommand('Runtime.evaluate', effects, session))),
       end() {
@@ -118,8 +135,12 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
         sessions.delete(params.sessionId);
         for (const [id, request] of requests.open) if (request.session === params.sessionId) end(requests, id, false);
       } else if (method === 'Network.requestWillBeSent') begin(requests, params, params.frameId === mainFrame, session);
+      else if (method === 'Network.responseReceived') isRefusal(params.response?.status) && noteFailure(requests, params.requestId);
       else if (method === 'Network.loadingFinished') end(requests, params.requestId, true);
-      else if (method === 'Network.loadingFailed') end(requests, params.requestId, false);
+      else if (method === 'Network.loadingFailed') {
+        if (!params.canceled) noteFailure(requests, params.requestId);
+        end(requests, params.requestId, false);
+      }
     };
     const onLoaded = () => see(requests.load);
     port.on('message', onMessage);
@@ -139,17 +160,24 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
       page.load = beginning(waitMs.target);
     }
     const address = `${request.method} ${request.url.split('?')[0]}`;
+    if (Date.now() - (unanswered.get(address) ?? never) > waitMs.suggestions) unanswered.delete(address);
+    else if (unanswered.has(address)) unanswered.set(address, never);
     const isIgnored = page.polled.has(address) || unanswered.has(address);
     const cause = isIgnored ? undefined : causeOfNext(page);
     page.open.set(requestId, { address, cause, session: type === 'Document' ? undefined : session });
+  }
+  function noteFailure(page: PageRequests, id: string) {
+    const { address = '', cause } = page.open.get(id) ?? {};
+    if (cause && page.isOwn(address.split(' ')[1])) cause.hasFailed = true;
   }
   function end(page: PageRequests, id: string, isAnswered: boolean) {
     const request = page.open.get(id);
     if (!request) return;
     page.open.delete(id);
-    const { cause } = request;
+    const { address, cause } = request;
     if (cause) see(cause);
-    else if (isAnswered && request.isOlder) page.polled.add(request.address);
+    else if (isAnswered && unanswered.has(address)) unanswered.set(address, Date.now());
+    else if (isAnswered && request.isOlder) page.polled.add(address);
   }
   function isAwaited(page: WebContents, which: 'lastAction' | 'load'): boolean {
     const requests = pages.get(page);
@@ -159,7 +187,7 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
     if (awaited.length === 0) return false;
     if (Date.now() - cause.begunAt < cause.limitMs) return true;
     for (const request of awaited) {
-      unanswered.add(request.address);
+      unanswered.set(request.address, never);
       request.cause = undefined;
     }
     return false;
@@ -179,6 +207,8 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
   return {
     isPending,
     isIncomplete,
+    /** Whether data that the last action has requested didn't come. */
+    hasFailed: (page: WebContents) => pages.get(page)?.lastAction.hasFailed === true,
     /** Call before a page loads a document, or as soon as a new page is known. */
     async followLoad(page: WebContents): Promise<void> {
       await withRunAbort(withTimeout(follow(page), waitMs.question).catch(() => {})); // the page has gone, or shows a dialog

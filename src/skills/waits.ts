@@ -1,12 +1,5 @@
 import type { WebContents } from 'electron';
-import type {
-  ListSelector,
-  LoadingState,
-  PageOperations,
-  PreparedTarget,
-  ProbeMatch,
-  StepLocator,
-} from '../../common/skill/pageOperations';
+import type { ListSelector, LoadingState, PreparedTarget, ProbeMatch, StepLocator } from '../../common/skill/pageOperations';
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import { openMenuOf } from './nativePointer';
 import type { PageState, SkillRun } from './skillRun';
@@ -46,8 +39,10 @@ async function settle<Found>(run: SkillRun, { limitMs, everyMs, stableMs = 0, lo
     }
     if (now >= deadline) return undefined;
     await onWait?.(isFirst);
-    // Polls start at even intervals. The extra millisecond compensates for timers that fire early.
-    await run.waitDuration(Math.max(20, now + everyMs - Date.now()) + 1);
+    // Looks begin at even intervals, and the last one as soon as the state can be stable. The extra millisecond compensates for timers that
+    // fire early.
+    const next = Math.min(now + everyMs, since === undefined ? Infinity : since + stableMs);
+    await run.waitDuration(Math.max(20, next - Date.now()) + 1);
   }
 }
 
@@ -296,7 +291,7 @@ export async function locatorFailureEvidence(
  * The loading indicators just before an action. The recorded state adds those that were permanently visible during recording, so that a
  * slower request still counts as new.
  */
-function mergeLoadingBaselines(now: unknown, recorded: unknown): PageState {
+export function mergeLoadingBaselines(now: unknown, recorded: unknown): PageState {
   const [live, old] = [now, recorded].map(state => (state && typeof state === 'object' ? (state as Partial<LoadingState>) : {}));
   const loaders = new Map<string, LoadingState['loaders'][number]>();
   for (const loader of [live, old].flatMap(state => (Array.isArray(state.loaders) ? state.loaders : []))) {
@@ -306,12 +301,6 @@ function mergeLoadingBaselines(now: unknown, recorded: unknown): PageState {
     if (!loaders.has(key)) loaders.set(key, loader);
   }
   return { ...old, ...live, loaders: [...loaders.values()].slice(0, 48) } as PageState;
-}
-
-/** The page's state around a target, as the baseline for the next wait. */
-export async function stateBefore(run: SkillRun, page: WebContents, step: BrowserSkillStep, locator: StepLocator): Promise<PageState> {
-  const answer: PageOperations['loadingState'][1] | { status: string } = await run.operate(page, { kind: 'loadingState', locator });
-  return mergeLoadingBaselines(answer, step.loadingBaseline);
 }
 
 /** Whether a step expects a text on the page, which can prove that an action has succeeded. */

@@ -56,6 +56,15 @@ export function createCodeRepositoryService({ getToken, isPackaged, ...server }:
   return { ...operations, withToken };
 }
 
+async function withBundleFile<Answer>(projectId: string, work: (file: string) => Promise<Answer>): Promise<Answer> {
+  const folder = mkdtempSync(join(tmpdir(), 'qiwu-repository-'));
+  try {
+    return await work(join(folder, `${encodeURIComponent(projectId)}.bundle`));
+  } finally {
+    rmSync(folder, { recursive: true, force: true });
+  }
+}
+
 function openRepository(
   git: ReturnType<typeof createGit>,
   { apiJson, apiBase }: Pick<CodeRepositoryOptions, 'apiJson' | 'apiBase'>,
@@ -80,15 +89,6 @@ function openRepository(
     if (response.ok) return response;
     const answer = (await response.json().catch(() => undefined)) as { error?: unknown } | undefined;
     throw new Error((typeof answer?.error === 'string' && answer.error) || `${failure}（${response.status}）`);
-  }
-
-  async function withBundleFile<Answer>(projectId: string, work: (file: string) => Promise<Answer>): Promise<Answer> {
-    const folder = mkdtempSync(join(tmpdir(), 'qiwu-repository-'));
-    try {
-      return await work(join(folder, `${encodeURIComponent(projectId)}.bundle`));
-    } finally {
-      rmSync(folder, { recursive: true, force: true });
-    }
   }
 
   async function uploadBundle(projectId: string, path: string) {

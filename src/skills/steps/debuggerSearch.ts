@@ -12,17 +12,6 @@ type Send = (method: string, params?: object) => Promise<unknown>;
 /** Opens a session for each frame of another site. */
 export const attachFrames = { autoAttach: true, waitForDebuggerOnStart: false, flatten: true, filter: [{ type: 'iframe' }] };
 
-/** Runs `work` with the page's debugger attached, then restores the debugger's previous state. */
-export async function withDebugger<Result>({ debugger: port }: WebContents, work: () => Promise<Result>): Promise<Result> {
-  const isOurs = !port.isAttached();
-  if (isOurs) port.attach('1.3');
-  try {
-    return await work();
-  } finally {
-    if (isOurs && port.isAttached()) port.detach();
-  }
-}
-
 /** Finds an element in the page or any of its frames, including out-of-process frames. */
 export async function findInEveryDocument(page: WebContents, selector: string): Promise<{ nodeId: number; send: Send } | undefined> {
   const { debugger: port } = page;

@@ -1,5 +1,5 @@
 import type { WebContents } from 'electron';
-import type { ActionResult, StepLocator } from '../../../common/skill/pageOperations';
+import type { ActionResult, LoadingState, StepLocator } from '../../../common/skill/pageOperations';
 import type { TraceEntry } from '../../../common/skill/run';
 import type { BrowserSkillStep } from '../../../common/skill/spec';
 import { escalate, isLocatorFailure, shouldUseTendril, toRecovery } from '../escalation';
@@ -12,10 +12,10 @@ import {
   awaitTypedSearch,
   limitOf,
   locatorFailureEvidence,
+  mergeLoadingBaselines,
   noteExpectedTexts,
   prepareInteractiveTarget,
   retryUntilOptionExists,
-  stateBefore,
   waitForDialog,
   waitForDialogClosed,
   waitForNavigationEffect,
@@ -27,7 +27,7 @@ import type { PageStepHandler } from './handler';
 import { foreignSite, sitesFor } from './secretSites';
 import { keepTypedFields } from './typedFields';
 
-type Answer = { status: string; count?: number; error?: string; site?: string } & Omit<ActionResult, 'error'>;
+type Answer = { status: string; count?: number; error?: string; site?: string; loadingState?: LoadingState } & Omit<ActionResult, 'error'>;
 
 const dialogMissing = '等不到弹窗出现（上一步可能没成功打开弹窗）';
 const dialogStillOpen = '点击后弹窗在等待时间内没有关闭，无法确认操作已经提交；已停止，避免继续误操作';
@@ -115,18 +115,17 @@ export const interact: PageStepHandler = async (step, run, page) => {
   return shouldUseTendril(step, failure, run) ? handToAgent(interaction, failure) : failure;
 };
 
-/** The page's state just before the action, against which its effects are detected. */
+/** The page's state before the action, against which its effects are detected. */
 async function readBaseline({ step, run, page, locator, isClick }: Interaction) {
-  const loading = await stateBefore(run, page, step, locator);
   const submitsDialog = isClick && locator.scope === 'dialog' && !run.nextLocator;
-  const dialog = submitsDialog ? await askDialog(run, page, step, loading) : undefined;
-  return { loading, expectsDialogToClose: dialog?.status === 'ok' && dialog.present, url: addressOf(page) };
+  const dialog = submitsDialog ? await askDialog(run, page, step) : undefined;
+  return { expectsDialogToClose: dialog?.status === 'ok' && dialog.present, url: addressOf(page) };
 }
 
 /** After a successful action, waits for the navigation or the closing of the dialog that it should cause. */
 async function awaitEffects(
   { step, run, page, locator, action, value, intent, entry }: Interaction,
-  { matchedText, typed }: Answer,
+  { matchedText, typed, loadingState }: Answer,
   baseline: Awaited<ReturnType<typeof readBaseline>>,
 ): Promise<TraceEntry> {
   run.lastInteractionUrl = baseline.url;
@@ -135,7 +134,7 @@ async function awaitEffects(
     // A secret isn't compared again: by then, the page may be another one.
     if (typed !== undefined && !holdsSecret(value, run)) run.typedFields.push({ locator, item: run.listItem, value: typed, intent });
   }
-  run.pendingLoadingBaseline = baseline.loading;
+  run.pendingLoadingBaseline = mergeLoadingBaselines(loadingState, step.loadingBaseline);
   const navigation =
     step.waitForNavigation === true ? { navigationObserved: await waitForNavigationEffect(run, page, step, baseline.url) } : {};
   if (baseline.expectsDialogToClose && !(await waitForDialogClosed(run, page, step))) {

@@ -6,13 +6,14 @@ import type { PageAnswer } from '../../../common/skill/pageOperations';
 import type { BrowserSkillStep } from '../../../common/skill/spec';
 import { materialPrefix } from '../../../common/skill/values';
 import { statOf } from '../../pathKinds';
+import { withDebugger } from '../../withDebugger';
 import { progressIntent } from '../progress';
 import { globRegExp } from '../records/fileNames';
 import type { SkillRun } from '../skillRun';
 import { subst } from '../variables';
 import { waitForTarget } from '../waits';
 import { waitMs } from '../waitTimes';
-import { findInEveryDocument, withDebugger } from './debuggerSearch';
+import { findInEveryDocument } from './debuggerSearch';
 import { entryOf, outcomeOf } from './entry';
 import type { PageStepHandler } from './handler';
 

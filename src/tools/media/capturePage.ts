@@ -1,6 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { BrowserWindow, type WebContents, type WebContentsView } from 'electron';
 import { pictureOf } from '../../pagePicture';
+import { withDebugger } from '../../withDebugger';
 import { withTimeout } from '../../withTimeout';
 
 export interface CaptureSize {
@@ -51,7 +52,7 @@ async function isDrawn(contents: WebContents): Promise<boolean> {
 
 /** Opens the page's address, with its sign-in, in a window that is drawn without being shown. */
 async function onOffscreenCopy<Result>(contents: WebContents, work: (copy: WebContents) => Promise<Result>): Promise<Result> {
-  const { cssLayoutViewport: shown } = await withProtocol(contents, protocol => protocol.sendCommand('Page.getLayoutMetrics'));
+  const { cssLayoutViewport: shown } = await withDebugger(contents, protocol => protocol.sendCommand('Page.getLayoutMetrics'));
   const window = new BrowserWindow({
     width: shown.clientWidth,
     height: shown.clientHeight,
@@ -70,27 +71,13 @@ async function onOffscreenCopy<Result>(contents: WebContents, work: (copy: WebCo
   }
 }
 
-/** Attaches the DevTools protocol for the duration of the work, unless it is attached already. */
-async function withProtocol<Result>(
-  { debugger: protocol }: WebContents,
-  work: (protocol: WebContents['debugger']) => Promise<Result>,
-): Promise<Result> {
-  const isOurs = !protocol.isAttached();
-  if (isOurs) protocol.attach('1.3');
-  try {
-    return await work(protocol);
-  } finally {
-    if (isOurs && protocol.isAttached()) protocol.detach();
-  }
-}
-
 async function takePicture(contents: WebContents, size: CaptureSize): Promise<Picture> {
   if (!hasOwnSize(size)) {
     const picture = await pictureOf(contents);
     if (picture.isEmpty()) throw new Error('预览页面没有画面，请打开当前应用预览后重试');
     return { png: picture.toPNG(), ...picture.getSize() };
   }
-  return withProtocol(contents, async protocol => {
+  return withDebugger(contents, async protocol => {
     try {
       const shown = (await protocol.sendCommand('Page.getLayoutMetrics')).cssLayoutViewport;
       const width = size.width ?? shown.clientWidth;

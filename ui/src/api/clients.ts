@@ -20,6 +20,7 @@ import {
   setAuthToken,
   withToken,
 } from './request';
+import { sendForm } from './sendForm';
 
 /** The default transport: sends the member's token, and signs the user out on a 401. */
 export const standard: Transport = { json: apiRequest, file: fetchBlob, form: postFormData };
@@ -83,7 +84,7 @@ export const feedbackApi = {
     const form = new FormData();
     form.append('file', file);
     const headers = { Authorization: `Bearer ${getAuthToken()}` };
-    const response = await fetch(`${serverOrigin}/api/feedback/images`, { method: 'POST', headers, body: form, signal });
+    const response = await sendForm(`${serverOrigin}/api/feedback/images`, { method: 'POST', headers, body: form, signal });
     const answer = await readJson(response);
     if (!response.ok) throw new Error(String(answer.error || '图片上传失败，请重试'));
     return answer as { id: string };

@@ -1,3 +1,5 @@
+import { sendForm } from './sendForm';
+
 const tokenKey = 'qiwuhe-enterprise-auth-token';
 const feedbackDraftKey = 'qiwu-feedback-draft';
 export const authExpiredEvent = 'qiwuhe-enterprise-auth-expired';
@@ -122,7 +124,7 @@ export async function fetchBlob(path: string): Promise<Blob> {
 
 export async function postFormData<Answer = Record<string, unknown>>(path: string, form: FormData, own?: HeadersInit): Promise<Answer> {
   const headers = withOwn(withToken(), own);
-  const response = await fetch(serverOrigin + path, { method: 'POST', headers, body: form });
+  const response = await sendForm(serverOrigin + path, { method: 'POST', headers, body: form });
   const answer = await readJson(response);
   if (response.ok) return answer as Answer;
   if (await isRenewed(path, response, headers)) return postFormData(path, form, own);

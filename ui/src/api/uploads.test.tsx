@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { commands, userEvent } from 'vitest/browser';
 import {
   authApi,
   enterpriseApi,
@@ -46,6 +47,19 @@ test('a file is uploaded also when the page’s storage is full', async () => {
     throw new DOMException('full', 'QuotaExceededError');
   });
   expect(await uploadFileByCredential(new File(['x'], '1.txt'))).toMatchObject({ fileUrl: accessUrl });
+});
+
+test('a file that was removed after it was chosen is named as the reason', async () => {
+  const path = `.cache/${crypto.randomUUID()}.txt`;
+  await commands.writeFile(path, '余额');
+  const input = document.body.appendChild(Object.assign(document.createElement('input'), { type: 'file' }));
+  await userEvent.upload(input, path);
+  const [file] = input.files!;
+  expect(await file.text()).toBe('余额');
+  await commands.removeFile(path);
+  for (const send of [uploadFileByCredential, uploadKnowledgeFile, enterpriseApi.validateHrLeaveBalanceImport])
+    await expect(send(file)).rejects.toThrow(/^无法读取“.*选择后有改动、被移走/);
+  input.remove();
 });
 
 test('an aborted upload is reported as aborted', async () => {

@@ -4,6 +4,7 @@ import type { UploadCredential } from '../../../common/api/uploads';
 import { enterpriseApi } from './clients';
 import { rememberFileHost } from './fileHosts';
 import { getAuthToken, readJson, serverOrigin } from './request';
+import { sendForm, unreadableFileIn } from './sendForm';
 
 // Files never pass through the product API: a credential says where one file may be posted, and records store the address from which it is
 // read afterwards.
@@ -104,7 +105,7 @@ async function uploadPaper(file: File, category: string, defaultName: string, no
   if (isImage(file)) return uploadImageByCredential(file, category);
   const credential = await fileCredential(file, category, defaultName);
   if (file.size > credential.maxSize) throw new Error(`${noun}不能超过 ${wholeMb(credential.maxSize)}MB`);
-  const response = await fetch(credential.uploadUrl, {
+  const response = await sendForm(credential.uploadUrl, {
     method: credential.method,
     body: toForm(credential, file, file.name || defaultName),
   });
@@ -182,7 +183,7 @@ function toForm(credential: UploadCredential, file: Blob, name?: string): FormDa
 }
 
 async function post(credential: UploadCredential, file: File, failure: string): Promise<string> {
-  const response = await fetch(credential.uploadUrl, { method: credential.method, body: toForm(credential, file) });
+  const response = await sendForm(credential.uploadUrl, { method: credential.method, body: toForm(credential, file) });
   if (!response.ok) throw new Error(`${failure}：${response.status}`);
   return credential.accessUrl;
 }
@@ -202,6 +203,7 @@ function postWithProgress(
 ): Promise<void> {
   return new Promise((resolve, reject) => {
     const request = new XMLHttpRequest();
+    const form = toForm(credential, file, name);
     const abort = () => request.abort();
     const fail = (message: string) => () => reject(new Error(message));
     if (signal?.aborted) return fail('上传已取消')();
@@ -209,14 +211,14 @@ function postWithProgress(
       if (lengthComputable) onProgress?.(Math.round((loaded / total) * 100));
     };
     request.onload = () => (request.status >= 200 && request.status < 300 ? resolve() : reject(new Error(`上传失败 (${request.status})`)));
-    request.onerror = fail(networkError);
+    request.onerror = async () => reject((await unreadableFileIn(form)) ?? new Error(networkError));
     request.ontimeout = fail('上传超时，请检查文件大小或网络状况');
     request.onabort = fail('上传已取消');
     request.onloadend = () => signal?.removeEventListener('abort', abort);
     signal?.addEventListener('abort', abort);
     request.open(credential.method, credential.uploadUrl);
     request.timeout = timeoutMs;
-    request.send(toForm(credential, file, name));
+    request.send(form);
   });
 }
 

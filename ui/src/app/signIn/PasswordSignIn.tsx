@@ -7,6 +7,12 @@ interface PasswordSignInProps {
   onRegister(): void;
 }
 
+/** Address books copy numbers with separators, invisible direction marks and the country code: +86 138-0000-0001. */
+function accountOf(phone: string): string {
+  const bare = phone.replace(/[\s\p{Cf}-]/gu, '').replace(/^\+86/, '');
+  return /^\d+$/.test(bare) ? bare : phone.trim();
+}
+
 export function PasswordSignIn({ onAuthenticated, onRegister }: PasswordSignInProps) {
   const [phone, setPhone] = useState('');
   const [password, setPassword] = useState('');
@@ -20,7 +26,7 @@ export function PasswordSignIn({ onAuthenticated, onRegister }: PasswordSignInPr
     busy.current = true;
     setSubmitting(true);
     try {
-      const answer = await authApi.login({ account: phone.trim(), password, ...(enterpriseId && { enterpriseId }) });
+      const answer = await authApi.login({ account: accountOf(phone), password, ...(enterpriseId && { enterpriseId }) });
       if ('enterpriseChoices' in answer) setChoices(answer.enterpriseChoices);
       else onAuthenticated(answer);
     } catch (error) {

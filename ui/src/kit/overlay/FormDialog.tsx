@@ -27,6 +27,8 @@ export type FormDialogProps<Form extends object> = OverlayProps & {
    */
   followsStart?: boolean | FollowStart<Form>;
   onSubmit(form: Form): Promise<Outcome>;
+  /** After a successful save the dialog stays open, with the saved values as its unchanged state. */
+  openAfterSave?: boolean;
   /** A record that others may be editing too: a save then keeps their changes. */
   stored?: StoredRecord<Form>;
   fields?: FieldDefinition<Form>[];
@@ -64,6 +66,7 @@ export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
     start,
     followsStart = false,
     onSubmit,
+    openAfterSave = false,
     stored,
     fields,
     columns,
@@ -139,7 +142,7 @@ export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
     const outcome = !latest.ok ? latest : findProblem(latest.value) ? stayOpen : await outcomeOf(() => onSubmit(latest.value));
     sending.current = false;
     setBusy(false);
-    if (outcome.ok) return frame.onClose();
+    if (outcome.ok) return openAfterSave && latest.ok ? form.reset(latest.value) : frame.onClose();
     if (!outcome.reported) setError(outcome.error);
   }
 

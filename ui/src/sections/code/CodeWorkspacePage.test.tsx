@@ -79,8 +79,12 @@ test('the owner adds a colleague and applies for public access; a hand-over need
   await button('申请公开').click();
   await button('确认并提交').click();
   await see('公开申请审核中');
+  await page.getByLabelText('达到上限自动继续').click();
   await button('保存').click();
   await expect.poll(() => success).toHaveBeenCalledWith('本机设置已保存');
+  // What has been saved is no unsaved change.
+  await button('取消').click();
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
 });
 
 test('a session that submits a template says that it works on a copy', async () => {

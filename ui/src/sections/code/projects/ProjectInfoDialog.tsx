@@ -11,7 +11,6 @@ import {
   FormDialog,
   type Problems,
   Switch,
-  stayOpen,
   useRecord,
   useSave,
 } from '../../../kit';
@@ -54,12 +53,17 @@ export function ProjectInfoDialog({ project, onClose }: { project: CodeProject; 
     editable && !name.trim() && ['name', '请输入应用名称'],
     workspaces.length > 0 && !workspaces.some(({ enabled }) => enabled) && ['', '请至少启用一个工作区，或移除暂不使用的路径'],
   ];
-  const saveAndStay = async (form: ProjectInfoForm) => {
-    const outcome = await save.run(form);
-    return outcome.ok ? stayOpen : outcome;
-  };
   return (
-    <FormDialog as="drawer" width={520} title="应用信息" start={start} problemsOf={problemsOf} onSubmit={saveAndStay} onClose={onClose}>
+    <FormDialog
+      as="drawer"
+      width={520}
+      title="应用信息"
+      start={start}
+      problemsOf={problemsOf}
+      onSubmit={save.run}
+      openAfterSave
+      onClose={onClose}
+    >
       {form => (
         <Box sx={{ ...column, gap: 2 }}>
           <IconField name={project.name} editable={editable} value={form.values.iconUrl} onChange={iconUrl => form.set({ iconUrl })} />
