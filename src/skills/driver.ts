@@ -88,8 +88,10 @@ export async function driveRun(run: SkillRun, executionDevice: SkillRunResult['e
     for (const [row, values] of rows.entries()) {
       const begunAt = new Date().toISOString();
       const done = trace.length;
-      const end = (error: string) =>
+      const end = (error: string) => {
+        if (error) records.note(run, { failedRow: row + 1, error: run.conceal(error) }); // not every failure is one of a step
         items.push(toBatchItem(run, { index: row + 1, startedAt: begunAt, entries: trace.slice(done), error }));
+      };
       let hasBegun = false;
       try {
         await run.taskBoundaryGate();

@@ -60,8 +60,8 @@ interface NetworkEvent {
   canceled?: boolean;
 }
 
-/** A page that turns too far may get a 404. */
-const isRefusal = (status = 0) => status >= 400 && status !== 404;
+/** Whether a site refuses data that exists. A page that turns too far may get another error, such as 400 or 404. */
+const isRefusal = (status = 0) => status >= 500 || [401, 403, 408, 429].includes(status);
 /** Requests to other sites, such as those that count visitors, fail without harm. */
 const siteOf = (address: string) =>
   URL.canParse(address) ? /[^.]*\.?((com|net|org|gov|edu|ac|co)\.)?[^.]+$/.exec(new URL(address).hostname)?.[0] : undefined;
