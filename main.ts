@@ -128,6 +128,7 @@ async function start() {
     ...{ ...base, ...web, ...unsavedEdits, log, label, iconPath, openLogs, reportFailure },
     isQuitting: () => quitting,
     onUsable: updates.confirmLaunch,
+    onIdle: () => void work.tools.input.ready().then(() => base.ipc.push('main', qiwuBridge.onStatus, device.getStatus())),
   });
   registerShellHandlers({ ...base, ...windows, log, openLogs, telemetry, device, engine: work.engine, stopAnyBrowserTask, restart });
   registerFileHandlers({ ...base, log });

@@ -16,13 +16,15 @@ interface Options {
   reportFailure(error: unknown, kind: string): void;
   /** Called once the product UI has loaded. */
   onUsable(): void;
+  /** Called when the first screen has been drawn. */
+  onIdle(): void;
 }
 
-/** The main window draws its first screen before a second window competes with it. */
-const popoverPreloadDelayMs = 2_000;
+/** The main window draws its first screen before other work competes with it. */
+const laterWorkDelayMs = 2_000;
 
 /** The main window and the tray icon. Neither is shown before `open`. */
-export function createWindows({ browser, guardReload, openLogs, onUsable, ...options }: Options) {
+export function createWindows({ browser, guardReload, openLogs, onUsable, onIdle, ...options }: Options) {
   const { ipc, log, label, iconPath, isQuitting } = options;
   let tray: AppTray | undefined;
   const mainWindow = createMainWindow({
@@ -38,7 +40,11 @@ export function createWindows({ browser, guardReload, openLogs, onUsable, ...opt
     onUsable() {
       log('info', '界面已就绪');
       // The popover is preloaded while hidden, so that it opens without delay.
-      setTimeout(() => !isQuitting() && tray?.popover.get(), popoverPreloadDelayMs);
+      setTimeout(() => {
+        if (isQuitting()) return;
+        tray?.popover.get();
+        onIdle();
+      }, laterWorkDelayMs);
       onUsable();
     },
   });

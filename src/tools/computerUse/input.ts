@@ -5,11 +5,14 @@ import { isInputUsable } from './inputLibrary';
 /** This computer's remote control capabilities, and its screenshots. */
 export function createInput(bridge: Pick<ComputerUseBridge, 'connection'>) {
   let hasInput = false;
-  const tried = isInputUsable().then(usable => void (hasInput = usable));
+  let tried: Promise<void> | undefined;
   return {
     capabilities: () => ({ screenshot: bridge.connection().url !== '', input: hasInput }),
-    /** Resolves once the mouse and keyboard check has finished. */
-    ready: () => tried,
+    /** Checks mouse and keyboard, once. On Linux that starts a process. */
+    ready() {
+      tried ??= isInputUsable().then(usable => void (hasInput = usable));
+      return tried;
+    },
     async screenshotPng(): Promise<Buffer> {
       const connection = bridge.connection();
       if (!connection.url) throw new Error(notConnected);

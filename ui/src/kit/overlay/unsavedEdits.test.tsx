@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
 import { expect, test, vi } from 'vitest';
 import { page, render, userEvent } from '../../testing/render';
 import { AppFrame, type AppModule, confirmLeaving, FormDialog, OverlayFrame, OverlayHome, SettingsIcon, useUnsavedEdits } from '..';
@@ -103,6 +103,22 @@ test('a hidden part hides its dialogs too, and shows them again as they were lef
   expect(document.querySelector('[name=name]')!.checkVisibility()).toBe(false);
   notice();
   await expect.element(name).toHaveValue('云溪');
+});
+
+test('a part that stays mounted requests its data before the page around it does', async () => {
+  const requests: string[] = [];
+  const Requesting = ({ what, children }: { what: string; children?: ReactNode }) => {
+    useEffect(() => void requests.push(what), [what]);
+    return children;
+  };
+  render(
+    <Requesting what="page">
+      <OverlayHome>
+        <Requesting what="part" />
+      </OverlayHome>
+    </Requesting>,
+  );
+  await expect.poll(() => requests).toEqual(['part', 'page']);
 });
 
 test('without edits nothing is asked', () => {
