@@ -57,6 +57,7 @@ test('a skill runs in its own window, is debugged in one, and is inspected befor
   const result: SkillRunResult = JSON.parse(answer.result ?? '{}');
   expect(result.runTrace.map(({ stepId, ok, error }) => [stepId, ok, error ?? ''])).toEqual(steps.map(({ id }) => [id, true, '']));
   expect(result.runTrace.at(-1)).toMatchObject({ value: '单号0001' }); // the order's data arrives long after its page
+  expect(site.requests.filter(request => request === 'GET /shop')).toHaveLength(1); // an address that does something must not do it twice
   expect(await page.evaluate(() => qiwu.browser.executionTasks())).toMatchObject([
     { skillName: '下单', skillId: 's1', status: 'success', running: false, tabs: [{ title: '商店' }, { title: '订单' }] },
   ]);

@@ -148,6 +148,10 @@ export interface SkillBatchItem {
   artifactCount: number;
   artifacts: RunArtifact[];
   error?: string;
+  /** The row went through (`ok` is true), but may not have been done, or not wholly: the user has to check it. */
+  unconfirmed?: true;
+  /** What there is to know about a row that went through. */
+  note?: string;
   /** The run was stopped before this row; `ok` is false then. */
   notBegun?: true;
 }
@@ -155,6 +159,8 @@ export interface SkillBatchOutcome {
   total: number;
   succeeded: number;
   failed: number;
+  /** Rows that went through and that the user has to check. They count neither as succeeded nor as failed. */
+  unconfirmed?: number;
   /** Rows that the run didn't reach. */
   notBegun?: number;
   items: SkillBatchItem[];

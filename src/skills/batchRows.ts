@@ -4,7 +4,9 @@ import { skillParamFields } from '../../common/skill/parameters';
 import type { SkillBatchItem, SkillBatchOutcome, TraceEntry } from '../../common/skill/run';
 import type { BrowserSkillSpec, Variables } from '../../common/skill/spec';
 import { textOf } from '../../common/skill/values';
+import { verdictOf } from '../../common/skill/verdict';
 import type { SkillRun } from './skillRun';
+import { summarize } from './summary';
 import { holdsSecret } from './variables';
 
 const maxLabelLength = 40;
@@ -15,24 +17,30 @@ export function batchRowsOf({ runtime }: BrowserSkillSpec): Variables[] {
   return Array.isArray(rows) ? rows.filter(isRecord) : [];
 }
 
+/** How a row has ended. Without a failure, it can still await confirmation, as an ordinary run can. */
+function outcomeOf(entries: TraceEntry[], error = '') {
+  const failed = entries.filter(({ ok }) => ok === false);
+  const summary = summarize(entries);
+  const { status, tone, reason } = verdictOf({ status: summary.status, summary });
+  const ok = failed.length === 0 && !error && status !== 'failed';
+  const message = error || failed[0]?.error || failed[0]?.reason || reason;
+  return {
+    ok,
+    completedSteps: entries.filter(({ ok, skipped }) => ok !== false && !skipped).length,
+    failedSteps: failed.length,
+    ...(!ok && message && { error: message }),
+    ...(ok && status !== 'success' && { unconfirmed: true as const }),
+    ...(ok && tone !== 'success' && reason && { note: reason }),
+  };
+}
+
 export function toBatchItem(
   run: SkillRun,
   { index, startedAt, entries, error }: { index: number; startedAt: string; entries: TraceEntry[]; error: string },
 ): SkillBatchItem {
-  const failed = entries.filter(({ ok }) => ok === false);
   const artifacts = run.services.records.downloadArtifactsFromTrace(entries);
-  const message = error || failed[0]?.error || failed[0]?.reason;
-  return {
-    index,
-    ok: failed.length === 0 && !error,
-    startedAt,
-    finishedAt: new Date().toISOString(),
-    completedSteps: entries.filter(({ ok, skipped }) => ok !== false && !skipped).length,
-    failedSteps: failed.length,
-    artifactCount: artifacts.length,
-    artifacts,
-    ...(message && { error: message }),
-  };
+  const finishedAt = new Date().toISOString();
+  return { index, startedAt, finishedAt, artifactCount: artifacts.length, artifacts, ...outcomeOf(entries, error) };
 }
 
 /** A row that the run didn't reach. */
@@ -74,15 +82,13 @@ export function plannedBatch(run: SkillRun): SkillBatchOutcome | undefined {
 }
 
 /** What is known of a batch that the application's exit has interrupted. */
-export function interruptedBatch(planned: SkillBatchOutcome, trace: TraceEntry[]): SkillBatchOutcome {
-  const current = Math.max(0, ...trace.map(({ batchItem = 0 }) => batchItem));
+export function interruptedBatch(planned: SkillBatchOutcome, trace: TraceEntry[], begunRow: number): SkillBatchOutcome {
+  const current = Math.max(begunRow, ...trace.map(({ batchItem = 0 }) => batchItem));
   const items = planned.items.map((item): SkillBatchItem => {
-    const entries = trace.filter(({ batchItem }) => batchItem === item.index);
     if (item.index > current) return item;
-    const failed = entries.filter(({ ok }) => ok === false);
-    const error = item.index === current ? '执行到这一条时应用退出了，请核对后再决定是否重试' : failed[0]?.error;
-    const counts = { completedSteps: entries.filter(({ ok, skipped }) => ok && !skipped).length, failedSteps: failed.length };
-    return { ...item, ...counts, notBegun: undefined, ok: item.index < current && failed.length === 0, ...(error && { error }) };
+    const entries = trace.filter(({ batchItem }) => batchItem === item.index);
+    const error = item.index === current ? '执行到这一条时应用退出了，请核对后再决定是否重试' : '';
+    return { ...item, notBegun: undefined, ...outcomeOf(entries, error) };
   });
   return { ...planned, ...countRows(items) };
 }

@@ -72,6 +72,12 @@ test('a library skill runs in its own window, which is informed who may manage t
   expect(opened).toMatchObject({ skillId: 's1', skillName: '归档', canManageSkill: true, initialUrl: 'https://a.cn/x', total: 3 });
   expect([started, ended, status]).toEqual([opened.taskId, opened.taskId, 'success']);
 
+  const check = { id: 'seen', action: 'verify', assertion: 'variableEquals', variable: 'n', expectedValue: '1', severity: 'confirm' };
+  const rows = { params: { n: '' }, steps: [{ ...check, timeoutMs: 500 }], runtime: { batchRows: [{ n: '1' }, { n: '2' }] } };
+  expect(await ask(browserBridge.runSkillInWindow, JSON.stringify(rows))).toMatchObject({ ok: true });
+  const note = '1 条成功，1 条待确认；2：页面上没找到明确的成功提示，请人工确认是否达成';
+  expect(windowCalls.at(-1)).toEqual(['finish', expect.any(String), 'needs_confirmation', `成果待确认：${note}`]);
+
   windowCalls.length = 0;
   expect(await ask(browserBridge.runSkillInWindow, '{')).toMatchObject({ ok: false });
   expect(await ask(browserBridge.runSkillInWindow, { specJson: '{}' })).toEqual({

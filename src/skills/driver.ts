@@ -95,6 +95,7 @@ export async function driveRun(run: SkillRun, executionDevice: SkillRunResult['e
         await run.taskBoundaryGate();
         if (row > 0) await resetBrowserTabsForNextBatchItem(run);
         hasBegun = true;
+        records.note(run, { begunRow: row + 1 });
         const firstIndex = row * topLevel.length + 1;
         run.progress({ stage: 'batch-item', item: row + 1, itemCount: rows.length, index: firstIndex, total: run.total });
         startRow(values);

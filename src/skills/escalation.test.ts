@@ -7,6 +7,7 @@ import type { AgentEvent, WebAgent } from './webAgent';
 let site: Site;
 beforeAll(async () => {
   site = await startSite({
+    '/list': `<ul id="list"></ul><script>document.title = ''</script>`,
     '/': `<button onclick="document.title += 1">新保存</button><input type="checkbox" id="agree"><input id="box"><script>document.title = ''</script>`,
   });
 });
@@ -102,4 +103,23 @@ test.concurrent('for a checkbox that the agent found but did not tick, the page�
   ]);
   expect(result.runTrace).toMatchObject([{ path: 'escalated', ok: true, escalate: 'AI接管后已自动纠正状态' }]);
   expect(await browser.see('agree.checked')).toBe(true);
+});
+
+test.concurrent.each<[string, string, object]>([
+  ['are processed', '<li>甲</li><li>乙</li>', { title: '甲乙', ok: true }],
+  ['are missing after all', '', { title: '', ok: false }],
+])('the items of an empty list for which the agent was asked %s', async (_behaviour, items, expected) => {
+  const { agent } = scripted();
+  const button = items.replaceAll('</li>', '<button onclick="document.title += this.parentNode.firstChild.data">通过</button></li>');
+  const { run, browser } = await setup.open(`${site.origin}/list`, {
+    createAgent: ({ getActiveWebContents }) => ({
+      ...agent,
+      runTask: async () => getActiveWebContents()?.executeJavaScript(`list.innerHTML = ${JSON.stringify(button)}`),
+    }),
+  });
+  const { ok } = await run([
+    { id: 'all', action: 'forEach', over: { css: '#list li' }, body: ['ok'], failurePolicy: 'ai', waitForMs: 1000 },
+    { id: 'ok', action: 'click', locator: { tag: 'button', text: '通过', scope: 'loopItem' } },
+  ]);
+  expect({ title: await browser.see('document.title'), ok }).toEqual(expected);
 });

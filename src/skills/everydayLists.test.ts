@@ -20,6 +20,16 @@ const vanishing = (names: string[], shown: number) => `<ul id=list></ul><script>
   const draw = () => { list.innerHTML = names.slice(0, ${shown}).map(name => '<li><b>' + name + '</b> <button onclick="done(this)">通过</button></li>').join(''); }; draw();
   function done(button) { const name = button.parentNode.querySelector('b').textContent; ${send('name')}; names = names.filter(one => one !== name); draw(); }</script>`;
 
+/** A list of one item, and what its pager does. */
+const paged = (
+  turn: string,
+) => `<ul><li>第 <b>1</b> 单 <button onclick="${send("document.querySelector('b').textContent")}">通过</button></ul>
+  <button onclick="${turn}">下一页</button><script>const show = page => { document.querySelector('b').textContent = page; };</script>`;
+const processed = {
+  steps: [open('/a'), loop(['ok'], { until: { next: { text: '下一页' } } }), click('ok', '通过', inItem('通过'))],
+  received: ['1'],
+};
+
 const sites: Record<string, EverydaySite> = {
   'rows that vanish when they are done don’t hide others': {
     pages: {
@@ -101,6 +111,27 @@ const sites: Record<string, EverydaySite> = {
     told: '执行完成',
     also: result => expect(resultOf(result).map((text: string) => text.slice(-2))).toEqual(['11', '12', '21', '22', '31', '32']),
   },
+  'a next page whose data doesn’t load isn’t taken for the end': {
+    pages: { '/a': paged(`fetch('/rows').then(answer => answer.ok && show(2))`), '/rows': { status: 500 } },
+    ...processed,
+    told: '部分任务已完成：步骤「逐条处理」执行失败：第 2 页没有打开：网站没有返回数据',
+  },
+  'a next page that is slower than the list may be isn’t either': {
+    pages: { '/a': paged(`fetch('/rows').then(answer => show(2))`), '/rows': { delayMs: 4000 } },
+    ...processed,
+    received: ['1', '2'],
+    told: '执行完成',
+  },
+  'a next page that reports an error isn’t either': {
+    pages: { '/a': paged(`location.href = '/b'`), '/b': { status: 502, body: '<h1>Bad Gateway</h1>' } },
+    ...processed,
+    told: '部分任务已完成：步骤「逐条处理」执行失败：第 2 页没有打开：网站返回了错误 502',
+  },
+  'a pager that does nothing on the last page ends the list': {
+    pages: { '/a': paged('') },
+    ...processed,
+    told: '执行完成',
+  },
   'only the rows that the page leaves after typing are processed': {
     pages: {
       '/a': `<input id=q oninput="clearTimeout(window.timer); timer = setTimeout(() => { for (const one of document.querySelectorAll('li')) one.hidden = !one.textContent.includes(value); }, 700)">
@@ -120,6 +151,12 @@ const sites: Record<string, EverydaySite> = {
     steps: [open('/a'), loop(['count']), { id: 'count', action: 'assign', variable: 'result', value: '{{loopIndex}}' }],
     received: [],
     told: '部分任务已完成：还有 3 条没有处理',
+  },
+  'a list directly inside a list': {
+    pages: { '/a': list(['甲'], '<button>通过</button>') },
+    steps: [open('/a'), loop(['inner']), { ...loop(['ok']), id: 'inner' }, click('ok', '通过', inItem('通过'))],
+    received: [],
+    told: '执行失败：步骤「逐条处理」执行失败：第 1 条：“批量操作”里不能直接放另一个“批量操作”，请用“条件分支”包住里面的那个',
   },
   'an item that doesn’t exist': {
     pages: { '/a': list(['甲', '乙', '丙'], '<button>通过</button>') },

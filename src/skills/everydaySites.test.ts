@@ -109,6 +109,12 @@ const sites: Record<string, EverydaySite> = {
     received: ['order'],
     told: '执行失败：点击后网页没有回应，可能有提示框在等待确认；已停止，避免重复点击',
   },
+  'neither is a click on a picture that opens one': {
+    pages: { '/a': `<div id=map style="width: 200px; height: 100px" onclick="${send(`'order'`)}; alert('已提交')">地图</div>` },
+    steps: [open('/a'), { id: 'map', action: 'visualClick', locator: { css: '#map' }, point: { xRatio: 0.5, yRatio: 0.5 }, retryCount: 2 }],
+    received: ['order'],
+    told: '执行失败：点击后网页没有回应，可能有提示框在等待确认；已停止，避免重复点击',
+  },
   'a missing button isn’t replaced by one that says more': {
     pages: { '/a': `<button onclick="${send(`'all'`)}">删除全部</button>` },
     steps: [open('/a'), click('del', '删除')],
@@ -188,6 +194,12 @@ const sites: Record<string, EverydaySite> = {
     received: [],
     told: '执行失败：网站返回了错误 500',
   },
+  'a page that asks for a sign-in isn’t collected': {
+    pages: { '/a': { status: 302, headers: { location: '/login' } }, '/login': '<h1>登录</h1><input type=password><button>登录</button>' },
+    steps: [open('/a'), { id: 'all', action: 'extract', sourceMode: 'page' }],
+    received: [],
+    told: '执行失败：当前网页需要登录',
+  },
   'an amount is compared as a number': {
     pages: { '/a': `<b>¥3,500.00</b><button onclick="${send(`'check'`)}">复核</button>` },
     steps: [
@@ -205,6 +217,24 @@ const sites: Record<string, EverydaySite> = {
     rows: [{ n: '1' }, {}, { n: '3' }],
     received: ['1', '3'],
     told: '部分任务已完成：2 条成功，1 条失败',
+  },
+  'a row of which the page says nothing is neither done nor failed': {
+    pages: {
+      '/a': `<input id=n><button onclick="if (n.value < 3) ${send('n.value')}; if (n.value == 1) note.textContent = '已下单'">提交</button>
+        <p id=note></p>`,
+    },
+    steps: [
+      open('/a'),
+      { id: 'n', action: 'input', locator: { css: '#n' }, value: '{{n}}' },
+      click('send', '提交'),
+      { id: 'seen', action: 'verify', expectText: '已下单', severity: 'confirm', timeoutMs: 500 },
+      { id: 'if', action: 'if', condition: { variable: 'n', operator: 'equals', value: '3' }, body: ['lost'] },
+      click('lost', '打印', { waitForMs: 500 }),
+    ],
+    rows: [{ n: '1' }, { n: '2' }, { n: '3' }],
+    received: ['1', '2'],
+    told: '部分任务已完成：1 条成功，1 条待确认，1 条失败；2：页面上没找到明确的成功提示，请人工确认是否达成',
+    also: ({ batch }) => expect(batch).toMatchObject({ succeeded: 1, unconfirmed: 1, failed: 1, items: [{}, { ok: true }, { ok: false }] }),
   },
 };
 

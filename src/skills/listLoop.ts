@@ -8,6 +8,7 @@ import type { Flow, Narrowing, SkillRun } from './skillRun';
 import { beginEvidence, pauseAfterDebugStep, reachBreakpoint } from './stepFrame';
 import { execStep } from './steps';
 import { entryOf } from './steps/entry';
+import { whyNoData } from './steps/extract';
 import { resolveStepInputs } from './variables';
 import { awaitTypedSearch, waitForList } from './waits';
 import { waitMs } from './waitTimes';
@@ -88,6 +89,13 @@ export async function runOneFilter(pass: Pass): Promise<void> {
     }
   }
 
+  /** Fails the loop if the site hasn't sent a page: its items are not processed. */
+  async function isLost(page: number): Promise<boolean> {
+    const problem = (await whyNoData(run)) || (run.requests.hasFailed(run.page()) ? '网站没有返回数据' : '');
+    if (problem) await fail({ reason: 'no-page', error: `第 ${page} 页没有打开：${problem}` });
+    return problem !== '';
+  }
+
   /** Goes to the run's starting page; returns false if it can't be reached. */
   async function jumpToStart(): Promise<boolean> {
     for (let page = 1; next && page < pageNumber(only.page); page++) {
@@ -138,6 +146,7 @@ export async function runOneFilter(pass: Pass): Promise<void> {
     await run.gate();
     await waitForList(run, run.page(), step, listOfStep(step, run));
     const { items, total } = page === 1 ? await readFirstPage() : await list.read();
+    if (page > 1 && total === 0 && (await isLost(page))) return;
     const sig = await list.fingerprint();
     if (left.some(earlier => earlier.sig === sig && sharesItem(earlier.items, items)))
       return note(pass, 'duplicate-page', '检测到已经处理过的列表页，已停止以避免重复操作。');
@@ -164,8 +173,9 @@ export async function runOneFilter(pass: Pass): Promise<void> {
       await fail({ reason: turned.status, error: `第 ${page} 页处理完后没能翻页：下一页按钮被遮挡或网页没有回应` });
       return;
     }
-    if (!(await list.hasChanged(before, asLeft)))
-      return note(pass, 'page-not-changed', '点击下一页后列表没有变化，已按末页处理并停止，避免重复操作。');
+    if (await list.hasChanged(before, asLeft)) continue;
+    if (await isLost(page + 1)) return;
+    return note(pass, 'page-not-changed', '点击下一页后列表没有变化，已按末页处理并停止，避免重复操作。');
   }
 }
 

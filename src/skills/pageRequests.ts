@@ -20,6 +20,8 @@ interface Cause {
   limitMs: number;
   /** When it or the answer to one of its requests was last seen; what the page requests soon after belongs to it. */
   activeAt: number;
+  /** The page's own site has refused one of its requests, or hasn't answered it. */
+  hasFailed?: boolean;
 }
 const noCause = (): Cause => ({ begunAt: 0, limitMs: 0, activeAt: 0 });
 
@@ -39,6 +41,8 @@ interface PageRequests {
   open: Map<string, Request>;
   lastAction: Cause;
   load: Cause;
+  /** Whether an address belongs to the page's site. */
+  isOwn(address: string): boolean;
   isLoading(): boolean;
   /** Addresses that the page requests again and again, whatever is done on it. */
   polled: Set<string>;
@@ -52,7 +56,14 @@ interface NetworkEvent {
   type?: string;
   frameId?: string;
   request?: { method: string; url: string };
+  response?: { status: number };
+  canceled?: boolean;
 }
+
+/** A page that turns too far may get a 404. */
+const isRefusal = (status = 0) => status >= 400 && status !== 404;
+/** Requests to other sites, such as those that count visitors, fail without harm. */
+const siteOf = (address: string) => (URL.canParse(address) ? new URL(address).hostname.split('.').slice(-2).join('.') : '');
 
 const beginning = (limitMs: number): Cause => ({ begunAt: Date.now(), limitMs, activeAt: Date.now() });
 
@@ -104,6 +115,7 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
         lastAction: noCause(),
         load: page.isLoadingMainFrame() ? beginning(waitMs.target) : noCause(),
       },
+      isOwn: address => !page.isDestroyed() && siteOf(address) === siteOf(page.getURL()),
       isLoading: () => !page.isDestroyed() && page.isLoadingMainFrame(),
       report: async () => Promise.allSettled([...sessions].map(session => port.sendCommand('Runtime.evaluate', effects, session))),
       end() {
@@ -122,8 +134,12 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
         sessions.delete(params.sessionId);
         for (const [id, request] of requests.open) if (request.session === params.sessionId) end(requests, id, false);
       } else if (method === 'Network.requestWillBeSent') begin(requests, params, params.frameId === mainFrame, session);
+      else if (method === 'Network.responseReceived') isRefusal(params.response?.status) && noteFailure(requests, params.requestId);
       else if (method === 'Network.loadingFinished') end(requests, params.requestId, true);
-      else if (method === 'Network.loadingFailed') end(requests, params.requestId, false);
+      else if (method === 'Network.loadingFailed') {
+        if (!params.canceled) noteFailure(requests, params.requestId);
+        end(requests, params.requestId, false);
+      }
     };
     const onLoaded = () => see(requests.load);
     port.on('message', onMessage);
@@ -148,6 +164,10 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
     const isIgnored = page.polled.has(address) || unanswered.has(address);
     const cause = isIgnored ? undefined : causeOfNext(page);
     page.open.set(requestId, { address, cause, session: type === 'Document' ? undefined : session });
+  }
+  function noteFailure(page: PageRequests, id: string) {
+    const { address = '', cause } = page.open.get(id) ?? {};
+    if (cause && page.isOwn(address.split(' ')[1])) cause.hasFailed = true;
   }
   function end(page: PageRequests, id: string, isAnswered: boolean) {
     const request = page.open.get(id);
@@ -186,6 +206,8 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
   return {
     isPending,
     isIncomplete,
+    /** Whether data that the last action has requested didn't come. */
+    hasFailed: (page: WebContents) => pages.get(page)?.lastAction.hasFailed === true,
     /** Call before a page loads a document, or as soon as a new page is known. */
     async followLoad(page: WebContents): Promise<void> {
       await withRunAbort(withTimeout(follow(page), waitMs.question).catch(() => {})); // the page has gone, or shows a dialog

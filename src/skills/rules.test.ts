@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import type { SkillBatchItem, TraceEntry } from '../../common/skill/run';
+import { countRows, withBatch } from '../../common/skill/batch';
+import type { SkillBatchItem, SkillRunStatus, TraceEntry } from '../../common/skill/run';
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import { toBatchOutcome, withRowValues } from './batchRows';
 import { compareConditionValue } from './conditions';
@@ -68,6 +69,27 @@ test.each<[string, TraceEntry[], object]>([
     { outcome: { processedItems: 1 } },
   ],
 ])('summary: %s', (_case, trace, summary) => expect(summarize(trace)).toMatchObject(summary));
+
+const row = (label: string, more: Partial<SkillBatchItem> = {}) => ({ label, ok: true, ...more }) as SkillBatchItem;
+const unsure = (label: string) => row(label, { unconfirmed: true, note: '请核对' });
+const lost = row('己', { ok: false });
+const left = row('庚', { ok: false, notBegun: true });
+test.each<[string, SkillBatchItem[], SkillRunStatus, string]>([
+  ['all done', [row('甲'), row('乙')], 'success', '2 条全部执行成功'],
+  ['some await confirmation', [row('甲'), unsure('乙')], 'needs_confirmation', '1 条成功，1 条待确认；乙：请核对'],
+  ['all await confirmation', ['甲', '乙', '丙', '丁'].map(unsure), 'needs_confirmation', '4 条待确认；甲、乙、丙 等 4 条：请核对'],
+  ['one awaits confirmation, the other failed', [unsure('甲'), lost], 'partial', '1 条待确认，1 条失败；甲：请核对'],
+  ['stopped', [row('甲'), unsure('乙'), left], 'partial', '1 条成功，1 条待确认，1 条没有执行；乙：请核对'],
+  [
+    'a done row has skipped failures',
+    [row('甲', { note: '第 2 条：没有打印' }), lost],
+    'partial',
+    '1 条成功，1 条失败；甲：第 2 条：没有打印',
+  ],
+  ['none done', [lost], 'failed', '0 条成功，1 条失败'],
+])('batch: %s', (_case, rows, status, note) => {
+  expect(withBatch(summarize([entry()]), countRows(rows))).toMatchObject({ status, outcome: { note } });
+});
 
 test('a run’s name is a valid folder name', () => {
   expect(taskRunId('task/1 ä', 1)).toBe('browser-run-task_1__');

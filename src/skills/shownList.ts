@@ -54,6 +54,7 @@ export function createShownList(step: BrowserSkillStep, run: SkillRun) {
     },
     /** Waits until the list shows other items than before. */
     async hasChanged(sig: string, items: readonly ListItem[]): Promise<boolean> {
+      await run.requests.settled(run.page()); // however short the list's own limit is
       return waitForListChange(run, run.page(), step, shown(), {
         sig,
         isOther: async () => {

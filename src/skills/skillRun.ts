@@ -84,7 +84,7 @@ export interface Flow {
 export const toFlow = (spec: BrowserSkillSpec): Flow => ({ spec, ...indexSteps(spec) });
 
 /** An intermediate result of a run, saved in case the application exits before the run ends. */
-export type RunNote = { entry: TraceEntry } | { artifact: RunArtifact };
+export type RunNote = { entry: TraceEntry } | { artifact: RunArtifact } | { begunRow: number };
 
 /** Stores a run's output: its folder, files, screenshots and history entry. */
 export interface RunRecords {

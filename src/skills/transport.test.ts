@@ -1,3 +1,5 @@
+import { EventEmitter } from 'node:events';
+import type { WebContents } from 'electron';
 import { expect, test } from 'vitest';
 import { openTestBrowser } from './testing/run';
 import { runOp } from './transport';
@@ -10,4 +12,20 @@ test('an operation on a tab that the user has closed says so', async () => {
     const answer = await runOp(closed, { kind: 'act', action: 'input', value: '1', locator: { css: 'input' }, onlyAt });
     expect(answer).toEqual({ status: 'error', error: '网页已关闭' });
   }
+});
+
+test.each([
+  ['a question is put to the next one', { kind: 'exists', locator: {} }, { status: 'ok', count: 1 }, 2],
+  ['an action is not sent again', { kind: 'key', key: 'Enter' }, { status: 'timeout' }, 1],
+] as const)('when a document is replaced before it answers, %s', async (_behaviour, operation, answer, times) => {
+  let calls = 0;
+  const executeJavaScript = async () => {
+    if (++calls > 1) return { status: 'ok', count: 1 };
+    page.emit('did-navigate');
+    return new Promise(() => {});
+  };
+  const state = { isDestroyed: () => false, isWaitingForResponse: () => false, mainFrame: { origin: '', executeJavaScript } };
+  const page = Object.assign(new EventEmitter(), state);
+  expect(await runOp(page as unknown as WebContents, operation)).toMatchObject(answer);
+  expect(calls).toBe(times);
 });

@@ -72,13 +72,17 @@ export function createRunJournals({ folder, log }: { folder: string; log(message
 interface Line {
   entry?: Omit<TraceEntry, 'children'> & { children?: number };
   artifact?: RunArtifact;
+  /** A row of a batch that has begun. */
+  begunRow?: number;
 }
 
 function toRecord([beginning, ...lines]: unknown[]): LocalRunRecord | undefined {
   if (!(beginning as RunBeginning | undefined)?.localRunId) return undefined;
   const runTrace: TraceEntry[] = [];
   const files = new Map<string, RunArtifact>();
-  for (const { entry, artifact } of lines as Line[]) {
+  let currentRow = 0;
+  for (const { entry, artifact, begunRow } of lines as Line[]) {
+    currentRow = begunRow ?? currentRow;
     if (artifact) files.set(artifact.path, artifact);
     if (!entry) continue;
     const { children, ...own } = entry;
@@ -88,7 +92,7 @@ function toRecord([beginning, ...lines]: unknown[]): LocalRunRecord | undefined 
   const artifacts = mergeRunArtifacts([...files.values()], runTrace);
   const error = `应用在技能执行中退出，执行被中断（已完成 ${runTrace.filter(({ ok }) => ok).length} 步）`;
   const { batch: planned, ...about } = beginning as RunBeginning;
-  const batch = planned ? interruptedBatch(planned, runTrace) : null;
+  const batch = planned ? interruptedBatch(planned, runTrace, currentRow) : null;
   const summary = summarize(runTrace);
   return {
     ...about,

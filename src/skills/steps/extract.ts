@@ -210,7 +210,7 @@ async function openCollection(step: BrowserSkillStep, run: SkillRun) {
 }
 
 /** Why the page can't hold the wanted data: it hasn't loaded, its site reports an error, or it asks for a sign-in. */
-async function whyNoData(run: SkillRun): Promise<string> {
+export async function whyNoData(run: SkillRun): Promise<string> {
   const missing = await waitForArrival(run, waitMs.document);
   if (missing) return missing;
   return withTimeout(callInFrame<string>(run.page(), pageCall('whyNothingIsFound', maxSignInLength)), waitMs.question).catch(() => '');

@@ -15,11 +15,9 @@ const skillCards = ({ id, name }: NamedSkill) => ({
   browserSkillCards: [{ kind: 'browser-skill' as const, skillId: id, skillName: name }],
 });
 
-function runCard({ id, name }: NamedSkill, result: ReportedRunResult) {
-  const { fastSteps, escalatedSteps, failedSteps } = result.summary ?? {};
-  const counts = { fastSteps, escalatedSteps, failedSteps };
-  return { browserRunCard: { skillId: id, skillName: name, status: endStatusOf(result), ...counts, ...runCardResultFields(result) } };
-}
+const runCard = ({ id, name }: NamedSkill, result: ReportedRunResult) => ({
+  browserRunCard: { skillId: id, skillName: name, status: endStatusOf(result), ...runCardResultFields(result) },
+});
 
 /** Only a summary of the recording: typed values stay out of the chat. */
 export function recordingMessage({ site, steps, intent, durationMs }: Recording, skill: NamedSkill): ChatMessage {

@@ -169,10 +169,11 @@ test('quick create records at once, and the first successful run of the new skil
   const steps = [{ type: 'navigate', ts: 0, url: 'https://shop.example/' }];
   desktop.push(browserBridge.onRecordFinished, { version: 2, intent: '看板', steps } as never);
 
-  for (const [index, title] of ['执行失败', '自动化技能已保存'].entries()) {
+  const ends = { failed: '执行失败', needs_confirmation: '成果待确认', success: '自动化技能已保存' };
+  for (const [index, [status, title]] of Object.entries(ends).entries()) {
     await button('执行看板').click();
     await button('开始执行 1 次').click();
-    (await until(() => runs[index])).finish({ status: index === 0 ? 'failed' : 'success' });
+    (await until(() => runs[index])).finish({ status });
     await expect.element(dialog.getByText(title)).toBeVisible();
     await closeResult();
   }

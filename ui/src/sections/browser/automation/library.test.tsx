@@ -121,14 +121,24 @@ test('a failed row of a recorded batch is named in the history, and corrected be
   const items = [
     { index: 1, ok: true, label: '龙井' },
     { index: 2, ok: false, label: '白茶', error: '成果验证未通过', values: { inputStep9: '白茶', inputStep3: '1' } },
+    { index: 3, ok: true, label: '红茶', unconfirmed: true, note: '请人工确认是否达成' },
   ];
-  const run = { localRunId: 'r', skillId: id, name: '上架', status: 'partial', startedAt: new Date().toISOString() };
-  const batch = { total: 2, succeeded: 1, failed: 1, items, stepIdByField: { inputStep9: stepId } };
-  desktop.answer({ browser: { executionTasks: () => [], localRunHistory: () => [{ ...run, batch }] as never } });
+  const artifacts = [{ kind: 'downloaded-file', name: '回执.pdf', path: '/回执.pdf' }];
+  const run = { localRunId: 'r', skillId: id, name: '上架', status: 'partial', startedAt: new Date().toISOString(), artifacts };
+  const batch = { total: 3, succeeded: 1, failed: 1, unconfirmed: 1, items, stepIdByField: { inputStep9: stepId } };
+  desktop.answer({
+    browser: { executionTasks: () => [], localRunHistory: () => [{ ...run, batch }] as never },
+    localArtifactStatus: () => ({ existing: ['/回执.pdf'] }) as never,
+    copyLocalArtifacts: () => ({ copied: true }) as never,
+  });
   await page.getByRole('tab', { name: '执行历史' }).click();
   await button('查看结果').first().click();
   await expect.element(text('第 2 轮 · 白茶 · 执行失败')).toBeVisible();
+  for (const shown of ['· 1 轮待确认', '第 3 轮 · 红茶 · 待确认', '请人工确认是否达成']) await expect.element(text(shown)).toBeVisible();
+  await button('复制').click();
+  await expect.poll(() => desktop.callsOf('copyLocalArtifacts')).toEqual([[[{ path: '/回执.pdf' }]]]);
   await button('只重试失败的 1 条').click();
+  await expect.element(page.getByText('待确认的 1 条（红茶）没有列入', { exact: false })).toBeVisible();
   await page.getByLabelText('商品名称').fill('白牡丹');
   await button('开始执行').click();
   expect((await started()).rows).toEqual([{ inputStep2: '白牡丹', inputStep3: '1' }]);

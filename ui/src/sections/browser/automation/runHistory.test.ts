@@ -26,7 +26,14 @@ test('rows of a stopped batch that a later run has done are not offered again', 
   const row = (label: string, more = {}) => ({ label, ok: false, ...more });
   const stopped = run('2', row('甲', { ok: true }), row('乙'), row('丙', { notBegun: true }), row('丁', { notBegun: true }));
   const history = [run('3', row('丙', { ok: true }), row('乙')), stopped, run('1', row('丁', { ok: true }))];
-  expect(withLaterRuns(stopped, history).result.batch).toMatchObject({ succeeded: 2, failed: 1, notBegun: 1 });
+  expect(withLaterRuns(stopped, history).result).toMatchObject({
+    batch: { succeeded: 2, failed: 1, notBegun: 1 },
+    summary: { outcome: { note: '2 条成功，1 条失败，1 条没有执行' } },
+  });
+  const unsure = { ok: true, unconfirmed: true };
+  const unclear = run('2', row('甲', unsure), row('乙', unsure), row('丙'));
+  const since = [run('3', row('甲', { ok: true }), row('丙', unsure))];
+  expect(withLaterRuns(unclear, since).result.batch).toMatchObject({ succeeded: 1, unconfirmed: 2, failed: 0 });
   const alike = run('2', row('乙'), row('乙'));
   expect(withLaterRuns(alike, [run('3', row('乙', { ok: true }))])).toBe(alike);
 });

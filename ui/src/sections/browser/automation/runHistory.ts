@@ -1,7 +1,7 @@
 import type { BrowserSkillRun, ReportedRunResult, RunningBrowserTask } from '../../../../../common/api/browser';
 import type { ExecutionTask } from '../../../../../common/bridge/browser';
-import { countRows } from '../../../../../common/skill/batch';
-import type { LocalRunRecord, SkillBatchItem } from '../../../../../common/skill/run';
+import { countRows, withBatch } from '../../../../../common/skill/batch';
+import type { LocalRunRecord, SkillBatchItem, SkillRunSummary } from '../../../../../common/skill/run';
 import { listOf, recordOf } from '../../../../../common/skill/values';
 import { verdictLine, verdictOf } from '../../../../../common/skill/verdict';
 
@@ -109,11 +109,19 @@ export function withLaterRuns(item: RunHistoryItem, history: RunHistoryItem[]): 
   const items = listOf<SkillBatchItem>(batch?.items);
   if (!batch || new Set(items.flatMap(({ label }) => label || [])).size < items.length) return item;
   const later = history.filter(({ skillId, startedAt }) => skillId === item.skillId && startedAt > item.startedAt);
-  const rows = later.flatMap(({ result }) => listOf<SkillBatchItem>(result.batch?.items));
-  const done = new Set(rows.flatMap(({ ok, label }) => (ok && label ? label : [])));
-  const now = (row: SkillBatchItem): SkillBatchItem =>
-    !row.ok && done.has(row.label ?? '') ? { ...row, ok: true, notBegun: undefined, error: '已在之后的执行中完成' } : row;
-  return { ...item, result: { ...item.result, batch: { ...batch, ...countRows(items.map(now)) } } };
+  const rows = later.flatMap(({ result }) => listOf<SkillBatchItem>(result.batch?.items)).filter(({ ok, label }) => ok && label);
+  const now = (row: SkillBatchItem): SkillBatchItem => {
+    const same = row.ok && !row.unconfirmed ? [] : rows.filter(({ label }) => label === row.label);
+    const again = same.find(({ unconfirmed }) => !unconfirmed) ?? (row.ok ? undefined : same[0]);
+    if (!again) return row;
+    const { unconfirmed, note } = again;
+    return { ...row, ok: true, notBegun: undefined, unconfirmed, note, error: unconfirmed ? undefined : '已在之后的执行中完成' };
+  };
+  const rowsNow = items.map(now);
+  if (rowsNow.every((row, place) => row === items[place])) return item;
+  const counted = countRows(rowsNow);
+  const summary = withBatch(recordOf<SkillRunSummary>(item.result.summary) as SkillRunSummary, counted);
+  return { ...item, result: { ...item.result, summary, batch: { ...batch, ...counted } } };
 }
 
 /** Every run once, newest first, with the most useful copy of its result. */

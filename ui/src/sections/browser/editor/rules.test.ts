@@ -2,8 +2,10 @@ import { expect, test } from 'vitest';
 import type { PickerSelection } from '../../../../../common/browser/elementPicker';
 import type { LocatorAnchor } from '../../../../../common/locator';
 import { indexSteps } from '../../../../../common/skill/run';
+import type { BrowserSkillSpec } from '../../../../../common/skill/spec';
 import { conditionOf, withConditionType } from './conditions';
 import { coerceNumberOrTemplate, readDefaultValue, toValuesText } from './dynamicValues';
+import { warningsOf } from './flowWarnings';
 import { listAround, withPickedAnchor, withPickedTarget } from './locatorEdits';
 import { trialFailureOf } from './runFailure';
 import { isBlankManualSkill, normalizeSkillSpec, toSingleStepSpec, toStoredSpec } from './workflowSpec';
@@ -139,4 +141,11 @@ test.each([
   ['a recorded skill', 'recording', [], false],
 ])('whether saving enables %s', (_case, source, steps, enables) => {
   expect(isBlankManualSkill({ isEnabled: false, spec: JSON.stringify({ meta: { source }, steps }) })).toBe(enables);
+});
+
+test('a list directly inside a list is warned about before it is saved', () => {
+  const flow = (outer: object) => ({ steps: [{ id: 'a', action: 'forEach', ...outer }, { id: 'if', action: 'if', body: ['b'] }, inner] });
+  const inner = { id: 'b', action: 'forEach', body: [] };
+  const warned = [{ body: ['b'] }, { body: ['if'] }].map(outer => warningsOf(flow(outer) as BrowserSkillSpec, '').length);
+  expect(warned).toEqual([1, 0]);
 });

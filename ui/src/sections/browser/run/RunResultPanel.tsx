@@ -124,7 +124,11 @@ export function RunResultPanel({
 
 function BatchRounds({ batch }: { batch: SkillBatchOutcome }) {
   const items = listOf<Partial<SkillBatchItem>>(batch.items);
-  const failed = count(batch.failed);
+  const [failed, unconfirmed] = [count(batch.failed), count(batch.unconfirmed)];
+  const endOf = ({ ok, unconfirmed, notBegun }: Partial<SkillBatchItem>) => {
+    if (ok) return unconfirmed ? { word: '待确认', color: 'warning' } : { word: '执行成功' };
+    return notBegun ? { word: '没有执行', color: 'textSecondary' } : { word: '执行失败', color: 'error' };
+  };
   return (
     <Box sx={panelFrame}>
       <Stack direction="row" spacing={0.5} sx={{ alignItems: 'baseline', px: 1.5, py: 1 }}>
@@ -134,18 +138,19 @@ function BatchRounds({ batch }: { batch: SkillBatchOutcome }) {
           sx={{ flex: 1 }}
         >{`批量执行 · ${Math.max(count(batch.total), items.length)} 轮`}</Typography>
         <Typography color="success">{`${count(batch.succeeded)} 轮成功`}</Typography>
+        {unconfirmed > 0 && <Typography color="warning">{`· ${unconfirmed} 轮待确认`}</Typography>}
         {failed > 0 && <Typography color="error">{`· ${failed} 轮失败`}</Typography>}
       </Stack>
       <Box tabIndex={0} sx={{ maxHeight: 210, overflowY: 'auto', px: 1.5, pb: 1 }}>
-        {items.map(({ index, label, ok, notBegun, error, completedSteps, artifactCount }, place) => (
+        {items.map((item, place) => (
           <Box key={place} sx={{ py: 0.5 }}>
-            <Typography color={ok ? undefined : notBegun ? 'textSecondary' : 'error'}>
-              {`第 ${index ?? place + 1} 轮 · ${label ? `${label} · ` : ''}${ok ? '执行成功' : notBegun ? '没有执行' : '执行失败'}`}
+            <Typography color={endOf(item).color}>
+              {`第 ${item.index ?? place + 1} 轮 · ${item.label ? `${item.label} · ` : ''}${endOf(item).word}`}
             </Typography>
             <Note>
-              {textOf(error).trim() ||
-                (notBegun && '停止时还没有开始') ||
-                `已完成 ${count(completedSteps)} 个步骤${count(artifactCount) > 0 ? `，产生 ${artifactCount} 个文件` : ''}`}
+              {textOf(item.error || item.note).trim() ||
+                (item.notBegun && '停止时还没有开始') ||
+                `已完成 ${count(item.completedSteps)} 个步骤${count(item.artifactCount) > 0 ? `，产生 ${item.artifactCount} 个文件` : ''}`}
             </Note>
           </Box>
         ))}

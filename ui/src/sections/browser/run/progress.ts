@@ -89,7 +89,7 @@ export function endNoticeOf(event: SkillProgressEvent): EndNotice {
 /** `takenOver` counts the steps that the web agent has taken over so far. */
 export function withProgress(card: BrowserRunCard, event: SkillProgressEvent, takenOver: number): BrowserRunCard {
   const { stage } = event;
-  const { fastSteps, escalatedSteps, failedSteps, outcome, artifacts } = summaryOf(event);
+  const ended = summaryFields(summaryOf(event));
   const ends: Record<string, string> = { done: doneStatusOf(event), stopped: 'stopped', error: textOf(event.status) || 'failed' };
   const added = stage === 'artifact-updated' && isRecord(event.artifact) ? (event.artifact as unknown as RunArtifact) : undefined;
   return {
@@ -101,14 +101,12 @@ export function withProgress(card: BrowserRunCard, event: SkillProgressEvent, ta
     tendrilActive: stage === 'escalate' || stage === 'escalate-step',
     tendrilStepId: textOf(event.stepId) || card.tendrilStepId,
     ...(stage === 'escalate' && { tendrilReason: textOf(event.reason || event.message) || '确定性定位失败，页面可能已变化' }),
-    fastSteps: fastSteps ?? card.fastSteps,
-    escalatedSteps: escalatedSteps ?? takenOver,
-    failedSteps: failedSteps ?? card.failedSteps,
-    processedItems: outcome?.processedItems ?? card.processedItems,
+    escalatedSteps: takenOver,
     outcomeNote: isTerminal(event)
       ? verdictLine(verdictOf({ status: ends[stage], error: event.message, summary: summaryOf(event) }))
       : card.outcomeNote,
-    artifacts: artifacts ?? (added ? [...(card.artifacts ?? []).filter(({ path }) => path !== added.path), added] : card.artifacts),
+    artifacts: added ? [...(card.artifacts ?? []).filter(({ path }) => path !== added.path), added] : card.artifacts,
+    ...ended,
     ...(isTerminal(event) && { finishedAt: new Date().toISOString() }),
   };
 }
@@ -124,13 +122,20 @@ function compact(value: unknown, depth = 0): unknown {
   );
 }
 
+/** The counts and files of a run that has ended. */
+function summaryFields({ fastSteps, escalatedSteps, failedSteps, outcome, artifacts }: Partial<SkillRunSummary>) {
+  const fields = { fastSteps, escalatedSteps, failedSteps, processedItems: outcome?.processedItems, artifacts };
+  return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as Partial<BrowserRunCard>;
+}
+
+/** What a card takes from the result. The run's last progress event may arrive later than it. */
 export function runCardResultFields(result: ReportedRunResult): Partial<BrowserRunCard> {
   const entries = listOf(result.runTrace).filter(isRecord);
   const [outputDirectory, runError] = [result.outputDirectory, result.error].map(text => textOf(text).trim());
   const record = (value: unknown) => recordOf(compact(value));
   return {
     ...(entries.length > 0 && { runTrace: entries.slice(0, maxCardEntries).map(record) }),
-    ...(isRecord(result.summary) && { runSummary: record(result.summary) }),
+    ...(isRecord(result.summary) && { ...summaryFields(result.summary), runSummary: record(result.summary) }),
     ...(isRecord(result.collectionPreview) && { collectionPreview: record(result.collectionPreview) }),
     ...(outputDirectory && { outputDirectory }),
     ...(runError && { runError }),

@@ -96,8 +96,10 @@ test('a burst of progress is written whole, but the chat is notified once, and a
   await start('a');
   for (let index = 1; index <= 10; index++) controller.follow({ stage: 'step', runId: 'r', index, total: 10, intent: '点击' });
   await vi.waitFor(() => expect(cards.a.currentIntent).toBe('第 10/10 步 · 正在执行：点击'));
-  runs[0].end({ ok: true, status: 'success' });
+  const files = { artifacts: [{ path: '/a.csv' }] };
+  runs[0].end({ ok: true, status: 'success', summary: { fastSteps: 10, ...files } }); // its last event hasn't arrived
   await vi.waitFor(() => expect(reported).toEqual(['card', 'card', 'a success']));
+  expect(cards.a).toMatchObject({ fastSteps: 10, ...files });
   vi.restoreAllMocks();
 });
 

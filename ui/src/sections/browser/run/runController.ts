@@ -257,7 +257,7 @@ export function createRunController(deps: RunControllerDeps) {
     return {
       ...batch.pending,
       rows: wanted.map(rowOf),
-      hint: describeFailures(wanted),
+      hint: describeFailures(wanted, others),
       others: { items: others, rows: others.map(rowOf) },
     };
   }

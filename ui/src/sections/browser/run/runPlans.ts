@@ -92,10 +92,11 @@ export function fitPlanToFields(plan: BrowserRunPlan, fields: RunParamField[]): 
 
 /** With what the run dialog starts to repeat the batch rows that failed, or those that the run didn't reach. */
 export function rowsToRepeat(batch: SkillBatchOutcome | undefined, unreached: boolean, fields: RunParamField[]) {
-  const items = listOf<Partial<SkillBatchItem>>(batch?.items).filter(({ ok, notBegun = false }) => !ok && notBegun === unreached);
+  const all = listOf<Partial<SkillBatchItem>>(batch?.items);
+  const items = all.filter(({ ok, notBegun = false }) => !ok && notBegun === unreached);
   const rows = items.flatMap(({ values }) => values ?? []);
   const { rows: fitted } = fitPlanToFields({ rows, stepIdByField: batch?.stepIdByField } as BrowserRunPlan, fields);
-  return { rows: fitted, hint: describeFailures(items) };
+  return { rows: fitted, hint: describeFailures(items, unreached ? [] : all) };
 }
 
 const isSecret = ({ secret }: RunParamField) => secret === true;

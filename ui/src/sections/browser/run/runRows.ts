@@ -1,5 +1,6 @@
 import type { RunRow } from '../../../../../common/api/browser';
 import { isJson } from '../../../../../common/looseValues';
+import { nameRows } from '../../../../../common/skill/batch';
 import { fieldLabel, type RunParamField } from '../../../../../common/skill/parameters';
 import type { SkillBatchItem } from '../../../../../common/skill/run';
 import type { BrowserSkillSpec } from '../../../../../common/skill/spec';
@@ -53,12 +54,20 @@ export function validateRunRow(row: RunRow, fields: RunParamField[]): string[] {
 
 const maxReasons = 5;
 
-/** What became of rows that are to be run again: one that was interrupted may have been submitted. */
-export function describeFailures(items: Partial<SkillBatchItem>[]): string {
+/**
+ * What became of rows that are to be run again: one that was interrupted may have been submitted. Of the others, it names those that the user
+ * has to check, because they may have to be run again too.
+ */
+export function describeFailures(items: Partial<SkillBatchItem>[], others: Partial<SkillBatchItem>[] = []): string {
   const reasons = items.flatMap(({ index, label, error }) => (error ? `${label || `第 ${index} 轮`}：${error}` : []));
-  if (reasons.length === 0) return '';
   const more = reasons.length > maxReasons ? `\n…共 ${reasons.length} 条` : '';
-  return `上次执行的结果：\n${reasons.slice(0, maxReasons).join('\n')}${more}`;
+  const unconfirmed = others.filter(item => item.unconfirmed);
+  return [
+    reasons.length > 0 && `上次执行的结果：\n${reasons.slice(0, maxReasons).join('\n')}${more}`,
+    unconfirmed.length > 0 && `待确认的 ${unconfirmed.length} 条（${nameRows(unconfirmed)}）没有列入，请先核对是否已经完成。`,
+  ]
+    .filter(Boolean)
+    .join('\n');
 }
 
 /** The spec sent to the runner. The skill's id and name in `meta` identify the run in the local history. */
