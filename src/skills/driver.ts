@@ -74,6 +74,8 @@ export async function driveRun(run: SkillRun, executionDevice: SkillRunResult['e
     const page = run.browser.getActiveWebContents();
     if (page && !error) error = await keepTypedFields(run, page);
     if (page) await run.requests.settled(page); // the page may be closed next
+    for (const { about, status } of run.requests.takeRefused())
+      run.appendTrace(trace, { stepId: '', action: 'verify', path: 'effect', ok: true, intent: about, refusedWith: status, ...batch });
     await recordDownloads(run, trace, batch);
     return error;
   }

@@ -20,16 +20,20 @@ interface Cause {
   limitMs: number;
   /** When it or the answer to one of its requests was last seen; what the page requests soon after belongs to it. */
   activeAt: number;
-  /** The page's own site has refused one of its requests, or hasn't answered it. */
-  hasFailed?: boolean;
+  /** Its requests that the page's own site has refused, with the status, or 0 if there was no answer. */
+  refused: Map<string, number>;
+  /** What the user knows the action by, if it may submit something. */
+  about?: string;
 }
-const noCause = (): Cause => ({ begunAt: 0, limitMs: 0, activeAt: 0 });
+const noCause = (): Cause => ({ begunAt: 0, limitMs: 0, activeAt: 0, refused: new Map() });
 
 interface Request {
   /** Without its query, which often holds the time. */
   address: string;
   /** Absent if nothing waits for it. */
   cause?: Cause;
+  /** The action that has submitted a form, whose answer is another document. */
+  submittedBy?: Cause;
   /** Whether it was under way when the last action began. */
   isOlder?: boolean;
   /** Set if the document of another site's frame waits for it. Its end isn't reported if that document goes first. */
@@ -61,11 +65,12 @@ interface NetworkEvent {
 }
 
 /** A page that turns too far may get a 404. */
-const isRefusal = (status = 0) => status >= 400 && status !== 404;
+const isRefusal = (status: number) => status === 0 || (status >= 400 && status !== 404);
+const onlyReads = (address: string) => /^(GET|HEAD|OPTIONS) /.test(address);
 /** Requests to other sites, such as those that count visitors, fail without harm. */
 const siteOf = (address: string) => (URL.canParse(address) ? new URL(address).hostname.split('.').slice(-2).join('.') : '');
 
-const beginning = (limitMs: number): Cause => ({ begunAt: Date.now(), limitMs, activeAt: Date.now() });
+const beginning = (limitMs: number): Cause => ({ ...noCause(), begunAt: Date.now(), limitMs, activeAt: Date.now() });
 
 function see(cause: Cause) {
   cause.activeAt = Math.max(cause.activeAt, Date.now());
@@ -92,6 +97,7 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
    */
   const unanswered = new Map<string, number>();
   const never = Number.POSITIVE_INFINITY;
+  const submitting: Cause[] = [];
 
   async function follow(page: WebContents): Promise<PageRequests> {
     const known = pages.get(page);
@@ -134,10 +140,10 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
         sessions.delete(params.sessionId);
         for (const [id, request] of requests.open) if (request.session === params.sessionId) end(requests, id, false);
       } else if (method === 'Network.requestWillBeSent') begin(requests, params, params.frameId === mainFrame, session);
-      else if (method === 'Network.responseReceived') isRefusal(params.response?.status) && noteFailure(requests, params.requestId);
+      else if (method === 'Network.responseReceived') noteAnswer(requests, params.requestId, params.response?.status);
       else if (method === 'Network.loadingFinished') end(requests, params.requestId, true);
       else if (method === 'Network.loadingFailed') {
-        if (!params.canceled) noteFailure(requests, params.requestId);
+        if (!params.canceled) noteAnswer(requests, params.requestId, 0);
         end(requests, params.requestId, false);
       }
     };
@@ -153,21 +159,24 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
 
   function begin(page: PageRequests, { requestId, type = '', request }: NetworkEvent, isInMainFrame: boolean, session?: string) {
     if (!request || !dataTypes.has(type)) return;
+    const address = `${request.method} ${request.url.split('?')[0]}`;
+    const submittedBy = type === 'Document' && !onlyReads(address) ? page.lastAction : undefined;
     if (type === 'Document' && isInMainFrame) {
       page.open.clear(); // the steps wait for the new document itself
       page.lastAction = noCause();
       page.load = beginning(waitMs.target);
     }
-    const address = `${request.method} ${request.url.split('?')[0]}`;
     if (Date.now() - (unanswered.get(address) ?? never) > waitMs.suggestions) unanswered.delete(address);
     else if (unanswered.has(address)) unanswered.set(address, never);
     const isIgnored = page.polled.has(address) || unanswered.has(address);
     const cause = isIgnored ? undefined : causeOfNext(page);
-    page.open.set(requestId, { address, cause, session: type === 'Document' ? undefined : session });
+    page.open.set(requestId, { address, cause, submittedBy, session: type === 'Document' ? undefined : session });
   }
-  function noteFailure(page: PageRequests, id: string) {
-    const { address = '', cause } = page.open.get(id) ?? {};
-    if (cause && page.isOwn(address.split(' ')[1])) cause.hasFailed = true;
+  function noteAnswer(page: PageRequests, id: string, status = 200) {
+    const { address = '', cause, submittedBy = cause } = page.open.get(id) ?? {};
+    if (!submittedBy || !page.isOwn(address.split(' ')[1])) return;
+    if (isRefusal(status)) submittedBy.refused.set(address, status);
+    else submittedBy.refused.delete(address); // sent again, for example after the page has renewed its session
   }
   function end(page: PageRequests, id: string, isAnswered: boolean) {
     const request = page.open.get(id);
@@ -207,18 +216,28 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
     isPending,
     isIncomplete,
     /** Whether data that the last action has requested didn't come. */
-    hasFailed: (page: WebContents) => pages.get(page)?.lastAction.hasFailed === true,
+    hasFailed: (page: WebContents) => (pages.get(page)?.lastAction.refused.size ?? 0) > 0,
+    /** The actions since the last call by which something was submitted that the site has refused. */
+    takeRefused() {
+      const refused = submitting.flatMap(({ about = '', refused }) => {
+        const status = [...refused].find(([address]) => !onlyReads(address))?.[1];
+        return status === undefined ? [] : { about, status };
+      });
+      submitting.length = 0;
+      return refused;
+    },
     /** Call before a page loads a document, or as soon as a new page is known. */
     async followLoad(page: WebContents): Promise<void> {
       await withRunAbort(withTimeout(follow(page), waitMs.question).catch(() => {})); // the page has gone, or shows a dialog
     },
     /**
      * Runs an action. What the page requests until it ends, and shortly afterwards, belongs to it. Settles when requests and navigations that
-     * the action has caused have begun.
+     * the action has caused have begun. `about` names an action that may submit something.
      */
-    async during<Result>(page: WebContents, act: () => Promise<Result>, limitMs: number = waitMs.target): Promise<Result> {
+    async during<Result>(page: WebContents, act: () => Promise<Result>, limitMs: number = waitMs.target, about?: string): Promise<Result> {
       const requests = await withTimeout(follow(page), waitMs.question).catch(() => undefined);
-      const action = { ...beginning(limitMs), activeAt: Number.POSITIVE_INFINITY };
+      const action = { ...beginning(limitMs), activeAt: Number.POSITIVE_INFINITY, about };
+      if (about !== undefined) submitting.push(action);
       if (requests) {
         for (const request of requests.open.values()) request.isOlder = true;
         requests.polled.clear();
