@@ -175,8 +175,9 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
   function noteAnswer(page: PageRequests, id: string, status = 200) {
     const { address = '', cause, submittedBy = cause } = page.open.get(id) ?? {};
     if (!submittedBy || !page.isOwn(address.split(' ')[1])) return;
-    if (isRefusal(status)) submittedBy.refused.set(address, status);
-    else submittedBy.refused.delete(address); // sent again, for example after the page has renewed its session
+    const { refused } = submittedBy;
+    if (isRefusal(status)) refused.set(address, status || (refused.get(address) ?? 0));
+    else refused.delete(address); // sent again, for example after the page has renewed its session
   }
   function end(page: PageRequests, id: string, isAnswered: boolean) {
     const request = page.open.get(id);

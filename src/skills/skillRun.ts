@@ -218,7 +218,7 @@ export function createSkillRun({ id, spec, vars, options, browser, services }: S
   const secretNames = secretParameterNames(spec);
   const outputDirectory = services.records.createRunOutputDirectory(id, meta);
   const tabs = browser.listAutomationTabs();
-  const { progress, lastProgress } = createProgress({
+  const { progress, lastProgress, stepIntent } = createProgress({
     runId: id,
     conceal: event => run.conceal(event),
     onProgress: options.onProgress,
@@ -232,7 +232,7 @@ export function createSkillRun({ id, spec, vars, options, browser, services }: S
   taskPage.follow(browser.getActiveWebContents());
   const aboutStep = () => {
     const item = run.listItem ? `第 ${run.listItem.index + 1} 条` : '';
-    return `${item}“${lastProgress()?.intent ?? ''}”`;
+    return `${item}“${stepIntent()}”`;
   };
   const run: SkillRun = {
     id,
