@@ -1,6 +1,6 @@
 /**
- * Posts a form. When a file was changed, moved or deleted after it was chosen, the browser sends nothing and reports a network error: the
- * user is told the real cause instead.
+ * Posts a form. When a file was changed, moved or deleted after it was chosen, or is a folder that was dropped on the page, the browser
+ * sends nothing and reports a network error: the user is told the real cause instead.
  */
 export async function sendForm(address: string, request: RequestInit & { body: FormData }): Promise<Response> {
   try {
@@ -19,7 +19,7 @@ export async function unreadableFileIn(form: FormData): Promise<Error | undefine
       await reader.read();
       await reader.cancel();
     } catch {
-      return new Error(`文件“${file.name}”在选择后有改动，或者已被移走，请重新选择`);
+      return new Error(`无法读取“${file.name}”：它可能是文件夹，或者选择后有改动、被移走。请重新选择文件`);
     }
   }
 }

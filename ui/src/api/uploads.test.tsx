@@ -58,7 +58,7 @@ test('a file that was removed after it was chosen is named as the reason', async
   expect(await file.text()).toBe('余额');
   await commands.removeFile(path);
   for (const send of [uploadFileByCredential, uploadKnowledgeFile, enterpriseApi.validateHrLeaveBalanceImport])
-    await expect(send(file)).rejects.toThrow(/有改动，或者已被移走，请重新选择$/);
+    await expect(send(file)).rejects.toThrow(/^无法读取“.*选择后有改动、被移走/);
   input.remove();
 });
 

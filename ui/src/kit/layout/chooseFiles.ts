@@ -24,9 +24,20 @@ export const chooseImageFiles = (multiple = false) => chooseFiles({ accept: 'ima
 /** The files that a paste or a drop carries. */
 export function filesFromTransfer(transfer: DataTransfer | null | undefined): File[] {
   if (!transfer) return [];
-  if (transfer.files?.length) return [...transfer.files];
-  return [...(transfer.items ?? [])]
+  const listed = [...(transfer.files ?? [])];
+  const files = listed.length ? listed : itemFiles(transfer);
+  return files.length && isTextOfCells(transfer, files) ? [] : files;
+}
+
+const itemFiles = ({ items }: DataTransfer): File[] =>
+  [...(items ?? [])]
     .filter(item => item.kind === 'file')
     .map(item => item.getAsFile())
     .filter(file => file !== null);
-}
+
+/** Spreadsheet programs copy cells as text and as a picture. A field into which they are pasted gets the text. */
+const isTextOfCells = (transfer: DataTransfer, files: File[]): boolean =>
+  !!document.activeElement?.matches(':read-write') &&
+  files.every(file => file.type.startsWith('image/')) &&
+  transfer.getData('text/plain') !== '' &&
+  /<(table|tr|td)\b/i.test(transfer.getData('text/html'));

@@ -190,6 +190,21 @@ test('a paste without a file list gives the files among its items', () => {
   expect(filesFromTransfer(null)).toEqual([]);
 });
 
+test('cells of a spreadsheet are pasted as text into a field, elsewhere as their picture', async () => {
+  const cells = new DataTransfer();
+  cells.items.add(new File(['1'], 'image.png', { type: 'image/png' }));
+  cells.setData('text/plain', '￥1,234.50');
+  cells.setData('text/html', '<table><tr><td>￥1,234.50</td></tr></table>');
+  const copiedPicture = new DataTransfer();
+  copiedPicture.items.add(new File(['1'], 'image.png', { type: 'image/png' }));
+  copiedPicture.setData('text/html', '<img src="a.png">');
+  render(<input aria-label="金额" />);
+  const taken = () => [cells, copiedPicture].map(transfer => filesFromTransfer(transfer).length);
+  expect(taken()).toEqual([1, 1]);
+  await page.getByLabelText('金额').click();
+  expect(taken()).toEqual([0, 1]);
+});
+
 test('a clickable card opens by Enter and space, but not from a field inside it', async () => {
   const open = vi.fn();
   const { box } = render(
