@@ -22,8 +22,10 @@ import type { SkillRun } from './skillRun';
 import { executeStepWithDiagnostics, pauseAfterDebugStep } from './stepFrame';
 import { keepTypedFields } from './steps/typedFields';
 import { summarize } from './summary';
+import { awaitDocument } from './transport';
 import { resolveRuntimeParams } from './variables';
 import { awaitClickedDownload } from './waits';
+import { waitMs } from './waitTimes';
 
 /** Actions that may start a download. */
 const clicking = new Set(['click', 'key', 'visualClick']);
@@ -73,8 +75,11 @@ export async function driveRun(run: SkillRun, executionDevice: SkillRunResult['e
     }
     const page = run.browser.getActiveWebContents();
     if (page && !error) error = await keepTypedFields(run, page);
-    if (page) await run.requests.settled(page); // the page may be closed next
-    for (const { about, status } of run.requests.takeRefused())
+    if (page) {
+      await awaitDocument(page, waitMs.target, run); // the answer to a form
+      await run.requests.settled(page); // the page may be closed next
+    }
+    for (const { about, status } of await run.requests.takeRefused())
       run.appendTrace(trace, { stepId: '', action: 'verify', path: 'effect', ok: true, intent: about, refusedWith: status, ...batch });
     await recordDownloads(run, trace, batch);
     return error;

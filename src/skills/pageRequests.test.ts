@@ -31,7 +31,7 @@ function openPage() {
     /** A frame of another site is removed, or shows another document. */
     leave: (frameId: string) => port.emit('message', {}, 'Target.detachedFromTarget', { sessionId: `session of ${frameId}` }, ''),
     answer: (id: string, status: number) => port.emit('message', {}, 'Network.responseReceived', { requestId: id, response: { status } }),
-    refused: () => requests.takeRefused().map(({ status }) => status),
+    refused: async () => (await requests.takeRefused()).map(({ status }) => status),
     click: (work: () => void) => requests.during(page, async () => work(), 1000, '提交'),
     end: (id: string) => port.emit('message', {}, 'Network.loadingFinished', { requestId: id }),
     act: (work = () => {}) => requests.during(page, async () => work()),
@@ -185,5 +185,5 @@ test.each<[string, [string, number][], number[]]>([
       end(id);
     }
   });
-  expect([found(), found()]).toEqual([refused, []]);
+  expect([await found(), await found()]).toEqual([refused, []]);
 });

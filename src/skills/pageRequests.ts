@@ -219,7 +219,11 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
     /** Whether data that the last action has requested didn't come. */
     hasFailed: (page: WebContents) => (pages.get(page)?.lastAction.refused.size ?? 0) > 0,
     /** The actions since the last call by which something was submitted that the site has refused. */
-    takeRefused() {
+    async takeRefused() {
+      if (submitting.length === 0) return [];
+      // The answers that have arrived are reported before those to new commands.
+      const reports = Promise.all([...pages.values()].map(({ report }) => report()));
+      await withRunAbort(withTimeout<unknown>(reports, waitMs.question).catch(() => {})); // a page shows a dialog
       const refused = submitting.flatMap(({ about = '', refused }) => {
         const status = [...refused].find(([address]) => !onlyReads(address))?.[1];
         return status === undefined ? [] : { about, status };
