@@ -68,7 +68,8 @@ interface NetworkEvent {
 const isRefusal = (status: number) => status === 0 || (status >= 400 && status !== 404);
 const onlyReads = (address: string) => /^(GET|HEAD|OPTIONS) /.test(address);
 /** Requests to other sites, such as those that count visitors, fail without harm. */
-const siteOf = (address: string) => (URL.canParse(address) ? new URL(address).hostname.split('.').slice(-2).join('.') : '');
+const siteOf = (address: string) =>
+  URL.canParse(address) ? /[^.]*\.?((com|net|org|gov|edu|ac|co)\.)?[^.]+$/.exec(new URL(address).hostname)?.[0] : undefined;
 
 const beginning = (limitMs: number): Cause => ({ ...noCause(), begunAt: Date.now(), limitMs, activeAt: Date.now() });
 

@@ -7,8 +7,11 @@ interface PasswordSignInProps {
   onRegister(): void;
 }
 
-/** Address books copy numbers with separators: 138 0000 0001. */
-const accountOf = (phone: string) => (/^[\d\s-]+$/.test(phone) ? phone.replace(/\D/g, '') : phone.trim());
+/** Address books copy numbers with separators, invisible direction marks and the country code: +86 138-0000-0001. */
+function accountOf(phone: string): string {
+  const bare = phone.replace(/[\s\p{Cf}-]/gu, '').replace(/^\+86/, '');
+  return /^\d+$/.test(bare) ? bare : phone.trim();
+}
 
 export function PasswordSignIn({ onAuthenticated, onRegister }: PasswordSignInProps) {
   const [phone, setPhone] = useState('');

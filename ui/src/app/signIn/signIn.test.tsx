@@ -80,7 +80,7 @@ test('an account in several teams must choose one; changing the phone number cle
   await page.getByLabelText('密码').fill(' geheim ');
   await userEvent.keyboard('{Enter}');
   await expect.element(page.getByRole('button', { name: '茶文化工作室' })).toBeVisible();
-  await page.getByLabelText('手机号').fill(' 138 0000-0002');
+  await page.getByLabelText('手机号').fill('\u202d+86 138 0000-0002\u202c');
   await expect.element(page.getByText('选择企业')).not.toBeInTheDocument();
   await userEvent.keyboard('{Enter}');
   await page.getByRole('button', { name: '茶文化工作室' }).click();

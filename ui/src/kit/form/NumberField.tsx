@@ -19,11 +19,14 @@ interface NumberOptions {
 }
 
 const wholeNumberText = /^[+-]?(\d{1,3}(,\d{3})+|\d*)(\.\d*)?$/;
-/** Parses a number as people type and paste it: with spaces, a leading ¥, thousands separators, full-width digits and "。". */
+/**
+ * Parses a number as people type and paste it: with spaces, invisible direction marks, a leading ¥, thousands separators, full-width digits
+ * and "。".
+ */
 export function readNumber(typed: string): number | undefined {
   const text = typed
     .normalize('NFKC')
-    .replace(/\s/g, '')
+    .replace(/[\s\p{Cf}]/gu, '')
     .replaceAll('。', '.')
     .replace(/^([+-]?)¥/, '$1');
   return wholeNumberText.test(text) && /\d/.test(text) ? Number(text.replaceAll(',', '')) : undefined;

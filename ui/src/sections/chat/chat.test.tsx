@@ -111,7 +111,7 @@ test('a session is renamed, shared, made a group, handed over and left', async (
   await userEvent.keyboard('{Enter}');
   await expect.element(composer).toHaveValue('');
 
-  await userEvent.type(composer, '写 800 字长文 @AI');
+  await userEvent.type(composer, '写 8000 字长文 @AI');
   await page.getByRole('option', { name: '梧宝' }).click();
   await userEvent.keyboard('{Enter}');
   await expect.element(thread.getByText(/第 1 节/)).toBeVisible();
@@ -119,10 +119,12 @@ test('a session is renamed, shared, made a group, handed over and left', async (
   await expect.element(thread.getByText('大家先看这个')).toBeVisible();
   await button('停止回复').click();
   await expect.element(thread.getByText('已暂停')).toBeVisible();
-  expect(thread.element().textContent).toMatch(/800 字长文.*第 1 节.*大家先看这个/s);
+  expect(thread.element().textContent).toMatch(/8000 字长文.*第 1 节.*大家先看这个/s);
 
   await chooseFromMenu('群成员');
+  loseAnswer(assistantApi, 'transferSessionOwnership');
   await button('转让').first().click();
+  await expect.element(page.getByText(mayBeSaved).first()).toBeVisible();
   await expect.element(button('移除').first()).not.toBeInTheDocument();
   await page.getByRole('dialog').getByText('关闭', { exact: true }).click();
   await chooseFromMenu('退出群聊');

@@ -7,7 +7,7 @@ import { desktop } from '../../testing/desktop';
 import { failOnce, loseAnswer, mayBeSaved, sendAnyway } from '../../testing/network';
 import { page, userEvent } from '../../testing/render';
 import { scriptCodeRuns } from '../../testing/scriptedCode';
-import { renderSignedIn, signInAs } from '../../testing/signedIn';
+import { meanwhile, renderSignedIn, signInAs } from '../../testing/signedIn';
 import CodeSection from './code.section';
 
 const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
@@ -77,14 +77,31 @@ test('the owner adds a colleague and applies for public access; a hand-over need
   await button('应用管理').click();
   await page.getByRole('menuitem', { name: '应用信息' }).click();
   await button('申请公开').click();
+  loseAnswer(enterpriseApi, 'submitCodeAppPublicAccess');
   await button('确认并提交').click();
+  await see(mayBeSaved);
   await see('公开申请审核中');
+  await page.getByRole('dialog', { name: '申请公开访问' }).getByRole('button', { name: '取消公开' }).click();
   await page.getByLabelText('达到上限自动继续').click();
   await button('保存').click();
   await expect.poll(() => success).toHaveBeenCalledWith('本机设置已保存');
   // What has been saved is no unsaved change.
   await button('取消').click();
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
+});
+
+test('an application keeps the name that was given to it elsewhere while its description was written here', async () => {
+  scriptCodeRuns();
+  await signInAs();
+  const { project } = await enterpriseApi.createCodeProject({ name: '寄样', localPath: '/apps/samples' });
+  await renderSignedIn(section, { at: { section: 'code', projectId: project.id } });
+  await button('应用管理').click();
+  await page.getByRole('menuitem', { name: '应用信息' }).click();
+  await page.getByRole('textbox', { name: '应用简介' }).fill('登记寄出的茶样');
+  await meanwhile(() => enterpriseApi.updateCodeProject(project.id, { name: '茶样', description: '', iconUrl: '' }), 'owner');
+  await button('保存').click();
+  const stored = async () => (await enterpriseApi.listCodeProjects()).projects.find(({ id }) => id === project.id);
+  await expect.poll(stored).toMatchObject({ name: '茶样', description: '登记寄出的茶样' });
 });
 
 test('a session that submits a template says that it works on a copy', async () => {

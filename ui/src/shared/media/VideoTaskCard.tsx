@@ -10,6 +10,7 @@ import {
   oneLine,
   panelRadius,
   Spinner,
+  saveErrorOf,
   semanticTones,
   sentenceOf,
   toast,
@@ -78,7 +79,7 @@ export function VideoTaskCard({ task, onPreview, paused = false }: VideoTaskCard
       // When only the response was lost, the task is running again and a second retry would be refused.
       const current = await enterpriseApi.getVideoGenerationTask(followedId).catch(() => undefined);
       if (current && current.task.status !== 'failed') setKept(current.task);
-      else toast.error(sentenceOf(error, '重新生成失败'));
+      else toast.error((current ? sentenceOf : saveErrorOf)(error, '重新生成失败'));
     }
     setRetrying(false);
   }

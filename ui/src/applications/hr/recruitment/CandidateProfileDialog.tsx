@@ -6,6 +6,15 @@ import { candidateSources } from './recruitmentCodes';
 
 type ProfileForm = Record<keyof HrCandidateProfile, string>;
 
+const toProfileForm = ({ candidateName, email, phone, jobId, source }: HrRecruitmentCandidate): ProfileForm => ({
+  candidateName,
+  email,
+  phone,
+  jobId: jobId ?? '',
+  source: source || 'other',
+});
+const readProfile = async (id: string) => toProfileForm((await enterpriseApi.getHrRecruitmentCandidate(id)).candidate);
+
 export function CandidateProfileDialog({
   candidate,
   jobs,
@@ -42,12 +51,16 @@ export function CandidateProfileDialog({
       control: field => <ChoiceField {...field} options={candidateSources.options} />,
     },
   ];
-  const { candidateName, email, phone, jobId, source } = candidate;
   return (
     <FormDialog
       title={title}
       width="small"
-      start={{ candidateName, email, phone, jobId: jobId ?? '', source: source || 'other' }}
+      start={toProfileForm(candidate)}
+      stored={{
+        read: () => readProfile(candidate.id),
+        textOf: (value, [name]) =>
+          (name === 'jobId' ? jobChoices(jobs, '暂不关联岗位') : candidateSources.options).find(option => option.value === value)?.label,
+      }}
       fields={fields}
       ready={form => !!form.candidateName.trim()}
       onSubmit={save.run}

@@ -4,7 +4,7 @@ import { enterpriseApi, uploadResumeFile } from '../../../api';
 import { choose } from '../../../testing/files';
 import { failOnce, loseAnswer, mayBeSaved, sendAnyway } from '../../../testing/network';
 import { eventually, later, page, userEvent } from '../../../testing/render';
-import { renderSignedIn, type Somebody, signInAs } from '../../../testing/signedIn';
+import { meanwhile, renderSignedIn, type Somebody, signInAs } from '../../../testing/signedIn';
 import HumanResources from '../human-resources.application';
 import { normaliseInterviewTime } from './progress/interviewDialogs';
 
@@ -246,6 +246,18 @@ test('reloading the list discards neither a rejection nor an opened résumé', a
   await sees('候选人已淘汰');
   await expect.element(page.getByText('确认淘汰候选人')).not.toBeInTheDocument();
   await sees('进度时间线');
+});
+
+test('a candidate whom two people edit keeps the changes of both', async () => {
+  await open('简历列表');
+  const [{ id, candidateName, email, jobId, source }] = (await enterpriseApi.listHrRecruitmentCandidates({ keyword: '秦朗' })).items;
+  await within(card('秦朗'), '编辑').click();
+  await textbox('邮箱').fill('qinlang@example.com');
+  const phone = '13700000099';
+  await meanwhile(() => enterpriseApi.updateHrRecruitmentCandidateProfile(id, { candidateName, email, phone, jobId, source }));
+  await within(dialog, '保存').click();
+  await expect.element(dialog).not.toBeInTheDocument();
+  expect((await enterpriseApi.getHrRecruitmentCandidate(id)).candidate).toMatchObject({ email: 'qinlang@example.com', phone });
 });
 
 test('an old Word file gives the failure text and its download, also to a member who may only read', async () => {

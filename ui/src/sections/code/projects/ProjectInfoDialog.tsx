@@ -9,6 +9,7 @@ import {
   type FieldDefinition,
   FormControlLabel,
   FormDialog,
+  findInList,
   type Problems,
   Switch,
   useRecord,
@@ -38,13 +39,14 @@ export function ProjectInfoDialog({ project, onClose }: { project: CodeProject; 
       }),
     { success: shared => (shared ? '应用信息和本机设置已保存' : '本机设置已保存'), failure: '应用信息保存失败' },
   );
-  const start: ProjectInfoForm = {
-    name: project.name,
-    description: project.description ?? '',
-    iconUrl: project.iconUrl ?? '',
-    workspaces: ws.get().workspaces[project.id] ?? [],
-    autoContinueAfterLoopLimit: ws.get().autoContinue.includes(project.id),
-  };
+  const toForm = ({ id, name, description, iconUrl }: CodeProject): ProjectInfoForm => ({
+    name,
+    description: description ?? '',
+    iconUrl: iconUrl ?? '',
+    workspaces: ws.get().workspaces[id] ?? [],
+    autoContinueAfterLoopLimit: ws.get().autoContinue.includes(id),
+  });
+  const readProject = () => findInList(project.id, async () => ({ items: (await ws.api.listCodeProjects()).projects }));
   const fields: FieldDefinition<ProjectInfoForm>[] = [
     { key: 'name', label: '应用名称', maxLength: 50, disabled: !editable },
     { key: 'description', label: '应用简介', type: 'long', maxLength: 200, disabled: !editable },
@@ -58,7 +60,8 @@ export function ProjectInfoDialog({ project, onClose }: { project: CodeProject; 
       as="drawer"
       width={520}
       title="应用信息"
-      start={start}
+      start={toForm(project)}
+      stored={editable ? { read: () => readProject().then(toForm) } : undefined}
       problemsOf={problemsOf}
       onSubmit={save.run}
       openAfterSave

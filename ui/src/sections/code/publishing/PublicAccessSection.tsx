@@ -13,6 +13,7 @@ import {
   RefreshIcon,
   Tooltip,
   useRecord,
+  useSave,
 } from '../../../kit';
 import { caption, column, heading, row } from '../looks';
 import { publicAccessAction } from '../model/releaseStates';
@@ -39,6 +40,14 @@ export function PublicAccessSection({ projectId }: { projectId: string }) {
   const record = useRecord('code-public-access', projectId, id =>
     withUserMessage('访问范围加载失败', () => enterpriseApi.getCodeAppPublicAccess(id)),
   );
+  const change = useSave(
+    'code-public-access',
+    async (action: 'submit' | 'cancel') => {
+      const send = action === 'submit' ? enterpriseApi.submitCodeAppPublicAccess : enterpriseApi.cancelCodeAppPublicAccess;
+      record.set({ canManage: true, access: (await send(projectId)).access });
+    },
+    { report: 'caller' },
+  );
   const [refusal, setRefusal] = useState('');
   const [reloading, setReloading] = useState(false);
   const busy = record.loading || reloading;
@@ -52,8 +61,7 @@ export function PublicAccessSection({ projectId }: { projectId: string }) {
   }
   function ask(action: 'submit' | 'cancel', { published }: CodeAppPublicAccess) {
     if (action === 'submit' && !published) return setRefusal('请先发布应用');
-    const send = action === 'submit' ? enterpriseApi.submitCodeAppPublicAccess : enterpriseApi.cancelCodeAppPublicAccess;
-    void confirm(questions[action], async () => record.set({ canManage: true, access: (await send(projectId)).access }));
+    void confirm(questions[action], () => change.run(action));
   }
   return (
     <Box component="section" aria-label="访问范围" sx={{ ...column, gap: 0.75 }}>

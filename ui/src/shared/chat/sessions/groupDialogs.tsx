@@ -13,6 +13,7 @@ import {
   LoadingBlock,
   OverlayFrame,
   oneLine,
+  saveErrorOf,
   sentenceOf,
   TextField,
   toast,
@@ -54,11 +55,12 @@ export function GroupMembersDialog({ session: { id }, onClose, onChanged }: Grou
     try {
       await request;
       toast.success(success);
-      onChanged();
-      await reload();
     } catch (error) {
-      toast.error(sentenceOf(error, failure));
+      toast.error(saveErrorOf(error, failure));
     }
+    // The change may have been made although it failed: its response can be lost.
+    onChanged();
+    await reload();
     setBusy(false);
   }
 
