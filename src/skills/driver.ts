@@ -22,10 +22,8 @@ import type { SkillRun } from './skillRun';
 import { executeStepWithDiagnostics, pauseAfterDebugStep } from './stepFrame';
 import { keepTypedFields } from './steps/typedFields';
 import { summarize } from './summary';
-import { awaitDocument } from './transport';
 import { resolveRuntimeParams } from './variables';
 import { awaitClickedDownload } from './waits';
-import { waitMs } from './waitTimes';
 
 /** Actions that may start a download. */
 const clicking = new Set(['click', 'key', 'visualClick']);
@@ -75,12 +73,7 @@ export async function driveRun(run: SkillRun, executionDevice: SkillRunResult['e
     }
     const page = run.browser.getActiveWebContents();
     if (page && !error) error = await keepTypedFields(run, page);
-    if (page) {
-      await awaitDocument(page, waitMs.target, run); // the answer to a form
-      await run.requests.settled(page); // the page may be closed next
-    }
-    for (const { about, status } of await run.requests.takeRefused())
-      run.appendTrace(trace, { stepId: '', action: 'verify', path: 'effect', ok: true, intent: about, refusedWith: status, ...batch });
+    if (page) await run.requests.settled(page); // the page may be closed next
     await recordDownloads(run, trace, batch);
     return error;
   }
@@ -202,7 +195,7 @@ async function executeTopLevelStep(run: SkillRun, trace: TraceEntry[], step: Bro
   return entry;
 }
 
-/** Adds the files that the pages have downloaded without a step for it, once they are complete. */
+/** Adds the files that the pages have downloaded without a step for it, once they are complete, and the submissions that a site has refused. */
 async function recordDownloads(run: SkillRun, trace: TraceEntry[], batch: Place['batch']) {
   const page = run.browser.getActiveWebContents();
   const last = trace.at(-1)?.action ?? '';
@@ -220,6 +213,8 @@ async function recordDownloads(run: SkillRun, trace: TraceEntry[], batch: Place[
       ...batch,
     });
   }
+  for (const { about, status } of await run.requests.takeRefused())
+    run.appendTrace(trace, { stepId: '', action: 'verify', path: 'effect', ok: true, intent: about, refusedWith: status, ...batch });
 }
 
 /** The reason for a failed step; for a loop or branch, that of the step inside it which stopped it. */

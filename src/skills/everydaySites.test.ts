@@ -189,12 +189,6 @@ const sites: Record<string, EverydaySite> = {
     received: ['1', '2', '3'],
     told: '成果待确认：2 条成功，1 条待确认；2：“点击「提交」”可能没有成功（网站返回了错误 500），请人工确认',
   },
-  'nor is a form whose answer is an error page': {
-    pages: { '/a': '<form action=/do/save method=post><button>提交</button></form>', '/do/save': { status: 502 } },
-    steps: [open('/a'), click('send', '提交')],
-    received: ['save'],
-    told: '成果待确认：“点击「提交」”可能没有成功（网站返回了错误 502），请人工确认',
-  },
   'one missed check of two is enough to ask': {
     pages: { '/a': '<p>已保存</p>' },
     steps: [

@@ -32,8 +32,6 @@ interface Request {
   address: string;
   /** Absent if nothing waits for it. */
   cause?: Cause;
-  /** The action that has submitted a form, whose answer is another document. */
-  submittedBy?: Cause;
   /** Whether it was under way when the last action began. */
   isOlder?: boolean;
   /** Set if the document of another site's frame waits for it. Its end isn't reported if that document goes first. */
@@ -160,23 +158,22 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
 
   function begin(page: PageRequests, { requestId, type = '', request }: NetworkEvent, isInMainFrame: boolean, session?: string) {
     if (!request || !dataTypes.has(type)) return;
-    const address = `${request.method} ${request.url.split('?')[0]}`;
-    const submittedBy = type === 'Document' && !onlyReads(address) ? page.lastAction : undefined;
     if (type === 'Document' && isInMainFrame) {
       page.open.clear(); // the steps wait for the new document itself
       page.lastAction = noCause();
       page.load = beginning(waitMs.target);
     }
+    const address = `${request.method} ${request.url.split('?')[0]}`;
     if (Date.now() - (unanswered.get(address) ?? never) > waitMs.suggestions) unanswered.delete(address);
     else if (unanswered.has(address)) unanswered.set(address, never);
     const isIgnored = page.polled.has(address) || unanswered.has(address);
     const cause = isIgnored ? undefined : causeOfNext(page);
-    page.open.set(requestId, { address, cause, submittedBy, session: type === 'Document' ? undefined : session });
+    page.open.set(requestId, { address, cause, session: type === 'Document' ? undefined : session });
   }
   function noteAnswer(page: PageRequests, id: string, status = 200) {
-    const { address = '', cause, submittedBy = cause } = page.open.get(id) ?? {};
-    if (!submittedBy || !page.isOwn(address.split(' ')[1])) return;
-    const { refused } = submittedBy;
+    const { address = '', cause } = page.open.get(id) ?? {};
+    if (!cause || !page.isOwn(address.split(' ')[1])) return;
+    const { refused } = cause;
     if (isRefusal(status)) refused.set(address, status || (refused.get(address) ?? 0));
     else refused.delete(address); // sent again, for example after the page has renewed its session
   }
