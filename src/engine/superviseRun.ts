@@ -117,7 +117,7 @@ export function superviseRun(run: SupervisedRun): Promise<ZaruRunOutcome> {
   function armStuck() {
     if (userWait?.isWaiting()) return timers.cancel('silence');
     const budgetMs = sawEngineOutput ? times.silenceMs : times.startupMs;
-    timers.start('silence', budgetMs, () => {
+    timers.startAwake('silence', budgetMs, () => {
       stall = { budgetMs, activity: stream.lastActivity() };
       log('error', `[code-watchdog] ${seconds(budgetMs)}s 无输出，最后活动：${stall.activity}`);
       endTree(engine, times.stuckKillMs);
