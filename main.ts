@@ -53,7 +53,7 @@ import {
   startConfirmServer,
   toAsciiUserAgent,
 } from './src/shell';
-import { createRunRecords, createSkills, createStepServices, type Skills } from './src/skills';
+import { createRunRecords, createSkills, createStepServices, interruptedNotice, missedNotice, type Skills } from './src/skills';
 import { installSystemNetwork } from './src/systemNetwork';
 import { createTools } from './src/tools';
 
@@ -151,7 +151,8 @@ async function start() {
   windows.open();
   device.start();
   updates.start();
-  reportInterruptedRuns(base, web.runRecords.recoverInterruptedRuns());
+  const interrupted = web.runRecords.recoverInterruptedRuns();
+  if (interrupted.length > 0) base.notifyUser(interruptedNotice(interrupted));
 }
 
 type Base = ReturnType<typeof createBase>;
@@ -236,7 +237,7 @@ function createEngineModules({ ipc, store, accounts, userDataDir, getDeviceToken
 
 /** The built-in browser and the modules that use it: recorder, element picker, web agent and skills. */
 function createWebModules(
-  { ipc, store, accounts, userDataDir, getDeviceToken, mainWindow }: Base,
+  { ipc, notifyUser, store, accounts, userDataDir, getDeviceToken, mainWindow }: Base,
   { engine }: EngineModules,
   stopAnyBrowserTask: (taskId: string) => boolean,
 ) {
@@ -296,8 +297,10 @@ function createWebModules(
     createAgent: agent.createAgent,
     userDataDir,
     protection: safeStorage,
+    account: accounts.current,
     records: runRecords,
     onScheduleDue: due => ipc.push('main', qiwuBridge.browser.onScheduleDue, due),
+    onSchedulesMissed: missed => notifyUser(missedNotice(missed)),
     llmProxyBaseUrl,
     broadcast: event => ipc.push('main', qiwuBridge.browser.onSkillProgress, event),
     steps: createStepServices({
@@ -349,12 +352,6 @@ function createDevice(
     onBrowserExecutionProgress: browser.browserExecutionWindow.updateProgress,
     finishBrowserExecution: browser.browserExecutionWindow.finishTask,
   });
-}
-
-function reportInterruptedRuns({ notifyUser }: Base, runs: { name: string }[]) {
-  if (runs.length === 0) return;
-  const names = runs.map(({ name }) => `「${name || '网页任务'}」`).join('、');
-  notifyUser({ title: '上次有自动化没有执行完', body: `${names}因应用退出而中断，已完成的部分保存在执行记录里` });
 }
 
 function restart() {

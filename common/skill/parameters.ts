@@ -1,4 +1,5 @@
 import type { BrowserSkillSpec, BrowserSkillStep, ParamDefinition } from './spec';
+import { followTypedTexts, isDistinctive, type TypedText } from './typedTexts';
 import { hasPlaceholder, isRecord, listOf, recordOf, textOf } from './values';
 
 const paramTypes = ['string', 'number', 'boolean', 'json', 'file', 'directory'] as const;
@@ -45,9 +46,20 @@ export const isSecretInput = (step: BrowserSkillStep) =>
 export function parameterizeRecordedInputs(spec: BrowserSkillSpec): BrowserSkillSpec {
   const params = { ...recordOf(spec.params) };
   const paramDefinitions = { ...recordOf(spec.meta?.paramDefinitions) } as Record<string, ParamDefinition>;
+  const typed: TypedText[] = [];
+  let last: TypedText | undefined;
   const steps = listOf<BrowserSkillStep>(spec.steps).map((step, index) => {
-    if (!isRecord(step) || step.action !== 'input' || typeof step.value !== 'string' || hasPlaceholder(step.value)) return step;
+    const before = last;
+    last = undefined;
+    if (!isRecord(step)) return step;
+    if (step.action !== 'input' || typeof step.value !== 'string' || hasPlaceholder(step.value))
+      return followTypedTexts(step, typed, before);
     const name = `inputStep${index + 1}`;
+    const text = step.value.trim();
+    if (isDistinctive(text) && !isSecretInput(step) && step.enabled !== false) {
+      last = { text, placeholder: `{{${name}}}` };
+      typed.push(last);
+    }
     params[name] = step.value;
     paramDefinitions[name] = {
       type: 'string',

@@ -23,6 +23,9 @@ export type Pick =
 
 export const renderedText = (element: Element) => renderedTextOf(element).trim();
 const attributeOf = (element: Element, name: string) => (element.getAttribute(name) ?? '').trim();
+/** What the run has typed into a field is not the name of an element. */
+const typedInto =
+  'textarea, input:not([type="submit" i], [type="button" i], [type="reset" i], [type="image" i], [type="checkbox" i], [type="radio" i])';
 const textPool = 'a, button, [role], input, select, textarea, [contenteditable="true"], li, td, th, span, div, label, i';
 const stableTextPool = 'a, button, [role], li, td, th, span, div, label';
 
@@ -150,7 +153,8 @@ function* fallbackSearches(locator: StepLocator, scope: Scope, meaning: ReturnTy
   const { recorded, text, hasRecordedText } = meaning;
   if (recorded || text) {
     const pool = queryAll(root, textPool);
-    yield innermost(usable(scope, pool, element => (recorded ? hasRecordedText(element) : renderedText(element) === text)));
+    const says = (element: Element) => (recorded ? hasRecordedText(element) : renderedText(element) === text);
+    yield innermost(usable(scope, pool, element => says(element) && !element.matches(typedInto)));
     if (!recorded) yield innermost(usable(scope, pool, element => saysOnly(renderedText(element), text)));
   }
   const { textStable, labelText: label, placeholder, ariaLabel, xpath } = locator;

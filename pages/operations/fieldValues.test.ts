@@ -8,6 +8,8 @@ test.each([
   ['0571-88888888', '0571 8888 8888'],
   ['1,234,567,890,123,456.00', '¥1234567890123456'],
   ['5', '05'],
+  ['−1,500kg', '-1500 kg'],
+  ['2026-12-01 ~ 2026-12-31', '2026年12月1日至2026年12月31日'],
   ['（杭州）一店', '(杭州) 一店'],
 ])('%s is the same value as %s', (shown, typed) => {
   expect([isSameValue(shown, typed), isFormatOf(shown, typed)]).toEqual([true, true]);
@@ -26,6 +28,7 @@ test.each([
   ['15%', '5'],
   ['15kg', '1.5'],
   ['15,000kg', '1500'],
+  ['268', '-'],
 ])('%s is another value than %s', (shown, typed) => {
   expect([isSameValue(shown, typed), isFormatOf(shown, typed)]).toEqual([false, false]);
 });

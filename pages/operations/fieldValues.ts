@@ -6,23 +6,26 @@ const two = (part = '0') => part.padStart(2, '0');
 const date = /(?<!\d)(\d{4})\s*[-/.年]\s*(\d{1,2})\s*[-/.月]\s*(\d{1,2})(?!\d)日?/g;
 const time = /(?:(?<=\d)t)?([上下]午|[ap]m)?\s*(?<!\d)(\d{1,2})[:时](\d{1,2})(?:[:分](\d{1,2}))?(?!\d)[分秒]?(?:\s*([ap]m))?/g;
 
-/** A text with its dates and times in one notation, such as 2026-12-06 15:30. */
-const withPlainTimes = (text: string) =>
+/** A text with its dates, times and numbers in one notation, such as 2026-12-06 15:30, and ranges written with a sign. */
+const inOneNotation = (text: string) =>
   text
     .normalize('NFKC')
     .toLowerCase()
     .trim()
+    .replaceAll('−', '-')
+    .replace(/(?<=\d),(?=\d{3}(?!\d))/g, '')
     .replace(date, (_, year, month, day) => `${year}-${two(month)}-${two(day)}`)
     .replace(time, (_, before, hours, minutes, seconds, half = before) => {
       const hour = half ? (hours % 12) + (/下午|pm/.test(half) ? 12 : 0) : hours;
       return ` ${two(String(hour))}:${two(minutes)}${Number(seconds) ? `:${two(seconds)}` : ''}`;
     })
+    .replace(/(?<=\d)\s*[至到]\s*(?=\d)/g, ' ~ ')
     .trim();
 
 /** A date or time in the form that a field of this type accepts; undefined if the text is neither. */
 function toFieldDate(type: string, text: string): string | undefined {
   const [, year, month, day] = /(\d{4})\D+(\d{1,2})(?:\D+(\d{1,2}))?/.exec(text) ?? [];
-  const [clock] = /\d\d:\d\d(:\d\d)?/.exec(withPlainTimes(text)) ?? [];
+  const [clock] = /\d\d:\d\d(:\d\d)?/.exec(inOneNotation(text)) ?? [];
   const fullDate = year && day && `${year}-${two(month)}-${two(day)}`;
   if (type === 'date') return fullDate;
   if (type === 'month') return year && `${year}-${two(month)}`;
@@ -60,7 +63,7 @@ function isCutAlike(shown: Bare, typed: Bare, start = 0): boolean {
 
 /** Blanks, separators, a currency sign and trailing zeros don't make another value. */
 export function isSameValue(shown: string, typed: string): boolean {
-  const [one, other] = [shown, typed].map(withPlainTimes);
+  const [one, other] = [shown, typed].map(inOneNotation);
   if (one === other) return true;
   const [amount, wanted] = [amountDigits(one), amountDigits(other)];
   if (amount !== undefined && wanted !== undefined) return isSameNumber(amount, wanted);
@@ -79,12 +82,13 @@ function asPreciseAs(shown: string, typed: string): string {
 export function isFormatOf(shown: string, typed: string): boolean {
   if (shown === '' || typed === '') return typed === '';
   if (isSameValue(shown, typed)) return true;
-  const text = withPlainTimes(shown);
-  const amount = amountDigits(withPlainTimes(typed));
+  const text = inOneNotation(shown);
+  const amount = amountDigits(inOneNotation(typed));
   const numbers = text.match(/(?:(?<=^|[¥$€£])-)?(?<![\d.])\d[\d,]*(?:\.\d+)?(?![\d.])/g) ?? [];
   if (amount !== undefined && numbers.some(number => isSameNumber(amountDigits(number) ?? '', amount))) return true;
-  const whole = without(signs, text.replace(/(?<=\d),(?=\d{3}(?!\d))/g, ''));
-  const part = without(signs, asPreciseAs(text, withPlainTimes(typed)));
+  const whole = without(signs, text);
+  const part = without(signs, asPreciseAs(text, inOneNotation(typed)));
+  if (part.text === '') return whole.text === '';
   const isInNumber = (place: number) => !whole.cuts.has(place) && /^[-\d.]{2}$/.test(whole.text.slice(place - 1, place + 1));
   for (let start = whole.text.indexOf(part.text); start >= 0; start = whole.text.indexOf(part.text, start + 1))
     if (!(start > 0 && isInNumber(start)) && !isInNumber(start + part.text.length) && isCutAlike(whole, part, start)) return true;

@@ -133,6 +133,7 @@ export function createAnnotations({ session, layers, focus, bar, hovers, inputs,
         return leavePage();
       }
       report(recordOf(context, annotation, locate));
+      if (action === 'upload' || action === 'download') notice.showHeldBack(action);
       // A popup kept open by a held hover closes only after the page has received the click.
       if (action === 'click' || action === 'visualClick') replayClick(context);
       leavePage();
@@ -143,7 +144,7 @@ export function createAnnotations({ session, layers, focus, bar, hovers, inputs,
   /** Replays the held-back click at its original position. */
   function replayClick(context: NodeContext) {
     const { el } = context;
-    if (!el.isConnected) return;
+    if (!el.isConnected || el.matches(':disabled')) return; // the page would take a click that no user can make
     state.replayingClick = true;
     try {
       if (el.matches(takesFocus)) (el as HTMLElement).focus({ preventScroll: true });

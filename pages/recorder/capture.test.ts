@@ -49,6 +49,26 @@ describe('typing', () => {
     expect(await brief('value')).toEqual([['input', '你好']]);
   });
 
+  test('what the page writes into an editor’s frame after a press outside the frame is not input', async ({ page }) => {
+    const { flush } = await record(
+      page,
+      `<iframe srcdoc="<body contenteditable>"></iframe><button onclick="frames[0].document.body.textContent = ''">保存</button>`,
+    );
+    const frame = page.frames()[1];
+    await frame.locator('body').pressSequentially('备注');
+    await page.getByRole('button', { name: '保存' }).click();
+    await flush();
+    await frame.evaluate("heard.flush('t')");
+    expect(await frame.evaluate('[document.body.textContent, sent.map(({ type, value }) => [type, value])]')).toEqual([
+      '',
+      [
+        ['input', '备'],
+        ['input', '备注'],
+        ['flushed', undefined],
+      ],
+    ]);
+  });
+
   test('long values are cut and spaces kept; a list reports its visible text', async ({ page }) => {
     const { events } = await record(page, '<textarea id=t></textarea><select id=s><option value=17>甲<option value=18>乙</select>');
     await page.locator('#t').fill(`  a\n${'x'.repeat(20_000)}`);
@@ -101,8 +121,11 @@ describe('clicks without the node menu', () => {
     );
     let choosers = 0;
     page.on('filechooser', () => choosers++);
+    const notice = page.locator('#__qiwu_rec_notice .notice');
     await page.locator('#e').click();
+    expect(await notice.textContent()).toContain('执行时才下载');
     await page.locator('#f').click();
+    expect(await notice.textContent()).toContain('执行时再选文件');
     await page.locator('canvas').click();
     expect(await events()).toMatchObject([
       { type: 'download', nodeAction: 'download', nodeLabel: '下载文件', annotationSource: 'automatic' },
@@ -111,6 +134,25 @@ describe('clicks without the node menu', () => {
     ]);
     expect([choosers, await page.evaluate('[window.acted, window.drawn]')]).toEqual([0, [undefined, 1]]);
   });
+
+  test.for([true, false])(
+    'a button that waits for the uploaded file can be taught (with the node menu: %s)',
+    async (annotates, { page }) => {
+      const { events, menu } = await record(
+        page,
+        '<button id=send disabled onclick="acted = 1"><b>提交</b></button><button>上传发票</button>',
+        { annotates },
+      );
+      const choose = async () => annotates && (await menu.getByText('自动判断并继续').click());
+      await page.locator('#send b').click({ force: true });
+      await page.getByRole('button', { name: '上传发票' }).click();
+      await choose();
+      await page.locator('#send b').click({ force: true });
+      await choose();
+      expect(await events()).toMatchObject([{ type: 'upload' }, { type: 'click', element: { id: 'send', text: '提交' } }]);
+      expect(await page.evaluate('window.acted')).toBeUndefined();
+    },
+  );
 
   test('a hover that opened a menu is a step of its own, a click that did is not', async ({ page }) => {
     const item = (name: string) => `<div class=dropdown hidden style="position:absolute"><a id=${name}>归档</a></div>`;

@@ -57,6 +57,12 @@ export function createCapture(parts: CaptureParts) {
     if (context) annotations.openNodeMenu(context);
   }
 
+  /** A press in another frame or outside the page isn't seen here, but it ends the typing just as well. */
+  const onWindowBlur = ({ target }: Event) => target === window && inputs.beforeChoice();
+
+  /** The page has tried to open the system's file dialog. */
+  const onFileChooser = () => navigator.userActivation.isActive && notice.showHeldBack('upload');
+
   function onScroll() {
     if (duplicates.isPicking()) duplicates.redraw();
     scrolling.onScroll();
@@ -119,6 +125,8 @@ export function createCapture(parts: CaptureParts) {
       for (const [name, listener] of Object.entries(documentListeners)) document.addEventListener(name, listener as EventListener, true);
       window.addEventListener('scroll', onScroll, { capture: true, passive: true });
       window.addEventListener('resize', duplicates.redraw);
+      window.addEventListener('blur', onWindowBlur);
+      window.addEventListener('qiwu-file-chooser-blocked', onFileChooser);
       leaveBlankFrames = listenInBlankFrames({ ...documentListeners, click: onClick });
       for (const field of document.querySelectorAll('input[type="password" i]')) session.isSecret(field);
       inputs.focused(document.activeElement);
@@ -131,6 +139,8 @@ export function createCapture(parts: CaptureParts) {
       for (const [name, listener] of Object.entries(documentListeners)) document.removeEventListener(name, listener as EventListener, true);
       window.removeEventListener('scroll', onScroll, true);
       window.removeEventListener('resize', duplicates.redraw);
+      window.removeEventListener('blur', onWindowBlur);
+      window.removeEventListener('qiwu-file-chooser-blocked', onFileChooser);
       leaveBlankFrames();
       choices.forget();
       scrolling.reset();

@@ -21,6 +21,7 @@ interface Press {
 }
 /** An element that has moved this far with the pointer was dragged. */
 const minDrag = 10;
+const disabledButton = 'button:disabled, input:is([type="submit" i], [type="button" i]):disabled';
 const notDraggable = '录制不能记下这种拖动，刚才的操作不会写进技能';
 
 /** Records the user's clicks, or holds them back while the user is asked about them. */
@@ -89,7 +90,8 @@ export function createClickCapture({ session, hovers, inputs, duplicates, annota
     });
     // What opens from now on was opened by this click.
     hovers.forget();
-    if (!transfer) hovers.pageClicked(el);
+    if (transfer) notice.showHeldBack(transfer);
+    else hovers.pageClicked(el);
   }
 
   /** Records the hover that opened an element's surface, which must precede the click on it. */
@@ -103,6 +105,13 @@ export function createClickCapture({ session, hovers, inputs, duplicates, annota
     annotations.openNodeMenu({ ...clickContext(el, event), isInComponent: componentOf(event) !== undefined });
   }
 
+  /** The browser reports no click on a disabled button. A run clicks it once the file has enabled it. */
+  function recordWaiting(button: Element, event: PointerEvent) {
+    notice.hide();
+    if (state.annotationMode) annotations.openNodeMenu(clickContext(button, event));
+    else report({ type: 'click', ...session.describe(button), loadingBaseline: inputs.baselineFor(button) });
+  }
+
   return {
     onClick,
     onPress({ target, clientX, clientY, button }: PointerEvent) {
@@ -110,8 +119,11 @@ export function createClickCapture({ session, hovers, inputs, duplicates, annota
       const slider = element && button === 0 ? sliderOf(element) : undefined;
       press = { target, x: clientX, y: clientY, box: element?.getBoundingClientRect(), slider };
     },
-    /** A slider is set by where the button is released, whether its thumb was dragged or its track was clicked. */
-    onRelease({ clientX, clientY }: PointerEvent) {
+    onRelease(event: PointerEvent) {
+      const { clientX, clientY, target } = event;
+      const waiting = notice.awaitsFile() && event.button === 0 && isElement(target) ? target.closest(disabledButton) : null;
+      if (waiting?.contains(press?.target as Node)) return recordWaiting(waiting, event);
+      // A slider is set by where the button is released, whether its thumb was dragged or its track was clicked.
       const slider = press?.slider;
       if (!slider?.isConnected) return;
       const { element, ui } = session.describe(slider);

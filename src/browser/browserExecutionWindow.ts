@@ -1,12 +1,12 @@
 import { randomUUID } from 'node:crypto';
-import type { WebContents } from 'electron';
+import { powerMonitor, type WebContents } from 'electron';
 import type { Account } from '../../common/account';
 import type { Ipc } from '../ipc';
 import type { ExecutionWindowOptions, Log } from '../shell';
 import type { BrowserView } from './browserView';
 import { handleTaskList, handleToolbar, type TaskControls } from './executionBridge';
 import { change, createSession, isDebugging, type Session, show } from './executionSession';
-import { endChange, type ProgressEvent, progressChange, type TaskEnd } from './executionState';
+import { endChange, leftBehind, type ProgressEvent, progressChange, type TaskEnd } from './executionState';
 import type { BrowserViewFacade } from './facade';
 import { homeAddress, isBrowserHomeUrl, isOpenable, normalizeAddress } from './home';
 import { createInspectionWindow } from './inspectionWindow';
@@ -48,6 +48,8 @@ export function createBrowserExecutionWindow(options: Options) {
   handleTaskList(ipc, sessions, options.account);
 
   function create(given: Partial<ExecutionWindowOptions>, taskId: string): Session {
+    const lastUsedAt = Date.now() - powerMonitor.getSystemIdleTime() * 1000;
+    for (const { window } of leftBehind([...sessions.values()], lastUsedAt)) window.destroy();
     const session = createSession(given, taskId, {
       ...options,
       isDisposed: () => isDisposed,
@@ -86,6 +88,7 @@ export function createBrowserExecutionWindow(options: Options) {
       const session = known ?? create(given, taskId);
       if (known) {
         if (options.reloadsToolbar) known.window.webContents.reload();
+        known.endedAt = undefined;
         change(known, { status: 'preparing', running: true, stepText: '正在打开技能页面…', result: undefined });
       }
       const address =
@@ -110,6 +113,7 @@ export function createBrowserExecutionWindow(options: Options) {
       const session = sessions.get(end.taskId);
       if (!session) return false;
       change(session, endChange(session.state, end));
+      session.endedAt = Date.now();
       const page = session.tabs.active();
       // No follow-up task uses a debug session's page, so automation returns to the browser's own tabs immediately.
       if (page && isDebugging(end.taskId)) browserView.endRoute(page.contents);

@@ -30,6 +30,8 @@ export interface Session {
   /** Browser tasks without a facade find their page through the built-in browser. */
   isRouted: boolean;
   returnsToConversation: boolean;
+  /** Milliseconds since the epoch; undefined while the task runs. */
+  endedAt?: number;
   /** Sends the state to the toolbar. */
   pushState: ReturnType<typeof batched>;
   setToolbarHeight(height: number): void;

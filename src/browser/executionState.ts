@@ -73,6 +73,16 @@ export function progressChange(state: TaskState, event: ProgressEvent): Change |
   }
 }
 
+const maxEndedWindows = 10;
+
+/**
+ * The ended tasks whose windows are closed when another task begins: those of an hourly task would otherwise fill the memory over a weekend. The
+ * newest stay, and so does every window in which the user may have worked, because the computer was used after the task's end.
+ */
+export function leftBehind<Session extends { endedAt?: number }>(sessions: Session[], lastUsedAt: number): Session[] {
+  return sessions.filter(({ endedAt }) => endedAt !== undefined && endedAt > lastUsedAt).slice(0, -maxEndedWindows);
+}
+
 export interface TaskEnd {
   taskId: string;
   success?: boolean;

@@ -4,7 +4,7 @@ import { browserBridge } from '../../common/bridge/browser';
 import { type Site, startSite } from '../../tests/support/site';
 import { callInPage } from '../callInPage';
 import { browserExecutionErrorOutcome, browserExecutionOutcome } from './executionOutcome';
-import { endChange, progressChange, type TaskState } from './executionState';
+import { endChange, leftBehind, progressChange, type TaskState } from './executionState';
 import { startTestBrowser, type TestBrowser } from './testing/browser';
 
 test.each([
@@ -37,6 +37,12 @@ test('a quiet task never names page or intent', () => {
 test('the window shows what the web agent is doing', () => {
   const state = { status: 'running', index: 0, total: 0 } as TaskState;
   expect(progressChange(state, { stage: 'step', text: '点击“红茶”\n\n从当前页面继续' })?.stepText).toBe('点击“红茶”');
+});
+
+test('of the tasks that ended while nobody was there, only the newest keep their windows', () => {
+  const sessions = Array.from({ length: 14 }, (_, hour) => ({ hour, endedAt: hour === 5 ? undefined : hour }));
+  const closedAfter = (lastUsedAt: number) => leftBehind(sessions, lastUsedAt).map(({ hour }) => hour);
+  expect([closedAfter(-1), closedAfter(1), closedAfter(2), closedAfter(13)]).toEqual([[0, 1, 2], [2], [], []]);
 });
 
 let site: Site;

@@ -45,6 +45,18 @@ describe('events become steps', () => {
       [['input', 9, 'ab']],
     ],
     [
+      'a field that the page draws anew after each letter is one step, two fields are two',
+      [
+        [0, typed('a', { element: on('#f1', { rect: { x: 9, y: 9, w: 90, h: 20 } }) })],
+        [9, typed('ab', { element: on('#f2', { rect: { x: 9, y: 9, w: 90, h: 20 } }) })],
+        [20, typed('c', { element: on('#f3', { rect: { x: 9, y: 40, w: 90, h: 20 } }) })],
+      ],
+      [
+        ['input', 9, 'ab'],
+        ['input', 20, 'c'],
+      ],
+    ],
+    [
       'what Enter repeats is dropped',
       [
         [0, typed('a')],
@@ -142,6 +154,19 @@ test('the navigation that starts the capture is told apart from a page that was 
   const steps: RecordedStep[] = [];
   addNavigation(steps, '/a', '', 0);
   expect(steps[0].ts).toBeGreaterThan(0);
+});
+
+test('a download that the page didn’t get can be clicked again, and corrected to a click', () => {
+  const download = { type: 'download', nodeAction: 'download', iteration: { requested: true } } as const;
+  const again = { nodeAction: 'download', iteration: { continuation: true } } as const;
+  const steps = stepsOf([0, download], [2000, { ...again, type: 'download' }]);
+  expect(steps).toMatchObject([{ type: 'download' }]);
+  addEvent(
+    steps,
+    { type: 'click', url: 'u', element: on('#a'), nodeAction: 'click', iteration: { continuation: true } } as RecordEvent,
+    4000,
+  );
+  expect(steps).toMatchObject([{ type: 'click', ts: 4000, nodeAction: 'click', iteration: { requested: true } }]);
 });
 
 test('a download or file dialog belongs to the click before it', () => {

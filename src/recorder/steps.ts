@@ -62,12 +62,21 @@ function targetsSameElement(step: RecordedStep | undefined, event: Pick<RecordEv
   return !!one && !!other && one.cssSelector === other.cssSelector && (one.frameUrl ?? '') === (other.frameUrl ?? '');
 }
 
+/** Some pages draw a form anew after each letter, and give its fields new ids each time. */
+function isSameFieldRedrawn({ element: one, url }: RecordedStep, { element: other, url: otherUrl }: RecordEvent): boolean {
+  if (!one?.rect || !other?.rect || url !== otherUrl) return false;
+  return (['tag', 'frameUrl', 'placeholder', 'labelText', 'name', 'rect'] as const).every(name => sameJson(one[name], other[name]));
+}
+
 const sameJson = (one: unknown, other: unknown) => JSON.stringify(one ?? null) === JSON.stringify(other ?? null);
+
+/** Uploads and downloads that were kept from the page. The user may click again because nothing happened, or because it was only a click. */
+const heldBack = new WeakSet<RecordedStep>();
 
 /** Adds a page's event to the steps, or merges it into an existing step. Returns false if nothing changed. */
 export function addEvent(steps: RecordedStep[], event: RecordEvent, ts: number): boolean {
-  const last = steps.at(-1);
   const { type, element = null, ui = null } = event;
+  const last = steps.at(-1);
   const step: RecordedStep = { type, ts, url: String(event.url ?? '') };
   const append = (fields: Partial<RecordedStep>) => {
     steps.push({ ...step, ...fields });
@@ -80,9 +89,15 @@ export function addEvent(steps: RecordedStep[], event: RecordEvent, ts: number):
     return true;
   };
   const annotation = () => annotationOf(event);
+  const isHeldBack = last && heldBack.has(last) && targetsSameElement(last, event);
 
   switch (type) {
     case 'click':
+      if (isHeldBack) {
+        heldBack.delete(last);
+        const { iteration } = last;
+        return complete({ ...annotation(), ...(iteration && { iteration }) });
+      }
       if (last?.type === 'click' && targetsSameElement(last, event) && ts - last.ts < 300) return false;
       return append({ element, ui, ...(event.point && { point: event.point }), ...annotation() });
     case 'input': {
@@ -96,7 +111,7 @@ export function addEvent(steps: RecordedStep[], event: RecordEvent, ts: number):
         sameJson(typed.valueSource, valueSource);
       if (isRepeated) return false;
       if (completes('input')) return complete({ value, valueSource });
-      if (last?.type === 'input' && targetsSameElement(last, event)) {
+      if (last?.type === 'input' && (targetsSameElement(last, event) || isSameFieldRedrawn(last, event))) {
         Object.assign(last, { value, valueSource, ts });
         return true;
       }
@@ -113,10 +128,16 @@ export function addEvent(steps: RecordedStep[], event: RecordEvent, ts: number):
     }
     case 'upload': {
       const files = Array.isArray(event.files) ? event.files.slice(0, 20) : [];
-      return completes('upload') ? complete({ files }) : append({ element, files, ui, ...annotation() });
+      if (completes('upload')) return complete({ files });
+      append({ element, files, ui, ...annotation() });
+      if (!event.files) heldBack.add(steps.at(-1) as RecordedStep);
+      return true;
     }
     case 'download':
-      return append({ element, ui, ...annotation() });
+      if (isHeldBack && last.type === type) return false;
+      append({ element, ui, ...annotation() });
+      heldBack.add(steps.at(-1) as RecordedStep);
+      return true;
     case 'scroll':
       return append({ from: event.from ?? undefined, to: event.to ?? undefined, deltaY: event.deltaY, ...annotation() });
     case 'drag':

@@ -6,8 +6,8 @@ import { createAccounts } from './accounts';
 test.each<[what: string, next: object | null, ended: string[]]>([
   ['a reload of the page', { userId: 7, enterpriseId: 2 }, []],
   ['another team', { userId: 7, enterpriseId: 3 }, ['applications']],
-  ['another user', { userId: 8, enterpriseId: 2 }, ['applications', 'recording', 'tasks']],
-  ['a sign-out', null, ['applications', 'recording', 'tasks']],
+  ['another user', { userId: 8, enterpriseId: 2 }, ['applications', 'recording', 'schedules', 'tasks']],
+  ['a sign-out', null, ['applications', 'recording', 'schedules', 'tasks']],
 ])('%s ends what the account before had open or running: %j', async (_what, next, expected) => {
   const ended: string[] = [];
   const end = (what: string) => () => void ended.push(what);
@@ -29,7 +29,10 @@ test.each<[what: string, next: object | null, ended: string[]]>([
     },
     recorder: { isRecording: () => true, cancel: end('recording') },
     browserElementPicker: { close: nothing },
-    skills: { browserSkillRunner: { ...idle, main: { current: () => undefined } } },
+    skills: {
+      browserSkillRunner: { ...idle, main: { current: () => undefined } },
+      browserSkillScheduler: { setContext: end('schedules') },
+    },
     agent: { browserAgent: idle },
     code: { activeCodeTasks: new Map(), stopAllTasks: nothing },
     canvases: { isOpen: () => false, closeAll: nothing },

@@ -13,7 +13,10 @@ interface Options {
   };
   recorder: { isRecording(): boolean; cancel(): unknown };
   browserElementPicker: { close(): void };
-  skills: { browserSkillRunner: { isBusy(): boolean; main: { current(): { meta: { name?: string } } | undefined } } };
+  skills: {
+    browserSkillRunner: { isBusy(): boolean; main: { current(): { meta: { name?: string } } | undefined } };
+    browserSkillScheduler: { setContext(account: object): unknown };
+  };
   agent: { browserAgent: { isBusy(): boolean } };
   code: { activeCodeTasks: ReadonlyMap<string, unknown>; stopAllTasks(): unknown };
   canvases: { isOpen(): boolean; closeAll(): void };
@@ -26,7 +29,7 @@ const endMs = 5000;
 /** Several users sign in on one computer, one after the other: nobody finds what another one has running or open. */
 export function handleAccounts(options: Options) {
   const { ipc, accounts, device, browser, recorder, browserElementPicker, code, canvases } = options;
-  const { browserSkillRunner } = options.skills;
+  const { browserSkillRunner, browserSkillScheduler } = options.skills;
   const { browserAgent } = options.agent;
 
   function runningWork(): string[] {
@@ -43,6 +46,7 @@ export function handleAccounts(options: Options) {
   function endWork() {
     recorder.cancel(); // otherwise it would be saved under the next user's account
     browserElementPicker.close();
+    browserSkillScheduler.setContext({}); // otherwise a scheduled run that waits for the stopped one would now begin
     options.stopAnyBrowserTask();
     code.stopAllTasks();
     canvases.closeAll();

@@ -82,12 +82,17 @@ export function plannedBatch(run: SkillRun): SkillBatchOutcome | undefined {
 }
 
 /** What is known of a batch that the application's exit has interrupted. */
-export function interruptedBatch(planned: SkillBatchOutcome, trace: TraceEntry[], begunRow: number): SkillBatchOutcome {
-  const current = Math.max(begunRow, ...trace.map(({ batchItem = 0 }) => batchItem));
+export function interruptedBatch(
+  planned: SkillBatchOutcome,
+  trace: TraceEntry[],
+  begunRow: number,
+  rowErrors: ReadonlyMap<number, string>,
+): SkillBatchOutcome {
+  const current = Math.max(begunRow, ...rowErrors.keys(), ...trace.map(({ batchItem = 0 }) => batchItem));
   const items = planned.items.map((item): SkillBatchItem => {
     if (item.index > current) return item;
     const entries = trace.filter(({ batchItem }) => batchItem === item.index);
-    const error = item.index === current ? '执行到这一条时应用退出了，请核对后再决定是否重试' : '';
+    const error = rowErrors.get(item.index) ?? (item.index === current ? '执行到这一条时应用退出了，请核对后再决定是否重试' : '');
     return { ...item, notBegun: undefined, ...outcomeOf(entries, error) };
   });
   return { ...planned, ...countRows(items) };

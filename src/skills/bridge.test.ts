@@ -6,6 +6,7 @@ import { type Site, startSite } from '../../tests/support/site';
 import type { RunWindows } from './bridge';
 import { createSkills } from './index';
 import { openTestBrowser, setUpRunner, testDeps } from './testing/run';
+import { unconfirmedAccess } from './trustedAccess';
 
 let site: Site;
 beforeAll(async () => {
@@ -13,6 +14,8 @@ beforeAll(async () => {
 });
 afterAll(() => site.close());
 const setup = setUpRunner();
+
+const signIn = { enterpriseId: 'e', userId: 'u' };
 
 /** The bridge as a page sees it, with fake windows that only record their calls. */
 async function connect() {
@@ -34,7 +37,9 @@ async function connect() {
     ...testDeps(setup.folder),
     userDataDir: setup.folder,
     protection: safeStorage,
+    account: () => signIn,
     onScheduleDue() {},
+    onSchedulesMissed() {},
     browser: browser.facade,
     ipc,
     windows,
@@ -86,6 +91,18 @@ test('a library skill runs in its own window, which is informed who may manage t
   });
   expect(windowCalls).toEqual([]);
   expect(await ask(browserBridge.skillStop)).toEqual({ ok: false });
+  dispose();
+});
+
+test('what the user has confirmed still runs on this computer after their sign-in has expired', async () => {
+  const { ask, dispose } = await connect();
+  const save = { id: 'save', action: 'download', enabled: false, destination: { mode: 'fixed', directory: '/reports' } };
+  const specJson = JSON.stringify({ ...flow, steps: [...flow.steps, save] });
+  await ask(browserBridge.scheduleSetContext, signIn);
+  expect(await ask(browserBridge.runSkillInWindow, { specJson })).toMatchObject({ ok: false, error: unconfirmedAccess });
+  await ask(browserBridge.confirmAccess, specJson);
+  await ask(browserBridge.scheduleSetContext, {});
+  expect(await ask(browserBridge.runSkillInWindow, { specJson })).toMatchObject({ ok: true });
   dispose();
 });
 

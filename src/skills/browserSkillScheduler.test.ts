@@ -2,6 +2,7 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'n
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { missedNotice } from './awayNotices';
 import { createBrowserSkillScheduler, type DueSchedule } from './browserSkillScheduler';
 import { nextRunDate, type Plan } from './nextRunDate';
 
@@ -24,12 +25,14 @@ test.each<[string, Plan, string, string]>([
 let userDataDir: string;
 let clock: Date;
 let due: DueSchedule[];
+let missed: string[];
 const logged: string[] = [];
 const open: { dispose(): void }[] = [];
 const start = () => {
   const scheduler = createBrowserSkillScheduler({
     userDataDir,
     onDue: one => due.push(one),
+    onMissed: schedules => missed.push(missedNotice(schedules).body.split('到点')[0]),
     log: text => logged.push(text),
     now: () => clock,
   });
@@ -41,6 +44,7 @@ beforeEach(() => {
   userDataDir = mkdtempSync(join(tmpdir(), 'schedules-'));
   clock = local('2026-08-27 08:59:40');
   due = [];
+  missed = [];
 });
 afterEach(() => {
   for (const scheduler of open.splice(0)) scheduler.dispose();
@@ -66,6 +70,49 @@ test('a schedule is due once at its time, and not at all if the computer was asl
   clock = local('2026-08-27 12:00');
   expect(scheduler.tick()).toEqual([]);
   expect(scheduler.get('late')).toMatchObject({ nextRunAt: local('2026-08-28 09:01').toISOString(), lastRunAt: '' });
+  expect(missed).toEqual(['「自动化」（8月27日 09:01）']);
+});
+
+test('who was away is told once what did not run, and nobody else is', () => {
+  const before = start();
+  before.setContext(signIn);
+  before.upsert({ skillId: 'a', skillName: '对账', time: '00:00' });
+  before.upsert({ skillId: 'b', cadence: 'interval' });
+  before.upsert({ skillId: 'c', time: '08:00' });
+  clock = local('2026-08-28 07:00');
+  const after = start();
+  after.setContext({ ...signIn, userId: 'other' });
+  expect(missed).toEqual([]);
+  after.setContext(signIn);
+  after.setContext(signIn);
+  expect(missed).toEqual(['「对账」（8月28日 00:00）']);
+  expect(after.list().map(({ missedAt }) => missedAt)).toEqual([undefined, undefined, undefined]);
+});
+
+test('an interval goes on through a sleep that ends before it', () => {
+  const scheduler = start();
+  scheduler.setContext(signIn);
+  scheduler.upsert({ skillId: 'a', cadence: 'interval', intervalHours: 4 });
+  const ticksAt = (time: string) => {
+    clock = local(`2026-08-27 ${time}`);
+    return scheduler.tick().length;
+  };
+  expect(['10:00:00', '12:59:30', '13:00:00'].map(ticksAt)).toEqual([0, 0, 1]);
+  expect(ticksAt('18:00:00')).toBe(0); // asleep when it was due
+  expect(scheduler.get('a')).toMatchObject({ nextRunAt: local('2026-08-27 22:00').toISOString() });
+});
+
+test('what falls due while the page reloads starts when the page is back', () => {
+  const scheduler = start();
+  scheduler.setContext(signIn);
+  scheduler.upsert({ skillId: 'a', time: '09:00' });
+  scheduler.leave();
+  clock = local('2026-08-27 09:00:10');
+  expect(scheduler.tick()).toEqual([]);
+  scheduler.setContext(signIn);
+  clock = local('2026-08-27 09:00:40');
+  expect(scheduler.tick()).toMatchObject([{ skillId: 'a' }]);
+  expect(scheduler.tick()).toEqual([]);
 });
 
 test('a late report of an older run does not change the status of the newest', () => {

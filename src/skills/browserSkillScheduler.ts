@@ -11,7 +11,7 @@ const clockJumpMs = tickMs + 2 * 60_000;
 const maxActiveRuns = 20;
 
 /** A schedule as it is stored, with its account. */
-type Schedule = BrowserSkillSchedule & {
+export type Schedule = BrowserSkillSchedule & {
   id: string;
   enterpriseId: string;
   userId: string;
@@ -21,6 +21,8 @@ type Schedule = BrowserSkillSchedule & {
   lastRunId: string;
   /** Runs that have started but haven't reported a result yet. */
   activeRunIds?: string[];
+  /** The time at which it should have run, until its user has been told. */
+  missedAt?: string;
 };
 export type DueSchedule = Schedule & { runId: string };
 type Input = Partial<Schedule>;
@@ -30,12 +32,14 @@ interface Options {
   userDataDir: string;
   /** Called to start the skill. */
   onDue(due: DueSchedule): void;
+  /** Called with the account's schedules that were not run at their time. */
+  onMissed(missed: Schedule[]): void;
   log(message: string): void;
   now?(): Date;
 }
 
 /** Stores an account's skill schedules on this computer and reports when one is due. It doesn't run skills itself. */
-export function createBrowserSkillScheduler({ userDataDir, onDue, log, now = () => new Date() }: Options) {
+export function createBrowserSkillScheduler({ userDataDir, onDue, onMissed, log, now = () => new Date() }: Options) {
   const file = openStateFile(join(userDataDir, 'browser-skill-schedules.json'), message => log(`定时任务文件：${message}`));
   const stored = file.read(value => Array.isArray((value as { schedules?: unknown } | null)?.schedules)) as
     | { schedules: Schedule[] }
@@ -44,6 +48,8 @@ export function createBrowserSkillScheduler({ userDataDir, onDue, log, now = () 
   let account: Account = { enterpriseId: '', userId: '' };
   const clockOf = (at: Date) => ({ time: at.getTime(), offset: at.getTimezoneOffset() });
   let lastTick = clockOf(now());
+  /** Whether a page is there to run what is due. */
+  let isAttended = false;
 
   const save = () => file.write({ version: 1, schedules });
   const isSignedIn = () => account.enterpriseId !== '' && account.userId !== '';
@@ -56,13 +62,26 @@ export function createBrowserSkillScheduler({ userDataDir, onDue, log, now = () 
     schedule.nextRunAt = schedule.enabled ? nextRunDate(schedule, at).toISOString() : '';
     schedule.updatedAt = at.toISOString();
   }
+  /** Gives a schedule that was not run its next time. An interval is no appointment that its user would miss. */
+  function skip(schedule: Schedule, at: Date) {
+    if (schedule.cadence !== 'interval' && Date.parse(schedule.nextRunAt ?? '') <= at.getTime()) schedule.missedAt = schedule.nextRunAt;
+    plan(schedule, at);
+  }
+  function reportMissed() {
+    const missed = own().filter(({ missedAt }) => missedAt);
+    if (!isAttended || missed.length === 0) return;
+    const told = copyOf(missed);
+    for (const schedule of missed) delete schedule.missedAt;
+    save();
+    onMissed(told);
+  }
   /** Whether a stored schedule's time has passed; a missing time counts as passed. */
   const isMissed = ({ nextRunAt }: Schedule, at: Date) => !(Date.parse(nextRunAt ?? '') >= at.getTime() - graceMs);
 
   function rescheduleMissed() {
     const at = now();
     const missed = schedules.filter(schedule => schedule.enabled && isMissed(schedule, at));
-    for (const schedule of missed) plan(schedule, at);
+    for (const schedule of missed) skip(schedule, at);
     if (missed.length > 0) save();
   }
 
@@ -70,21 +89,28 @@ export function createBrowserSkillScheduler({ userDataDir, onDue, log, now = () 
     const at = now();
     const clock = clockOf(at);
     const passedMs = clock.time - lastTick.time;
-    const hasJumped = passedMs < 0 || passedMs > clockJumpMs || clock.offset !== lastTick.offset;
+    const isSet = passedMs < 0 || clock.offset !== lastTick.offset;
     lastTick = clock;
-    if (hasJumped) {
-      const enabled = schedules.filter(schedule => schedule.enabled);
-      for (const schedule of enabled) plan(schedule, at);
-      if (enabled.length > 0) save();
+    if (isSet || passedMs > clockJumpMs) {
+      // After a sleep, an interval that hasn't ended yet goes on: a computer that often sleeps would never reach its end otherwise.
+      const isGoingOn = ({ cadence, nextRunAt }: Schedule) =>
+        !isSet && cadence === 'interval' && Date.parse(nextRunAt ?? '') > at.getTime();
+      const replanned = schedules.filter(schedule => schedule.enabled && !isGoingOn(schedule));
+      for (const schedule of replanned) skip(schedule, at);
+      if (replanned.length > 0) save();
+      reportMissed();
       return [];
     }
+    if (!isAttended) return [];
     const reached = own().filter(({ enabled, nextRunAt }) => enabled && (!nextRunAt || Date.parse(nextRunAt) <= at.getTime()));
     const due = reached.flatMap(schedule => {
       const isLate = isMissed(schedule, at);
-      plan(schedule, at);
+      if (isLate) skip(schedule, at);
+      else plan(schedule, at);
       return isLate ? [] : [dispatch(schedule, at)];
     });
     if (reached.length > 0) save();
+    reportMissed();
     for (const schedule of due) {
       try {
         onDue(schedule);
@@ -129,9 +155,15 @@ export function createBrowserSkillScheduler({ userDataDir, onDue, log, now = () 
     tick,
     dispose: () => clearInterval(timer),
     setContext({ enterpriseId, userId }: Partial<Record<keyof Account, unknown>> = {}) {
+      isAttended = true;
       account = { enterpriseId: String(enterpriseId ?? ''), userId: String(userId ?? '') };
       rescheduleMissed();
+      reportMissed();
       return copyOf(own());
+    },
+    /** The page that runs the skills has gone. What falls due waits for the next `setContext`. */
+    leave() {
+      isAttended = false;
     },
     account: () => (isSignedIn() ? account : undefined),
     list: () => copyOf(own()),

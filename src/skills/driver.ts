@@ -17,12 +17,13 @@ import { runAnyStep } from './controlFlow';
 import { downloadErrors } from './downloads';
 import { maybeEscalateFailedStep } from './escalation';
 import { nextLocatorAfter } from './listLoop';
+import { findLostResult } from './lostResult';
 import { progressIntent } from './progress';
 import type { SkillRun } from './skillRun';
 import { executeStepWithDiagnostics, pauseAfterDebugStep } from './stepFrame';
 import { keepTypedFields } from './steps/typedFields';
 import { summarize } from './summary';
-import { resolveRuntimeParams } from './variables';
+import { resolveRuntimeParams, subst } from './variables';
 import { awaitClickedDownload } from './waits';
 
 /** Actions that may start a download. */
@@ -74,8 +75,9 @@ export async function driveRun(run: SkillRun, executionDevice: SkillRunResult['e
     const page = run.browser.getActiveWebContents();
     if (page && !error) error = await keepTypedFields(run, page);
     if (page) await run.requests.settled(page); // the page may be closed next
+    const last = trace.at(-1);
     await recordDownloads(run, trace, batch);
-    return error;
+    return error || findLostResult(run, last);
   }
 
   async function runOnce() {
@@ -88,8 +90,10 @@ export async function driveRun(run: SkillRun, executionDevice: SkillRunResult['e
     for (const [row, values] of rows.entries()) {
       const begunAt = new Date().toISOString();
       const done = trace.length;
-      const end = (error: string) =>
+      const end = (error: string) => {
+        if (error) records.note(run, { failedRow: row + 1, error: run.conceal(error) }); // not every failure is one of a step
         items.push(toBatchItem(run, { index: row + 1, startedAt: begunAt, entries: trace.slice(done), error }));
+      };
       let hasBegun = false;
       try {
         await run.taskBoundaryGate();
@@ -174,13 +178,14 @@ interface Place {
 async function executeTopLevelStep(run: SkillRun, trace: TraceEntry[], step: BrowserSkillStep, { index, batch, batchCount }: Place) {
   await run.taskBoundaryGate();
   run.index = index;
+  const intent = String(subst(progressIntent(step), run.vars));
   run.progress({
     stage: 'step',
     stepId: step.id,
     index,
     total: run.total,
     action: step.action,
-    intent: progressIntent(step),
+    intent,
     url: step.url ?? '',
     ...batch,
     ...(batch.batchItem && { batchCount }),
@@ -190,7 +195,7 @@ async function executeTopLevelStep(run: SkillRun, trace: TraceEntry[], step: Bro
     return runAnyStep(step, run);
   });
   const outcome = await maybeEscalateFailedStep(step, result, run);
-  const entry = run.appendTrace(trace, { ...outcome, intent: progressIntent(step), failurePolicy: failurePolicyOf(step), ...batch });
+  const entry = run.appendTrace(trace, { ...outcome, intent, failurePolicy: failurePolicyOf(step), ...batch });
   await pauseAfterDebugStep(step, run, entry);
   return entry;
 }

@@ -127,8 +127,8 @@ const sites: Record<string, EverydaySite> = {
     ...processed,
     told: '部分任务已完成：步骤「逐条处理」执行失败：第 2 页没有打开：网站返回了错误 502',
   },
-  'a pager that does nothing on the last page ends the list': {
-    pages: { '/a': paged('') },
+  'a pager that finds no further page ends the list': {
+    pages: { '/a': paged(`fetch('/rows').then(answer => answer.ok && show(2))`), '/rows': { status: 400 } },
     ...processed,
     told: '执行完成',
   },

@@ -1,8 +1,9 @@
 import { readdirSync } from 'node:fs';
 import { expect, test } from 'vitest';
+import { parameterizeRecordedInputs } from '../../common/skill/parameters';
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import { startSite } from '../../tests/support/site';
-import { click, type EverydaySite, open, read, resultOf, seen, send, testEverydaySites } from './testing/everydaySites';
+import { click, type EverydaySite, inItem, loop, open, read, resultOf, seen, send, testEverydaySites } from './testing/everydaySites';
 import { setUpRunner } from './testing/run';
 
 const sites: Record<string, EverydaySite> = {
@@ -220,6 +221,76 @@ const sites: Record<string, EverydaySite> = {
       click('press', '复核'),
     ],
     received: ['check'],
+    told: '执行完成',
+  },
+  'the chosen suggestion and the opened record follow the sheet': {
+    pages: {
+      '/a': `<input id=q><ul id=list></ul><a id=record></a><script>
+        const shops = ['宁波海丰7号店', '宁波海丰8号店', '温州瓯江4号店'];
+        q.oninput = () => { list.innerHTML = shops.filter(name => name.includes(q.value)).map(name => '<li>' + name).join(''); };
+        list.onclick = ({ target }) => { record.textContent = target.textContent; list.innerHTML = ''; };
+        record.onclick = () => { ${send('record.textContent')}; };</script>`,
+    },
+    steps: parameterizeRecordedInputs({
+      steps: [
+        open('/a'),
+        { id: 'q', action: 'input', locator: { css: '#q' }, value: '海丰7' },
+        { id: 'choose', action: 'click', locator: { tag: 'li', domText: '宁波海丰7号店' } },
+        { id: 'open', action: 'click', locator: { css: '#record' } },
+      ],
+    }).steps,
+    rows: ['海丰7', '海丰8', '温州瓯江4号店'].map(inputStep2 => ({ n: '1', inputStep2 })),
+    received: ['宁波海丰7号店', '宁波海丰8号店', '温州瓯江4号店'],
+    told: '执行完成：3 条全部执行成功',
+  },
+  'a record that isn’t there is not replaced by the one that was taught': {
+    pages: {
+      '/a': `<input id=q><ul id=list>${['DD20260021', 'DD20260022'].map(no => `<li><a onclick="${send(`'${no}'`)}">${no}</a>`).join('')}</ul>`,
+    },
+    steps: parameterizeRecordedInputs({
+      steps: [
+        open('/a'),
+        { id: 'q', action: 'input', locator: { css: '#q' }, value: 'DD20260021' },
+        {
+          id: 'open',
+          action: 'click',
+          waitForMs: 1000,
+          locator: {
+            ...{ tag: 'a', domText: 'DD20260021', css: '#gone a', xpath: '//*[@id="list"]/li[1]/a', textStable: 'DD' },
+            fallbacks: [{ css: '#list > li:first-child a' }],
+          },
+        },
+      ],
+    }).steps,
+    rows: ['DD20260022', 'DD20260099'].map(inputStep2 => ({ n: '1', inputStep2 })),
+    received: ['DD20260022'],
+    told: '部分任务已完成：1 条成功，1 条失败',
+  },
+  'a row whose submission is answered with the sign-in page isn’t done': {
+    pages: {
+      '/a': `<input id=n><button onclick="${send('n.value')}.then(() => { location = n.value === '2' ? '/login' : '/list' })">提交</button>`,
+      '/list': '共 3 条',
+      '/login': '<input type=password><button>登录</button>',
+    },
+    steps: [open('/a'), { id: 'n', action: 'input', locator: { css: '#n' }, value: '{{n}}' }, click('send', '提交')],
+    rows: [{ n: '1' }, { n: '2' }, { n: '3' }],
+    received: ['1', '2', '3'],
+    told: '部分任务已完成：2 条成功，1 条失败',
+    also: ({ batch }) => expect(batch?.items[1].error).toMatch(/^最后一步之后当前网页需要登录，内容可能没有保存/),
+  },
+  'the last item of a list is lost when it leads to an error page': {
+    pages: {
+      '/a': `<ul><li>甲 <button onclick="${send(`'a'`)}">办理</button><li>乙 <button onclick="${send(`'b'`)}.then(() => { location = '/save' })">办理</button></ul>`,
+      '/save': { status: 500, body: '出错了' },
+    },
+    steps: [open('/a'), loop(['do']), { ...click('do', '办理'), ...inItem('办理') }],
+    received: ['a', 'b'],
+    told: '部分任务已完成：步骤「逐条处理」执行失败：第 2 条：最后一步之后网站返回了错误 500，内容可能没有保存，请核对后再决定是否重试',
+  },
+  'signing out ends at the sign-in page': {
+    pages: { '/a': '<a href="/login">退出登录</a>', '/login': '<input type=password>' },
+    steps: [open('/a'), { id: 'out', action: 'click', locator: { text: '退出登录' } }],
+    received: [],
     told: '执行完成',
   },
   'a row without its value fails alone': {

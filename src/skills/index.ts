@@ -1,8 +1,9 @@
+import type { Account } from '../../common/account';
 import type { Ipc } from '../ipc';
 import type { Protection } from '../shell';
 import { handleSkillBridge, type RunWindows } from './bridge';
 import { captureActiveBrowserMedia, uploadFileToActiveBrowserPage } from './browserFileTransfer';
-import { createBrowserSkillScheduler, type DueSchedule } from './browserSkillScheduler';
+import { createBrowserSkillScheduler, type DueSchedule, type Schedule } from './browserSkillScheduler';
 import { createDebugSessions } from './debugSession';
 import { createInspection } from './inspection';
 import { handlePlanSecrets } from './planSecrets';
@@ -10,24 +11,30 @@ import { createSkillRunner, type SkillRunnerDeps } from './runner';
 import { handleScheduleBridge } from './scheduleBridge';
 import { createTrustedAccess } from './trustedAccess';
 
+export { interruptedNotice, missedNotice } from './awayNotices';
 export { createRunRecords } from './runRecords';
 export { createStepServices } from './stepServices';
 
 interface SkillsDeps extends Omit<SkillRunnerDeps, 'assertTrusted'> {
-  ipc: Pick<Ipc, 'handle'>;
+  ipc: Pick<Ipc, 'handle' | 'handleFrom'>;
   windows: RunWindows;
   userDataDir: string;
   protection: Protection;
+  /** Who uses this computer, also after their sign-in has expired. */
+  account(): Account | undefined;
   /** Called to start a skill that is due. */
   onScheduleDue(due: DueSchedule): void;
+  /** Called with the schedules of the signed-in user that were not run at their time. */
+  onSchedulesMissed(missed: Schedule[]): void;
 }
 
 /** Sets up the web skill runner with its debugger, inspection and schedules. */
-export function createSkills({ ipc, windows, userDataDir, protection, onScheduleDue, ...deps }: SkillsDeps) {
+export function createSkills({ ipc, windows, userDataDir, protection, onScheduleDue, onSchedulesMissed, ...deps }: SkillsDeps) {
   const log = (message: string) => deps.log('info', `[skill-runner] ${message}`);
-  const browserSkillScheduler = createBrowserSkillScheduler({ userDataDir, onDue: onScheduleDue, log });
+  const browserSkillScheduler = createBrowserSkillScheduler({ userDataDir, onDue: onScheduleDue, onMissed: onSchedulesMissed, log });
   const { account } = browserSkillScheduler;
-  const { assertTrusted } = createTrustedAccess({ ipc, userDataDir, account, log });
+  // Tasks from the server go on after the sign-in has expired, so what their user has confirmed stays confirmed.
+  const { assertTrusted } = createTrustedAccess({ ipc, userDataDir, account: () => account() ?? deps.account(), log });
   const runner = createSkillRunner({ ...deps, assertTrusted });
   const debug = createDebugSessions({ main: runner.main, stop: () => runner.stop() });
   const inspection = createInspection({ main: runner.main, browser: deps.browser, records: deps.records, log });

@@ -2,6 +2,7 @@ import type { ListItem, StepLocator } from '../../common/skill/pageOperations';
 import { failurePolicyOf, isBlockingFailure, type TraceEntry } from '../../common/skill/run';
 import type { BrowserSkillStep, StepAction } from '../../common/skill/spec';
 import { maybeEscalateFailedStep } from './escalation';
+import { findLostResult } from './lostResult';
 import { progressIntent } from './progress';
 import { bodyOf, createShownList, hasMovedUp, itemsMovedUp, listOfStep, maxItems, seemsToChange, sharesItem } from './shownList';
 import type { Flow, Narrowing, SkillRun } from './skillRun';
@@ -247,6 +248,13 @@ async function runItem({ step, run, trace, counter, runContainer }: Pass, item: 
       run.appendTrace(trace, result);
       end = isBlockingFailure(result) ? 'failed' : result.control;
       if (end) break;
+    }
+    const lost = end ? '' : await findLostResult(run, trace.at(-1));
+    if (lost) {
+      end = 'failed';
+      const { stepId, action, intent, iteration } = trace.at(-1) as TraceEntry;
+      const failure = { stepId, action, intent, iteration, path: 'effect', ok: false, reason: 'result-lost', error: lost } as const;
+      run.appendTrace(trace, { ...failure, item: item.index, failurePolicy: 'stop' });
     }
   } finally {
     Object.assign(run, outer);

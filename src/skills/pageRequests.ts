@@ -62,9 +62,10 @@ interface NetworkEvent {
   canceled?: boolean;
 }
 
-/** A page that turns too far may get a 404. */
-const isRefusal = (status: number) => status === 0 || (status >= 400 && status !== 404);
 const onlyReads = (address: string) => /^(GET|HEAD|OPTIONS) /.test(address);
+/** Whether a site refuses data, or didn't answer (0). A page that turns too far may get another error, such as 400 or 404. */
+const isRefusal = (address: string, status: number) =>
+  status === 0 || status >= 500 || (onlyReads(address) ? [401, 403, 408, 429].includes(status) : status >= 400 && status !== 404);
 /** Requests to other sites, such as those that count visitors, fail without harm. */
 const siteOf = (address: string) =>
   URL.canParse(address) ? /[^.]*\.?((com|net|org|gov|edu|ac|co)\.)?[^.]+$/.exec(new URL(address).hostname)?.[0] : undefined;
@@ -174,7 +175,7 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
     const { address = '', cause } = page.open.get(id) ?? {};
     if (!cause || !page.isOwn(address.split(' ')[1])) return;
     const { refused } = cause;
-    if (isRefusal(status)) refused.set(address, status || (refused.get(address) ?? 0));
+    if (isRefusal(address, status)) refused.set(address, status || (refused.get(address) ?? 0));
     else refused.delete(address); // sent again, for example after the page has renewed its session
   }
   function end(page: PageRequests, id: string, isAnswered: boolean) {

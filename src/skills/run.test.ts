@@ -239,11 +239,11 @@ test.concurrent('an unnecessary step is skipped, with the reason', async () => {
       { id: 'wrong', action: 'input', locator: box, value: 'x' },
       { id: 'more', action: 'click', locator: { text: '更多' }, optional: true, waitForMs: 1000 },
       { id: 'off', action: 'script', enabled: false },
-      { id: 'go', action: 'click', locator: { text: '提交' } },
+      { id: 'go', action: 'click', locator: { text: '{{button}}' } },
       { id: 'last', action: 'click', locator: { text: '收起' }, optional: true, optionalReason: 'folded', waitForMs: 1000 },
     ],
     {},
-    { meta: { recordedViewportWidth: 1440, recordedZoomFactor: 1.25 } },
+    { params: { button: '提交' }, meta: { recordedViewportWidth: 1440, recordedZoomFactor: 1.25 } },
   );
   expect(result.runTrace.map(({ skipped, reason }) => skipped && reason)).toEqual([
     'already-in-target-state',

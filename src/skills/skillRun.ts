@@ -88,7 +88,7 @@ const submits = (operation: { kind: string; action?: string }) =>
 export const toFlow = (spec: BrowserSkillSpec): Flow => ({ spec, ...indexSteps(spec) });
 
 /** An intermediate result of a run, saved in case the application exits before the run ends. */
-export type RunNote = { entry: TraceEntry } | { artifact: RunArtifact } | { begunRow: number };
+export type RunNote = { entry: TraceEntry } | { artifact: RunArtifact } | { begunRow: number } | { failedRow: number; error: string };
 
 /** Stores a run's output: its folder, files, screenshots and history entry. */
 export interface RunRecords {

@@ -23,7 +23,7 @@ export { dialog } from './system/dialogs';
 export { nativeImage } from './system/nativeImage';
 export { safeStorage } from './system/safeStorage';
 export { shell } from './system/shell';
-export { systemPreferences } from './system/system';
+export { powerMonitor, systemPreferences } from './system/system';
 export { Notification, Tray } from './system/tray';
 export { screen } from './window/display';
 export { desktopCapturer } from './window/pictures';

@@ -137,7 +137,7 @@ test('a run interrupted by the application’s exit appears once in the history 
 
 test('an interrupted batch tells which rows were done, and keeps the values of the others', () => {
   const before = startApplication();
-  const rows = ['甲', '乙', '丙', '丁', '戊'].map(who => ({ who }));
+  const rows = ['甲', '乙', '丙', '丁', '戊', '己'].map(who => ({ who }));
   const run = runOf('browser-run-rows', '开户', { params: { who: '' }, runtime: { batchRows: rows } });
   before.begin(run);
   for (const batchItem of [1, 2, 3]) {
@@ -145,15 +145,18 @@ test('an interrupted batch tells which rows were done, and keeps the values of t
     before.note(run, { entry: entry('save', { batchItem, ok: batchItem !== 2, error: '没有保存' }) });
   }
   before.note(run, { entry: entry('seen', { batchItem: 3, action: 'verify', outcomeReached: false }) });
-  before.note(run, { begunRow: 4 }); // its first step may have submitted something
+  before.note(run, { begunRow: 4 });
+  before.note(run, { failedRow: 4, error: '缺少必填运行参数：who' });
+  before.note(run, { begunRow: 5 }); // its first step may have submitted something
 
   const [{ batch, summary }] = startApplication().recoverInterruptedRuns();
-  expect(summary?.outcome.note).toBe('1 条成功，1 条待确认，2 条失败，1 条没有执行；丙：页面上没找到明确的成功提示，请人工确认是否达成');
+  expect(summary?.outcome.note).toBe('1 条成功，1 条待确认，3 条失败，1 条没有执行；丙：页面上没找到明确的成功提示，请人工确认是否达成');
   expect(batch?.items).toMatchObject([
     { label: '甲', ok: true },
     { label: '乙', ok: false, error: '没有保存', values: { who: '乙' } },
     { label: '丙', ok: true, unconfirmed: true },
-    { label: '丁', ok: false, error: expect.stringContaining('请核对后再决定是否重试'), values: { who: '丁' } },
-    { label: '戊', notBegun: true, values: { who: '戊' } },
+    { label: '丁', ok: false, error: '缺少必填运行参数：who', values: { who: '丁' } },
+    { label: '戊', ok: false, error: expect.stringContaining('请核对后再决定是否重试'), values: { who: '戊' } },
+    { label: '己', notBegun: true, values: { who: '己' } },
   ]);
 });

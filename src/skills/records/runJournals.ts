@@ -74,6 +74,9 @@ interface Line {
   artifact?: RunArtifact;
   /** A row of a batch that has begun. */
   begunRow?: number;
+  /** A row that has ended with this error. */
+  failedRow?: number;
+  error?: string;
 }
 
 function toRecord([beginning, ...lines]: unknown[]): LocalRunRecord | undefined {
@@ -81,8 +84,10 @@ function toRecord([beginning, ...lines]: unknown[]): LocalRunRecord | undefined 
   const runTrace: TraceEntry[] = [];
   const files = new Map<string, RunArtifact>();
   let currentRow = 0;
-  for (const { entry, artifact, begunRow } of lines as Line[]) {
+  const rowErrors = new Map<number, string>();
+  for (const { entry, artifact, begunRow, failedRow, error = '' } of lines as Line[]) {
     currentRow = begunRow ?? currentRow;
+    if (failedRow) rowErrors.set(failedRow, error);
     if (artifact) files.set(artifact.path, artifact);
     if (!entry) continue;
     const { children, ...own } = entry;
@@ -92,7 +97,7 @@ function toRecord([beginning, ...lines]: unknown[]): LocalRunRecord | undefined 
   const artifacts = mergeRunArtifacts([...files.values()], runTrace);
   const error = `应用在技能执行中退出，执行被中断（已完成 ${runTrace.filter(({ ok }) => ok).length} 步）`;
   const { batch: planned, ...about } = beginning as RunBeginning;
-  const batch = planned ? interruptedBatch(planned, runTrace, currentRow) : null;
+  const batch = planned ? interruptedBatch(planned, runTrace, currentRow, rowErrors) : null;
   const summary = summarize(runTrace);
   return {
     ...about,

@@ -29,7 +29,7 @@ export const extract: StepHandler = async (step, run) => {
 };
 
 /** Characters on a sign-in page, at most. */
-const maxSignInLength = 800;
+export const maxSignInLength = 800;
 const namesOf = ({ into = '', collectInto = '' }: BrowserSkillStep) => ({ into, collectInto });
 
 async function extractElement(step: BrowserSkillStep, run: SkillRun) {

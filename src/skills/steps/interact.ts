@@ -6,7 +6,7 @@ import { escalate, isLocatorFailure, shouldUseTendril, toRecovery } from '../esc
 import { progressIntent } from '../progress';
 import type { SkillRun } from '../skillRun';
 import { addressOf } from '../transport';
-import { holdsSecret, subst } from '../variables';
+import { holdsSecret, resolveStepInputs, subst } from '../variables';
 import {
   askDialog,
   awaitTypedSearch,
@@ -160,7 +160,7 @@ async function retryAfterHover({ step, run, page, intent, entry, report, act }: 
 /** Skips an optional step if the next step's target is already visible, or if there is no such target. */
 async function skipIfOptional({ step, run, page, skip }: Interaction) {
   if (step.optional !== true) return undefined;
-  const next = run.nextLocator;
+  const next = resolveStepInputs(run.nextLocator, run.vars);
   const found = next && (next.text || next.css || next.xpath) ? await run.operate(page, { kind: 'exists', locator: next }) : undefined;
   const isVisible = found?.status === 'ok' && found.count > 0;
   if (next && !isVisible) return undefined;

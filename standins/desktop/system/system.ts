@@ -5,3 +5,8 @@ export const systemPreferences = {
   askForMediaAccess: async (_mediaType: string) => true,
   isTrustedAccessibilityClient: (_prompt: boolean) => true,
 };
+
+export const powerMonitor = {
+  /** Somebody always uses this computer. */
+  getSystemIdleTime: () => 0,
+};

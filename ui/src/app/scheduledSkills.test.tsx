@@ -1,7 +1,8 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { browserBridge, type DueSkillSchedule } from '../../../common/bridge/browser';
+import { type BrowserSkillSchedule, browserBridge, type DueSkillSchedule } from '../../../common/bridge/browser';
 import { ApiError } from '../api';
 import type { AutomationApi } from '../api/browser';
+import { noticeStore } from '../host/notices/store';
 import { saveLocalRunPlan } from '../sections/browser/run/runPlans';
 import { desktop } from '../testing/desktop';
 import { eventually, later } from '../testing/render';
@@ -9,10 +10,11 @@ import { runScheduledSkills, type SiteRunChains } from './scheduledSkills';
 
 const account = { enterpriseId: 'e', userId: 'u' };
 const spec = JSON.stringify({ steps: [{ id: 'a', action: 'input', value: '旧', locator: { placeholder: '姓名' } }] });
-const skillOf = (id: string, siteOrigin = 'https://a') => ({ id, spec, siteOrigin });
+const skillOf = (id: string, siteOrigin = 'https://a') => ({ id, spec, siteOrigin, isEnabled: true });
 const stops: (() => void)[] = [];
 afterEach(() => {
   for (const stop of stops.splice(0)) stop();
+  noticeStore.clearDesktopNotices();
 });
 
 function start({
@@ -34,6 +36,7 @@ function start({
       scheduleSetContext: () => [],
       scheduleReconcile: () => ({ removed: 0, schedules: [] }),
       scheduleRemove: () => ({ removed: true }),
+      scheduleGet: () => ({ enabled: true }) as BrowserSkillSchedule,
       scheduleComplete: () => null,
       runSkillInWindow: (_spec: string, { skillId = '' } = {}) => {
         runs.set(skillId, later());
@@ -46,6 +49,7 @@ function start({
   const due = (skillId: string, more: object = {}) =>
     desktop.push(browserBridge.onScheduleDue, {
       skillId,
+      skillName: '查单',
       runId: `run-${skillId}`,
       enabled: true,
       concurrencyMode: 'queue-site',
@@ -88,7 +92,7 @@ test('a recorded skill runs with the values of its plan', async () => {
   });
 });
 
-test('a deleted skill loses its schedule; one that cannot be loaded counts as failed', async () => {
+test('a deleted skill loses its schedule; one that cannot be loaded counts as failed, and the user is told', async () => {
   const getBrowserSkill = async (id: string) => {
     throw id === 'gone' ? new ApiError({}, 404) : new Error('没有网络');
   };
@@ -97,6 +101,28 @@ test('a deleted skill loses its schedule; one that cannot be loaded counts as fa
   due('unread');
   await eventually(() => expect(completed()).toEqual([['unread', 'failed', 'run-unread']]));
   expect(desktop.callsOf('browser.scheduleRemove')).toEqual([['gone']]);
+  expect(noticeStore.listDesktopNotices().map(({ body }) => body)).toEqual([expect.stringMatching(/^查单 · 没有执行：没有网络。/)]);
+});
+
+test.each([
+  ['deleted', null],
+  ['switched off', { enabled: false }],
+])('a run that still waits when its schedule is %s is cancelled', async (_what, schedule) => {
+  const { due, runs, completed } = start();
+  due('first');
+  await eventually(() => expect(runs.has('first')).toBe(true));
+  due('second');
+  desktop.answer({ browser: { scheduleGet: () => schedule as BrowserSkillSchedule } });
+  runs.get('first')!.resolve({ ok: true, result: '{"ok":true}' });
+  await eventually(() => expect(completed().map(([, status]) => status)).toEqual(['success', 'cancelled']));
+  expect([...runs.keys()]).toEqual(['first']);
+});
+
+test('a skill that may no longer be used by schedules does not run', async () => {
+  const { due, runs, completed } = start({ getBrowserSkill: async (id: string) => ({ ...skillOf(id), isEnabled: false }) });
+  due('a');
+  await eventually(() => expect(completed()).toEqual([['a', 'cancelled', 'run-a']]));
+  expect(runs.size).toBe(0);
 });
 
 test('a run that still waits when the user signs out is cancelled', async () => {

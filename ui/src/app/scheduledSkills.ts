@@ -1,8 +1,10 @@
 import { useEffect, useState } from 'react';
 import type { DueSkillSchedule } from '../../../common/bridge/browser';
+import { messageOf } from '../../../common/looseValues';
 import type { EnterpriseSession } from '../api';
 import { type AutomationApi, automationApi, type BrowserSkill } from '../api/browser';
 import { qiwu } from '../host/desktop';
+import { addDesktopNotice } from '../host/notices/store';
 import { repeat } from '../host/repeat';
 import { statusOf } from '../kit';
 
@@ -54,6 +56,7 @@ export function runScheduledSkills(
       if (!skill?.spec) throw new Error('自动化内容为空，请先完成流程配置');
     } catch (error) {
       const isGone = statusOf(error) === 403 || statusOf(error) === 404;
+      if (!isGone) reportNotStarted(due, error);
       await (isGone ? browser!.scheduleRemove(skillId) : browser!.scheduleComplete(skillId, 'failed', runId));
       return;
     }
@@ -68,13 +71,23 @@ export function runScheduledSkills(
     if (siteRunChains.get(key) === queued) siteRunChains.delete(key);
   }
 
-  async function carryOut({ skillId, enabled }: DueSkillSchedule, skill: BrowserSkill): Promise<'success' | 'failed' | 'cancelled'> {
-    const isCancelled = () => stopped || enabled === false;
+  /** Such a run has no window and no entry in the history. */
+  function reportNotStarted({ skillName }: DueSkillSchedule, error: unknown) {
+    if (stopped) return;
+    const body = `${skillName} · 没有执行：${messageOf(error)}。可在“自动化技能”里手动执行`;
+    addDesktopNotice({ type: 'task', failed: true, title: '定时任务未完成', body });
+  }
+
+  async function carryOut(due: DueSkillSchedule, skill: BrowserSkill): Promise<'success' | 'failed' | 'cancelled'> {
+    const { skillId, enabled } = due;
+    const isCancelled = () => stopped || enabled === false || skill.isEnabled === false;
     if (isCancelled()) return 'cancelled';
     try {
       const { buildScheduledRunSpec, createUnreportedRuns, readRunReply } = await import('../sections/browser/run/scheduledRun');
       const runSpec = await buildScheduledRunSpec(skillId, skill, api);
-      if (isCancelled()) return 'cancelled';
+      // While the run was waiting for its turn, the schedule can have been switched off or deleted, or its user has signed out.
+      const schedule = await browser!.scheduleGet(skillId);
+      if (!schedule?.enabled || isCancelled()) return 'cancelled';
       const unreported = createUnreportedRuns(`${account.userId}:${account.enterpriseId}`, browser!, api);
       const endNote = unreported.begin(skillId);
       let isReported = false;
@@ -87,7 +100,8 @@ export function runScheduledSkills(
         endNote(isReported);
         if (!stopped) void unreported.reportLeft();
       }
-    } catch {
+    } catch (error) {
+      reportNotStarted(due, error);
       return 'failed';
     }
   }

@@ -17,7 +17,7 @@ export async function runOnComputer(turn: Turn, channel: 'desktop' | 'browser'):
   const { kit, run, session, text, metadata } = turn;
   const hub = deviceHub(kit);
   const device = onlineDevice(turn);
-  if (!device) return run.say(offline);
+  if (!device) throw new Error(offline); // a scheduled run would otherwise count as successful
   const taskId = randomUUID();
   metadata.resourceDeviceId = device.id;
   run.emit({ type: 'thinking', message: `正在连接电脑「${device.name}」` });

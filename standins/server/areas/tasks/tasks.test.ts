@@ -40,3 +40,13 @@ test('a due task runs by itself in a chat session, once, and only its owner sees
   await api.remove(task.id);
   expect((await api.listAllRuns(1, 10)).total).toBe(0);
 });
+
+test('a task for the computer fails while the computer is offline', async () => {
+  const server = await openServer();
+  const api = server.signedIn('陈思雨').client(scheduledTasksTable);
+  const { task } = await api.create({ title: '日报', prompt: '在电脑上写一个文件', scheduleType: 'daily', timeOfDay: '09:00' });
+  await api.runNow(task.id);
+  await expect
+    .poll(async () => (await api.listAllRuns(1, 10)).runs, { timeout: 30_000 })
+    .toMatchObject([{ status: 'failed', summary: expect.stringContaining('不在线') }]);
+});

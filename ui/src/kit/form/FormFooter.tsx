@@ -4,6 +4,13 @@ import { uiColors } from '../layout';
 import { FormCompletionHint } from './FormCompletionHint';
 import { guardMainButton } from './unsettled';
 
+/** Marks the form around a footer for the styles. */
+function markForm(footer: HTMLElement | null) {
+  const form = footer?.parentElement;
+  form?.setAttribute('data-has-footer', '');
+  return () => form?.removeAttribute('data-has-footer');
+}
+
 /**
  * The last row of a form panel: what is still missing, and the buttons. It stays visible when the form is longer than the window, and
  * toasts avoid it.
@@ -11,6 +18,7 @@ import { guardMainButton } from './unsettled';
 export function FormFooter({ issues, children }: { issues: string[]; children: ReactNode }) {
   return (
     <Box
+      ref={markForm}
       data-form-footer=""
       onClickCapture={guardMainButton}
       sx={{

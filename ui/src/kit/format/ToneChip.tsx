@@ -60,16 +60,14 @@ export function ToneChip({
         <Spinner placement="inline" color="inherit" aria-hidden />
       ) : (
         dot && (
-          <Box
-            component="span"
+          <span
             aria-hidden
-            sx={{ width: 6, height: 6, borderRadius: '50%', flexShrink: 0, backgroundColor: look.dot ?? 'currentColor' }}
+            style={{ width: 6, height: 6, borderRadius: '50%', flexShrink: 0, backgroundColor: look.dot ?? 'currentColor' }}
           />
         )
       )}
-      <Box component="span" sx={{ overflow: 'hidden', textOverflow: 'ellipsis' }}>
-        {label}
-      </Box>
+      {/* Plain elements: long tables render hundreds of chips while they scroll. */}
+      <span style={{ overflow: 'hidden', textOverflow: 'ellipsis' }}>{label}</span>
     </Box>
   );
 }

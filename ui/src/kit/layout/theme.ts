@@ -34,8 +34,9 @@ const baseline = {
   '*, *::before, *::after': { boxSizing: 'border-box' },
   body: { backgroundColor: color.canvas, color: color.text },
   ':focus-visible': { outline: `2px solid ${color.focus}`, outlineOffset: 2 },
-  // A field that gets the focus scrolls clear of the sticky footer of its form.
-  ':has(> [data-form-footer]) :is(input, textarea, button):not([data-form-footer] *)': { scrollMarginBottom: 128 },
+  // A field that gets the focus scrolls clear of the sticky footer of its form. The form is marked, because `:has` would make every change
+  // of a page check all its fields and buttons.
+  '[data-has-footer] :is(input, textarea, button):not([data-form-footer] *)': { scrollMarginBottom: 128 },
   [`${clean} [data-app-title]`]: { fontSize: 20, fontWeight: 600, letterSpacing: '-0.012em' },
   [`${clean} .MuiCard-root`]: { borderColor: color.border, boxShadow: 'none', backgroundImage: 'none' },
   [`${clean} .MuiPaper-outlined`]: { borderColor: color.border, boxShadow: 'none' },

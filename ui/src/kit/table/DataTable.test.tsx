@@ -88,6 +88,33 @@ test('ten thousand rows: only the visible ones are rendered, and the last one ca
   await expect.element(page.getByText('沪A10000')).toBeVisible();
 });
 
+test('a long table that a filter shortens still renders only the visible rows, and a short one all of them', async () => {
+  const table = (count: number) => <DataTable rows={cars(count)} columns={columns} empty={empty} />;
+  const shown = render(table(10_000));
+  await expect.element(page.getByText('沪A1', { exact: true })).toBeVisible();
+  shown.rerender(table(120));
+  await until(() => document.querySelector('table')?.getAttribute('aria-rowcount') === '121');
+  expect(texts().length).toBeLessThan(60);
+  shown.rerender(table(40));
+  await expect.poll(() => texts().length).toBe(40);
+});
+
+test.each([
+  ['short', 3],
+  ['long', 300],
+])('the last row of a %s table has no line below it, the others have one', async (_length, count) => {
+  render(<DataTable rows={cars(count)} columns={columns} empty={empty} />);
+  await expect.element(page.getByText('沪A1', { exact: true })).toBeVisible();
+  const box = document.querySelector<HTMLElement>('[data-table-box]')!;
+  const lineBelow = (id: number) => {
+    box.scrollTop = box.scrollHeight;
+    const cell = document.querySelector(`tr[data-row="${id}"] > td`);
+    return cell && getComputedStyle(cell).borderBottomWidth;
+  };
+  await until(() => lineBelow(count) === '0px');
+  expect(lineBelow(count - 1)).toBe('1px');
+});
+
 test('branches of a tree fold, and keep the state of what is inside', async () => {
   const rows = [{ id: 'a', plate: '甲', children: [{ id: 'b', plate: '乙', children: [{ id: 'c', plate: '丙' }] }] }];
   render(<DataTable<Car> treeData rows={rows} columns={columns} empty={empty} />);

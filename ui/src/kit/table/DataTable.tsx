@@ -67,6 +67,8 @@ export type DataTableProps<Row> = (BodyProps<Row> | PlainRows<Row>) & {
 } & { [marker: `data-${string}`]: unknown };
 
 const longTable = 200;
+/** A long table stays virtual until a filter leaves fewer rows than this: rendering 200 rows at once would delay the next letter. */
+const shortAgain = 50;
 
 export function DataTable<Row>(props: DataTableProps<Row>) {
   const { rowKey, toolbar, card, treeData = false } = props;
@@ -138,7 +140,10 @@ function Grid<Row>({
   const box = useRef<HTMLDivElement>(null);
   const { sideways, needsFocus } = useScrolling(box);
   const isEmpty = lines.length === 0;
-  const virtual = table.virtual ?? lines.length > longTable;
+  const [wasLong, setWasLong] = useState(false);
+  const isLong = lines.length > (wasLong ? shortAgain : longTable);
+  if (isLong !== wasLong) setWasLong(isLong);
+  const virtual = table.virtual ?? isLong;
   const [actionWidth, measureActions] = useActionWidth(box, virtual);
   useTableRoom(box, `${lines.length} ${lines[0]?.key} ${columns.length}`, scroll?.y !== undefined);
   const page = 'ledger' in table ? table.ledger.page : undefined;
@@ -179,12 +184,12 @@ function Grid<Row>({
         {!(hideHeaderWhenEmpty && isEmpty && !loading) && <TableHead columns={placed} actionWidth={actionWidth} />}
         {!isEmpty &&
           (virtual ? (
-            <VirtualTableBody lines={lines} look={look} onDrawn={measureActions} box={box} />
+            <VirtualTableBody lines={lines} look={look} last={!table.summaryRows} onDrawn={measureActions} box={box} />
           ) : (
-            <TableBody lines={lines} look={look} onDrawn={measureActions} />
+            <TableBody lines={lines} look={look} last={!table.summaryRows} onDrawn={measureActions} />
           ))}
         {!isEmpty && table.summaryRows && (
-          <tbody data-summary="">
+          <tbody data-summary="" data-last="">
             {flatLines(table.summaryRows, (_, index) => `summary ${index}`).map(line => (
               <TableLine key={line.key} line={line} look={look} />
             ))}

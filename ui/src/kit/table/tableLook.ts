@@ -39,7 +39,8 @@ export const tableLook = {
     verticalAlign: 'middle',
   },
   '&[data-dense] > table > * > tr > *': { px: { xs: 1.25, xl: 2 } },
-  '& > table > tbody:last-of-type > tr:last-of-type > td': { borderBottom: 0 },
+  // The last body is marked: with `:last-of-type`, every row added by scrolling would restyle the others.
+  '& > table > tbody[data-last] > tr:last-of-type > td': { borderBottom: 0 },
   '& > table > tbody > tr[data-row]:hover > td': { backgroundColor: workspaceTokens.rowHoverBg },
   '& > table > tbody > tr[data-clickable]': { cursor: 'pointer' },
   '& > table > tbody > tr[data-clickable]:focus-visible': { outlineOffset: -2 },

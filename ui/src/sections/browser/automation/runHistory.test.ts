@@ -28,7 +28,7 @@ test('rows of a stopped batch that a later run has done are not offered again', 
   const history = [run('3', row('丙', { ok: true }), row('乙')), stopped, run('1', row('丁', { ok: true }))];
   expect(withLaterRuns(stopped, history).result).toMatchObject({
     batch: { succeeded: 2, failed: 1, notBegun: 1 },
-    summary: { outcome: { note: '2 条成功，1 条失败，1 条没有执行' } },
+    summary: { outcome: { note: '加上之后的执行：2 条成功，1 条失败，1 条没有执行' } },
   });
   const unsure = { ok: true, unconfirmed: true };
   const unclear = run('2', row('甲', unsure), row('乙', unsure), row('丙'));

@@ -121,6 +121,7 @@ export function withLaterRuns(item: RunHistoryItem, history: RunHistoryItem[]): 
   if (rowsNow.every((row, place) => row === items[place])) return item;
   const counted = countRows(rowsNow);
   const summary = withBatch(recordOf<SkillRunSummary>(item.result.summary) as SkillRunSummary, counted);
+  summary.outcome.note = `加上之后的执行：${summary.outcome.note}`; // the run itself keeps its status
   return { ...item, result: { ...item.result, summary, batch: { ...batch, ...counted } } };
 }
 

@@ -32,7 +32,7 @@ export function EmployeeArchiveWizardShell({
   children: ReactNode;
 }) {
   return (
-    <PersonnelPage data-employee-archive-wizard-shell="">
+    <PersonnelPage data-employee-archive-wizard-shell="" data-has-footer="">
       <PersonnelPageHeader
         heading="h2"
         title={title}

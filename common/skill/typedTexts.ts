@@ -1,0 +1,65 @@
+import type { ElementLocator } from '../locator';
+import type { BrowserSkillStep } from './spec';
+import { isRecord, textOf } from './values';
+
+/** A text that was typed during a recording, with the placeholder that has replaced it. */
+export interface TypedText {
+  text: string;
+  placeholder: string;
+}
+type Locator = Partial<ElementLocator>;
+
+const buttons = /^(button|submit|reset)$/i;
+const optionClass = /option|suggest|autocomplete|dropdown|select|popper/i;
+const shownBy = ({ domText, text }: Locator) => textOf(domText || text).trim();
+/** A code such as DD20260023. A word such as 同意 may be a remark as well as a link. */
+const isCode = (text: string) => text.length > 3 && /\d/.test(text);
+
+/** Whether a step chooses one of the suggestions that a field shows for what was typed. */
+function choosesOption({ locator = {}, ui }: BrowserSkillStep): boolean {
+  const classes = (ui?.ancestors ?? []).slice(0, 3).flatMap(({ cls }) => cls ?? []);
+  return locator.role === 'option' || locator.tag === 'li' || [locator.css ?? '', ...classes].some(name => optionClass.test(name));
+}
+
+/** Puts the placeholder where the typed text stands. Whatever else would lead to the recorded element, without comparing its text, goes. */
+function follow({ xpath: _path, textStable, fallbacks, ...locator }: Locator, typed: TypedText): Locator {
+  const { text, placeholder } = typed;
+  const filled: Locator = { ...locator };
+  for (const name of ['domText', 'text', 'ariaLabel'] as const)
+    if (typeof locator[name] === 'string') filled[name] = locator[name].replace(text, () => placeholder);
+  if (textStable?.includes(text)) filled.textStable = textStable.replace(text, () => placeholder);
+  const kept = (Array.isArray(fallbacks) ? fallbacks : []).filter(one => isRecord(one) && shownBy(one).includes(text));
+  return { ...filled, ...(kept.length && { fallbacks: kept.map(one => follow(one, typed)) }) };
+}
+
+/**
+ * Where a step's target repeats what was typed, it is the suggestion chosen for it or the record found by it. Such a step follows the value
+ * of each run: the recorded text would fit only one row of a sheet. `last` was typed by the step just before.
+ */
+export function followTypedTexts(step: BrowserSkillStep, typed: TypedText[], last?: TypedText): BrowserSkillStep {
+  const { locator, intent } = step;
+  if (!locator || typeof locator !== 'object' || typed.length === 0) return step;
+  const anchors = locator.anchors?.map(anchor => {
+    const same = typed.findLast(({ text }) => text === shownBy(anchor?.locator ?? {}));
+    return same ? { ...anchor, locator: follow(anchor.locator, same) as ElementLocator } : anchor;
+  });
+  const own = { ...locator, ...(anchors && { anchors }) };
+  const shown = shownBy(locator);
+  const isButton = [locator.tag, locator.role, locator.type].some(kind => buttons.test(kind ?? ''));
+  const chosen = last && shown.includes(last.text) && choosesOption(step) ? last : undefined;
+  const repeated = chosen ?? typed.findLast(({ text }) => text === shown && isCode(text));
+  if (!repeated || isButton) return { ...step, locator: own };
+
+  const followed = follow(own, repeated);
+  // Whoever typed a part of a name to find it may have whole names in the sheet.
+  const { tag, role, scope, inFrame, frameUrl } = locator;
+  const whole = { tag, role, scope, inFrame, frameUrl, domText: repeated.placeholder };
+  return {
+    ...step,
+    intent: intent?.replace(shown, () => repeated.placeholder),
+    locator: { ...followed, fallbacks: [...(followed.fallbacks ?? []), ...(shown === repeated.text ? [] : [whole])] },
+  };
+}
+
+/** Short numbers and single letters can stand elsewhere by chance. */
+export const isDistinctive = (text: string) => text.length > (/\p{L}/u.test(text) ? 1 : 3);
