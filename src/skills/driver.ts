@@ -200,7 +200,7 @@ async function executeTopLevelStep(run: SkillRun, trace: TraceEntry[], step: Bro
   return entry;
 }
 
-/** Adds the files that the pages have downloaded without a step for it, once they are complete. */
+/** Adds the files that the pages have downloaded without a step for it, once they are complete, and the submissions that a site has refused. */
 async function recordDownloads(run: SkillRun, trace: TraceEntry[], batch: Place['batch']) {
   const page = run.browser.getActiveWebContents();
   const last = trace.at(-1)?.action ?? '';
@@ -218,6 +218,8 @@ async function recordDownloads(run: SkillRun, trace: TraceEntry[], batch: Place[
       ...batch,
     });
   }
+  for (const { about, status } of await run.requests.takeRefused())
+    run.appendTrace(trace, { stepId: '', action: 'verify', path: 'effect', ok: true, intent: about, refusedWith: status, ...batch });
 }
 
 /** The reason for a failed step; for a loop or branch, that of the step inside it which stopped it. */

@@ -179,6 +179,17 @@ const sites: Record<string, EverydaySite> = {
     received: ['up'],
     told: /^成果待确认：页面上没找到明确的成功提示，请人工确认是否达成/,
   },
+  'a row that the site refuses isn’t done': {
+    pages: {
+      '/a': `<input id=n><button onclick="fetch('/do/' + n.value, { method: 'POST' })">提交</button>`,
+      '/do/2': { status: 500 },
+      ...{ '/do/1': '', '/do/3': '' },
+    },
+    steps: [open('/a'), { id: 'n', action: 'input', locator: { css: '#n' }, value: '{{n}}' }, click('send', '提交')],
+    rows: [{ n: '1' }, { n: '2' }, { n: '3' }],
+    received: ['1', '2', '3'],
+    told: '成果待确认：2 条成功，1 条待确认；2：“点击「提交」”可能没有成功（网站返回了错误 500），请人工确认',
+  },
   'one missed check of two is enough to ask': {
     pages: { '/a': '<p>已保存</p>' },
     steps: [

@@ -12,18 +12,27 @@ function openPage() {
     isAttached: () => true,
     sendCommand: async () => ({ targetInfo: { targetId: 'main' } }),
   });
-  const state = { isDestroyed: () => false, isLoadingMainFrame: () => false, debugger: port };
+  const state = { isDestroyed: () => false, isLoadingMainFrame: () => false, getURL: () => 'https://shop.cn/', debugger: port };
   const page = Object.assign(new EventEmitter(), state) as unknown as WebContents;
   const requests = createPageRequests({ withRunAbort: work => work });
   const begin = (id: string, frameId = 'main') => {
     const [type, url] = id.split(' ');
     const session = frameId === 'main' ? '' : `session of ${frameId}`;
-    port.emit('message', {}, 'Network.requestWillBeSent', { requestId: id, type, frameId, request: { method: 'GET', url } }, session);
+    port.emit(
+      'message',
+      {},
+      'Network.requestWillBeSent',
+      { requestId: id, type: type === 'POST' ? 'XHR' : type, frameId, request: { method: type === 'POST' ? type : 'GET', url } },
+      session,
+    );
   };
   return {
     begin,
     /** A frame of another site is removed, or shows another document. */
     leave: (frameId: string) => port.emit('message', {}, 'Target.detachedFromTarget', { sessionId: `session of ${frameId}` }, ''),
+    answer: (id: string, status: number) => port.emit('message', {}, 'Network.responseReceived', { requestId: id, response: { status } }),
+    refused: async () => (await requests.takeRefused()).map(({ status }) => status),
+    click: (work: () => void) => requests.during(page, async () => work(), 1000, '提交'),
     end: (id: string) => port.emit('message', {}, 'Network.loadingFinished', { requestId: id }),
     act: (work = () => {}) => requests.during(page, async () => work()),
     load: () => requests.followLoad(page),
@@ -153,4 +162,28 @@ test('a page that waits for news from its load on is incomplete for a limited ti
     vi.advanceTimersByTime(5000);
     expect(isIncomplete()).toBe(false);
   }
+});
+
+test.each<[string, [string, number][], number[]]>([
+  ['refused', [['POST https://api.shop.cn/save', 500]], [500]],
+  [
+    'sent again with a new session',
+    [
+      ['POST https://shop.cn/save?1', 401],
+      ['POST https://shop.cn/save?2', 200],
+    ],
+    [],
+  ],
+  ['only a search', [['XHR https://shop.cn/list', 500]], []],
+  ['for somebody who counts visitors', [['POST https://count.cn/visit', 500]], []],
+])('whether a submission was refused: %s', async (_case, answers, refused) => {
+  const { click, begin, answer, end, refused: found } = openPage();
+  await click(() => {
+    for (const [id, status] of answers) {
+      begin(id);
+      answer(id, status);
+      end(id);
+    }
+  });
+  expect([await found(), await found()]).toEqual([refused, []]);
 });

@@ -20,10 +20,12 @@ interface Cause {
   limitMs: number;
   /** When it or the answer to one of its requests was last seen; what the page requests soon after belongs to it. */
   activeAt: number;
-  /** The page's own site has refused one of its requests, or hasn't answered it. */
-  hasFailed?: boolean;
+  /** Its requests that the page's own site has refused, with the status, or 0 if there was no answer. */
+  refused: Map<string, number>;
+  /** What the user knows the action by, if it may submit something. */
+  about?: string;
 }
-const noCause = (): Cause => ({ begunAt: 0, limitMs: 0, activeAt: 0 });
+const noCause = (): Cause => ({ begunAt: 0, limitMs: 0, activeAt: 0, refused: new Map() });
 
 interface Request {
   /** Without its query, which often holds the time. */
@@ -60,13 +62,15 @@ interface NetworkEvent {
   canceled?: boolean;
 }
 
-/** Whether a site refuses data that exists. A page that turns too far may get another error, such as 400 or 404. */
-const isRefusal = (status = 0) => status >= 500 || [401, 403, 408, 429].includes(status);
+const onlyReads = (address: string) => /^(GET|HEAD|OPTIONS) /.test(address);
+/** Whether a site refuses data, or didn't answer (0). A page that turns too far may get another error, such as 400 or 404. */
+const isRefusal = (address: string, status: number) =>
+  status === 0 || status >= 500 || (onlyReads(address) ? [401, 403, 408, 429].includes(status) : status >= 400 && status !== 404);
 /** Requests to other sites, such as those that count visitors, fail without harm. */
 const siteOf = (address: string) =>
   URL.canParse(address) ? /[^.]*\.?((com|net|org|gov|edu|ac|co)\.)?[^.]+$/.exec(new URL(address).hostname)?.[0] : undefined;
 
-const beginning = (limitMs: number): Cause => ({ begunAt: Date.now(), limitMs, activeAt: Date.now() });
+const beginning = (limitMs: number): Cause => ({ ...noCause(), begunAt: Date.now(), limitMs, activeAt: Date.now() });
 
 function see(cause: Cause) {
   cause.activeAt = Math.max(cause.activeAt, Date.now());
@@ -93,6 +97,7 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
    */
   const unanswered = new Map<string, number>();
   const never = Number.POSITIVE_INFINITY;
+  const submitting: Cause[] = [];
 
   async function follow(page: WebContents): Promise<PageRequests> {
     const known = pages.get(page);
@@ -135,10 +140,10 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
         sessions.delete(params.sessionId);
         for (const [id, request] of requests.open) if (request.session === params.sessionId) end(requests, id, false);
       } else if (method === 'Network.requestWillBeSent') begin(requests, params, params.frameId === mainFrame, session);
-      else if (method === 'Network.responseReceived') isRefusal(params.response?.status) && noteFailure(requests, params.requestId);
+      else if (method === 'Network.responseReceived') noteAnswer(requests, params.requestId, params.response?.status);
       else if (method === 'Network.loadingFinished') end(requests, params.requestId, true);
       else if (method === 'Network.loadingFailed') {
-        if (!params.canceled) noteFailure(requests, params.requestId);
+        if (!params.canceled) noteAnswer(requests, params.requestId, 0);
         end(requests, params.requestId, false);
       }
     };
@@ -166,9 +171,12 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
     const cause = isIgnored ? undefined : causeOfNext(page);
     page.open.set(requestId, { address, cause, session: type === 'Document' ? undefined : session });
   }
-  function noteFailure(page: PageRequests, id: string) {
+  function noteAnswer(page: PageRequests, id: string, status = 200) {
     const { address = '', cause } = page.open.get(id) ?? {};
-    if (cause && page.isOwn(address.split(' ')[1])) cause.hasFailed = true;
+    if (!cause || !page.isOwn(address.split(' ')[1])) return;
+    const { refused } = cause;
+    if (isRefusal(address, status)) refused.set(address, status || (refused.get(address) ?? 0));
+    else refused.delete(address); // sent again, for example after the page has renewed its session
   }
   function end(page: PageRequests, id: string, isAnswered: boolean) {
     const request = page.open.get(id);
@@ -208,18 +216,32 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
     isPending,
     isIncomplete,
     /** Whether data that the last action has requested didn't come. */
-    hasFailed: (page: WebContents) => pages.get(page)?.lastAction.hasFailed === true,
+    hasFailed: (page: WebContents) => (pages.get(page)?.lastAction.refused.size ?? 0) > 0,
+    /** The actions since the last call by which something was submitted that the site has refused. */
+    async takeRefused() {
+      if (submitting.length === 0) return [];
+      // The answers that have arrived are reported before those to new commands.
+      const reports = Promise.all([...pages.values()].map(({ report }) => report()));
+      await withRunAbort(withTimeout<unknown>(reports, waitMs.question).catch(() => {})); // a page shows a dialog
+      const refused = submitting.flatMap(({ about = '', refused }) => {
+        const status = [...refused].find(([address]) => !onlyReads(address))?.[1];
+        return status === undefined ? [] : { about, status };
+      });
+      submitting.length = 0;
+      return refused;
+    },
     /** Call before a page loads a document, or as soon as a new page is known. */
     async followLoad(page: WebContents): Promise<void> {
       await withRunAbort(withTimeout(follow(page), waitMs.question).catch(() => {})); // the page has gone, or shows a dialog
     },
     /**
      * Runs an action. What the page requests until it ends, and shortly afterwards, belongs to it. Settles when requests and navigations that
-     * the action has caused have begun.
+     * the action has caused have begun. `about` names an action that may submit something.
      */
-    async during<Result>(page: WebContents, act: () => Promise<Result>, limitMs: number = waitMs.target): Promise<Result> {
+    async during<Result>(page: WebContents, act: () => Promise<Result>, limitMs: number = waitMs.target, about?: string): Promise<Result> {
       const requests = await withTimeout(follow(page), waitMs.question).catch(() => undefined);
-      const action = { ...beginning(limitMs), activeAt: Number.POSITIVE_INFINITY };
+      const action = { ...beginning(limitMs), activeAt: Number.POSITIVE_INFINITY, about };
+      if (about !== undefined) submitting.push(action);
       if (requests) {
         for (const request of requests.open.values()) request.isOlder = true;
         requests.polled.clear();

@@ -81,6 +81,10 @@ export interface Flow {
   topLevel: BrowserSkillStep[];
   bodyIds: Set<string>;
 }
+/** Whether an operation may submit what the user has taught. Typing only makes the page check the text. */
+const submits = (operation: { kind: string; action?: string }) =>
+  ['key', 'visualClick'].includes(operation.kind) || (operation.kind === 'act' && operation.action === 'click');
+
 export const toFlow = (spec: BrowserSkillSpec): Flow => ({ spec, ...indexSteps(spec) });
 
 /** An intermediate result of a run, saved in case the application exits before the run ends. */
@@ -214,7 +218,7 @@ export function createSkillRun({ id, spec, vars, options, browser, services }: S
   const secretNames = secretParameterNames(spec);
   const outputDirectory = services.records.createRunOutputDirectory(id, meta);
   const tabs = browser.listAutomationTabs();
-  const { progress, lastProgress } = createProgress({
+  const { progress, lastProgress, stepIntent } = createProgress({
     runId: id,
     conceal: event => run.conceal(event),
     onProgress: options.onProgress,
@@ -226,6 +230,10 @@ export function createSkillRun({ id, spec, vars, options, browser, services }: S
   const pages = new WeakSet<WebContents>();
   const taskPage = createTaskPage();
   taskPage.follow(browser.getActiveWebContents());
+  const aboutStep = () => {
+    const item = run.listItem ? `第 ${run.listItem.index + 1} 条` : '';
+    return `${item}“${stepIntent()}”`;
+  };
   const run: SkillRun = {
     id,
     options,
@@ -256,7 +264,7 @@ export function createSkillRun({ id, spec, vars, options, browser, services }: S
     async operate(page, operation) {
       const ask = () => runOp(page, { item: run.listItem, ...operation }, control);
       if (!actingKinds.has(operation.kind)) return ask();
-      const answer = await requests.during(page, ask);
+      const answer = await requests.during(page, ask, waitMs.target, submits(operation) ? aboutStep() : undefined);
       const opened = browser.getActiveWebContents();
       if (opened && opened !== page) await requests.followLoad(opened); // its data is on the way before the next step begins
       return answer;
