@@ -38,6 +38,32 @@ interface Options {
   now?(): Date;
 }
 
+const clockOf = (at: Date) => ({ time: at.getTime(), offset: at.getTimezoneOffset() });
+const copyOf = <Value>(value: Value): Value => structuredClone(value);
+
+function plan(schedule: Schedule, at: Date) {
+  schedule.nextRunAt = schedule.enabled ? nextRunDate(schedule, at).toISOString() : '';
+  schedule.updatedAt = at.toISOString();
+}
+/** Gives a schedule that was not run its next time. An interval is no appointment that its user would miss. */
+function skip(schedule: Schedule, at: Date) {
+  if (schedule.cadence !== 'interval' && Date.parse(schedule.nextRunAt ?? '') <= at.getTime()) schedule.missedAt = schedule.nextRunAt;
+  plan(schedule, at);
+}
+/** Whether a stored schedule's time has passed; a missing time counts as passed. */
+const isMissed = ({ nextRunAt }: Schedule, at: Date) => !(Date.parse(nextRunAt ?? '') >= at.getTime() - graceMs);
+
+function dispatch(schedule: Schedule, at: Date): DueSchedule {
+  const runId = randomUUID();
+  Object.assign(schedule, {
+    lastRunAt: at.toISOString(),
+    lastStatus: 'dispatched',
+    lastRunId: runId,
+    activeRunIds: [...(schedule.activeRunIds ?? []), runId].slice(-maxActiveRuns),
+  });
+  return copyOf({ ...schedule, runId });
+}
+
 /** Stores an account's skill schedules on this computer and reports when one is due. It doesn't run skills itself. */
 export function createBrowserSkillScheduler({ userDataDir, onDue, onMissed, log, now = () => new Date() }: Options) {
   const file = openStateFile(join(userDataDir, 'browser-skill-schedules.json'), message => log(`定时任务文件：${message}`));
@@ -46,7 +72,6 @@ export function createBrowserSkillScheduler({ userDataDir, onDue, onMissed, log,
     | undefined;
   let schedules = (stored?.schedules ?? []).filter(schedule => schedule && typeof schedule === 'object');
   let account: Account = { enterpriseId: '', userId: '' };
-  const clockOf = (at: Date) => ({ time: at.getTime(), offset: at.getTimezoneOffset() });
   let lastTick = clockOf(now());
   /** Whether a page is there to run what is due. */
   let isAttended = false;
@@ -56,17 +81,7 @@ export function createBrowserSkillScheduler({ userDataDir, onDue, onMissed, log,
   const isOwn = ({ enterpriseId, userId }: Schedule) => isSignedIn() && enterpriseId === account.enterpriseId && userId === account.userId;
   const own = () => schedules.filter(isOwn);
   const find = (skillId: unknown) => own().find(schedule => schedule.skillId === String(skillId));
-  const copyOf = <Value>(value: Value): Value => structuredClone(value);
 
-  function plan(schedule: Schedule, at: Date) {
-    schedule.nextRunAt = schedule.enabled ? nextRunDate(schedule, at).toISOString() : '';
-    schedule.updatedAt = at.toISOString();
-  }
-  /** Gives a schedule that was not run its next time. An interval is no appointment that its user would miss. */
-  function skip(schedule: Schedule, at: Date) {
-    if (schedule.cadence !== 'interval' && Date.parse(schedule.nextRunAt ?? '') <= at.getTime()) schedule.missedAt = schedule.nextRunAt;
-    plan(schedule, at);
-  }
   function reportMissed() {
     const missed = own().filter(({ missedAt }) => missedAt);
     if (!isAttended || missed.length === 0) return;
@@ -75,9 +90,6 @@ export function createBrowserSkillScheduler({ userDataDir, onDue, onMissed, log,
     save();
     onMissed(told);
   }
-  /** Whether a stored schedule's time has passed; a missing time counts as passed. */
-  const isMissed = ({ nextRunAt }: Schedule, at: Date) => !(Date.parse(nextRunAt ?? '') >= at.getTime() - graceMs);
-
   function rescheduleMissed() {
     const at = now();
     const missed = schedules.filter(schedule => schedule.enabled && isMissed(schedule, at));
@@ -119,17 +131,6 @@ export function createBrowserSkillScheduler({ userDataDir, onDue, onMissed, log,
       }
     }
     return due;
-  }
-
-  function dispatch(schedule: Schedule, at: Date): DueSchedule {
-    const runId = randomUUID();
-    Object.assign(schedule, {
-      lastRunAt: at.toISOString(),
-      lastStatus: 'dispatched',
-      lastRunId: runId,
-      activeRunIds: [...(schedule.activeRunIds ?? []), runId].slice(-maxActiveRuns),
-    });
-    return copyOf({ ...schedule, runId });
   }
 
   function change(skillId: unknown, edit: (schedule: Schedule) => void) {

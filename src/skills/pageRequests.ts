@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { WebContents } from 'electron';
+import type { Debugger, WebContents } from 'electron';
 import { callInFrame } from '../callInPage';
 import { withTimeout } from '../withTimeout';
 import type { RunControl } from './runControl';
@@ -85,18 +85,62 @@ function causeOfNext({ lastAction, load, isLoading }: PageRequests): Cause | und
   return isAwaited(load) && (isActive(load) || isLoading()) ? load : undefined;
 }
 
+/** What is known of a page before its requests are followed. */
+const noRequests = (page: WebContents): Omit<PageRequests, 'report' | 'end'> => ({
+  open: new Map(),
+  polled: new Set(),
+  lastAction: noCause(),
+  load: page.isLoadingMainFrame() ? beginning(waitMs.target) : noCause(),
+  isOwn: address => !page.isDestroyed() && siteOf(address) === siteOf(page.getURL()),
+  isLoading: () => !page.isDestroyed() && page.isLoadingMainFrame(),
+});
+
+/** Makes the debugger report the requests of a page, or of a frame's session. */
+const reportRequests = (port: Debugger, session?: string) =>
+  Promise.all([
+    port.sendCommand('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }, session),
+    port.sendCommand('Target.setAutoAttach', attachFrames, session),
+  ]);
+
+function noteAnswer(page: PageRequests, id: string, status = 200) {
+  const { address = '', cause } = page.open.get(id) ?? {};
+  if (!cause || !page.isOwn(address.split(' ')[1])) return;
+  const { refused } = cause;
+  if (isRefusal(address, status)) refused.set(address, status || (refused.get(address) ?? 0));
+  else refused.delete(address); // sent again, for example after the page has renewed its session
+}
+
+/** The submission of an action that the site has refused. */
+function refusalOf({ about = '', refused }: Cause) {
+  const status = [...refused].find(([address]) => !onlyReads(address))?.[1];
+  return status === undefined ? [] : { about, status };
+}
+
+/**
+ * Addresses that didn't answer in time, with the time of an answer that came after all. Where a page waits for news, it requests the address
+ * again as soon as it has an answer. Slow data is awaited again.
+ */
+function createUnanswered() {
+  const never = Number.POSITIVE_INFINITY;
+  const addresses = new Map<string, number>();
+  return {
+    add: (address: string) => addresses.set(address, never),
+    has: (address: string) => addresses.has(address),
+    answered: (address: string) => addresses.set(address, Date.now()),
+    requested(address: string) {
+      if (Date.now() - (addresses.get(address) ?? never) > waitMs.suggestions) addresses.delete(address);
+      else if (addresses.has(address)) addresses.set(address, never);
+    },
+  };
+}
+
 /**
  * Follows the data that pages request after an action. Until it arrives, they often show what they showed before, without any sign of it. The
  * debugger reports requests in their order with the answers to its commands; the session's request events can arrive much later.
  */
 export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAbort'>) {
   const pages = new Map<WebContents, PageRequests>();
-  /**
-   * Addresses that didn't answer in time, with the time of an answer that came after all. Where a page waits for news, it requests the address
-   * again as soon as it has an answer. Slow data is awaited again.
-   */
-  const unanswered = new Map<string, number>();
-  const never = Number.POSITIVE_INFINITY;
+  const unanswered = createUnanswered();
   const submitting: Cause[] = [];
 
   async function follow(page: WebContents): Promise<PageRequests> {
@@ -107,22 +151,12 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
     if (attaches) port.attach('1.3');
     /** Frames of other sites have sessions of their own. */
     const sessions = new Set<string | undefined>([undefined]);
-    async function watch(session?: string) {
+    const watch = (session?: string) => {
       sessions.add(session);
-      await Promise.all([
-        port.sendCommand('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }, session),
-        port.sendCommand('Target.setAutoAttach', attachFrames, session),
-      ]);
-    }
+      return reportRequests(port, session);
+    };
     const requests: PageRequests = {
-      ...{
-        open: new Map(),
-        polled: new Set(),
-        lastAction: noCause(),
-        load: page.isLoadingMainFrame() ? beginning(waitMs.target) : noCause(),
-      },
-      isOwn: address => !page.isDestroyed() && siteOf(address) === siteOf(page.getURL()),
-      isLoading: () => !page.isDestroyed() && page.isLoadingMainFrame(),
+      ...noRequests(page),
       report: async () => Promise.allSettled([...sessions].map(session => port.sendCommand('Runtime.evaluate', effects, session))),
       end() {
         pages.delete(page);
@@ -165,18 +199,10 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
       page.load = beginning(waitMs.target);
     }
     const address = `${request.method} ${request.url.split('?')[0]}`;
-    if (Date.now() - (unanswered.get(address) ?? never) > waitMs.suggestions) unanswered.delete(address);
-    else if (unanswered.has(address)) unanswered.set(address, never);
+    unanswered.requested(address);
     const isIgnored = page.polled.has(address) || unanswered.has(address);
     const cause = isIgnored ? undefined : causeOfNext(page);
     page.open.set(requestId, { address, cause, session: type === 'Document' ? undefined : session });
-  }
-  function noteAnswer(page: PageRequests, id: string, status = 200) {
-    const { address = '', cause } = page.open.get(id) ?? {};
-    if (!cause || !page.isOwn(address.split(' ')[1])) return;
-    const { refused } = cause;
-    if (isRefusal(address, status)) refused.set(address, status || (refused.get(address) ?? 0));
-    else refused.delete(address); // sent again, for example after the page has renewed its session
   }
   function end(page: PageRequests, id: string, isAnswered: boolean) {
     const request = page.open.get(id);
@@ -184,7 +210,7 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
     page.open.delete(id);
     const { address, cause } = request;
     if (cause) see(cause);
-    else if (isAnswered && unanswered.has(address)) unanswered.set(address, Date.now());
+    else if (isAnswered && unanswered.has(address)) unanswered.answered(address);
     else if (isAnswered && request.isOlder) page.polled.add(address);
   }
   function isAwaited(page: WebContents, which: 'lastAction' | 'load'): boolean {
@@ -195,7 +221,7 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
     if (awaited.length === 0) return false;
     if (Date.now() - cause.begunAt < cause.limitMs) return true;
     for (const request of awaited) {
-      unanswered.set(request.address, never);
+      unanswered.add(request.address);
       request.cause = undefined;
     }
     return false;
@@ -223,12 +249,7 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
       // The answers that have arrived are reported before those to new commands.
       const reports = Promise.all([...pages.values()].map(({ report }) => report()));
       await withRunAbort(withTimeout<unknown>(reports, waitMs.question).catch(() => {})); // a page shows a dialog
-      const refused = submitting.flatMap(({ about = '', refused }) => {
-        const status = [...refused].find(([address]) => !onlyReads(address))?.[1];
-        return status === undefined ? [] : { about, status };
-      });
-      submitting.length = 0;
-      return refused;
+      return submitting.splice(0).flatMap(refusalOf);
     },
     /** Call before a page loads a document, or as soon as a new page is known. */
     async followLoad(page: WebContents): Promise<void> {
