@@ -17,7 +17,7 @@ import { runAnyStep } from './controlFlow';
 import { downloadErrors } from './downloads';
 import { maybeEscalateFailedStep } from './escalation';
 import { nextLocatorAfter } from './listLoop';
-import { findLostResult } from './lostResult';
+import { clicking, findLostResult } from './lostResult';
 import { progressIntent } from './progress';
 import type { SkillRun } from './skillRun';
 import { executeStepWithDiagnostics, pauseAfterDebugStep } from './stepFrame';
@@ -25,9 +25,6 @@ import { keepTypedFields } from './steps/typedFields';
 import { summarize } from './summary';
 import { resolveRuntimeParams, subst } from './variables';
 import { awaitClickedDownload } from './waits';
-
-/** Actions that may start a download. */
-const clicking = new Set(['click', 'key', 'visualClick']);
 
 /** Runs a skill to its end. Once started it never rejects; failures are reported in the result. */
 export async function driveRun(run: SkillRun, executionDevice: SkillRunResult['executionDevice']): Promise<SkillRunResult> {
@@ -76,7 +73,7 @@ export async function driveRun(run: SkillRun, executionDevice: SkillRunResult['e
     if (page && !error) error = await keepTypedFields(run, page);
     if (page) await run.requests.settled(page); // the page may be closed next
     const last = trace.at(-1);
-    await recordDownloads(run, trace, batch);
+    await recordEffects(run, trace, batch);
     return error || findLostResult(run, last);
   }
 
@@ -201,7 +198,7 @@ async function executeTopLevelStep(run: SkillRun, trace: TraceEntry[], step: Bro
 }
 
 /** Adds the files that the pages have downloaded without a step for it, once they are complete, and the submissions that a site has refused. */
-async function recordDownloads(run: SkillRun, trace: TraceEntry[], batch: Place['batch']) {
+async function recordEffects(run: SkillRun, trace: TraceEntry[], batch: Place['batch']) {
   const page = run.browser.getActiveWebContents();
   const last = trace.at(-1)?.action ?? '';
   if (page && (clicking.has(last) || runsOtherSteps(last))) await awaitClickedDownload(run, page);

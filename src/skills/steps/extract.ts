@@ -4,7 +4,7 @@ import type { BrowserSkillStep } from '../../../common/skill/spec';
 import { stoppedSentence } from '../../../common/skill/verdict';
 import { callInFrame } from '../../callInPage';
 import { pageCall } from '../../pageScript';
-import { withTimeout } from '../../withTimeout';
+import { TimeoutError, withTimeout } from '../../withTimeout';
 import { aiAnalyze } from '../aiAnalyze';
 import { collectIntoFile, extractWritesFile, prepareCollection, rememberCollectedValue } from '../records/collections';
 import { writeExtractionDiagnostics } from '../records/extractionDiagnostics';
@@ -29,7 +29,7 @@ export const extract: StepHandler = async (step, run) => {
 };
 
 /** Characters on a sign-in page, at most. */
-export const maxSignInLength = 800;
+const maxSignInLength = 800;
 const namesOf = ({ into = '', collectInto = '' }: BrowserSkillStep) => ({ into, collectInto });
 
 async function extractElement(step: BrowserSkillStep, run: SkillRun) {
@@ -213,5 +213,15 @@ async function openCollection(step: BrowserSkillStep, run: SkillRun) {
 export async function whyNoData(run: SkillRun): Promise<string> {
   const missing = await waitForArrival(run, waitMs.document);
   if (missing) return missing;
-  return withTimeout(callInFrame<string>(run.page(), pageCall('whyNothingIsFound', maxSignInLength)), waitMs.question).catch(() => '');
+  const page = run.page();
+  const deadline = Date.now() + waitMs.operation;
+  while (!page.isDestroyed() && Date.now() < deadline) {
+    try {
+      return await withTimeout(callInFrame<string>(page, pageCall('whyNothingIsFound', maxSignInLength)), waitMs.dialog);
+    } catch (error) {
+      if (error instanceof TimeoutError) break; // the page shows a dialog
+      await run.waitDuration(waitMs.lookForDocument); // a document that has just arrived may not be ready for questions
+    }
+  }
+  return '';
 }
