@@ -91,13 +91,13 @@ function openRepository(
     throw new Error((typeof answer?.error === 'string' && answer.error) || `${failure}（${response.status}）`);
   }
 
-  async function uploadBundle(projectId: string, path: string) {
+  async function uploadBundle(projectId: string, path: string, signal?: AbortSignal) {
     const content = readFileSync(path);
     const fileName = `${projectId}-${Date.now()}.bundle`;
     const answer = await post(`${pathOf(projectId)}/repository-upload-credential`, { fileName, size: content.length });
     const credential = readCredential(answer, '平台未返回有效的仓库上传凭证');
     const file = new File([content], fileName, { type: 'application/octet-stream' });
-    return { bundleUrl: await uploadFile(credential, file, '仓库上传失败'), bundleSize: content.length };
+    return { bundleUrl: await uploadFile(credential, file, '仓库上传失败', signal), bundleSize: content.length };
   }
 
   /** Fetches the cloud copy's `main` into a separate ref. */
@@ -121,7 +121,8 @@ function openRepository(
       return { localHead: head, changes, clean: changes.length === 0, ...(await recordOf(projectId)) };
     },
 
-    async push({ cwd, projectId, commitMessage }: Place & { commitMessage?: string }) {
+    /** An abort keeps the code from being sent; commits that were made stay. */
+    async push({ cwd, projectId, commitMessage, signal }: Place & { commitMessage?: string; signal?: AbortSignal }) {
       const folder = folderOf(cwd);
       deviceToken();
       await ensureRepository(git, folder);
@@ -146,7 +147,7 @@ function openRepository(
           changedFiles,
           additions: 0,
           deletions: 0,
-          ...(await uploadBundle(projectId, file)),
+          ...(await uploadBundle(projectId, file, signal)),
         });
       });
     },
