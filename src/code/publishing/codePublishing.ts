@@ -26,6 +26,8 @@ type CodePublishResult =
       status: string;
       deploymentStarted: boolean;
       databasePolicy: unknown;
+      /** What the user must know about the folder's repository. */
+      notice?: string;
       message: string;
     }
   | { success: false; stage: 'submission' | 'repository_conflict' | 'validation' | 'upload'; issues: PublishIssue[] };
@@ -148,9 +150,9 @@ export function createCodePublishing(deps: CodePublishingDeps) {
 
     async repositoryCurrentCodeProject(request: Request): Promise<unknown> {
       const task = taskOf(request, '应用协作只能操作当前会话的应用');
-      const { cwd, projectId, abort } = task;
+      const { cwd, projectId, isSecondWorkspace, abort } = task;
       if (request.action === 'pull' || request.action === 'push') assertSyncable(task);
-      if (request.action === 'pull') return repository.pull({ cwd, projectId });
+      if (request.action === 'pull') return repository.pull({ cwd, projectId, isSecondWorkspace });
       if (request.action === 'push')
         return repository.push({
           cwd,
@@ -192,14 +194,14 @@ async function uploadReleaseBundle(
 /** Returns the cloud copy's new head, or why the code can't be pushed. If the cloud copy is ahead, pulls once and retries. */
 async function syncCode(
   repository: CodePublishingDeps['repository'],
-  { cwd, projectId, abort }: ActiveCodeTask,
+  { cwd, projectId, isSecondWorkspace, abort }: ActiveCodeTask,
   commitMessage: string,
   token: string,
-): Promise<string | PublishIssue> {
+): Promise<{ head: string; notice?: string } | PublishIssue> {
   const cloud = repository.withToken(token);
   const push = async () => {
     const answer = await cloud.push({ cwd, projectId, commitMessage, signal: abort.signal });
-    return String(answer.repository?.headCommitSha || answer.push?.afterCommitSha || '');
+    return { head: String(answer.repository?.headCommitSha || answer.push?.afterCommitSha || ''), notice: answer.notice };
   };
   try {
     return await push();
@@ -207,7 +209,7 @@ async function syncCode(
     if (codeOf(error) === CONFLICT) return conflictIssue(messageOf(error));
     if (!['CODE_REPOSITORY_OUT_OF_DATE', 'REPOSITORY_OUT_OF_DATE'].includes(codeOf(error))) throw error;
   }
-  const pulled = await cloud.pull({ cwd, projectId });
+  const pulled = await cloud.pull({ cwd, projectId, isSecondWorkspace });
   return pulled.conflict ? conflictIssue(`${pulled.message}：${(pulled.conflicts ?? []).join('、')}`) : push();
 }
 
@@ -220,7 +222,7 @@ async function publish(
 ): Promise<CodePublishResult> {
   const { cwd, projectId, abort } = task;
   const synced = await syncCode(repository, task, releaseNote, token);
-  if (typeof synced !== 'string') return failure('repository_conflict', synced);
+  if ('code' in synced) return failure('repository_conflict', synced);
   let bundle: ReleaseBundle;
   try {
     bundle = await packageNodeProject(cwd);
@@ -234,7 +236,7 @@ async function publish(
     return failure('upload', { code: 'ARTIFACT_UPLOAD_FAILED', message: publicText(messageOf(error)) });
   }
   abort.signal.throwIfAborted();
-  const body = { releaseNote, artifactUrl, ...describe(bundle), sourceCommitSha: synced };
+  const body = { releaseNote, artifactUrl, ...describe(bundle), sourceCommitSha: synced.head };
   try {
     const { release, deploymentStarted } = await post(apiJson, projectId, 'releases', body, token);
     const version = Number(release?.version) || 0;
@@ -245,6 +247,7 @@ async function publish(
       status: deploymentStarted ? 'publishing' : release?.status || 'publishing',
       deploymentStarted: !!deploymentStarted,
       databasePolicy: bundle.databasePolicy,
+      notice: synced.notice,
       message: `${deploymentStarted ? '正式发布任务已提交，正在构建和上线。' : '发布记录已创建，但托管部署尚未启动。'}本地数据库数据文件已强制排除；平台未执行外部数据库迁移。`,
     };
   } catch (error) {
