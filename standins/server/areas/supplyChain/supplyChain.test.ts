@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import { joinTables } from '../../../../common/api/contract';
 import {
   defaultExpiryRules,
@@ -12,6 +12,7 @@ import {
 } from '../../../../common/api/supplyChain';
 import { subtract, sumOf } from '../../../../common/decimal';
 import { openServer } from '../../../../tests/support/server';
+import { storeFile } from '../../storage';
 import { daysLater, today } from './books';
 import { expiryStatusOf } from './inventory';
 import { readByRules } from './reading';
@@ -272,5 +273,65 @@ test('without a model, tables are read by their columns and notes by their phras
       { itemName: '红茶 150g', qty: 2.5, unit: '箱', unitCost: 38 },
       { itemName: '盖碗', qty: 12, unit: '只' },
     ],
+  });
+});
+
+describe('a stock-take sheet is read as the differences', () => {
+  const difference = (itemName: string, qty: number) => expect.objectContaining({ itemName, qty });
+  test.each([
+    [
+      'surpluses, with the shortages in the remark',
+      '商品名称,账面数量,实盘数量,盘盈数量,账面金额\n龙井,180,182,2,9000\n红茶,50,48,,\n盖碗,6,6,,',
+      '盘点表.csv',
+      {
+        direction: 'IN',
+        remark: '盘亏需另记出库：红茶 2盒',
+        lines: [difference('龙井', 2)],
+      },
+    ],
+    [
+      'shortages alone',
+      '商品名称,账面数量,实盘数量\n龙井,180,179.5\n红茶,50,48',
+      '表.csv',
+      {
+        direction: 'OUT',
+        lines: [difference('龙井', 0.5), difference('红茶', 2)],
+      },
+    ],
+    [
+      'without a book column, against the stock of the item in all its places and units',
+      '盘点单,,\n品名,单位,数量,批次\n龙井,盒,100,甲\n龙井,箱,7,乙\n新茶,盒,3,',
+      '表.csv',
+      {
+        direction: 'IN',
+        lines: [difference('龙井', 4), difference('新茶', 3)],
+      },
+    ],
+    [
+      'a count of 0 is a shortage, an empty one is no count',
+      '品名,数量\n龙井,0\n红茶,',
+      '6月盘点.csv',
+      {
+        direction: 'OUT',
+        lines: [difference('龙井', 180)],
+      },
+    ],
+  ])('%s', async (_case, sheet, name, expected) => {
+    const { server, api, make, move } = await openWarehouse();
+    const tea = await make('items', {
+      itemName: '龙井',
+      baseUnit: '盒',
+      unitConversions: [{ fromUnit: '箱', toUnit: '盒', conversionRate: 12 }],
+    });
+    await make('items', { itemName: '红茶', baseUnit: '盒' });
+    await move('IN', tea, 180);
+    const { url } = storeFile(server.kit, name, Buffer.from(`试验仓 2025-03-31\n${sheet}`));
+    expect((await api.recognizeStockMovementDocuments([url], '')).draft).toMatchObject(expected);
+  });
+
+  test('nothing is left to post when the count agrees with the books', async () => {
+    const { server, api } = await openWarehouse();
+    const { url } = storeFile(server.kit, '盘点表.csv', Buffer.from('品名,账面数量,实盘数量\n龙井,5,5'));
+    await expect(api.recognizeStockMovementDocuments([url], '')).rejects.toThrow('实盘数量与账面一致');
   });
 });
