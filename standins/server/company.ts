@@ -3,6 +3,7 @@ import type { EnterpriseSession, TeamRole } from '../../common/api/auth';
 import type { EmployeePickerItem, EmploymentStatus } from '../../common/api/hr/employees';
 import type { Department, TeamMember } from '../../common/api/team';
 import { departmentSeeds, personalSeed, staffSeeds, teamSeeds } from './companySeed';
+import type { DepartmentPath } from './departmentPath';
 import { type Call, Refusal, type ServerKit } from './kit';
 import { memberProfileConfig } from './memberProfileConfig';
 import { officeTime } from './officeTime';
@@ -33,6 +34,8 @@ export interface Team {
 export interface Employee extends Omit<EmployeePickerItem, 'departmentName'> {
   teamId: string;
   departmentId: string | null;
+  /** Earlier departments, each with the last day in it, the earliest first. */
+  formerDepartments?: { lastDay: string; path: DepartmentPath }[];
   userId?: string;
   phone: string;
   hiredAt: string;
