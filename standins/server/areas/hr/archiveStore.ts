@@ -30,6 +30,7 @@ function createStore(kit: ServerKit) {
   const rows = teamRecords<StoredArchive>(kit, 'hr-archives', '员工档案', { seed: () => seedArchives(people) });
   const existing = (team: Team) => rows.all(team).filter(row => !row.deleted);
   const tags = teamRecords<StoredTag>(kit, 'hr-tags', '员工分类', { seed: tagSeeds });
+  let hasLeft: (team: Team, archiveId: string) => void = () => {};
   let attendanceRuleOf: (team: Team, archiveId: string) => string | undefined = () => undefined;
 
   function findStored(team: Team, id: string): StoredArchive {
@@ -97,6 +98,11 @@ function createStore(kit: ServerKit) {
       attendanceRuleOf = nameOf;
     },
 
+    /** The approval area registers here what happens when somebody resigns or their archive is deleted. */
+    onLeaving(listener: typeof hasLeft) {
+      hasLeft = listener;
+    },
+
     /** Creates an archive, or replaces the one with the given id; returns its id. */
     save(team: Team, sent: SentArchive, id?: string): string {
       const before = id === undefined ? undefined : findStored(team, id);
@@ -107,6 +113,7 @@ function createStore(kit: ServerKit) {
       if (before) rows.all(team)[rows.all(team).indexOf(before)] = archive;
       else rows.all(team).unshift(archive);
       updateEmployee(people, team, present(team, archive), before);
+      if (archive.employment.employmentStatus === 'resigned') hasLeft(team, archive.id);
       kit.records.save();
       return archive.id;
     },
@@ -116,6 +123,7 @@ function createStore(kit: ServerKit) {
       const index = people.employees.findIndex(employee => employee.id === id);
       if (index >= 0) row.deleted = { on: beijingDay(Date.now()), employee: people.employees.splice(index, 1)[0] };
       else rows.remove(team, id);
+      hasLeft(team, id);
       kit.records.save();
     },
   };
