@@ -47,7 +47,7 @@ test('the AI asks for missing details; the formula then accepts only a sheet wit
 test('the upload names the result that the month already has, also one whose response was lost', async () => {
   await openFormulas();
   const sheet = await enterpriseApi.downloadHrPayrollFormulaTemplate('formula-intern');
-  const [heads, [name, number]] = await readSheet(new File([sheet], '模板.xlsx'));
+  const [, heads, [name, number]] = await readSheet(new File([sheet], '模板.xlsx'));
   await page.getByRole('row', { name: '实习生津贴' }).getByRole('button', { name: '上传核算' }).click();
   await sees('该月已有核算结果（2 人');
   loseAnswer(enterpriseApi, 'importHrPayrollFormulaData');
