@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import type { ApprovalMemberSelector } from '../../../../common/api/approval';
 import {
   edgesFrom,
   insertFlowNode,
@@ -108,7 +109,7 @@ test.each([
     const api = server.signedIn('林晓').enterprise;
     const { template } = await api.cloneApprovalBuiltin('general');
     const approver = template.flow.nodes.find(node => node.type === 'approver')!;
-    const selector = { mode: 'specified', archiveIds: [...archiveIds] } as const;
+    const selector: ApprovalMemberSelector = { mode: 'specified', archiveIds: [...archiveIds] };
     const flow = replaceFlowNode(template.flow, { ...approver, approvalMode, selector });
     const saved = await api.saveApprovalTemplateDraft(template.id, { ...template, flow, expectedDraftRevision: 1 });
     await api.publishApprovalTemplate(template.id, saved.template.draftRevision);
