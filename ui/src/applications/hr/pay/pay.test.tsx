@@ -72,6 +72,17 @@ test('a formula is not saved without its detail, and an unchanged rule is not dr
   expect(draft).not.toHaveBeenCalled();
 });
 
+test('a formula for thousands of employees opens with the first of them and their number', async () => {
+  const archiveIds = Array.from({ length: 3000 }, (_, index) => `archive-${index + 1}`);
+  await openFormulas();
+  const { formula } = await enterpriseApi.getHrPayrollFormula('formula-active');
+  vi.spyOn(enterpriseApi, 'getHrPayrollFormula').mockResolvedValue({ formula: { ...formula, archiveIds } });
+  await page.getByRole('row', { name: '正式员工薪资' }).getByRole('button', { name: '编辑' }).click();
+  await sees('等 3000 人');
+  await sees('archive-50');
+  expect(page.getByText('archive-51', { exact: true }).elements()).toEqual([]);
+});
+
 test('a cost card exports exactly the cells that it shows', async () => {
   const saved = vi.spyOn(URL, 'createObjectURL');
   vi.spyOn(HTMLAnchorElement.prototype, 'click').mockImplementation(() => {});
