@@ -1,3 +1,5 @@
+import type { ElementLocator } from '../locator';
+import { shownNameOf, subjectOf } from './fieldName';
 import type { BrowserSkillSpec, BrowserSkillStep, ParamDefinition } from './spec';
 import { followTypedTexts, isDistinctive, type TypedText } from './typedTexts';
 import { hasPlaceholder, isRecord, listOf, recordOf, textOf } from './values';
@@ -74,10 +76,11 @@ export function parameterizeRecordedInputs(spec: BrowserSkillSpec): BrowserSkill
   return { ...spec, params, meta: { ...recordOf(spec.meta), paramDefinitions }, steps };
 }
 
-function describeInput({ locator, intent }: BrowserSkillStep, place: number): string {
-  const { placeholder, ariaLabel, text } = recordOf(locator);
-  return textOf([placeholder, ariaLabel, text, intent].find(Boolean) || `输入内容 ${place}`)
+function describeInput({ locator, ui, intent }: BrowserSkillStep, place: number): string {
+  const field = recordOf<ElementLocator>(locator);
+  const named = textOf(intent)
     .replace(/^在[「“]/, '')
     .replace(/[」”]填入内容$/, '')
     .trim();
+  return shownNameOf(field, ui) || [named, textOf(field.name)].find(subjectOf) || named || `输入内容 ${place}`;
 }
