@@ -1,6 +1,6 @@
 import type { ElementLocator } from '../locator';
 import { shownNameOf, subjectOf } from './fieldName';
-import type { BrowserSkillSpec, BrowserSkillStep, ParamDefinition } from './spec';
+import type { BrowserSkillSpec, BrowserSkillStep, ChoiceKind, ParamDefinition } from './spec';
 import { followTypedTexts, isDistinctive, type TypedText } from './typedTexts';
 import { hasPlaceholder, isRecord, listOf, recordOf, textOf } from './values';
 
@@ -18,16 +18,21 @@ export interface RunParamField {
   secret?: true;
   /** The step that a recorded input comes from. The name changes with the step's position in the flow; this id is stable. */
   stepId?: string;
+  /** Set for a taught choice. A run asks for it only if a sheet has a column with its name; otherwise it is made as it was taught. */
+  choice?: ChoiceKind;
+  /** How many lists follow one another until a value is chosen, as for province and town. */
+  levels?: number;
 }
 
 export const fieldLabel = ({ description, name }: RunParamField) => description || name;
+export const isAsked = ({ choice }: RunParamField) => choice === undefined;
 
-/** The values that a run of this flow asks for: first those with a default, then the rest. */
+/** The values that a run of this flow asks for, first those with a default, then the rest; and the choices that a sheet can change. */
 export function skillParamFields(spec: Partial<BrowserSkillSpec>): RunParamField[] {
   const definitions = recordOf(spec.meta?.paramDefinitions);
   const names = new Set([...Object.keys(recordOf(spec.params)), ...Object.keys(definitions)]);
   return [...names].map(name => {
-    const { description, type, required, multiple, secret, stepId } = recordOf<ParamDefinition>(definitions[name]);
+    const { description, type, required, multiple, secret, stepId, choice, levels } = recordOf<ParamDefinition>(definitions[name]);
     return {
       name,
       description: textOf(description).trim(),
@@ -36,6 +41,7 @@ export function skillParamFields(spec: Partial<BrowserSkillSpec>): RunParamField
       multiple: multiple === true,
       ...(secret === true && { secret }),
       ...(stepId && { stepId }),
+      ...(choice && { choice, levels }),
     };
   });
 }
