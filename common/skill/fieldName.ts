@@ -22,22 +22,18 @@ const control = /^(button|a|input|select|textarea)$/;
  */
 function textBeside({ siblings, ancestors }: Partial<UiSnapshot>, xpath = ''): string {
   const around = listOf<NonNullable<UiSnapshot['siblings']>[number]>(siblings);
-  const before = around
-    .slice(
-      0,
-      Math.max(
-        0,
-        around.findIndex(({ isTarget }) => isTarget),
-      ),
-    )
-    .reverse();
-  const beside = before.find(({ tag, text }) => !control.test(tag) && isCaption(asName(text)));
+  const place = around.findIndex(({ isTarget }) => isTarget);
+  const beside = around.slice(0, Math.max(0, place)).findLast(({ tag, text }) => !control.test(tag) && isCaption(asName(text)));
   if (beside) return asName(beside.text);
+  let inside = asName(around[place]?.text);
   for (const { tag, text } of listOf<NonNullable<UiSnapshot['ancestors']>[number]>(ancestors)) {
     const cell = tag === 'tr' ? Number(/.*\/t[dh]\[(\d+)\]/.exec(xpath)?.[1] ?? 1) : 0;
     if (cell === 1) return ''; // the other cells come after the field: they are its row's data and buttons
-    const caption = asName(cell ? textOf(text).split('\t')[cell - 2] : text);
+    const all = asName(cell ? textOf(text).split('\t')[cell - 2] : text);
+    if (all === inside) continue;
+    const caption = inside && all.includes(inside) ? all.slice(0, all.indexOf(inside)).trim() : all;
     if (caption) return isCaption(caption) && !caption.includes(' ') ? caption : ''; // several words may be several captions
+    inside = all;
   }
   return '';
 }

@@ -1,4 +1,5 @@
 import type { ElementLocator } from '../locator';
+import { recordedChoices } from './choices';
 import { shownNameOf, subjectOf } from './fieldName';
 import type { BrowserSkillSpec, BrowserSkillStep, ChoiceKind, ParamDefinition } from './spec';
 import { followTypedTexts, isDistinctive, type TypedText } from './typedTexts';
@@ -79,6 +80,7 @@ export function parameterizeRecordedInputs(spec: BrowserSkillSpec): BrowserSkill
     };
     return { ...step, value: `{{${name}}}` };
   });
+  for (const { name, definition } of recordedChoices({ steps })) paramDefinitions[name] = definition;
   return { ...spec, params, meta: { ...recordOf(spec.meta), paramDefinitions }, steps };
 }
 

@@ -1,6 +1,7 @@
 import type { RunRow } from '../../../../../common/api/browser';
 import { isJson } from '../../../../../common/looseValues';
 import { nameRows } from '../../../../../common/skill/batch';
+import { withRowChoices } from '../../../../../common/skill/choices';
 import { fieldLabel, isAsked, type RunParamField } from '../../../../../common/skill/parameters';
 import type { SkillBatchItem } from '../../../../../common/skill/run';
 import type { BrowserSkillSpec } from '../../../../../common/skill/spec';
@@ -70,7 +71,9 @@ export function describeFailures(items: Partial<SkillBatchItem>[], others: Parti
 }
 
 /** The spec sent to the runner. The skill's id and name in `meta` identify the run in the local history. */
-export function toRunSpec(spec: BrowserSkillSpec, { mode, rows }: RunRequest, skill?: { id: string; name: string }): BrowserSkillSpec {
+export function toRunSpec(given: BrowserSkillSpec, request: RunRequest, skill?: { id: string; name: string }): BrowserSkillSpec {
+  const { mode } = request;
+  const { spec, rows } = withRowChoices(given, request.rows);
   const params = recordOf(spec.params);
   const filled = rows.map(row => ({ ...params, ...row }));
   const named = skill ? { ...spec, meta: { ...spec.meta, skillId: skill.id, name: skill.name } } : spec;
