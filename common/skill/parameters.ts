@@ -17,6 +17,8 @@ export interface RunParamField {
   multiple: boolean;
   /** A password or the like: masked on screen, and never stored in plans, cards or packages. */
   secret?: true;
+  /** Its field takes several lines. */
+  multiline?: true;
   /** The step that a recorded input comes from. The name changes with the step's position in the flow; this id is stable. */
   stepId?: string;
   /** Set for a taught choice. A run asks for it only if a sheet has a column with its name; otherwise it is made as it was taught. */
@@ -33,7 +35,9 @@ export function skillParamFields(spec: Partial<BrowserSkillSpec>): RunParamField
   const definitions = recordOf(spec.meta?.paramDefinitions);
   const names = new Set([...Object.keys(recordOf(spec.params)), ...Object.keys(definitions)]);
   return [...names].map(name => {
-    const { description, type, required, multiple, secret, stepId, choice, levels } = recordOf<ParamDefinition>(definitions[name]);
+    const { description, type, required, multiple, secret, multiline, stepId, choice, levels } = recordOf<ParamDefinition>(
+      definitions[name],
+    );
     return {
       name,
       description: textOf(description).trim(),
@@ -41,6 +45,7 @@ export function skillParamFields(spec: Partial<BrowserSkillSpec>): RunParamField
       required: required === true,
       multiple: multiple === true,
       ...(secret === true && { secret }),
+      ...(multiline === true && { multiline }),
       ...(stepId && { stepId }),
       ...(choice && { choice, levels }),
     };
@@ -56,11 +61,15 @@ export function parameterizeRecordedInputs(spec: BrowserSkillSpec): BrowserSkill
   const params = { ...recordOf(spec.params) };
   const paramDefinitions = { ...recordOf(spec.meta?.paramDefinitions) } as Record<string, ParamDefinition>;
   const typed: TypedText[] = [];
+  const nameField = createFieldNames();
   let last: TypedText | undefined;
-  const steps = listOf<BrowserSkillStep>(spec.steps).map((step, index) => {
+  const recorded = listOf<BrowserSkillStep>(spec.steps);
+  const begun = linesBegun(recorded);
+  const steps = recorded.map((step, index) => {
     const before = last;
     last = undefined;
     if (!isRecord(step)) return step;
+    if (begun.has(step)) return { ...step, enabled: false };
     if (step.action !== 'input' || typeof step.value !== 'string' || hasPlaceholder(step.value))
       return followTypedTexts(step, typed, before);
     const name = `inputStep${index + 1}`;
@@ -72,16 +81,50 @@ export function parameterizeRecordedInputs(spec: BrowserSkillSpec): BrowserSkill
     params[name] = step.value;
     paramDefinitions[name] = {
       type: 'string',
-      description: describeInput(step, index + 1),
+      description: nameField(step, describeInput(step, index + 1)),
       required: true,
       source: 'recorded-input',
       ...(step.id !== undefined && { stepId: String(step.id) }),
       ...(isSecretInput(step) && { secret: true }),
+      ...((step.locator?.tag === 'textarea' || step.value.includes('\n')) && { multiline: true }),
     };
     return { ...step, value: `{{${name}}}` };
   });
   for (const { name, definition } of recordedChoices({ steps })) paramDefinitions[name] = definition;
   return { ...spec, params, meta: { ...recordOf(spec.meta), paramDefinitions }, steps };
+}
+
+const placeOf = ({ locator = {} }: BrowserSkillStep) =>
+  [locator.frameUrl, locator.xpath ?? listOf<Partial<ElementLocator>>(locator.fallbacks).at(-1)?.xpath ?? locator.css].join(' ');
+
+/**
+ * The steps that have typed only the first lines of a text, and the Enter that began the next one: some recordings have a step for each line.
+ * The last one types the whole text.
+ */
+function linesBegun(steps: BrowserSkillStep[]): Set<BrowserSkillStep> {
+  const begun = new Set<BrowserSkillStep>();
+  steps.forEach((step, index) => {
+    if (step?.action !== 'input' || typeof step.value !== 'string') return;
+    const next = steps.findIndex((one, place) => place > index && !(one?.action === 'key' && one.key === 'Enter'));
+    const whole = steps[next];
+    const isLonger = whole?.action === 'input' && textOf(whole.value).startsWith(`${step.value}\n`) && placeOf(whole) === placeOf(step);
+    if (isLonger) for (const one of steps.slice(index, next)) begun.add(one);
+  });
+  return begun;
+}
+
+/** Numbers different fields with the same name, such as the lines of an order: one column of a sheet would fill all of them. */
+function createFieldNames() {
+  const known = new Map<string, { place: string; value: unknown; name: string }[]>();
+  return (step: BrowserSkillStep, name: string) => {
+    const alike = known.get(name) ?? [];
+    const place = placeOf(step);
+    const same = alike.find(one => one.place === place || one.value === step.value);
+    if (same) return same.name;
+    const numbered = alike.length > 0 ? `${name}（${alike.length + 1}）` : name;
+    known.set(name, [...alike, { place, value: step.value, name: numbered }]);
+    return numbered;
+  };
 }
 
 function describeInput({ locator, ui, intent }: BrowserSkillStep, place: number): string {

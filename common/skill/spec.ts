@@ -76,6 +76,7 @@ export interface ParamDefinition {
   /** The value's label in the run dialog. */
   description?: string;
   multiple?: boolean;
+  multiline?: boolean;
   /** `recorded-input` for what was typed during a demonstration, `recorded-choice` for what was chosen, in the step `stepId`. */
   source?: string;
   stepId?: string;

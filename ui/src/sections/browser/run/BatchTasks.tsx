@@ -249,12 +249,14 @@ interface TaskRowProps extends Pick<BatchProps, 'filling'> {
 }
 
 const TaskRow = memo(({ task, number, messages, isOnly, fields, fixedValues, previews, filling, onRemove }: TaskRowProps) => {
-  function pasteTable(event: ClipboardEvent) {
-    const text = event.clipboardData.getData('text/plain');
+  function paste(event: ClipboardEvent, field: RunParamField) {
     // A single copied cell ends with a line break too.
-    if (!/[\t\r\n]/.test(text.replace(/\r?\n$/, ''))) return;
+    const text = event.clipboardData.getData('text/plain').replace(/\r?\n$/, '');
+    const [, cell] = /^"((?:[^"]|"")*\n(?:[^"]|"")*)"$/.exec(text) ?? [];
+    if (!/[\t\r\n]/.test(text) || (field.multiline && !cell && !text.includes('\t'))) return;
     event.preventDefault();
-    void filling.importText(text);
+    if (field.multiline && cell) filling.setValue(task.key, field, cell.replaceAll('""', '"'));
+    else void filling.importText(text);
   }
   function cell(field: RunParamField) {
     const isUnified = Object.hasOwn(fixedValues, field.name);
@@ -273,7 +275,7 @@ const TaskRow = memo(({ task, number, messages, isOnly, fields, fixedValues, pre
               value={value}
               disabled={isUnified}
               onChange={next => filling.setValue(task.key, field, next)}
-              onPaste={isPathField(field) ? undefined : pasteTable}
+              onPaste={isPathField(field) ? undefined : event => paste(event, field)}
             />
           )}
           {isPathField(field) && !isUnified && (
