@@ -11,7 +11,7 @@ export const subjectOf = (placeholder: unknown) =>
   textOf(placeholder)
     .normalize('NFKC')
     .replace(/[([【].*?[)\]】]|(例如|比如|示例|如(?=[\s:“"\d])).*$/g, '')
-    .replace(/^[\s\p{P}]*请?(输入|选择|填写|录入)?(您的|你的)?|[\s\p{P}]+$/gu, '');
+    .replace(/^[\s\p{P}]*请?(输入|选择|填写|录入|上传)?(您的|你的)?|[\s\p{P}]+$/gu, '');
 
 const isCaption = (text: string) => /\p{L}/u.test(text) && text.length <= 20;
 const control = /^(button|a|input|select|textarea)$/;

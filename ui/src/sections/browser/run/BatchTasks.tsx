@@ -22,7 +22,7 @@ import { Caution, FieldRow, PanelSectionCard, panelFrame } from '../editor/panel
 import { LibraryIcon } from '../icons';
 import { useRowWindow } from '../useRowWindow';
 import type { RowFilling } from './fillRows';
-import { emptyRunRow, isPathField, pathsOf, shownFileName } from './runRows';
+import { chosenFolder, emptyRunRow, isPathField, pathsOf, shownFileName } from './runRows';
 import { firstRowOf, maxHeaderLine } from './sheetRows';
 import { type RunFormStore, type Task, toTask } from './useRunForm';
 import { ValueInput } from './ValueInput';
@@ -60,7 +60,7 @@ export function BatchTasks({
       <Stack direction="row" spacing={1} sx={{ alignItems: 'center', flexWrap: 'wrap' }}>
         {tool('粘贴表格', () => setPasting(isPasting ? undefined : { over: form.sheet }))}
         {tool('导入 Excel', filling.importFile)}
-        {fileFields.map(field => tool(`添加${field.description || '图片'}文件夹`, () => filling.linkImages(field, form), field.name))}
+        {fileFields.map(field => tool(`添加${chosenFolder(field, '图片')}`, () => filling.linkImages(field, form), field.name))}
         <Chip
           sx={{ ml: 'auto' }}
           color={readyCount === form.tasks.length ? 'success' : 'warning'}

@@ -1,10 +1,10 @@
 import type { RunRow } from '../../../../../common/api/browser';
 import type { KnowledgeSource } from '../../../../../common/api/library';
-import { fieldLabel, type RunParamField } from '../../../../../common/skill/parameters';
+import type { RunParamField } from '../../../../../common/skill/parameters';
 import { fileNameOf } from '../../../../../common/skill/values';
 import { qiwu } from '../../../host/desktop';
 import { errorMessageOf, readSheet, sentenceOf } from '../../../kit';
-import { applyFixedValues, emptyRunRow, isPathField, matchImagesToRows, textFieldsOf } from './runRows';
+import { applyFixedValues, chosenFolder, chosenThing, emptyRunRow, isPathField, matchImagesToRows, textFieldsOf } from './runRows';
 import { firstRowOf, type ParsedSheet, readSheetColumns, readSheetRows, remapSheetRows, withHeaderLine } from './sheetRows';
 import { type RunForm, type RunFormStore, type Task, toTask } from './useRunForm';
 
@@ -81,7 +81,7 @@ export function createRowFilling(fields: RunParamField[], { update, preview }: P
       }),
 
     pickPaths: attempt(async (target: Target, field: RunParamField) => {
-      const title = `${target === 'column' ? '为全部任务' : ''}选择${fieldLabel(field)}`;
+      const title = `${target === 'column' ? '为全部任务' : ''}选择${chosenThing(field)}`;
       const paths = await (field.type === 'file' ? qiwu?.pickFiles({ title, multiple: field.multiple }) : qiwu?.pickFolders());
       if (!paths?.length) return;
       if (field.type === 'file') setFiles(target, field, paths);
@@ -90,7 +90,7 @@ export function createRowFilling(fields: RunParamField[], { update, preview }: P
 
     linkImages: attempt(async (field: RunParamField, { imageMatchField, tasks, fixedValues }: RunForm) => {
       if (!imageMatchField) throw new Error('请先选择用商品名称还是商品编号关联图片');
-      const title = `选择${field.description || '商品图片'}文件夹`;
+      const title = `选择${chosenFolder(field, '商品图片')}`;
       const folder = await qiwu?.pickFolderFiles({ title, extensions: imageExtensions, maxFiles: 5000 });
       if (!folder) return;
       const rows = tasks.map(({ values }) => applyFixedValues(values, fixedValues));

@@ -12,7 +12,7 @@ import {
   stripPlanSecrets,
   withPlanSecrets,
 } from './runPlans';
-import { matchImagesToRows, validateRunRow } from './runRows';
+import { chosenFolder, chosenThing, matchImagesToRows, validateRunRow } from './runRows';
 
 const field = (name: string, more: Partial<RunParamField> = {}): RunParamField => ({
   ...{ name, description: '', type: 'string', required: false, multiple: false },
@@ -27,6 +27,15 @@ test('a row reports what it lacks, one message for each field', () => {
   const fields = [field('图片', { type: 'file', required: true }), field('数量', { type: 'number' }), field('规格', { type: 'json' })];
   expect(validateRunRow({ 图片: [], 数量: '十', 规格: '{' }, fields)).toEqual(['缺少图片', '数量不是有效数字', '规格不是有效 JSON']);
   expect(validateRunRow({ 图片: ['a'], 数量: ' 12 ', 规格: '' }, fields)).toEqual([]);
+});
+
+test.each([
+  ['选择图片', '图片', '图片文件夹'],
+  ['上传文件', '文件', '商品图片文件夹'],
+  ['', 'photo', '商品图片文件夹'],
+])('the dialog for a field called “%s” asks for “%s”, and for “%s”', (description, thing, folder) => {
+  const photo = field('photo', { description, type: 'file' });
+  expect([chosenThing(photo), chosenFolder(photo, '商品图片')]).toEqual([thing, folder]);
 });
 
 test('a row that takes one image gets the file with its name, not a numbered one', () => {

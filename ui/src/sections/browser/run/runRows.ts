@@ -2,6 +2,7 @@ import type { RunRow } from '../../../../../common/api/browser';
 import { isJson } from '../../../../../common/looseValues';
 import { nameRows } from '../../../../../common/skill/batch';
 import { withRowChoices } from '../../../../../common/skill/choices';
+import { subjectOf } from '../../../../../common/skill/fieldName';
 import { fieldLabel, isAsked, type RunParamField } from '../../../../../common/skill/parameters';
 import type { SkillBatchItem } from '../../../../../common/skill/run';
 import type { BrowserSkillSpec } from '../../../../../common/skill/spec';
@@ -17,6 +18,10 @@ export const isPathField = ({ type }: RunParamField) => type === 'file' || type 
 export const textFieldsOf = (fields: RunParamField[]) => fields.filter(field => !isPathField(field));
 export const pathsOf = (value: unknown) => [value].flat().map(textOf).filter(Boolean);
 export const shownValue = (value: unknown) => (Array.isArray(value) ? value.map(textOf).join('；') : textOf(value));
+/** The file or folder to choose, for texts that begin with 选择 or 添加: the field itself may be called 选择图片. */
+export const chosenThing = (field: RunParamField) => subjectOf(field.description) || fieldLabel(field);
+export const chosenFolder = (field: RunParamField, otherwise: string) =>
+  `${subjectOf(field.description).replace(/文件$/, '') || otherwise}文件夹`;
 /** The name of a file as its owner knows it: one from the library is stored under a longer name. */
 export const shownFileName = (path: string) => fileNameOf(path).replace(materialPrefix, '');
 export const filePathsOf = (rows: RunRow[], fields: RunParamField[]) => [
