@@ -23,3 +23,4 @@ export * from './useReread';
 export * from './useSave';
 export * from './useStream';
 export * from './useTaskPolling';
+export * from './useToday';
