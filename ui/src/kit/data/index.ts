@@ -1,5 +1,6 @@
 export * from '../../../../common/onceWithRetry';
 export { reportUiError } from '../../api';
+export { useFreshDataWhenShown } from './comingBack';
 export { isEqual } from './isEqual';
 export * from './LoadMoreSentinel';
 export { mergeChanges } from './mergeChanges';
