@@ -198,6 +198,7 @@ function createEngineModules({ ipc, store, accounts, userDataDir, getDeviceToken
     ipc,
     log,
     userDataDir,
+    userId: () => accounts.current()?.userId,
     desktop: { desktopCapturer, screen, clipboard, ClipboardItem },
     apiBase,
     getDeviceToken,
