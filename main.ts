@@ -120,9 +120,9 @@ async function start() {
   await startListener('网页截图服务', work.tools.mediaCaptureBridge.start);
   const device = createDevice(base, work, web, confirmation);
   const stopAnyBrowserTask = createStopAnyBrowserTask({ device, ...web });
-  handleAccounts({ ...base, ...work, ...web, device, stopAnyBrowserTask });
+  const { workToStop } = handleAccounts({ ...base, ...work, ...web, device, stopAnyBrowserTask });
   const updates = createUpdates({ ...base, log });
-  const unsavedEdits = createUnsavedEdits({ ...base, quit: () => app.quit() });
+  const unsavedEdits = createUnsavedEdits({ ...base, workToStop, quit: () => app.quit() });
   mayQuit = unsavedEdits.mayQuit;
   const windows = createWindows({
     ...{ ...base, ...web, ...unsavedEdits, log, label, iconPath, openLogs, reportFailure },
