@@ -234,7 +234,8 @@ test('guidance stops the reply and sends a task with its instructions; after a f
   );
   await reportReleaseOutcomes(ws);
   await reportReleaseOutcomes(ws); // told once
-  expect(noticeStore.listDesktopNotices().map(({ title, body }) => [title, body])).toEqual([['“排班”v1 发布失败', '缺少 index.html']]);
+  const target = { section: 'code', projectId: project.id };
+  expect(noticeStore.listDesktopNotices()).toMatchObject([{ title: '“排班”v1 发布失败', body: '缺少 index.html', target }]);
 });
 
 test('a release that was submitted before its task was stopped is reported all the same', async () => {
@@ -269,6 +270,25 @@ test('of eight files, six are attached, and the user is told', async () => {
     Array.from({ length: 6 }, (_, index) => `图${index}.png`),
   );
   expect(told.mock.calls).toEqual([['最多添加 6 个附件']]);
+});
+
+test('an empty file is not attached, and a message that was not sent is not called a failed run', async () => {
+  const { ws, session, runs } = await openProject();
+  const told = vi.spyOn(toast, 'error');
+  await addComposerAttachments(ws, [new File([], '空.txt')]);
+  expect([told.mock.calls, ws.drafts.of(session.sessionId).attachments]).toEqual([[['附件“空.txt”没有内容，无法发送']], []]);
+  failOnce(enterpriseApi, 'appendCodeSessionMessage');
+  await sendCodeMessage(ws, '做排班');
+  expect([ws.get().error, runs]).toEqual(['消息没有发送成功，请检查网络后重试', []]);
+});
+
+test('after a restart the application that was in use is open, not the newest one', async () => {
+  const { ws, kill, project } = await openProject();
+  const { project: newer } = await enterpriseApi.createCodeProject({ name: '更新的应用' });
+  await openNewProject(ws, newer, '/apps/newer', { withSession: true });
+  select(ws, project.id);
+  kill();
+  await expect.poll((await openPage()).ws.get).toMatchObject({ projectId: project.id });
 });
 
 test('a stop while the send is being prepared ends it without a run', async () => {

@@ -2,6 +2,7 @@ import { type CodeSession, newRequestKey } from '../../../api';
 import { type AssistantTask, templateTaskOf } from '../model/assistantTasks';
 import { showFailure } from './failures';
 import { restoreSessionRunState } from './liveReply';
+import { lastProject } from './localState';
 import { changeMessages, loadCodeSessionMessages, messagesOf, readCurrentMessages } from './messages';
 import { changeSession, changeSessionList, markSessionRead, putSessionFirst, setExpanded } from './sessionLists';
 import { type CodeQueuedMessage, findSession, noHistory, noLiveReply, type SessionRef, type Workspace } from './workspace';
@@ -15,6 +16,7 @@ const newSessionTitle = '新会话';
 export function select(ws: Workspace, projectId: string, sessionId = '', { isNew = false } = {}): void {
   if (ws.get().projectId === projectId && ws.get().sessionId === sessionId) return;
   ws.counts.selections++;
+  if (projectId) lastProject.set(projectId);
   const loaded = !sessionId || ws.messageCache.has(sessionId);
   ws.set({ projectId, sessionId, error: '', messages: messagesOf(ws, sessionId), history: { ...noHistory, loaded, current: isNew } });
   if (isNew) ws.live.set(noLiveReply);
