@@ -65,8 +65,8 @@ const telemetry = createIssueTelemetry({ baseUrl: httpBase(), version: app.getVe
 const reportFailure = telemetry.report;
 
 let quitting = false;
-/** Returns false if the user is asked first whether edits may be discarded. */
-let mayQuit = (_event: { preventDefault(): void }) => true;
+/** Returns false if the user is asked first whether running work and edits may be given up; `quit` then starts again. */
+let mayQuit = (_quit: () => void) => true;
 /** Shutdown steps, in the order in which they run. */
 const stops: [what: string, stop: () => unknown][] = [];
 
@@ -94,7 +94,8 @@ if (!guardLaunch() && app.requestSingleInstanceLock()) {
   openDevToolsPort(); // a second process would replace the running one's port file before it quits
   app.on('window-all-closed', () => {}); // the application keeps running in the tray
   app.on('before-quit', event => {
-    if (mayQuit(event)) stopEverything();
+    if (mayQuit(() => app.quit())) stopEverything();
+    else event.preventDefault();
   });
   app.on('will-quit', event => {
     if (afterPictures(() => app.quit())) event.preventDefault();
@@ -122,7 +123,7 @@ async function start() {
   const stopAnyBrowserTask = createStopAnyBrowserTask({ device, ...web });
   const { workToStop } = handleAccounts({ ...base, ...work, ...web, device, stopAnyBrowserTask });
   const updates = createUpdates({ ...base, log });
-  const unsavedEdits = createUnsavedEdits({ ...base, workToStop, quit: () => app.quit() });
+  const unsavedEdits = createUnsavedEdits({ ...base, workToStop });
   mayQuit = unsavedEdits.mayQuit;
   const windows = createWindows({
     ...{ ...base, ...web, ...unsavedEdits, log, label, iconPath, openLogs, reportFailure },
@@ -357,6 +358,7 @@ function createDevice(
 }
 
 function restart() {
+  if (!mayQuit(restart)) return;
   app.relaunch();
   stopEverything();
   if (!afterPictures(() => app.exit(0))) app.exit(0);

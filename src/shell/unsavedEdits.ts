@@ -6,7 +6,6 @@ import { showMessageBox } from '../showMessageBox';
 interface Options {
   ipc: Pick<Ipc, 'listen'>;
   mainWindow: { get(): BrowserWindow | undefined; show(): void };
-  quit(): void;
   /** What quitting would stop, by name. */
   workToStop(): string[];
   /** Resolves to true if the user agrees. */
@@ -33,7 +32,7 @@ const stopWork = (names: string[], unsaved: boolean) => ({
 });
 
 /** Asks before quitting stops running work, and before quitting or reloading the main window's page discards what was typed there. */
-export function createUnsavedEdits({ ipc, mainWindow, quit, workToStop, ask = askUser }: Options) {
+export function createUnsavedEdits({ ipc, mainWindow, workToStop, ask = askUser }: Options) {
   let unsaved = false;
   let asking = false;
   /** Quitting starts again after the answer, while the work may still be running. */
@@ -54,11 +53,10 @@ export function createUnsavedEdits({ ipc, mainWindow, quit, workToStop, ask = as
   }
 
   return {
-    /** For the event `before-quit`. Returns false if the user is asked first; quitting then starts again. */
-    mayQuit(event: { preventDefault(): void }): boolean {
+    /** Returns false if the user is asked first; `quit` is then called once they agree. */
+    mayQuit(quit: () => void): boolean {
       const work = mayStopWork ? [] : workToStop();
       if (!unsaved && work.length === 0) return true;
-      event.preventDefault();
       void askAndLeave(work.length > 0 ? stopWork(work, unsaved) : discardEdits, () => {
         mayStopWork = true;
         quit();
