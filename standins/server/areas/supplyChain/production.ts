@@ -10,18 +10,7 @@ import type {
   ProductionSummary,
   StockMovementDocument,
 } from '../../../../common/api/supplyChain';
-import {
-  add,
-  type Decimal,
-  divide,
-  exceeds,
-  greatest,
-  isZero,
-  multiply,
-  round,
-  subtract,
-  sumOf,
-} from '../../../../common/decimal';
+import { add, type Decimal, divide, exceeds, greatest, isZero, multiply, round, subtract, sumOf } from '../../../../common/decimal';
 import { Refusal } from '../../kit';
 import { componentsFor } from './boms';
 import {
