@@ -316,6 +316,7 @@ describe('a stock-take sheet is read as the differences', () => {
       {
         direction: 'IN',
         remark: '盘亏需另记出库：红茶 2盒',
+        missingFields: [],
         lines: [difference('龙井', 2)],
       },
     ],
