@@ -3,6 +3,7 @@ import type { Locator } from 'vitest/browser';
 import { type BillOfMaterials, currentBomVersion, noDataSource, supplyChainApi } from '../../api/supplyChain';
 import { paste } from '../../testing/files';
 import { failOnce, loseAnswer, mayBeSaved, sendAnyway } from '../../testing/network';
+import { prepared } from '../../testing/prepared';
 import { page } from '../../testing/render';
 import { meanwhile, renderSignedIn, signInAs } from '../../testing/signedIn';
 import { SupplyChainApp } from './SupplyChainApp';
@@ -151,7 +152,7 @@ test('clearing the code prefix of a group removes its rule, and codes can be typ
   await button('保存').click();
   await shows('保存成功');
   expect((await supplyChainApi.getSupplyChainRecord('groups', id)).item).not.toHaveProperty('codeRule');
-  const typed = await supplyChainApi.createSupplyChainRecord('items', { itemName: '新茶', itemGroupId: id, itemCode: 'MINE' });
+  const typed = await prepared(supplyChainApi).createSupplyChainRecord('items', { itemName: '新茶', itemGroupId: id, itemCode: 'MINE' });
   expect(typed.item).toMatchObject({ itemCode: 'MINE' });
 });
 

@@ -128,8 +128,7 @@ function TaskList({ tasks, onCreate, onEdit, onDeleted, onOpenSession }: TaskLis
   const idOf = (task: ScheduledTask) => task.id;
   const runNow = useSave(
     scheduledData,
-    (task: ScheduledTask, call) =>
-      scheduledTaskApi.runNow(task.id, undefined, call.requestKey).then(() => toast.info('已开始执行，完成后会通知你')),
+    (task: ScheduledTask, call) => scheduledTaskApi.runNow(task.id, call.requestKey).then(() => toast.info('已开始执行，完成后会通知你')),
     { failure: '执行失败', idOf },
   );
   const toggle = useSave(
