@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import type { Locator } from 'vitest/browser';
 import { type BillOfMaterials, currentBomVersion, noDataSource, supplyChainApi } from '../../api/supplyChain';
 import { paste } from '../../testing/files';
-import { failOnce, loseAnswer, mayBeSaved, sendAnyway } from '../../testing/network';
+import { failOnce, loseAnswer, mayBeSaved, maybeOnlyOnce, sendAnyway } from '../../testing/network';
 import { prepared } from '../../testing/prepared';
 import { page } from '../../testing/render';
 import { meanwhile, renderSignedIn, signInAs } from '../../testing/signedIn';
@@ -210,7 +210,7 @@ test('lost responses duplicate neither a purchase draft nor its payment plan', a
   await shows(mayBeSaved);
   await button('保存').click();
   await sendAnyway();
-  await shows('付款计划已添加');
+  await shows(maybeOnlyOnce);
   expect((await supplyChainApi.getPurchaseOrder(String(addPlan.mock.calls[0][0]))).item.paymentPlans).toHaveLength(1);
 });
 

@@ -1,6 +1,7 @@
 import { useId } from 'react';
 import { BookingKey } from '../../api';
 import { isEqual } from './isEqual';
+import { isUnanswered } from './outcome';
 import { useRecord } from './useRecord';
 import { type Save, type SaveOptions, useSave } from './useSave';
 
@@ -30,7 +31,10 @@ export function useBooking<Input, Row, Value>(
   const save = useSave(
     refreshes,
     async (input: Input, { requestKey }) => {
-      const current = await read();
+      const current = await read().catch(cause => {
+        if (isUnanswered(cause)) throw new Error('读取最新数据失败，这次没有提交，请重试');
+        throw cause;
+      });
       if (!isEqual(figures(record), figures(current))) throw Object.assign(new Error('数据刚刚有变化，请核对后再确认'), { status: 409 });
       return send(input, new BookingKey(requestKey), current);
     },

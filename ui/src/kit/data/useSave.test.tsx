@@ -27,11 +27,35 @@ test('a second press joins the running save; another input waits for its turn', 
 });
 
 test.each([
-  ['the server’s sentence', refusal(409, '车牌号已存在'), undefined, { error: '车牌号已存在', unknown: false, reported: true }, ['车牌号已存在']],
-  ['its own fallback for an error without a text', new Error(), undefined, { error: '保存失败', unknown: false, reported: true }, ['保存失败']],
-  ['what is known without a response', new TypeError('Failed to fetch'), undefined, { error: mayBeSaved, unknown: true, reported: true }, [mayBeSaved]],
+  [
+    'the server’s sentence',
+    refusal(409, '车牌号已存在'),
+    undefined,
+    { error: '车牌号已存在', unknown: false, reported: true },
+    ['车牌号已存在'],
+  ],
+  [
+    'its own fallback for an error without a text',
+    new Error(),
+    undefined,
+    { error: '保存失败', unknown: false, reported: true },
+    ['保存失败'],
+  ],
+  [
+    'what is known without a response',
+    new TypeError('Failed to fetch'),
+    undefined,
+    { error: mayBeSaved, unknown: true, reported: true },
+    [mayBeSaved],
+  ],
 
-  ['nothing when the caller shows it', refusal(409, '车牌号已存在'), 'caller' as const, { error: '车牌号已存在', unknown: false, reported: false }, []],
+  [
+    'nothing when the caller shows it',
+    refusal(409, '车牌号已存在'),
+    'caller' as const,
+    { error: '车牌号已存在', unknown: false, reported: false },
+    [],
+  ],
 ])('a failure never rejects and reports %s', async (_what, cause, report, outcome, expectedToasts) => {
   const hook = await renderHook(() => useSave('cars', () => Promise.reject(cause), { failure: '保存失败', report, success: '已保存' }));
   expect(await hook.current.run('甲')).toEqual({ ok: false, cause, ...outcome });

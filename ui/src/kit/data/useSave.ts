@@ -35,6 +35,8 @@ export interface SaveCall {
 
 export interface SaveOptions<Input, Value> {
   success?: string | ((value: Value, input: Input) => string);
+  /** For a success that only starts something. */
+  successTone?: 'success' | 'info';
   /** The error shown if the server gives no message. */
   failure?: string;
   /** `caller`: the caller shows the error in place, instead of a toast. */
@@ -127,8 +129,9 @@ export function useSave<Input, Value>(
       unresolved.current.delete(id);
       steps.current.delete(id);
       if (!options.inPlace) void refresh(client, refreshes);
-      if (supervision.repeats()) toast.warning(repeatedText);
-      else reportSuccess(options.success, value, input);
+      // Of a record, one is what the user wants.
+      if (supervision.repeats() && !made.results.has('store')) toast.warning(repeatedText);
+      else reportSuccess(options, value, input);
       return { ok: true, value };
     },
     [client, latest, unfinished],
@@ -167,9 +170,9 @@ export function useSave<Input, Value>(
 }
 
 /** A stored change is still a success if its message can't be built from an unexpected response. */
-function reportSuccess<Input, Value>(success: SaveOptions<Input, Value>['success'], value: Value, input: Input): void {
+function reportSuccess<Input, Value>({ success, successTone = 'success' }: SaveOptions<Input, Value>, value: Value, input: Input): void {
   try {
-    toast.success((typeof success === 'function' ? success(value, input) : success) ?? '');
+    toast[successTone]((typeof success === 'function' ? success(value, input) : success) ?? '');
   } catch (error) {
     console.error(error);
   }
