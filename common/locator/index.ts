@@ -127,6 +127,8 @@ export interface UiSnapshot {
   title: string;
   viewport: { w: number; h: number };
   scrollY: number;
+  /** The field's name as the user reads it, without colon and required mark: its label, the text beside it, or its column's header. */
+  caption?: string;
   inDialog?: boolean;
   ancestors?: ContainerBrief[];
   item?: ItemSelectorHint | null;

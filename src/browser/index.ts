@@ -15,8 +15,10 @@ import { createBrowserSession } from './session';
 
 export type { AiDownloadHandler, AiDownloadRequest, DownloadItem } from './aiDownloads';
 export type { ExecutionContext } from './browserExecutionWindow';
+export { type AnsweredDialog, createDialogAnswers, type DialogAnswers, type RunDialogs } from './dialogAnswers';
 export type { AutomationTab, BrowserViewFacade } from './facade';
 export { isBrowserHomeUrl, windowPage } from './home';
+export { dialogClosed } from './pageDialogs';
 export { createPageStack, createTaskPage } from './pageStack';
 export { browsedPagePreferences, watchBrowsedPage } from './pages';
 export { guardPermissions } from './permissions';

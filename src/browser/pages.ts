@@ -7,6 +7,7 @@ import { pageCall } from '../pageScript';
 import { appRoot } from '../paths';
 import type { Log } from '../shell';
 import { isBrowserHomeUrl } from './home';
+import { answerLikeOpener, handlePageDialogs } from './pageDialogs';
 
 /** Cookies and sign-ins that the user's tabs and every automation share. */
 const partition = 'persist:qiwu-browser';
@@ -43,8 +44,6 @@ export const browsedPagePreferences = {
   sandbox: true,
   backgroundThrottling: false,
   focusOnNavigation: false, // a task's page would take the keyboard from the user, who is writing elsewhere
-  safeDialogs: true, // lets the user stop an endless series of alerts
-  safeDialogsMessage: '不再显示此网页的对话框',
 };
 
 /** A browsed page in a native view, with its current state. */
@@ -106,6 +105,7 @@ export function createPageOpener({ ipc, log }: { ipc: Ipc; log: Log }): OpenPage
 export function watchBrowsedPage(contents: WebContents, { ipc, log }: { ipc: Ipc; log: Log }) {
   ipc.admit(contents, 'page');
   contents.setZoomMode('isolated'); // otherwise a task's page would share its zoom with the user's pages of the same site
+  handlePageDialogs(contents);
   contents.setMaxListeners(0); // each pending call into the page adds a listener for the document's unload
   contents.on('will-frame-navigate', event => {
     // Pages may not navigate to files or to the application's own schemes. Links to other programs need the user's consent.
@@ -199,7 +199,11 @@ function follow(page: BrowsedPage, { onChange, onNavigate, onNewWindow, onClosed
       action: 'allow',
       outlivesOpener: true,
       overrideBrowserWindowOptions: { webPreferences: browsedPagePreferences },
-      createWindow: options => take((options as { webContents?: WebContents }).webContents).contents,
+      createWindow(options) {
+        const opened = take((options as { webContents?: WebContents }).webContents).contents;
+        answerLikeOpener(opened, contents);
+        return opened;
+      },
     };
   });
   contents.once('destroyed', () => onClosed?.(page));

@@ -7,23 +7,17 @@ import type { WebContents } from './webContents';
 
 /** The dialogs that pages open themselves: `alert`, `confirm`, and the choice of files for a field. */
 export function handlePageDialogs(page: WebContents, session: DevtoolsSession) {
-  session.on('Page.javascriptDialogOpening', async ({ type, message }) => {
+  session.on('Page.javascriptDialogOpening', ({ type, message, frameId }) => {
+    const reply = (accept: boolean) => session.trySend('Page.handleJavaScriptDialog', { accept });
     if (type === 'beforeunload') {
       // As in Electron, the page stays unless a listener prevents that.
       const event = createEvent();
       page.emit('will-prevent-unload', event);
-      return session.trySend('Page.handleJavaScriptDialog', { accept: event.defaultPrevented });
+      return reply(event.defaultPrevented);
     }
-    // Electron doesn't support `prompt`.
-    if (type === 'prompt') return session.trySend('Page.handleJavaScriptDialog', { accept: false });
-    const buttons = type === 'confirm' ? ['确定', '取消'] : ['确定'];
-    const { response } = await dialog.showMessageBox(BrowserWindow.fromWebContents(page), {
-      message,
-      buttons,
-      cancelId: buttons.length - 1,
-    });
-    session.trySend('Page.handleJavaScriptDialog', { accept: response === 0 });
+    page.emit('-run-dialog', { frame: page.frames.get(frameId) ?? page.mainFrame, dialogType: type, messageText: message }, reply);
   });
+  session.on('Page.javascriptDialogClosed', () => page.emit('-cancel-dialogs'));
 
   session.trySend('Page.setInterceptFileChooserDialog', { enabled: true });
   session.on('Page.fileChooserOpened', async ({ mode, backendNodeId }) => {
@@ -40,6 +34,21 @@ export function handlePageDialogs(page: WebContents, session: DevtoolsSession) {
     const { filePaths } = await dialog.showOpenDialog(BrowserWindow.fromWebContents(page), options);
     if (filePaths.length) session.trySend('DOM.setFileInputFiles', { files: filePaths, backendNodeId });
   });
+}
+
+/** The runtime's own dialogs, which the application can replace by its listener. */
+export function showPageDialogs(page: WebContents) {
+  page.on('-run-dialog', async ({ dialogType, messageText }: RunDialog, reply: (accept: boolean) => void) => {
+    if (dialogType === 'prompt') return reply(false); // Electron doesn't support it
+    const buttons = dialogType === 'confirm' ? ['OK', 'Cancel'] : ['OK'];
+    const question = { message: messageText, buttons, cancelId: buttons.length - 1 };
+    const { response } = await dialog.showMessageBox(BrowserWindow.fromWebContents(page), question);
+    reply(response === 0);
+  });
+}
+interface RunDialog {
+  dialogType: string;
+  messageText: string;
 }
 
 const kinds: Record<string, string[]> = {

@@ -17,7 +17,7 @@ import { NavigationHistory } from './history';
 import { sendInputEvent } from './input';
 import { PageLayout } from './layout';
 import { Navigation } from './navigation';
-import { handlePageDialogs } from './pageDialogs';
+import { handlePageDialogs, showPageDialogs } from './pageDialogs';
 import { noteWindowOpen, setWindowOpenHandler } from './popups';
 import { Requests } from './requests';
 import { takeScreenshot } from './screenshot';
@@ -67,6 +67,7 @@ export class WebContents extends EventEmitter {
       (preferences.session as unknown as Session) ?? (preferences.partition ? fromPartition(preferences.partition) : defaultSession());
     all.set(this.id, this);
     this.session.pages.add(this);
+    showPageDialogs(this);
     this.#ready = this.#open(popup);
     this.#ready.catch(error => {
       if (!this.#destroyed) console.error(error);

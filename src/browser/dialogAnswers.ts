@@ -1,0 +1,96 @@
+import { createHash } from 'node:crypto';
+import { join } from 'node:path';
+import type { WebContents } from 'electron';
+import { isRecord } from '../../common/looseValues';
+import { openStateFile } from '../stateFile';
+import { type AnswerDialog, answerDialogs, type PageDialog, showDialog } from './pageDialogs';
+
+/** A dialog that a page has shown during a run, with the answer that it got. */
+export interface AnsweredDialog extends PageDialog {
+  /** `unknown`: nobody could be asked, so the site got a refusal. */
+  answer: 'accepted' | 'refused' | 'unknown';
+}
+
+const maxKept = 5000;
+const numbers = /\p{Nd}+(?:[.,:/-]\p{Nd}+)*/gu;
+/** The same for a question about another record or amount. */
+const questionOf = ({ kind, site, text }: PageDialog) =>
+  createHash('sha256')
+    .update(JSON.stringify([kind, site, text.replace(numbers, '0').trim()]))
+    .digest('base64url');
+
+/**
+ * Answers the questions that sites ask with `confirm` while a task runs. The user of a run by hand is asked; the answer is kept for the same
+ * question in later rows and runs on this computer.
+ */
+export function createDialogAnswers({ userDataDir, log }: { userDataDir: string; log(message: string): void }) {
+  const file = openStateFile(join(userDataDir, 'browser-dialog-answers.json'), message => log(`网页提示的回答：${message}`));
+  const known = new Map(Object.entries((file.read(isRecord) ?? {}) as Record<string, boolean>));
+  function keep(question: string, isAccepted: boolean) {
+    known.delete(question); // the newest are last
+    known.set(question, isAccepted);
+    for (const oldest of [...known.keys()].slice(0, -maxKept)) known.delete(oldest);
+    file.write(Object.fromEntries(known));
+  }
+
+  /** Answers the dialogs of one run. `isAttended`: the user has started it and can be asked. */
+  return function answerRun({ isAttended, signal }: { isAttended: boolean; signal: AbortSignal }) {
+    const releases = new Map<WebContents, () => void>();
+    let shown: AnsweredDialog[] = [];
+    const asked = new Set<string>();
+    let askedMs = 0;
+    let askingSince: number | undefined;
+
+    async function ask(page: WebContents, dialog: PageDialog, withdrawn: AbortSignal) {
+      askingSince = Date.now();
+      try {
+        const isOver = AbortSignal.any([withdrawn, signal]);
+        const detail = '任务正在等待你的选择。以后执行任务时，同样的问题会同样回答。';
+        const { response } = await showDialog(page, dialog, { detail, signal: isOver });
+        return isOver.aborted ? undefined : response === 0;
+      } finally {
+        askedMs += Date.now() - askingSince;
+        askingSince = undefined;
+      }
+    }
+
+    const answer: AnswerDialog = async (dialog, page, withdrawn) => {
+      const note = (answer: AnsweredDialog['answer']) => {
+        shown.push({ ...dialog, answer });
+        return answer === 'accepted';
+      };
+      if (dialog.kind === 'alert') return note('accepted');
+      if (dialog.kind === 'prompt') return note('unknown');
+      const question = questionOf(dialog);
+      let isAccepted = known.get(question);
+      // A refusal by mistake would otherwise keep the task from ever being done again.
+      if (isAttended && !isAccepted && !asked.has(question)) {
+        isAccepted = await ask(page, dialog, withdrawn);
+        if (isAccepted !== undefined) keep(question, isAccepted);
+        asked.add(question);
+      }
+      return note(isAccepted === undefined ? 'unknown' : isAccepted ? 'accepted' : 'refused');
+    };
+
+    return {
+      /** Answers the dialogs of this page, and of the windows that it opens, until the end of the run. */
+      follow(page: WebContents) {
+        if (!releases.has(page)) releases.set(page, answerDialogs(page, answer));
+      },
+      /** What the pages have shown since the last call. */
+      take() {
+        const taken = shown;
+        shown = [];
+        return taken;
+      },
+      /** How long the run has waited for the user so far. */
+      askedMs: () => askedMs + (askingSince === undefined ? 0 : Date.now() - askingSince),
+      end() {
+        for (const release of releases.values()) release();
+        releases.clear();
+      },
+    };
+  };
+}
+export type DialogAnswers = ReturnType<typeof createDialogAnswers>;
+export type RunDialogs = ReturnType<DialogAnswers>;
