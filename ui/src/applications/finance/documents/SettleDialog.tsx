@@ -1,6 +1,6 @@
 import { exceeds, isPositive } from '../../../../../common/decimal';
 import { financeApi } from '../../../api';
-import { Box, currentBeijingValue, Typography, useBooking } from '../../../kit';
+import { Box, Typography, useBooking, useToday } from '../../../kit';
 import { documentAmountText, remainingToSettle } from '../amounts';
 import { FormCreatableSelect, FormInput, FormModal, FormSelect } from '../FormModal';
 import { books, byId, creating, type FormValues, subjectChoices, useAllAccounts, useAllSubjects } from '../financeData';
@@ -34,6 +34,7 @@ export function SettleDialog({ opened, read, onClose }: { opened: SettlementSour
   const accounts = useAllAccounts();
   const subjects = useAllSubjects();
   const { createAccount } = useArchiveQuickCreate();
+  const today = useToday();
   const remaining = remainingToSettle(source);
   const [payment, flow] = source.direction === 'payable' ? ['付款', '支出'] : ['收款', '收入'];
 
@@ -41,7 +42,7 @@ export function SettleDialog({ opened, read, onClose }: { opened: SettlementSour
     <FormModal
       open
       title={`${payment}核销`}
-      initialValues={{ settleDate: currentBeijingValue('date'), settleAmount: remaining > 0 ? String(remaining) : '' }}
+      initialValues={{ settleDate: today, settleAmount: remaining > 0 ? String(remaining) : '' }}
       problemsOf={({ settleAmount }) => [
         !isPositive(Number(settleAmount)) && ['', '核销金额必须大于0'],
         exceeds(Number(settleAmount), remaining) && ['', `核销金额超出剩余可核销余额 ${documentAmountText(remaining)}`],

@@ -10,8 +10,9 @@ import {
   type Problems,
   useBooking,
   useFormOver,
+  useToday,
 } from '../../../kit';
-import { quantityText, today } from '../pieces/cellTexts';
+import { quantityText } from '../pieces/cellTexts';
 import { type Keyed, linesOf, withinOpen } from '../pieces/FormLines';
 import { TwoLines } from '../pieces/MasterDataThumbnail';
 import { type Chosen, RecordSelect } from '../pieces/RecordSelect';
@@ -40,8 +41,8 @@ interface Form {
 }
 
 /** Everything that is still open is proposed. */
-const toForm = (order: PurchaseOrder): Form => ({
-  receiptDate: today(),
+const toForm = (order: PurchaseOrder, today: string): Form => ({
+  receiptDate: today,
   warehouse: { value: order.receiptWarehouseId, label: order.warehouseName },
   remark: '',
   lines: order.lines
@@ -101,7 +102,7 @@ export function ReceiptDialog({ order: opened, onClose }: { order: PurchaseOrder
       title="采购收货"
       subtitle={opened.purchaseOrderNo}
       followsStart={withinOpen('receivedQty', 'openQty')}
-      start={toForm(receive.record)}
+      start={toForm(receive.record, useToday())}
       fields={headFields}
       problemsOf={problemsOf}
       submitText="确认收货"

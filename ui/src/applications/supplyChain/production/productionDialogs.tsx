@@ -1,7 +1,7 @@
 import { greatest, isPositive, subtract } from '../../../../../common/decimal';
 import { type ProductionOrder, supplyChainApi } from '../../../api/supplyChain';
-import { Box, DefinedFields, type FieldDefinition, FormDialog, NumberField, SearchSelect, useBooking } from '../../../kit';
-import { quantityText, today } from '../pieces/cellTexts';
+import { Box, DefinedFields, type FieldDefinition, FormDialog, NumberField, SearchSelect, useBooking, useToday } from '../../../kit';
+import { quantityText } from '../pieces/cellTexts';
 import { linesOf } from '../pieces/FormLines';
 import { TwoLines } from '../pieces/MasterDataThumbnail';
 import { supplyData } from '../pieces/supplyData';
@@ -57,7 +57,7 @@ export function MaterialDialog({ order: opened, kind, batches, onClose }: Props 
       title={title}
       subtitle={order.productionOrderNo}
       width={680}
-      start={toMaterialForm(order, kind)}
+      start={toMaterialForm(order, kind, useToday())}
       fields={fields}
       problemsOf={form => materialProblems(form, kind)}
       submitText="确认"
@@ -141,7 +141,14 @@ export function CompletionDialog({ order: opened, onClose }: Props) {
       title="完工入库"
       subtitle={`${order.itemNameSnapshot} · 待完工 ${quantityText(toMake)} · 入${order.receiptWarehouseName}`}
       columns={2}
-      start={{ completedQty: Number(toMake), completionDate: today(), batchNo: '', expiryDate: '', inspectionRequired: false, remark: '' }}
+      start={{
+        completedQty: Number(toMake),
+        completionDate: useToday(),
+        batchNo: '',
+        expiryDate: '',
+        inspectionRequired: false,
+        remark: '',
+      }}
       fields={completionFields}
       problemsOf={form => [!isPositive(form.completedQty) && ['completedQty', '完工数量必须大于 0']]}
       submitText="确认完工"

@@ -1,11 +1,21 @@
 import { type RefObject, useState } from 'react';
 import { type Decimal, isPositive, subtract } from '../../../../../common/decimal';
 import { openSalesQty, type SalesOrder, type SalesReturnPayload, type SalesShipment, supplyChainApi } from '../../../api/supplyChain';
-import { DefinedFields, type FieldDefinition, FormDialog, type FormStore, NoticeAlert, NumberField, useBooking } from '../../../kit';
+import {
+  DefinedFields,
+  type FieldDefinition,
+  FormDialog,
+  type FormStore,
+  NoticeAlert,
+  NumberField,
+  useBooking,
+  useToday,
+} from '../../../kit';
 import { quantityText, today } from '../pieces/cellTexts';
 import { type Keyed, linesOf, withinOpen } from '../pieces/FormLines';
 import { KeepValues } from '../pieces/KeepValues';
 import { supplyData } from '../pieces/supplyData';
+import { TodayField } from '../pieces/TodayField';
 import { Blocks } from '../pieces/workbench';
 
 /** A line of the order or the shipment, by its id, with the quantity that the user asks for. */
@@ -52,6 +62,7 @@ export function ShipmentDialog({ order: opened, onClose }: { order: SalesOrder; 
     success: '发货完成，销售出库流水已生成',
     failure: '发货失败',
   });
+  const today = useToday();
   const lines = (ship.record.lines ?? [])
     .map(line => ({ key: line.id, itemName: line.itemNameSnapshot, open: openSalesQty(line), qty: Number(openSalesQty(line)) }))
     .filter(line => line.qty > 0);
@@ -60,7 +71,7 @@ export function ShipmentDialog({ order: opened, onClose }: { order: SalesOrder; 
       title="销售发货"
       width="small"
       followsStart={withinOpen('qty', 'open')}
-      start={{ shipmentDate: today(), lines }}
+      start={{ shipmentDate: today, lines }}
       problemsOf={form => [filled(form.lines).length === 0 && ['', '至少填写一行发货数量']]}
       submitText="确认发货"
       busyText="发货中…"
@@ -77,11 +88,10 @@ export function ShipmentDialog({ order: opened, onClose }: { order: SalesOrder; 
   );
 }
 
-type ReturnHead = Pick<SalesReturnPayload, 'returnDate' | 'reasonCode' | 'qualityStatus'>;
+type ReturnHead = Pick<SalesReturnPayload, 'reasonCode' | 'qualityStatus'> & { returnDate?: string };
 type ReturnForm = ReturnHead & { lines: QuantityLine[] };
 
 export const firstReturnHead = (): ReturnHead => ({
-  returnDate: today(),
   reasonCode: 'CUSTOMER_RETURN',
   qualityStatus: 'PENDING_INSPECTION',
 });
@@ -91,7 +101,7 @@ const qualities = [
   { value: 'QUALIFIED', label: '直接合格' },
 ];
 const returnFields: FieldDefinition<ReturnForm>[] = [
-  { key: 'returnDate', label: '退货日期', type: 'date' },
+  { key: 'returnDate', label: '退货日期', control: field => <TodayField {...field} /> },
   { key: 'reasonCode', label: '退货原因' },
   { key: 'qualityStatus', label: '入库质量状态', type: 'select', required: true, options: qualities },
 ];
@@ -112,7 +122,7 @@ export function ReturnDialog({
     send({ lines, ...form }: ReturnForm, requestKey) {
       const returned = filled(lines).map(({ key, qty }) => ({ shipmentLineId: key, returnQty: qty! }));
       const about = { shipmentId: opened.id, receiptWarehouseId: opened.warehouseId };
-      return supplyChainApi.createSalesReturn({ ...form, ...about, lines: returned }, requestKey);
+      return supplyChainApi.createSalesReturn({ ...form, ...about, returnDate: form.returnDate ?? today(), lines: returned }, requestKey);
     },
     success: (_, form) => (form.qualityStatus === 'QUALIFIED' ? '退货已入合格库存' : '退货已入待检库存'),
     failure: '销售退货失败',
