@@ -149,6 +149,16 @@ interface Action {
 }
 type Ok<Fields = unknown> = { status: 'ok' } & Fields;
 
+/** Something that a page tells its user. */
+export interface SiteMessage {
+  /** Identifies its element until the document is replaced. */
+  id: string;
+  /** `field`: what is wrong with a field of a form. */
+  kind: 'notice' | 'field';
+  text: string;
+  tone: 'error' | 'warning' | 'success' | '';
+}
+
 /** Every operation that a run performs on a page: kind → [input, result]. */
 export interface PageOperations {
   waitDialog: [Place & WithBaseline, Ok<{ present: boolean; text: string; busy: boolean; loading?: LoadingState }>];
@@ -198,6 +208,8 @@ export interface PageOperations {
       title: string;
     }>,
   ];
+  /** `document` and `dialog` identify what is shown; `headline` is what a short page says, or the headings of a longer one. */
+  siteMessages: [unknown, Ok<{ document: string; dialog: string; headline: string; messages: SiteMessage[] }>];
   visualClick: [
     Target & { x?: number; y?: number; xRatio?: number; yRatio?: number },
     Ok<{ matchedText: string; tag: string }> | PickFailure,
@@ -244,6 +256,7 @@ export const operationActs: Readonly<Record<PageOperationKind, boolean>> = {
   checkState: false,
   deriveItems: false,
   verifyOutcome: false,
+  siteMessages: false,
 };
 export type PageOperation<Kind extends PageOperationKind = PageOperationKind> = {
   [Name in Kind]: { kind: Name } & PageOperations[Name][0];
