@@ -11,12 +11,14 @@ export interface Site {
 }
 
 /** A small web server for a test. Takes the response for each path, or a function that produces it. */
-export async function startSite(pages: Record<string, Answer> | ((request: IncomingMessage) => Answer)): Promise<Site> {
+export async function startSite(
+  pages: Record<string, Answer> | ((request: IncomingMessage) => Answer | undefined | Promise<Answer | undefined>),
+): Promise<Site> {
   const requests: string[] = [];
-  const server = createServer((request, response) => {
+  const server = createServer(async (request, response) => {
     const path = request.url ?? '/';
     if (path !== '/favicon.ico') requests.push(`${request.method} ${path}`);
-    const answer = typeof pages === 'function' ? pages(request) : pages[path.split('?')[0]];
+    const answer = typeof pages === 'function' ? await pages(request) : pages[path.split('?')[0]];
     const {
       body = '',
       status = answer === undefined ? 404 : 200,

@@ -4,9 +4,11 @@ import type { WebContents } from 'electron';
 import { afterAll, beforeAll, expect, vi } from 'vitest';
 import { browserBridge } from '../../common/bridge/browser';
 import type { Recording } from '../../common/recording';
+import type { BrowserSkillSpec } from '../../common/skill/spec';
 import { startTestBrowser, type TestBrowser } from '../../src/browser/testing/browser';
 import { createBrowserRecorder } from '../../src/recorder/browserRecorder';
 import { createHand } from '../../src/recorder/testing/hand';
+import type { SkillRunOptions } from '../../src/skills/skillRun';
 import { setUpRunner } from '../../src/skills/testing/run';
 import { compileRecording } from '../../standins/server/areas/browser/compileRecording';
 import { type Answer, type Site, startSite } from './site';
@@ -22,6 +24,8 @@ export interface Person {
   type(text: string): void;
   key(name: string): void;
   until(condition: string): Promise<unknown>;
+  /** Evaluates an expression in the page. */
+  see: ReturnType<typeof createHand>['see'];
   /** Clicks an element and names the step in the menu that opens. */
   clickAs(node: string, element: string): Promise<void>;
   /** Names the step in the menu that is open. */
@@ -53,16 +57,16 @@ export function installedFile(path: string): Answer | undefined {
   return { body: readFileSync(join(__dirname, '../../node_modules', file)), headers: { 'content-type': type } };
 }
 
-/** Teaches pages with real input and replays them on a fresh page, which must end in the state that the user left. */
-export function setUpTaughtPages(cases: TaughtPage[], more: (path: string) => Answer | undefined = () => undefined) {
+/** The page of the application's own window. */
+const host = '/host';
+
+/** A browser in which a site's pages are taught with real input, and replayed in another one. */
+export function setUpTeaching(pages: Extract<Parameters<typeof startSite>[0], (...request: never[]) => unknown>) {
   let site: Site;
   let browser: TestBrowser;
   beforeAll(async () => {
-    site = await startSite(({ url = '' }) => {
-      const html = cases[Number(/^\/(\d+)$/.exec(url)?.[1])]?.html;
-      return more(url) ?? `<!doctype html><meta charset="utf-8"><title>网页</title><body>${html ?? ''}`;
-    });
-    browser = await startTestBrowser(`${site.origin}/host`, { createRecorder: createBrowserRecorder });
+    site = await startSite(request => (request.url === host ? '' : pages(request)));
+    browser = await startTestBrowser(`${site.origin}${host}`, { createRecorder: createBrowserRecorder });
     await browser.ask(browserBridge.setBounds, { x: 0, y: 0, width: 1200, height: 800 });
   });
   afterAll(async () => {
@@ -71,25 +75,48 @@ export function setUpTaughtPages(cases: TaughtPage[], more: (path: string) => An
   });
   const setup = setUpRunner();
 
+  return {
+    /** Records what the person does on a page. */
+    async teach(path: string, demonstrate: (person: Person) => Promise<unknown>, { annotates = false } = {}): Promise<Recording> {
+      const hand = createHand(browser);
+      const url = `${site.origin}${path}`;
+      await browser.browserView.navigateActiveOrNew(url, false);
+      await browser.ask(browserBridge.recordCancel);
+      await browser.ask(browserBridge.recordStart, { url, title: '网页', intent: '' });
+      await (annotates ? hand.capturing() : hand.withoutQuestions());
+      await demonstrate(personAt(hand));
+      const { recording } = (await browser.ask(browserBridge.recordStop)) as { recording: Recording };
+      return recording;
+    },
+    /** Runs a skill in a new browser; `see` evaluates an expression in the page that it leaves. */
+    async replay(spec: BrowserSkillSpec, options?: SkillRunOptions) {
+      const { run, browser: other } = await setup.open('about:blank');
+      return { result: await run(spec.steps, options, spec), see: other.see };
+    },
+  };
+}
+
+/** Teaches pages and replays them on a fresh page, which must end in the state that the user left. */
+export function setUpTaughtPages(cases: TaughtPage[], more: (path: string) => Answer | undefined = () => undefined) {
+  const { teach, replay } = setUpTeaching(({ url = '' }) => {
+    const html = cases[Number(/^\/(\d+)$/.exec(url)?.[1])]?.html;
+    return more(url) ?? `<!doctype html><meta charset="utf-8"><title>网页</title><body>${html ?? ''}`;
+  });
+
   return async (taught: TaughtPage) => {
     const [look, expected, afterRun = expected] = taught.outcome;
-    const hand = createHand(browser);
-    const url = `${site.origin}/${cases.indexOf(taught)}`;
-    await browser.browserView.navigateActiveOrNew(url, false);
-    await browser.ask(browserBridge.recordCancel);
-    await browser.ask(browserBridge.recordStart, { url, title: '网页', intent: '' });
-    await (taught.annotates ? hand.capturing() : hand.withoutQuestions());
-    await taught.teach(personAt(hand));
-    await expect.poll(() => hand.see(look), { timeout: patienceMs }).toEqual(expected);
-    const { recording } = (await browser.ask(browserBridge.recordStop)) as { recording: Recording };
+    const demonstrate = async (person: Person) => {
+      await taught.teach(person);
+      await expect.poll(() => person.see(look), { timeout: patienceMs }).toEqual(expected);
+    };
+    const recording = await teach(`/${cases.indexOf(taught)}`, demonstrate, taught);
 
     const spec = compileRecording(recording);
     if (taught.actions) expect(spec.steps.map(({ action }) => action).join(' ')).toBe(`navigate ${taught.actions}`);
-    const { run, browser: other } = await setup.open('about:blank');
-    const result = await run(spec.steps, {}, spec);
+    const { result, see } = await replay(spec);
     if (taught.fails) expect(result.ok).toBe(false);
     else expect(result.runTrace.filter(({ ok }) => !ok)).toEqual([]);
-    await expect.poll(() => other.see(look), { timeout: patienceMs }).toEqual(afterRun);
+    await expect.poll(() => see(look), { timeout: patienceMs }).toEqual(afterRun);
     return { recording, spec };
   };
 }
