@@ -71,6 +71,8 @@ export interface ActionResult {
   error?: 'input-value-mismatch' | 'input-read-only' | 'input-too-long' | 'not-a-select' | 'option-not-found' | 'select-value-mismatch';
   /** The text that the field shows after typing. */
   typed?: string;
+  /** Identifies the document in which the text was typed. */
+  document?: string;
   actualLength?: number;
   expectedLength?: number;
   skipped?: 'already-in-target-state';
@@ -126,6 +128,8 @@ export type ReadValue =
 
 export interface TypedField extends Target {
   value: string;
+  /** A field of another document that looks alike isn't meant. */
+  document?: string;
 }
 
 interface Target {

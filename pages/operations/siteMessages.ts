@@ -31,8 +31,9 @@ function toneOf(notice: Element, containers: Element[]): SiteMessage['tone'] {
   return isRed(notice) ? 'error' : '';
 }
 
-function noticesOf(page: Document): SiteMessage[] {
-  const all = [...new Set([...shownNotices(page), ...queryAll(page, boxes).filter(isVisible)])];
+const noticesIn = (page: Document) => [...new Set([...shownNotices(page), ...queryAll(page, boxes).filter(isVisible)])];
+
+function readNotices(all: Element[]): SiteMessage[] {
   return all.flatMap((notice): SiteMessage[] => {
     const text = textOf(notice);
     if (!text || text.length > maxLength || all.some(other => other !== notice && notice.contains(other) && textOf(other))) return [];
@@ -44,7 +45,7 @@ function noticesOf(page: Document): SiteMessage[] {
 }
 
 /** What forms say about their fields: below them, or in the browser's own words. */
-function fieldErrorsOf(page: Document): SiteMessage[] {
+function fieldErrorsOf(page: Document, notices: Element[]): SiteMessage[] {
   const marked = queryAll(page, '[class*="error" i], [class*="invalid" i], [class*="danger" i], .help-block');
   const small = queryAll(page, 'span, p, div, em, i, b, small, label, font, td, li').filter(element => element.childElementCount === 0);
   const told = [
@@ -65,14 +66,15 @@ function fieldErrorsOf(page: Document): SiteMessage[] {
 
 /** What the page tells its user now: notices, and what is wrong with the fields. */
 export function siteMessages(): PageOperations['siteMessages'][1] {
-  const text = (document.body?.innerText ?? '').trim();
+  const text = (document.body?.innerText ?? '').replace(/\s+/g, ' ').trim();
   const dialog = topDialog();
+  const notices = noticesIn(document);
   const headings = queryAll(document, 'h1, h2, h3').filter(isVisible).map(textOf);
   return {
     status: 'ok',
     document: memory().items.document,
     dialog: dialog ? idOf(dialog) : '',
     headline: text.length <= maxLength ? text : headings.join(' ').slice(0, maxLength),
-    messages: [...noticesOf(document), ...fieldErrorsOf(document)].slice(0, 40),
+    messages: [...readNotices(notices), ...fieldErrorsOf(document, notices)].slice(0, 40),
   };
 }

@@ -26,6 +26,8 @@ interface Deed<Answer extends Reply> {
   /** Asked once the target is there; a result ends the step without acting. */
   isNeedless?(): Promise<TraceEntry | undefined>;
   perform(): Promise<Answer>;
+  /** How long the data that the page requests because of it is awaited. */
+  answerMs?: number;
   /** The message for an action that the page hasn't carried out. */
   failure: string;
   /** The result of an action that the page hasn't carried out, if there is more to say or to try. */
@@ -59,7 +61,9 @@ export async function act<Answer extends Reply>(
   if (lostText) return entry({ ok: false, reason: 'input-overwritten', error: lostText });
 
   const before = await lookBefore(step, run, page);
-  const { result: answer, submission } = await (submits ? run.requests.submitting(deed.perform) : { result: await deed.perform() });
+  const { result: answer, submission } = await (submits
+    ? run.requests.submitting(deed.perform, deed.answerMs)
+    : { result: await deed.perform() });
   noteAction(run, step, { address: before.address, loading: answer.loadingState });
   if (answer.status !== 'ok') return deed.recover ? deed.recover(answer) : entry(outcomeOf(answer, deed.failure));
   if (does === 'submits') forgetTypedFields(run);

@@ -45,6 +45,7 @@ export interface Submission {
   sent: SentRequest[];
   /** Whether the page has requested anything at all. */
   hasRequested: boolean;
+  limitMs: number;
 }
 
 interface Request {
@@ -335,9 +336,12 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
     async followLoad(page: WebContents): Promise<void> {
       await withRunAbort(withTimeout(follow(page), waitMs.question).catch(() => {})); // the page has gone, or shows a dialog
     },
-    /** Runs what may submit something, and tells what it has sent. */
-    async submitting<Result>(submit: () => Promise<Result>): Promise<{ result: Result; submission: Submission }> {
-      const own: Submission = { sent: [], hasRequested: false };
+    /** Runs what may submit something, and tells what it has sent. What the page then requests is awaited for `limitMs`. */
+    async submitting<Result>(
+      submit: () => Promise<Result>,
+      limitMs: number = waitMs.target,
+    ): Promise<{ result: Result; submission: Submission }> {
+      const own: Submission = { sent: [], hasRequested: false, limitMs };
       submission = own;
       try {
         return { result: await submit(), submission: own };
@@ -354,7 +358,7 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
      * Runs an action. What the page requests until it ends, and shortly afterwards, belongs to it. Settles when requests and navigations that
      * the action has caused have begun.
      */
-    async during<Result>(page: WebContents, act: () => Promise<Result>, limitMs: number = waitMs.target): Promise<Result> {
+    async during<Result>(page: WebContents, act: () => Promise<Result>, limitMs = submission?.limitMs ?? waitMs.target): Promise<Result> {
       const requests = await withTimeout(follow(page), waitMs.question).catch(() => undefined);
       const action = { ...beginning(limitMs), activeAt: Number.POSITIVE_INFINITY, submission };
       if (requests) {

@@ -146,7 +146,7 @@ export async function awaitStartedDownload(run: SkillRun, last: TraceEntry | und
   await shortly(() => hasBegun() || page.isWaitingForResponse());
   if (hasBegun() || !page.isWaitingForResponse()) return;
   const before = addressOf(page);
-  await awaitDocument(page, waitMs.target, run);
+  await awaitDocument(page, waitMs.transfer, run);
   if (addressOf(page) === before) await shortly(hasBegun);
 }
 

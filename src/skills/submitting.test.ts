@@ -39,7 +39,10 @@ const siteWith = (action: StepAction): EverydaySite => {
         let isChanged = false;
         n.oninput = () => setTimeout(() => { if (n.value === '299' && !isChanged) { isChanged = true; n.value = '268'; } }, 100);
         async function go() {
-          if (n.value !== 'message') return fetch('/do/' + n.value, { method: 'POST' });
+          if (n.value !== 'message') {
+            await (await fetch('/do/' + n.value, { method: 'POST' })).text();
+            return n.value === 'slow' && fetch('/do/answered');
+          }
           document.body.insertAdjacentHTML('beforeend', '<div class="el-message el-message--error"><p class="el-message__content">库存不足</p></div>');
           throw new Error();
         }</script>`,
@@ -47,6 +50,7 @@ const siteWith = (action: StepAction): EverydaySite => {
       '/do/299': '',
       '/do/status': { status: 500 },
       '/do/json': { ...json, body: '{"code":500,"msg":"订单已存在"}' },
+      '/do/answered': '',
       '/do/slow': { ...json, body: '{"code":0}', delayMs: 17_000 },
     },
     steps: [
@@ -55,7 +59,7 @@ const siteWith = (action: StepAction): EverydaySite => {
       { id: 'go', action, intent: '提交', retryCount: 2, ...step },
     ],
     rows: ['299', 'status', 'json', 'message', 'slow'].map(n => ({ n })),
-    received: ['299', 'status', 'json', 'slow'],
+    received: ['299', 'status', 'json', 'slow', 'answered'],
     told: /^部分任务已完成：2 条成功，1 条待确认，2 条失败/,
     also: ({ batch }) =>
       expect(batch?.items.map(({ error, note }) => error ?? note)).toEqual([

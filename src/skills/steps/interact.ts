@@ -92,10 +92,10 @@ export const interact: PageStepHandler = async (step, run, page) => {
     },
     failure: failureMessage({ status: '' }, intent),
     recover: answer => recover(interaction, answer, readiness),
-    conclude({ typed, recovered }) {
+    conclude({ typed, document, recovered }) {
       // A secret isn't compared again: by then, the page may be another one.
       const isCompared = typed !== undefined && !holdsSecret(value, run);
-      if (action === 'input') noteTyped(run, isCompared ? { locator, item: run.listItem, value: typed, intent } : undefined);
+      if (action === 'input') noteTyped(run, isCompared ? { locator, item: run.listItem, value: typed, document, intent } : undefined);
       return recovered ? { recovered } : {};
     },
   });
