@@ -1,6 +1,6 @@
 import type { WebContents } from 'electron';
 import { maySubmit, runsOtherSteps } from '../../common/skill/actions';
-import type { PageAnswer } from '../../common/skill/pageOperations';
+import type { PageAnswer, SiteMessage } from '../../common/skill/pageOperations';
 import { isBlockingFailure, type TraceEntry } from '../../common/skill/run';
 import { judgeAnswer, type SiteVerdict } from '../../common/skill/siteVerdict';
 import type { BrowserSkillStep } from '../../common/skill/spec';
@@ -36,6 +36,7 @@ async function lookAtMessages(run: SkillRun, page: WebContents): Promise<Shown |
 }
 
 export async function lookBefore(step: BrowserSkillStep, run: SkillRun, page: WebContents): Promise<PageBefore> {
+  run.dialogs.take('notices'); // of earlier steps
   const submitsDialog = step.action === 'click' && step.locator?.scope === 'dialog' && !run.nextLocator;
   const [dialog, shown] = await Promise.all([
     submitsDialog ? askDialog(run, page, step) : undefined,
@@ -65,10 +66,12 @@ async function judge({ name, page, before, submission }: Asked, run: SkillRun): 
   const isSameDocument = now?.document === before.shown?.document;
   const known = new Set(isSameDocument ? before.shown?.messages.map(({ id, text }) => `${id} ${text}`) : []);
   const hasEffect = hasRequested || !isSameDocument || now?.dialog !== before.shown?.dialog;
+  const alerts = run.dialogs.take('notices').map(({ text }) => ({ id: '', kind: 'notice', text, tone: '' }) as const);
+  // A field that was wrong before keeps its message when the page refuses the form.
+  const isNew = ({ id, kind, text }: SiteMessage) => !known.has(`${id} ${text}`) || (kind === 'field' && !hasEffect);
   return judgeAnswer({
     ...{ name, sent, hasEffect },
-    // A field that was wrong before keeps its message when the page refuses the form.
-    messages: (now?.messages ?? []).filter(({ id, kind, text }) => !known.has(`${id} ${text}`) || (kind === 'field' && !hasEffect)),
+    messages: [...alerts, ...(now?.messages ?? []).filter(isNew)],
     headline: isSameDocument ? '' : (now?.headline ?? ''),
   });
 }
@@ -150,6 +153,20 @@ export async function awaitStartedDownload(run: SkillRun, last: TraceEntry | und
   if (addressOf(page) === before) await shortly(hasBegun);
 }
 
+/** What the site has asked since the last call. What nobody could answer fails the step, since the site took it for a refusal. */
+export function takeQuestions(run: SkillRun): Partial<TraceEntry> {
+  const questions = run.dialogs.take('questions');
+  const refused = questions.find(({ answer }) => answer === 'refused');
+  if (refused) run.remarks.add(`网站询问“${refused.text}”，已按你的选择回答“取消”`);
+  const open = questions.find(({ answer }) => answer === 'unknown');
+  if (!open) return {};
+  const error =
+    open.kind === 'prompt'
+      ? `网站要求输入内容（${open.text}），任务无法填写，已取消`
+      : `网站询问“${open.text}”，没有人回答，已取消。请手动执行一次并作出选择，以后会同样回答`;
+  return { ok: false, reason: 'unanswered-question', isUnanswered: true, error };
+}
+
 /** Such clicks may well lead to a page with a field for a password. */
 const concernsAccounts = /登录|登入|登出|退出|注销|账号|帐号|密码|用户|员工|成员|(log|sign) ?(in|on|out|off)/i;
 const withoutQuery = (address: string) => address.split('?')[0];
@@ -164,6 +181,8 @@ export async function finalAnswer(
 ): Promise<(Pick<TraceEntry, 'ok'> & Partial<TraceEntry>) | undefined> {
   const { asked } = lastAsked(run);
   lastAsked(run).asked = undefined;
+  const question = takeQuestions(run);
+  if (question.error) return { ...question, ok: false };
   if (!last?.ok) return undefined;
   const verdict = asked && !asked.page.isDestroyed() ? await judge(asked, run) : undefined;
   if (verdict?.is === 'refused') return refusal(verdict);
