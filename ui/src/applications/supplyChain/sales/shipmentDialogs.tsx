@@ -8,6 +8,7 @@ import {
   type FormStore,
   NoticeAlert,
   NumberField,
+  type Problems,
   requireUnchanged,
   useSave,
   useToday,
@@ -15,6 +16,7 @@ import {
 import { quantityText, today } from '../pieces/cellTexts';
 import { type Keyed, linesOf, withinOpen } from '../pieces/FormLines';
 import { KeepValues } from '../pieces/KeepValues';
+import { negativeQuantity } from '../pieces/negativeQuantity';
 import { supplyData } from '../pieces/supplyData';
 import { TodayField } from '../pieces/TodayField';
 import { Blocks } from '../pieces/workbench';
@@ -23,6 +25,10 @@ import { Blocks } from '../pieces/workbench';
 type QuantityLine = Keyed<{ itemName: string; open: Decimal; qty: number | null }>;
 
 const filled = (lines: QuantityLine[]) => lines.filter(line => isPositive(line.qty));
+const quantityProblems = ({ lines }: { lines: QuantityLine[] }, nothingFilled: string): Problems<{ lines: QuantityLine[] }> => [
+  negativeQuantity(lines.map(line => line.qty)),
+  filled(lines).length === 0 && ['', nothingFilled],
+];
 
 function QuantityFields<Form extends { lines: QuantityLine[] }>({
   form,
@@ -73,7 +79,7 @@ export function ShipmentDialog({ order, onClose }: { order: SalesOrder; onClose(
       width="small"
       followsStart={withinOpen('qty', 'open')}
       start={{ shipmentDate: today, lines }}
-      problemsOf={form => [filled(form.lines).length === 0 && ['', '至少填写一行发货数量']]}
+      problemsOf={form => quantityProblems(form, '至少填写一行发货数量')}
       submitText="确认发货"
       busyText="发货中…"
       onSubmit={ship.run}
@@ -140,7 +146,7 @@ export function ReturnDialog({ shipment, head, onClose }: { shipment: SalesShipm
       width="small"
       followsStart={withinOpen('qty', 'open')}
       start={{ ...firstHead, lines }}
-      problemsOf={form => [filled(form.lines).length === 0 && ['', '至少填写一行退货数量']]}
+      problemsOf={form => quantityProblems(form, '至少填写一行退货数量')}
       submitText="确认退货入库"
       busyText="入库中…"
       onSubmit={takeBack.run}
