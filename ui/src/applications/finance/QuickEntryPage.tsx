@@ -15,6 +15,7 @@ import {
   useChanges,
   useFileDrag,
   useFileIntake,
+  useLatest,
   useRecord,
   useSave,
   useToday,
@@ -44,13 +45,16 @@ export function QuickEntryPage() {
   // What the AI has read without a date lacks one.
   const draft = drafts.length ? entered : { ...entered, entryDate: entered.entryDate || today };
 
-  // When the options load or change, they prefill the fields that are still empty.
+  // The options prefill what is still empty. When they are read again, what the user has emptied stays so.
+  const prefilled = useRef(false);
+  const isChanged = useLatest(changed);
   useEffect(() => {
-    if (!answer.value) return;
+    if (!answer.value || (prefilled.current && isChanged.current)) return;
+    prefilled.current = true;
     const fill = (current: BookkeepingEntryDraft) => prefill(current, answer.value!);
     setDraft(fill);
     settle(fill);
-  }, [answer.value, settle]);
+  }, [answer.value, settle, isChanged]);
 
   function show(next: BookkeepingEntryDraft) {
     const filled = prefill(next, options);
