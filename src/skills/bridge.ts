@@ -7,7 +7,7 @@ import type { BrowserViewFacade } from '../browser';
 import type { Ipc } from '../ipc';
 import { type DebugAnswer, type DebugSessions, type DebugStart, debugBusy } from './debugSession';
 import type { createInspection } from './inspection';
-import { invalidSpec, type SkillRunner } from './runner';
+import { BusyError, invalidSpec, type SkillRunner } from './runner';
 import { subst } from './variables';
 
 /** The windows that display tasks and inspections. */
@@ -50,7 +50,7 @@ async function reply<Result>(work: () => Promise<Result> | Result) {
   try {
     return { ok: true, result: await work() };
   } catch (error) {
-    return { ok: false, error: messageOf(error) };
+    return { ok: false, error: messageOf(error), ...(error instanceof BusyError && { isBusy: true }) };
   }
 }
 
@@ -93,7 +93,7 @@ export function handleSkillBridge({ ipc, runner, debug, inspection, windows }: D
   let debugTaskId = '';
 
   async function runInWindow(input: unknown): Promise<string> {
-    const { skillId, canManageSkill } = isRecord(input) ? input : {};
+    const { skillId, canManageSkill, isScheduled } = isRecord(input) ? input : {};
     const spec: BrowserSkillSpec = parse(isRecord(input) && 'specJson' in input ? input.specJson : input);
     if (!Array.isArray(spec?.steps)) throw new Error(invalidSpec);
     const taskId = `library-run-${Date.now()}-${++windowRuns}`;
@@ -107,6 +107,7 @@ export function handleSkillBridge({ ipc, runner, debug, inspection, windows }: D
       const text = await runner.run(spec, {
         taskId,
         browserViewFacade,
+        isAttended: isScheduled !== true,
         broadcastProgressToMainWindow: false,
         onProgress: event => windows.updateProgress({ ...event, taskId }),
       });
@@ -148,6 +149,7 @@ export function handleSkillBridge({ ipc, runner, debug, inspection, windows }: D
         spec,
         {
           ...(options as DebugStart),
+          isAttended: true,
           onProgress: event => windows.updateProgress({ ...event, taskId }),
         },
         browserViewFacade,
@@ -181,7 +183,7 @@ export function handleSkillBridge({ ipc, runner, debug, inspection, windows }: D
   }
 
   const table = browserBridge;
-  ipc.handle(table.runSkill, given => reply(() => runner.run(parse(given))));
+  ipc.handle(table.runSkill, given => reply(() => runner.run(parse(given), { isAttended: true })));
   ipc.handle(table.runSkillInWindow, given => reply(() => runInWindow(given)));
   ipc.handle(table.probeWorkflow, given => reply(() => inspect(given)));
   ipc.handle(table.probeLocator, locator => reply(() => runner.probeLocator(isRecord(locator) ? locator : {})));

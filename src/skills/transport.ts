@@ -1,14 +1,14 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { WebContents, WebFrameMain } from 'electron';
 import { blankFrameSelector } from '../../common/locator';
-import type { PageAnswer, PageOperation, PageOperationKind } from '../../common/skill/pageOperations';
+import { operationActs, type PageAnswer, type PageOperation, type PageOperationKind } from '../../common/skill/pageOperations';
 import { isAtOneOf } from '../../common/skill/recordedSites';
-import { stoppedSentence } from '../../common/skill/verdict';
+import { dialogClosed } from '../browser';
 import { callInFrame, DocumentGoneError } from '../callInPage';
 import { pageCall } from '../pageScript';
 import { TimeoutError, withTimeout } from '../withTimeout';
 import type { RunRequests } from './pageRequests';
-import type { RunControl } from './runControl';
+import { type RunControl, StoppedError } from './runControl';
 import { waitMs } from './waitTimes';
 
 const withoutQuery = (address: string) => address.split('?')[0];
@@ -55,16 +55,6 @@ export const addressOf = (page: WebContents | null) => (page && !page.isDestroye
 
 type Control = Pick<RunControl, 'withRunAbort'>;
 
-/** Operations that change something on the page or on its server. They are never sent twice. */
-export const actingKinds = new Set<PageOperationKind>([
-  'act',
-  'clickNext',
-  'key',
-  'visualClick',
-  'drag',
-  'dismissDialogs',
-  'markFileInput',
-]);
 /** A page that blocks on an action, usually to show its own dialog, may still carry it out later. */
 const unanswered = '点击后网页没有回应，可能有提示框在等待确认；已停止，避免重复点击';
 const notArrived = '网页没有打开，网站没有响应';
@@ -129,18 +119,30 @@ export async function runOp<Kind extends PageOperationKind>(
   operation: PageOperation<Kind>,
   control?: Control,
 ): Promise<PageAnswer<Kind>> {
-  const acts = actingKinds.has(operation.kind);
+  const acts = operationActs[operation.kind];
   const deadline = Date.now() + waitMs.operation;
   for (;;) {
     if (!(await awaitDocument(page, deadline - Date.now(), control))) return { status: 'no-page', error: notArrived };
     try {
       return await callOnce(page, operation, control);
     } catch (error) {
-      const { message } = error as Error;
-      if (message === stoppedSentence) throw error;
+      if (error instanceof StoppedError) throw error;
       if (error instanceof TimeoutError || (acts && isReplaced(error))) return { status: 'timeout', error: acts ? unanswered : '' };
-      if (!isReplaced(error) || Date.now() >= deadline) return { status: 'error', error: message };
+      if (!isReplaced(error) || Date.now() >= deadline) return { status: 'error', error: (error as Error).message };
       await sleep(waitMs.lookForDocument);
+    }
+  }
+}
+
+/** The time that the user takes to answer the page's own dialog doesn't count. */
+async function inTime<Answer>(page: WebContents, answer: Promise<Answer>): Promise<Answer> {
+  for (;;) {
+    try {
+      return await withTimeout(answer, waitMs.operation);
+    } catch (error) {
+      const closed = error instanceof TimeoutError ? dialogClosed(page) : undefined;
+      if (!closed) throw error;
+      await closed;
     }
   }
 }
@@ -160,6 +162,6 @@ async function callOnce<Kind extends PageOperationKind>(
   // The page could see the value in the call, and change what it is compared with there.
   if (onlyAt && !isAtOneOf(onlyAt, origin)) return { status: 'foreign-site', site: origin } as PageAnswer<Kind>;
   const answer = callInFrame<PageAnswer<Kind>>(page, pageCall('pageOperation', operation), { frame, userGesture: true });
-  const work = withTimeout(answer, waitMs.operation);
+  const work = inTime(page, answer);
   return (await (control ? control.withRunAbort(work) : work)) ?? { status: 'error', error: '页面没有返回结果' };
 }

@@ -22,7 +22,7 @@ import {
   useUnsavedEdits,
   useWindowPaste,
 } from '../../kit';
-import { draftToEntryBody, newManualDraft, noOptions, prefill, saveLastPick } from './bookkeeping';
+import { changeDraft, draftToEntryBody, newManualDraft, noOptions, prefill, saveLastPick } from './bookkeeping';
 import { EntryConfirmCard } from './EntryConfirmCard';
 import { uploadVoucher } from './vouchers';
 
@@ -42,8 +42,9 @@ export function QuickEntryPage() {
   const [focusSignal, setFocusSignal] = useState(0);
   const [reading, setReading] = useState(false);
   const { drafts, position } = batch;
+  const isRead = drafts.length > 0;
   // What the AI has read without a date lacks one.
-  const draft = drafts.length ? entered : { ...entered, entryDate: entered.entryDate || today };
+  const draft = isRead ? entered : { ...entered, entryDate: entered.entryDate || today };
 
   // The options prefill what is still empty. When they are read again, what the user has emptied stays so.
   const prefilled = useRef(false);
@@ -51,13 +52,13 @@ export function QuickEntryPage() {
   useEffect(() => {
     if (!answer.value || (prefilled.current && isChanged.current)) return;
     prefilled.current = true;
-    const fill = (current: BookkeepingEntryDraft) => prefill(current, answer.value!);
+    const fill = (current: BookkeepingEntryDraft) => prefill(current, answer.value!, isRead);
     setDraft(fill);
     settle(fill);
-  }, [answer.value, settle, isChanged]);
+  }, [answer.value, isRead, settle, isChanged]);
 
-  function show(next: BookkeepingEntryDraft) {
-    const filled = prefill(next, options);
+  function show(next: BookkeepingEntryDraft, wasRead: boolean) {
+    const filled = prefill(next, options, wasRead);
     setDraft(filled);
     settle(filled);
     setFocusSignal(signal => signal + 1);
@@ -66,12 +67,12 @@ export function QuickEntryPage() {
     setBatch({ drafts: [], position: 0 });
     toRead.clear();
     recognition.setNote('');
-    show(newManualDraft(draft.entryType || 'income'));
+    show(newManualDraft(draft.entryType || 'income'), false);
   }
   function next() {
     if (position + 1 >= drafts.length) return reset();
     setBatch({ drafts, position: position + 1 });
-    show(drafts[position + 1]);
+    show(drafts[position + 1], true);
   }
 
   const booking = useSave(
@@ -93,9 +94,9 @@ export function QuickEntryPage() {
   }
 
   const { toRead, recognition } = useRecognition(found => {
-    const ready = found.map(one => prefill({ ...one, voucherUrls: one.voucherUrls ?? [] }, options));
+    const ready = found.map(one => ({ ...one, voucherUrls: one.voucherUrls ?? [] }));
     setBatch({ drafts: ready, position: 0 });
-    show(ready[0]);
+    show(ready[0], true);
     setReading(false);
     toast.success(ready.length > 1 ? `识别出 ${ready.length} 笔，逐笔确认` : '已填好，检查一下就能入账');
   });
@@ -131,7 +132,7 @@ export function QuickEntryPage() {
           index={position + 1}
           total={drafts.length || 1}
           focusSignal={focusSignal}
-          onChange={change => setDraft(current => ({ ...current, ...change }))}
+          onChange={change => setDraft(current => changeDraft(current, change, options, isRead))}
           onSubmit={book}
           onSkip={() => {
             next();
