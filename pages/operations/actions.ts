@@ -1,6 +1,6 @@
 import type { ActionAnswer, ActionResult, ListItem, PageOperations, PreparedTarget, StepLocator } from '../../common/skill/pageOperations';
 import { isAtOneOf } from '../../common/skill/recordedSites';
-import { checkedStateOf, innermost, isHitTestVisible, isShown, isVisible, queryAll, tagOf } from '../locator';
+import { checkedStateOf, innermost, isReachable, isShown, isShownOrIcon, isVisible, queryAll, tagOf } from '../locator';
 import { fileInputOpenedBy } from '../tab/fileChooserGuard';
 import { candidates, hiddenTarget, type Pick, pick, renderedText, withRoot } from './candidates';
 import { inFieldFormat, isFormatOf, isSameValue } from './fieldValues';
@@ -131,7 +131,7 @@ type ActOptions = PageOperations['act'][0];
 /** Acts on an element that was picked. */
 function act(element: Element, { action, value, isRecorded, optionText, locator }: ActOptions): ActionAnswer {
   scrollToCentre(element);
-  if (!isHitTestVisible(element)) return { status: 'miss', count: 0 }; // a positional locator can also match a covered element
+  if (!isShownOrIcon(element) || !isReachable(element)) return { status: 'miss', count: 0 }; // a positional locator can also match a covered element
   const matchedText = renderedText(element).slice(0, 60);
   const { loading: loadingState } = loadingAround(element);
   let result: ActionResult = {};
