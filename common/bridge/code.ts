@@ -34,6 +34,8 @@ export interface ReleaseBundle {
 export interface CodeRepositoryPlace {
   cwd: string;
   projectId: string;
+  /** Not the application's own folder. Its code may be another program's, so it is never merged with an unrelated history. */
+  isSecondWorkspace?: boolean;
 }
 export interface RepositoryChangedFile {
   /** Git's status letters. */
@@ -45,6 +47,10 @@ export interface RepositoryChangedFile {
 /** The cloud copy as reported by the server; without a head it is empty. */
 interface CloudCopy {
   repository?: { headCommitSha?: string };
+}
+interface PushAnswer extends CloudCopy {
+  /** What the user must know about this computer's repository. */
+  notice?: string;
 }
 export interface CodeRepositoryStatus extends CloudCopy {
   /** Empty without a commit. */
@@ -71,7 +77,7 @@ export const codeBridge = {
   /** Creates an application's folder if it doesn't exist yet. */
   createProjectFolder: invoke('code:create-project-folder', pass<string>()).returns<{ path: string }>(),
   repositoryStatus: invoke('code:repository-status', pass<CodeRepositoryPlace>()).returns<CodeRepositoryStatus>(),
-  repositoryPush: invoke('code:repository-push', pass<CodeRepositoryPlace & { commitMessage?: string }>()).returns<CloudCopy>(),
+  repositoryPush: invoke('code:repository-push', pass<CodeRepositoryPlace & { commitMessage?: string }>()).returns<PushAnswer>(),
   repositoryPull: invoke(
     'code:repository-pull',
     pass<CodeRepositoryPlace & { preserveLocalCommitMessage?: string }>(),

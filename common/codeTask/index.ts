@@ -20,6 +20,8 @@ export interface CodeTaskRequest {
   modelId?: string;
   mediaUnderstandingEnabled?: boolean;
   releaseHistoryToolEnabled?: boolean;
+  /** The main folder is another one than the application's own. */
+  isSecondWorkspace?: boolean;
   /** The folder is a copy made for a template submission. */
   templateWorkspace?: boolean;
   publishProjectToolEnabled?: boolean;

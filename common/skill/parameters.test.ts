@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import type { ElementLocator, UiSnapshot } from '../locator';
 import { parameterizeRecordedInputs, skillParamFields } from './parameters';
 import type { BrowserSkillSpec, BrowserSkillStep } from './spec';
 
@@ -46,4 +47,25 @@ test('the row that was found by its name is another one for each value', () => {
     ],
   });
   expect(steps[2].locator?.anchors).toEqual(anchorOf('{{inputStep1}}'));
+});
+
+const brief = (tag: string, text: string, isTarget = false) => ({ tag, text, isTarget, cls: [] });
+const beside = (...siblings: object[]) => ({ siblings }) as unknown as UiSnapshot;
+const within = (...ancestors: object[]) => ({ ancestors }) as unknown as UiSnapshot;
+const input = brief('input', '', true);
+const inCell = (number: number) => ({ xpath: `/html/body/table/tbody/tr[2]/td[${number}]/input` });
+
+test.each<[string, string, Partial<ElementLocator>, Partial<UiSnapshot> | undefined, string?]>([
+  ['its label', '收款单位', { labelText: '收款单位：*', placeholder: '请选择' }, { caption: '单位' }],
+  ['its caption, before a placeholder', '月份', { placeholder: '如 2026-11', name: 'month' }, { caption: '月份' }],
+  ['a placeholder that says something', '请输入姓名', { placeholder: '请输入姓名', name: 'xm' }, beside(brief('span', '查询条件'), input)],
+  ['the text before it', '单价', { placeholder: '请输入', name: 'price' }, beside(brief('span', '单价：'), input)],
+  ['the text around it', '数量', {}, within(brief('div', '数量'))],
+  ['the table cell before its own', '单价', inCell(4), within(brief('td', ''), brief('tr', '数量\t\t单价\t'))],
+  ['nothing in its row that comes after it', 'payee', inCell(1), within(brief('td', ''), brief('tr', '\t删除'))],
+  ['nothing that may belong to another field', 'payee', {}, within(brief('div', '数量 单价'))],
+  ['what the step says, if the page says nothing', '付款单位', { placeholder: '请输入' }, undefined, '在「付款单位」填入内容'],
+])('a recorded field is called by %s', (_source, name, locator, ui, intent = '在「payee」填入内容') => {
+  const step = { id: 'a', action: 'input', value: '1', intent, locator, ui } as BrowserSkillStep;
+  expect(skillParamFields(parameterizeRecordedInputs({ steps: [step] }))[0].description).toBe(name);
 });

@@ -1,4 +1,7 @@
-import type { BrowserSkillSpec, BrowserSkillStep, ParamDefinition } from './spec';
+import type { ElementLocator } from '../locator';
+import { recordedChoices } from './choices';
+import { shownNameOf, subjectOf } from './fieldName';
+import type { BrowserSkillSpec, BrowserSkillStep, ChoiceKind, ParamDefinition } from './spec';
 import { followTypedTexts, isDistinctive, type TypedText } from './typedTexts';
 import { hasPlaceholder, isRecord, listOf, recordOf, textOf } from './values';
 
@@ -14,18 +17,27 @@ export interface RunParamField {
   multiple: boolean;
   /** A password or the like: masked on screen, and never stored in plans, cards or packages. */
   secret?: true;
+  /** Its field takes several lines. */
+  multiline?: true;
   /** The step that a recorded input comes from. The name changes with the step's position in the flow; this id is stable. */
   stepId?: string;
+  /** Set for a taught choice. A run asks for it only if a sheet has a column with its name; otherwise it is made as it was taught. */
+  choice?: ChoiceKind;
+  /** How many lists follow one another until a value is chosen, as for province and town. */
+  levels?: number;
 }
 
 export const fieldLabel = ({ description, name }: RunParamField) => description || name;
+export const isAsked = ({ choice }: RunParamField) => choice === undefined;
 
-/** The values that a run of this flow asks for: first those with a default, then the rest. */
+/** The values that a run of this flow asks for, first those with a default, then the rest; and the choices that a sheet can change. */
 export function skillParamFields(spec: Partial<BrowserSkillSpec>): RunParamField[] {
   const definitions = recordOf(spec.meta?.paramDefinitions);
   const names = new Set([...Object.keys(recordOf(spec.params)), ...Object.keys(definitions)]);
   return [...names].map(name => {
-    const { description, type, required, multiple, secret, stepId } = recordOf<ParamDefinition>(definitions[name]);
+    const { description, type, required, multiple, secret, multiline, stepId, choice, levels } = recordOf<ParamDefinition>(
+      definitions[name],
+    );
     return {
       name,
       description: textOf(description).trim(),
@@ -33,7 +45,9 @@ export function skillParamFields(spec: Partial<BrowserSkillSpec>): RunParamField
       required: required === true,
       multiple: multiple === true,
       ...(secret === true && { secret }),
+      ...(multiline === true && { multiline }),
       ...(stepId && { stepId }),
+      ...(choice && { choice, levels }),
     };
   });
 }
@@ -47,11 +61,15 @@ export function parameterizeRecordedInputs(spec: BrowserSkillSpec): BrowserSkill
   const params = { ...recordOf(spec.params) };
   const paramDefinitions = { ...recordOf(spec.meta?.paramDefinitions) } as Record<string, ParamDefinition>;
   const typed: TypedText[] = [];
+  const nameField = createFieldNames();
   let last: TypedText | undefined;
-  const steps = listOf<BrowserSkillStep>(spec.steps).map((step, index) => {
+  const recorded = listOf<BrowserSkillStep>(spec.steps);
+  const begun = linesBegun(recorded);
+  const steps = recorded.map((step, index) => {
     const before = last;
     last = undefined;
     if (!isRecord(step)) return step;
+    if (begun.has(step)) return { ...step, enabled: false };
     if (step.action !== 'input' || typeof step.value !== 'string' || hasPlaceholder(step.value))
       return followTypedTexts(step, typed, before);
     const name = `inputStep${index + 1}`;
@@ -63,21 +81,57 @@ export function parameterizeRecordedInputs(spec: BrowserSkillSpec): BrowserSkill
     params[name] = step.value;
     paramDefinitions[name] = {
       type: 'string',
-      description: describeInput(step, index + 1),
+      description: nameField(step, describeInput(step, index + 1)),
       required: true,
       source: 'recorded-input',
       ...(step.id !== undefined && { stepId: String(step.id) }),
       ...(isSecretInput(step) && { secret: true }),
+      ...((step.locator?.tag === 'textarea' || step.value.includes('\n')) && { multiline: true }),
     };
     return { ...step, value: `{{${name}}}` };
   });
+  for (const { name, definition } of recordedChoices({ steps })) paramDefinitions[name] = definition;
   return { ...spec, params, meta: { ...recordOf(spec.meta), paramDefinitions }, steps };
 }
 
-function describeInput({ locator, intent }: BrowserSkillStep, place: number): string {
-  const { placeholder, ariaLabel, text } = recordOf(locator);
-  return textOf([placeholder, ariaLabel, text, intent].find(Boolean) || `输入内容 ${place}`)
+const placeOf = ({ locator = {} }: BrowserSkillStep) =>
+  [locator.frameUrl, locator.xpath ?? listOf<Partial<ElementLocator>>(locator.fallbacks).at(-1)?.xpath ?? locator.css].join(' ');
+
+/**
+ * The steps that have typed only the first lines of a text, and the Enter that began the next one: some recordings have a step for each line.
+ * The last one types the whole text.
+ */
+function linesBegun(steps: BrowserSkillStep[]): Set<BrowserSkillStep> {
+  const begun = new Set<BrowserSkillStep>();
+  steps.forEach((step, index) => {
+    if (step?.action !== 'input' || typeof step.value !== 'string') return;
+    const next = steps.findIndex((one, place) => place > index && !(one?.action === 'key' && one.key === 'Enter'));
+    const whole = steps[next];
+    const isLonger = whole?.action === 'input' && textOf(whole.value).startsWith(`${step.value}\n`) && placeOf(whole) === placeOf(step);
+    if (isLonger) for (const one of steps.slice(index, next)) begun.add(one);
+  });
+  return begun;
+}
+
+/** Numbers different fields with the same name, such as the lines of an order: one column of a sheet would fill all of them. */
+function createFieldNames() {
+  const known = new Map<string, { place: string; value: unknown; name: string }[]>();
+  return (step: BrowserSkillStep, name: string) => {
+    const alike = known.get(name) ?? [];
+    const place = placeOf(step);
+    const same = alike.find(one => one.place === place || one.value === step.value);
+    if (same) return same.name;
+    const numbered = alike.length > 0 ? `${name}（${alike.length + 1}）` : name;
+    known.set(name, [...alike, { place, value: step.value, name: numbered }]);
+    return numbered;
+  };
+}
+
+function describeInput({ locator, ui, intent }: BrowserSkillStep, place: number): string {
+  const field = recordOf<ElementLocator>(locator);
+  const named = textOf(intent)
     .replace(/^在[「“]/, '')
     .replace(/[」”]填入内容$/, '')
     .trim();
+  return shownNameOf(field, ui) || [named, textOf(field.name)].find(subjectOf) || named || `输入内容 ${place}`;
 }

@@ -65,6 +65,9 @@ export interface BrowserSkillStep extends ReadingRules {
   [field: string]: any;
 }
 
+/** How a taught choice is repeated with another value: by an entry's text, by a state, or by typing a date. */
+export type ChoiceKind = 'option' | 'switch' | 'date';
+
 export interface ParamDefinition {
   type?: string;
   required?: boolean;
@@ -73,9 +76,12 @@ export interface ParamDefinition {
   /** The value's label in the run dialog. */
   description?: string;
   multiple?: boolean;
-  /** `recorded-input` for what was typed during a demonstration, in the step `stepId`. */
+  multiline?: boolean;
+  /** `recorded-input` for what was typed during a demonstration, `recorded-choice` for what was chosen, in the step `stepId`. */
   source?: string;
   stepId?: string;
+  choice?: ChoiceKind;
+  levels?: number;
 }
 
 export interface BrowserSkillSpec {

@@ -1,6 +1,5 @@
 import { realpathSync } from 'node:fs';
 import { join, resolve } from 'node:path';
-import type { Account } from '../../common/account';
 import { codeBridge } from '../../common/bridge/code';
 import type { Ipc } from '../ipc';
 import { isWithin } from '../pathKinds';
@@ -17,11 +16,17 @@ import { prepareCodeTemplateWorkspace } from './templateWorkspace';
 interface CodeRunnerOptions
   extends Pick<
     CodeTasksDeps,
-    'engine' | 'userDataDir' | 'confirmUrl' | 'getDeviceToken' | 'getDeviceId' | 'codeMediaLlmProxyBaseUrl' | 'reportFailure' | 'log'
+    | 'engine'
+    | 'userDataDir'
+    | 'account'
+    | 'confirmUrl'
+    | 'getDeviceToken'
+    | 'getDeviceId'
+    | 'codeMediaLlmProxyBaseUrl'
+    | 'reportFailure'
+    | 'log'
   > {
   ipc: Pick<Ipc, 'handle' | 'handleFrom' | 'push'>;
-  /** Who uses this computer; its tasks are theirs. */
-  account?(): Account | undefined;
   /** Opens a folder in the system's file manager; resolves to an error message on failure. */
   openPath(path: string): Promise<string>;
 }

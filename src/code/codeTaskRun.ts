@@ -1,4 +1,5 @@
 import { join, sep } from 'node:path';
+import type { Account } from '../../common/account';
 import type { CodeTaskResult } from '../../common/codeTask';
 import { type Engine, type Log, publicText } from '../engine';
 import type { BridgeRecord, CodeInteractionBridge } from './codeInteractionBridge';
@@ -20,6 +21,8 @@ export interface CodeTasksDeps {
   bridge: CodeInteractionBridge;
   audience: TaskAudience;
   userDataDir: string;
+  /** Who uses this computer; its tasks are theirs. */
+  account?(): Account | undefined;
   /** Address at which computer-use actions are confirmed. */
   confirmUrl(): string;
   getDeviceToken(): string;

@@ -4,6 +4,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { Account } from '../../common/account';
 import { codeBridge } from '../../common/bridge/code';
 import type { CodeTaskSnapshot } from '../../common/codeTask';
 import { createTestIpc, testPage } from '../../tests/support/ipc';
@@ -23,6 +24,7 @@ let ipc: ReturnType<typeof createTestIpc>;
 let runs: EngineRun[];
 let code: CodeRunner;
 let token: string;
+let account: Account;
 let media: Server;
 /** The requests of the media model, answered by the test. */
 let mediaRequests: { body: string; answer(status: number, body: unknown): void }[];
@@ -35,6 +37,7 @@ beforeEach(async () => {
   ipc = createTestIpc();
   runs = [];
   token = 'device';
+  account = { userId: 'u', enterpriseId: 't' };
   vi.clearAllMocks();
   mediaRequests = [];
   media = createServer(async (request, response) => {
@@ -47,6 +50,7 @@ beforeEach(async () => {
     ipc: ipc.ipc,
     log: () => {},
     userDataDir: join(folder, 'data'),
+    account: () => account,
     engine: {
       discardZaruSession,
       runZaruTask: ((prompt: string, options: ZaruTaskOptions) =>
@@ -141,6 +145,18 @@ test('a stop takes effect immediately, and a late engine neither revives the tas
   await expect(start('s')).rejects.toThrow('当前会话已有一个');
   expect(await stateOf('s')).toMatchObject({ executionId: 's2', status: 'running' });
   expect(reportFailure).not.toHaveBeenCalled();
+});
+
+test('a release that was submitted before a stop is announced to its account only', async () => {
+  start('s', { projectId: 'p' });
+  await engineRun();
+  const slot = code.activeCodeTasks.get('s')!;
+  await ipc.ask(codeBridge.stopTask, { sessionId: 's' });
+  await ipc.ask(codeBridge.acknowledgeTask, { sessionId: 's', executionId: 's1' });
+  code.announceRelease(slot, 7);
+  account = { userId: 'next', enterpriseId: 't' };
+  code.announceRelease(slot, 8);
+  expect(pushed('code:task-progress')).toMatchObject([{ stream: 'release_submitted', executionId: 's1', projectId: 'p', version: 7 }]);
 });
 
 test.each([

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { WebContents } from 'electron';
+import { type Account, isOwnedBy } from '../../common/account';
 import type { CodeTaskRequest, CodeTaskResult } from '../../common/codeTask';
 import { messageOf, trimmed } from '../../common/looseValues';
 import { publicText, readableFileError } from '../engine';
@@ -14,6 +15,8 @@ const MAX_CONCURRENT_CODE_TASKS = 3;
 export interface ActiveCodeTask {
   abort: AbortController;
   executionId: string;
+  /** Who started it. */
+  account?: Account;
   projectId: string;
   cwd: string;
   /** The main folder first. */
@@ -22,6 +25,7 @@ export interface ActiveCodeTask {
   runtimeKeyConfigured: boolean;
   /** Those of the folders that must not be changed. */
   readOnlyWorkspacePaths: string[];
+  isSecondWorkspace: boolean;
   templateWorkspace: boolean;
   templateSubmissionToolEnabled: boolean;
 }
@@ -35,6 +39,13 @@ export function createCodeTasks(deps: CodeTasksDeps) {
   /** Records a progress event of a running execution and sends it to the pages. */
   function progress(executionId: string, event: unknown, origin?: WebContents) {
     audience.progress(state.append(executionId, event), origin);
+  }
+
+  /** Tells the account's pages of a submitted release, even if the task was stopped meanwhile: the release goes live all the same. */
+  function announceRelease({ executionId, projectId, account }: ActiveCodeTask, version: number) {
+    const event = { stream: 'release_submitted', projectId, version };
+    const recorded = state.append(executionId, event);
+    if (isOwnedBy(deps.account?.(), account ?? {})) audience.progress(recorded ?? { ...event, executionId, sessionId: '', revision: 0 });
   }
 
   /** Forwards the interaction bridge's plan and question notices. */
@@ -62,12 +73,14 @@ export function createCodeTasks(deps: CodeTasksDeps) {
     const slot: ActiveCodeTask = {
       abort: new AbortController(),
       executionId,
+      account: deps.account?.(),
       projectId: task.projectId,
       cwd: task.cwd,
       workspacePaths: task.workspacePaths,
       readOnlyWorkspacePaths: task.readOnlyWorkspacePaths,
       codeMode: task.mode,
       runtimeKeyConfigured: task.openApiApplication?.keyConfigured ?? false,
+      isSecondWorkspace: task.isSecondWorkspace,
       templateWorkspace: task.templateWorkspace,
       templateSubmissionToolEnabled: task.tools.templateSubmissionToolEnabled,
     };
@@ -127,7 +140,7 @@ export function createCodeTasks(deps: CodeTasksDeps) {
     activeCodeTasks: activeCodeTasks as ReadonlyMap<string, ActiveCodeTask>,
     runTask,
     stopTask,
-    progress,
+    announceRelease,
     relayInteraction,
 
     /** Called when a project is deleted. */

@@ -106,6 +106,20 @@ test('the ways on which the user leads a page are steps', async () => {
   ]);
 });
 
+test('a demonstration begins on the first page on which something is done, and is named after it', async () => {
+  await open('/claim');
+  const url = `${site.origin}/claim`;
+  expect(await browser.ask(browserBridge.recordStart, { url, title: url, intent: '' })).toEqual({ ok: true });
+  await open('/order');
+  await hand.withoutQuestions();
+  await hand.pressOn('#q');
+  hand.type('a');
+  await countIs(3);
+  const recording = await stop();
+  expect(recording.site).toEqual({ name: '订单', origin: site.origin, startUrl: `${site.origin}/order` });
+  expect(recording.steps[0]).toMatchObject({ type: 'navigate', url: `${site.origin}/order` });
+});
+
 test('no page opens a file dialog, including one opened during the recording', async () => {
   await browser.ask(browserBridge.newTab);
   await browser.ask(browserBridge.recordStart, {});

@@ -77,6 +77,27 @@ export function setOpening(current: Demonstration, { url, title, intent }: { url
   if (url) current.steps.push({ type: 'navigate', ts: 0, url, title });
 }
 
+/** What happens before the first action: pages are opened, and looked at. */
+const isPreliminary = ({ type }: RecordedStep) => type === 'navigate' || type === 'tab' || type === 'scroll';
+const redirectMs = 3000;
+
+/** The demonstration begins on the first page on which something is done, and is named after it. The page that was open before may be any. */
+function beginOn(current: Demonstration, page: WebContents) {
+  const { steps, meta } = current;
+  const url = recordableUrl(page.getURL());
+  if (!url) return;
+  const isHere = (step?: RecordedStep) => step?.type === 'navigate' && originOf(step.url) === originOf(url);
+  let first = steps.findLastIndex(isHere);
+  // A page that redirects is opened by its first address.
+  while (steps[first - 1]?.type === 'navigate' && steps[first - 1].ts > 0 && steps[first].ts - steps[first - 1].ts < redirectMs) first--;
+  const title = page.getTitle();
+  const opening: RecordedStep = steps[first] ?? { type: 'navigate', ts: 0, url, title };
+  steps.splice(0, first < 0 ? steps.length : first + 1, opening);
+  current.unnamedPage = isAddress(title, url) ? page : undefined;
+  const origin = originOf(url);
+  current.meta = { ...meta, name: title || origin || '当前网页', origin, startUrl: opening.url, title };
+}
+
 /** Adds an event reported by a page. Returns false if nothing changed. */
 export function takeEvent(current: Demonstration, event: RecordEvent, page: WebContents, elapsedMs: number): boolean {
   const { viewport } = event.element ?? {};
@@ -85,6 +106,7 @@ export function takeEvent(current: Demonstration, event: RecordEvent, page: WebC
     const zoomFactor = page.getZoomFactor();
     if (isZoomFactor(zoomFactor)) viewport.zoomFactor = zoomFactor;
   }
+  if (event.type !== 'scroll' && current.steps.every(isPreliminary)) beginOn(current, page);
   if (!addEvent(current.steps, event, elapsedMs)) return false;
   const { requested, endBefore, over } = event.iteration ?? {};
   if (requested === true) current.iterationCapture = { overCss: String(over?.css ?? '') };

@@ -53,7 +53,7 @@ export function createDeviceApi({ base, token }: { base: string; token: string }
       headers: { authorization: `Bearer ${token}`, ...init.headers },
       signal: AbortSignal.timeout(limitMs),
     }).catch(error => {
-      throw new Error(`无法连接服务器：${error.cause?.message ?? error.message}`);
+      throw new Error(`无法连接服务器：${error.cause?.message ?? error.message}`, { cause: error });
     });
     // biome-ignore lint/suspicious/noExplicitAny: as above
     const answer: any = await response.json().catch(() => undefined);

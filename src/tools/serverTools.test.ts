@@ -127,6 +127,40 @@ test('a generated picture needs the user’s consent, and is saved in the applic
   await expect(homeless.call('understand_image', { paths: ['a.png'] })).rejects.toThrow('当前任务没有工作目录，无法读取本地图片');
 });
 
+test.each([
+  [
+    'is lost',
+    () => {
+      throw new TypeError('fetch failed', { cause: Object.assign(new Error(), { code: 'ECONNRESET' }) });
+    },
+    '不要直接重试',
+  ],
+  [
+    'comes too late',
+    () => {
+      throw new DOMException('', 'TimeoutError');
+    },
+    '不要直接重试',
+  ],
+  ['is a refusal', () => Response.json({ error: '额度不足' }, { status: 402 }), '额度不足'],
+  [
+    'cannot exist, since nothing was sent',
+    () => {
+      throw new TypeError('fetch failed', { cause: Object.assign(new Error(), { code: 'ECONNREFUSED' }) });
+    },
+    '无法连接服务器',
+  ],
+])('a picture is ordered once: the answer %s', async (_how, answer, sentence) => {
+  const { call } = await openMedia();
+  const { fetch } = globalThis;
+  vi.spyOn(globalThis, 'fetch').mockImplementation(async (address, init) => {
+    const response = await fetch(address, init);
+    return String(address).endsWith('/image-tasks') ? answer() : response;
+  });
+  onTestFinished(() => void vi.restoreAllMocks());
+  await expect(call('generate_image', { userConfirmed: true, prompt: '封面' })).rejects.toThrow(sentence);
+});
+
 test('a page is captured as shown or at another size, and its own size is restored', async () => {
   writeFileSync(join(project, 'package.json'), '{"version":"2.1.0"}');
   const { call } = await openMedia();

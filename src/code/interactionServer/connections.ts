@@ -1,4 +1,5 @@
 import { request as httpRequest } from 'node:http';
+import { mayHaveArrived } from '../../noConnection';
 
 /** The settings of the tool server's task, read from the environment. */
 export type TaskSettings = ReturnType<typeof readTaskSettings>;
@@ -51,8 +52,7 @@ export function createConnections(settings: TaskSettings) {
       ...(body !== undefined && { body: JSON.stringify(body) }),
       ...(limitMs && { signal: AbortSignal.timeout(limitMs) }),
     }).catch(error => {
-      const hasArrived = error.code !== 'ECONNREFUSED';
-      throw hasArrived && words.unconfirmed ? new Error(words.unconfirmed, { cause: error }) : error;
+      throw words.unconfirmed && mayHaveArrived(error) ? new Error(words.unconfirmed, { cause: error }) : error;
     });
     const answer = readRecord(response.text);
     if (response.status >= 200 && response.status < 300) return answer;

@@ -8,6 +8,11 @@ const projectSettings = [...bridgeSettings, 'projectId'] satisfies (keyof TaskSe
 const note = { type: 'string', minLength: 1, maxLength: 500 };
 
 export const templateSyncRefusal = '模板副本不能与正式应用的云端代码同步';
+/** For a submission that got no answer: the model must not repeat it. */
+export const unconfirmed = {
+  release: '发布仍在进行，结果尚未确认。请先查询正式发布历史，不要重复发布。',
+  template: '模板投稿仍在进行，结果尚未确认。请先查询模板投稿历史，不要重复投稿。',
+};
 
 /** Hands a release or a template to the application, which packs and sends it. */
 async function publish({ settings, askBridge }: Connections, given: unknown, templateSubmission?: object) {
@@ -20,9 +25,7 @@ async function publish({ settings, askBridge }: Connections, given: unknown, tem
     body: { requestId: randomUUID(), sessionId, executionId, projectId, releaseNote, ...(templateSubmission && { templateSubmission }) },
     limitMs: 5 * 60_000,
     failure: '正式发布失败',
-    unconfirmed: templateSubmission
-      ? '模板投稿仍在进行，结果尚未确认。请先查询模板投稿历史，不要重复投稿。'
-      : '发布仍在进行，结果尚未确认。请先查询正式发布历史，不要重复发布。',
+    unconfirmed: templateSubmission ? unconfirmed.template : unconfirmed.release,
   });
 }
 

@@ -20,22 +20,33 @@ beforeEach(async () => {
   folder = makeFolder(app);
 });
 
+const slotOf = (slot?: Partial<ActiveCodeTask>) =>
+  ({
+    abort: new AbortController(),
+    executionId: 'e',
+    projectId: platform.projectId,
+    cwd: folder.path,
+    readOnlyWorkspacePaths: [] as string[],
+    ...slot,
+  }) as ActiveCodeTask;
+
 function open({ slot, ...given }: Partial<CodePublishingDeps> & { slot?: Partial<ActiveCodeTask> } = {}) {
   const { projectId } = platform;
   const computer = platform.bindComputer('one');
-  const progress = vi.fn();
-  const running = { executionId: 'e', projectId, cwd: folder.path, readOnlyWorkspacePaths: [] as string[], ...slot } as ActiveCodeTask;
-  const publishing = createCodePublishing({ activeCodeTasks: new Map([['s', running]]), progress, ...computer, ...given });
+  const announceRelease = vi.fn();
+  const running = slotOf(slot);
+  const publishing = createCodePublishing({ activeCodeTasks: new Map([['s', running]]), announceRelease, ...computer, ...given });
   const request = { ...task, projectId, releaseNote: ' 第一版 ' };
-  return { ...computer, ...publishing, progress, request, publish: () => publishing.publishCurrentCodeProject(request) };
+  return { ...computer, ...publishing, announceRelease, running, request, publish: () => publishing.publishCurrentCodeProject(request) };
 }
 
+const releases = async () =>
+  (await platform.product.listCodeReleases()).releases.filter(({ projectId }) => projectId === platform.projectId);
+
 test('a published site opens, a new version replaces it, and an earlier one can be restored', async () => {
-  const { publish, progress } = open();
-  const releases = async () =>
-    (await platform.product.listCodeReleases()).releases.filter(({ projectId }) => projectId === platform.projectId);
+  const { publish, announceRelease, running } = open();
   expect(await publish()).toMatchObject({ success: true, version: 1, status: 'publishing', deploymentStarted: true });
-  expect(progress).toHaveBeenCalledWith('e', { stream: 'release_submitted', projectId: platform.projectId, version: 1 });
+  expect(announceRelease).toHaveBeenCalledWith(running, 1);
   await platform.finishBuild();
   const [release] = await releases();
   expect(release).toMatchObject({ status: 'active', releaseNotes: '第一版' });
@@ -120,10 +131,15 @@ test.each<[string, string, object, object]>([
   [
     'the code has to be synced',
     'releases',
-    { code: 'CODE_REPOSITORY_SYNC_REQUIRED' },
+    { status: 409, code: 'CODE_REPOSITORY_SYNC_REQUIRED' },
     { stage: 'submission', issues: [{ suggestion: expect.stringContaining('不要配置 Git 远端') }] },
   ],
-  ['another release runs', 'releases', { message: '应用正在发布' }, { stage: 'submission', issues: [{ code: 'RELEASE_IN_PROGRESS' }] }],
+  [
+    'another release runs',
+    'releases',
+    { status: 409, message: '应用正在发布' },
+    { stage: 'submission', issues: [{ code: 'RELEASE_IN_PROGRESS' }] },
+  ],
 ])('when %s, the assistant gets the reason and may try again', async (_case, resource, answer, expected) => {
   const { apiJson } = platform.bindComputer('one');
   let isRefused = true;
@@ -139,11 +155,55 @@ test.each<[string, string, object, object]>([
   expect(await publish()).toMatchObject({ success: true });
 });
 
+/** Requests whose answer for this resource is handed to `receive`. */
+function intercept(resource: string, receive: (answer: unknown) => unknown) {
+  const computer = platform.bindComputer('one');
+  const apiJson: typeof computer.apiJson = async (path, ...rest) => {
+    const answer = await computer.apiJson(path, ...rest);
+    return path.endsWith(`/${resource}`) ? receive(answer) : answer;
+  };
+  return { apiJson, repository: createCodeRepositoryService({ ...computer, apiJson, apiBase: () => platform.origin }) };
+}
+const lose = (cause: object) => () => {
+  throw new Error('网络连接失败，请检查网络后重试', { cause: Object.assign(new TypeError('fetch failed'), { cause }) });
+};
+
+test.each([
+  ['before the code is sent', 'repository', '', 0],
+  ['while the package is uploaded', 'release-upload-credential', expect.any(String), 0],
+  ['after the release was submitted', 'releases', expect.any(String), 1],
+])('a stop %s', async (_when, resource, headCommitSha, submitted) => {
+  const stopped = new AbortController();
+  const { publish, announceRelease, running, repository } = open({
+    slot: { abort: stopped },
+    ...intercept(resource, answer => {
+      stopped.abort();
+      return answer;
+    }),
+  });
+  await publish().catch(() => {}); // nobody reads the answer
+  expect((await repository.status({ cwd: folder.path, projectId: platform.projectId })).repository?.headCommitSha ?? '').toEqual(
+    headCommitSha,
+  );
+  expect([await releases(), announceRelease.mock.calls]).toMatchObject(submitted ? [[{ version: 1 }], [[running, 1]]] : [[], []]);
+});
+
+test('a release whose answer is lost is not reported as failed, so that it is not made twice', async () => {
+  const { publish } = open(intercept('releases', lose({ code: 'ECONNRESET' })));
+  expect(await publish()).toMatchObject({ issues: [{ code: 'RELEASE_IN_PROGRESS', message: expect.stringContaining('不要重复发布') }] });
+  expect(await releases()).toHaveLength(1);
+  await platform.finishBuild();
+  const offline = open(intercept('releases', lose({ code: 'ECONNREFUSED' })));
+  expect(await offline.publish()).toMatchObject({
+    issues: [{ code: 'RELEASE_SUBMISSION_FAILED', message: expect.stringContaining('网络连接失败') }],
+  });
+});
+
 test('a template comes only from its copy, with the chosen files, and is installed from there once approved', async () => {
   const templateSubmission = { categoryId: 'c', name: '巡店模板', includePaths: ['package.json', 'package-lock.json', 'index.html'] };
   const allowed = { templateWorkspace: true, templateSubmissionToolEnabled: true };
-  const submit = (slot: Partial<ActiveCodeTask>, change = {}) => {
-    const { publishCurrentCodeProject, request } = open({ slot });
+  const submit = (slot: Partial<ActiveCodeTask>, change = {}, deps = {}) => {
+    const { publishCurrentCodeProject, request } = open({ slot, ...deps });
     return publishCurrentCodeProject({ ...request, templateSubmission: { ...templateSubmission, ...change } });
   };
   await expect(submit(allowed)).rejects.toThrow('模板投稿必须在平台创建的独立副本中进行');
@@ -162,6 +222,9 @@ test('a template comes only from its copy, with the chosen files, and is install
   const target = makeFolder();
   await open().repository.installTemplate({ cwd: target.path, templateId: submission.id });
   expect(target.read('index.html')).toBe(app['index.html']);
+
+  const lost = intercept('template-submissions', lose({ code: 'ECONNRESET' }));
+  await expect(submit({ ...allowed, cwd }, {}, lost)).rejects.toThrow('不要重复投稿');
 });
 
 test('a packaging rejection carries an error code that says how to fix it', () => {
@@ -184,10 +247,8 @@ test('a publication stays with the account that began it', async () => {
   };
   const repository = createCodeRepositoryService({ apiJson, getToken, apiBase: () => platform.origin });
   const { projectId } = platform;
-  const activeCodeTasks = new Map([
-    ['s', { executionId: 'e', projectId, cwd: folder.path, readOnlyWorkspacePaths: [] as string[] } as ActiveCodeTask],
-  ]);
-  const publishing = createCodePublishing({ activeCodeTasks, progress() {}, apiJson, getToken, repository });
+  const activeCodeTasks = new Map([['s', slotOf()]]);
+  const publishing = createCodePublishing({ activeCodeTasks, announceRelease() {}, apiJson, getToken, repository });
   expect(await publishing.publishCurrentCodeProject({ ...task, projectId, releaseNote: '第一版' })).toMatchObject({ success: true });
   expect([...used]).toEqual([computer.getToken()]);
 });

@@ -2,8 +2,9 @@ import { sep } from 'node:path';
 import type { ReleaseBundle } from '../../../common/bridge/code';
 import { messageOf, trimmed } from '../../../common/looseValues';
 import { publicText } from '../../engine';
+import { mayHaveArrived } from '../../noConnection';
 import type { ActiveCodeTask } from '../codeTasks';
-import { templateSyncRefusal } from '../interactionServer/projectTools';
+import { templateSyncRefusal, unconfirmed } from '../interactionServer/projectTools';
 import { packageNodeProject } from './codePackaging';
 import type { CodeRepository } from './codeRepository';
 import type { DesktopAgentJson } from './desktopAgentJson';
@@ -25,6 +26,8 @@ type CodePublishResult =
       status: string;
       deploymentStarted: boolean;
       databasePolicy: unknown;
+      /** What the user must know about the folder's repository. */
+      notice?: string;
       message: string;
     }
   | { success: false; stage: 'submission' | 'repository_conflict' | 'validation' | 'upload'; issues: PublishIssue[] };
@@ -32,8 +35,8 @@ type CodePublishResult =
 export interface CodePublishingDeps {
   /** The running tasks by chat session: only what they work on is published or synced. */
   activeCodeTasks: ReadonlyMap<string, ActiveCodeTask>;
-  /** Records a task's event and sends it to the pages. */
-  progress(executionId: string, event: unknown): void;
+  /** Tells the pages of a submitted release. */
+  announceRelease(task: ActiveCodeTask, version: number): void;
   repository: Pick<CodeRepository, 'status' | 'push' | 'pull' | 'withToken'>;
   apiJson: DesktopAgentJson;
   getToken(): string;
@@ -104,7 +107,7 @@ export function createCodePublishing(deps: CodePublishingDeps) {
     const [categoryId, name] = [trimmed(template.categoryId), trimmed(template.name)];
     const description = trimmed(request.description || request.releaseNote);
     const includePaths = Array.isArray(template.includePaths) ? template.includePaths : [];
-    const { cwd, projectId, ...task } = taskOf(request, '模板投稿工具只能操作当前正在执行的模板副本');
+    const { cwd, projectId, abort, ...task } = taskOf(request, '模板投稿工具只能操作当前正在执行的模板副本');
     if (!task.templateWorkspace || !cwd.includes(`${sep}qiwu-template-`))
       throw new Error('模板投稿必须在平台创建的独立副本中进行，已阻止修改正式应用目录');
     if (!task.templateSubmissionToolEnabled) throw new Error('当前企业未开通模板投稿能力');
@@ -116,14 +119,12 @@ export function createCodePublishing(deps: CodePublishingDeps) {
     } catch (error) {
       return failure('validation', releaseValidationIssue(error));
     }
-    const artifactUrl = await uploadReleaseBundle(apiJson, bundle, projectId, token);
-    return post(
-      apiJson,
-      projectId,
-      'template-submissions',
-      { name, categoryId, description, artifactUrl, ...describe(bundle), includePaths },
-      token,
-    );
+    const artifactUrl = await uploadReleaseBundle(apiJson, bundle, { projectId, abort }, token);
+    abort.signal.throwIfAborted();
+    const submission = { name, categoryId, description, artifactUrl, ...describe(bundle), includePaths };
+    return post(apiJson, projectId, 'template-submissions', submission, token).catch(error => {
+      throw mayHaveArrived(error) ? new Error(unconfirmed.template, { cause: error }) : error;
+    });
   }
 
   return {
@@ -149,11 +150,16 @@ export function createCodePublishing(deps: CodePublishingDeps) {
 
     async repositoryCurrentCodeProject(request: Request): Promise<unknown> {
       const task = taskOf(request, '应用协作只能操作当前会话的应用');
-      const { cwd, projectId } = task;
+      const { cwd, projectId, isSecondWorkspace, abort } = task;
       if (request.action === 'pull' || request.action === 'push') assertSyncable(task);
-      if (request.action === 'pull') return repository.pull({ cwd, projectId });
+      if (request.action === 'pull') return repository.pull({ cwd, projectId, isSecondWorkspace });
       if (request.action === 'push')
-        return repository.push({ cwd, projectId, commitMessage: trimmed(request.commitMessage) || 'AI 助手同步代码' });
+        return repository.push({
+          cwd,
+          projectId,
+          commitMessage: trimmed(request.commitMessage) || 'AI 助手同步代码',
+          signal: abort.signal,
+        });
       return repository.status({ cwd, projectId });
     },
   };
@@ -175,26 +181,27 @@ const describe = ({ runtime, applicationType, sourceSubdir, dockerfilePath, port
 async function uploadReleaseBundle(
   apiJson: DesktopAgentJson,
   { fileName, contentType, size, base64 }: ReleaseBundle,
-  projectId: string,
+  { projectId, abort }: Pick<ActiveCodeTask, 'projectId' | 'abort'>,
   token: string,
 ): Promise<string> {
   const answer = await post(apiJson, projectId, 'release-upload-credential', { fileName, contentType, size }, token);
   const credential = readCredential(answer, '平台未返回有效的发布包上传凭证');
   if (size > (Number(credential.maxSize) || 0)) throw new Error('应用压缩包超过平台上传限制');
-  return uploadFile(credential, new File([Buffer.from(base64, 'base64')], fileName, { type: contentType }), '应用发布包上传失败');
+  const file = new File([Buffer.from(base64, 'base64')], fileName, { type: contentType });
+  return uploadFile(credential, file, '应用发布包上传失败', abort.signal);
 }
 
 /** Returns the cloud copy's new head, or why the code can't be pushed. If the cloud copy is ahead, pulls once and retries. */
 async function syncCode(
   repository: CodePublishingDeps['repository'],
-  { cwd, projectId }: ActiveCodeTask,
+  { cwd, projectId, isSecondWorkspace, abort }: ActiveCodeTask,
   commitMessage: string,
   token: string,
-): Promise<string | PublishIssue> {
+): Promise<{ head: string; notice?: string } | PublishIssue> {
   const cloud = repository.withToken(token);
   const push = async () => {
-    const answer = await cloud.push({ cwd, projectId, commitMessage });
-    return String(answer.repository?.headCommitSha || answer.push?.afterCommitSha || '');
+    const answer = await cloud.push({ cwd, projectId, commitMessage, signal: abort.signal });
+    return { head: String(answer.repository?.headCommitSha || answer.push?.afterCommitSha || ''), notice: answer.notice };
   };
   try {
     return await push();
@@ -202,20 +209,20 @@ async function syncCode(
     if (codeOf(error) === CONFLICT) return conflictIssue(messageOf(error));
     if (!['CODE_REPOSITORY_OUT_OF_DATE', 'REPOSITORY_OUT_OF_DATE'].includes(codeOf(error))) throw error;
   }
-  const pulled = await cloud.pull({ cwd, projectId });
+  const pulled = await cloud.pull({ cwd, projectId, isSecondWorkspace });
   return pulled.conflict ? conflictIssue(`${pulled.message}：${(pulled.conflicts ?? []).join('、')}`) : push();
 }
 
-/** Syncs the code, packs it, uploads the package and submits the release. */
+/** Syncs the code, packs it, uploads the package and submits the release. A stop of the task ends it before the next of these steps. */
 async function publish(
-  { repository, apiJson, progress }: CodePublishingDeps,
+  { repository, apiJson, announceRelease }: CodePublishingDeps,
   task: ActiveCodeTask,
   releaseNote: string,
   token: string,
 ): Promise<CodePublishResult> {
-  const { cwd, projectId, executionId } = task;
+  const { cwd, projectId, abort } = task;
   const synced = await syncCode(repository, task, releaseNote, token);
-  if (typeof synced !== 'string') return failure('repository_conflict', synced);
+  if ('code' in synced) return failure('repository_conflict', synced);
   let bundle: ReleaseBundle;
   try {
     bundle = await packageNodeProject(cwd);
@@ -224,21 +231,23 @@ async function publish(
   }
   let artifactUrl: string;
   try {
-    artifactUrl = await uploadReleaseBundle(apiJson, bundle, projectId, token);
+    artifactUrl = await uploadReleaseBundle(apiJson, bundle, task, token);
   } catch (error) {
     return failure('upload', { code: 'ARTIFACT_UPLOAD_FAILED', message: publicText(messageOf(error)) });
   }
+  abort.signal.throwIfAborted();
+  const body = { releaseNote, artifactUrl, ...describe(bundle), sourceCommitSha: synced.head };
   try {
-    const body = { releaseNote, artifactUrl, ...describe(bundle), sourceCommitSha: synced };
     const { release, deploymentStarted } = await post(apiJson, projectId, 'releases', body, token);
     const version = Number(release?.version) || 0;
-    progress(executionId, { stream: 'release_submitted', projectId, version });
+    announceRelease(task, version);
     return {
       success: true,
       version,
       status: deploymentStarted ? 'publishing' : release?.status || 'publishing',
       deploymentStarted: !!deploymentStarted,
       databasePolicy: bundle.databasePolicy,
+      notice: synced.notice,
       message: `${deploymentStarted ? '正式发布任务已提交，正在构建和上线。' : '发布记录已创建，但托管部署尚未启动。'}本地数据库数据文件已强制排除；平台未执行外部数据库迁移。`,
     };
   } catch (error) {
@@ -247,6 +256,8 @@ async function publish(
 }
 
 function submissionFailure(error: unknown): CodePublishResult {
+  // The server may have made the release, so a second request could make another one.
+  if (mayHaveArrived(error)) return failure('submission', { code: 'RELEASE_IN_PROGRESS', message: unconfirmed.release });
   const message = publicText(messageOf(error));
   if (codeOf(error) === SYNC_REQUIRED)
     return failure('submission', {

@@ -151,6 +151,52 @@ test('a folder gets a repository of its own, is filled again when emptied, and j
   });
 });
 
+test('a sync that moves `main` keeps commits that only `main` has, on a branch that the user is told of', async () => {
+  const { projectId, bindComputer } = await openPlatform();
+  const { repository } = bindComputer('one');
+  const mine = makeFolder({ 'a.txt': '1' });
+  const commit = (subject: string) => mine.git('-c', 'user.name=a', '-c', 'user.email=a', 'commit', '-am', subject);
+  mine.git('init', '-b', 'main');
+  mine.git('add', '--all');
+  commit('开始');
+  mine.git('checkout', '-b', 'feature');
+  mine.git('checkout', 'main');
+  mine.write({ 'a.txt': '只在 main' });
+  commit('只在 main');
+  mine.git('checkout', 'feature');
+  const place = { cwd: mine.path, projectId };
+  const backups = () => mine.git('branch', '--format=%(refname:short) %(subject)', '--list', 'main-*');
+
+  const { notice } = await repository.push(place);
+  expect(notice).toMatch(/main-本机备份-\d{4}-\d\d-\d\d/);
+  expect([backups(), mine.git('log', '-1', '--format=%s', 'main')]).toEqual([
+    expect.stringMatching(/^main-本机备份-[-\d]+ 只在 main$/),
+    '开始',
+  ]);
+  expect((await repository.push(place)).notice).toBeUndefined();
+
+  // An emptied folder is filled from the cloud, while this commit has never been sent.
+  mine.git('checkout', 'main');
+  mine.write({ 'a.txt': '2' });
+  commit('未同步');
+  rmSync(join(mine.path, 'a.txt'));
+  expect(await repository.pull(place)).toMatchObject({ updated: true, message: expect.stringMatching(/main-本机备份-[-\d]+-2/) });
+  expect([backups().split('\n').length, mine.read('a.txt')]).toEqual([2, '1']);
+});
+
+test('a second workspace is merged with the cloud’s code only if they have a common commit', async () => {
+  const { projectId, bindComputer } = await openPlatform();
+  const { repository } = bindComputer('one');
+  const [own, clone, foreign] = [makeFolder({ 'a.txt': '1' }), makeFolder(), makeFolder({ 'b.txt': '2' })];
+  await repository.push({ cwd: own.path, projectId });
+  const second = ({ path: cwd }: typeof own) => repository.pull({ cwd, projectId, isSecondWorkspace: true });
+  expect(await second(clone)).toMatchObject({ updated: true });
+  clone.write({ 'c.txt': '3' });
+  expect(await second(clone)).toMatchObject({ updated: true });
+  await expect(second(foreign)).rejects.toThrow('没有共同的历史');
+  expect(readdirSync(foreign.path).sort()).toEqual(['.git', 'b.txt']);
+});
+
 test('two computers change a database, a picture and a table: nothing is lost, and both read what happened', async () => {
   const { projectId, bindComputer } = await openPlatform();
   const [one, two] = [bindComputer('one').repository, bindComputer('two').repository];

@@ -19,6 +19,7 @@ import {
   conflictMessage,
   ensureRepository,
   keepIgnoredFiles,
+  keepMain,
   localHead,
   unmergedPaths,
   workTreeChanges,
@@ -27,6 +28,8 @@ import { createGit, itemsOf } from './runGit';
 import { readCredential, uploadFile } from './uploadFile';
 
 const bothVersionsKept = '双方都修改了无法自动合并的文件，两个版本都已保留，可交给 AI 助手处理';
+const unrelatedWorkspace =
+  '这个工作区的代码与应用的云端代码没有共同的历史，合并会把两套程序混在一起。请使用应用原来的目录，或为这个工作区单独新建应用';
 
 interface CodeRepositoryOptions {
   apiJson: DesktopAgentJson;
@@ -91,13 +94,13 @@ function openRepository(
     throw new Error((typeof answer?.error === 'string' && answer.error) || `${failure}（${response.status}）`);
   }
 
-  async function uploadBundle(projectId: string, path: string) {
+  async function uploadBundle(projectId: string, path: string, signal?: AbortSignal) {
     const content = readFileSync(path);
     const fileName = `${projectId}-${Date.now()}.bundle`;
     const answer = await post(`${pathOf(projectId)}/repository-upload-credential`, { fileName, size: content.length });
     const credential = readCredential(answer, '平台未返回有效的仓库上传凭证');
     const file = new File([content], fileName, { type: 'application/octet-stream' });
-    return { bundleUrl: await uploadFile(credential, file, '仓库上传失败'), bundleSize: content.length };
+    return { bundleUrl: await uploadFile(credential, file, '仓库上传失败', signal), bundleSize: content.length };
   }
 
   /** Fetches the cloud copy's `main` into a separate ref. */
@@ -121,7 +124,8 @@ function openRepository(
       return { localHead: head, changes, clean: changes.length === 0, ...(await recordOf(projectId)) };
     },
 
-    async push({ cwd, projectId, commitMessage }: Place & { commitMessage?: string }) {
+    /** An abort keeps the code from being sent; commits that were made stay. */
+    async push({ cwd, projectId, commitMessage, signal }: Place & { commitMessage?: string; signal?: AbortSignal }) {
       const folder = folderOf(cwd);
       deviceToken();
       await ensureRepository(git, folder);
@@ -137,22 +141,29 @@ function openRepository(
       }
       const changedFiles = await collectRepositoryChangedFiles(git, folder, expectedHeadCommitSha, headCommitSha);
       return withBundleFile(projectId, async file => {
+        const notice = await keepMain(git, folder, 'HEAD');
         await git(folder, ['update-ref', 'refs/heads/main', 'HEAD']);
         await git(folder, ['bundle', 'create', file, 'refs/heads/main']);
-        return post(`${pathOf(projectId)}/repository/push`, {
+        const answer = await post(`${pathOf(projectId)}/repository/push`, {
           expectedHeadCommitSha,
           headCommitSha,
           commitMessage: message,
           changedFiles,
           additions: 0,
           deletions: 0,
-          ...(await uploadBundle(projectId, file)),
+          ...(await uploadBundle(projectId, file, signal)),
         });
+        return { ...answer, ...(notice && { notice }) };
       });
     },
 
     /** Conflict markers are left in the files for the assistant or the user; the next push commits the resolution. */
-    async pull({ cwd, projectId, preserveLocalCommitMessage }: Place & { preserveLocalCommitMessage?: string }): Promise<PullAnswer> {
+    async pull({
+      cwd,
+      projectId,
+      isSecondWorkspace,
+      preserveLocalCommitMessage,
+    }: Place & { preserveLocalCommitMessage?: string }): Promise<PullAnswer> {
       const folder = folderOf(cwd);
       deviceToken();
       const headCommitSha: string = (await recordOf(projectId)).repository?.headCommitSha ?? '';
@@ -171,9 +182,12 @@ function openRepository(
         }
       }
       await fetchCloud(folder, projectId);
+      if (isSecondWorkspace && !isToFill && (await git(folder, ['merge-base', 'HEAD', cloudHead], true)).code !== 0)
+        throw new Error(unrelatedWorkspace);
       await keepIgnoredFiles(git, folder);
       const databases = await keepDatabases(git, folder);
       if (!isToFill) await commitIndex(git, folder, '保留本机的数据库文件');
+      let notice: string | undefined;
       const before = isToFill ? '' : await localHead(git, folder);
       if (before) {
         const merge = await git(folder, ['merge', '--no-edit', '--allow-unrelated-histories', cloudHead], true);
@@ -185,6 +199,7 @@ function openRepository(
         // A forced checkout writes every file but those that are skipped.
         const mark = (option: string) => databases.length > 0 && git(folder, ['update-index', option, '--', ...databases]);
         await mark('--skip-worktree');
+        notice = await keepMain(git, folder, cloudHead);
         try {
           await git(folder, ['checkout', '--force', '--no-track', '-B', 'main', cloudHead]);
         } finally {
@@ -197,6 +212,7 @@ function openRepository(
       const copies = before ? await secondVersions(git, folder, before) : [];
       const message = [
         fileCount ? `已拉取云端最新代码（${fileCount} 个文件）` : '已拉取云端最新代码',
+        ...(notice ? [notice] : []),
         ...(copies.length > 0 ? [`有文件被双方同时修改，另一个版本也已保留：${copies.join('、')}`] : []),
       ].join('。');
       return { updated: true, headCommitSha, fileCount, message };

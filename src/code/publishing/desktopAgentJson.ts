@@ -1,3 +1,4 @@
+import { noConnection } from '../../noConnection';
 import { rethrowConnectionError } from '../lostConnection';
 
 export type DesktopAgentJson = ReturnType<typeof createDesktopAgentJson>;
@@ -14,7 +15,10 @@ export const createDesktopAgentJson =
       headers.set(name, value);
     });
     const response = await fetch(httpBase() + path, { ...init, headers }).catch(rethrowConnectionError);
-    const parsed: unknown = await response.json().catch(() => ({}));
+    const parsed: unknown = await response.json().catch(error => {
+      // An answer that broke off says nothing about what the server did.
+      if (response.ok && !(error instanceof SyntaxError)) throw new Error(noConnection, { cause: error });
+    });
     const answer = (parsed && typeof parsed === 'object' ? parsed : {}) as Record<string, unknown>;
     if (response.ok) return answer;
     const reason = typeof answer.error === 'string' ? answer.error : '';

@@ -1,3 +1,4 @@
+import { mayHaveArrived } from '../../noConnection';
 import { type CodeTool, need, serverSettings } from '../interactionServer/tool';
 import { fieldsOf, inspectMarketplaceMedia, missingMaterials, savedMaterials } from './codeMarketplacePreflight';
 import * as guidance from './marketplaceGuidance';
@@ -98,8 +99,7 @@ export const marketplaceTool: CodeTool = {
     try {
       return await askServer('marketplace', { body: { ...submitted, introductionImages }, limitMs: 180_000, failure });
     } catch (error) {
-      // An error without a status means there was no response, so the submission may have arrived.
-      throw (error as { status?: number }).status ? error : new Error(guidance.unknownOutcome);
+      throw mayHaveArrived(error) ? new Error(guidance.unknownOutcome) : error;
     }
   },
 };

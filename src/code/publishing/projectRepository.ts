@@ -140,6 +140,20 @@ export async function commitIndex(git: Git, folder: string, message: string): Pr
 }
 
 /**
+ * To be called before `main` is moved to another commit. Commits of `main` that it would lose stay on a backup branch. Returns a sentence
+ * about that for the user.
+ */
+export async function keepMain(git: Git, folder: string, next: string): Promise<string | undefined> {
+  const commitOf = async (branch: string) => (await git(folder, ['rev-parse', '--quiet', '--verify', `refs/heads/${branch}`], true)).stdout;
+  if (!(await commitOf('main')) || (await git(folder, ['merge-base', '--is-ancestor', 'refs/heads/main', next], true)).code === 0) return;
+  const day = new Date().toLocaleDateString('sv'); // year, month and day, in this order
+  let backup = `main-本机备份-${day}`;
+  for (let number = 2; await commitOf(backup); number++) backup = `main-本机备份-${day}-${number}`;
+  await git(folder, ['branch', '--no-track', backup, 'refs/heads/main']);
+  return `本机 main 分支上有未合并的提交，已保留在分支“${backup}”`;
+}
+
+/**
  * Git silently overwrites ignored files. If the fetched code has a file that is ignored here, back up the local one in the project's
  * private folder.
  */

@@ -17,11 +17,11 @@ export function readCredential(answer: { credential?: Partial<UploadCredential> 
 }
 
 /** Uploads a file and returns the address at which the platform reads it. */
-export async function uploadFile(credential: UploadCredential, file: File, failure: string): Promise<string> {
+export async function uploadFile(credential: UploadCredential, file: File, failure: string, signal?: AbortSignal): Promise<string> {
   const form = new FormData();
   for (const [name, value] of Object.entries(credential.formData)) form.append(name, String(value ?? ''));
   form.append('file', file);
-  const request = { method: credential.method || 'POST', body: form };
+  const request = { method: credential.method || 'POST', body: form, signal };
   const response = await fetch(credential.uploadUrl, request).catch(rethrowConnectionError);
   if (!response.ok) throw new Error(`${failure}（${response.status}）`);
   return String(credential.accessUrl);

@@ -1,5 +1,6 @@
 import { basename } from 'node:path';
 import { z } from 'zod';
+import { mayHaveArrived } from '../../noConnection';
 import { askBridge } from '../askBridge';
 import { type DeviceApi, download } from '../deviceApi';
 import type { BridgeConnection } from '../loopbackBridge';
@@ -66,7 +67,9 @@ export function createMediaServer({ api, proxyBase, token, bridge, outputDir }: 
       const addresses = await Promise.all(
         pictures.map(({ content, extension, type }) => api.upload(content, `reference.${extension}`, type)),
       );
-      const taskId = await api.startImageTask({ ...task, referenceImages: addresses });
+      const taskId = await api.startImageTask({ ...task, referenceImages: addresses }).catch(error => {
+        if (!mayHaveArrived(error)) throw error;
+      });
       if (!taskId) throw new Error('服务端未返回任务编号，请先确认是否已扣额度，不要直接重试');
       return { taskId, status: 'pending' };
     },

@@ -15,14 +15,13 @@ const search = element({ tag: 'input', cssSelector: 'input[name="q"]', name: 'q'
 
 function compile(...steps: Partial<RecordedStep>[]) {
   const recorded = steps.map((step, index) => ({ type: 'click', ts: index * 1000, url: 'http://x/a', ...step }) as RecordedStep);
-  const site = { name: '商城', origin: 'http://x', startUrl: 'http://x/a' };
-  const open: RecordedStep = { type: 'navigate', ts: 0, url: 'http://x/a', title: '' };
-  const recording: Recording = {
-    ...{ version: 2, site, intent: '', recordedAt: '', durationMs: 0, viewport: { w: 1200, h: 800, zoomFactor: 0.84 }, outcome: null },
-    steps: [open, ...recorded],
-  };
-  return compileRecording(recording);
+  return compileRecording(recordingOf([{ type: 'navigate', ts: 0, url: 'http://x/a', title: '' }, ...recorded]));
 }
+const recordingOf = (steps: RecordedStep[]): Recording => ({
+  ...{ version: 2, intent: '', recordedAt: '', durationMs: 0, viewport: { w: 1200, h: 800, zoomFactor: 0.84 }, outcome: null },
+  site: { name: '商城', origin: 'http://x', startUrl: 'http://x/a' },
+  steps,
+});
 const actions = (...steps: Partial<RecordedStep>[]) =>
   compile(...steps)
     .steps.slice(1)
@@ -178,32 +177,17 @@ describe('a demonstration', () => {
   });
 });
 
-test.each<[string, object, string]>([
-  [
-    'before it',
-    {
-      siblings: [
-        { tag: 'span', text: '单价：' },
-        { tag: 'input', text: '', isTarget: true },
-      ],
-    },
-    '单价',
-  ],
-  ['around it', { siblings: [{ tag: 'input', text: '', isTarget: true }], ancestors: [{ tag: 'div', text: '数量' }] }, '数量'],
-  [
-    'in the table cell before its own',
-    {
-      ancestors: [
-        { tag: 'td', text: '' },
-        { tag: 'tr', text: '数量\t\t单价\t' },
-      ],
-    },
-    '单价',
-  ],
-  ['that may belong to another field is not its name', { ancestors: [{ tag: 'div', text: '数量 单价' }] }, '输入框'],
-])('a field without a label is called by the text %s', (_where, ui, name) => {
-  const field = element({ tag: 'input', xpath: '/html/body/table/tbody/tr[2]/td[4]/input' });
-  expect(compile({ type: 'input', element: field, value: '1', ui } as Partial<RecordedStep>).steps[1].intent).toBe(`在「${name}」填入内容`);
+test.each([
+  ['订单 SF001 已保存', '已保存'],
+  ['青岚茶业添加成功！', '添加成功'],
+  ['已成功提交', '已成功提交'],
+  ['手机号未填写，保存没有完成', undefined],
+  ['系统将于今晚维护', undefined],
+])('after a demonstration that ends with “%s”, each run is checked for “%s”', (notice, expectText) => {
+  const outcome = { url: '', title: '', notices: ['3 条消息', notice], counts: [], bodyText: '' };
+  const steps: RecordedStep[] = [{ type: 'input', ts: 0, url: 'http://x/a', element: search, value: '青岚茶业' }];
+  const last = compileRecording({ ...recordingOf(steps), outcome }).steps.at(-1);
+  expect(last).toMatchObject(expectText ? { action: 'verify', expectText, severity: 'confirm' } : { action: 'input' });
 });
 
 test('a batch lasts until the user ends it', () => {

@@ -1,5 +1,7 @@
+import { isNextPageControl } from '../../../../common/browser/nextPage';
 import type { ElementLocator } from '../../../../common/locator';
 import type { RecordedStep, Recording } from '../../../../common/recording';
+import { shownNameOf } from '../../../../common/skill/fieldName';
 import type { StepLocator } from '../../../../common/skill/pageOperations';
 import type { BrowserSkillSpec, BrowserSkillStep, ParamDefinition, StepAction } from '../../../../common/skill/spec';
 import { isField, toItemLocator, toStepLocator, type Use } from './stepLocator';
@@ -56,6 +58,10 @@ export function compileRecording(recording: Recording): BrowserSkillSpec {
     loop?.body?.push(made.id);
   }
 
+  const expectText = recorded.at(-1)?.nodeAction === 'verify' ? '' : successMessageOf(recording);
+  if (expectText)
+    add({ action: 'verify', intent: `确认页面提示“${expectText}”`, assertion: 'textContains', expectText, severity: 'confirm' });
+
   function addParameter(stem: string, definition: ParamDefinition): string {
     let name = stem;
     for (let number = 2; name in params; number++) name = `${stem}${number}`;
@@ -78,6 +84,16 @@ export function compileRecording(recording: Recording): BrowserSkillSpec {
     steps,
     notes: [intent && `目标：${intent}`, outcome?.notices[0] && `完成后页面提示：${outcome.notices[0]}`].filter(Boolean).join('\n'),
   };
+}
+
+const success = /\p{sc=Han}{0,2}成功\p{sc=Han}{0,2}|已\p{sc=Han}{2}|\p{sc=Han}{2}完成/u;
+
+/** The words by which the page said that the demonstration was done, without what fits only that demonstration: 已保存 of 订单 SF001 已保存. */
+function successMessageOf({ outcome, steps }: Recording): string {
+  const typed = steps.flatMap(({ value, optionText }) => [value, optionText].map(text => text?.trim()).filter(Boolean) as string[]);
+  const messages = (outcome?.notices ?? []).filter(notice => !/失败|错误|异常|未|尚|请/.test(notice));
+  const general = messages.map(notice => typed.reduce((text, value) => text.replaceAll(value, ' '), notice));
+  return general.map(text => success.exec(text)?.[0]).find(Boolean) ?? '';
 }
 
 const sameElement = (one: RecordedStep, other: RecordedStep | undefined) =>
@@ -118,15 +134,11 @@ function isInListItem({ ui, element }: RecordedStep, over: string): boolean {
   return (ui?.ancestors ?? []).some(brief => brief.tag === tag && classes.every(name => brief.cls.includes(name.replace(/\\/g, ''))));
 }
 
-const nextPageName = /^(下一?页|后一页|(go to )?next( page)?)?\s*[›»>→]*$/i;
-const nextPageClass = /pag\S*next|btn-next/i;
-
 /** Whether a click goes to the next page of the list being processed. */
 function turnsPage(step: RecordedStep, over: string): boolean {
   const { type, nodeAction = 'click', element, ui } = step;
   if (type !== 'click' || nodeAction !== 'click' || !element || element.scope === 'dialog' || isInListItem(step, over)) return false;
-  const name = nameOf(element);
-  return name ? nextPageName.test(name) : nextPageClass.test([...(element.classes ?? []), ui?.ancestors?.[0]?.cls].join(' '));
+  return isNextPageControl(nameOf(element), [...(element.classes ?? []), ui?.ancestors?.[0]?.cls].join(' '));
 }
 
 /** On the last page another element may be in the control's position. */
@@ -142,7 +154,7 @@ type AddParameter = (stem: string, definition: ParamDefinition) => string;
 
 function compileStep(step: RecordedStep, locate: Locate, addParameter: AddParameter): Draft | undefined {
   const { type, element, nodeAction } = step;
-  const name = nameOf(element, type === 'input') || (element && isField(element) ? captionOf(step) : '');
+  const name = nameOf(element, step.ui, type === 'input');
   switch (type) {
     case 'navigate':
       return { action: 'navigate', intent: `打开${step.title ? `「${step.title}」` : '网页'}`, url: step.url };
@@ -225,7 +237,7 @@ const toFile = (outputFormat: string, fileName: string) => ({
 function compileNode(step: RecordedStep, action: StepAction, locate: Locate): Draft {
   const { element, selectionText = '', region, nodeLabel, sourceMode } = step;
   const text = selectionText || element?.text || '';
-  const name = nameOf(element) || selectionText.slice(0, 20);
+  const name = nameOf(element, step.ui) || selectionText.slice(0, 20);
   const draft: Draft = { action, intent: name ? `${nodeLabel ?? action}「${name}」` : (nodeLabel ?? action) };
   const place = () => ({ ...locate('read'), ...(region && { region }) });
   switch (action) {
@@ -248,7 +260,7 @@ function compileNode(step: RecordedStep, action: StepAction, locate: Locate): Dr
       // The current content would be a poor field name.
       return {
         ...draft,
-        fields: [{ name: element?.labelText.trim() || '字段1', locator: place() }],
+        fields: [{ name: element?.labelText.trim() || step.ui?.caption || '字段1', locator: place() }],
         into: 'currentRecord',
         collectInto: 'collectedRecords',
         ...toFile('csv', '网页结构化采集结果'),
@@ -284,40 +296,12 @@ function compileNode(step: RecordedStep, action: StepAction, locate: Locate): Dr
   }
 }
 
-const isCaption = (text: string) => /\p{L}/u.test(text) && text.length <= 20;
-const asCaption = (text = '') => text.replace(/[\s:：*]+/g, ' ').trim();
-
-/** The text beside a field that has no label of its own: before it, or in the table cell before its own. */
-function captionOf({ ui, element }: RecordedStep): string {
-  const siblings = ui?.siblings ?? [];
-  const before = siblings
-    .slice(
-      0,
-      Math.max(
-        0,
-        siblings.findIndex(({ isTarget }) => isTarget),
-      ),
-    )
-    .reverse();
-  const beside = before.find(({ tag, text }) => !/^(button|a|input|select|textarea)$/.test(tag) && isCaption(asCaption(text)));
-  if (beside) return asCaption(beside.text);
-  for (const { tag, text } of ui?.ancestors ?? []) {
-    const cell = tag === 'tr' ? Number(/.*\/td\[(\d+)\]/.exec(element?.xpath ?? '')?.[1]) : 0;
-    const caption = asCaption(cell > 1 ? text.split('\t')[cell - 2] : text);
-    if (caption) return isCaption(caption) && !caption.includes(' ') ? caption : ''; // several words may be several captions
-  }
-  return '';
-}
-
-/** A short display name for an element. */
-function nameOf(element: ElementLocator | null | undefined, isTypedInto = false): string {
+/** A short display name for a step's target. */
+function nameOf(element: ElementLocator | null | undefined, ui?: RecordedStep['ui'], isTypedInto = false): string {
   if (!element) return '';
   const { text, domText, ariaLabel, placeholder, labelText, title, alt } = element;
-  const name =
-    isTypedInto || isField(element)
-      ? labelText || placeholder || ariaLabel || element.name
-      : text || domText || ariaLabel || title || alt || labelText;
-  return shortName(name);
+  const ofField = () => shownNameOf(element, ui) || element.name || placeholder;
+  return shortName(isTypedInto || isField(element) ? ofField() : text || domText || ariaLabel || title || alt || labelText);
 }
 
 const shortName = (name = '') =>

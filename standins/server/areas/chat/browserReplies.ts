@@ -1,5 +1,5 @@
 import type { BrowserSkill } from '../../../../common/api/browser';
-import { fieldLabel, parameterizeRecordedInputs, skillParamFields } from '../../../../common/skill/parameters';
+import { fieldLabel, isAsked, parameterizeRecordedInputs, skillParamFields } from '../../../../common/skill/parameters';
 import { replaceStepText } from '../browser/replaceStepText';
 import { browserSkills } from '../browser/skillStore';
 import { promptOnComputer } from './computerTasks';
@@ -27,11 +27,13 @@ export async function proposeRun(turn: Turn): Promise<void> {
 
 function addRunCard({ metadata }: Turn, { id, name, spec }: BrowserSkill) {
   const flow = parameterizeRecordedInputs(JSON.parse(spec));
-  const parameters = skillParamFields(flow).map(field => ({
-    name: field.name,
-    label: fieldLabel(field),
-    ...(field.secret ? { value: '', secret: true } : { value: flow.params?.[field.name] ?? '' }),
-  }));
+  const parameters = skillParamFields(flow)
+    .filter(isAsked)
+    .map(field => ({
+      name: field.name,
+      label: fieldLabel(field),
+      ...(field.secret ? { value: '', secret: true } : { value: flow.params?.[field.name] ?? '' }),
+    }));
   metadata.browserRunCard = { skillId: id, skillName: name, status: 'awaiting_confirmation', parameters };
 }
 

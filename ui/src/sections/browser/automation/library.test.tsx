@@ -14,7 +14,7 @@ import { type RunForm, toTask } from '../run/useRunForm';
 import { AutomationLibrary } from './AutomationLibrary';
 
 const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
-const text = (shown: string) => page.getByText(shown, { exact: true });
+const text = (shown: string, { exact = true } = {}) => page.getByText(shown, { exact });
 
 async function openLibrary(as: Somebody = 'owner') {
   const onRun = vi.fn();
@@ -43,15 +43,22 @@ test('a sheet is imported as displayed; incomplete rows are skipped, and the pla
   await expect.element(page.getByLabelText('第 1 行商品名称')).toHaveValue('007');
   await expect.element(page.getByLabelText('第 1 行售价')).toHaveValue('330102199003071234');
   await expect.element(page.getByLabelText('第 2 行商品名称')).toHaveValue('2025-03-05');
+  await expect.element(text('没有认出表头', { exact: false })).toBeVisible();
+  await expect.element(button('开始执行 0 条')).toBeDisabled();
+  await page.getByLabelText('表头').click();
+  await page.getByRole('option', { name: '没有表头' }).click();
+  await expect.element(button('开始执行 2 条')).toBeEnabled();
 
   const cells = [
-    ['售价', '商品名称'],
-    [6901234567892, { t: 'n', v: 45721, z: 'm/d/yy' }],
+    ['上架清单'],
+    ['售价', '商品名称', '产地'],
+    [6901234567892, { t: 'n', v: 45721, z: 'm/d/yy' }, '杭州'],
     [{ t: 'n', v: 7, z: '000' }, '330102199003071234'],
     ['', '没有售价'],
   ];
   await importFile('b.xlsx', write(utils.book_new(utils.aoa_to_sheet(cells)), { type: 'base64', bookType: 'xlsx' }));
   await expect.element(text('将跳过 1 条待补充数据')).toBeVisible();
+  await expect.element(text('表格中的“产地”没有用到，每条都会使用录制时的内容')).toBeVisible();
   await button('开始执行 2 条').click();
   expect(await started()).toEqual({
     mode: 'batch',

@@ -77,6 +77,19 @@ test('a dynamic value that a step uses keeps its use when it is renamed, and is 
   await expect.element(page.getByText('用到了没有定义的动态值“note”')).toBeVisible();
 });
 
+test('a dynamic value is inserted at the end of a text that has not been clicked, else at the caret', async () => {
+  const { save } = await openEditor({ params: { n: '' }, steps: [{ id: '1', action: 'input', value: '10 件' }] });
+  const insert = async () => {
+    await button('插入动态值').first().click();
+    await page.getByRole('menuitem').first().click();
+  };
+  await insert();
+  await vi.waitFor(() => expect(document.activeElement).toHaveProperty('value', '10 件{{n}}'));
+  await userEvent.keyboard('{Home}');
+  await insert();
+  expect((await save()).steps[0].value).toBe('{{n}}10 件{{n}}');
+});
+
 test('steps are moved by key and by dragging', async () => {
   const wait = (id: string) => ({ id, action: 'wait' as const, intent: id });
   const { save } = await openEditor({ steps: [wait('甲'), wait('乙'), { id: 'if', action: 'if' }] });

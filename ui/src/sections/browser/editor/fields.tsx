@@ -71,14 +71,17 @@ interface VariableTextFieldProps extends TextInputProps {
 /** A text into which variables can be inserted. */
 export function VariableTextField({ variables, replacesText, ...field }: VariableTextFieldProps) {
   const input = useRef<HTMLInputElement>(null);
+  /** Until the field has had the focus, its caret is before the text. */
+  const hasCaret = useRef(false);
   const [menuAt, setMenuAt] = useState<HTMLElement>();
   const offered = variables.filter(isInsertable);
 
   function insert(name: string) {
     const text = replacesText ? '' : textOf(field.value);
-    const start = Math.min(text.length, input.current?.selectionStart ?? text.length);
+    const caret = hasCaret.current ? input.current : null;
+    const start = Math.min(text.length, caret?.selectionStart ?? text.length);
     const placeholder = `{{${name}}}`;
-    field.onValueChange?.(text.slice(0, start) + placeholder + text.slice(input.current?.selectionEnd ?? text.length));
+    field.onValueChange?.(text.slice(0, start) + placeholder + text.slice(caret?.selectionEnd ?? text.length));
     setMenuAt(undefined);
     requestAnimationFrame(() => {
       input.current?.focus();
@@ -104,7 +107,14 @@ export function VariableTextField({ variables, replacesText, ...field }: Variabl
   );
   return (
     <>
-      <TextInput {...field} inputRef={input} slotProps={{ ...field.slotProps, input: { endAdornment } }} />
+      <TextInput
+        {...field}
+        inputRef={input}
+        onFocus={() => {
+          hasCaret.current = true;
+        }}
+        slotProps={{ ...field.slotProps, input: { endAdornment } }}
+      />
       {menuAt && (
         <Menu open anchorEl={menuAt} onClose={() => setMenuAt(undefined)} slotProps={{ paper: { sx: { width: 300, maxHeight: 360 } } }}>
           {offered.map(variable => (

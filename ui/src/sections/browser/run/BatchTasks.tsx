@@ -1,5 +1,5 @@
 import { type ClipboardEvent, memo, useCallback, useState } from 'react';
-import { fieldLabel, type RunParamField } from '../../../../../common/skill/parameters';
+import { fieldLabel, isAsked, type RunParamField } from '../../../../../common/skill/parameters';
 import type { RunRow } from '../../../api/browser';
 import {
   AddIcon,
@@ -18,11 +18,12 @@ import {
 } from '../../../kit';
 import { withoutKeys } from '../editor/dynamicValues';
 import { ChoiceInput, TextInput } from '../editor/fields';
-import { FieldRow, PanelSectionCard, panelFrame } from '../editor/panels';
+import { Caution, FieldRow, PanelSectionCard, panelFrame } from '../editor/panels';
 import { LibraryIcon } from '../icons';
 import { useRowWindow } from '../useRowWindow';
 import type { RowFilling } from './fillRows';
-import { emptyRunRow, isPathField, pathsOf, shownFileName, textFieldsOf } from './runRows';
+import { chosenFolder, emptyRunRow, isPathField, pathsOf, shownFileName } from './runRows';
+import { firstRowOf, maxHeaderLine } from './sheetRows';
 import { type RunFormStore, type Task, toTask } from './useRunForm';
 import { ValueInput } from './ValueInput';
 
@@ -30,19 +31,19 @@ const rowHeight = 50;
 const shownFiles = 4;
 
 interface BatchProps {
-  fields: RunParamField[];
   store: RunFormStore;
   filling: RowFilling;
 }
 
 /** Batch mode: the task table and the tools that fill it. */
 export function BatchTasks({
+  sheetFields,
   readyCount,
   onLibrary,
   ...props
-}: BatchProps & { readyCount: number; onLibrary(field: RunParamField): void }) {
-  const { fields, store, filling } = props;
-  const { form, update } = store;
+}: BatchProps & { sheetFields: RunParamField[]; readyCount: number; onLibrary(field: RunParamField): void }) {
+  const { store, filling } = props;
+  const { form, fields, update } = store;
   const [pasting, setPasting] = useState<{ over?: object }>();
   const [unified, setUnified] = useState<RunParamField>();
   const fileFields = fields.filter(({ type }) => type === 'file');
@@ -59,7 +60,7 @@ export function BatchTasks({
       <Stack direction="row" spacing={1} sx={{ alignItems: 'center', flexWrap: 'wrap' }}>
         {tool('粘贴表格', () => setPasting(isPasting ? undefined : { over: form.sheet }))}
         {tool('导入 Excel', filling.importFile)}
-        {fileFields.map(field => tool(`添加${field.description || '图片'}文件夹`, () => filling.linkImages(field, form), field.name))}
+        {fileFields.map(field => tool(`添加${chosenFolder(field, '图片')}`, () => filling.linkImages(field, form), field.name))}
         <Chip
           sx={{ ml: 'auto' }}
           color={readyCount === form.tasks.length ? 'success' : 'warning'}
@@ -67,7 +68,7 @@ export function BatchTasks({
         />
       </Stack>
       {isPasting && <PasteBox onImport={filling.importText} onClose={() => setPasting(undefined)} />}
-      <ColumnMapping {...props} />
+      <ColumnMapping {...props} fields={sheetFields} />
       {fileFields.length > 0 && linkFields.length > 0 && (
         <Stack direction="row" spacing={1} sx={{ alignItems: 'center' }}>
           <Typography>添加图片文件夹时，系统根据</Typography>
@@ -105,23 +106,35 @@ function PasteBox({ onImport, onClose }: { onImport(text: string): void; onClose
   );
 }
 
-function ColumnMapping({ fields, store: { form }, filling }: BatchProps) {
+function ColumnMapping({ fields, store: { form }, filling }: BatchProps & { fields: RunParamField[] }) {
   const { sheet, headerByField } = form;
   if (!sheet) return null;
-  const options = sheet.headers.map(header => ({ value: header, label: header }));
+  const { lines, headerLine, headers } = sheet;
+  const columns = headers.map(header => ({ value: header, label: header }));
+  const places = lines.slice(0, maxHeaderLine).map((line, place) => ({
+    value: String(place),
+    label: `表头在第 ${place + 1} 行：${line.filter(Boolean).join('、').slice(0, 40)}`,
+  }));
   return (
     <PanelSectionCard
       title="确认表格字段对应关系"
       note="系统已自动匹配；不正确时在这里调整，任务表会立即更新。"
-      action={<Chip label={`${sheet.body.length} 行数据`} />}
+      action={<Chip label={`${lines.length - firstRowOf(sheet)} 行数据`} />}
     >
+      {headerLine === undefined && <Caution>没有认出表头。请选择表头在第几行；如果第一行已经是数据，请选择“没有表头”。</Caution>}
+      <ChoiceInput
+        label="表头"
+        value={headerLine}
+        options={[{ value: '-1', label: '没有表头' }, ...places]}
+        onValueChange={place => filling.moveHeader(Number(place))}
+      />
       <FieldRow>
-        {textFieldsOf(fields).map(field => (
+        {fields.map(field => (
           <ChoiceInput
             key={field.name}
             label={fieldLabel(field)}
-            value={sheet.headers.includes(headerByField[field.name]) ? headerByField[field.name] : ''}
-            options={options}
+            value={headers.includes(headerByField[field.name]) ? headerByField[field.name] : ''}
+            options={isAsked(field) ? columns : [{ value: '', label: '使用录制时的内容' }, ...columns]}
             onValueChange={header => filling.remap(field, header)}
           />
         ))}
@@ -166,14 +179,8 @@ const tableLook = {
   '& td': { height: rowHeight, px: 1, py: 0, borderTop: `1px solid ${uiColors.border}` },
 } as const;
 
-function TaskTable({
-  fields,
-  store,
-  filling,
-  onLibrary,
-  onUnify,
-}: BatchProps & Record<'onLibrary' | 'onUnify', (field: RunParamField) => void>) {
-  const { form, update, previews, messagesOf } = store;
+function TaskTable({ store, filling, onLibrary, onUnify }: BatchProps & Record<'onLibrary' | 'onUnify', (field: RunParamField) => void>) {
+  const { form, fields, update, previews, messagesOf } = store;
   const { tasks, fixedValues } = form;
   const { scroller, start, end } = useRowWindow(tasks.length, rowHeight);
   const onRemove = useCallback((key: number) => update(old => ({ tasks: old.tasks.filter(task => task.key !== key) })), [update]);
@@ -230,7 +237,8 @@ function TaskTable({
   );
 }
 
-interface TaskRowProps extends Omit<BatchProps, 'store'> {
+interface TaskRowProps extends Pick<BatchProps, 'filling'> {
+  fields: RunParamField[];
   task: Task;
   number: number;
   messages: string[];
@@ -241,12 +249,14 @@ interface TaskRowProps extends Omit<BatchProps, 'store'> {
 }
 
 const TaskRow = memo(({ task, number, messages, isOnly, fields, fixedValues, previews, filling, onRemove }: TaskRowProps) => {
-  function pasteTable(event: ClipboardEvent) {
-    const text = event.clipboardData.getData('text/plain');
+  function paste(event: ClipboardEvent, field: RunParamField) {
     // A single copied cell ends with a line break too.
-    if (!/[\t\r\n]/.test(text.replace(/\r?\n$/, ''))) return;
+    const text = event.clipboardData.getData('text/plain').replace(/\r?\n$/, '');
+    const [, cell] = /^"((?:[^"]|"")*\n(?:[^"]|"")*)"$/.exec(text) ?? [];
+    if (!/[\t\r\n]/.test(text) || (field.multiline && !cell && !text.includes('\t'))) return;
     event.preventDefault();
-    void filling.importText(text);
+    if (field.multiline && cell) filling.setValue(task.key, field, cell.replaceAll('""', '"'));
+    else void filling.importText(text);
   }
   function cell(field: RunParamField) {
     const isUnified = Object.hasOwn(fixedValues, field.name);
@@ -265,7 +275,7 @@ const TaskRow = memo(({ task, number, messages, isOnly, fields, fixedValues, pre
               value={value}
               disabled={isUnified}
               onChange={next => filling.setValue(task.key, field, next)}
-              onPaste={isPathField(field) ? undefined : pasteTable}
+              onPaste={isPathField(field) ? undefined : event => paste(event, field)}
             />
           )}
           {isPathField(field) && !isUnified && (

@@ -1,5 +1,5 @@
 import { useMemo, useState } from 'react';
-import { fieldLabel, type RunParamField } from '../../../../../common/skill/parameters';
+import { fieldLabel, isAsked, type RunParamField } from '../../../../../common/skill/parameters';
 import type { RunRow } from '../../../api/browser';
 import { qiwu } from '../../../host/desktop';
 import {
@@ -24,7 +24,8 @@ import { FieldRow, Note } from '../editor/panels';
 import { BatchTasks } from './BatchTasks';
 import { createRowFilling, type RowFilling, type Target } from './fillRows';
 import { storePlan, uploadPlan } from './planStorage';
-import { applyFixedValues, filePathsOf, isPathField, type RunRequest } from './runRows';
+import { applyFixedValues, filePathsOf, isPathField, type RunRequest, textFieldsOf } from './runRows';
+import { unusedColumns } from './sheetRows';
 import { defaultPlanName, type RunFormStore, useRunForm } from './useRunForm';
 import { ValueInput } from './ValueInput';
 
@@ -45,7 +46,7 @@ interface RunSkillDialogProps {
 
 /** Collects the input for one start of a skill: a number of repeats, or one or many rows of values. */
 export function RunSkillDialog(props: RunSkillDialogProps) {
-  return props.fields.length > 0 ? <ValuesDialog {...props} /> : <RepeatsDialog {...props} />;
+  return props.fields.some(isAsked) ? <ValuesDialog {...props} /> : <RepeatsDialog {...props} />;
 }
 
 const Notices = ({ notices = [] }: Pick<RunSkillDialogProps, 'notices'>) =>
@@ -135,8 +136,14 @@ function ValuesDialog({ skillId, skillName, fields, defaults, rows, notices, onC
     }
   });
 
+  const unused = isBatch && form.sheet ? unusedColumns(form.sheet, textFieldsOf(fields), form.headerByField) : [];
   const footer = (
     <>
+      {unused.length > 0 && (
+        <Typography color="warning" sx={{ flexBasis: '100%' }}>
+          {`表格中的${unused.map(name => `“${name}”`).join('')}没有用到，每条都会使用录制时的内容`}
+        </Typography>
+      )}
       <FormControlLabel
         label="记住本次执行设置，下次可以修改"
         control={<Checkbox size="small" checked={remember} onChange={event => setRemember(event.target.checked)} />}
@@ -172,9 +179,14 @@ function ValuesDialog({ skillId, skillName, fields, defaults, rows, notices, onC
           </Tabs>
           <PlanBar store={store} filling={filling} onLeavePlan={() => setRemember(false)} />
           {isBatch ? (
-            <BatchTasks {...{ fields, store, filling }} readyCount={ready.length} onLibrary={field => openLibrary('column', field)} />
+            <BatchTasks
+              {...{ store, filling }}
+              sheetFields={textFieldsOf(fields)}
+              readyCount={ready.length}
+              onLibrary={field => openLibrary('column', field)}
+            />
           ) : (
-            <SingleTask {...{ fields, store, filling }} onLibrary={openLibrary} />
+            <SingleTask {...{ store, filling }} onLibrary={openLibrary} />
           )}
         </Stack>
       )}
@@ -223,13 +235,12 @@ function PlanBar({ store, filling, onLeavePlan }: { store: RunFormStore; filling
 }
 
 interface SingleTaskProps {
-  fields: RunParamField[];
   store: RunFormStore;
   filling: RowFilling;
   onLibrary(target: Target, field: RunParamField): void;
 }
 
-function SingleTask({ fields, store: { form }, filling, onLibrary }: SingleTaskProps) {
+function SingleTask({ store: { form, fields }, filling, onLibrary }: SingleTaskProps) {
   const [task] = form.tasks;
   const values = applyFixedValues(task.values, form.fixedValues);
   return fields.map(field => {

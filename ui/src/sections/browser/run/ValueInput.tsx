@@ -1,5 +1,6 @@
-import type { ClipboardEvent } from 'react';
+import { type ClipboardEvent, useState } from 'react';
 import type { RunParamField } from '../../../../../common/skill/parameters';
+import { textOf } from '../../../../../common/skill/values';
 import { ChoiceInput, TextInput } from '../editor/fields';
 import { isPathField, pathsOf, shownFileName, shownValue } from './runRows';
 
@@ -8,7 +9,7 @@ interface ValueInputProps {
   value: unknown;
   onChange(value: string): void;
   label: string;
-  /** In a table cell the label is only for screen readers, and the input has one line. */
+  /** In a table cell the label is only for screen readers, and the input is low. */
   inCell?: boolean;
   helperText?: string;
   disabled?: boolean;
@@ -17,6 +18,9 @@ interface ValueInputProps {
 
 /** The control for one value of a run. Paths are chosen by a button beside it. */
 export function ValueInput({ field, value, onChange, label, inCell, ...rest }: ValueInputProps) {
+  // A field with one line would lose the line breaks of its value. It stays as it is while they are deleted.
+  const [hasLines, setHasLines] = useState(field.multiline === true);
+  if (!hasLines && field.type === 'string' && textOf(value).includes('\n')) setHasLines(true);
   const shared = { ...rest, ...(!inCell && { label, required: field.required }), onValueChange: onChange };
   if (field.type === 'boolean') return <ChoiceInput {...shared} aria-label={label} value={value} options={{ true: '是', false: '否' }} />;
   // Of a long path, the field would show only the beginning.
@@ -32,7 +36,7 @@ export function ValueInput({ field, value, onChange, label, inCell, ...rest }: V
       {...shared}
       {...(field.secret
         ? { type: 'password', autoComplete: 'new-password' }
-        : field.type === 'json' && !inCell && { multiline: true, minRows: 3 })}
+        : (hasLines || (field.type === 'json' && !inCell)) && { multiline: true, ...(inCell ? { rows: 1 } : { minRows: 3, maxRows: 12 }) })}
       value={shownValue(shown)}
       slotProps={{ htmlInput }}
     />

@@ -1,19 +1,12 @@
+import type { RunRow } from '../../../../../common/api/browser';
 import type { KnowledgeSource } from '../../../../../common/api/library';
-import { fieldLabel, type RunParamField } from '../../../../../common/skill/parameters';
+import type { RunParamField } from '../../../../../common/skill/parameters';
 import { fileNameOf } from '../../../../../common/skill/values';
 import { qiwu } from '../../../host/desktop';
 import { errorMessageOf, readSheet, sentenceOf } from '../../../kit';
-import {
-  applyFixedValues,
-  emptyRunRow,
-  isPathField,
-  matchImagesToRows,
-  readSheetColumns,
-  readSheetRows,
-  remapSheetRows,
-  textFieldsOf,
-} from './runRows';
-import { type RunForm, type RunFormStore, toTask } from './useRunForm';
+import { applyFixedValues, chosenFolder, chosenThing, emptyRunRow, isPathField, matchImagesToRows, textFieldsOf } from './runRows';
+import { firstRowOf, type ParsedSheet, readSheetColumns, readSheetRows, remapSheetRows, withHeaderLine } from './sheetRows';
+import { type RunForm, type RunFormStore, type Task, toTask } from './useRunForm';
 
 const imageExtensions = ['.jpg', '.jpeg', '.png', '.webp', '.gif', '.bmp'];
 
@@ -45,8 +38,17 @@ export function createRowFilling(fields: RunParamField[], { update, preview }: P
       const sheet = readSheetColumns(cells, textFields, hints);
       const { rows, headerByField } = readSheetRows(sheet, textFields, hints);
       if (rows.length === 0) return { error: '没有读取到可以执行的数据' };
-      const tasks = rows.map((row, line) => toTask({ ...emptyRunRow(fields), ...row }, line));
-      return { mode: 'batch', sheet, tasks, headerByField: { ...hints, ...headerByField } };
+      return { mode: 'batch', sheet, tasks: toTasks(sheet, rows), headerByField: { ...hints, ...headerByField } };
+    });
+  }
+
+  /** The tasks of a sheet. Files stay with their line. */
+  function toTasks(sheet: ParsedSheet, rows: RunRow[], old: Task[] = []): Task[] {
+    const byLine = new Map(old.map(({ line, values }) => [line, values]));
+    const pathsAt = (line: number) => fields.filter(isPathField).map(field => [field.name, byLine.get(line)?.[field.name] ?? '']);
+    return rows.map((row, index) => {
+      const line = firstRowOf(sheet) + index;
+      return toTask({ ...emptyRunRow(fields), ...row, ...Object.fromEntries(pathsAt(line)) }, line);
     });
   }
 
@@ -62,19 +64,24 @@ export function createRowFilling(fields: RunParamField[], { update, preview }: P
       importCells(await readSheet(new File([bytes], fileNameOf(file.path)), { asShown: true }));
     }),
 
-    /** Reads one field from another column. Files stay with their line of the sheet. */
+    /** Reads one field from another column. */
     remap: ({ name }: RunParamField, header: string) =>
       update(({ sheet, tasks, headerByField: old }) => {
         if (!sheet) return {};
         const headerByField = { ...old, [name]: header };
-        const byLine = new Map(tasks.map(({ line, values }) => [line, values]));
-        const pathsAt = (line: number) => fields.filter(isPathField).map(field => [field.name, byLine.get(line)?.[field.name] ?? '']);
-        const rows = remapSheetRows(sheet, textFields, headerByField);
-        return { headerByField, tasks: rows.map((row, line) => toTask({ ...row, ...Object.fromEntries(pathsAt(line)) }, line)) };
+        return { headerByField, tasks: toTasks(sheet, remapSheetRows(sheet, textFields, headerByField), tasks) };
+      }),
+    /** Takes another line of the sheet as its header, or none (-1). */
+    moveHeader: (headerLine: number) =>
+      update(({ sheet: old, tasks, headerByField: hints }) => {
+        if (!old) return {};
+        const sheet = withHeaderLine(old.lines, headerLine);
+        const { rows, headerByField } = readSheetRows(sheet, textFields, hints);
+        return { sheet, headerByField: { ...hints, ...headerByField }, tasks: toTasks(sheet, rows, tasks) };
       }),
 
     pickPaths: attempt(async (target: Target, field: RunParamField) => {
-      const title = `${target === 'column' ? '为全部任务' : ''}选择${fieldLabel(field)}`;
+      const title = `${target === 'column' ? '为全部任务' : ''}选择${chosenThing(field)}`;
       const paths = await (field.type === 'file' ? qiwu?.pickFiles({ title, multiple: field.multiple }) : qiwu?.pickFolders());
       if (!paths?.length) return;
       if (field.type === 'file') setFiles(target, field, paths);
@@ -83,7 +90,7 @@ export function createRowFilling(fields: RunParamField[], { update, preview }: P
 
     linkImages: attempt(async (field: RunParamField, { imageMatchField, tasks, fixedValues }: RunForm) => {
       if (!imageMatchField) throw new Error('请先选择用商品名称还是商品编号关联图片');
-      const title = `选择${field.description || '商品图片'}文件夹`;
+      const title = `选择${chosenFolder(field, '商品图片')}`;
       const folder = await qiwu?.pickFolderFiles({ title, extensions: imageExtensions, maxFiles: 5000 });
       if (!folder) return;
       const rows = tasks.map(({ values }) => applyFixedValues(values, fixedValues));

@@ -3,8 +3,8 @@ import type { Qiwu, SkillProgressEvent } from '../../../../../common/bridge';
 import { messageOf } from '../../../../../common/looseValues';
 import { countRows, withBatch } from '../../../../../common/skill/batch';
 import { computerAccessOf } from '../../../../../common/skill/computerAccess';
-import { parameterizeRecordedInputs, type RunParamField, skillParamFields } from '../../../../../common/skill/parameters';
-import { browserBusy, type SkillBatchItem, type SkillRunSummary } from '../../../../../common/skill/run';
+import { isAsked, parameterizeRecordedInputs, type RunParamField, skillParamFields } from '../../../../../common/skill/parameters';
+import { type SkillBatchItem, type SkillRunSummary } from '../../../../../common/skill/run';
 import type { BrowserSkillSpec } from '../../../../../common/skill/spec';
 import { isRecord, listOf, recordOf, textOf } from '../../../../../common/skill/values';
 import { endStatusOf, verdictLine, verdictOf } from '../../../../../common/skill/verdict';
@@ -172,7 +172,7 @@ function createRuns(deps: RunControllerDeps) {
     if (!separateWindow) inMainBrowser.splice(inMainBrowser.indexOf(run), 1);
 
     const read = readRunReply(reply, run.stopForAnalysis);
-    const isRefused = read.error === browserBusy;
+    const isRefused = 'isBusy' in reply && reply.isBusy === true;
     const reported = skill.id && !isRefused ? await api.reportBrowserSkillRun(skill.id, read).catch(() => undefined) : {};
     endNote(reported !== undefined); // otherwise it is reported later, from the local history
     const own = { ...read, ...reported };
@@ -189,7 +189,7 @@ function createRuns(deps: RunControllerDeps) {
       currentIntent: undefined,
       tendrilActive: false,
     });
-    if (isRefused) deps.onRefused(browserBusy);
+    if (isRefused) deps.onRefused(textOf(read.error));
     else if (!separateWindow && !run.suppressCompletion)
       (run.stopForAnalysis ? deps.onStoppedForAnalysis : deps.onRunCompleted)({ id: skill.id, name: skill.name }, result);
     return !isRefused;
@@ -233,7 +233,7 @@ export function createRunController(deps: RunControllerDeps) {
     const shown = parameters.map(entry => ({ ...entry, value: isSecret(entry.name) ? '' : (values?.[entry.name] ?? entry.value) }));
     // Passwords and required files can be given only in the run dialog.
     const needsDialog = fields.some(field => (field.secret || (field.required && isPathField(field))) && !values?.[field.name]);
-    const startsAtOnce = values && fields.length > 0 && !needsDialog && !inDialog;
+    const startsAtOnce = values && fields.some(isAsked) && !needsDialog && !inDialog;
     const [problem] = startsAtOnce ? validateRunRow({ ...spec.params, ...values }, fields) : [];
     if (problem) throw new Error(problem);
     context.card = { ...context.card, parameters: shown };

@@ -4,7 +4,7 @@ import type { SkillBatchItem, SkillBatchOutcome } from '../../../../../common/sk
 import type { BrowserSkillSpec } from '../../../../../common/skill/spec';
 import { listOf, textOf } from '../../../../../common/skill/values';
 import { accountStorage } from '../../../kit';
-import { applyFixedValues, describeFailures, isPathField, toRunSpec, validateRunRow } from './runRows';
+import { applyFixedValues, describeFailures, fieldsInUse, isPathField, toRunSpec, validateRunRow } from './runRows';
 
 const storageKey = 'qiwu-browser-run-plans';
 
@@ -154,9 +154,11 @@ export function buildRunSpecFromPlan(
   if (!plan) return toRunSpec(spec, { mode: 'single', rows: [] }, skill);
   const fields = skillParamFields(spec);
   const given = plan.rows.length > 0 ? plan.rows : [{}];
-  const rows = (plan.mode === 'batch' ? given : given.slice(0, 1))
-    .map(row => applyFixedValues({ ...spec.params, ...row }, plan.fixedValues))
-    .filter(row => validateRunRow(row, fields).length === 0);
+  const planned = (plan.mode === 'batch' ? given : given.slice(0, 1)).map(row =>
+    applyFixedValues({ ...spec.params, ...row }, plan.fixedValues),
+  );
+  const used = fieldsInUse(fields, planned);
+  const rows = planned.filter(row => validateRunRow(row, used).length === 0);
   if (rows.length === 0) throw new Error('执行方案里没有可以执行的数据');
   return toRunSpec(spec, { mode: plan.mode, rows }, skill);
 }

@@ -12,7 +12,7 @@ import {
   stripPlanSecrets,
   withPlanSecrets,
 } from './runPlans';
-import { matchImagesToRows, readSheetColumns, readSheetRows, validateRunRow } from './runRows';
+import { chosenFolder, chosenThing, matchImagesToRows, validateRunRow } from './runRows';
 
 const field = (name: string, more: Partial<RunParamField> = {}): RunParamField => ({
   ...{ name, description: '', type: 'string', required: false, multiple: false },
@@ -30,47 +30,12 @@ test('a row reports what it lacks, one message for each field', () => {
 });
 
 test.each([
-  ['by their names', [['售价（元）', '商品名称'], [], ['9', '龙井']], {}],
-  [
-    'by the header chosen last time',
-    [
-      ['价', '品'],
-      ['9', '龙井'],
-    ],
-    { name: '品', price: '价' },
-  ],
-  ['in order when no line is a header', [['龙井', '9']], {}],
-])('columns feed fields %s', (_name, cells, hints) => {
-  const fields = [field('name', { description: '请输入商品名称' }), field('price', { description: '售价(元)' })];
-  expect(readSheetRows(readSheetColumns(cells, fields, hints), fields, hints).rows).toEqual([{ name: '龙井', price: '9' }]);
-});
-
-test.each([
-  ['客户名称 / 手机号 / 说明', ['青岚', '138', '老客户'], 1],
-  ['客户 / 电话 / 联系手机', ['青岚', '', ''], 1],
-  ['10 / 138 / 已发货', ['10', '138', '已发货'], 2],
-])('a first line “%s” is told from a task by what recorded fields ask for', (header, first, count) => {
-  const fields = [
-    field('inputStep2', { description: '请输入客户名称，1-100 个字' }),
-    field('inputStep3', { description: '请填写11位手机号码' }),
-    field('inputStep4', { description: '说明（待付款/已发货，选填）' }),
-  ];
-  const cells = [header.split(' / '), ['青岚', '138', '老客户']];
-  const { rows } = readSheetRows(readSheetColumns(cells, fields, {}), fields, {});
-  expect([rows.length, Object.values(rows[0])]).toEqual([count, first]);
-});
-
-test.each([
-  ['客户姓名 / 手机号码', ['林晓 / 138'], ['林晓', '138'], 1],
-  ['无姓名 / 138', ['林晓 / 138'], ['无姓名', '138'], 2],
-  ['测试姓名1 / 测试手机号1', ['测试姓名2 / 测试手机号2'], ['测试姓名1', '测试手机号1'], 2],
-  ['测试姓名 / 测试手机号', [], ['测试姓名', '测试手机号'], 1],
-  ['姓名和手机号都待补 / 138', ['林晓 / 138'], ['姓名和手机号都待补', '138'], 2],
-])('a first line “%s” is a header if it names several fields more exactly, and the next line doesn’t', (top, others, first, count) => {
-  const fields = [field('inputStep2', { description: '请输入姓名' }), field('inputStep3', { description: '请输入手机号' })];
-  const cells = [top, ...others].map(line => line.split(' / '));
-  const { rows } = readSheetRows(readSheetColumns(cells, fields, {}), fields, {});
-  expect([rows.length, Object.values(rows[0])]).toEqual([count, first]);
+  ['选择图片', '图片', '图片文件夹'],
+  ['上传文件', '文件', '商品图片文件夹'],
+  ['', 'photo', '商品图片文件夹'],
+])('the dialog for a field called “%s” asks for “%s”, and for “%s”', (description, thing, folder) => {
+  const photo = field('photo', { description, type: 'file' });
+  expect([chosenThing(photo), chosenFolder(photo, '商品图片')]).toEqual([thing, folder]);
 });
 
 test('a row that takes one image gets the file with its name, not a numbered one', () => {

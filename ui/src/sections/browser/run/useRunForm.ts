@@ -1,16 +1,17 @@
 import { useCallback, useEffect, useEffectEvent, useMemo, useState } from 'react';
-import type { RunParamField } from '../../../../../common/skill/parameters';
+import { isAsked, type RunParamField } from '../../../../../common/skill/parameters';
 import type { BrowserRunPlan, RunRow } from '../../../api/browser';
 import { qiwu } from '../../../host/desktop';
 import { errorMessageOf, useChanges, useLatest } from '../../../kit';
 import { deletePlan, openPlan, storePlan, syncPlans, uploadPlan } from './planStorage';
 import { getLocalRunPlan, listLocalRunPlans, saveLocalRunPlan, stepIdsOf } from './runPlans';
-import { applyFixedValues, emptyRunRow, filePathsOf, type ParsedSheet, textFieldsOf, validateRunRow } from './runRows';
+import { applyFixedValues, emptyRunRow, fieldsInUse, filePathsOf, textFieldsOf, validateRunRow } from './runRows';
+import type { ParsedSheet } from './sheetRows';
 
 const maxPreviews = 80;
 export const defaultPlanName = '默认方案';
 
-/** A row of the dialog. `key` is stable when rows are removed; `line` is its index in the imported sheet. */
+/** A row of the dialog. `key` is stable when rows are removed; `line` is its place in the imported sheet. */
 export interface Task {
   key: number;
   line?: number;
@@ -36,7 +37,7 @@ function toForm(fields: RunParamField[], defaults: RunRow, plan?: BrowserRunPlan
     tasks: rows.map(row => toTask(row)),
     fixedValues: plan?.fixedValues ?? {},
     headerByField: plan?.headerByField ?? {},
-    imageMatchField: plan?.imageMatchField || textFieldsOf(fields).find(({ secret }) => !secret)?.name || '',
+    imageMatchField: plan?.imageMatchField || textFieldsOf(fields).find(field => isAsked(field) && !field.secret)?.name || '',
     sheet: undefined,
     planId: plan?.id ?? '',
     planName: plan?.name ?? defaultPlanName,
@@ -113,9 +114,13 @@ export function useRunForm(skillId: string, fields: RunParamField[], defaults: R
     };
   }, [hasFields]);
 
+  /** What a sheet gives isn't used before it is known which of its lines are data. */
+  const awaitsHeader = form.sheet !== undefined && form.sheet.headerLine === undefined;
+  const isUndecided = useCallback(({ line }: Task) => awaitsHeader && line !== undefined, [awaitsHeader]);
+
   function toPlan(newId: string, unnamed: string): BrowserRunPlan {
     const { mode, headerByField, fixedValues, imageMatchField, tasks, planId, planName } = form;
-    const rows = tasks.map(({ values }) => values);
+    const rows = tasks.filter(task => !isUndecided(task)).map(({ values }) => values);
     const name = planName.trim() || unnamed;
     // Starting a run replaces the last settings that it has saved, but not a plan that the user has named.
     const isTaken = plans.some(plan => plan.id === newId && plan.name !== name);
@@ -130,19 +135,30 @@ export function useRunForm(skillId: string, fields: RunParamField[], defaults: R
     return { version: 2, id: planId || (isTaken ? `plan-${Date.now()}` : newId), name, ...settings, updatedAt: new Date().toISOString() };
   }
 
+  const inUse = fieldsInUse(
+    fields,
+    form.tasks.map(({ values }) => values),
+  );
+  const [shownFields, setShownFields] = useState(inUse);
+  if (inUse.map(({ name }) => name).join() !== shownFields.map(({ name }) => name).join()) setShownFields(inUse);
+
   // A key press checks only the row that it has changed.
   const messagesOf = useMemo(() => {
     const known = new WeakMap<Task, string[]>();
     return (task: Task) => {
-      if (!known.has(task)) known.set(task, validateRunRow(applyFixedValues(task.values, form.fixedValues), fields));
+      if (isUndecided(task)) return ['请先选择表头'];
+      if (!known.has(task)) known.set(task, validateRunRow(applyFixedValues(task.values, form.fixedValues), shownFields));
       return known.get(task)!;
     };
-  }, [form.fixedValues, fields]);
+  }, [form.fixedValues, shownFields, isUndecided]);
 
   return {
     ...{ form, changed, update, opening, plans, previews, preview, selectPlan, toPlan, messagesOf },
+    /** What the dialog shows: the fields that every run asks for, and the choices that the rows bring along. */
+    fields: shownFields,
     /** True when the local copy, the secrets and the server copy were all saved. */
     async savePlan(): Promise<boolean> {
+      if (awaitsHeader) throw new Error('请先选择表格的表头，再保存方案');
       const plan = toPlan(`plan-${Date.now()}`, '未命名方案');
       const secretsError = await storePlan(skillId, plan, fields);
       update({ planId: plan.id });

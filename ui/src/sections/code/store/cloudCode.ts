@@ -18,14 +18,20 @@ async function handOver(ws: Workspace, projectId: string, title: string, task: A
 /** Merges the cloud's code into a folder and sends the result back. */
 export async function syncToCloud(ws: Workspace, projectId: string, cwd: string, note: string): Promise<SyncResult> {
   if (!ws.bridge) throw new Error('请在桌面客户端中同步代码');
-  const { conflict, conflicts } = await ws.bridge.code.repositoryPull({ cwd, projectId, preserveLocalCommitMessage: note });
+  const isSecondWorkspace = cwd !== ws.projectOf(projectId)?.localPath;
+  const { conflict, conflicts } = await ws.bridge.code.repositoryPull({
+    cwd,
+    projectId,
+    isSecondWorkspace,
+    preserveLocalCommitMessage: note,
+  });
   if (conflict) {
     await handOver(ws, projectId, '处理同步到云端前的版本差异', syncConflictTask(conflicts, note));
     toast.info('发现双方都有修改，AI 会先尝试完整保留；确实需要取舍时再请你选择');
     return 'handed-over';
   }
-  await ws.bridge.code.repositoryPush({ cwd, projectId, commitMessage: note });
-  toast.success('本地代码已同步到云端');
+  const { notice } = await ws.bridge.code.repositoryPush({ cwd, projectId, commitMessage: note });
+  toast.success(['本地代码已同步到云端', notice].filter(Boolean).join('。'));
   return 'done';
 }
 

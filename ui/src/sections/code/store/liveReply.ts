@@ -1,4 +1,5 @@
 import type { CodeTaskProgressEvent, CodeTaskSnapshot } from '../../../../../common/codeTask';
+import { toast } from '../../../kit';
 import { freshReply } from '../../../shared/thread';
 import {
   collectSubagents,
@@ -39,6 +40,7 @@ export function subscribeCodeTaskEvents(ws: Workspace): () => void {
 
 function receiveProgress(ws: Workspace, event: CodeTaskProgressEvent) {
   const { executionId, sessionId, revision } = event;
+  if (event.stream === 'release_submitted') noteSubmittedRelease(ws, event);
   if (!executionId || !sessionId || !(revision > 0) || !isActive(ws, executionId) || ws.deletedSessions.has(sessionId)) return;
   const buffer = ws.buffers.get(executionId) ?? [];
   const isRepeated = revision <= (buffer.at(-1)?.revision ?? 0) && buffer.some(known => known.revision === revision);
@@ -47,7 +49,6 @@ function receiveProgress(ws: Workspace, event: CodeTaskProgressEvent) {
   if (buffer.length > bufferedEvents) buffer.shift();
   ws.buffers.set(executionId, buffer);
 
-  if (event.stream === 'release_submitted') noteSubmittedRelease(ws, String(event.projectId), Number(event.version));
   if (revision <= (ws.appliedRevisions.get(executionId) ?? 0)) return;
   const { subagents, interaction } = ws.runOf(sessionId);
   const next = { subagents: foldSubagent(subagents, event), interaction: foldInteraction(interaction, event) };
@@ -60,8 +61,10 @@ function receiveProgress(ws: Workspace, event: CodeTaskProgressEvent) {
   ws.batch.timer ??= setTimeout(() => foldBatch(ws), batchMs);
 }
 
-function noteSubmittedRelease(ws: Workspace, projectId: string, version: number) {
+function noteSubmittedRelease(ws: Workspace, event: CodeTaskProgressEvent) {
   if (!ws.access().publishingEnabled) return;
+  const [projectId, version] = [String(event.projectId), Number(event.version)];
+  if (!isActive(ws, event.executionId)) toast.warning(`停止之前，版本 v${version} 已经提交发布，平台会继续完成上线`);
   if (version) submittedReleases.set(projectId, version);
   const path = ws.pendingPublishPaths.get(projectId);
   if (path) lastPublishedPaths.set(projectId, path);

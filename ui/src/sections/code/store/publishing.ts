@@ -80,6 +80,7 @@ export async function continueRelease(ws: Workspace, project: CodeProject, relea
   const cwd = enabledOrPrimary(ws, project, lastPublishedPaths.get(project.id));
   if (!ws.bridge || !cwd) throw new Error('继续发布需要在桌面客户端中绑定本地应用目录');
   const pushed = await ws.bridge.code.repositoryPush({ cwd, projectId: project.id, commitMessage: `继续发布 v${release.version}` });
+  if (pushed.notice) toast.info(pushed.notice);
   const sourceCommitSha = pushed.repository?.headCommitSha;
   if (!sourceCommitSha) throw new Error('代码尚未成功同步到云端，无法继续发布');
 

@@ -137,6 +137,7 @@ async function buildRequest(
     ...profileSettings(ws.profile),
     templateSubmissionToolEnabled: isTemplate && templatePublishingEnabled,
     templateHistoryToolEnabled: templatePublishingEnabled,
+    isSecondWorkspace: !isTemplate && cwd !== ws.projectOf(projectId)?.localPath,
     templateWorkspace: isTemplate,
     attachments: files,
   };

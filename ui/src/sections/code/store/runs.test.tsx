@@ -13,7 +13,7 @@ import { normalizeProjectWorkspaces } from '../model/workspaces';
 import { addComposerAttachments } from './attachments';
 import { syncToCloud } from './cloudCode';
 import { openNewProject } from './creation';
-import { lastPublishedPaths } from './localState';
+import { lastPublishedPaths, submittedReleases } from './localState';
 import { settleOpenRuns } from './openRuns';
 import { openPreview } from './preview';
 import { linkProject, loadCodeProjects, setAutoContinue } from './projects';
@@ -213,6 +213,15 @@ test('guidance stops the reply and sends a task with its instructions; after a f
   await reportReleaseOutcomes(ws);
   await reportReleaseOutcomes(ws); // told once
   expect(noticeStore.listDesktopNotices().map(({ title, body }) => [title, body])).toEqual([['“排班”v1 发布失败', '缺少 index.html']]);
+});
+
+test('a release that was submitted before its task was stopped is reported all the same', async () => {
+  const { ws, project, start } = await openProject();
+  const run = await start('发布');
+  const told = vi.spyOn(toast, 'warning');
+  await stopCodeReply(ws);
+  run.emit({ stream: 'release_submitted', projectId: project.id, version: 7 });
+  expect([submittedReleases.get(project.id), told.mock.calls]).toEqual([7, [[expect.stringContaining('v7 已经提交发布')]]]);
 });
 
 test('editing a queued message keeps what is being typed; deleting a replying session leaves nothing with the runner', async () => {

@@ -1,0 +1,46 @@
+import type { ElementLocator, UiSnapshot } from '../locator';
+import { listOf, textOf } from './values';
+
+const asName = (text: unknown) =>
+  textOf(text)
+    .replace(/[\s\u200b:：*＊]+/g, ' ')
+    .trim();
+
+/** What a placeholder asks for: 请输入客户名称（如：青岚茶业） becomes 客户名称, 请输入 nothing. */
+export const subjectOf = (placeholder: unknown) =>
+  textOf(placeholder)
+    .normalize('NFKC')
+    .replace(/[([【].*?[)\]】]|(例如|比如|示例|如(?=[\s:“"\d])).*$/g, '')
+    .replace(/^[\s\p{P}]*请?(输入|选择|填写|录入|上传)?(您的|你的)?|[\s\p{P}]+$/gu, '');
+
+const isCaption = (text: string) => /\p{L}/u.test(text) && text.length <= 20;
+const control = /^(button|a|input|select|textarea)$/;
+
+/**
+ * The text beside a field, read from the description of its surroundings: before it, or in the table cell before its own. Recordings have this
+ * description also where they lack the caption that the recorder finds in the page.
+ */
+function textBeside({ siblings, ancestors }: Partial<UiSnapshot>, xpath = ''): string {
+  const around = listOf<NonNullable<UiSnapshot['siblings']>[number]>(siblings);
+  const place = around.findIndex(({ isTarget }) => isTarget);
+  const beside = around.slice(0, Math.max(0, place)).findLast(({ tag, text }) => !control.test(tag) && isCaption(asName(text)));
+  if (beside) return asName(beside.text);
+  let inside = asName(around[place]?.text);
+  for (const { tag, text } of listOf<NonNullable<UiSnapshot['ancestors']>[number]>(ancestors)) {
+    const cell = tag === 'tr' ? Number(/.*\/t[dh]\[(\d+)\]/.exec(xpath)?.[1] ?? 1) : 0;
+    if (cell === 1) return ''; // the other cells come after the field: they are its row's data and buttons
+    const all = asName(cell ? textOf(text).split('\t')[cell - 2] : text);
+    if (all === inside) continue;
+    const caption = inside && all.includes(inside) ? all.slice(0, all.indexOf(inside)).trim() : all;
+    if (caption) return isCaption(caption) && !caption.includes(' ') ? caption : ''; // several words may be several captions
+    inside = all;
+  }
+  return '';
+}
+
+/** The name that a field has on the page; empty if it has none there. Texts such as 请输入 are no names. */
+export function shownNameOf(field: Partial<ElementLocator> = {}, ui?: Partial<UiSnapshot> | null): string {
+  const { labelText, ariaLabel, placeholder, xpath, fallbacks } = field;
+  const names = [labelText, ui?.caption, ariaLabel, placeholder].map(asName);
+  return names.find(subjectOf) ?? textBeside(ui ?? {}, xpath ?? listOf<Partial<ElementLocator>>(fallbacks).at(-1)?.xpath);
+}
