@@ -44,6 +44,7 @@ const tasks: Task[] = [
     name: 'an order is approved',
     async work({ press, read }) {
       await press('通过', 'CK20260003');
+      await read('确定通过吗？');
       await press('确定');
       await read('操作成功');
     },
@@ -65,7 +66,8 @@ const tasks: Task[] = [
     async work({ press, nameStep, answer, read }) {
       await press('通过', 'CK20260003');
       await nameStep('点击');
-      await answer('按顺序处理当前页面全部 3 个');
+      await answer('按顺序处理当前页面全部');
+      await read('确定通过吗？');
       await press('确定');
       await nameStep('点击');
       await read('操作成功');
