@@ -4,6 +4,7 @@ import { enterpriseApi } from '../../../api';
 import { redactDiagnosticText } from '../../../api/redaction';
 import { choose, drop } from '../../../testing/files';
 import { loseAnswer, mayBeSaved, sendAnyway } from '../../../testing/network';
+import { prepared } from '../../../testing/prepared';
 import { eventually, later, page, userEvent } from '../../../testing/render';
 import { meanwhile, renderSignedIn, type Somebody, signInAs } from '../../../testing/signedIn';
 import HumanResources from '../human-resources.application';
@@ -117,6 +118,24 @@ test('walking through the editor and saving changes nothing, also with categorie
   await button('保存').click();
   await sees('全部档案');
   expect(await enterpriseApi.getHrEmployeeArchive('employee-2')).toEqual(before);
+});
+
+test('a pay that can’t be read keeps its step open, so that it never erases the stored one', async () => {
+  await open();
+  await edit('周远');
+  await step('任职与薪资');
+  const pay = textbox('基本工资');
+  await pay.fill('8500元/月');
+  for (const leaveStep of [() => step('银行与附件'), () => press('保存'), () => press('保存草稿')]) {
+    await leaveStep();
+    await sees('基本工资（元/月）不是有效的数字');
+    await expect.element(pay).toHaveValue('8500元/月');
+  }
+  await pay.fill('8501');
+  await step('银行与附件');
+  await press('保存');
+  await sees('全部档案');
+  expect((await enterpriseApi.getHrEmployeeArchive('employee-2')).archive).toMatchObject({ compensation: { baseSalary: '8501' } });
 });
 
 test('a reading that ends while the user types keeps what was typed; the draft waits for it, remembers its archive and is deleted once that is saved', async () => {
@@ -286,7 +305,9 @@ test('two people edit one archive or one draft, and a draft never undoes newer c
   await expect.element(textbox('籍贯')).toHaveValue('浙江绍兴');
   const draft = await draftOfArchive();
   const payload = cloneArchivePayload({ ...draft.formPayload, bankAccount: { bankName: '农业银行' } });
-  await meanwhile(() => enterpriseApi.updateHrEmployeeArchiveDraft(draft.id, { ...draft, payload, archivePayload: draft.archivePayload }));
+  await meanwhile(() =>
+    prepared(enterpriseApi).updateHrEmployeeArchiveDraft(draft.id, { ...draft, payload, archivePayload: draft.archivePayload }),
+  );
   await press('保存草稿');
   await expect.element(question).toHaveTextContent('对方修改了开户银行');
   await question.getByRole('button', { name: '保存' }).click();
