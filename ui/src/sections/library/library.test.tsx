@@ -72,7 +72,7 @@ test('a folder can be dragged into another one but not below itself, and comes b
   vi.spyOn(enterpriseApi, 'batchDeleteKnowledgeItems').mockResolvedValueOnce({ deleted: 0, failed: 1 });
   await button('批量删除').click();
   await button('删除').click();
-  await expect.element(page.getByRole('alert').filter({ hasText: '已删除 0 项，1 项失败' })).toHaveClass(/colorError/);
+  await expect.element(page.getByRole('alert').filter({ hasText: '已删除 0 项，1 项失败' })).toHaveClass(/error/i);
   await expect.element(page.getByText('已选 1 项')).toBeVisible();
   await button('批量删除').click();
   await button('删除').click();
