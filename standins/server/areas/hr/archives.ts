@@ -95,9 +95,12 @@ export const hrArchives: Area = kit => {
   });
 };
 
+/** The fields' order is no difference. */
+const inOrder = (_name: string, value: unknown) =>
+  value && typeof value === 'object' && !Array.isArray(value) ? Object.fromEntries(Object.entries(value).sort()) : value;
 const withVersion = (archive: HrEmployeeArchive): HrEmployeeArchive => ({
   ...archive,
-  version: createHash('sha1').update(JSON.stringify(archive)).digest('hex'),
+  version: createHash('sha1').update(JSON.stringify(archive, inOrder)).digest('hex'),
 });
 
 function draftFields({ user }: Caller, body: HrDraftFields | undefined) {
