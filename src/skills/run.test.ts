@@ -86,7 +86,7 @@ test.concurrent.each<[string, string, Partial<BrowserSkillStep>, Record<string, 
     'a covered target is not clicked',
     '/covered',
     { locator: { css: '#save' }, waitForMs: 1000 },
-    { reason: 'occluded', error: '未能完成「点击」' },
+    { reason: 'occluded', error: '未能完成「点击」：它被其他内容挡住了' },
   ],
   [
     'two equal targets are ambiguous',

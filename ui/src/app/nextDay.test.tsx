@@ -7,6 +7,7 @@ import { AttendanceManagementPage } from '../applications/hr/attendance/Attendan
 import { SupplyChainApp } from '../applications/supplyChain/SupplyChainApp';
 import { currentBeijingValue, toBeijingValue } from '../kit';
 import { button, field, row } from '../testing/lostBooking';
+import { prepared } from '../testing/prepared';
 import { page } from '../testing/render';
 import { renderSignedIn, signInAs } from '../testing/signedIn';
 
@@ -56,7 +57,7 @@ const forms: Form[] = [
   },
   {
     name: 'a settlement',
-    prepare: () => financeApi.createAccrual({ direction: 'receivable', period: '2025-03', amount: 1000, accrualItem: '样品款' }),
+    prepare: () => prepared(financeApi).createAccrual({ direction: 'receivable', period: '2025-03', amount: 1000, accrualItem: '样品款' }),
     shows: <FinanceApp />,
     client: financeApi,
     operation: 'createSettlement',

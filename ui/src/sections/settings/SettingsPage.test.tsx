@@ -4,7 +4,7 @@ import { expect, test, vi } from 'vitest';
 import { enterpriseApi } from '../../api';
 import { deviceApi } from '../../api/settings';
 import { desktop } from '../../testing/desktop';
-import { failOnce, loseAnswer } from '../../testing/network';
+import { failOnce, loseAnswer, mayBeSaved } from '../../testing/network';
 import { page, userEvent } from '../../testing/render';
 import { meanwhile, renderSignedIn } from '../../testing/signedIn';
 import SettingsPage from './SettingsPage';
@@ -133,13 +133,15 @@ test('members whose grant failed can be tried again, and a stored key is never r
 
 test('a catalog switch shows the state in effect after a rejected save and after a lost response', async () => {
   await openPage('enterprise-ai-applications');
-  failOnce(enterpriseApi, 'updateCatalogApplication');
+  failOnce(enterpriseApi, 'updateCatalogApplication', Object.assign(new Error(), { status: 409 }));
   await toggle('显示供应链').click();
   await expect.element(page.getByText('更新应用可见性失败，已恢复原状态')).toBeVisible();
   await expect.element(toggle('显示供应链')).toBeChecked();
   vi.restoreAllMocks();
   loseAnswer(enterpriseApi, 'updateCatalogApplication');
   await toggle('显示供应链').click();
+  await expect.element(page.getByText(mayBeSaved)).toBeVisible();
+  await expect.element(toggle('显示供应链')).not.toBeChecked();
   await expect.poll(async () => (await enterpriseApi.listApplications({ appKey: 'supply-chain' })).requestedApplication).toBeUndefined();
 
   await button('财务管理的更多操作').click();
