@@ -71,6 +71,8 @@ export interface ActionResult {
   error?: 'input-value-mismatch' | 'input-read-only' | 'input-too-long' | 'not-a-select' | 'option-not-found' | 'select-value-mismatch';
   /** The text that the field shows after typing. */
   typed?: string;
+  /** Identifies the document in which the text was typed. */
+  document?: string;
   actualLength?: number;
   expectedLength?: number;
   skipped?: 'already-in-target-state';
@@ -126,6 +128,8 @@ export type ReadValue =
 
 export interface TypedField extends Target {
   value: string;
+  /** A field of another document that looks alike isn't meant. */
+  document?: string;
 }
 
 interface Target {
@@ -148,6 +152,16 @@ interface Action {
   onlyAt?: string[];
 }
 type Ok<Fields = unknown> = { status: 'ok' } & Fields;
+
+/** Something that a page tells its user. */
+export interface SiteMessage {
+  /** Identifies its element until the document is replaced. */
+  id: string;
+  /** `field`: what is wrong with a field of a form. */
+  kind: 'notice' | 'field';
+  text: string;
+  tone: 'error' | 'warning' | 'success' | '';
+}
 
 /** Every operation that a run performs on a page: kind → [input, result]. */
 export interface PageOperations {
@@ -198,6 +212,8 @@ export interface PageOperations {
       title: string;
     }>,
   ];
+  /** `document` and `dialog` identify what is shown; `headline` is what a short page says, or the headings of a longer one. */
+  siteMessages: [unknown, Ok<{ document: string; dialog: string; headline: string; messages: SiteMessage[] }>];
   visualClick: [
     Target & { x?: number; y?: number; xRatio?: number; yRatio?: number },
     Ok<{ matchedText: string; tag: string }> | PickFailure,
@@ -244,6 +260,7 @@ export const operationActs: Readonly<Record<PageOperationKind, boolean>> = {
   checkState: false,
   deriveItems: false,
   verifyOutcome: false,
+  siteMessages: false,
 };
 export type PageOperation<Kind extends PageOperationKind = PageOperationKind> = {
   [Name in Kind]: { kind: Name } & PageOperations[Name][0];

@@ -82,7 +82,7 @@ function typeText(element: HTMLElement, { value, isRecorded }: ActOptions): Acti
     const typed = typedText(element);
     if (typed !== text && !isFormatOf(typed, text)) return fail();
     if (!element.isContentEditable && !readOnly) memory().filled = element as HTMLInputElement;
-    return { valueVerified: true, typed };
+    return { valueVerified: true, typed, document: memory().items.document };
   }
   element.dispatchEvent(new Event('change', { bubbles: true }));
   return fail();
@@ -99,7 +99,8 @@ export function changedFields({ fields }: PageOperations['changedFields'][0]): P
     return target?.status === 'hit' ? (target.element as HTMLElement) : undefined;
   });
   const changed = elements.flatMap((element, place) => {
-    if (!element || elements.lastIndexOf(element) !== place) return [];
+    const isOther = (fields[place].document ?? memory().items.document) !== memory().items.document;
+    if (!element || isOther || elements.lastIndexOf(element) !== place) return [];
     const shown = typedText(element);
     return isSameValue(shown, fields[place].value) || memory().formatted.get(element) === shown ? [] : [place];
   });

@@ -21,6 +21,7 @@ import { itemsOf, listItems } from './items';
 import { pressKey } from './keys';
 import { deriveItems, itemText, listSig, listState, pageText, verifyOutcome } from './lists';
 import { collectLoadingState, isDisabled, loadingAround, readinessSnapshot, rootFor } from './readiness';
+import { siteMessages } from './siteMessages';
 import { extract } from './values';
 
 const stillLoading = () => document.readyState === 'loading';
@@ -88,6 +89,7 @@ const operations: { [Kind in PageOperationKind]: (operation: PageOperations[Kind
   checkState,
   deriveItems,
   verifyOutcome,
+  siteMessages,
   visualClick,
   drag,
   markFileInput,

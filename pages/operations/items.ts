@@ -23,7 +23,8 @@ function wholeText(element: Element): string {
   return `${text.slice(0, maxTextLength)}#${sum}`;
 }
 
-function idOf(element: Element): string {
+/** Identifies an element until its document is replaced. */
+export function idOf(element: Element): string {
   const { items } = memory();
   let id = items.ids.get(element);
   if (!id) {

@@ -6,7 +6,7 @@ import { maybeEscalateFailedStep } from './escalation';
 import { progressIntent } from './progress';
 import { askUntil } from './settle';
 import { bodyOf, createShownList, hasMovedUp, itemsMovedUp, listOfStep, maxItems, seemsToChange, sharesItem } from './shownList';
-import { findLostResult } from './siteAnswer';
+import { finalAnswer, isRefused } from './siteAnswer';
 import type { Flow, Narrowing, SkillRun } from './skillRun';
 import { beginEvidence, pauseAfterDebugStep, reachBreakpoint } from './stepFrame';
 import { execStep } from './steps';
@@ -224,7 +224,7 @@ interface Place {
   page: number;
 }
 
-/** Runs the body for one item; returns true if the loop should end. */
+/** Runs the body for one item; returns true if the loop should end. An item that the site refuses says nothing about the others. */
 async function runItem({ step, run, trace, counter, runContainer }: Pass, item: ListItem, place: Place): Promise<boolean> {
   const body = bodyOf(step, run);
   await run.taskBoundaryGate();
@@ -236,25 +236,36 @@ async function runItem({ step, run, trace, counter, runContainer }: Pass, item: 
   // Clear the variables left by the previous item.
   for (const { into } of body) if (typeof into === 'string' && into.trim()) delete run.vars[into.trim()];
 
-  let end: 'failed' | 'break' | 'continue' | undefined;
+  let end: 'failed' | 'refused' | 'break' | 'continue' | undefined;
+  const failure = (result: TraceEntry) => (isRefused(result) ? 'refused' : 'failed');
   await run.at({ listItem: item }, async () => {
     for (const [index, child] of body.entries()) {
       // The last step of an item has to wait until its dialog has closed.
       const nextLocator = index === body.length - 1 ? undefined : (body.slice(index + 1).find(({ locator }) => locator)?.locator ?? {});
       const result = await run.at({ nextLocator }, () => runBodyStep(child, run, item, place, runContainer));
       run.appendTrace(trace, result);
-      end = isBlockingFailure(result) ? 'failed' : result.control;
+      end = isBlockingFailure(result) ? failure(result) : result.control;
       if (end) break;
     }
-    const lost = end ? '' : await findLostResult(run, trace.at(-1));
-    if (!lost) return;
-    end = 'failed';
-    const { stepId, action, intent, iteration } = trace.at(-1) as TraceEntry;
-    const failure = { stepId, action, intent, iteration, path: 'effect', ok: false, reason: 'result-lost', error: lost } as const;
-    run.appendTrace(trace, { ...failure, item: item.index, failurePolicy: 'stop' });
+    const last = trace.at(-1);
+    const answer = end ? undefined : await finalAnswer(run, last);
+    if (!answer || !last) return;
+    const { stepId, action, intent, iteration } = last;
+    const entry = run.appendTrace(trace, {
+      stepId,
+      action,
+      intent,
+      iteration,
+      path: 'effect',
+      ...answer,
+      item: item.index,
+      failurePolicy: 'stop',
+    });
+    if (!entry.ok) end = failure(entry);
   });
   // Steps that only read open no dialogs; before the page is turned, any dialog is closed.
-  if (place.item === place.itemCount || mayChangePage(body)) await closeLeftDialogs(step, run, place.item, end === 'failed');
+  if (place.item === place.itemCount || mayChangePage(body))
+    await closeLeftDialogs(step, run, place.item, end === 'failed' || end === 'refused');
   return end === 'failed' || end === 'break';
 }
 
