@@ -182,6 +182,8 @@ export interface PageOperations {
   /** The places in `fields` of those whose text has changed since it was typed. */
   changedFields: [Place & { fields: TypedField[] }, Ok<{ changed: number[] }>];
   scroll: [{ x?: number; y?: number }, Ok];
+  /** Without a list, `begins` starts the search from the page's present state. */
+  scrollOn: [Place & { over?: ListSelector; begins?: boolean }, Ok<{ moved: boolean }>];
   pageText: [unknown, Ok<{ text: string }>];
   extractDom: [Target & ReadingRules, ReadValue | PickFailure];
   extractRegion: [Target & ReadingRules & { region?: RegionRatios }, ReadValue | PickFailure];
@@ -237,6 +239,7 @@ export const operationActs: Readonly<Record<PageOperationKind, boolean>> = {
   drag: true,
   dismissDialogs: true,
   markFileInput: true,
+  scrollOn: true, // it makes pages load more
 
   waitDialog: false,
   count: false,

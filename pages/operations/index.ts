@@ -21,6 +21,7 @@ import { itemsOf, listItems } from './items';
 import { pressKey } from './keys';
 import { deriveItems, itemText, listSig, listState, pageText, verifyOutcome } from './lists';
 import { collectLoadingState, isDisabled, loadingAround, readinessSnapshot, rootFor } from './readiness';
+import { scrollOn } from './scrolling';
 import { siteMessages } from './siteMessages';
 import { extract } from './values';
 
@@ -77,6 +78,7 @@ const operations: { [Kind in PageOperationKind]: (operation: PageOperations[Kind
     scrollTo(Number(x) || 0, Number(y) || 0);
     return { status: 'ok' };
   },
+  scrollOn,
   pageText,
   extractDom: operation => extract({ ...operation, region: undefined }),
   extractRegion: extract,

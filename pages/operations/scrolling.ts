@@ -37,7 +37,9 @@ export function scrollOn({ over, begins }: PageOperations['scrollOn'][0]): PageO
   if (over) return { status: 'ok', moved: boxesAround(itemsOf(over).at(-1)).some(moveOn) };
   if (begins) memory().scrolled = new Map();
   const { scrolled } = memory();
-  const boxes = queryAll(document, '*').filter(element => scrolls(element) && (isVisible(element) || element === document.scrollingElement));
+  const boxes = queryAll(document, '*').filter(
+    element => scrolls(element) && (isVisible(element) || element === document.scrollingElement),
+  );
   for (const box of boxes.sort((one, other) => levelOf(other) - levelOf(one))) {
     const known = scrolled.get(box) ?? { start: box.scrollTop, isAbove: false };
     scrolled.set(box, known);

@@ -129,6 +129,30 @@ const sites: Record<string, EverydaySite> = {
         ['1', '2'].map(n => `网站询问“确定提交订单 ${n}？”，没有人回答，已取消。请手动执行一次并作出选择，以后会同样回答`),
       ),
   },
+  'a row far down in a table that draws only what is in view': {
+    pages: {
+      '/a': `<div id=box style="height: 300px; overflow: auto"><div style="height: 12000px; position: relative" id=all></div></div><script>
+        const draw = () => {
+          const first = Math.floor(box.scrollTop / 30);
+          all.innerHTML = Array.from({ length: 12 }, (_, at) => first + at).map(at => '<p style="position: absolute; margin: 0; top: ' + at * 30 +
+            'px"><button onclick="' + ${JSON.stringify(send("'row-' + this.textContent").replaceAll('"', "'"))} + '">单号' + at + '</button></p>').join('');
+        };
+        box.onscroll = () => requestAnimationFrame(draw);
+        draw();</script>`,
+    },
+    steps: [open('/a'), click('row', '单号340', { waitForMs: 4000 })],
+    received: ['row-单号340'],
+    told: '执行完成',
+  },
+  'a field that an agreement enables at its end': {
+    pages: {
+      '/a': `<div style="height: 100px; overflow: auto" onscroll="if (scrollTop + clientHeight >= scrollHeight - 2) agree.disabled = false">
+        <p style="height: 900px">协议</p></div><button id=agree disabled onclick="${send(`'agreed'`)}">同意</button>`,
+    },
+    steps: [open('/a'), click('agree', '同意', { waitForMs: 4000 })],
+    received: ['agreed'],
+    told: '执行完成',
+  },
   'a missing button isn’t replaced by one that says more': {
     pages: { '/a': `<button onclick="${send(`'all'`)}">删除全部</button>` },
     steps: [open('/a'), click('del', '删除')],

@@ -4,6 +4,7 @@ import type { PreparedTarget, ProbeMatch, StepLocator } from '../../common/skill
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import { loadingBaseline } from './lastAction';
 import { openMenuOf } from './nativePointer';
+import { createScrollSearch } from './scrollSearch';
 import { limitOf, settle } from './settle';
 import type { SkillRun } from './skillRun';
 import { addressOf, awaitDocument, awaitPage } from './transport';
@@ -65,9 +66,11 @@ export async function waitForTarget(
   const operation = { locator, loadingBaseline: loadingBaseline(run, step) };
   const startedAt = Date.now();
   let isHidden = false;
+  const scrolling = createScrollSearch(run, page, locator);
   const isThere = await settle(run, {
     limitMs,
     everyMs: waitMs.look,
+    isUnderWay: scrolling.isUnderWay,
     async look() {
       if (run.requests.isPending(page)) return undefined;
       const answer = await run.operate(page, { kind: 'targetState', ...operation });
@@ -78,6 +81,7 @@ export async function waitForTarget(
     async onWait(isFirst) {
       if (isFirst) run.progress({ stage: 'waiting-for-page', stepId: step.id, intent: step.intent ?? '', timeoutMs: limitMs });
       if (isHidden && Date.now() - startedAt >= waitMs.beforeOpeningMenu) await openMenuOf(run, page, locator!);
+      if (isHidden && !run.requests.isPending(page)) await scrolling.goOn();
     },
   });
   return isThere ?? false;

@@ -46,8 +46,12 @@ export const waitMs = {
   /** Before an action whose target was missing or not unique is tried once more. */
   beforeRetry: 600,
   afterScrolling: 80,
+  /** Lists that load or draw more when they are scrolled do so within this time. */
+  afterListScrolling: 400,
   /** A target that is hidden for longer is in a menu that opens under the pointer. */
   beforeOpeningMenu: 1_000,
+  /** One that is missing for longer may have to be scrolled to. */
+  beforeScrolling: 2_000,
   afterHover: 500,
   afterToggle: 400,
   afterMouseMove: 32,

@@ -5,6 +5,7 @@ import { aiAnalyze } from '../aiAnalyze';
 import { collectIntoFile, extractWritesFile, prepareCollection, rememberCollectedValue } from '../records/collections';
 import { writeExtractionDiagnostics } from '../records/extractionDiagnostics';
 import { fileErrorOf } from '../records/fileErrors';
+import { createScrollSearch } from '../scrollSearch';
 import { limitOf, settle } from '../settle';
 import type { SkillRun } from '../skillRun';
 import { waitMs } from '../waitTimes';
@@ -171,6 +172,7 @@ export async function waitForExtractValue(step: BrowserSkillStep, run: SkillRun,
   const page = run.page();
   const isEmpty = (answer: Value) => answer.status === 'miss' && answer.reason === 'empty-field';
   let last: Value = { status: 'miss' };
+  const scrolling = createScrollSearch(run, page, reading.locator);
   const found = await settle(run, {
     limitMs: timeoutMs,
     everyMs: waitMs.look,
@@ -181,8 +183,11 @@ export async function waitForExtractValue(step: BrowserSkillStep, run: SkillRun,
       if (!isEmpty(last) || run.requests.isIncomplete(page)) return undefined;
       return { found: nothing, stableMs: run.requests.quietMs(page) < waitMs.lateData ? Number.POSITIVE_INFINITY : waitMs.emptyField };
     },
-    isUnderWay: () => isEmpty(last) && run.requests.isIncomplete(page),
-    onWait: isFirst => isFirst && run.progress({ stage: 'waiting-for-data', stepId: step.id, intent: step.intent ?? '', timeoutMs }),
+    isUnderWay: () => (isEmpty(last) && run.requests.isIncomplete(page)) || scrolling.isUnderWay(),
+    async onWait(isFirst) {
+      if (isFirst) run.progress({ stage: 'waiting-for-data', stepId: step.id, intent: step.intent ?? '', timeoutMs });
+      if (last.status === 'miss' && !isEmpty(last) && !run.requests.isPending(page)) await scrolling.goOn();
+    },
   });
   return found ?? (isEmpty(last) ? nothing : last);
 }
