@@ -22,19 +22,20 @@ function moveOn(box: Element): boolean {
   return box.scrollTop > before;
 }
 
-/** The boxes around a list, from the inside. */
-function boxesAround(element: Element | undefined): Element[] {
-  const boxes: Element[] = [];
-  for (let node = element?.parentElement; node; node = node.parentElement) if (scrolls(node)) boxes.push(node);
-  return boxes;
+/** Puts the last item that a list shows at the top; false if it can't be moved further up. */
+function moveListOn(last: Element | undefined): boolean {
+  const boxes: { node: Element; before: number }[] = [];
+  for (let node = last?.parentElement; node; node = node.parentElement) if (scrolls(node)) boxes.push({ node, before: node.scrollTop });
+  last?.scrollIntoView({ block: 'start', behavior: 'instant' });
+  return boxes.some(({ node, before }) => node.scrollTop > before + 1);
 }
 
 /**
- * Shows one more view of what can be scrolled, since pages draw, load or enable some things only then: around a list, or, without one, in all
- * boxes of the page one after the other, what lies in front first. A box that isn't at its beginning is searched from there too.
+ * Pages draw, load or enable some things only when the user scrolls to them. Shows what follows the items of a list; without a list, one more view
+ * of the page's boxes, one box after the other, what lies in front first. A box that isn't at its beginning is searched from there too.
  */
 export function scrollOn({ over, begins }: PageOperations['scrollOn'][0]): PageOperations['scrollOn'][1] {
-  if (over) return { status: 'ok', moved: boxesAround(itemsOf(over).at(-1)).some(moveOn) };
+  if (over) return { status: 'ok', moved: moveListOn(itemsOf(over).at(-1)) };
   if (begins) memory().scrolled = new Map();
   const { scrolled } = memory();
   const boxes = queryAll(document, '*').filter(

@@ -48,6 +48,8 @@ export const waitMs = {
   afterScrolling: 80,
   /** Lists that load or draw more when they are scrolled do so within this time. */
   afterListScrolling: 400,
+  /** How long new items must stay the same. */
+  stableDrawing: 200,
   /** A target that is hidden for longer is in a menu that opens under the pointer. */
   beforeOpeningMenu: 1_000,
   /** One that is missing for longer may have to be scrolled to. */

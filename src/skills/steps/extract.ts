@@ -1,4 +1,5 @@
-import { isRecord, listOf, messageOf } from '../../../common/looseValues';
+import { isRecord, listOf, messageOf, recordOf } from '../../../common/looseValues';
+import type { CutData } from '../../../common/scrape/browserDom';
 import type { PageAnswer, PageOperation, StepLocator } from '../../../common/skill/pageOperations';
 import type { BrowserSkillStep } from '../../../common/skill/spec';
 import { aiAnalyze } from '../aiAnalyze';
@@ -80,8 +81,9 @@ async function extractPage(step: BrowserSkillStep, run: SkillRun) {
     if (problem) return entry({ path: 'scrapling', ok: false, reason: 'no-data', error: problem.sentence });
     // Ask for the folder first: what was read for minutes must not depend on the answer.
     await openCollection({ ...step, outputFormat: 'json' }, run);
+    const maxPages = between(1, step.maxPages, 50, 20);
     const answer = await run.services.steps.scrape(
-      { action: 'extract', paginate: step.paginate === true, maxPages: between(1, step.maxPages, 50, 20), timeoutMs },
+      { action: 'extract', paginate: step.paginate === true, maxPages, timeoutMs },
       {
         browserView: run.browser,
         signal: run.signal,
@@ -99,7 +101,10 @@ async function extractPage(step: BrowserSkillStep, run: SkillRun) {
     }
     await saveExtractValue({ ...step, outputFormat: 'json' }, run, value);
     run.progress({ stage: 'collection-complete', ...base, engine, collected, pages });
-    return entry({ path: engine, ok: true, value, collected, pages, ...namesOf(step), error: '' });
+    const { isCut, leftOut } = recordOf<CutData>(value);
+    const isWanted = Boolean(step.maxPages) && pages === maxPages; // the user has chosen to read no more
+    const cut = leftOut ? { leftOut } : isCut && !isWanted ? { isCut } : {};
+    return entry({ path: engine, ok: true, value, collected, pages, ...cut, ...namesOf(step), error: '' });
   } catch (error) {
     return entry({ path: 'scrapling', ok: false, error: messageOf(error) });
   } finally {
