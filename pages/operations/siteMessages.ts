@@ -8,7 +8,8 @@ import { memory } from './memory';
 
 const maxLength = 120;
 const boxes = '[role="alertdialog"], [class*="modal-confirm"], [class*="layer-dialog"], [class*="-msg"]';
-const controls = 'input, textarea, select, button, [contenteditable="true"]';
+const fields = 'input, textarea, select, [contenteditable="true"]';
+const controls = `${fields}, button`;
 const failed = /(^|[^a-z])(error|danger|fail(ed|ure)?)([^a-z]|$)|layer-ico(2|5)\b/i;
 const warned = /(^|[^a-z])warn(ing)?([^a-z]|$)|layer-ico0\b/i;
 const succeeded = /(^|[^a-z])success([^a-z]|$)|layer-ico1\b/i;
@@ -31,7 +32,8 @@ function toneOf(notice: Element, containers: Element[]): SiteMessage['tone'] {
   return isRed(notice) ? 'error' : '';
 }
 
-const noticesIn = (page: Document) => [...new Set([...shownNotices(page), ...queryAll(page, boxes).filter(isVisible)])];
+const noticesIn = (page: Document) =>
+  [...new Set([...shownNotices(page), ...queryAll(page, boxes).filter(isVisible)])].filter(notice => !notice.querySelector(fields));
 
 function readNotices(all: Element[]): SiteMessage[] {
   return all.flatMap((notice): SiteMessage[] => {
@@ -52,9 +54,9 @@ function fieldErrorsOf(page: Document, notices: Element[]): SiteMessage[] {
     ...marked.filter(element => failed.test(wordsOf(element)) || /invalid|help-block/i.test(wordsOf(element))),
     ...small.filter(element => (element.textContent ?? '').length <= maxLength && complains(element.textContent ?? '') && isRed(element)),
   ];
-  const texts = [...new Set(told)].filter(
-    element => !element.querySelector(controls) && !element.closest('button, a') && isVisible(element),
-  );
+  const isOfField = (element: Element) =>
+    !element.querySelector(controls) && !element.closest('button, a') && !notices.some(notice => notice.contains(element));
+  const texts = [...new Set(told)].filter(element => isOfField(element) && isVisible(element));
   const innermost = texts.filter(element => !texts.some(other => other !== element && element.contains(other)));
   const refused = (queryAll(page, ':user-invalid') as HTMLInputElement[]).filter(field => field.validationMessage);
   const message = (element: Element, text: string): SiteMessage => ({ id: idOf(element), kind: 'field', text, tone: 'error' });

@@ -377,7 +377,10 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
     },
     /** Call when pages have stood still for this time, because the user was asked something. */
     addTime(ms: number) {
-      for (const { lastAction, load } of pages.values()) for (const cause of [lastAction, load]) cause.begunAt += ms;
+      for (const { lastAction, load, afterwards, open } of pages.values()) {
+        for (const cause of [lastAction, load, afterwards]) cause.begunAt += ms;
+        for (const { sent } of open.values()) if (sent) sent.begunAt += ms;
+      }
     },
     /** Waits until the page shows the data that the last action has requested, but not for what never comes. */
     settled: (page: WebContents) => shown(page, isPending),

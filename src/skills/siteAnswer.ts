@@ -36,6 +36,7 @@ async function lookAtMessages(run: SkillRun, page: WebContents): Promise<Shown |
 }
 
 export async function lookBefore(step: BrowserSkillStep, run: SkillRun, page: WebContents): Promise<PageBefore> {
+  run.dialogs.take('notices'); // of earlier steps
   const submitsDialog = step.action === 'click' && step.locator?.scope === 'dialog' && !run.nextLocator;
   const [dialog, shown] = await Promise.all([
     submitsDialog ? askDialog(run, page, step) : undefined,
@@ -64,15 +65,13 @@ async function judge({ name, page, before, submission }: Asked, run: SkillRun): 
   const now = await lookAtMessages(run, page);
   const isSameDocument = now?.document === before.shown?.document;
   const known = new Set(isSameDocument ? before.shown?.messages.map(({ id, text }) => `${id} ${text}`) : []);
-  const alerts = run.dialogs.take('notices').map(({ text }): SiteMessage => ({ id: 'alert', kind: 'notice', text, tone: '' }));
   const hasEffect = hasRequested || !isSameDocument || now?.dialog !== before.shown?.dialog;
+  const alerts = run.dialogs.take('notices').map(({ text }) => ({ id: '', kind: 'notice', text, tone: '' }) as const);
+  // A field that was wrong before keeps its message when the page refuses the form.
+  const isNew = ({ id, kind, text }: SiteMessage) => !known.has(`${id} ${text}`) || (kind === 'field' && !hasEffect);
   return judgeAnswer({
     ...{ name, sent, hasEffect },
-    // A field that was wrong before keeps its message when the page refuses the form.
-    messages: [
-      ...alerts,
-      ...(now?.messages ?? []).filter(({ id, kind, text }) => !known.has(`${id} ${text}`) || (kind === 'field' && !hasEffect)),
-    ],
+    messages: [...alerts, ...(now?.messages ?? []).filter(isNew)],
     headline: isSameDocument ? '' : (now?.headline ?? ''),
   });
 }
@@ -155,17 +154,17 @@ export async function awaitStartedDownload(run: SkillRun, last: TraceEntry | und
 }
 
 /** What the site has asked since the last call. What nobody could answer fails the step, since the site took it for a refusal. */
-export function takeQuestions(run: SkillRun): (Pick<TraceEntry, 'ok'> & Partial<TraceEntry>) | undefined {
+export function takeQuestions(run: SkillRun): Partial<TraceEntry> {
   const questions = run.dialogs.take('questions');
   const refused = questions.find(({ answer }) => answer === 'refused');
   if (refused) run.remarks.add(`网站询问“${refused.text}”，已按你的选择回答“取消”`);
   const open = questions.find(({ answer }) => answer === 'unknown');
-  if (!open) return undefined;
+  if (!open) return {};
   const error =
     open.kind === 'prompt'
       ? `网站要求输入内容（${open.text}），任务无法填写，已取消`
       : `网站询问“${open.text}”，没有人回答，已取消。请手动执行一次并作出选择，以后会同样回答`;
-  return { ok: false, reason: 'refused', error };
+  return { ok: false, reason: 'unanswered-question', isUnanswered: true, error };
 }
 
 /** Such clicks may well lead to a page with a field for a password. */
@@ -183,7 +182,7 @@ export async function finalAnswer(
   const { asked } = lastAsked(run);
   lastAsked(run).asked = undefined;
   const question = takeQuestions(run);
-  if (question) return question;
+  if (question.error) return { ...question, ok: false };
   if (!last?.ok) return undefined;
   const verdict = asked && !asked.page.isDestroyed() ? await judge(asked, run) : undefined;
   if (verdict?.is === 'refused') return refusal(verdict);
