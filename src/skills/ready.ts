@@ -80,8 +80,8 @@ export async function waitForTarget(
     },
     async onWait(isFirst) {
       if (isFirst) run.progress({ stage: 'waiting-for-page', stepId: step.id, intent: step.intent ?? '', timeoutMs: limitMs });
-      if (isHidden && Date.now() - startedAt >= waitMs.beforeOpeningMenu) await openMenuOf(run, page, locator!);
-      if (isHidden && !run.requests.isPending(page)) await scrolling.goOn();
+      if (!isHidden || Date.now() - startedAt < waitMs.beforeOpeningMenu) return;
+      if (!(await openMenuOf(run, page, locator!)) && !run.requests.isPending(page)) await scrolling.goOn();
     },
   });
   return isThere ?? false;
