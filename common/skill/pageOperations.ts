@@ -148,6 +148,8 @@ interface Action {
   /** The field was filled in during a demonstration, so the page accepts a value there. */
   isRecorded?: boolean;
   optionText?: string;
+  /** Acts only if the target is in view and nothing covers it. */
+  needsReach?: boolean;
   /** For a secret value: the addresses where it may be typed. */
   onlyAt?: string[];
 }

@@ -85,7 +85,11 @@ export const interact: PageStepHandler = async (step, run, page) => {
       return toggle?.isWanted && toggle.isConsistent ? skip('勾选状态已符合演示时的状态', 'already-in-target-state', 'fast') : undefined;
     },
     async perform() {
-      readiness = action === 'click' ? await prepareInteractiveTarget(run, page, locator) : undefined;
+      const first: Answer | undefined =
+        action === 'click' ? await run.operate(page, { kind: 'act', action, locator, needsReach: true }) : undefined;
+      if (first && !harmlessMisses.includes(first.status)) return first;
+      // Smooth scrolling takes some time.
+      readiness = first && (await prepareInteractiveTarget(run, page, locator));
       const answer = readiness === undefined || readiness.status === 'ok' ? await interaction.operate() : readiness;
       if (!harmlessMisses.includes(answer.status) || (await toggleState())?.isWanted) return answer;
       return (await operateAfterHover(interaction)) ?? answer;
