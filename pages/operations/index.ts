@@ -23,6 +23,7 @@ import { deriveItems, itemText, listSig, listState, pageText, verifyOutcome } fr
 import { collectLoadingState, isDisabled, loadingAround, readinessSnapshot, rootFor } from './readiness';
 import { scrollOn } from './scrolling';
 import { siteMessages } from './siteMessages';
+import { suggestions } from './suggestions';
 import { extract } from './values';
 
 const stillLoading = () => document.readyState === 'loading';
@@ -79,6 +80,7 @@ const operations: { [Kind in PageOperationKind]: (operation: PageOperations[Kind
     return { status: 'ok' };
   },
   scrollOn,
+  suggestions,
   pageText,
   extractDom: operation => extract({ ...operation, region: undefined }),
   extractRegion: extract,

@@ -331,6 +331,32 @@ const sites: Record<string, EverydaySite> = {
     received: ['宁波海丰7号店', '宁波海丰8号店', '温州瓯江4号店'],
     told: '执行完成：3 条全部执行成功',
   },
+  'a suggestion that was found by pinyin is the only one shown for each row': {
+    pages: {
+      '/a': `<input id=q><div class=dropdown><ul id=list></ul></div><p id=who></p><script>
+        const people = { 张三: 'zs', 李四: 'ls', 王五: 'ww', 王武: 'ww' };
+        q.oninput = () => setTimeout(() => {
+          const found = Object.keys(people).filter(name => people[name] === q.value);
+          list.innerHTML = [...(found.length ? found : ['无匹配数据']), '新建客户'].map(name => '<li class=option>' + name + '</li>').join('');
+        }, 300);
+        list.onclick = ({ target }) => { ${send('target.textContent')}; list.innerHTML = ''; };</script>`,
+    },
+    steps: parameterizeRecordedInputs({
+      steps: [
+        open('/a'),
+        { id: 'q', action: 'input', locator: { css: '#q' }, value: 'zs' },
+        { id: 'choose', action: 'click', locator: { tag: 'li', css: 'li.option', domText: '张三' } },
+      ],
+    }).steps,
+    rows: ['zs', 'ls', 'ww', 'xx'].map(inputStep2 => ({ n: '1', inputStep2 })),
+    received: ['张三', '李四'],
+    told: '部分任务已完成：2 条成功，2 条失败',
+    also: ({ batch }) =>
+      expect(batch?.items.slice(2).map(({ error }) => error)).toEqual([
+        '“ww”有 2 个候选项：“王五”、“王武”，请填写更完整的内容',
+        '没有找到“xx”的候选项',
+      ]),
+  },
   'a record that isn’t there is not replaced by the one that was taught': {
     pages: {
       '/a': `<input id=q><ul id=list>${['DD20260021', 'DD20260022'].map(no => `<li><a onclick="${send(`'${no}'`)}">${no}</a>`).join('')}</ul>`,
