@@ -33,7 +33,8 @@ export async function followSuggestion(step: BrowserSkillStep, run: SkillRun, pa
   if (!found) return `没有找到“${typed}”的候选项`;
   const exact = found.filter(({ text }) => text === typed);
   const [entry, ...others] = exact.length === 1 ? exact : found;
-  if (others.length === 0) return { ...step, intent: `选择「${entry.text}」`, locator: { css: entry.css, domText: entry.text, inFrame, frameUrl } };
+  if (others.length === 0)
+    return { ...step, intent: `选择「${entry.text}」`, locator: { css: entry.css, domText: entry.text, inFrame, frameUrl } };
   const named = found.slice(0, maxNamed).map(({ text }) => `“${text}”`);
   return `“${typed}”有 ${found.length} 个候选项：${named.join('、')}${found.length > maxNamed ? '等' : ''}，请填写更完整的内容`;
 }
