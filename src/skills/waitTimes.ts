@@ -50,6 +50,10 @@ export const waitMs = {
   afterListScrolling: 400,
   /** How long new items must stay the same. */
   stableDrawing: 200,
+  /** On a page that stands still, the other forms of a locator count after this time. They may also fit the page that is being left. */
+  beforeOtherForms: 2_000,
+  /** An item of a list that lacks a step's target for this time, on a page that stands still, is passed over. */
+  missingInItem: 1_500,
   /** A target that is hidden for longer is in a menu that opens under the pointer. */
   beforeOpeningMenu: 1_000,
   /** One that is missing for longer may have to be scrolled to. */
