@@ -113,6 +113,9 @@ const isVerdict = (one: RequestVerdict | 'done' | undefined): one is RequestVerd
 const submits =
   /提交|保存|确定|确认|完成|添加|创建|下单|发布|发送|审核|审批|通过|驳回|同意|删除|修改|更新|登记|支付|付款|submit|save|^ok$|send|add|create|delete|update|confirm|apply/i;
 
+/** Whether an action is called like one that saves a whole form. */
+export const savesForm = (name: string) => /提交|保存|submit|save/i.test(name);
+
 export interface SiteAnswer {
   /** What the action was done to. */
   name: string;

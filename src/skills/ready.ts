@@ -147,12 +147,18 @@ export async function waitForArrival(run: SkillRun, limitMs: number): Promise<st
 
 export type Prepared = PreparedTarget | { status: string; error?: string; count?: number; url?: string };
 
-/** Scrolls a target into view, uncovered. Allows extra time for smooth scrolling. */
-export async function prepareInteractiveTarget(run: SkillRun, page: WebContents, locator: StepLocator): Promise<Prepared> {
-  const first = await run.operate(page, { kind: 'prepareTarget', locator });
+/** Scrolls a target into view, uncovered. Allows extra time for smooth scrolling after the first attempt, which may have been made already. */
+export async function prepareInteractiveTarget(
+  run: SkillRun,
+  page: WebContents,
+  locator: StepLocator,
+  attempted?: Prepared,
+): Promise<Prepared> {
+  const prepare = () => run.operate(page, { kind: 'prepareTarget', locator });
+  const first = attempted ?? (await prepare());
   if (first.status === 'ok') return first;
   await run.waitDuration(waitMs.afterScrolling);
-  const second = await run.operate(page, { kind: 'prepareTarget', locator });
+  const second = await prepare();
   // Once in view, a covered element is no longer a candidate, so keep the first result, which reports it as covered.
   return first.status === 'occluded' && second.status === 'miss' ? first : second;
 }

@@ -91,8 +91,7 @@ export const interact: PageStepHandler = async (given, run, page) => {
       const first: Answer | undefined =
         action === 'click' ? await run.operate(page, { kind: 'act', action, locator, needsReach: true }) : undefined;
       if (first && !harmlessMisses.includes(first.status)) return first;
-      // Smooth scrolling takes some time.
-      readiness = first && (await prepareInteractiveTarget(run, page, locator));
+      readiness = first && (await prepareInteractiveTarget(run, page, locator, first));
       const answer = readiness === undefined || readiness.status === 'ok' ? await interaction.operate() : readiness;
       if (!harmlessMisses.includes(answer.status) || (await toggleState())?.isWanted) return answer;
       return (await operateAfterHover(interaction)) ?? answer;
