@@ -71,6 +71,8 @@ export interface ActionResult {
   error?: 'input-value-mismatch' | 'input-read-only' | 'input-too-long' | 'not-a-select' | 'option-not-found' | 'select-value-mismatch';
   /** The text that the field shows after typing. */
   typed?: string;
+  /** Identifies the document in which the text was typed. */
+  document?: string;
   actualLength?: number;
   expectedLength?: number;
   skipped?: 'already-in-target-state';
@@ -126,6 +128,8 @@ export type ReadValue =
 
 export interface TypedField extends Target {
   value: string;
+  /** A field of another document that looks alike isn't meant. */
+  document?: string;
 }
 
 interface Target {
@@ -144,10 +148,22 @@ interface Action {
   /** The field was filled in during a demonstration, so the page accepts a value there. */
   isRecorded?: boolean;
   optionText?: string;
+  /** Acts only if the target is in view and nothing covers it. */
+  needsReach?: boolean;
   /** For a secret value: the addresses where it may be typed. */
   onlyAt?: string[];
 }
 type Ok<Fields = unknown> = { status: 'ok' } & Fields;
+
+/** Something that a page tells its user. */
+export interface SiteMessage {
+  /** Identifies its element until the document is replaced. */
+  id: string;
+  /** `field`: what is wrong with a field of a form. */
+  kind: 'notice' | 'field';
+  text: string;
+  tone: 'error' | 'warning' | 'success' | '';
+}
 
 /** Every operation that a run performs on a page: kind → [input, result]. */
 export interface PageOperations {
@@ -161,7 +177,8 @@ export interface PageOperations {
     Ok<{ count: number; busy: boolean; loading: LoadingState; explicitEmpty: boolean }>,
   ];
   exists: [Target & WithBaseline, Ok<{ count: number; busy: boolean }>];
-  targetState: [Target & WithBaseline, ReadinessSnapshot];
+  /** With `anyForm`, the locator's fallbacks count too. */
+  targetState: [Target & WithBaseline & { anyForm?: boolean }, ReadinessSnapshot];
   probe: [Target & WithBaseline, LocatorProbeResult];
   prepareTarget: [Target, PreparedTarget | PickFailure];
   listSig: [Place & { over: ListSelector } & WithBaseline, Ok<{ sig: string; busy: boolean; loading: LoadingState }>];
@@ -198,6 +215,8 @@ export interface PageOperations {
       title: string;
     }>,
   ];
+  /** `document` and `dialog` identify what is shown; `headline` is what a short page says, or the headings of a longer one. */
+  siteMessages: [unknown, Ok<{ document: string; dialog: string; headline: string; messages: SiteMessage[] }>];
   visualClick: [
     Target & { x?: number; y?: number; xRatio?: number; yRatio?: number },
     Ok<{ matchedText: string; tag: string }> | PickFailure,
@@ -244,6 +263,7 @@ export const operationActs: Readonly<Record<PageOperationKind, boolean>> = {
   checkState: false,
   deriveItems: false,
   verifyOutcome: false,
+  siteMessages: false,
 };
 export type PageOperation<Kind extends PageOperationKind = PageOperationKind> = {
   [Name in Kind]: { kind: Name } & PageOperations[Name][0];

@@ -1,6 +1,6 @@
 import type { ActionAnswer, ActionResult, ListItem, PageOperations, PreparedTarget, StepLocator } from '../../common/skill/pageOperations';
 import { isAtOneOf } from '../../common/skill/recordedSites';
-import { checkedStateOf, innermost, isHitTestVisible, isShown, isVisible, queryAll, tagOf } from '../locator';
+import { checkedStateOf, innermost, isReachable, isShown, isShownOrIcon, isVisible, queryAll, tagOf } from '../locator';
 import { fileInputOpenedBy } from '../tab/fileChooserGuard';
 import { candidates, hiddenTarget, type Pick, pick, renderedText, withRoot } from './candidates';
 import { inFieldFormat, isFormatOf, isSameValue } from './fieldValues';
@@ -55,6 +55,12 @@ function setNativeValue(element: HTMLElement, value: string) {
 const typedText = (element: HTMLElement) =>
   element.isContentEditable ? (element.innerText ?? element.textContent ?? '') : String((element as HTMLInputElement).value ?? '');
 
+/** Opens the list of a field that only a click opens. A combobox opens its list when something is typed. */
+function openOwnList(element: Element) {
+  const isInList = [element.parentElement, element.parentElement?.parentElement].some(one => /select/i.test(one?.className ?? ''));
+  if (isInList && element.getAttribute('role') !== 'combobox' && document.activeElement !== element) press(element);
+}
+
 /** Types a text that a user could type too. Pages format it when the field changes, so it is compared before. */
 function typeText(element: HTMLElement, { value, isRecorded }: ActOptions): ActionResult {
   const expected = String(value ?? '').replace(/\r\n?/g, '\n'); // fields normalize line endings this way
@@ -71,6 +77,7 @@ function typeText(element: HTMLElement, { value, isRecorded }: ActOptions): Acti
     actualLength: typedText(element).length,
     expectedLength: expected.length,
   });
+  openOwnList(element);
   for (const text of [expected, inOwnFormat]) {
     if (text === undefined) continue;
     setNativeValue(element, text);
@@ -82,7 +89,7 @@ function typeText(element: HTMLElement, { value, isRecorded }: ActOptions): Acti
     const typed = typedText(element);
     if (typed !== text && !isFormatOf(typed, text)) return fail();
     if (!element.isContentEditable && !readOnly) memory().filled = element as HTMLInputElement;
-    return { valueVerified: true, typed };
+    return { valueVerified: true, typed, document: memory().items.document };
   }
   element.dispatchEvent(new Event('change', { bubbles: true }));
   return fail();
@@ -99,7 +106,8 @@ export function changedFields({ fields }: PageOperations['changedFields'][0]): P
     return target?.status === 'hit' ? (target.element as HTMLElement) : undefined;
   });
   const changed = elements.flatMap((element, place) => {
-    if (!element || elements.lastIndexOf(element) !== place) return [];
+    const isOther = (fields[place].document ?? memory().items.document) !== memory().items.document;
+    if (!element || isOther || elements.lastIndexOf(element) !== place) return [];
     const shown = typedText(element);
     return isSameValue(shown, fields[place].value) || memory().formatted.get(element) === shown ? [] : [place];
   });
@@ -131,7 +139,7 @@ type ActOptions = PageOperations['act'][0];
 /** Acts on an element that was picked. */
 function act(element: Element, { action, value, isRecorded, optionText, locator }: ActOptions): ActionAnswer {
   scrollToCentre(element);
-  if (!isHitTestVisible(element)) return { status: 'miss', count: 0 }; // a positional locator can also match a covered element
+  if (!isShownOrIcon(element) || !isReachable(element)) return { status: 'miss', count: 0 }; // a positional locator can also match a covered element
   const matchedText = renderedText(element).slice(0, 60);
   const { loading: loadingState } = loadingAround(element);
   let result: ActionResult = {};
@@ -150,6 +158,10 @@ export function actOn(options: ActOptions): ActionAnswer {
   if (options.onlyAt && !isAtOneOf(options.onlyAt, window.origin)) return { status: 'foreign-site', site: window.origin };
   const root = rootFor(options);
   if (!root) return { status: 'miss', reason: options.locator?.scope === 'dialog' ? 'no-dialog' : 'no-item', count: 0 };
+  if (options.needsReach) {
+    const { status, count = 0 } = prepareTarget(options);
+    if (status !== 'ok') return { status, count };
+  }
   const { prepared } = memory();
   memory().prepared = undefined;
   // Reuse the prepared element: scrolling to it may have changed the list, so picking again could find another one.

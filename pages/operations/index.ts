@@ -21,6 +21,7 @@ import { itemsOf, listItems } from './items';
 import { pressKey } from './keys';
 import { deriveItems, itemText, listSig, listState, pageText, verifyOutcome } from './lists';
 import { collectLoadingState, isDisabled, loadingAround, readinessSnapshot, rootFor } from './readiness';
+import { siteMessages } from './siteMessages';
 import { extract } from './values';
 
 const stillLoading = () => document.readyState === 'loading';
@@ -68,7 +69,7 @@ const operations: { [Kind in PageOperationKind]: (operation: PageOperations[Kind
     const { count, busy } = probe(operation);
     return { status: 'ok', count, busy };
   },
-  targetState: operation => readinessSnapshot(operation.locator ?? {}, rootFor(operation), operation.loadingBaseline),
+  targetState: readinessSnapshot,
   probe,
   prepareTarget,
   listSig,
@@ -88,6 +89,7 @@ const operations: { [Kind in PageOperationKind]: (operation: PageOperations[Kind
   checkState,
   deriveItems,
   verifyOutcome,
+  siteMessages,
   visualClick,
   drag,
   markFileInput,

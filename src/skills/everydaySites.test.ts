@@ -108,13 +108,26 @@ const sites: Record<string, EverydaySite> = {
     pages: { '/a': `<input id=n onkeydown="${send(`'order'`)}; alert('已提交')">` },
     steps: [open('/a'), { id: 'enter', action: 'key', key: 'Enter', locator: { css: '#n' }, retryCount: 2 }],
     received: ['order'],
-    told: '执行失败：点击后网页没有回应，可能有提示框在等待确认；已停止，避免重复点击',
+    told: '执行完成',
   },
   'neither is a click on a picture that opens one': {
     pages: { '/a': `<div id=map style="width: 200px; height: 100px" onclick="${send(`'order'`)}; alert('已提交')">地图</div>` },
     steps: [open('/a'), { id: 'map', action: 'visualClick', locator: { css: '#map' }, point: { xRatio: 0.5, yRatio: 0.5 }, retryCount: 2 }],
     received: ['order'],
-    told: '执行失败：点击后网页没有回应，可能有提示框在等待确认；已停止，避免重复点击',
+    told: '执行完成',
+  },
+  'a question of the site that nobody answers fails its row': {
+    pages: {
+      '/a': `<input id=n><button onclick="if (confirm('确定提交订单 ' + n.value + '？')) ${send('n.value')}">提交</button>`,
+    },
+    steps: [open('/a'), { id: 'type', action: 'input', locator: { css: '#n' }, value: '{{n}}' }, click('send', '提交', { retryCount: 2 })],
+    rows: [{ n: '1' }, { n: '2' }],
+    received: [],
+    told: /^执行失败：/,
+    also: ({ batch }) =>
+      expect(batch?.items.map(({ error }) => error)).toEqual(
+        ['1', '2'].map(n => `网站询问“确定提交订单 ${n}？”，没有人回答，已取消。请手动执行一次并作出选择，以后会同样回答`),
+      ),
   },
   'a missing button isn’t replaced by one that says more': {
     pages: { '/a': `<button onclick="${send(`'all'`)}">删除全部</button>` },
@@ -189,6 +202,57 @@ const sites: Record<string, EverydaySite> = {
     rows: [{ n: '1' }, { n: '2' }, { n: '3' }],
     received: ['1', '2', '3'],
     told: '成果待确认：2 条成功，1 条待确认；2：“点击「提交」”可能没有成功（网站返回了错误 500），请人工确认',
+  },
+  'a field that is wrong keeps the row': {
+    pages: {
+      '/a': `<input id=n><button onclick="/^1/.test(n.value) ? ${send('n.value')} : tip.textContent = '手机号格式不对'">提交</button>
+        <span id=tip style="color: #f56c6c"></span>`,
+    },
+    steps: [open('/a'), { id: 'n', action: 'input', locator: { css: '#n' }, value: '{{n}}' }, click('send', '提交')],
+    rows: [{ n: '138' }, { n: '238' }, { n: '139' }],
+    received: ['138', '139'],
+    told: '部分任务已完成：2 条成功，1 条失败',
+    also: ({ batch }) => expect(batch?.items[1].error).toBe('网站没有接受：手机号格式不对'),
+  },
+  'a form that is posted as a page is awaited, and refused there': {
+    pages: {
+      '/a': '<form method=post action=/do/save><input name=n><button>提交</button></form>',
+      '/do/save': { body: `<h1>操作失败</h1>库存不足<script>${send(`'shown'`)}</script>`, delayMs: 17_000 },
+    },
+    steps: [open('/a'), click('send', '提交'), open('/')],
+    received: ['save', 'shown'],
+    told: '执行失败：网站没有接受：操作失败 库存不足',
+  },
+  'an item that the site refuses doesn’t end its list': {
+    pages: {
+      '/a': `<ul>${[1, 2, 3].map(n => `<li>单据${n} <button onclick="fetch('/do/${n}', { method: 'POST' })">审核</button>`).join('')}</ul>`,
+      '/do/2': { body: '{"success":false,"message":"单据已锁定"}' },
+      ...{ '/do/1': '{"success":true}', '/do/3': '{"success":true}' },
+    },
+    steps: [open('/a'), loop(['check']), { ...click('check', '审核', { retryCount: 2, failurePolicy: 'ai' }), ...inItem('审核') }],
+    received: ['1', '2', '3'],
+    told: '部分任务已完成：步骤「逐条处理」执行失败：第 2 条：网站没有接受：单据已锁定',
+  },
+  'an export that takes long': {
+    pages: {
+      '/a': '<a href="/file">导出</a>',
+      '/file': { body: '甲,1', headers: { 'content-disposition': 'attachment; filename=a.csv' }, delayMs: 17_000 },
+    },
+    steps: [open('/a'), { id: 'save', action: 'download', locator: { tag: 'a', text: '导出' } }],
+    received: [],
+    told: '执行完成',
+    also: ({ artifacts }) => expect(artifacts).toMatchObject([{ name: 'a.csv' }]),
+  },
+  'a record that the page asks for some time after it has loaded': {
+    pages: {
+      '/a': `<b></b><script>setTimeout(() => fetch('/record').then(answer => answer.text()).then(text => {
+        document.querySelector('b').textContent = text; }), 1500)</script>`,
+      '/record': { body: '单号0001', delayMs: 2000 },
+    },
+    steps: [open('/a'), read, seen],
+    received: [],
+    told: '执行完成',
+    also: result => expect(resultOf(result)).toEqual(['单号0001']),
   },
   'one missed check of two is enough to ask': {
     pages: { '/a': '<p>已保存</p>' },

@@ -4,9 +4,10 @@ import { failurePolicyOf, isBlockingFailure, type TraceEntry } from '../../commo
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import { maybeEscalateFailedStep } from './escalation';
 import { progressIntent } from './progress';
+import { isMissingInItem } from './ready';
 import { askUntil } from './settle';
 import { bodyOf, createShownList, hasMovedUp, itemsMovedUp, listOfStep, maxItems, seemsToChange, sharesItem } from './shownList';
-import { findLostResult } from './siteAnswer';
+import { finalAnswer, isRefused } from './siteAnswer';
 import type { Flow, Narrowing, SkillRun } from './skillRun';
 import { beginEvidence, pauseAfterDebugStep, reachBreakpoint } from './stepFrame';
 import { execStep } from './steps';
@@ -60,7 +61,7 @@ interface Pass {
   run: SkillRun;
   /** Gets every result. */
   trace: TraceEntry[];
-  counter: { iterations: number };
+  counter: { iterations: number; passedOver: number };
   /** Runs a branch, a loop or a sub-flow inside the list's body. */
   runContainer: RunStep;
 }
@@ -204,6 +205,7 @@ async function runPage(pass: Pass, list: ReturnType<typeof createShownList>, { p
     for (const [place, item] of work.entries()) {
       // The item may have gone with an earlier one.
       if (mayChange && place > 0 && (await list.holds(item)) === false) continue;
+      if (await isPassedOver(pass, list, item)) continue;
       finishedLeave ||= mayChange && place > 0 && place < 4 && hasMovedUp(item, (await list.read()).items);
       if (await runItem(pass, item, { item: place + 1, itemCount: work.length, page })) return true;
     }
@@ -218,13 +220,22 @@ async function runPage(pass: Pass, list: ReturnType<typeof createShownList>, { p
   return false;
 }
 
+/** Passes over an item that is still there but lacks what the first step acts on. */
+async function isPassedOver({ step, run, counter }: Pass, list: ReturnType<typeof createShownList>, item: ListItem): Promise<boolean> {
+  const [first] = bodyOf(step, run);
+  if (!first || !(await run.at({ listItem: item }, () => isMissingInItem(resolveStepInputs(first, run.vars), run)))) return false;
+  if ((await list.holds(item)) === false) return false;
+  counter.passedOver++;
+  return true;
+}
+
 interface Place {
   item: number;
   itemCount: number;
   page: number;
 }
 
-/** Runs the body for one item; returns true if the loop should end. */
+/** Runs the body for one item; returns true if the loop should end. An item that the site refuses says nothing about the others. */
 async function runItem({ step, run, trace, counter, runContainer }: Pass, item: ListItem, place: Place): Promise<boolean> {
   const body = bodyOf(step, run);
   await run.taskBoundaryGate();
@@ -236,25 +247,36 @@ async function runItem({ step, run, trace, counter, runContainer }: Pass, item: 
   // Clear the variables left by the previous item.
   for (const { into } of body) if (typeof into === 'string' && into.trim()) delete run.vars[into.trim()];
 
-  let end: 'failed' | 'break' | 'continue' | undefined;
+  let end: 'failed' | 'refused' | 'break' | 'continue' | undefined;
+  const failure = (result: TraceEntry) => (isRefused(result) ? 'refused' : 'failed');
   await run.at({ listItem: item }, async () => {
     for (const [index, child] of body.entries()) {
       // The last step of an item has to wait until its dialog has closed.
       const nextLocator = index === body.length - 1 ? undefined : (body.slice(index + 1).find(({ locator }) => locator)?.locator ?? {});
       const result = await run.at({ nextLocator }, () => runBodyStep(child, run, item, place, runContainer));
       run.appendTrace(trace, result);
-      end = isBlockingFailure(result) ? 'failed' : result.control;
+      end = isBlockingFailure(result) ? failure(result) : result.control;
       if (end) break;
     }
-    const lost = end ? '' : await findLostResult(run, trace.at(-1));
-    if (!lost) return;
-    end = 'failed';
-    const { stepId, action, intent, iteration } = trace.at(-1) as TraceEntry;
-    const failure = { stepId, action, intent, iteration, path: 'effect', ok: false, reason: 'result-lost', error: lost } as const;
-    run.appendTrace(trace, { ...failure, item: item.index, failurePolicy: 'stop' });
+    const last = trace.at(-1);
+    const answer = end ? undefined : await finalAnswer(run, last);
+    if (!answer || !last) return;
+    const { stepId, action, intent, iteration } = last;
+    const entry = run.appendTrace(trace, {
+      stepId,
+      action,
+      intent,
+      iteration,
+      path: 'effect',
+      ...answer,
+      item: item.index,
+      failurePolicy: 'stop',
+    });
+    if (!entry.ok) end = failure(entry);
   });
   // Steps that only read open no dialogs; before the page is turned, any dialog is closed.
-  if (place.item === place.itemCount || mayChangePage(body)) await closeLeftDialogs(step, run, place.item, end === 'failed');
+  if (place.item === place.itemCount || mayChangePage(body))
+    await closeLeftDialogs(step, run, place.item, end === 'failed' || end === 'refused');
   return end === 'failed' || end === 'break';
 }
 

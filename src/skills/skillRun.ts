@@ -21,7 +21,7 @@ import {
   type TraceEntry,
 } from '../../common/skill/run';
 import type { BrowserSkillSpec, BrowserSkillStep, Variables } from '../../common/skill/spec';
-import { type BrowserViewFacade, createTaskPage } from '../browser';
+import { type BrowserViewFacade, createTaskPage, type DialogAnswers, type RunDialogs } from '../browser';
 import { createTechnicalDiagnostics, type ObserveRequests, type TechnicalDiagnostics } from './diagnostics';
 import type { KeptDownloads } from './downloads';
 import { createPageRequests, type RunRequests } from './pageRequests';
@@ -40,6 +40,8 @@ export interface SkillRunOptions {
   /** Runs on this browser, concurrently with other runs. */
   browserViewFacade?: BrowserViewFacade;
   params?: Variables;
+  /** Whether its user has started it by hand, and so can be asked what sites ask. */
+  isAttended?: boolean;
   /** Narrows the list loops, see `Narrowing`. */
   only?: unknown;
   signal?: AbortSignal;
@@ -126,6 +128,7 @@ export interface RunnerServices {
    * Throws a user-facing error if the flow does something on this computer that the user hasn't confirmed; with `access`, only if it is this.
    */
   assertTrusted(spec: BrowserSkillSpec, access?: ComputerAccess): void;
+  answerDialogs: DialogAnswers;
   steps: StepServices;
 }
 
@@ -168,11 +171,13 @@ export interface SkillRun
   /** Runs an operation, and retries it once after a short wait if it found no match or several. */
   fastStep<Kind extends PageOperationKind>(page: WebContents, operation: PageOperation<Kind>): Promise<PageAnswer<Kind>>;
   /** Does something to a page that is no operation. What the page then requests is awaited for `limitMs`. */
-  perform<Result>(page: WebContents, work: () => Promise<Result>, limitMs: number): Promise<Result>;
+  perform<Result>(page: WebContents, work: () => Promise<Result>, limitMs?: number): Promise<Result>;
   /** Throws unless the user lets the flow run this program, or use this file or folder. */
   permit(access: ComputerAccess): void;
   /** What the pages have requested after an action. */
   readonly requests: RunRequests;
+  /** What the pages have shown with `alert`, `confirm` or `prompt`. */
+  readonly dialogs: RunDialogs;
   /** Notifies the listeners; never throws. */
   progress(event: Omit<SkillProgressEvent, 'runId'>): void;
   readonly lastProgress: () => SkillProgressEvent | undefined;
@@ -211,6 +216,11 @@ export function createSkillRun({ id, spec, vars, options, browser, services }: S
   const control = createRunControl({ report: progress, signal: options.signal });
 
   const requests = createPageRequests(control);
+  const dialogs = services.answerDialogs({
+    isAttended: options.isAttended === true,
+    signal: control.signal,
+    onWaited: requests.addTime,
+  });
   const pages = new WeakSet<WebContents>();
   const taskPage = createTaskPage();
   taskPage.follow(browser.getActiveWebContents());
@@ -258,12 +268,13 @@ export function createSkillRun({ id, spec, vars, options, browser, services }: S
       if (!page) throw new Error('没有可操作的浏览器标签页');
       pages.add(page);
       taskPage.follow(page);
+      dialogs.follow(page);
       return page;
     },
     taskPage,
     async operate(page, operation) {
       const ask = () => runOp(page, { item: run.listItem, ...operation }, control);
-      return operationActs[operation.kind] ? run.perform(page, ask, waitMs.target) : ask();
+      return operationActs[operation.kind] ? run.perform(page, ask) : ask();
     },
     async perform(page, work, limitMs) {
       const result = await requests.during(page, work, limitMs);
@@ -273,6 +284,7 @@ export function createSkillRun({ id, spec, vars, options, browser, services }: S
     },
     permit: access => services.assertTrusted(spec, access),
     requests,
+    dialogs,
     async fastStep(page, operation) {
       const first = await run.operate(page, operation);
       if (first.status !== 'miss' && first.status !== 'ambiguous') return first;

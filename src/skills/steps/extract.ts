@@ -168,12 +168,8 @@ async function runExtractAttempt(run: SkillRun, reading: Reading): Promise<Value
 /** Reads until the field appears. Errors that waiting can't fix are returned immediately. */
 export async function waitForExtractValue(step: BrowserSkillStep, run: SkillRun, reading: Reading, limit: unknown): Promise<Value> {
   const timeoutMs = limitOf(limit);
+  const page = run.page();
   const isEmpty = (answer: Value) => answer.status === 'miss' && answer.reason === 'empty-field';
-  /** Until its data is there, a field would be taken for an empty one. */
-  const isIncomplete = () => {
-    const page = run.browser.getActiveWebContents();
-    return page !== null && run.requests.isIncomplete(page);
-  };
   let last: Value = { status: 'miss' };
   const found = await settle(run, {
     limitMs: timeoutMs,
@@ -181,9 +177,11 @@ export async function waitForExtractValue(step: BrowserSkillStep, run: SkillRun,
     async look() {
       last = await runExtractAttempt(run, reading);
       if (last.status === 'ok' || last.status === 'error' || last.status === 'no-page') return { found: last };
-      return isEmpty(last) && !isIncomplete() ? { found: nothing, stableMs: waitMs.emptyField } : undefined;
+      // Until its data is there, a field would be taken for an empty one.
+      if (!isEmpty(last) || run.requests.isIncomplete(page)) return undefined;
+      return { found: nothing, stableMs: run.requests.quietMs(page) < waitMs.lateData ? Number.POSITIVE_INFINITY : waitMs.emptyField };
     },
-    isUnderWay: () => isEmpty(last) && isIncomplete(),
+    isUnderWay: () => isEmpty(last) && run.requests.isIncomplete(page),
     onWait: isFirst => isFirst && run.progress({ stage: 'waiting-for-data', stepId: step.id, intent: step.intent ?? '', timeoutMs }),
   });
   return found ?? (isEmpty(last) ? nothing : last);

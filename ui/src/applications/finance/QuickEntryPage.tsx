@@ -15,8 +15,10 @@ import {
   useChanges,
   useFileDrag,
   useFileIntake,
+  useLatest,
   useRecord,
   useSave,
+  useToday,
   useUnsavedEdits,
   useWindowPaste,
 } from '../../kit';
@@ -33,21 +35,27 @@ export function QuickEntryPage() {
   const panel = useRef<HTMLDivElement>(null);
   const answer = useBookkeepingOptions();
   const options = answer.value ?? noOptions;
-  const [draft, setDraft] = useState(() => newManualDraft('income'));
-  const { changed, settle } = useChanges(draft);
+  const [entered, setDraft] = useState(() => newManualDraft('income'));
+  const { changed, settle } = useChanges(entered);
+  const today = useToday();
   const [batch, setBatch] = useState<{ drafts: BookkeepingEntryDraft[]; position: number }>({ drafts: [], position: 0 });
   const [focusSignal, setFocusSignal] = useState(0);
   const [reading, setReading] = useState(false);
   const { drafts, position } = batch;
   const isRead = drafts.length > 0;
+  // What the AI has read without a date lacks one.
+  const draft = isRead ? entered : { ...entered, entryDate: entered.entryDate || today };
 
-  // When the options load or change, they prefill the fields that are still empty.
+  // The options prefill what is still empty. When they are read again, what the user has emptied stays so.
+  const prefilled = useRef(false);
+  const isChanged = useLatest(changed);
   useEffect(() => {
-    if (!answer.value) return;
+    if (!answer.value || (prefilled.current && isChanged.current)) return;
+    prefilled.current = true;
     const fill = (current: BookkeepingEntryDraft) => prefill(current, answer.value!, isRead);
     setDraft(fill);
     settle(fill);
-  }, [answer.value, isRead, settle]);
+  }, [answer.value, isRead, settle, isChanged]);
 
   function show(next: BookkeepingEntryDraft, wasRead: boolean) {
     const filled = prefill(next, options, wasRead);

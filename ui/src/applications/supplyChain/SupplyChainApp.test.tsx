@@ -2,7 +2,8 @@ import { expect, test, vi } from 'vitest';
 import type { Locator } from 'vitest/browser';
 import { type BillOfMaterials, currentBomVersion, noDataSource, supplyChainApi } from '../../api/supplyChain';
 import { paste } from '../../testing/files';
-import { failOnce, loseAnswer, mayBeSaved, sendAnyway } from '../../testing/network';
+import { failOnce, loseAnswer, mayBeSaved, maybeOnlyOnce, sendAnyway } from '../../testing/network';
+import { prepared } from '../../testing/prepared';
 import { page } from '../../testing/render';
 import { meanwhile, renderSignedIn, signInAs } from '../../testing/signedIn';
 import { SupplyChainApp } from './SupplyChainApp';
@@ -151,7 +152,7 @@ test('clearing the code prefix of a group removes its rule, and codes can be typ
   await button('保存').click();
   await shows('保存成功');
   expect((await supplyChainApi.getSupplyChainRecord('groups', id)).item).not.toHaveProperty('codeRule');
-  const typed = await supplyChainApi.createSupplyChainRecord('items', { itemName: '新茶', itemGroupId: id, itemCode: 'MINE' });
+  const typed = await prepared(supplyChainApi).createSupplyChainRecord('items', { itemName: '新茶', itemGroupId: id, itemCode: 'MINE' });
   expect(typed.item).toMatchObject({ itemCode: 'MINE' });
 });
 
@@ -169,6 +170,12 @@ test('a purchase is ordered, received for inspection and paid once', async () =>
   await page.getByRole('switch', { name: '需要质检' }).click();
   await button('确认收货').click();
   await button('登记付款').click();
+  await field('付款金额').fill('100.01');
+  const pay = vi.spyOn(supplyChainApi, 'createPaymentRecord');
+  await button('确认付款').click();
+  await shows('付款金额不能超过未付金额');
+  expect(pay).not.toHaveBeenCalled();
+  pay.mockRestore();
   await field('付款金额').fill('30');
   loseAnswer(supplyChainApi, 'createPaymentRecord');
   await button('确认付款').click();
@@ -209,7 +216,7 @@ test('lost responses duplicate neither a purchase draft nor its payment plan', a
   await shows(mayBeSaved);
   await button('保存').click();
   await sendAnyway();
-  await shows('付款计划已添加');
+  await shows(maybeOnlyOnce);
   expect((await supplyChainApi.getPurchaseOrder(String(addPlan.mock.calls[0][0]))).item.paymentPlans).toHaveLength(1);
 });
 

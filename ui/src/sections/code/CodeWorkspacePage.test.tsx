@@ -1,3 +1,4 @@
+import { prepared } from '../../testing/prepared';
 import '../../testing/desktop';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { missingFolderText } from '../../../../common/codeTask';
@@ -99,7 +100,7 @@ test('the owner adds a colleague and applies for public access; a hand-over need
 test('an application keeps the name that was given to it elsewhere while its description was written here', async () => {
   scriptCodeRuns();
   await signInAs();
-  const { project } = await enterpriseApi.createCodeProject({ name: '寄样', localPath: '/apps/samples' });
+  const { project } = await prepared(enterpriseApi).createCodeProject({ name: '寄样', localPath: '/apps/samples' });
   await renderSignedIn(section, { at: { section: 'code', projectId: project.id } });
   await button('应用管理').click();
   await page.getByRole('menuitem', { name: '应用信息' }).click();
@@ -113,8 +114,8 @@ test('an application keeps the name that was given to it elsewhere while its des
 test('a session that submits a template says that it works on a copy', async () => {
   scriptCodeRuns();
   await signInAs();
-  const { project } = await enterpriseApi.createCodeProject({ name: '寄样', localPath: '/apps/samples' });
-  const { session } = await enterpriseApi.createCodeSession(project.id);
+  const { project } = await prepared(enterpriseApi).createCodeProject({ name: '寄样', localPath: '/apps/samples' });
+  const { session } = await prepared(enterpriseApi).createCodeSession(project.id);
   const metadata = { codeTask: { type: 'template_submission' } };
   await enterpriseApi.appendCodeSessionMessage(project.id, session.id, { role: 'user', content: '发布模板', metadata });
   await renderSignedIn(section, { at: { section: 'code', projectId: project.id } });
@@ -128,7 +129,7 @@ test('an application whose folder is gone offers to choose another, in which the
   scriptCodeRuns({ runTask });
   desktop.answer({ pickFolders: () => ['/apps/new'] });
   await signInAs();
-  const { project } = await enterpriseApi.createCodeProject({ name: '寄样', localPath: '/apps/gone' });
+  const { project } = await prepared(enterpriseApi).createCodeProject({ name: '寄样', localPath: '/apps/gone' });
   await renderSignedIn(section, { at: { section: 'code', projectId: project.id } });
   const composer = page.getByPlaceholder('描述你想构建或修改的内容');
   await composer.fill('加一列');

@@ -4,7 +4,7 @@ import { expect, test, vi } from 'vitest';
 import { enterpriseApi } from '../../api';
 import { deviceApi } from '../../api/settings';
 import { desktop } from '../../testing/desktop';
-import { failOnce, loseAnswer } from '../../testing/network';
+import { failOnce, loseAnswer, mayBeSaved } from '../../testing/network';
 import { page, userEvent } from '../../testing/render';
 import { meanwhile, renderSignedIn } from '../../testing/signedIn';
 import SettingsPage from './SettingsPage';
@@ -131,15 +131,26 @@ test('members whose grant failed can be tried again, and a stored key is never r
   expect([domains[0].hasCredential, JSON.stringify(domains).includes('secret')]).toEqual([true, false]);
 });
 
+test('a switch of the team whose response was lost says so and then shows what is stored', async () => {
+  await openPage('enterprise');
+  loseAnswer(enterpriseApi, 'updateAiKnowledgeArchive');
+  const { enabled } = await enterpriseApi.getAiKnowledgeArchive();
+  await toggle('AI 资料库沉淀').click();
+  await expect.element(page.getByText(mayBeSaved)).toBeVisible();
+  await expect.poll(() => (toggle('AI 资料库沉淀').element() as HTMLInputElement).checked).toBe(!enabled);
+});
+
 test('a catalog switch shows the state in effect after a rejected save and after a lost response', async () => {
   await openPage('enterprise-ai-applications');
-  failOnce(enterpriseApi, 'updateCatalogApplication');
+  failOnce(enterpriseApi, 'updateCatalogApplication', Object.assign(new Error(), { status: 409 }));
   await toggle('显示供应链').click();
   await expect.element(page.getByText('更新应用可见性失败，已恢复原状态')).toBeVisible();
   await expect.element(toggle('显示供应链')).toBeChecked();
   vi.restoreAllMocks();
   loseAnswer(enterpriseApi, 'updateCatalogApplication');
   await toggle('显示供应链').click();
+  await expect.element(page.getByText(mayBeSaved)).toBeVisible();
+  await expect.element(toggle('显示供应链')).not.toBeChecked();
   await expect.poll(async () => (await enterpriseApi.listApplications({ appKey: 'supply-chain' })).requestedApplication).toBeUndefined();
 
   await button('财务管理的更多操作').click();

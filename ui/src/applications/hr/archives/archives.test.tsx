@@ -4,6 +4,7 @@ import { enterpriseApi } from '../../../api';
 import { redactDiagnosticText } from '../../../api/redaction';
 import { choose, drop } from '../../../testing/files';
 import { loseAnswer, mayBeSaved, sendAnyway } from '../../../testing/network';
+import { prepared } from '../../../testing/prepared';
 import { eventually, later, page, userEvent } from '../../../testing/render';
 import { meanwhile, renderSignedIn, type Somebody, signInAs } from '../../../testing/signedIn';
 import HumanResources from '../human-resources.application';
@@ -117,6 +118,24 @@ test('walking through the editor and saving changes nothing, also with categorie
   await button('保存').click();
   await sees('全部档案');
   expect(await enterpriseApi.getHrEmployeeArchive('employee-2')).toEqual(before);
+});
+
+test('a pay that can’t be read keeps its step open, so that it never erases the stored one', async () => {
+  await open();
+  await edit('周远');
+  await step('任职与薪资');
+  const pay = textbox('基本工资');
+  await pay.fill('8500元/月');
+  for (const leaveStep of [() => step('银行与附件'), () => press('保存'), () => press('保存草稿')]) {
+    await leaveStep();
+    await sees('基本工资（元/月）不是有效的数字');
+    await expect.element(pay).toHaveValue('8500元/月');
+  }
+  await pay.fill('8501');
+  await step('银行与附件');
+  await press('保存');
+  await sees('全部档案');
+  expect((await enterpriseApi.getHrEmployeeArchive('employee-2')).archive).toMatchObject({ compensation: { baseSalary: '8501' } });
 });
 
 test('a reading that ends while the user types keeps what was typed; the draft waits for it, remembers its archive and is deleted once that is saved', async () => {
@@ -286,7 +305,9 @@ test('two people edit one archive or one draft, and a draft never undoes newer c
   await expect.element(textbox('籍贯')).toHaveValue('浙江绍兴');
   const draft = await draftOfArchive();
   const payload = cloneArchivePayload({ ...draft.formPayload, bankAccount: { bankName: '农业银行' } });
-  await meanwhile(() => enterpriseApi.updateHrEmployeeArchiveDraft(draft.id, { ...draft, payload, archivePayload: draft.archivePayload }));
+  await meanwhile(() =>
+    prepared(enterpriseApi).updateHrEmployeeArchiveDraft(draft.id, { ...draft, payload, archivePayload: draft.archivePayload }),
+  );
   await press('保存草稿');
   await expect.element(question).toHaveTextContent('对方修改了开户银行');
   await question.getByRole('button', { name: '保存' }).click();
@@ -302,4 +323,34 @@ test('two people edit one archive or one draft, and a draft never undoes newer c
     base: { nativePlace: '浙江宁波', ethnicity: '畲族', mobile: '13933334444' },
     bankAccount: { bankName: '农业银行' },
   });
+}, 120_000);
+
+test('a contact that a colleague adds while the archive is being sent stays beside the user’s', async () => {
+  const id = 'employee-7';
+  const archiveNow = async () => (await enterpriseApi.getHrEmployeeArchive(id)).archive;
+  await signInAs();
+  const before = await archiveNow();
+  await open();
+  await edit(before.base.realName ?? '');
+  await step('联系人与经历');
+  await button('新增紧急联系人').click();
+  await textbox('联系人姓名').last().fill('周晓');
+  const update = enterpriseApi.updateHrEmployeeArchive;
+  const sent = vi.spyOn(enterpriseApi, 'updateHrEmployeeArchive').mockImplementationOnce(async (...own) => {
+    await meanwhile(async () => {
+      const archive = await archiveNow();
+      await update(id, {
+        ...archive,
+        emergencyContacts: [...archive.emergencyContacts, { name: '林川' }],
+        contracts: [{ contractCompany: '青岚茶业' }],
+      });
+    });
+    return update(...own);
+  });
+  await press('保存');
+  await expect.poll(() => sent.mock.calls.length).toBe(2);
+  const names = async () => (await archiveNow()).emergencyContacts.map(({ name }) => name);
+  await expect.poll(names).toEqual(expect.arrayContaining(['林川', '周晓']));
+  expect(await names()).toHaveLength(before.emergencyContacts.length + 2);
+  expect((await archiveNow()).contracts).toMatchObject([{ contractCompany: '青岚茶业' }]);
 }, 120_000);

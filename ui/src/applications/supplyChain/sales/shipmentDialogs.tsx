@@ -8,19 +8,26 @@ import {
   type FormStore,
   NoticeAlert,
   NumberField,
-  requireUnchanged,
-  useSave,
+  type Problems,
+  useBooking,
+  useToday,
 } from '../../../kit';
 import { quantityText, today } from '../pieces/cellTexts';
 import { type Keyed, linesOf, withinOpen } from '../pieces/FormLines';
 import { KeepValues } from '../pieces/KeepValues';
+import { negativeQuantity } from '../pieces/negativeQuantity';
 import { supplyData } from '../pieces/supplyData';
+import { TodayField } from '../pieces/TodayField';
 import { Blocks } from '../pieces/workbench';
 
 /** A line of the order or the shipment, by its id, with the quantity that the user asks for. */
 type QuantityLine = Keyed<{ itemName: string; open: Decimal; qty: number | null }>;
 
 const filled = (lines: QuantityLine[]) => lines.filter(line => isPositive(line.qty));
+const quantityProblems = ({ lines }: { lines: QuantityLine[] }, nothingFilled: string): Problems<{ lines: QuantityLine[] }> => [
+  negativeQuantity(lines.map(line => line.qty)),
+  filled(lines).length === 0 && ['', nothingFilled],
+];
 
 function QuantityFields<Form extends { lines: QuantityLine[] }>({
   form,
@@ -49,19 +56,20 @@ interface ShipmentForm {
   lines: QuantityLine[];
 }
 
-const shippedOf = ({ lines }: SalesOrder) => lines?.map(({ shippedQty, closedQty }) => [shippedQty, closedQty]);
-
-export function ShipmentDialog({ order, onClose }: { order: SalesOrder; onClose(): void }) {
-  const ship = useSave(
-    supplyData,
-    async ({ shipmentDate, lines }: ShipmentForm, call) => {
-      requireUnchanged(shippedOf(order), shippedOf((await supplyChainApi.getSalesOrder(order.id)).item));
+export function ShipmentDialog({ order: opened, onClose }: { order: SalesOrder; onClose(): void }) {
+  const ship = useBooking(supplyData, {
+    opened,
+    read: async () => (await supplyChainApi.getSalesOrder(opened.id)).item,
+    figures: ({ lines }) => lines?.map(({ shippedQty, closedQty }) => [shippedQty, closedQty]),
+    send({ shipmentDate, lines }: ShipmentForm, requestKey) {
       const shipped = filled(lines).map(({ key, qty }) => ({ salesOrderLineId: key, shippedQty: qty! }));
-      return supplyChainApi.createSalesShipment(order.id, { shipmentDate, lines: shipped }, call.requestKey);
+      return supplyChainApi.createSalesShipment(opened.id, { shipmentDate, lines: shipped }, requestKey);
     },
-    { success: '发货完成，销售出库流水已生成', failure: '发货失败' },
-  );
-  const lines = (order.lines ?? [])
+    success: '发货完成，销售出库流水已生成',
+    failure: '发货失败',
+  });
+  const today = useToday();
+  const lines = (ship.record.lines ?? [])
     .map(line => ({ key: line.id, itemName: line.itemNameSnapshot, open: openSalesQty(line), qty: Number(openSalesQty(line)) }))
     .filter(line => line.qty > 0);
   return (
@@ -69,11 +77,11 @@ export function ShipmentDialog({ order, onClose }: { order: SalesOrder; onClose(
       title="销售发货"
       width="small"
       followsStart={withinOpen('qty', 'open')}
-      start={{ shipmentDate: today(), lines }}
-      problemsOf={form => [filled(form.lines).length === 0 && ['', '至少填写一行发货数量']]}
+      start={{ shipmentDate: today, lines }}
+      problemsOf={form => quantityProblems(form, '至少填写一行发货数量')}
       submitText="确认发货"
       busyText="发货中…"
-      onSubmit={ship.run}
+      onSubmit={ship}
       onClose={onClose}
     >
       {form => (
@@ -86,11 +94,10 @@ export function ShipmentDialog({ order, onClose }: { order: SalesOrder; onClose(
   );
 }
 
-type ReturnHead = Pick<SalesReturnPayload, 'returnDate' | 'reasonCode' | 'qualityStatus'>;
+type ReturnHead = Pick<SalesReturnPayload, 'reasonCode' | 'qualityStatus'> & { returnDate?: string };
 type ReturnForm = ReturnHead & { lines: QuantityLine[] };
 
 export const firstReturnHead = (): ReturnHead => ({
-  returnDate: today(),
   reasonCode: 'CUSTOMER_RETURN',
   qualityStatus: 'PENDING_INSPECTION',
 });
@@ -100,26 +107,33 @@ const qualities = [
   { value: 'QUALIFIED', label: '直接合格' },
 ];
 const returnFields: FieldDefinition<ReturnForm>[] = [
-  { key: 'returnDate', label: '退货日期', type: 'date' },
+  { key: 'returnDate', label: '退货日期', control: field => <TodayField {...field} /> },
   { key: 'reasonCode', label: '退货原因' },
   { key: 'qualityStatus', label: '入库质量状态', type: 'select', required: true, options: qualities },
 ];
 
-const returnedOf = ({ lines }: SalesShipment) => lines.map(({ returnedQty }) => returnedQty);
-
-export function ReturnDialog({ shipment, head, onClose }: { shipment: SalesShipment; head: RefObject<ReturnHead>; onClose(): void }) {
-  const takeBack = useSave(
-    supplyData,
-    async ({ lines, ...form }: ReturnForm, call) => {
-      requireUnchanged(returnedOf(shipment), returnedOf((await supplyChainApi.getSalesShipment(shipment.id)).item));
+export function ReturnDialog({
+  shipment: opened,
+  head,
+  onClose,
+}: {
+  shipment: SalesShipment;
+  head: RefObject<ReturnHead>;
+  onClose(): void;
+}) {
+  const takeBack = useBooking(supplyData, {
+    opened,
+    read: async () => (await supplyChainApi.getSalesShipment(opened.id)).item,
+    figures: ({ lines }) => lines.map(({ returnedQty }) => returnedQty),
+    send({ lines, ...form }: ReturnForm, requestKey) {
       const returned = filled(lines).map(({ key, qty }) => ({ shipmentLineId: key, returnQty: qty! }));
-      return supplyChainApi.createSalesReturn(
-        { ...form, shipmentId: shipment.id, receiptWarehouseId: shipment.warehouseId, lines: returned },
-        call.requestKey,
-      );
+      const about = { shipmentId: opened.id, receiptWarehouseId: opened.warehouseId };
+      return supplyChainApi.createSalesReturn({ ...form, ...about, returnDate: form.returnDate ?? today(), lines: returned }, requestKey);
     },
-    { success: (_, form) => (form.qualityStatus === 'QUALIFIED' ? '退货已入合格库存' : '退货已入待检库存'), failure: '销售退货失败' },
-  );
+    success: (_, form) => (form.qualityStatus === 'QUALIFIED' ? '退货已入合格库存' : '退货已入待检库存'),
+    failure: '销售退货失败',
+  });
+  const shipment = takeBack.record;
   const [firstHead] = useState(() => head.current);
   const lines = shipment.lines
     .filter(line => line.fulfillmentMode !== 'VIRTUAL')
@@ -132,10 +146,10 @@ export function ReturnDialog({ shipment, head, onClose }: { shipment: SalesShipm
       width="small"
       followsStart={withinOpen('qty', 'open')}
       start={{ ...firstHead, lines }}
-      problemsOf={form => [filled(form.lines).length === 0 && ['', '至少填写一行退货数量']]}
+      problemsOf={form => quantityProblems(form, '至少填写一行退货数量')}
       submitText="确认退货入库"
       busyText="入库中…"
-      onSubmit={takeBack.run}
+      onSubmit={takeBack}
       onClose={onClose}
     >
       {form => (

@@ -1,6 +1,7 @@
+import { prepared } from '../../../testing/prepared';
 import '../../../testing/desktop';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
-import { type CodeRelease, enterpriseApi, getAuthToken } from '../../../api';
+import { type CodeRelease, enterpriseApi, getAuthToken, newRequestKey } from '../../../api';
 import { noticeStore } from '../../../host/notices/store';
 import { toast } from '../../../kit';
 import { desktop } from '../../../testing/desktop';
@@ -61,7 +62,7 @@ async function openPage() {
 async function openProject(code?: Parameters<typeof scriptCodeRuns>[0]) {
   const runner = scriptCodeRuns(code);
   const { ws, kill } = await openPage();
-  const { project } = await enterpriseApi.createCodeProject({ name: '排班' });
+  const { project } = await prepared(enterpriseApi).createCodeProject({ name: '排班' });
   await openNewProject(ws, project, '/apps/shifts', { withSession: true });
   const session = { projectId: project.id, sessionId: ws.get().sessionId };
   const run = (count: number) => vi.waitUntil(() => runner.runs[count - 1], 50_000);
@@ -284,7 +285,7 @@ test('an empty file is not attached, and a message that was not sent is not call
 
 test('after a restart the application that was in use is open, not the newest one', async () => {
   const { ws, kill, project } = await openProject();
-  const { project: newer } = await enterpriseApi.createCodeProject({ name: '更新的应用' });
+  const { project: newer } = await prepared(enterpriseApi).createCodeProject({ name: '更新的应用' });
   await openNewProject(ws, newer, '/apps/newer', { withSession: true });
   select(ws, project.id);
   kill();
@@ -380,7 +381,7 @@ test('a conflict without a session is a failure, and a repaired release continue
 
   linkProject(ws, project, normalizeProjectWorkspaces([{ path: '/apps/shifts' }, { path: '/apps/admin' }]));
   lastPublishedPaths.set(project.id, '/apps/admin');
-  await expect(continueRelease(ws, project, { version: 2 } as CodeRelease, 'key')).rejects.toThrow('代码尚未成功同步到云端');
+  await expect(continueRelease(ws, project, { version: 2 } as CodeRelease, newRequestKey())).rejects.toThrow('代码尚未成功同步到云端');
   expect(desktop.callsOf('code.repositoryPush')).toEqual([[{ cwd: '/apps/admin', projectId: project.id, commitMessage: '继续发布 v2' }]]);
 });
 

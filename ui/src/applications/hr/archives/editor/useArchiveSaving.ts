@@ -5,12 +5,21 @@ import {
   type HrEmployeeArchivePayload,
   type HrLeaderConflict,
 } from '../../../../../../common/api/hr';
-import { ApiError, enterpriseApi } from '../../../../api';
-import { isEqual, isHrFeatureEnabled, isRefusal, type StoredRecord, statusOf, toast, useOverStored, useSave } from '../../../../kit';
+import { ApiError, enterpriseApi, type RequestKey } from '../../../../api';
+import { isEqual, isHrFeatureEnabled, type StoredRecord, statusOf, toast, useOverStored, useSave } from '../../../../kit';
 import { archiveChangeTexts } from '../model/archiveChanges';
 import { editorStepToDraftStep } from '../model/editorSteps';
 
-type Submission = { payload: HrEmployeeArchivePayload; confirmed: boolean };
+interface Submission {
+  payload: HrEmployeeArchivePayload;
+  confirmed: boolean;
+  draft?: HrEmployeeArchiveDraft;
+  /** Of the stored archive below the payload. */
+  version?: string;
+}
+
+/** How often an archive is merged again that others keep changing. */
+const maxMerges = 3;
 
 interface EditorStart {
   archiveId?: string;
@@ -33,9 +42,6 @@ export function useArchiveSaving({ archiveId, initialPayload, draft: givenDraft,
     draft: cloneArchivePayload(givenDraft?.formPayload ?? {}),
     archive: cloneArchivePayload((archiveId ? initialPayload : givenDraft?.archivePayload) ?? {}),
   });
-
-  /** The step of a draft save that got no response: the server may have stored it. */
-  const [unansweredStep, setUnansweredStep] = useState<number>();
 
   /** Lays the form over the stored draft or archive. Returns undefined if that can't be read or the user goes back. */
   async function overLatest(
@@ -70,13 +76,16 @@ export function useArchiveSaving({ archiveId, initialPayload, draft: givenDraft,
       const editedArchive = archiveId ?? givenDraft?.archiveId;
       const archivePayload = editedArchive === undefined ? undefined : known.current.archive;
       const body = { payload, currentStep: editorStepToDraftStep(step), archiveId: editedArchive, archivePayload };
-      const update = ({ id, version }: HrEmployeeArchiveDraft, key?: string) =>
+      const update = ({ id, version }: HrEmployeeArchiveDraft, key: RequestKey) =>
         enterpriseApi.updateHrEmployeeArchiveDraft(id, { ...body, version }, key);
       // Updates carry an idempotency key too: after a lost response, replaying the request is the only way to get the new version.
       const answer = await call.store(
         undefined,
         key => (draft ? update(draft, key) : enterpriseApi.createHrEmployeeArchiveDraft(body, key)),
-        saved => update({ ...saved.draft, version: Math.max(saved.draft.version, draft?.version ?? 0) }),
+        saved => {
+          const version = Math.max(saved.draft.version, draft?.version ?? 0);
+          return update({ ...saved.draft, version }, call.requestKey.part(version));
+        },
       );
       setDraft(answer.draft);
       known.current.draft = cloneArchivePayload(answer.draft.formPayload);
@@ -87,7 +96,7 @@ export function useArchiveSaving({ archiveId, initialPayload, draft: givenDraft,
 
   const submission = useSave(
     'hr-archives',
-    async ({ payload, confirmed, draft }: Submission & { draft?: HrEmployeeArchiveDraft }, call) => {
+    async ({ payload, confirmed, draft, version }: Submission, call) => {
       const options = { departmentLeaderReplacementConfirmed: confirmed };
       const { archive } = await call.store<{ archive: { id: string } }>(
         archiveId ? { archive: { id: archiveId } } : undefined,
@@ -95,7 +104,7 @@ export function useArchiveSaving({ archiveId, initialPayload, draft: givenDraft,
           draft
             ? enterpriseApi.submitHrEmployeeArchiveDraft(draft.id, { ...payload, version: draft.version }, options, key)
             : enterpriseApi.createHrEmployeeArchive(payload, options, key),
-        stored => enterpriseApi.updateHrEmployeeArchive(stored.archive.id, payload, options),
+        stored => enterpriseApi.updateHrEmployeeArchive(stored.archive.id, { ...payload, version }, options),
       );
       // A draft saved during this edit is now outdated, and submitting it later would undo the newer changes.
       // The archive is saved either way, so a draft that can't be deleted just stays in the drafts box.
@@ -110,37 +119,43 @@ export function useArchiveSaving({ archiveId, initialPayload, draft: givenDraft,
     const latest = draft ? await overDraft(payload, draft) : { payload, draft };
     if (!latest) return undefined;
     const outcome = await draftSave.run({ ...latest, step });
-    setUnansweredStep(outcome.ok || isRefusal(outcome.cause) ? undefined : step);
     if (!outcome.ok) return undefined;
     if (draft && !latest.draft) toast.warning('原草稿已被其他人提交或删除，已另存为新草稿');
     return { payload: latest.payload, draft: outcome.value };
   }
 
   /** Returns the saved archive's id, or undefined after a failure or a conflict. */
-  async function submit({ payload, confirmed }: Submission): Promise<string | undefined> {
+  async function submit({ payload, confirmed }: Submission, merges = 1): Promise<string | undefined> {
     let latest: { payload: HrEmployeeArchivePayload; draft?: HrEmployeeArchiveDraft } | undefined = { payload, draft };
-    if (!archiveId && unansweredStep !== undefined) {
+    if (!archiveId && draftSave.unanswered) {
       // That draft's id and version are needed first: without them it would be left behind, or the submission refused as outdated.
-      latest = await saveDraft(payload, unansweredStep);
+      latest = await saveDraft(payload, draftSave.unanswered.step);
     } else if (!archiveId && draft) {
       latest = await overDraft(payload, draft);
       // An earlier submission without a response may have removed the draft; repeating it returns the archive.
       if (latest) latest.draft ??= draft;
     }
     const editedArchive = archiveId ?? draft?.archiveId;
+    let version: string | undefined;
     const merged =
       latest && editedArchive !== undefined
         ? await overLatest('archive', latest.payload, {
-            read: async () => cloneArchivePayload((await enterpriseApi.getHrEmployeeArchive(editedArchive)).archive),
+            async read() {
+              const { archive } = await enterpriseApi.getHrEmployeeArchive(editedArchive);
+              version = archive.version;
+              return cloneArchivePayload(archive);
+            },
           })
         : latest?.payload;
     if (!latest || !merged) return undefined;
     setDraft(latest.draft);
-    const outcome = await submission.run({ payload: merged, confirmed, draft: latest.draft });
+    const outcome = await submission.run({ payload: merged, confirmed, draft: latest.draft, version });
     if (outcome.ok) {
       setConflicts([]);
       return outcome.value;
     }
+    // Somebody else has saved since the archive was read.
+    if (isChangedSince(outcome.cause) && merges < maxMerges) return submit({ payload: merged, confirmed }, merges + 1);
     const found = leaderConflictsOf(outcome.cause);
     if (found.length > 0 && isHrFeatureEnabled('department')) setConflicts(found);
     else toast.error(outcome.error);
@@ -166,6 +181,8 @@ async function readDraft(id: string): Promise<HrEmployeeArchiveDraft | undefined
     throw error;
   }
 }
+
+const isChangedSince = (error: unknown) => error instanceof ApiError && error.code === 'VERSION_CONFLICT';
 
 const leaderConflictsOf = (error: unknown): HrLeaderConflict[] =>
   error instanceof ApiError && error.code === 'HR_DEPARTMENT_LEADER_CONFLICT' && Array.isArray(error.conflicts) ? error.conflicts : [];
