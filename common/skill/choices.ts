@@ -1,3 +1,4 @@
+import { inFormOf } from './dateForm';
 import { shownNameOf } from './fieldName';
 import { indexSteps } from './run';
 import type { BrowserSkillSpec, BrowserSkillStep, ParamDefinition, Variables } from './spec';
@@ -40,10 +41,12 @@ function following(steps: BrowserSkillStep[], place: number, test: (step: Browse
   return steps.slice(place, end < 0 ? undefined : end);
 }
 
-const entryCalled = ({ locator = {} }: BrowserSkillStep, value: string): Changes => {
-  const { tag, role, scope, inFrame, frameUrl } = locator;
-  return { intent: `选择「${value}」`, locator: { tag, role, scope, inFrame, frameUrl, domText: value } };
-};
+/** Chooses the entry with another text. Whatever else would lead to the recorded entry goes. */
+function entryCalled(step: BrowserSkillStep, value: string): Changes {
+  const { tag, role, scope, inFrame, frameUrl, toggle, wantChecked } = step.locator ?? {};
+  const text = shownBy(step) ? { domText: value } : { labelText: value };
+  return { intent: `选择「${value}」`, locator: { tag, role, scope, inFrame, frameUrl, toggle, wantChecked, ...text } };
+}
 
 /** What a step chooses, together with those right after it, and how they choose another value. */
 function choiceAt(steps: BrowserSkillStep[], place: number, name: string): Omit<RecordedChoice, 'name'> | undefined {
@@ -58,6 +61,13 @@ function choiceAt(steps: BrowserSkillStep[], place: number, name: string): Omit<
     return {
       definition: { ...common, choice: 'option' },
       changes: { [id]: { intent: `在「${description}」选择「${value}」`, value: '', optionText: value } },
+    };
+  const ownText = shownBy(step) || textOf(locator.labelText).trim();
+  // The caption of a radio button is the question that it answers.
+  if (action === 'click' && locator.wantChecked && ownText && ui?.caption && ui.caption !== ownText)
+    return {
+      definition: { ...common, description: ui.caption, choice: 'option' },
+      changes: { [id]: entryCalled(step, value) },
     };
   if (action === 'check' || (action === 'click' && typeof locator.wantChecked === 'boolean'))
     return {
@@ -117,9 +127,13 @@ export function withRowChoices(spec: BrowserSkillSpec, rows: Variables[]): { spe
   const made = recordedChoices(spec).filter(({ name }) => rows.some(row => textOf(row[name])));
   if (made.length === 0) return { spec, rows };
   const changes: RecordedChoice['changes'] = Object.assign({}, ...made.map(choice => choice.changes));
-  const inLevels = made.filter(({ definition }) => Number(definition.levels) > 1);
+  const valuesOf = (row: Variables) =>
+    made.flatMap(({ name, definition: { choice, levels = 1 } }) => {
+      if (levels > 1) return [[levelsName(name), levelsOf(row[name])]];
+      return choice === 'date' ? [[name, inFormOf('2000-01-01', row[name])]] : [];
+    });
   return {
     spec: { ...spec, steps: spec.steps.map(step => (changes[step?.id] ? { ...step, ...changes[step.id] } : step)) },
-    rows: rows.map(row => ({ ...row, ...Object.fromEntries(inLevels.map(({ name }) => [levelsName(name), levelsOf(row[name])])) })),
+    rows: rows.map(row => ({ ...row, ...Object.fromEntries(valuesOf(row)) })),
   };
 }

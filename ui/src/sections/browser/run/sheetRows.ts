@@ -88,11 +88,16 @@ export function readSheetRows(sheet: ParsedSheet, fields: RunParamField[], hints
   return { rows: remapSheetRows(sheet, fields, headerByField), headerByField };
 }
 
+const on = /^(true|是|1|y|yes|on|有|开|开启|启用|√|✓|✔)$/i;
+const off = /^(false|否|0|n|no|off|无|关|关闭|停用|×|✗|x)$/i;
+/** The state of a switch; empty if the cell says neither. */
+const readState = (cell: string) => (on.test(cell) ? 'true' : off.test(cell) ? 'false' : '');
+
 export function remapSheetRows(sheet: ParsedSheet, fields: RunParamField[], headerByField: HeaderByField): RunRow[] {
   const columns = fields
     .map(field => ({ field, column: sheet.headers.indexOf(headerByField[field.name]) }))
     .filter(({ field, column }) => isAsked(field) || column >= 0);
-  const read = ({ type }: RunParamField, cell = '') => (type === 'boolean' ? String(/^(true|是|1|y|yes)$/i.test(cell)) : cell);
+  const read = (field: RunParamField, cell = '') => (field.type === 'boolean' ? readState(cell || (isAsked(field) ? '否' : '')) : cell);
   return sheet.lines
     .slice(firstRowOf(sheet))
     .map(line => Object.fromEntries(columns.map(({ field, column }) => [field.name, read(field, line[column])])));
