@@ -7,6 +7,12 @@ interface Done {
   ok: boolean;
   error?: string;
 }
+interface SkillRunReply extends Done {
+  /** The run's result as JSON. */
+  result?: string;
+  /** Nothing was done, because another run is going on. */
+  isBusy?: boolean;
+}
 
 export interface BrowserTab {
   id: number;
@@ -198,12 +204,12 @@ export const browserBridge = {
   recordStart: invoke('browser:recordStart', pass<{ url?: string; title?: string; intent?: string }>()).returns<Done>(),
   recordStop: invoke('browser:recordStopUi').returns<Done & { recording?: Recording }>(),
   recordCancel: invoke('browser:recordCancelUi').returns<Done>(),
-  runSkill: invoke('browser:runSkill', pass<string>()).returns<Done & { result?: string }>(),
+  runSkill: invoke('browser:runSkill', pass<string>()).returns<SkillRunReply>(),
   runSkillInWindow: invoke(
     'browser:runSkillInWindow',
     (specJson: string, options?: { skillId?: string; canManageSkill?: boolean }): RunSkillInWindow =>
       options ? { specJson, skillId: options.skillId, canManageSkill: options.canManageSkill } : { specJson },
-  ).returns<Done & { result?: string }>(),
+  ).returns<SkillRunReply>(),
   scheduleSetContext: invoke('browser:scheduleSetContext', pass<{ enterpriseId?: string; userId?: string }>()).returns<
     BrowserSkillSchedule[]
   >(),

@@ -31,7 +31,14 @@ interface BrowserDomPageResult extends DomResult {
   content: string;
 }
 
-export interface BrowserDomExtractResult extends DomResult {
+/** Set where a limit has cut the data. */
+export interface CutData {
+  isCut?: true;
+  /** The number of entries left out, if it can be known. */
+  leftOut?: number;
+}
+
+export interface BrowserDomExtractResult extends DomResult, CutData {
   mode: 'fields' | 'fallback-page';
   count: number;
   rows: Record<string, string>[];
@@ -42,7 +49,7 @@ export interface BrowserDomExtractResult extends DomResult {
 
 export type BrowserDomResult = BrowserDomPageResult | BrowserDomExtractResult;
 
-export interface BrowserDomPagesResult {
+export interface BrowserDomPagesResult extends CutData {
   engine: 'browser-dom';
   mode: 'pages';
   url: string;

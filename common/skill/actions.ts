@@ -6,6 +6,18 @@ interface ActionDescription {
   /** What it does, for the line that tells what a run is doing; by default its name. */
   activity?: string;
   category: '网页操作' | '文件' | '数据' | '验证' | '流程控制' | '高级操作';
+  /**
+   * What it does to a page: `reveals` (scrolls or moves the pointer), `fills` (only the page's own scripts react), `sets` (sets a field by a
+   * click, which may submit the form), `submits` (may submit what was filled in), `leaves` (opens another document or tab), `reads` (collects
+   * data), `checks`, or `nothing`. A container does what its steps do.
+   */
+  does: 'reveals' | 'fills' | 'sets' | 'submits' | 'leaves' | 'reads' | 'checks' | 'nothing' | 'contains';
+  /** The page that it needs: `none`, one that is `open`, that has `arrived`, or that has also `searched` for what was typed last. */
+  page: 'none' | 'open' | 'arrived' | 'searched';
+  /** Where the step describes the elements that it works on: `element` is its locator, `optional` one that can be missing, `ends` those of a drag. */
+  target: 'none' | 'element' | 'optional' | 'focus' | 'ends' | 'fields' | 'condition' | 'list';
+  /** What it uses on the user's computer. */
+  computer: 'nothing' | 'takes files' | 'saves files' | 'runs code';
   /** It runs other steps: those in its `body`, or an embedded flow. */
   runs?: 'body' | 'flow';
   /** Why it can't be created by a single click on a page. */
@@ -13,36 +25,57 @@ interface ActionDescription {
 }
 
 const inLoop = '请在循环内部添加';
+/** A step that doesn't touch a page. */
+const noPage = { does: 'nothing', page: 'none', target: 'none' } as const;
+const container = { does: 'contains', page: 'arrived', computer: 'nothing' } as const;
 
-/** Every action of a step, in the order in which editor and recorder offer them. */
+/** Every action of a step, in the order in which editor and recorder offer them. Runner, editor and recorder read here what it is. */
 const descriptions = {
-  navigate: { label: '打开网页', category: '网页操作' },
-  click: { label: '点击', category: '网页操作' },
-  check: { label: '勾选/取消勾选', category: '网页操作' },
-  hover: { label: '鼠标悬停', category: '网页操作' },
-  input: { label: '填写', category: '网页操作' },
-  select: { label: '选择', category: '网页操作' },
-  upload: { label: '上传文件', category: '文件' },
-  download: { label: '下载文件', category: '文件' },
-  extract: { label: '数据采集', category: '数据' },
-  extractRecord: { label: '结构化采集', category: '数据' },
-  verify: { label: '成果验证', activity: '验证结果', category: '验证' },
-  assign: { label: '变量赋值', category: '数据', unrecordable: '请在编辑器中选择已有变量' },
-  wait: { label: '等待', category: '流程控制' },
-  waitFor: { label: '等待条件', category: '流程控制' },
-  forEach: { label: '批量操作', category: '流程控制', runs: 'body' },
-  if: { label: '条件分支', category: '流程控制', runs: 'body' },
-  while: { label: '条件循环', category: '流程控制', runs: 'body' },
-  break: { label: '退出循环', category: '流程控制', unrecordable: inLoop },
-  continue: { label: '跳到下一轮', category: '流程控制', unrecordable: inLoop },
-  subflow: { label: '调用子流程', activity: '执行子流程', category: '流程控制', runs: 'flow', unrecordable: '请在编辑器中选择子流程' },
-  drag: { label: '拖拽', category: '高级操作', unrecordable: '直接在网页上完成拖拽即可录制' },
-  visualClick: { label: '视觉定位点击', category: '高级操作' },
-  scroll: { label: '滚动', activity: '滚动页面', category: '高级操作' },
-  key: { label: '键盘按键', activity: '键盘操作', category: '高级操作' },
-  tab: { label: '标签页', activity: '操作标签页', category: '高级操作' },
-  browser: { label: '浏览器导航', category: '高级操作' },
-  script: { label: 'Python 脚本', activity: '执行脚本', category: '数据' },
+  navigate: { label: '打开网页', category: '网页操作', does: 'leaves', page: 'open', target: 'none', computer: 'nothing' },
+  click: { label: '点击', category: '网页操作', does: 'submits', page: 'searched', target: 'element', computer: 'nothing' },
+  check: { label: '勾选/取消勾选', category: '网页操作', does: 'sets', page: 'searched', target: 'element', computer: 'nothing' },
+  hover: { label: '鼠标悬停', category: '网页操作', does: 'reveals', page: 'searched', target: 'element', computer: 'nothing' },
+  input: { label: '填写', category: '网页操作', does: 'fills', page: 'arrived', target: 'element', computer: 'nothing' },
+  select: { label: '选择', category: '网页操作', does: 'sets', page: 'arrived', target: 'element', computer: 'nothing' },
+  upload: { label: '上传文件', category: '文件', does: 'sets', page: 'arrived', target: 'element', computer: 'takes files' },
+  download: { label: '下载文件', category: '文件', does: 'submits', page: 'searched', target: 'element', computer: 'saves files' },
+  extract: { label: '数据采集', category: '数据', does: 'reads', page: 'searched', target: 'optional', computer: 'saves files' },
+  extractRecord: { label: '结构化采集', category: '数据', does: 'reads', page: 'searched', target: 'fields', computer: 'saves files' },
+  verify: {
+    ...{ label: '成果验证', activity: '验证结果', category: '验证' },
+    ...{ does: 'checks', page: 'arrived', target: 'optional', computer: 'nothing' },
+  },
+  assign: { label: '变量赋值', category: '数据', ...noPage, computer: 'nothing', unrecordable: '请在编辑器中选择已有变量' },
+  wait: { label: '等待', category: '流程控制', ...noPage, computer: 'nothing' },
+  waitFor: { label: '等待条件', category: '流程控制', does: 'checks', page: 'none', target: 'condition', computer: 'nothing' },
+  forEach: { label: '批量操作', category: '流程控制', ...container, target: 'list', runs: 'body' },
+  if: { label: '条件分支', category: '流程控制', ...container, target: 'condition', runs: 'body' },
+  while: { label: '条件循环', category: '流程控制', ...container, target: 'condition', runs: 'body' },
+  break: { label: '退出循环', category: '流程控制', ...noPage, computer: 'nothing', unrecordable: inLoop },
+  continue: { label: '跳到下一轮', category: '流程控制', ...noPage, computer: 'nothing', unrecordable: inLoop },
+  subflow: {
+    ...{ label: '调用子流程', activity: '执行子流程', category: '流程控制' },
+    ...{ ...container, target: 'none', runs: 'flow', unrecordable: '请在编辑器中选择子流程' },
+  },
+  drag: {
+    ...{ label: '拖拽', category: '高级操作', does: 'submits', page: 'searched', target: 'ends', computer: 'nothing' },
+    unrecordable: '直接在网页上完成拖拽即可录制',
+  },
+  visualClick: { label: '视觉定位点击', category: '高级操作', does: 'submits', page: 'searched', target: 'optional', computer: 'nothing' },
+  scroll: {
+    ...{ label: '滚动', activity: '滚动页面', category: '高级操作' },
+    ...{ does: 'reveals', page: 'arrived', target: 'optional', computer: 'nothing' },
+  },
+  key: {
+    ...{ label: '键盘按键', activity: '键盘操作', category: '高级操作' },
+    ...{ does: 'submits', page: 'arrived', target: 'focus', computer: 'nothing' },
+  },
+  tab: {
+    ...{ label: '标签页', activity: '操作标签页', category: '高级操作' },
+    ...{ does: 'leaves', page: 'open', target: 'none', computer: 'nothing' },
+  },
+  browser: { label: '浏览器导航', category: '高级操作', does: 'leaves', page: 'open', target: 'none', computer: 'nothing' },
+  script: { label: 'Python 脚本', activity: '执行脚本', category: '数据', ...noPage, computer: 'runs code' },
 } satisfies Record<StepAction, ActionDescription>;
 
 export const stepActions = Object.keys(descriptions) as StepAction[];
@@ -56,14 +89,41 @@ export const isStepAction = (action: string): action is StepAction => Object.has
 
 export const describeAction = (action: StepAction): ActionDescription => descriptions[action];
 
+/** Whether an action does one of these things. One that only a newer version knows does none. */
+const does =
+  (...kinds: ActionDescription['does'][]) =>
+  (action: string) =>
+    isStepAction(action) && kinds.includes(describeAction(action).does);
+
+export const maySubmit = does('sets', 'submits');
+export const readsData = does('reads');
+/** Whether a page can show something else after a step, or after the steps that it runs. */
+export const changesPage = does('reveals', 'fills', 'sets', 'submits', 'leaves', 'contains');
+
+/** Whether an action uses something of the user's computer. */
+export const uses = (action: string, what: ActionDescription['computer']) =>
+  isStepAction(action) && describeAction(action).computer === what;
+
 /** An action that a newer version has added is shown by its key. */
 export const stepActionLabel = (action: string) => (isStepAction(action) ? descriptions[action].label : action);
+
+/** The actions whose steps run without a page. */
+export type ActionWithoutPage = {
+  [Action in StepAction]: (typeof descriptions)[Action]['page'] extends 'none' ? Action : never;
+}[StepAction];
 
 /** The actions whose steps hold other steps in `body`, and `if` also in `elseBody`. */
 export type ContainerAction = Extract<StepAction, 'forEach' | 'if' | 'while'>;
 
 export const isContainerAction = (action: string): action is ContainerAction =>
   isStepAction(action) && describeAction(action).runs === 'body';
+
+/** Whether a step of this kind is recorded by a click on the element that it works on. */
+export function picksElement(action: string): boolean {
+  if (!isStepAction(action)) return false;
+  const { target, runs, unrecordable } = describeAction(action);
+  return !runs && !unrecordable && ['element', 'optional', 'fields', 'condition'].includes(target);
+}
 
 /** Whether an action runs other steps, its own or those of an embedded flow. */
 export const runsOtherSteps = (action: string) => isStepAction(action) && describeAction(action).runs !== undefined;

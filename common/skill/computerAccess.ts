@@ -1,3 +1,4 @@
+import { uses } from './actions';
 import { scriptStepsOf, stepsOfAllFlows } from './skillPackage';
 import type { BrowserSkillSpec, BrowserSkillStep } from './spec';
 import { listOf, recordOf, textOf } from './values';
@@ -24,13 +25,13 @@ function writtenVariables(steps: BrowserSkillStep[]): Set<string> {
 
 /** Where a step takes its files from, or puts them; nothing if the user is asked. */
 function placeOf({ action, source, destination, value }: BrowserSkillStep): unknown {
-  if (action === 'upload') {
+  if (uses(action, 'takes files')) {
     const { mode = value === undefined ? 'fixed' : 'parameter', directory, files, file, parameter, value: own } = recordOf(source);
     if (mode === 'folder') return directory;
     if (mode === 'fixed') return files ?? file ?? value;
     return mode === 'parameter' ? (own ?? value ?? `{{${textOf(parameter) || 'filePath'}}}`) : undefined;
   }
-  if (!['download', 'extract', 'extractRecord'].includes(action)) return undefined;
+  if (!uses(action, 'saves files')) return undefined;
   const { mode, directory, parameter, value: own } = recordOf(destination);
   if (mode === 'fixed') return directory;
   return mode === 'parameter' ? own || `{{${textOf(parameter) || 'directory'}}}` : undefined;
@@ -61,7 +62,7 @@ export function computerAccessOf(spec: BrowserSkillSpec): ComputerAccess[] {
   const places = steps.flatMap(step => {
     const place = placeOf(step);
     const texts = [place].flat().flatMap(text => ownPlaces(textOf(text).trim()));
-    const kind: ComputerAccess['kind'] = step.action === 'upload' ? 'upload' : 'save';
+    const kind: ComputerAccess['kind'] = uses(step.action, 'takes files') ? 'upload' : 'save';
     return texts.filter(text => text.trim()).map(text => ({ kind, text }));
   });
   const all = [...scripts.filter(code => code.trim()).map((text): ComputerAccess => ({ kind: 'script', text })), ...places];

@@ -211,6 +211,40 @@ export interface PageOperations {
 }
 
 export type PageOperationKind = keyof PageOperations;
+
+/** Whether an operation changes something on the page or on its server. Those that do are never sent twice. */
+export const operationActs: Readonly<Record<PageOperationKind, boolean>> = {
+  act: true,
+  clickNext: true,
+  key: true,
+  visualClick: true,
+  drag: true,
+  dismissDialogs: true,
+  markFileInput: true,
+
+  waitDialog: false,
+  count: false,
+  listItems: false,
+  listState: false,
+  exists: false,
+  targetState: false,
+  probe: false,
+  prepareTarget: false,
+  listSig: false,
+  changedFields: false,
+  scroll: false,
+  pageText: false,
+  extractDom: false,
+  extractRegion: false,
+  itemText: false,
+  hiddenUnder: false,
+  hoverReveal: false,
+  hover: false,
+  hoverState: false,
+  checkState: false,
+  deriveItems: false,
+  verifyOutcome: false,
+};
 export type PageOperation<Kind extends PageOperationKind = PageOperationKind> = {
   [Name in Kind]: { kind: Name } & PageOperations[Name][0];
 }[Kind];

@@ -1,3 +1,4 @@
+import { describeAction, isStepAction } from './actions';
 import type { BrowserSkillSpec, BrowserSkillStep, FailurePolicy, Variables } from './spec';
 
 /** The result of one step. Fields that only some actions set are documented in those actions' modules. */
@@ -186,9 +187,6 @@ export interface SkillRunResult {
   technicalEvidence: TechnicalEvent[];
 }
 
-/** Why the built-in browser refuses a run: nothing of it was done. */
-export const browserBusy = '已有技能在执行，请稍候';
-
 /** A run in the history of this computer. */
 export type LocalRunRecord = {
   localRunId: string;
@@ -234,11 +232,11 @@ export function failurePolicyOf(step: Pick<BrowserSkillStep, 'failurePolicy'> | 
   return policy === 'continue' ? 'continue' : 'stop';
 }
 
-const needNoPage = new Set<unknown>(['assign', 'wait', 'script']);
-
 /** Whether a flow begins by opening its page. Its window then starts empty: an address that does something must not be opened twice. */
 export function opensFirstPage(spec: Pick<BrowserSkillSpec, 'steps'>): boolean {
-  const first = indexSteps(spec).topLevel.find(({ enabled, action }) => enabled !== false && !needNoPage.has(action));
+  const first = indexSteps(spec).topLevel.find(
+    ({ enabled, action }) => enabled !== false && !(isStepAction(action) && describeAction(action).does === 'nothing'),
+  );
   return first?.action === 'navigate' && first.navigationEffect !== true && String(first.url ?? '').trim() !== '';
 }
 

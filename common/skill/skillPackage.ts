@@ -1,3 +1,4 @@
+import { uses } from './actions';
 import { isSecretInput } from './parameters';
 import type { BrowserSkillSpec, BrowserSkillStep, ParamDefinition } from './spec';
 import { hasPlaceholder, isRecord, listOf, recordOf, textOf } from './values';
@@ -77,11 +78,11 @@ const isOwnPlace = ({ mode, value }: Record<string, unknown>, otherwise?: unknow
 function makePortable(step: BrowserSkillStep) {
   const { action } = step;
   const [source, destination] = [recordOf(step.source), recordOf(step.destination)];
-  if (action === 'upload' && isOwnPlace(source, step.value)) {
+  if (uses(action, 'takes files') && isOwnPlace(source, step.value)) {
     step.source = { mode: 'prompt', multiple: source.multiple !== false, title: '选择本次要上传的文件' };
     delete step.value;
   }
-  if (['download', 'extract', 'extractRecord'].includes(action) && isOwnPlace(destination))
+  if (uses(action, 'saves files') && isOwnPlace(destination))
     step.destination = { mode: 'downloads', collision: destination.collision || 'rename', fileName: destination.fileName || '' };
   if (isSecretInput(step) && !hasPlaceholder(textOf(step.value))) step.value = '';
 }
@@ -129,7 +130,7 @@ function jsonPartOf(text: string): string {
 export const stepsOfAllFlows = (spec: BrowserSkillSpec) => flowsOf(spec).flatMap(stepsOf);
 
 /** The steps that run a program with the user's rights. */
-export const scriptStepsOf = (spec: BrowserSkillSpec) => stepsOfAllFlows(spec).filter(({ action }) => action === 'script');
+export const scriptStepsOf = (spec: BrowserSkillSpec) => stepsOfAllFlows(spec).filter(({ action }) => uses(action, 'runs code'));
 
 const stepsOf = (flow: BrowserSkillSpec) => listOf(flow.steps).filter(isRecord) as BrowserSkillStep[];
 

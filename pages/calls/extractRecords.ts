@@ -12,28 +12,46 @@ export default function extractRecords({ payload, textLimit, rowLimit }: DomExtr
   const text = () => textOf(region).slice(0, textLimit);
   if (action === 'page') return { ...base, format, content: format === 'html' ? region.outerHTML.slice(0, limits.html) : text() };
 
-  const rows = readRows(payload, rowLimit);
+  const records = withinLimit(rowLimit);
+  const parts = withinLimit(rowLimit);
+  const rows = readRows(payload, records.take);
+  const tables = shown('table')
+    .slice(0, limits.tables)
+    .map(table => ({ rows: parts.take([...table.querySelectorAll('tr')]).map(row => [...row.querySelectorAll('th, td')].map(textOf)) }))
+    .filter(table => table.rows.length);
+  const lists = shown('ul, ol, [role="list"]')
+    .slice(0, limits.lists)
+    .map(list => parts.take([...list.children].filter(isItem)).map(textOf))
+    .filter(items => items.length);
+  const leftOut = (rows.length ? records : parts).leftOut();
   return {
     ...base,
     mode: rows.length ? 'fields' : 'fallback-page',
     count: rows.length,
     rows,
-    tables: shown('table', limits.tables)
-      .map(table => ({
-        rows: [...table.querySelectorAll('tr')].slice(0, rowLimit).map(row => [...row.querySelectorAll('th, td')].map(textOf)),
-      }))
-      .filter(table => table.rows.length),
-    lists: shown('ul, ol, [role="list"]', limits.lists)
-      .map(list => [...list.children].filter(isItem).slice(0, rowLimit).map(textOf))
-      .filter(items => items.length),
+    tables,
+    lists,
     text: text(),
+    ...(leftOut > 0 && { isCut: true, leftOut }),
   };
 }
 
-function readRows({ fields, itemSelector }: DomExtractPayload, rowLimit: number): Record<string, string>[] {
+/** Cuts lists to a length and counts what that leaves out. */
+function withinLimit(limit: number) {
+  let leftOut = 0;
+  return {
+    take<Item>(items: Item[]): Item[] {
+      leftOut += Math.max(0, items.length - limit);
+      return items.slice(0, limit);
+    },
+    leftOut: () => leftOut,
+  };
+}
+
+function readRows({ fields, itemSelector }: DomExtractPayload, take: <Item>(items: Item[]) => Item[]): Record<string, string>[] {
   const names = fields && typeof fields === 'object' ? Object.keys(fields) : [];
-  if (!names.length) return itemSelector ? shown(itemSelector, rowLimit).map(item => ({ text: textOf(item) })) : [];
-  const roots: ParentNode[] = itemSelector ? [...document.querySelectorAll(itemSelector)].slice(0, rowLimit) : [document];
+  if (!names.length) return itemSelector ? take(shown(itemSelector)).map(item => ({ text: textOf(item) })) : [];
+  const roots: ParentNode[] = itemSelector ? take([...document.querySelectorAll(itemSelector)]) : [document];
   return roots
     .map(root => Object.fromEntries(names.map(name => [name, fieldText(root, fields![name]!)])))
     .filter(row => Object.values(row).some(value => value.trim()));
@@ -48,7 +66,7 @@ function fieldText(root: ParentNode, selector: string): string {
   }
 }
 
-const shown = (selector: string, limit: number) => [...document.querySelectorAll(selector)].filter(isVisible).slice(0, limit);
+const shown = (selector: string) => [...document.querySelectorAll(selector)].filter(isVisible);
 const isItem = (element: Element) => (element.localName === 'li' || element.getAttribute('role') === 'listitem') && isVisible(element);
 
 function isVisible(element: Element): boolean {

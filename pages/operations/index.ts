@@ -99,7 +99,7 @@ export function runOperation<Kind extends PageOperationKind>(operation: PageOper
   const run = Object.hasOwn(operations, operation.kind) ? operations[operation.kind as Kind] : undefined;
   if (!run) return { status: 'unknown-op' };
   // The browser's own error page has no elements, text or dialogs, which must not be taken for an answer.
-  if (location.protocol === 'chrome-error:') return { status: 'no-page', error: whyNothingIsFound() || '网页没有打开' };
+  if (location.protocol === 'chrome-error:') return { status: 'no-page', error: whyNothingIsFound()?.sentence ?? '网页没有打开' };
   try {
     return run(operation as PageOperations[Kind][0]);
   } catch (error) {

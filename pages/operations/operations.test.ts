@@ -317,6 +317,24 @@ describe('reading', () => {
       { value: '右一\n右二\n右三', selectedElements: 3 },
     ],
     [
+      'a selected amount is read although it is shorter than its cell',
+      `<p id=cell ${box(0, 0, 300, 40)} align=right>268.00</p>`,
+      { kind: 'extractRegion', locator: { css: '#cell' }, region: { xRatio: 0.9, yRatio: 0, widthRatio: 0.1, heightRatio: 0.6 } },
+      { value: '268.00' },
+    ],
+    [
+      'selected text beside other elements is read without them',
+      `<p id=cell ${box(0, 0, 300, 40)}>张三丰 <i ${box(200, 0, 50, 20)}>经理</i></p>`,
+      { kind: 'extractRegion', locator: { css: '#cell' }, region: { xRatio: 0, yRatio: 0, widthRatio: 0.1, heightRatio: 0.6 } },
+      { value: '张三丰' },
+    ],
+    [
+      'a selected text with marked words in it stays one text',
+      '<p id=cell>共 <b>12</b> 件，<b>3</b> 箱</p>',
+      { kind: 'extractRegion', locator: { css: '#cell' }, region: { xRatio: 0, yRatio: 0, widthRatio: 0.5, heightRatio: 1 } },
+      { value: '共 12 件，3 箱' },
+    ],
+    [
       'an empty list is reported as empty',
       '<p>暂无数据</p>',
       { kind: 'listState', over: { css: '.none' } },

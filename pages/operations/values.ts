@@ -1,6 +1,6 @@
 import type { RegionRatios } from '../../common/locator';
 import type { PageOperations, ReadingRules, ReadValue } from '../../common/skill/pageOperations';
-import { contentOf, leavesWithin } from '../locator';
+import { contentOf, partsWithin, type ShownPart } from '../locator';
 import { pick, type Root, renderedText, withRoot } from './candidates';
 import { rootFor } from './readiness';
 
@@ -39,6 +39,19 @@ function extractValue(element: Element, rules: ReadingRules): ReadValue {
   return { status: 'ok', value, empty: !value };
 }
 
+/** A line for each part; a text and the marked words in it are one. */
+function joined(parts: ShownPart[]): string {
+  const isSameText = (one: ShownPart, other: ShownPart) => one.text !== undefined && other.element.parentElement === one.element;
+  return parts
+    .map((part, index) => {
+      const before = parts[index - 1];
+      const shown = part.text ?? shownValue(part.element);
+      return (before && shown && !isSameText(part, before) && !isSameText(before, part) ? '\n' : '') + shown;
+    })
+    .join('')
+    .trim();
+}
+
 /** The text inside a rectangle of an element, in reading order. */
 function extractRegionValue(element: Element, region: RegionRatios, rules: ReadingRules): ReadValue {
   const ratio = (value: unknown) => Math.min(1, Math.max(0, Number(value) || 0));
@@ -48,10 +61,11 @@ function extractRegionValue(element: Element, region: RegionRatios, rules: Readi
   const right = left + box.width * ratio(region.widthRatio);
   const bottom = top + box.height * ratio(region.heightRatio);
   const descendants = Array.from(element.querySelectorAll('*')).slice(0, 6000);
-  const leaves = leavesWithin({ left, top, right, bottom }, descendants.length ? descendants : [element]);
-  const text = leaves.map(shownValue).filter(Boolean).join('\n').trim();
+  // The taught part of a single text has another length in each record.
+  const parts = descendants.length ? partsWithin({ left, top, right, bottom }, [element, ...descendants]) : [{ element }];
+  const text = joined(parts);
   const kept = keepMatch(text, rules, '已读取框选区域，但没有匹配“只保留符合规则的部分”');
-  return 'status' in kept ? kept : { status: 'ok', value: kept.text, empty: !kept.text, selectedElements: leaves.length };
+  return 'status' in kept ? kept : { status: 'ok', value: kept.text, empty: !kept.text, selectedElements: parts.length };
 }
 
 /** An element without text has no size, so it is not found as a target; when it is read as a field, it counts as empty. */

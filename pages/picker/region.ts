@@ -1,6 +1,6 @@
 import { clamp } from '../../common/clamp';
 import type { ElementLocator, RegionRatios } from '../../common/locator';
-import { compactText, controlValue, leavesWithin, queryAll, renderedTextOf } from '../locator';
+import { compactText, controlValue, partsWithin, queryAll, renderedTextOf } from '../locator';
 import { createLayer, draw, type Layer } from '../overlay/layers';
 
 const smallest = 8;
@@ -38,8 +38,8 @@ function regionContainer({ left, top, right, bottom }: Rect): Element {
 
 /** The visible text inside the box, line by line, excluding the content of secret fields. */
 function regionSelectionText(rect: Rect, isSecret: (element: Element) => boolean): string {
-  const inside = leavesWithin(rect, queryAll(document, 'body *').slice(0, maxElements));
-  const texts = inside.map(element => (isSecret(element) ? '' : renderedTextOf(element) || controlValue(element)));
+  const inside = partsWithin(rect, queryAll(document, 'body *').slice(0, maxElements));
+  const texts = inside.map(({ element, text }) => (isSecret(element) ? '' : (text ?? (renderedTextOf(element) || controlValue(element)))));
   return compactText(texts.join(' '), sampleLimit);
 }
 

@@ -1,4 +1,5 @@
 import type { ElementLocator, ItemSelectorHint, IterationEvidence, LocatorAnchor } from '../../common/locator';
+import { picksElement } from '../../common/skill/actions';
 import {
   anchorFor,
   applyAnchors,
@@ -21,9 +22,6 @@ import type { PageFocus } from './pageFocus';
 import { questionOf, type ReviewState } from './reviewTexts';
 import type { RecorderSession } from './session';
 
-const reviewed = new Set(
-  'click check hover input select upload download extract extractRecord verify waitFor visualClick scroll'.split(' '),
-);
 const auxiliaryKinds = 'a, button, [role], input, select, textarea, label, li, td, th, div, span';
 
 /** A header row matches too but has no target, so prefer a narrower selector that matches only the other rows. */
@@ -162,7 +160,7 @@ export function createDuplicates({ session, layers, focus, bar, onDropped }: Opt
   return {
     /** Calls `proceed` with the decision, or with null if there is nothing to decide; doesn't call it if the user cancels. */
     reviewRepeatedElement(context: NodeContext, action: string, proceed: Proceed) {
-      const item = reviewed.has(action) ? repeatedItem(context.el) : null;
+      const item = picksElement(action) ? repeatedItem(context.el) : null;
       if (!item || item.count < 2) return proceed(null);
       review(context, proceed, { item, anchors: [], remainingCount: 0, auxiliaryError: false });
     },

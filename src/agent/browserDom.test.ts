@@ -71,6 +71,41 @@ describe.concurrent('the in-page extractor', () => {
     expect(seen.slice(0, 3)).toEqual(['Browser DOM 正在采集第 1 页…', '正在等待第 1 页数据渲染完成…', 'Browser DOM 正在采集第 2 页…']);
   });
 
+  test.for([
+    ['Element UI', '<button class="btn-next"><i class="el-icon-arrow-right"></i></button>'],
+    ['Element Plus', '<button class="btn-next" aria-label="Go to next page"><i class="el-icon"><svg></svg></i></button>'],
+    ['Ant Design', '<li title="下一页" class="ant-pagination-next"><button class="ant-pagination-item-link"><i>&nbsp;</i></button></li>'],
+    ['layui', '<a class="layui-laypage-next"><i class="layui-icon">&#xe602;</i></a>'],
+  ])('turns the pages of %s, and never goes to the next step of a form', async ([, next], { page }) => {
+    await page.setContent(`<p class="item">1</p><button class="btn-next">下一步</button>${next}<script>
+      const item = document.querySelector('.item');
+      const control = document.querySelector('body > .btn-next').nextElementSibling;
+      document.querySelector('.btn-next').onclick = () => { item.textContent = '提交'; };
+      control.onclick = () => {
+        item.textContent++;
+        (control.querySelector('button') ?? control).disabled = item.textContent === '3';
+        if (item.textContent === '3') control.className += ' disabled';
+      };</script>`);
+    const all = await extract(page, { itemSelector: '.item', paginate: true });
+    expect(all.rows.map(({ text }: { text: string }) => text)).toEqual(['1', '2', '3']);
+    expect(all.isCut).toBeUndefined();
+  });
+
+  test('says what a limit has cut', async ({ page }) => {
+    const rows = (count: number) => Array.from({ length: count }, (_, row) => `<tr><td>${row}</td></tr>`).join('');
+    await page.setContent(`<table>${rows(5000)}</table>`);
+    expect(await extract(page)).toMatchObject({ isCut: true, leftOut: 4000 });
+    await page.setContent(`<main></main><button>下一页</button><script>
+      const show = at => { document.querySelector('main').innerHTML = ('<p>' + at + '</p>').repeat(600); };
+      let at = 1;
+      document.querySelector('button').onclick = () => show(++at);
+      show(at);</script>`);
+    const all = await extract(page, { itemSelector: 'p', paginate: true });
+    expect(all).toMatchObject({ pages: 2, count: 1000, isCut: true });
+    expect(all.leftOut).toBeUndefined(); // nobody knows how many pages follow
+    expect(await extract(page, { itemSelector: 'p', paginate: true, maxPages: 1 })).toMatchObject({ count: 600, isCut: true });
+  });
+
   test('continues when the next page is another document', async ({ page }) => {
     await page.route('http://shop.test/**', async route => {
       const at = Number(new URL(route.request().url()).searchParams.get('page'));

@@ -4,6 +4,7 @@ import type {
   BrowserDomExtractResult,
   BrowserDomPagesResult,
   BrowserDomResult,
+  CutData,
   DomExtractCall,
   DomExtractPayload,
 } from '../../common/scrape/browserDom';
@@ -110,7 +111,7 @@ export async function readPages(
   /** Clicks the next-page control and waits until the content changes. */
   async function turnPage(current: BrowserDomResult): Promise<boolean> {
     const before = stateOf(current);
-    const clicked = await inTime(page.call(pageCall('clickNextPage', job.nextSelector)));
+    const clicked = await inTime(page.call(pageCall('clickNextPage', { selector: job.nextSelector })));
     if (clicked === undefined) throw new Error(unsettled);
     if (clicked === false) return false;
     for (let check = 0; check < changeChecks; check++) {
@@ -129,15 +130,26 @@ export async function readPages(
   const maxPages = isSeries ? Math.min(50, Math.max(1, Number(job.maxPages) || 20)) : 1;
   const pageData: BrowserDomExtractResult[] = [];
   const rows: Record<string, string>[] = [];
-  for (let pageNumber = 1; pageNumber <= maxPages; pageNumber++) {
+  let leftOut = 0;
+  let hasMore = false;
+  for (let pageNumber = 1; ; pageNumber++) {
     checkStop();
     onProgress?.({ stage: 'thinking', text: `Browser DOM 正在采集第 ${pageNumber} 页…` });
     const result = (await settled(pageNumber)) as BrowserDomExtractResult;
     pageData.push(result);
-    rows.push(...result.rows.slice(0, rowLimit - rows.length));
-    if (!isSeries || rows.length >= rowLimit || !(await turnPage(result))) break;
+    const taken = result.rows.slice(0, rowLimit - rows.length);
+    rows.push(...taken);
+    leftOut += result.rows.length - taken.length + (result.leftOut ?? 0);
+    if (!isSeries) break;
+    if (pageNumber === maxPages || rows.length >= rowLimit) {
+      hasMore = (await inTime(page.call(pageCall('clickNextPage', { selector: job.nextSelector, onlyLooks: true })))) === true;
+      break;
+    }
+    if (!(await turnPage(result))) break;
   }
-  if (pageData.length === 1) return JSON.stringify(pageData[0]);
+  // How much the pages hold that were not opened isn't known.
+  const cut: CutData = hasMore ? { isCut: true } : leftOut > 0 ? { isCut: true, leftOut } : {};
+  if (pageData.length === 1) return JSON.stringify({ ...pageData[0], leftOut: undefined, ...cut });
   const pages: BrowserDomPagesResult = {
     engine: 'browser-dom',
     mode: 'pages',
@@ -146,6 +158,7 @@ export async function readPages(
     count: rows.length,
     rows,
     pageData,
+    ...cut,
   };
   return JSON.stringify(pages);
 }

@@ -89,3 +89,19 @@ test.each([['the main browser'], ['a task window']])('tabs of %s, step by step',
     await expect.poll(() => [answer, ...tabsOf(facade)], { message: what }).toEqual(facade === task ? ofTask : main);
   }
 });
+
+test('automation opens addresses in a tab of its own, until the user types there as well', async () => {
+  const { ask, browserView } = browser;
+  const open = async (path: string) => {
+    await browserView.navigateActiveOrNew(`${site.origin}${path}`);
+    return browserView.getActiveWebContents()!;
+  };
+  const own = await open('/a');
+  const { id } = await ask(browserBridge.newTab, `${site.origin}/b`); // the user is filling in a form here
+  expect(await open('/b')).toBe(own);
+  await expect.poll(() => browserView.listAutomationTabs().find(tab => tab.id === String(id))?.url).toBe(`${site.origin}/b`);
+  own.sendInputEvent({ type: 'keyDown', keyCode: 'a' });
+  const next = await open('/a');
+  expect([own.id, id]).not.toContain(next.id);
+  expect(own.getURL()).toBe(`${site.origin}/b`);
+});

@@ -25,7 +25,7 @@ export interface BrowserViewFacade {
   openAutomationTab(url?: string): Promise<AutomationTab | undefined>;
   switchAutomationTab(id: string): Promise<AutomationTab | undefined>;
   closeAutomationTab(id: string): Promise<AutomationTab | undefined>;
-  /** Waits for the page to load, up to a time limit. */
+  /** Waits for the page to load, up to a time limit. In the main window's browser, a page on which the user works stays. */
   navigateActiveOrNew(url: string, newTab?: boolean): Promise<string>;
   /** Only in the main window's browser: the tabs that a page has opened, oldest first. */
   tabsOpenedBy?(page: WebContents): WebContents[];

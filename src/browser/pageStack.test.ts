@@ -54,6 +54,13 @@ test('the keyboard returns to the page that was in use, unless that was the wind
   page.focus();
   leaveAndReturn();
   expect(page.isFocused()).toBe(true);
+  const later = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 60_000); // the user works in the page for a while
+  const minimized = vi.spyOn(window, 'isMinimized').mockReturnValue(true);
+  window.webContents.focus(); // so does the runtime while it minimises the window
+  minimized.mockRestore();
+  later.mockRestore();
+  leaveAndReturn();
+  expect(page.isFocused()).toBe(true);
   window.webContents.emit('input-event', {}, { type: 'mouseDown' });
   leaveAndReturn();
   expect(page.isFocused()).toBe(false);

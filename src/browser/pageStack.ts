@@ -70,7 +70,7 @@ export function createPageStack() {
       if (hasFocus && !shown?.contents.isDestroyed()) shown?.contents.focus();
     };
     window.webContents.on('focus', () => {
-      if (!isActive) return;
+      if (!isActive || window.isMinimized()) return; // minimising the window moves the focus too
       if (Date.now() - activatedAt < activationMs) restore();
       else hasFocus = false;
     });

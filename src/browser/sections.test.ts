@@ -144,6 +144,7 @@ test('each user’s tabs are closed for the next one, and open again with them',
   await expect.poll(paths).toEqual(['/a']);
   browserView.showTabsOf('chen');
   await expect.poll(titles).toEqual(['客户']);
+  await browserView.closeAutomationTab(browserView.listAutomationTabs()[0].id);
 });
 
 test('a hosted application opens through a redirect, and again right after it was closed', async () => {

@@ -68,6 +68,29 @@ export const describeTabs = (tabs: Tabs, zoomFactor: number): BrowserTabsState =
   })),
 });
 
+/**
+ * The tab in which automation opens addresses. What the user types elsewhere would be lost if it loaded them there, so it has a tab of its own,
+ * until the user types in that one too. An empty tab will do.
+ */
+function createTabForAutomation(tabs: Tabs) {
+  let own: BrowsedPage | undefined;
+  let isTypedIn = false;
+  return (address: string): WebContents => {
+    const active = tabs.active();
+    if (own && !isTypedIn && tabs.all().includes(own)) {
+      if (own !== active) tabs.activate(own);
+      return own.contents;
+    }
+    const page = active?.url === '' ? active : tabs.open(address);
+    own = page;
+    isTypedIn = false;
+    page.contents.on('input-event', (_event, { type }) => {
+      if (own === page && (type === 'rawKeyDown' || type === 'keyDown')) isTypedIn = true;
+    });
+    return page.contents;
+  };
+}
+
 interface FacadeOptions extends Pick<BrowserViewFacade, 'getActiveWebContents' | 'lockFitWidth'> {
   isAvailable(): boolean;
   routedPage(): WebContents | undefined;
@@ -80,6 +103,7 @@ export function createUserFacade(
 ): BrowserViewFacade {
   const listAutomationTabs = (): AutomationTab[] => tabs.all().map((page, index) => toAutomationTab(page, index, tabs.active()));
   const activeRecord = () => listAutomationTabs().find(({ active }) => active);
+  const tabForAutomation = createTabForAutomation(tabs);
   return {
     getActiveWebContents,
     getActiveTabUrl: () => urlOf(getActiveWebContents()),
@@ -108,7 +132,7 @@ export function createUserFacade(
     async navigateActiveOrNew(url, newTab = false) {
       if (!isAvailable()) throw new Error('内嵌浏览器当前不可用');
       const address = addressToLoad(url);
-      const page = routedPage() ?? (newTab ? undefined : tabs.active()?.contents) ?? tabs.open(address).contents;
+      const page = routedPage() ?? (newTab ? tabs.open(address).contents : tabForAutomation(address));
       await loadWithin(loadMs, page, address);
       return normalizeAddress(url);
     },

@@ -97,34 +97,3 @@ export function interruptedBatch(
   });
   return { ...planned, ...countRows(items) };
 }
-
-/** Each row starts with the tabs that were open when the run began, without those that the previous row opened. */
-export async function resetBrowserTabsForNextBatchItem(run: SkillRun): Promise<void> {
-  const { browser } = run;
-  /** A tab that has already closed needs no clean-up. */
-  const tolerate = <Value>(work: Promise<Value>) => work.catch(() => undefined);
-  const first = browser.listAutomationTabs();
-  const activeOrFirst = first.find(({ active }) => active) ?? first[0];
-  if (run.batchInitialTabIds.size === 0 && activeOrFirst) {
-    run.batchInitialTabIds.add(activeOrFirst.id);
-    run.batchPrimaryTabId = activeOrFirst.id;
-  }
-  for (const { id } of first) if (!run.batchInitialTabIds.has(id)) await tolerate(browser.closeAutomationTab(id));
-
-  const tabs = browser.listAutomationTabs();
-  const isInitial = ({ id }: { id: string }) => run.batchInitialTabIds.has(id);
-  const primary =
-    tabs.find(({ id }) => id === run.batchPrimaryTabId) ??
-    tabs.find(tab => tab.active && isInitial(tab)) ??
-    tabs.find(isInitial) ??
-    tabs.find(({ active }) => active) ??
-    tabs[0];
-  if (primary) {
-    const shown = primary.active ? primary : ((await tolerate(browser.switchAutomationTab(primary.id))) ?? primary);
-    run.batchPrimaryTabId = shown.id;
-    if (run.batchInitialTabIds.size === 0) run.batchInitialTabIds.add(shown.id);
-  }
-  run.automationTabIds = tabs.map(({ id }) => id);
-  run.pendingLoadingBaseline = undefined;
-  run.lastInteractionUrl = '';
-}

@@ -7,7 +7,7 @@ import type { BrowserViewFacade } from '../browser';
 import type { Ipc } from '../ipc';
 import { type DebugAnswer, type DebugSessions, type DebugStart, debugBusy } from './debugSession';
 import type { createInspection } from './inspection';
-import { invalidSpec, type SkillRunner } from './runner';
+import { BusyError, invalidSpec, type SkillRunner } from './runner';
 import { subst } from './variables';
 
 /** The windows that display tasks and inspections. */
@@ -50,7 +50,7 @@ async function reply<Result>(work: () => Promise<Result> | Result) {
   try {
     return { ok: true, result: await work() };
   } catch (error) {
-    return { ok: false, error: messageOf(error) };
+    return { ok: false, error: messageOf(error), ...(error instanceof BusyError && { isBusy: true }) };
   }
 }
 

@@ -3,8 +3,8 @@ import type { PageOperation, StepLocator } from '../../common/skill/pageOperatio
 import type { Variables } from '../../common/skill/spec';
 import type { SkillRun } from './skillRun';
 import { addressOf, awaitPage } from './transport';
+import { awaitTypedSearch } from './typedFields';
 import { readPath, subst } from './variables';
-import { awaitTypedSearch } from './waits';
 
 /** A condition on the run or its page. The keys that are present determine what is tested. */
 interface StepCondition {

@@ -6,6 +6,7 @@ import type { BrowserSkillSpec, BrowserSkillStep, Variables } from '../../common
 import { matchesCondition, NoPageError } from './conditions';
 import { maybeEscalateFailedStep } from './escalation';
 import { readInItem, runOneFilter } from './listLoop';
+import { perRun } from './perRun';
 import { progressIntent } from './progress';
 import { type SkillRun, toFlow } from './skillRun';
 import { executeStepWithDiagnostics } from './stepFrame';
@@ -15,6 +16,7 @@ import { resolveStepInputs, subst } from './variables';
 import { waitMs } from './waitTimes';
 
 const deepestNesting = 50;
+const nesting = perRun(() => ({ depth: 0 }));
 
 /** Runs any step, including containers. */
 export async function runAnyStep(step: BrowserSkillStep, run: SkillRun): Promise<TraceEntry> {
@@ -56,8 +58,9 @@ async function execControlStep(stored: BrowserSkillStep, run: SkillRun): Promise
   const step = resolveStepInputs(stored, run.vars);
   const entry = (result: Partial<TraceEntry> & Pick<TraceEntry, 'ok'>) => entryOf(step)({ path: 'control', ...result });
   // A container that references itself would recurse forever.
-  if (run.depth >= deepestNesting) return entry({ ok: false, error: '流程嵌套过深，请检查步骤之间的循环引用' });
-  run.depth++;
+  const state = nesting(run);
+  if (state.depth >= deepestNesting) return entry({ ok: false, error: '流程嵌套过深，请检查步骤之间的循环引用' });
+  state.depth++;
   try {
     if (step.action === 'if') return entry(await runBranch(step, run));
     if (step.action === 'while') return entry(await runRounds(step, run));
@@ -66,7 +69,7 @@ async function execControlStep(stored: BrowserSkillStep, run: SkillRun): Promise
     if (error instanceof NoPageError) return entry({ ok: false, reason: 'no-page', error: error.message });
     throw error;
   } finally {
-    run.depth--;
+    state.depth--;
   }
 }
 
@@ -102,29 +105,21 @@ async function runRounds(step: BrowserSkillStep, run: SkillRun) {
 }
 
 /** The embedded flow has its own placeholders: they are filled in when its steps run. */
-async function runSubflow(step: BrowserSkillStep, own: unknown, run: SkillRun) {
+async function runSubflow(step: BrowserSkillStep, spec: unknown, run: SkillRun) {
   const { subflows } = run.flow.spec;
   const skillId = String(step.skillId ?? '');
   const known = skillId && isRecord(subflows) && Object.hasOwn(subflows, skillId) ? subflows[skillId] : undefined;
-  const embedded = isRecord(own) ? own : known;
+  const embedded = isRecord(spec) ? spec : known;
   if (!isRecord(embedded) || !Array.isArray(embedded.steps)) {
     return { ok: false, error: '子流程未内嵌到当前版本，无法保证确定性执行' };
   }
 
-  const { vars, flow } = run;
+  const { vars } = run;
   const inputs = Object.entries(isRecord(step.inputMap) ? step.inputMap : {}).map(([name, value]) => [name, subst(value, vars)]);
-  run.vars = { ...vars, ...Object.fromEntries(inputs) };
-  run.flow = toFlow(embedded as BrowserSkillSpec);
-  let inner: Variables;
-  let children: TraceEntry[];
-  try {
-    const ids = run.flow.topLevel.map(({ id }) => id);
-    children = await execReferencedSteps(ids, run);
-  } finally {
-    inner = run.vars;
-    run.vars = vars;
-    run.flow = flow;
-  }
+  const inner: Variables = { ...vars, ...Object.fromEntries(inputs) };
+  const own = toFlow(embedded as BrowserSkillSpec);
+  const ids = own.topLevel.map(({ id }) => id);
+  const children = await run.at({ vars: inner, flow: own }, () => execReferencedSteps(ids, run));
   const outputs: Record<string, unknown> = {};
   for (const [name, source] of Object.entries(isRecord(step.outputMap) ? step.outputMap : {})) {
     outputs[name] = subst(`{{${source}}}`, inner);

@@ -1,5 +1,4 @@
 import { messageOf } from '../../common/looseValues';
-import { runsOtherSteps } from '../../common/skill/actions';
 import { withBatch } from '../../common/skill/batch';
 import {
   failurePolicyOf,
@@ -10,21 +9,22 @@ import {
   type SkillRunSummary,
   type TraceEntry,
 } from '../../common/skill/run';
-import type { BrowserSkillStep, Variables } from '../../common/skill/spec';
+import type { BrowserSkillStep } from '../../common/skill/spec';
 import { unverifiedNote } from '../../common/skill/verdict';
-import { batchRowsOf, notBegunItem, resetBrowserTabsForNextBatchItem, toBatchItem, toBatchOutcome, withRowValues } from './batchRows';
+import { batchRowsOf, notBegunItem, toBatchItem, toBatchOutcome, withRowValues } from './batchRows';
 import { runAnyStep } from './controlFlow';
 import { downloadErrors } from './downloads';
 import { maybeEscalateFailedStep } from './escalation';
+import { forgetLastAction } from './lastAction';
 import { nextLocatorAfter } from './listLoop';
-import { clicking, findLostResult } from './lostResult';
 import { progressIntent } from './progress';
+import { awaitStartedDownload, findLostResult } from './siteAnswer';
 import type { SkillRun } from './skillRun';
 import { executeStepWithDiagnostics, pauseAfterDebugStep } from './stepFrame';
-import { keepTypedFields } from './steps/typedFields';
 import { summarize } from './summary';
+import { beginTabs, resetTabs } from './tabs';
+import { forgetTypedFields, keepTypedFields } from './typedFields';
 import { resolveRuntimeParams, subst } from './variables';
-import { awaitClickedDownload } from './waits';
 
 /** Runs a skill to its end. Once started it never rejects; failures are reported in the result. */
 export async function driveRun(run: SkillRun, executionDevice: SkillRunResult['executionDevice']): Promise<SkillRunResult> {
@@ -36,11 +36,12 @@ export async function driveRun(run: SkillRun, executionDevice: SkillRunResult['e
   const { topLevel } = run.flow;
   const startedAt = new Date().toISOString();
   const name = String(run.meta.name ?? '');
-  run.total = topLevel.length * Math.max(1, rows.length);
+  const total = topLevel.length * Math.max(1, rows.length);
 
+  beginTabs(run);
   records.begin(run);
   run.diagnostics.ensureTechnicalDiagnostics(run.browser.getActiveWebContents());
-  run.progress({ stage: 'start', name, total: run.total, ...(rows.length > 0 && { batchCount: rows.length }) });
+  run.progress({ stage: 'start', name, total, ...(rows.length > 0 && { batchCount: rows.length }) });
   const unlock = lockWidth(run);
   let result: SkillRunResult;
   try {
@@ -65,7 +66,7 @@ export async function driveRun(run: SkillRun, executionDevice: SkillRunResult['e
     let index = firstIndex;
     let error = '';
     for (const step of start < 0 ? [] : topLevel.slice(start)) {
-      const entry = await executeTopLevelStep(run, trace, step, { index: index++, batch, batchCount: rows.length });
+      const entry = await executeTopLevelStep(run, trace, step, { index: index++, total, batch, batchCount: rows.length });
       if (entry.ok === false && failurePolicyOf(step) !== 'continue') error = failureOf(step, entry);
       if (error) break;
     }
@@ -94,13 +95,18 @@ export async function driveRun(run: SkillRun, executionDevice: SkillRunResult['e
       let hasBegun = false;
       try {
         await run.taskBoundaryGate();
-        if (row > 0) await resetBrowserTabsForNextBatchItem(run);
+        if (row > 0) {
+          await resetTabs(run);
+          forgetLastAction(run);
+          forgetTypedFields(run); // a failed row may have left some
+        }
         hasBegun = true;
         records.note(run, { begunRow: row + 1 });
         const firstIndex = row * topLevel.length + 1;
-        run.progress({ stage: 'batch-item', item: row + 1, itemCount: rows.length, index: firstIndex, total: run.total });
-        startRow(values);
-        end(await walk(firstIndex, row));
+        run.progress({ stage: 'batch-item', item: row + 1, itemCount: rows.length, index: firstIndex, total });
+        const vars = resolveRuntimeParams(spec, values);
+        run.conceal.learn(vars); // earlier rows' secrets stay masked: late network events may still contain them
+        end(await run.at({ vars }, () => walk(firstIndex, row)));
       } catch (error) {
         if (!run.signal.aborted) {
           end(messageOf(error));
@@ -111,11 +117,6 @@ export async function driveRun(run: SkillRun, executionDevice: SkillRunResult['e
         throw error;
       }
     }
-  }
-  function startRow(values: Variables) {
-    run.typedFields = []; // a failed row may have left some
-    run.vars = resolveRuntimeParams(spec, values);
-    run.conceal.learn(run.vars); // earlier rows' secrets stay masked: late network events may still contain them
   }
 
   /** The fields common to every result, however the run ended. */
@@ -166,31 +167,31 @@ export async function driveRun(run: SkillRun, executionDevice: SkillRunResult['e
 }
 
 interface Place {
+  /** The number of the step, among all that will run. */
   index: number;
+  total: number;
   /** The row of a batch. */
   batch: { batchItem?: number };
   batchCount: number;
 }
 
-async function executeTopLevelStep(run: SkillRun, trace: TraceEntry[], step: BrowserSkillStep, { index, batch, batchCount }: Place) {
+async function executeTopLevelStep(run: SkillRun, trace: TraceEntry[], step: BrowserSkillStep, place: Place) {
+  const { index, total, batch, batchCount } = place;
   await run.taskBoundaryGate();
-  run.index = index;
   const intent = String(subst(progressIntent(step), run.vars));
   run.progress({
     stage: 'step',
     stepId: step.id,
     index,
-    total: run.total,
+    total,
     action: step.action,
     intent,
     url: step.url ?? '',
     ...batch,
     ...(batch.batchItem && { batchCount }),
   });
-  const result = await executeStepWithDiagnostics(step, run, () => {
-    if (!runsOtherSteps(step.action)) run.nextLocator = nextLocatorAfter(run.flow, step);
-    return runAnyStep(step, run);
-  });
+  const nextLocator = nextLocatorAfter(run.flow, step);
+  const result = await executeStepWithDiagnostics(step, run, () => run.at({ nextLocator }, () => runAnyStep(step, run)));
   const outcome = await maybeEscalateFailedStep(step, result, run);
   const entry = run.appendTrace(trace, { ...outcome, intent, failurePolicy: failurePolicyOf(step), ...batch });
   await pauseAfterDebugStep(step, run, entry);
@@ -199,9 +200,7 @@ async function executeTopLevelStep(run: SkillRun, trace: TraceEntry[], step: Bro
 
 /** Adds the files that the pages have downloaded without a step for it, once they are complete, and the submissions that a site has refused. */
 async function recordEffects(run: SkillRun, trace: TraceEntry[], batch: Place['batch']) {
-  const page = run.browser.getActiveWebContents();
-  const last = trace.at(-1)?.action ?? '';
-  if (page && (clicking.has(last) || runsOtherSteps(last))) await awaitClickedDownload(run, page);
+  await awaitStartedDownload(run, trace.at(-1));
   for (const download of await run.withRunAbort(run.keptDownloads.finish())) {
     const ok = download.state === 'completed';
     const result = ok ? { ok } : { ok, error: `下载未完成：${downloadErrors[download.state]}`, failurePolicy: 'continue' as const };

@@ -91,7 +91,7 @@ export async function escalate(task: EscalationTask, run: SkillRun): Promise<Tak
 
   const first = await attempt(run.conceal(taskText(task, run.flow.spec.notes)));
   const error = first.error ?? '';
-  if (first.ok || run.signal.aborted || /已停止|超时/.test(error) || !isMalformedToolCall(error)) return first;
+  if (first.ok || run.signal.aborted || !isMalformedToolCall(error)) return first;
   run.progress({ stage: 'escalate-retry', stepId: step.id, reason: error });
   return { ...(await attempt(run.conceal(shortTaskText(task)))), retried: true };
 }

@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { gunzipSync } from 'node:zlib';
 import type { WebContents } from 'electron';
+import { describeAction, isStepAction } from '../../common/skill/actions';
 import type { OfflineMatch, OfflineProbe, ProbeMatch, StepLocator } from '../../common/skill/pageOperations';
 import type { DomSnapshotFile, DomSnapshotReference, SkillRunResult, TraceEntry } from '../../common/skill/run';
 import type { BrowserSkillSpec, BrowserSkillStep } from '../../common/skill/spec';
@@ -10,8 +11,10 @@ import { pageCall } from '../pageScript';
 import { openMenuOf } from './nativePointer';
 import { progressIntent } from './progress';
 import { type BrowserRunner, invalidSpec } from './runner';
+import { askUntil } from './settle';
 import type { RunRecords, SkillRun, SkillRunOptions } from './skillRun';
 import { runOp } from './transport';
+import { waitMs } from './waitTimes';
 
 type FindStatus = 'unique' | 'ambiguous' | 'miss';
 interface LocatorEntry {
@@ -51,26 +54,22 @@ interface ProbeOptions extends Pick<SkillRunOptions, 'onProgress'> {
   offlineRunId?: string;
 }
 
-/** How long to wait for the effects of the previous step. */
-const arrivalMs = 5000;
 const needsNoLocator = '该节点不依赖网页定位器';
 
 /** The locators that a step depends on, labelled by purpose. */
 function locatorsForProbe(step: BrowserSkillStep): { part: string; locator: StepLocator }[] {
   const parts: [part: string, locator?: StepLocator][] = (() => {
-    switch (step.action) {
-      case 'if':
-      case 'while':
-      case 'waitFor':
+    switch (isStepAction(step.action) && describeAction(step.action).target) {
+      case 'condition':
         return [['condition', step.condition?.locator]];
-      case 'forEach':
+      case 'list':
         return [
           ['list', step.over],
           ['next-page', step.until?.next],
         ];
-      case 'extractRecord':
+      case 'fields':
         return (Array.isArray(step.fields) ? step.fields : []).map((field, place) => [field?.name || `field-${place + 1}`, field?.locator]);
-      case 'drag':
+      case 'ends':
         return [
           ['source', step.locator ?? step.from],
           ['target', step.targetLocator ?? step.to],
@@ -148,15 +147,16 @@ async function probeStepOnCurrentPage(browser: BrowserViewFacade, step: BrowserS
   return toStepProbe(step, page.getURL(), probes);
 }
 
-async function probeBeforeStep(browser: BrowserViewFacade, step: BrowserSkillStep, run: SkillRun): Promise<StepProbe> {
-  const deadline = Date.now() + arrivalMs;
-  for (;;) {
-    const probe = await probeStepOnCurrentPage(browser, step);
-    if (probe.status !== 'miss' || step.enabled === false || Date.now() >= deadline) return probe;
-    for (const { locator } of locatorsForProbe(step)) await openMenuOf(run, currentPage(browser), locator);
-    await run.waitDuration(250);
-  }
-}
+const probeBeforeStep = (browser: BrowserViewFacade, step: BrowserSkillStep, run: SkillRun): Promise<StepProbe> =>
+  askUntil(run, {
+    limitMs: waitMs.dialog,
+    everyMs: waitMs.look,
+    ask: () => probeStepOnCurrentPage(browser, step),
+    isGood: ({ status }) => status !== 'miss' || step.enabled === false,
+    async onWait() {
+      for (const { locator } of locatorsForProbe(step)) await openMenuOf(run, currentPage(browser), locator);
+    },
+  });
 
 async function probeStepOffline(browser: BrowserViewFacade, step: BrowserSkillStep, snapshots: DomSnapshotFile[]): Promise<StepProbe> {
   const page = currentPage(browser);

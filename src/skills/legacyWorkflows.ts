@@ -1,7 +1,8 @@
-import type { BrowserSkillSpec, BrowserSkillStep } from '../../common/skill/spec';
+import type { BrowserSkillSpec, BrowserSkillStep, StepAction } from '../../common/skill/spec';
 
 const supportedMajor = 2;
-const interactions = new Set(['click', 'input', 'select', 'check', 'upload', 'download']);
+/** The interactions that the older compilers knew. */
+const interactions = new Set<StepAction>(['click', 'input', 'select', 'check', 'upload', 'download']);
 
 /** Refuses a skill that was written for a newer runner. */
 export function assertSupportedWorkflowSchema(spec: BrowserSkillSpec | undefined): void {

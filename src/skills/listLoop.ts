@@ -1,18 +1,20 @@
+import { changesPage, readsData, runsOtherSteps } from '../../common/skill/actions';
 import type { ListItem, StepLocator } from '../../common/skill/pageOperations';
 import { failurePolicyOf, isBlockingFailure, type TraceEntry } from '../../common/skill/run';
-import type { BrowserSkillStep, StepAction } from '../../common/skill/spec';
+import type { BrowserSkillStep } from '../../common/skill/spec';
 import { maybeEscalateFailedStep } from './escalation';
-import { findLostResult } from './lostResult';
 import { progressIntent } from './progress';
+import { askUntil } from './settle';
 import { bodyOf, createShownList, hasMovedUp, itemsMovedUp, listOfStep, maxItems, seemsToChange, sharesItem } from './shownList';
+import { findLostResult } from './siteAnswer';
 import type { Flow, Narrowing, SkillRun } from './skillRun';
 import { beginEvidence, pauseAfterDebugStep, reachBreakpoint } from './stepFrame';
 import { execStep } from './steps';
 import { entryOf } from './steps/entry';
-import { whyNoData } from './steps/extract';
+import { awaitTypedSearch } from './typedFields';
 import { resolveStepInputs } from './variables';
-import { awaitTypedSearch, waitForList } from './waits';
 import { waitMs } from './waitTimes';
+import { whyNoData } from './whyNoData';
 
 const maxPages = 100;
 const pageNumber = (value: unknown) => Math.max(1, Math.floor(Number(value) || 1));
@@ -82,17 +84,17 @@ export async function runOneFilter(pass: Pass): Promise<void> {
     return outcome.ok;
   };
   /** Clicks the pager, again if something covers it for a moment. */
-  async function turnPage() {
-    for (let attempt = 0; ; attempt++) {
-      const answer = await run.operate(run.page(), { kind: 'clickNext', locator: next, anyOf: true });
-      if (answer.status !== 'occluded' || attempt === 5) return answer;
-      await run.waitDuration(waitMs.beforeRetry);
-    }
-  }
+  const turnPage = () =>
+    askUntil(run, {
+      limitMs: 5 * waitMs.beforeRetry,
+      everyMs: waitMs.beforeRetry,
+      ask: () => run.operate(run.page(), { kind: 'clickNext', locator: next, anyOf: true }),
+      isGood: ({ status }) => status !== 'occluded',
+    });
 
   /** Fails the loop if the site hasn't sent a page: its items are not processed. */
   async function isLost(page: number): Promise<boolean> {
-    const problem = (await whyNoData(run)) || (run.requests.hasFailed(run.page()) ? '网站没有返回数据' : '');
+    const problem = (await whyNoData(run))?.sentence ?? (run.requests.hasFailed(run.page()) ? '网站没有返回数据' : '');
     if (problem) await fail({ reason: 'no-page', error: `第 ${page} 页没有打开：${problem}` });
     return problem !== '';
   }
@@ -145,7 +147,7 @@ export async function runOneFilter(pass: Pass): Promise<void> {
   const left: { sig: string; items: ListItem[] }[] = [];
   for (let page = 1; ; page++) {
     await run.gate();
-    await waitForList(run, run.page(), step, listOfStep(step, run));
+    await list.ready();
     const { items, total } = page === 1 ? await readFirstPage() : await list.read();
     if (page > 1 && total === 0 && (await isLost(page))) return;
     const sig = await list.fingerprint();
@@ -180,9 +182,7 @@ export async function runOneFilter(pass: Pass): Promise<void> {
   }
 }
 
-const readingActions = new Set<string>(['extract', 'extractRecord', 'assign', 'script', 'wait'] satisfies StepAction[]);
-
-const changesPage = (body: BrowserSkillStep[]) => body.some(({ action }) => !readingActions.has(action));
+const mayChangePage = (body: BrowserSkillStep[]) => body.some(({ action }) => changesPage(action));
 
 interface PageWork {
   page: number;
@@ -197,7 +197,7 @@ async function runPage(pass: Pass, list: ReturnType<typeof createShownList>, { p
   const { step, run } = pass;
   const known = [...items];
   // A list that is only read doesn't change because of it.
-  const mayChange = changesPage(bodyOf(step, run));
+  const mayChange = mayChangePage(bodyOf(step, run));
   let finishedLeave = false;
   let work = picked.map(index => items[index]);
   while (work.length > 0) {
@@ -230,37 +230,31 @@ async function runItem({ step, run, trace, counter, runContainer }: Pass, item: 
   await run.taskBoundaryGate();
   await run.gate();
   counter.iterations++;
-  const at = { index: run.index, total: run.total, ...place };
-  run.progress({ stage: 'foreach-item', stepId: step.id, ...at, iteration: counter.iterations });
+  run.progress({ stage: 'foreach-item', stepId: step.id, ...place, iteration: counter.iterations });
   const { page: loopPage, itemCount: loopCount } = place;
   Object.assign(run.vars, { loopIndex: counter.iterations, loopItemIndex: item.index + 1, loopPage, loopCount });
   // Clear the variables left by the previous item.
   for (const { into } of body) if (typeof into === 'string' && into.trim()) delete run.vars[into.trim()];
 
-  const outer = { listItem: run.listItem, nextLocator: run.nextLocator };
   let end: 'failed' | 'break' | 'continue' | undefined;
-  try {
-    run.listItem = item;
+  await run.at({ listItem: item }, async () => {
     for (const [index, child] of body.entries()) {
       // The last step of an item has to wait until its dialog has closed.
-      run.nextLocator = index === body.length - 1 ? undefined : (body.slice(index + 1).find(({ locator }) => locator)?.locator ?? {});
-      const result = await runBodyStep(child, run, item, at, runContainer);
+      const nextLocator = index === body.length - 1 ? undefined : (body.slice(index + 1).find(({ locator }) => locator)?.locator ?? {});
+      const result = await run.at({ nextLocator }, () => runBodyStep(child, run, item, place, runContainer));
       run.appendTrace(trace, result);
       end = isBlockingFailure(result) ? 'failed' : result.control;
       if (end) break;
     }
     const lost = end ? '' : await findLostResult(run, trace.at(-1));
-    if (lost) {
-      end = 'failed';
-      const { stepId, action, intent, iteration } = trace.at(-1) as TraceEntry;
-      const failure = { stepId, action, intent, iteration, path: 'effect', ok: false, reason: 'result-lost', error: lost } as const;
-      run.appendTrace(trace, { ...failure, item: item.index, failurePolicy: 'stop' });
-    }
-  } finally {
-    Object.assign(run, outer);
-  }
+    if (!lost) return;
+    end = 'failed';
+    const { stepId, action, intent, iteration } = trace.at(-1) as TraceEntry;
+    const failure = { stepId, action, intent, iteration, path: 'effect', ok: false, reason: 'result-lost', error: lost } as const;
+    run.appendTrace(trace, { ...failure, item: item.index, failurePolicy: 'stop' });
+  });
   // Steps that only read open no dialogs; before the page is turned, any dialog is closed.
-  if (place.item === place.itemCount || changesPage(body)) await closeLeftDialogs(step, run, place.item, end === 'failed');
+  if (place.item === place.itemCount || mayChangePage(body)) await closeLeftDialogs(step, run, place.item, end === 'failed');
   return end === 'failed' || end === 'break';
 }
 
@@ -282,7 +276,7 @@ async function runBodyStep(stored: BrowserSkillStep, run: SkillRun, item: ListIt
   await evidence.capture('before');
   run.progress({ stage: 'foreach-step', stepId: step.id, ...at, action: step.action, intent: progressIntent(step) });
 
-  const isContainer = ['if', 'while', 'subflow'].includes(step.action) && step.enabled !== false;
+  const isContainer = runsOtherSteps(step.action) && step.action !== 'forEach' && step.enabled !== false;
   const result = await (isContainer ? runContainer(stored, run) : execStep(readInItem(stored), run));
   const outcome = await maybeEscalateFailedStep(stored, result, run, `（列表第 ${item.index + 1} 项）`);
   const entry = await evidence.complete({
@@ -295,7 +289,7 @@ async function runBodyStep(stored: BrowserSkillStep, run: SkillRun, item: ListIt
 
 /** Data is read from the current item unless it is in a dialog, whatever the scope of the other locators. */
 export function readInItem(step: BrowserSkillStep): BrowserSkillStep {
-  if (step.action !== 'extract' && step.action !== 'extractRecord') return step;
+  if (!readsData(step.action)) return step;
   const inItem = <Part extends { locator?: StepLocator }>(part: Part): Part =>
     part?.locator && part.locator.scope !== 'dialog' ? { ...part, locator: { ...part.locator, scope: 'loopItem' } } : part;
   return { ...inItem(step), ...(Array.isArray(step.fields) && { fields: step.fields.map(inItem) }) };

@@ -32,7 +32,7 @@ function openPage() {
     leave: (frameId: string) => port.emit('message', {}, 'Target.detachedFromTarget', { sessionId: `session of ${frameId}` }, ''),
     answer: (id: string, status: number) => port.emit('message', {}, 'Network.responseReceived', { requestId: id, response: { status } }),
     refused: async () => (await requests.takeRefused()).map(({ status }) => status),
-    click: (work: () => void) => requests.during(page, async () => work(), 1000, '提交'),
+    click: (work: () => void) => requests.submission('提交', () => requests.during(page, async () => work(), 1000)),
     end: (id: string) => port.emit('message', {}, 'Network.loadingFinished', { requestId: id }),
     act: (work = () => {}) => requests.during(page, async () => work()),
     load: () => requests.followLoad(page),

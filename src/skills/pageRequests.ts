@@ -142,6 +142,7 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
   const pages = new Map<WebContents, PageRequests>();
   const unanswered = createUnanswered();
   const submitting: Cause[] = [];
+  let about: string | undefined;
 
   async function follow(page: WebContents): Promise<PageRequests> {
     const known = pages.get(page);
@@ -255,11 +256,20 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
     async followLoad(page: WebContents): Promise<void> {
       await withRunAbort(withTimeout(follow(page), waitMs.question).catch(() => {})); // the page has gone, or shows a dialog
     },
+    /** Runs what may submit something; `name` is what the user knows it by. */
+    async submission<Result>(name: string, submit: () => Promise<Result>): Promise<Result> {
+      about = name;
+      try {
+        return await submit();
+      } finally {
+        about = undefined;
+      }
+    },
     /**
      * Runs an action. What the page requests until it ends, and shortly afterwards, belongs to it. Settles when requests and navigations that
-     * the action has caused have begun. `about` names an action that may submit something.
+     * the action has caused have begun.
      */
-    async during<Result>(page: WebContents, act: () => Promise<Result>, limitMs: number = waitMs.target, about?: string): Promise<Result> {
+    async during<Result>(page: WebContents, act: () => Promise<Result>, limitMs: number = waitMs.target): Promise<Result> {
       const requests = await withTimeout(follow(page), waitMs.question).catch(() => undefined);
       const action = { ...beginning(limitMs), activeAt: Number.POSITIVE_INFINITY, about };
       if (about !== undefined) submitting.push(action);

@@ -58,5 +58,5 @@ export function createProgress({ runId, conceal, onProgress, broadcast }: Option
       }
     }
   }
-  return { progress, lastProgress: () => last, stepIntent: () => String(context.intent ?? '') };
+  return { progress, lastProgress: () => last };
 }

@@ -1,6 +1,13 @@
 import { stoppedSentence } from '../../common/skill/verdict';
 import { unlessStopped } from '../unlessStopped';
 
+/** Ends all work of a run that the user has stopped. */
+export class StoppedError extends Error {
+  constructor() {
+    super(stoppedSentence);
+  }
+}
+
 /** A barrier that can be lowered to block a run, and lifted again. */
 function createBarrier() {
   let lift: (() => void) | undefined;
@@ -42,11 +49,10 @@ export function createRunControl({
   else outside?.addEventListener('abort', stop, { once: true });
 
   const check = () => {
-    if (signal.aborted) throw new Error(stoppedSentence);
+    if (signal.aborted) throw new StoppedError();
   };
   /** Settles with the work, or rejects as soon as the run is stopped. The work itself continues. */
-  const withRunAbort = <Value>(work: Promise<Value>): Promise<Value> =>
-    unlessStopped(signal, work, new Error(stoppedSentence)) as Promise<Value>;
+  const withRunAbort = <Value>(work: Promise<Value>): Promise<Value> => unlessStopped(signal, work, new StoppedError()) as Promise<Value>;
   async function hold(barrier: ReturnType<typeof createBarrier>) {
     while (barrier.isDown()) await withRunAbort(barrier.passed());
     check();

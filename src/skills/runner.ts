@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { WebContents } from 'electron';
 import type { LocatorProbeResult, PageAnswer, StepLocator } from '../../common/skill/pageOperations';
-import { browserBusy } from '../../common/skill/run';
 import type { BrowserSkillSpec } from '../../common/skill/spec';
 import type { BrowserViewFacade } from '../browser';
 import { batchRowsOf } from './batchRows';
@@ -20,8 +19,13 @@ export interface SkillRunnerDeps extends Omit<RunnerServices, 'agent' | 'deviceT
   createAgent(browser: BrowserViewFacade): WebAgent;
   store: { getState(): { deviceToken?: string; deviceId?: string; clientId?: string; deviceName?: string } };
   log(level: string, message: string): void;
-  /** Throws a user-facing error if the flow does something on this computer that the user hasn't confirmed. */
-  assertTrusted(spec: BrowserSkillSpec): void;
+}
+
+/** Refuses a run: nothing of it was done. */
+export class BusyError extends Error {
+  constructor() {
+    super('已有技能在执行，请稍候');
+  }
 }
 
 export const invalidSpec = '技能内容无效（缺少 steps）';
@@ -61,7 +65,7 @@ function createBrowserRunner(browser: BrowserViewFacade, deps: SkillRunnerDeps) 
     isBusy: () => current !== undefined,
     /** `onStart` is called with the run before its first step. */
     async run(given: BrowserSkillSpec, options: SkillRunOptions = {}, onStart?: (run: SkillRun) => void): Promise<string> {
-      if (current) throw new Error(browserBusy);
+      if (current) throw new BusyError();
       if (!Array.isArray(given?.steps)) throw new Error(invalidSpec);
       if (given.steps.length === 0) throw new Error('流程里还没有步骤');
       const spec = normalizeLegacyInteractionNavigations(normalizeLegacyLoopDialogChains(given));

@@ -1,14 +1,21 @@
 import { hasOtherCode, hasOtherWords, isSameItem, rememberItems } from '../../common/skill/listItems';
-import type { ListItem, StepLocator } from '../../common/skill/pageOperations';
+import type { ListItem, ListSelector, StepLocator } from '../../common/skill/pageOperations';
 import type { BrowserSkillStep } from '../../common/skill/spec';
+import { loadingBaseline } from './lastAction';
+import { askUntil, limitOf, settle } from './settle';
 import type { SkillRun } from './skillRun';
-import { limitOf, type ShownList, waitForListChange } from './waits';
 import { waitMs } from './waitTimes';
 
 /** Items processed on one page; further ones are left out. */
 export const maxItems = 200;
 
 export const bodyOf = (step: BrowserSkillStep, run: SkillRun) => (step.body ?? []).flatMap(id => run.flow.byId.get(String(id)) ?? []);
+
+/** A list, and the frame that shows it. */
+interface ShownList {
+  over: ListSelector;
+  locator?: StepLocator;
+}
 
 /** A list's locator has no frame information, so take it from the body's first target. */
 export function listOfStep(step: BrowserSkillStep, run: SkillRun): ShownList {
@@ -41,44 +48,71 @@ export function createShownList(step: BrowserSkillStep, run: SkillRun) {
     fingerprint,
     /** Reads a first page again that seems empty, then searches for the list around the first body step's target. */
     async recover(): Promise<ListPage & { selector?: string }> {
-      for (let attempt = 0; attempt < 3; attempt++) {
-        await run.waitDuration(waitMs.beforeRecount);
-        const page = await read();
-        if (page.total > 0) return page;
-      }
+      await run.waitDuration(waitMs.beforeRecount);
+      const again = await askUntil(run, {
+        limitMs: 2 * waitMs.beforeRecount,
+        everyMs: waitMs.beforeRecount,
+        ask: read,
+        isGood: ({ total }) => total > 0,
+      });
+      if (again.total > 0) return again;
       const target = bodyOf(step, run).find(({ locator }) => locator)?.locator;
       const found = target && (await run.operate(run.page(), { kind: 'deriveItems', locator: { ...target, scope: undefined } }));
       if (found?.status !== 'ok' || !found.sel || !(found.count >= 1)) return { items: [], total: 0 };
       step.over = { ...step.over, css: found.sel };
       return { ...(await read()), selector: found.sel };
     },
-    /** Waits until the list shows other items than before. */
-    async hasChanged(sig: string, items: readonly ListItem[]): Promise<boolean> {
-      await run.requests.settled(run.page()); // however short the list's own limit is
-      return waitForListChange(run, run.page(), step, shown(), {
-        sig,
-        isOther: async () => {
-          const now = await read();
-          return now.total > 0 && !sharesItem(items, now.items);
+    /** The number of items once the list is stable; undefined on timeout. */
+    ready(): Promise<number | undefined> {
+      const page = run.page();
+      const limitMs = limitOf(step.waitForMs);
+      return settle(run, {
+        limitMs,
+        everyMs: waitMs.look,
+        async look() {
+          if (run.requests.isPending(page)) return undefined;
+          const answer = await run.operate(page, { kind: 'listState', ...shown(), loadingBaseline: loadingBaseline(run, step) });
+          if (answer.status !== 'ok' || answer.busy || !(answer.count > 0 || answer.explicitEmpty)) return undefined;
+          if (answer.count === 0 && run.requests.isIncomplete(page)) return undefined;
+          return { found: answer.count, stableMs: waitMs.stableTarget };
         },
+        onWait: isFirst => isFirst && run.progress({ stage: 'waiting-for-list', stepId: step.id, timeoutMs: limitMs }),
       });
     },
-    /** Whether an item is still there once the list stands still; undefined if there is no list at all. */
-    async holds(item: ListItem): Promise<boolean | undefined> {
-      const deadline = Date.now() + limitOf(step.waitForMs);
-      let goneSince: number | undefined;
-      for (;;) {
-        await run.gate();
-        const { locator } = shown();
-        if ((await run.operate(run.page(), { kind: 'itemText', item, locator })).status === 'ok') return true;
-        const state = await run.operate(run.page(), { kind: 'listState', ...shown() });
-        const isStill = state.status === 'ok' && !state.busy && (state.count > 0 || state.explicitEmpty);
-        goneSince = isStill ? (goneSince ?? Date.now()) : undefined;
-        if (goneSince !== undefined && Date.now() - goneSince >= waitMs.stableList) return false;
-        if (Date.now() >= deadline) return undefined;
-        await run.waitDuration(waitMs.look);
-      }
+    /** Waits until the list shows other items than before; false if it doesn't change. */
+    async hasChanged(sig: string, items: readonly ListItem[]): Promise<boolean> {
+      const page = run.page();
+      await run.requests.settled(page); // however short the list's own limit is
+      const limitMs = limitOf(step.waitForMs);
+      const isOther = async () => {
+        const now = await read();
+        return now.total > 0 && !sharesItem(items, now.items);
+      };
+      const hasChanged = await settle(run, {
+        limitMs,
+        everyMs: waitMs.look,
+        async look() {
+          const answer = await run.operate(page, { kind: 'listSig', ...shown(), loadingBaseline: loadingBaseline(run, step) });
+          if (answer.status !== 'ok' || answer.busy || !answer.sig) return undefined;
+          return answer.sig !== sig || (await isOther()) ? { found: true } : undefined;
+        },
+        onWait: () => run.progress({ stage: 'waiting-for-list-change', stepId: step.id, timeoutMs: limitMs }),
+      });
+      return hasChanged ?? false;
     },
+    /** Whether an item is still there once the list stands still; undefined if there is no list at all. */
+    holds: (item: ListItem): Promise<boolean | undefined> =>
+      settle(run, {
+        limitMs: limitOf(step.waitForMs),
+        everyMs: waitMs.look,
+        async look() {
+          const { locator } = shown();
+          if ((await run.operate(run.page(), { kind: 'itemText', item, locator })).status === 'ok') return { found: true };
+          const state = await run.operate(run.page(), { kind: 'listState', ...shown() });
+          const isStill = state.status === 'ok' && !state.busy && (state.count > 0 || state.explicitEmpty);
+          return isStill ? { found: false, stableMs: waitMs.stableList } : undefined;
+        },
+      }),
   };
 }
 

@@ -1,14 +1,13 @@
 import type { WebContents } from 'electron';
 import type { SkillProgressEvent } from '../../common/bridge/browser';
-import type { LoadingBaseline } from '../../common/locator';
-import type {
-  ListItem,
-  LoadingState,
-  PageAnswer,
-  PageOperation,
-  PageOperationKind,
-  StepLocator,
-  TypedField,
+import type { ComputerAccess } from '../../common/skill/computerAccess';
+import {
+  type ListItem,
+  operationActs,
+  type PageAnswer,
+  type PageOperation,
+  type PageOperationKind,
+  type StepLocator,
 } from '../../common/skill/pageOperations';
 import {
   type CapturePhase,
@@ -30,7 +29,7 @@ import { createProgress } from './progress';
 import type { CollectionState } from './records/collectionState';
 import { createRunControl, type RunControl } from './runControl';
 import type { StepServices } from './stepServices';
-import { actingKinds, runOp } from './transport';
+import { runOp } from './transport';
 import { type Concealer, createConcealer, secretParameterNames } from './variables';
 import { waitMs } from './waitTimes';
 import type { WebAgent } from './webAgent';
@@ -81,10 +80,6 @@ export interface Flow {
   topLevel: BrowserSkillStep[];
   bodyIds: Set<string>;
 }
-/** Whether an operation may submit what the user has taught. Typing only makes the page check the text. */
-const submits = (operation: { kind: string; action?: string }) =>
-  ['key', 'visualClick'].includes(operation.kind) || (operation.kind === 'act' && operation.action === 'click');
-
 export const toFlow = (spec: BrowserSkillSpec): Flow => ({ spec, ...indexSteps(spec) });
 
 /** An intermediate result of a run, saved in case the application exits before the run ends. */
@@ -127,18 +122,31 @@ export interface RunnerServices {
   observeRequests?: ObserveRequests;
   /** Sends an event to the main window. */
   broadcast?(event: SkillProgressEvent): void;
+  /**
+   * Throws a user-facing error if the flow does something on this computer that the user hasn't confirmed; with `access`, only if it is this.
+   */
+  assertTrusted(spec: BrowserSkillSpec, access?: ComputerAccess): void;
   steps: StepServices;
 }
 
-export type PageState = LoadingBaseline | LoadingState;
-
-/** A field that a step has filled, with what is needed to fill it again. */
-export interface RetypedField extends TypedField {
-  intent: string;
+/** What changes from flow to flow, from row to row and from item to item. */
+interface Place {
+  /** The flow that is running: the skill's own, or that of a sub-flow. */
+  flow: Flow;
+  vars: Variables;
+  /** The current item of the enclosing list loop. */
+  listItem?: ListItem;
+  /** The target of the next step that has one. */
+  nextLocator?: StepLocator;
 }
 
-/** The state of one skill run, passed to every step. Steps run sequentially, so they can share its mutable fields. */
-export interface SkillRun extends Pick<RunControl, 'signal' | 'gate' | 'taskBoundaryGate' | 'waitDuration' | 'withRunAbort'> {
+/**
+ * One skill run, passed to every step. Steps run sequentially. What a module has to remember between them it keeps itself, see `perRun`; steps
+ * share only the variables.
+ */
+export interface SkillRun
+  extends Readonly<Place>,
+    Pick<RunControl, 'signal' | 'gate' | 'taskBoundaryGate' | 'waitDuration' | 'withRunAbort'> {
   readonly id: string;
   readonly options: SkillRunOptions;
   readonly browser: BrowserViewFacade;
@@ -146,20 +154,23 @@ export interface SkillRun extends Pick<RunControl, 'signal' | 'gate' | 'taskBoun
   readonly control: RunControl;
   readonly meta: NonNullable<BrowserSkillSpec['meta']>;
   readonly secretNames: ReadonlySet<string>;
-  /** The flow that is running: the skill's own, or that of a sub-flow. */
-  flow: Flow;
   readonly only: Narrowing;
-  vars: Variables;
   readonly conceal: Concealer;
   readonly outputDirectory: string;
+  /** Runs steps at another place. */
+  at<Result>(place: Partial<Place>, work: () => Promise<Result>): Promise<Result>;
 
   /** The current page; throws if there is none. */
   page(): WebContents;
   readonly taskPage: ReturnType<typeof createTaskPage>;
-  /** A target whose scope is the list item is searched in the current one. */
+  /** A target whose scope is the list item is searched in the current one. Steps that act do so inside `act`. */
   operate<Kind extends PageOperationKind>(page: WebContents, operation: PageOperation<Kind>): Promise<PageAnswer<Kind>>;
   /** Runs an operation, and retries it once after a short wait if it found no match or several. */
   fastStep<Kind extends PageOperationKind>(page: WebContents, operation: PageOperation<Kind>): Promise<PageAnswer<Kind>>;
+  /** Does something to a page that is no operation. What the page then requests is awaited for `limitMs`. */
+  perform<Result>(page: WebContents, work: () => Promise<Result>, limitMs: number): Promise<Result>;
+  /** Throws unless the user lets the flow run this program, or use this file or folder. */
+  permit(access: ComputerAccess): void;
   /** What the pages have requested after an action. */
   readonly requests: RunRequests;
   /** Notifies the listeners; never throws. */
@@ -169,36 +180,10 @@ export interface SkillRun extends Pick<RunControl, 'signal' | 'gate' | 'taskBoun
   appendTrace(entries: TraceEntry[], result: TraceEntry): TraceEntry;
   log(message: string): void;
 
-  /** The current step's nesting depth. */
-  depth: number;
-  /** The current item of the enclosing list loop. */
-  listItem?: ListItem;
-  /** The number of the current top-level step; `total` is how many will run. */
-  index: number;
-  total: number;
-  /** The target of the next top-level step that has one. */
-  nextLocator?: StepLocator;
-  /** The page's address before the last successful interaction. */
-  lastInteractionUrl: string;
-  /** When text was last typed into the page. */
-  lastTypedAt: number;
-  /** The fields filled since the last click or key. */
-  typedFields: RetypedField[];
-  /** How often the texts that later steps expect stood on the page before the last action. */
-  textsBefore: Map<string, { times: number; document: string }>;
   /** What the user should know although the run has succeeded. */
   readonly remarks: Set<string>;
   /** Downloads that no step waits for. */
   readonly keptDownloads: KeptDownloads;
-  /** The loading state before the last successful interaction. */
-  pendingLoadingBaseline?: PageState;
-  automationTabIds: string[];
-  batchInitialTabIds: Set<string>;
-  batchPrimaryTabId: string;
-
-  breakpointHits: number;
-  breakpointReached: boolean;
-  readonly pauseOnFailure: boolean;
   readonly diagnostics: TechnicalDiagnostics;
   /** What the collecting steps have gathered. */
   readonly collections: CollectionState;
@@ -217,8 +202,7 @@ export function createSkillRun({ id, spec, vars, options, browser, services }: S
   const meta = spec.meta ?? {};
   const secretNames = secretParameterNames(spec);
   const outputDirectory = services.records.createRunOutputDirectory(id, meta);
-  const tabs = browser.listAutomationTabs();
-  const { progress, lastProgress, stepIntent } = createProgress({
+  const { progress, lastProgress } = createProgress({
     runId: id,
     conceal: event => run.conceal(event),
     onProgress: options.onProgress,
@@ -230,10 +214,7 @@ export function createSkillRun({ id, spec, vars, options, browser, services }: S
   const pages = new WeakSet<WebContents>();
   const taskPage = createTaskPage();
   taskPage.follow(browser.getActiveWebContents());
-  const aboutStep = () => {
-    const item = run.listItem ? `第 ${run.listItem.index + 1} 条` : '';
-    return `${item}“${stepIntent()}”`;
-  };
+  let place: Place = { flow: toFlow(spec), vars };
   const run: SkillRun = {
     id,
     options,
@@ -247,11 +228,30 @@ export function createSkillRun({ id, spec, vars, options, browser, services }: S
     withRunAbort: control.withRunAbort,
     meta,
     secretNames,
-    flow: toFlow(spec),
     only: options.only && typeof options.only === 'object' ? options.only : {},
-    vars,
     conceal: createConcealer(vars, secretNames),
     outputDirectory,
+    get flow() {
+      return place.flow;
+    },
+    get vars() {
+      return place.vars;
+    },
+    get listItem() {
+      return place.listItem;
+    },
+    get nextLocator() {
+      return place.nextLocator;
+    },
+    async at(change, work) {
+      const outer = place;
+      place = { ...outer, ...change };
+      try {
+        return await work();
+      } finally {
+        place = outer;
+      }
+    },
 
     page() {
       const page = browser.getActiveWebContents();
@@ -263,12 +263,15 @@ export function createSkillRun({ id, spec, vars, options, browser, services }: S
     taskPage,
     async operate(page, operation) {
       const ask = () => runOp(page, { item: run.listItem, ...operation }, control);
-      if (!actingKinds.has(operation.kind)) return ask();
-      const answer = await requests.during(page, ask, waitMs.target, submits(operation) ? aboutStep() : undefined);
+      return operationActs[operation.kind] ? run.perform(page, ask, waitMs.target) : ask();
+    },
+    async perform(page, work, limitMs) {
+      const result = await requests.during(page, work, limitMs);
       const opened = browser.getActiveWebContents();
       if (opened && opened !== page) await requests.followLoad(opened); // its data is on the way before the next step begins
-      return answer;
+      return result;
     },
+    permit: access => services.assertTrusted(spec, access),
     requests,
     async fastStep(page, operation) {
       const first = await run.operate(page, operation);
@@ -287,21 +290,8 @@ export function createSkillRun({ id, spec, vars, options, browser, services }: S
     },
     log: services.log,
 
-    depth: 0,
-    index: 0,
-    total: 0,
-    lastInteractionUrl: '',
-    lastTypedAt: 0,
-    typedFields: [],
-    textsBefore: new Map(),
     remarks: new Set(),
     keptDownloads: services.steps.downloads.keepOthers(page => pages.has(page), outputDirectory),
-    automationTabIds: tabs.map(tab => tab.id),
-    batchInitialTabIds: new Set(tabs.map(tab => tab.id)),
-    batchPrimaryTabId: (tabs.find(tab => tab.active) ?? tabs[0])?.id ?? '',
-    breakpointHits: 0,
-    breakpointReached: false,
-    pauseOnFailure: options.pauseOnFailure === true || meta.pauseOnFailure === true,
     diagnostics: createTechnicalDiagnostics({
       technicalLogPolicy: String(meta.technicalLogPolicy ?? 'errors'),
       observeRequests: services.observeRequests,

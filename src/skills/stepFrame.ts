@@ -5,10 +5,12 @@ import { callInFrame } from '../callInPage';
 import { pageCall } from '../pageScript';
 import { withTimeout } from '../withTimeout';
 import { matchesCondition } from './conditions';
+import { perRun } from './perRun';
 import { progressIntent } from './progress';
 import type { SkillRun } from './skillRun';
 import { addressOf } from './transport';
 import { waitMs } from './waitTimes';
+import type { NoData } from './whyNoData';
 
 const between = (low: number, value: unknown, high: number) => Math.min(high, Math.max(low, Number(value) || 0));
 
@@ -19,8 +21,8 @@ export const mayHaveActed = ({ reason, isUnanswered }: TraceEntry) => reason ===
 async function explainMiss(result: TraceEntry, run: SkillRun): Promise<TraceEntry> {
   const page = run.browser.getActiveWebContents();
   if (result.ok !== false || result.reason !== 'miss' || !page || page.isDestroyed()) return result;
-  const asked = callInFrame<string>(page, pageCall('whyNothingIsFound', null));
-  const reason = await withTimeout(asked, waitMs.question).catch(() => ''); // no explanation if the page doesn't respond
+  const asked = callInFrame<NoData | null>(page, pageCall('whyNothingIsFound', null));
+  const reason = (await withTimeout(asked, waitMs.question).catch(() => null))?.sentence; // no explanation if the page doesn't respond
   return reason ? { ...result, error: [result.error, reason].filter(Boolean).join('：') } : result;
 }
 
@@ -115,12 +117,15 @@ async function holdForDebugging(
   run.options.debug?.onResume();
 }
 
+const breakpoint = perRun(() => ({ hits: 0, isReached: false }));
+
 /** Pauses the run before the breakpoint's step, once, on the configured hit. */
 export async function reachBreakpoint(step: BrowserSkillStep, run: SkillRun): Promise<void> {
   const { breakBeforeStepId, breakpointCondition, breakpointHitCount } = run.options;
-  if (!breakBeforeStepId || run.breakpointReached || String(step.id) !== String(breakBeforeStepId)) return;
-  run.breakpointHits++;
-  if (run.breakpointHits < (Number(breakpointHitCount) || 1)) return;
+  const state = breakpoint(run);
+  if (!breakBeforeStepId || state.isReached || String(step.id) !== String(breakBeforeStepId)) return;
+  state.hits++;
+  if (state.hits < (Number(breakpointHitCount) || 1)) return;
   if (
     breakpointCondition &&
     typeof breakpointCondition === 'object' &&
@@ -128,18 +133,19 @@ export async function reachBreakpoint(step: BrowserSkillStep, run: SkillRun): Pr
   ) {
     return;
   }
-  run.breakpointReached = true;
+  state.isReached = true;
   await holdForDebugging(step, run, 'breakpoint', { breakpoint: true });
 }
 
 export async function pauseAfterDebugStep(step: BrowserSkillStep, run: SkillRun, result: TraceEntry): Promise<void> {
-  if (run.signal.aborted || !run.options.debug?.pausesAfter(result, run.pauseOnFailure)) return;
+  const pauseOnFailure = run.options.pauseOnFailure === true || run.meta.pauseOnFailure === true;
+  if (run.signal.aborted || !run.options.debug?.pausesAfter(result, pauseOnFailure)) return;
   const hasFailed = result.ok === false;
   await holdForDebugging(
     step,
     run,
     'debug-after-step',
     { result: hasFailed ? 'failed' : 'ok' },
-    { phase: hasFailed && run.pauseOnFailure ? 'failure' : 'after-step', result },
+    { phase: hasFailed && pauseOnFailure ? 'failure' : 'after-step', result },
   );
 }

@@ -1,14 +1,13 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { WebContents, WebFrameMain } from 'electron';
 import { blankFrameSelector } from '../../common/locator';
-import type { PageAnswer, PageOperation, PageOperationKind } from '../../common/skill/pageOperations';
+import { operationActs, type PageAnswer, type PageOperation, type PageOperationKind } from '../../common/skill/pageOperations';
 import { isAtOneOf } from '../../common/skill/recordedSites';
-import { stoppedSentence } from '../../common/skill/verdict';
 import { callInFrame, DocumentGoneError } from '../callInPage';
 import { pageCall } from '../pageScript';
 import { TimeoutError, withTimeout } from '../withTimeout';
 import type { RunRequests } from './pageRequests';
-import type { RunControl } from './runControl';
+import { type RunControl, StoppedError } from './runControl';
 import { waitMs } from './waitTimes';
 
 const withoutQuery = (address: string) => address.split('?')[0];
@@ -55,16 +54,6 @@ export const addressOf = (page: WebContents | null) => (page && !page.isDestroye
 
 type Control = Pick<RunControl, 'withRunAbort'>;
 
-/** Operations that change something on the page or on its server. They are never sent twice. */
-export const actingKinds = new Set<PageOperationKind>([
-  'act',
-  'clickNext',
-  'key',
-  'visualClick',
-  'drag',
-  'dismissDialogs',
-  'markFileInput',
-]);
 /** A page that blocks on an action, usually to show its own dialog, may still carry it out later. */
 const unanswered = '点击后网页没有回应，可能有提示框在等待确认；已停止，避免重复点击';
 const notArrived = '网页没有打开，网站没有响应';
@@ -129,17 +118,16 @@ export async function runOp<Kind extends PageOperationKind>(
   operation: PageOperation<Kind>,
   control?: Control,
 ): Promise<PageAnswer<Kind>> {
-  const acts = actingKinds.has(operation.kind);
+  const acts = operationActs[operation.kind];
   const deadline = Date.now() + waitMs.operation;
   for (;;) {
     if (!(await awaitDocument(page, deadline - Date.now(), control))) return { status: 'no-page', error: notArrived };
     try {
       return await callOnce(page, operation, control);
     } catch (error) {
-      const { message } = error as Error;
-      if (message === stoppedSentence) throw error;
+      if (error instanceof StoppedError) throw error;
       if (error instanceof TimeoutError || (acts && isReplaced(error))) return { status: 'timeout', error: acts ? unanswered : '' };
-      if (!isReplaced(error) || Date.now() >= deadline) return { status: 'error', error: message };
+      if (!isReplaced(error) || Date.now() >= deadline) return { status: 'error', error: (error as Error).message };
       await sleep(waitMs.lookForDocument);
     }
   }

@@ -44,9 +44,13 @@ export function createTrustedAccess({ ipc, userDataDir, account, log }: Deps) {
   });
 
   return {
-    /** Throws a user-facing error if the flow does something on this computer that the user hasn't confirmed. */
-    assertTrusted(spec: BrowserSkillSpec) {
-      if (unconfirmed(spec).length > 0) throw new Error(unconfirmedAccess);
+    /**
+     * Throws a user-facing error if the flow does something on this computer that the user hasn't confirmed; with `access`, only if it is this,
+     * which a step is about to do.
+     */
+    assertTrusted(spec: BrowserSkillSpec, access?: ComputerAccess) {
+      const isMeant = ({ kind, text }: ComputerAccess) => !access || (kind === access.kind && text === access.text);
+      if (unconfirmed(spec).some(isMeant)) throw new Error(unconfirmedAccess);
     },
   };
 }

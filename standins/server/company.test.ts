@@ -87,11 +87,13 @@ describe('team', () => {
     await expect(member.updateMember('user-1', { dailyCreditQuota: 1 })).rejects.toEqual(refusal(403, 'FORBIDDEN'));
   });
 
-  test('an invitation adds the user to the team', async () => {
+  test('whoever types the code that the operator page shows joins the team', async () => {
     const server = await openServer();
     const { invite } = await server.signedIn('林晓').enterprise.createInvite({ role: 'member', expiresInDays: 7 });
     const guest = await server.as().auth.register({ account: '13911113333', password: '123456', displayName: '新同事' });
-    const { token } = await server.as(guest.token).auth.acceptEnterpriseInvite(invite.code);
+    expect(await (await fetch(`${server.origin}/operator`)).text()).toContain(`<code>${invite.code}</code>`);
+    // The product sends what was typed in capitals.
+    const { token } = await server.as(guest.token).auth.acceptEnterpriseInvite(invite.code.toUpperCase());
     expect(await server.as(token).auth.getMe()).toMatchObject({ enterpriseId: 'team-qinglan', member: { role: 'member' } });
   });
 

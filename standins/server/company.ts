@@ -3,6 +3,7 @@ import type { EnterpriseSession, TeamRole } from '../../common/api/auth';
 import type { EmployeePickerItem, EmploymentStatus } from '../../common/api/hr/employees';
 import type { Department, TeamMember } from '../../common/api/team';
 import { departmentSeeds, personalSeed, staffSeeds, teamSeeds } from './companySeed';
+import type { DepartmentPath } from './departmentPath';
 import { type Call, Refusal, type ServerKit } from './kit';
 import { memberProfileConfig } from './memberProfileConfig';
 import { officeTime } from './officeTime';
@@ -33,6 +34,8 @@ export interface Team {
 export interface Employee extends Omit<EmployeePickerItem, 'departmentName'> {
   teamId: string;
   departmentId: string | null;
+  /** Earlier departments, each with the last day in it, the earliest first. */
+  formerDepartments?: { lastDay: string; path: DepartmentPath }[];
   userId?: string;
   phone: string;
   hiredAt: string;
@@ -189,15 +192,18 @@ function createCompany({ records }: ServerKit) {
     },
 
     addInvite(teamId: string, role: TeamRole, days: number): string {
-      const code = randomBytes(9).toString('base64url');
+      const code = createInviteCode();
       invites.push({ code, teamId, role: role === 'owner' ? 'member' : role, expiresAt: Date.now() + days * 86_400_000 });
       records.save();
       return code;
     },
 
-    /** Returns an invite that is still valid; several people may use the same one. */
+    /** The invites that can still be used, newest first. */
+    validInvites: () => invites.filter(isValid).reverse(),
+
+    /** Returns an invite that is still valid; several people may use the same one. Codes are typed by hand, so their case doesn't matter. */
     takeInvite(code: string): Invite {
-      const invite = invites.find(entry => entry.code === code && entry.expiresAt > Date.now());
+      const invite = invites.find(entry => isValid(entry) && entry.code.toUpperCase() === String(code).trim().toUpperCase());
       if (!invite) throw new Refusal(404, '邀请不存在或已过期', 'INVITE_EXPIRED');
       return invite;
     },
@@ -211,6 +217,12 @@ function createCompany({ records }: ServerKit) {
 }
 
 const blankTeam = { logoUrl: '', industryCategoryIds: [], publicLibraryEnabled: false };
+
+const isValid = (invite: Invite) => invite.expiresAt > Date.now();
+
+/** People read the code to each other, so it lacks the signs that look alike: 0 and O, 1 and I. */
+const codeSigns = 'ABCDEFGHJKLMNPQRSTUVWXYZ23456789';
+const createInviteCode = () => [...randomBytes(10)].map(byte => codeSigns[byte % codeSigns.length]).join('');
 
 const digestOf = (token: string) => createHash('sha256').update(token).digest('hex');
 

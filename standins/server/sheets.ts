@@ -5,7 +5,8 @@ import { Refusal, Reply } from './kit';
 /** A workbook of one sheet. Texts stay texts, so nothing in them runs as a formula. */
 export function makeSheet(name: string, rows: unknown[][], columnWidth = 18): Buffer {
   const sheet = utils.aoa_to_sheet(rows);
-  sheet['!cols'] = rows[0]?.map(() => ({ wch: columnWidth }));
+  const { e: end } = utils.decode_range(sheet['!ref'] ?? 'A1');
+  sheet['!cols'] = Array.from({ length: end.c + 1 }, () => ({ wch: columnWidth }));
   const book = utils.book_new();
   utils.book_append_sheet(book, sheet, name);
   return write(book, { type: 'buffer', bookType: 'xlsx' });

@@ -69,6 +69,7 @@ export interface PurchaseOrder {
   /** Including tax, for the received and the still open quantity. */
   totalAmount: Decimal;
   paidAmount: Decimal;
+  /** Below 0 if goods were returned after they had been paid: the supplier owes that money. */
   unpaidAmount: Decimal;
   lines: PurchaseOrderLine[];
   receipts: StoredPurchaseReceipt[];

@@ -143,3 +143,10 @@ test('the log is filtered and copied, the phone has its outline, and a refresh i
   await page.mouse.move(grip.x, 100);
   await expect.poll(async () => (await calls('setCanvasTerminalLayout')).at(-1)).toEqual([{ height: 520, collapsed: false }]);
 });
+
+test('whatever is chosen for the collapsed panel opens it', async ({ page }) => {
+  const { calls, push } = await openCanvas(page);
+  await push('onCanvasState', { ...state, terminalCollapsed: true });
+  for (const name of ['日志', '终端 2，已结束']) await page.getByRole('tab', { name }).click();
+  expect(await calls('setCanvasTerminalLayout')).toEqual([[{ collapsed: false }], [{ collapsed: false }]]);
+});

@@ -103,6 +103,7 @@ function render(next: CanvasPublicState | undefined) {
 const terminalTabs = {
   activate(id: string) {
     showsLogs = false;
+    openPanel();
     void ask(code.activateCanvasTerminal(id));
   },
   close: (id: string) => void ask(code.closeCanvasTerminal(id)),
@@ -141,6 +142,10 @@ async function togglePanel() {
     if (!showsLogs) terminal.focus();
   });
 }
+/** Call when the user chooses what the panel shows. */
+function openPanel() {
+  if (state.terminalCollapsed) void togglePanel();
+}
 async function refresh() {
   if (isRefreshing) return;
   isRefreshing = true;
@@ -171,9 +176,11 @@ element('navigation').onsubmit = async event => {
 onPress(element('logTab'), () => {
   showsLogs = true;
   showPanel();
+  openPanel();
 });
 element('newTerminal').onclick = () => {
   showsLogs = false;
+  openPanel();
   void ask(code.newCanvasTerminal());
 };
 element('clearTerminal').onclick = () => void clearTerminal();

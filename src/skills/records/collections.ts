@@ -4,8 +4,8 @@ import { basename, dirname, join, parse, resolve } from 'node:path';
 import type { RunArtifact } from '../../../common/skill/run';
 import type { BrowserSkillStep } from '../../../common/skill/spec';
 import { withTimeout } from '../../withTimeout';
+import { destinationFolder } from '../permission';
 import type { SkillRun } from '../skillRun';
-import { subst } from '../variables';
 import { waitMs } from '../waitTimes';
 import type { CollectionDestination, ExtractCollection } from './collectionState';
 import { fileErrorOf } from './fileErrors';
@@ -161,20 +161,12 @@ async function replaceJson(path: string, text: string) {
   }
 }
 
-async function resolveExtractDirectory({ mode, directory, value, parameter }: CollectionDestination, run: SkillRun): Promise<string> {
-  const filled = (text: unknown) => String(subst(text, run.vars) ?? '').trim();
-  if (mode === 'fixed') return filled(directory);
-  const given = mode === 'parameter' ? filled(value || `{{${parameter || 'collectionDirectory'}}}`) : '';
-  if (given || (mode !== 'parameter' && mode !== 'prompt')) return given || run.outputDirectory;
-  const [chosen] = await run.withRunAbort(
-    run.services.steps.choosePaths(run.browser, {
-      title: '选择数据采集结果保存位置',
-      properties: ['openDirectory', 'createDirectory'],
-    }),
-  );
-  if (!chosen) throw new Error('已取消选择数据采集结果保存位置');
-  return chosen;
-}
+const resolveExtractDirectory = (destination: CollectionDestination, run: SkillRun) =>
+  destinationFolder(run, destination, {
+    parameter: 'collectionDirectory',
+    title: '选择数据采集结果保存位置',
+    cancelled: '已取消选择数据采集结果保存位置',
+  });
 
 const toArtifact = ({ values, format }: ExtractCollection, path: string): RunArtifact => ({
   kind: 'collected-content',

@@ -1,4 +1,6 @@
-import { navigationAfter, waitForArrival } from '../waits';
+import type { WebContents } from 'electron';
+import { waitForArrival } from '../ready';
+import type { SkillRun } from '../skillRun';
 import { waitMs } from '../waitTimes';
 import { entryOf } from './entry';
 import type { PageStepHandler } from './handler';
@@ -16,8 +18,18 @@ export const browser: PageStepHandler = async (step, run, page) => {
   const known = Object.hasOwn(commands, command) ? commands[command] : undefined;
   if (!known) return entry({ ok: false, error: `不支持的浏览器命令：${command}` });
   if (!known.canDo) return entry({ ok: false, error: known.refusal });
-  run.typedFields = [];
   await navigationAfter(run, page, known.act);
   const error = await waitForArrival(run, waitMs.document);
   return entry(error ? { ok: false, reason: 'no-page', error } : { ok: true, command });
 };
+
+/** Starts a navigation, and waits until it has begun. */
+async function navigationAfter(run: SkillRun, page: WebContents, start: () => void) {
+  let begin = () => {};
+  const began = new Promise<void>(done => {
+    begin = done;
+  });
+  page.once('did-start-navigation', begin);
+  start();
+  await run.withRunAbort(Promise.race([began, run.waitDuration(waitMs.question)])).finally(() => page.off('did-start-navigation', begin));
+}

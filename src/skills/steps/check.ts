@@ -1,25 +1,30 @@
-import { waitForTarget } from '../waits';
-import { entryOf, outcomeOf } from './entry';
+import { act } from '../act';
+import { entryOf } from './entry';
 import type { PageStepHandler } from './handler';
 
 const unset = '未能把勾选状态设置为目标值';
 
 /** Ticks a box or clears it. */
 export const check: PageStepHandler = async (step, run, page) => {
-  const entry = entryOf(step);
   const wantChecked = step.checked !== false;
   const locator = { ...step.locator, toggle: true, wantChecked };
   const read = () => run.operate(page, { kind: 'checkState', locator });
-
-  const before = await read();
-  if (before.status === 'ok' && before.consistent && before.checked === wantChecked) {
-    return entry({ ok: true, skipped: true, reason: 'already-in-target-state' });
-  }
-  await waitForTarget(run, page, step, locator);
-  const clicked = await run.fastStep(page, { kind: 'act', action: 'click', locator });
-  if (clicked.status === 'timeout') return entry(outcomeOf(clicked, unset));
-  const after = await read();
-  const checked = after.status === 'ok' ? after.checked : undefined;
-  const ok = clicked.status === 'ok' && checked === wantChecked;
-  return entry({ ok, checked, error: ok ? '' : unset });
+  return act(step, run, page, {
+    locator,
+    async isNeedless() {
+      const before = await read();
+      const isSet = before.status === 'ok' && before.consistent && before.checked === wantChecked;
+      return isSet ? entryOf(step)({ ok: true, skipped: true, reason: 'already-in-target-state' }) : undefined;
+    },
+    perform: () => run.fastStep(page, { kind: 'act', action: 'click', locator }),
+    failure: unset,
+    async conclude() {
+      const after = await read();
+      // The page may have taken the box away, with the form that it has submitted.
+      const isGone = after.status === 'unknown' && after.count === 0;
+      const checked = after.status === 'ok' ? after.checked : undefined;
+      const ok = isGone || checked === wantChecked;
+      return { ok, checked, error: ok ? '' : unset };
+    },
+  });
 };

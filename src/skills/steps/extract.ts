@@ -1,26 +1,23 @@
 import { isRecord, listOf, messageOf } from '../../../common/looseValues';
 import type { PageAnswer, PageOperation, StepLocator } from '../../../common/skill/pageOperations';
 import type { BrowserSkillStep } from '../../../common/skill/spec';
-import { stoppedSentence } from '../../../common/skill/verdict';
-import { callInFrame } from '../../callInPage';
-import { pageCall } from '../../pageScript';
-import { TimeoutError, withTimeout } from '../../withTimeout';
 import { aiAnalyze } from '../aiAnalyze';
 import { collectIntoFile, extractWritesFile, prepareCollection, rememberCollectedValue } from '../records/collections';
 import { writeExtractionDiagnostics } from '../records/extractionDiagnostics';
 import { fileErrorOf } from '../records/fileErrors';
+import { limitOf, settle } from '../settle';
 import type { SkillRun } from '../skillRun';
-import { waitForArrival } from '../waits';
 import { waitMs } from '../waitTimes';
+import { whyNoData } from '../whyNoData';
 import { entryOf } from './entry';
-import type { StepHandler } from './handler';
+import type { PageStepHandler } from './handler';
 
 const between = (low: number, value: unknown, high: number, fallback: number) =>
   Math.min(high, Math.max(low, Math.floor(Number(value)) || fallback));
 const unsaved = (error: unknown) => `已读取采集内容，但写入结果文件失败：${fileErrorOf(error)}`;
 
 /** Reads one value: of an element, of a part of one, of the whole page, or what the model finds in a text. */
-export const extract: StepHandler = async (step, run) => {
+export const extract: PageStepHandler = async (step, run) => {
   // Clear the variable, so that a later step can't read a stale value from an earlier execution.
   const into = String(step.into ?? '').trim();
   if (into) delete run.vars[into];
@@ -28,8 +25,6 @@ export const extract: StepHandler = async (step, run) => {
   return step.locator ? extractElement(step, run) : extractByModel(step, run);
 };
 
-/** Characters on a sign-in page, at most. */
-const maxSignInLength = 800;
 const namesOf = ({ into = '', collectInto = '' }: BrowserSkillStep) => ({ into, collectInto });
 
 async function extractElement(step: BrowserSkillStep, run: SkillRun) {
@@ -59,7 +54,7 @@ async function extractByModel(step: BrowserSkillStep, run: SkillRun) {
   run.progress({ stage: 'analyze', stepId: step.id, intent: step.intent });
   const text = 'text' in source ? source.text : '';
   const value = await run.withRunAbort(aiAnalyze(text, step.intent || '提取信息', run)).catch(() => '');
-  if (run.signal.aborted) throw new Error(stoppedSentence);
+  await run.gate();
   let error = '';
   try {
     if (value) await saveExtractValue(step, run, value);
@@ -76,12 +71,12 @@ async function extractByModel(step: BrowserSkillStep, run: SkillRun) {
 async function extractPage(step: BrowserSkillStep, run: SkillRun) {
   const entry = entryOf(step);
   const intent = step.intent || '自动采集整页数据';
-  const base = { stepId: step.id, index: run.index, total: run.total, action: 'extract', intent };
+  const base = { stepId: step.id, action: 'extract', intent };
   run.progress({ stage: 'scrape-page', ...base });
   const timeoutMs = between(1000, step.waitForMs ?? step.timeoutMs, 240_000, waitMs.target);
   try {
     const problem = await whyNoData(run);
-    if (problem) return entry({ path: 'scrapling', ok: false, reason: 'no-data', error: problem });
+    if (problem) return entry({ path: 'scrapling', ok: false, reason: 'no-data', error: problem.sentence });
     // Ask for the folder first: what was read for minutes must not depend on the answer.
     await openCollection({ ...step, outputFormat: 'json' }, run);
     const answer = await run.services.steps.scrape(
@@ -163,35 +158,37 @@ function dynamicExtractLocator(locator?: StepLocator | null): StepLocator {
 
 /** Older locators don't record whether they are in a frame, so both the page and the frame are searched. */
 async function runExtractAttempt(run: SkillRun, reading: Reading): Promise<Value> {
-  const page = run.browser.getActiveWebContents();
-  if (!page) return { status: 'error', error: '没有可操作的浏览器标签页' };
+  const page = run.page();
   const answer = await run.operate(page, reading);
   const { locator } = reading;
   if (answer.status === 'ok' || !locator?.frameUrl || locator.inFrame) return answer;
   return run.operate(page, { ...reading, locator: { ...locator, inFrame: true } });
 }
 
-/** Polls until the field appears. Errors that waiting can't fix are returned immediately. */
+/** Reads until the field appears. Errors that waiting can't fix are returned immediately. */
 export async function waitForExtractValue(step: BrowserSkillStep, run: SkillRun, reading: Reading, limit: unknown): Promise<Value> {
-  const timeoutMs = Math.max(1000, Number(limit) || waitMs.target);
-  let deadline = Date.now() + timeoutMs;
-  let emptySince: number | undefined;
-  for (let isFirst = true; ; isFirst = false) {
-    await run.gate();
-    const answer = await runExtractAttempt(run, reading);
-    const now = Date.now();
-    const isEmpty = answer.status === 'miss' && answer.reason === 'empty-field';
+  const timeoutMs = limitOf(limit);
+  const isEmpty = (answer: Value) => answer.status === 'miss' && answer.reason === 'empty-field';
+  /** Until its data is there, a field would be taken for an empty one. */
+  const isIncomplete = () => {
     const page = run.browser.getActiveWebContents();
-    const isIncomplete = isEmpty && page !== null && run.requests.isIncomplete(page);
-    // Data on its way is awaited however soon the step gives up otherwise: the field would be taken for an empty one.
-    if (isIncomplete) deadline = Math.max(deadline, now + waitMs.emptyField);
-    emptySince = isEmpty && !isIncomplete ? (emptySince ?? now) : undefined;
-    if (emptySince && now >= Math.min(deadline, emptySince + waitMs.emptyField)) return { status: 'ok', value: '', empty: true };
-    if (answer.status === 'ok' || answer.status === 'error' || answer.status === 'no-page' || now >= deadline) return answer;
-    if (isFirst) run.progress({ stage: 'waiting-for-data', stepId: step.id, intent: step.intent ?? '', timeoutMs });
-    await run.waitDuration(waitMs.look);
-  }
+    return page !== null && run.requests.isIncomplete(page);
+  };
+  let last: Value = { status: 'miss' };
+  const found = await settle(run, {
+    limitMs: timeoutMs,
+    everyMs: waitMs.look,
+    async look() {
+      last = await runExtractAttempt(run, reading);
+      if (last.status === 'ok' || last.status === 'error' || last.status === 'no-page') return { found: last };
+      return isEmpty(last) && !isIncomplete() ? { found: nothing, stableMs: waitMs.emptyField } : undefined;
+    },
+    isUnderWay: () => isEmpty(last) && isIncomplete(),
+    onWait: isFirst => isFirst && run.progress({ stage: 'waiting-for-data', stepId: step.id, intent: step.intent ?? '', timeoutMs }),
+  });
+  return found ?? (isEmpty(last) ? nothing : last);
 }
+const nothing: Value = { status: 'ok', value: '', empty: true };
 
 /** Stores a value in the variables, the run's preview and the step's file. Rejects if the file can't be written. */
 async function saveExtractValue(step: BrowserSkillStep, run: SkillRun, value: unknown) {
@@ -207,21 +204,4 @@ const formatOf = ({ outputFormat }: BrowserSkillStep) => (outputFormat === 'csv'
 
 async function openCollection(step: BrowserSkillStep, run: SkillRun) {
   if (extractWritesFile(step)) await prepareCollection(step, run, collectionKey(step), { format: formatOf(step) });
-}
-
-/** Why the page can't hold the wanted data: it hasn't loaded, its site reports an error, or it asks for a sign-in. */
-export async function whyNoData(run: SkillRun): Promise<string> {
-  const missing = await waitForArrival(run, waitMs.document);
-  if (missing) return missing;
-  const page = run.page();
-  const deadline = Date.now() + waitMs.operation;
-  while (!page.isDestroyed() && Date.now() < deadline) {
-    try {
-      return await withTimeout(callInFrame<string>(page, pageCall('whyNothingIsFound', maxSignInLength)), waitMs.dialog);
-    } catch (error) {
-      if (error instanceof TimeoutError) break; // the page shows a dialog
-      await run.waitDuration(waitMs.lookForDocument); // a document that has just arrived may not be ready for questions
-    }
-  }
-  return '';
 }

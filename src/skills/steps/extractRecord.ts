@@ -5,7 +5,7 @@ import { fileErrorOf } from '../records/fileErrors';
 import type { SkillRun } from '../skillRun';
 import { entryOf } from './entry';
 import { readingOf, waitForExtractValue } from './extract';
-import type { StepHandler } from './handler';
+import type { PageStepHandler } from './handler';
 
 interface Field extends Pick<BrowserSkillStep, 'locator' | 'attribute' | 'regex' | 'regexFlags' | 'group' | 'waitForMs'> {
   name: string;
@@ -14,11 +14,10 @@ interface Field extends Pick<BrowserSkillStep, 'locator' | 'attribute' | 'regex'
 }
 
 /** Reads one record of named fields. */
-export const extractRecord: StepHandler = async (step, run) => {
+export const extractRecord: PageStepHandler = async (step, run) => {
   const entry = entryOf(step);
   const fields = fieldsOf(step);
   if (fields.length === 0) return entry({ ok: false, error: '还没有配置采集字段' });
-  if (!run.browser.getActiveWebContents()) return entry({ ok: false, error: '没有可操作的浏览器标签页' });
 
   const record: Record<string, string> = {};
   const missing: string[] = [];

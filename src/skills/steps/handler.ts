@@ -8,5 +8,5 @@ import type { SkillRun } from '../skillRun';
  * run throws.
  */
 export type StepHandler = (step: BrowserSkillStep, run: SkillRun) => Promise<TraceEntry>;
-/** For steps that need a page; the run fails before them when there is none. */
+/** For steps that need a page, as the table of actions says; the run fails before them when there is none. */
 export type PageStepHandler = (step: BrowserSkillStep, run: SkillRun, page: WebContents) => Promise<TraceEntry>;

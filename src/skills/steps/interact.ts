@@ -2,35 +2,24 @@ import type { WebContents } from 'electron';
 import type { ActionResult, LoadingState, StepLocator } from '../../../common/skill/pageOperations';
 import type { TraceEntry } from '../../../common/skill/run';
 import type { BrowserSkillStep } from '../../../common/skill/spec';
+import { act } from '../act';
 import { escalate, isLocatorFailure, shouldUseTendril, toRecovery } from '../escalation';
+import { foreignSite, sitesFor } from '../permission';
 import { progressIntent } from '../progress';
+import { locatorFailureEvidence, type Prepared, prepareInteractiveTarget } from '../ready';
+import { askUntil, limitOf } from '../settle';
 import type { SkillRun } from '../skillRun';
-import { addressOf } from '../transport';
+import { noteTyped } from '../typedFields';
 import { holdsSecret, resolveStepInputs, subst } from '../variables';
-import {
-  askDialog,
-  awaitTypedSearch,
-  limitOf,
-  locatorFailureEvidence,
-  mergeLoadingBaselines,
-  noteExpectedTexts,
-  prepareInteractiveTarget,
-  retryUntilOptionExists,
-  waitForDialog,
-  waitForDialogClosed,
-  waitForNavigationEffect,
-  waitForTarget,
-} from '../waits';
 import { waitMs } from '../waitTimes';
 import { entryOf, outcomeOf } from './entry';
 import type { PageStepHandler } from './handler';
-import { foreignSite, sitesFor } from './secretSites';
-import { keepTypedFields } from './typedFields';
 
-type Answer = { status: string; count?: number; error?: string; site?: string; loadingState?: LoadingState } & Omit<ActionResult, 'error'>;
+type Answer = { status: string; count?: number; error?: string; site?: string; loadingState?: LoadingState; recovered?: string } & Omit<
+  ActionResult,
+  'error'
+>;
 
-const dialogMissing = '等不到弹窗出现（上一步可能没成功打开弹窗）';
-const dialogStillOpen = '点击后弹窗在等待时间内没有关闭，无法确认操作已经提交；已停止，避免继续误操作';
 /** Messages for the error codes that the page returns for a failed action. */
 const actionErrors: Record<string, string> = {
   'input-value-mismatch': '页面上的内容与要填写的不一致',
@@ -43,24 +32,22 @@ const actionErrors: Record<string, string> = {
 /** After these answers nothing has happened on the page, so the action can be tried in another way. */
 const harmlessMisses = ['miss', 'ambiguous', 'occluded', 'offscreen'];
 const isToggleForInput = ({ action, locator }: BrowserSkillStep) => action === 'input' && Boolean(locator?.toggle);
-const operationOf = (action: string) => (action === 'input' || action === 'select' ? action : 'click');
-const usesDialog = ({ locator, waitForDialog: waits }: BrowserSkillStep) => locator?.scope === 'dialog' || Boolean(waits);
 
 /** What the stages of one interaction share. */
 type Interaction = ReturnType<typeof createInteraction>;
 
 function createInteraction(step: BrowserSkillStep, run: SkillRun, page: WebContents) {
   const locator: StepLocator = step.locator ?? {};
-  const action = operationOf(step.action);
+  const { action } = step;
   const value = subst(step.value, run.vars);
   const entry = entryOf(step);
   const input = { value, optionText: step.optionText ?? '', isRecorded: Boolean(step.ui), onlyAt: sitesFor(step, run, value) };
   const wanted = locator.toggle ? locator.wantChecked : undefined;
   const report = (stage: string, reason: string) => run.progress({ stage, stepId: step.id, intent: step.intent ?? '', reason });
+  let endsAt: number | undefined;
   return {
     ...{ step, run, page, locator, action, value, entry, report },
     intent: progressIntent(step),
-    isClick: action === 'click',
     skip(message: string, reason: string, path = 'skipped'): TraceEntry {
       report('step-skipped', message);
       return entry({ path, ok: true, skipped: true, reason });
@@ -71,90 +58,74 @@ function createInteraction(step: BrowserSkillStep, run: SkillRun, page: WebConte
       const answer = await run.operate(page, { kind: 'checkState', locator });
       return answer.status === 'ok' ? { isWanted: answer.checked === wanted, isConsistent: answer.consistent } : undefined;
     },
-    act: (deadline: number): Promise<Answer> =>
-      retryUntilOptionExists(run, deadline, () => run.fastStep(page, { kind: 'act', action, locator, ...input })),
+    /** Options that depend on another field are loaded from the server, so a selection is tried until its option exists. */
+    operate() {
+      endsAt ??= Date.now() + limitOf(step.waitForMs);
+      return askUntil<Answer>(run, {
+        limitMs: endsAt - Date.now(),
+        everyMs: waitMs.look,
+        ask: () => run.fastStep(page, { kind: 'act', action, locator, ...input }),
+        isGood: ({ error }) => error !== 'option-not-found',
+      });
+    },
   };
 }
 
 /** Clicks, types or selects once the page is ready, and checks that the action took effect. */
 export const interact: PageStepHandler = async (step, run, page) => {
   const interaction = createInteraction(step, run, page);
-  const { locator, value, intent, isClick, entry, report, skip, toggleState, act } = interaction;
-
-  run.progress({ stage: 'step', stepId: step.id, action: step.action, intent });
+  const { locator, value, intent, action, skip, toggleState } = interaction;
+  run.progress({ stage: 'step', stepId: step.id, action, intent });
   if (isToggleForInput(step)) return skip('输入步骤错误指向勾选控件，已阻止跨控件类型执行', 'invalid-input-on-toggle');
-  await waitForTarget(run, page, step, locator);
-  if (isClick) await awaitTypedSearch(run, page);
 
-  const toggle = await toggleState();
-  if (toggle?.isWanted && toggle.isConsistent) return skip('勾选状态已符合演示时的状态', 'already-in-target-state', 'fast');
-  if (usesDialog(step) && !(await waitForDialog(run, page, step))) {
-    report('step-failed', '等不到弹窗出现');
-    return entry({ ok: false, error: dialogMissing });
-  }
-
-  const lostText = isClick ? await keepTypedFields(run, page) : '';
-  if (lostText) return entry({ ok: false, reason: 'input-overwritten', error: lostText });
-  if (isClick) await noteExpectedTexts(run, page);
-  const readiness = isClick ? await prepareInteractiveTarget(run, page, locator) : undefined;
-  const baseline = await readBaseline(interaction);
-  const deadline = Date.now() + limitOf(step.waitForMs);
-  const isReady = readiness === undefined || readiness.status === 'ok';
-  const result: Answer = isReady ? await act(deadline) : readiness;
-  if (result.status === 'ok') return awaitEffects(interaction, result, baseline);
-  if (result.status === 'foreign-site') return entry({ ok: false, reason: result.status, error: foreignSite(result, step, run, value) });
-  if (result.status === 'timeout' || result.status === 'no-page') return entry(outcomeOf(result, failureMessage(result, intent)));
-
-  if ((await toggleState())?.isWanted) return skip('定位失败但勾选状态已正确', 'state-already-correct', 'fast');
-  const isHarmless = harmlessMisses.includes(result.status);
-  const recovered = isHarmless ? ((await retryAfterHover(interaction, deadline)) ?? (await skipIfOptional(interaction))) : undefined;
-  if (recovered) return recovered;
-
-  const evidence = await locatorFailureEvidence(run, page, locator, readiness);
-  const failure = entry({ ok: false, reason: result.status || 'miss', evidence, error: failureMessage(result, intent, evidence.similar) });
-  return shouldUseTendril(step, failure, run) ? handToAgent(interaction, failure) : failure;
+  let readiness: Prepared | undefined;
+  return act<Answer>(step, run, page, {
+    async isNeedless() {
+      const toggle = await toggleState();
+      return toggle?.isWanted && toggle.isConsistent ? skip('勾选状态已符合演示时的状态', 'already-in-target-state', 'fast') : undefined;
+    },
+    async perform() {
+      readiness = action === 'click' ? await prepareInteractiveTarget(run, page, locator) : undefined;
+      const answer = readiness === undefined || readiness.status === 'ok' ? await interaction.operate() : readiness;
+      if (!harmlessMisses.includes(answer.status) || (await toggleState())?.isWanted) return answer;
+      return (await operateAfterHover(interaction)) ?? answer;
+    },
+    failure: failureMessage({ status: '' }, intent),
+    recover: answer => recover(interaction, answer, readiness),
+    conclude({ typed, recovered }) {
+      // A secret isn't compared again: by then, the page may be another one.
+      const isCompared = typed !== undefined && !holdsSecret(value, run);
+      if (action === 'input') noteTyped(run, isCompared ? { locator, item: run.listItem, value: typed, intent } : undefined);
+      return recovered ? { recovered } : {};
+    },
+  });
 };
 
-/** The page's state before the action, against which its effects are detected. */
-async function readBaseline({ step, run, page, locator, isClick }: Interaction) {
-  const submitsDialog = isClick && locator.scope === 'dialog' && !run.nextLocator;
-  const dialog = submitsDialog ? await askDialog(run, page, step) : undefined;
-  return { expectsDialogToClose: dialog?.status === 'ok' && dialog.present, url: addressOf(page) };
-}
-
-/** After a successful action, waits for the navigation or the closing of the dialog that it should cause. */
-async function awaitEffects(
-  { step, run, page, locator, action, value, intent, entry }: Interaction,
-  { matchedText, typed, loadingState }: Answer,
-  baseline: Awaited<ReturnType<typeof readBaseline>>,
-): Promise<TraceEntry> {
-  run.lastInteractionUrl = baseline.url;
-  if (action === 'input') {
-    run.lastTypedAt = Date.now();
-    // A secret isn't compared again: by then, the page may be another one.
-    if (typed !== undefined && !holdsSecret(value, run)) run.typedFields.push({ locator, item: run.listItem, value: typed, intent });
-  }
-  run.pendingLoadingBaseline = mergeLoadingBaselines(loadingState, step.loadingBaseline);
-  const navigation =
-    step.waitForNavigation === true ? { navigationObserved: await waitForNavigationEffect(run, page, step, baseline.url) } : {};
-  if (baseline.expectsDialogToClose && !(await waitForDialogClosed(run, page, step))) {
-    return entry({ ok: false, matchedText, reason: 'dialog-result-timeout', error: dialogStillOpen });
-  }
-  return entry({ ok: true, matchedText, ...navigation });
-}
-
 /** The target may be in a closed menu: hovers its recorded ancestors and acts again. */
-async function retryAfterHover({ step, run, page, intent, entry, report, act }: Interaction, deadline: number) {
+async function operateAfterHover({ step, run, page, report, operate }: Interaction): Promise<Answer | undefined> {
   const ancestorTexts = (step.ui?.ancestors ?? []).map(({ text }) => text).filter(Boolean);
   if (ancestorTexts.length === 0) return undefined;
   const revealed = await run.operate(page, { kind: 'hoverReveal', ancestorTexts });
   if (revealed.status !== 'ok' || !(revealed.hovered > 0)) return undefined;
   await run.waitDuration(waitMs.afterHover);
-  const again = await act(deadline);
-  if (again.status === 'timeout') return entry(outcomeOf(again, failureMessage(again, intent)));
-  if (again.status !== 'ok') return undefined;
-  report('step-recovered', '悬停父菜单后命中');
-  return entry({ ok: true, matchedText: again.matchedText, recovered: 'hover' });
+  const again = await operate();
+  if (again.status === 'ok') report('step-recovered', '悬停父菜单后命中');
+  return again.status === 'ok' || again.status === 'timeout' ? { ...again, recovered: 'hover' } : undefined;
+}
+
+/** The result of an action that the page hasn't carried out: it may not have been needed, or the web agent may do it. */
+async function recover(interaction: Interaction, answer: Answer, readiness?: Prepared): Promise<TraceEntry> {
+  const { step, run, page, locator, value, intent, entry, skip, toggleState } = interaction;
+  const { status } = answer;
+  if (status === 'foreign-site') return entry({ ok: false, reason: status, error: foreignSite(answer, step, run, value) });
+  if (status === 'timeout' || status === 'no-page') return entry(outcomeOf(answer, failureMessage(answer, intent)));
+  if ((await toggleState())?.isWanted) return skip('定位失败但勾选状态已正确', 'state-already-correct', 'fast');
+  const skipped = harmlessMisses.includes(status) ? await skipIfOptional(interaction) : undefined;
+  if (skipped) return skipped;
+
+  const evidence = await locatorFailureEvidence(run, page, locator, readiness);
+  const failure = entry({ ok: false, reason: status || 'miss', evidence, error: failureMessage(answer, intent, evidence.similar) });
+  return shouldUseTendril(step, failure, run) ? handToAgent(interaction, failure) : failure;
 }
 
 /** Skips an optional step if the next step's target is already visible, or if there is no such target. */
@@ -193,7 +164,8 @@ async function handToAgent({ step, run, page, locator, value, entry, report, tog
   if (toggle?.isWanted) return escalated({ ok: true, escalate: '已由AI接管完成（状态已核对）' });
   if (toggle?.isConsistent) {
     report('step-fixup', 'AI 接管后状态不对，自动纠正一次');
-    await run.operate(page, { kind: 'act', action: 'click', locator: { ...locator, toggle: false } });
+    const perform = () => run.operate(page, { kind: 'act', action: 'click', locator: { ...locator, toggle: false } });
+    await act(step, run, page, { locator: null, isSearched: false, perform, failure: '' });
     await run.waitDuration(waitMs.afterToggle);
     const isFixed = (await toggleState())?.isWanted === true;
     return escalated({

@@ -1,6 +1,9 @@
 import { withTimeout } from '../../withTimeout';
+import { addressBeforeAction } from '../lastAction';
 import { progressIntent } from '../progress';
-import { limitOf, waitForArrival, waitForNavigationEffect } from '../waits';
+import { waitForArrival } from '../ready';
+import { limitOf } from '../settle';
+import { waitForNavigationEffect } from '../siteAnswer';
 import { waitMs } from '../waitTimes';
 import { entryOf } from './entry';
 import type { PageStepHandler } from './handler';
@@ -9,12 +12,11 @@ import type { PageStepHandler } from './handler';
 export const navigate: PageStepHandler = async (step, run, page) => {
   const entry = entryOf(step);
   if (step.navigationEffect === true) {
-    const navigationObserved = await waitForNavigationEffect(run, page, step, run.lastInteractionUrl);
+    const navigationObserved = await waitForNavigationEffect(run, page, step, addressBeforeAction(run));
     return entry({ path: 'effect', ok: true, navigationObserved, fixedUrlSkipped: true });
   }
   const url = String(step.url);
   run.progress({ stage: 'step', stepId: step.id, action: step.action, intent: progressIntent(step), url });
-  run.typedFields = [];
   const deadline = Date.now() + limitOf(step.navigationTimeoutMs, waitMs.document);
   await run.requests.followLoad(page);
   // The page itself tells below whether it has loaded.

@@ -1,16 +1,15 @@
+import { act } from '../act';
 import { progressIntent } from '../progress';
-import { entryOf, outcomeOf } from './entry';
 import type { PageStepHandler } from './handler';
 
 const lowest = 2_147_483_647;
 
 export const scroll: PageStepHandler = async (step, run, page) => {
   run.progress({ stage: 'step', stepId: step.id, action: step.action, intent: progressIntent(step) });
-  const entry = entryOf(step);
   if (step.scrollMode === 'element') {
-    const answer = await run.operate(page, { kind: 'prepareTarget', locator: step.locator });
-    return entry(outcomeOf(answer, '未找到要滚动到的元素'));
+    const perform = () => run.operate(page, { kind: 'prepareTarget', locator: step.locator });
+    return act(step, run, page, { perform, failure: '未找到要滚动到的元素' });
   }
   const y = step.scrollMode === 'top' ? 0 : step.scrollMode === 'bottom' ? lowest : Number(step.to?.y) || 0;
-  return entry(outcomeOf(await run.operate(page, { kind: 'scroll', x: 0, y }), '网页没有滚动'));
+  return act(step, run, page, { locator: null, perform: () => run.operate(page, { kind: 'scroll', x: 0, y }), failure: '网页没有滚动' });
 };

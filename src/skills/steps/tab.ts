@@ -1,6 +1,8 @@
 import type { AutomationTab } from '../../browser';
+import { waitForArrival } from '../ready';
+import { askUntil } from '../settle';
+import { lookAtTabs, noteTabs } from '../tabs';
 import { subst } from '../variables';
-import { waitForArrival } from '../waits';
 import { waitMs } from '../waitTimes';
 import { entryOf } from './entry';
 import type { PageStepHandler } from './handler';
@@ -25,19 +27,19 @@ export const tab: PageStepHandler = async (step, run) => {
     if (match.mode === 'index') return tabs[Math.max(1, Math.floor(Number(match.index ?? 1))) - 1];
     return tabs.at(-1);
   }
-  async function awaitNew(): Promise<AutomationTab | undefined> {
-    const known = new Set(run.automationTabIds);
-    const deadline = Date.now() + Math.max(100, Number(step.timeoutMs) || waitMs.target);
-    for (;;) {
-      const chosen = choose(browser.listAutomationTabs().filter(({ id }) => !known.has(id)));
-      if (chosen || Date.now() >= deadline) return chosen;
-      await run.waitDuration(waitMs.lookAtLoading);
-    }
-  }
+  const awaitNew = () =>
+    askUntil(run, {
+      limitMs: Math.max(100, Number(step.timeoutMs) || waitMs.target),
+      everyMs: waitMs.lookAtLoading,
+      async ask() {
+        const { tabs, isNew } = lookAtTabs(run);
+        return choose(tabs.filter(isNew));
+      },
+      isGood: chosen => chosen !== undefined,
+    });
 
   try {
     let selected: AutomationTab | undefined;
-    run.typedFields = [];
     if (command === 'new') {
       const opened = browser.openAutomationTab(String(subst(step.url, vars) ?? ''));
       // A task's own browser shows the tab at once, but answers when it has loaded.
@@ -51,8 +53,7 @@ export const tab: PageStepHandler = async (step, run) => {
       selected = await (command === 'close' ? browser.closeAutomationTab(chosen.id) : browser.switchAutomationTab(chosen.id));
       await run.requests.followLoad(run.page());
     }
-    const tabs = browser.listAutomationTabs();
-    run.automationTabIds = tabs.map(({ id }) => id);
+    const tabs = noteTabs(run);
     if (step.into) vars[step.into] = selected;
     return entry({ ok: true, command, tab: selected, tabCount: tabs.length });
   } catch (error) {

@@ -7,11 +7,13 @@ import type { BrowserSkillStep } from '../../../common/skill/spec';
 import { materialPrefix } from '../../../common/skill/values';
 import { statOf } from '../../pathKinds';
 import { withDebugger } from '../../withDebugger';
+import { act } from '../act';
+import { choosePaths } from '../permission';
 import { progressIntent } from '../progress';
+import { waitForTarget } from '../ready';
 import { globRegExp } from '../records/fileNames';
 import type { SkillRun } from '../skillRun';
 import { subst } from '../variables';
-import { waitForTarget } from '../waits';
 import { waitMs } from '../waitTimes';
 import { findInEveryDocument } from './debuggerSearch';
 import { entryOf, outcomeOf } from './entry';
@@ -21,17 +23,24 @@ import type { PageStepHandler } from './handler';
 export const upload: PageStepHandler = async (step, run, page) => {
   const entry = entryOf(step);
   run.progress({ stage: 'step', stepId: step.id, action: step.action, intent: progressIntent(step) });
-  const chosen = await run.withRunAbort(resolveUploadFiles(step, run));
+  const chosen = await resolveUploadFiles(step, run).catch((error: Error) => {
+    if (run.signal.aborted) throw error;
+    return { error: error.message };
+  });
   if ('error' in chosen) return entry({ ok: false, error: chosen.error });
   const files = await Promise.all(chosen.files.map(underOwnName));
-  const answer = await run.withRunAbort(uploadFiles(step, run, page, files));
-  const ok = answer.status === 'ok';
-  if (ok && step.into) run.vars[step.into] = files;
-  return entry({
-    ...outcomeOf(answer, '未找到上传文件的输入框'),
-    uploadedFiles: ok ? files.length : 0,
-    files: files.map(file => basename(file)),
-    ...('error' in answer && { detail: answer.error }),
+  const names = files.map(file => basename(file));
+  const failure = '未找到上传文件的输入框';
+  return act(step, run, page, {
+    locator: null, // most pages hide the file field
+    perform: () => run.withRunAbort(uploadFiles(step, run, page, files)),
+    failure,
+    recover: async answer =>
+      entry({ ...outcomeOf(answer, failure), uploadedFiles: 0, files: names, ...('error' in answer && { detail: answer.error }) }),
+    conclude() {
+      if (step.into) run.vars[step.into] = files;
+      return { uploadedFiles: files.length, files: names };
+    },
   });
 };
 
@@ -70,7 +79,7 @@ async function uploadFiles(
       if (!found) return { status: 'miss' };
       // Pages often send the files at once, and refer to them when the form is submitted.
       const send = () => found.send('DOM.setFileInputFiles', { nodeId: found.nodeId, files });
-      await run.requests.during(page, send, waitMs.transfer);
+      await run.perform(page, send, waitMs.transfer);
       return marked;
     });
   } catch (error) {
@@ -109,10 +118,14 @@ async function resolveUploadFiles(step: BrowserSkillStep, run: SkillRun): Promis
 
   async function choose(): Promise<Files> {
     if (mode === 'prompt') return ask(source.title || defaultTitle, source.multiple !== false);
-    if (mode === 'folder') return filesOfFolder(source, String(subst(source.directory, run.vars) ?? '').trim());
+    if (mode === 'folder') return permitted(filesOfFolder(source, String(subst(source.directory, run.vars) ?? '').trim()));
     const parameter = `{{${source.parameter || 'filePath'}}}`;
     const files = listOf(mode === 'fixed' ? (source.files ?? source.file ?? step.value) : (source.value ?? step.value ?? parameter));
-    return files.length === 0 && mode === 'parameter' ? ask(defaultTitle, source.multiple === true) : { files };
+    return files.length === 0 && mode === 'parameter' ? ask(defaultTitle, source.multiple === true) : permitted({ files });
+  }
+  function permitted(named: Files): Files {
+    if ('files' in named) for (const text of named.files) run.permit({ kind: 'upload', text });
+    return named;
   }
   function listOf(raw: unknown): string[] {
     const value = subst(raw, run.vars);
@@ -124,7 +137,7 @@ async function resolveUploadFiles(step: BrowserSkillStep, run: SkillRun): Promis
     return texts.map(text => String(text ?? '').trim()).filter(Boolean);
   }
   async function ask(title: string, several: boolean): Promise<Files> {
-    const files = await run.services.steps.choosePaths(run.browser, {
+    const files = await choosePaths(run, {
       title,
       properties: several ? ['openFile', 'multiSelections'] : ['openFile'],
     });

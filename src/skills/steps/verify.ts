@@ -1,7 +1,9 @@
 import { existsSync } from 'node:fs';
 import type { WebContents } from 'electron';
 import type { BrowserSkillStep } from '../../../common/skill/spec';
+import { forgetExpectedTexts, isOldText } from '../expectedTexts';
 import { progressIntent } from '../progress';
+import { askUntil, limitOf } from '../settle';
 import type { SkillRun } from '../skillRun';
 import { addressOf } from '../transport';
 import { hiddenValue, subst } from '../variables';
@@ -24,8 +26,7 @@ const text: Assertion = async (step, run, page) => {
   const answer = await run.operate(page, { kind: 'verifyOutcome', expectText: String(step.expectText ?? '') });
   if (answer.status !== 'ok') return { evidence: [] };
   const found = { evidence: answer.notices.slice(0, 3), finalUrl: answer.url, finalTitle: answer.title };
-  const before = run.textsBefore.get(String(step.expectText ?? ''));
-  const isOld = answer.where === 'page' && before?.document === answer.document && before.times > 0 && answer.times <= before.times;
+  const isOld = answer.where === 'page' && isOldText(run, String(step.expectText ?? ''), answer);
   return isOld ? { ...found, matched: false, isOld } : { ...found, matched: answer.matched };
 };
 const element: Assertion = async (step, run, page) => {
@@ -69,16 +70,13 @@ export const verify: PageStepHandler = async (step, run, page) => {
   run.progress({ stage: 'verify', stepId: step.id, intent: progressIntent(step) });
   const name = String(step.assertion || 'textContains');
   const assertion = Object.hasOwn(assertions, name) ? assertions[name] : async () => ({ evidence: [] });
-  const deadline = Date.now() + Math.min(60_000, Math.max(500, Number(step.timeoutMs ?? step.waitForMs) || waitMs.outcome));
-  let finding: Finding;
-  for (;;) {
-    await run.gate();
-    finding = await assertion(step, run, page);
-    if (finding.matched || Date.now() >= deadline) break;
-    await run.waitDuration(waitMs.lookAtDialog);
-  }
-
-  run.textsBefore.clear(); // the next action is judged by what the page shows then
+  const finding = await askUntil<Finding>(run, {
+    limitMs: Math.min(60_000, limitOf(step.timeoutMs ?? step.waitForMs, waitMs.outcome, 500)),
+    everyMs: waitMs.lookAtDialog,
+    ask: () => assertion(step, run, page),
+    isGood: ({ matched }) => matched === true,
+  });
+  forgetExpectedTexts(run);
   const { matched = false, evidence, finalUrl, finalTitle = '', isOld = false } = finding;
   const severity = isOld ? 'confirm' : String(step.severity || 'error');
   const note = matched ? '' : (notes[severity] ?? '成果验证未通过');

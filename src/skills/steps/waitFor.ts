@@ -1,5 +1,6 @@
 import { clamp } from '../../../common/clamp';
 import { matchesCondition, NoPageError } from '../conditions';
+import { askUntil } from '../settle';
 import { entryOf } from './entry';
 import type { StepHandler } from './handler';
 
@@ -9,12 +10,13 @@ export const waitFor: StepHandler = async (step, run) => {
   const pollIntervalMs = clamp(Number(step.pollIntervalMs) || 200, 50, 5000);
   run.progress({ stage: 'waiting-condition', stepId: step.id, action: step.action, timeoutMs, pollIntervalMs });
   const startedAt = Date.now();
-  while (Date.now() <= startedAt + timeoutMs) {
-    await run.gate();
-    if (await holdsNow(step, run)) return entryOf(step)({ ok: true, waitedMs: Date.now() - startedAt });
-    await run.waitDuration(pollIntervalMs);
-  }
-  return entryOf(step)({ ok: false, error: `等待条件超时（${timeoutMs}ms）` });
+  const holds = await askUntil(run, {
+    limitMs: timeoutMs,
+    everyMs: pollIntervalMs,
+    ask: () => holdsNow(step, run),
+    isGood: answer => answer,
+  });
+  return entryOf(step)(holds ? { ok: true, waitedMs: Date.now() - startedAt } : { ok: false, error: `等待条件超时（${timeoutMs}ms）` });
 };
 
 /** A page that isn't there yet may still come. */

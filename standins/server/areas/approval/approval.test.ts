@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import type { ApprovalMemberSelector } from '../../../../common/api/approval';
 import {
   edgesFrom,
   insertFlowNode,
@@ -96,3 +97,40 @@ test('a stuck request is reassigned once, continues, and is exported with the ch
   ]);
   await expect(server.signedIn('陈思雨').enterprise.downloadApprovalExport(job.id)).rejects.toThrow('导出任务不存在');
 });
+
+test.each([
+  ['a step that needs everybody is stuck', 'all', ['employee-9', 'employee-27'], 'exception', 2],
+  ['a step for which the others are enough goes on', 'any', ['employee-9', 'employee-27'], 'pending', 1],
+  ['a step without anybody else is stuck', 'any', ['employee-9'], 'exception', 1],
+] as const)(
+  'when an approver leaves, %s, and nobody waits for them any more',
+  async (_what, approvalMode, archiveIds, status, approvals) => {
+    const server = await openServer();
+    const api = server.signedIn('林晓').enterprise;
+    const { template } = await api.cloneApprovalBuiltin('general');
+    const approver = template.flow.nodes.find(node => node.type === 'approver')!;
+    const selector: ApprovalMemberSelector = { mode: 'specified', archiveIds: [...archiveIds] };
+    const flow = replaceFlowNode(template.flow, { ...approver, approvalMode, selector });
+    const saved = await api.saveApprovalTemplateDraft(template.id, { ...template, flow, expectedDraftRevision: 1 });
+    await api.publishApprovalTemplate(template.id, saved.template.draftRevision);
+    await operate(server, 'approval/submit', { templateId: template.id, archiveId: 'employee-15' });
+    const request = async () => (await api.listApprovalHistory({ templateId: template.id })).items[0];
+
+    const { archive } = await api.getHrEmployeeArchive('employee-9');
+    Object.assign(archive.employment, { employmentStatus: 'resigned', resignationDate: '2025-03-31' });
+    await api.updateHrEmployeeArchive(archive.id, archive);
+    const { id, instanceStatus } = await request();
+    expect(instanceStatus).toBe(status);
+    const stuck = (await api.listApprovalExceptions({ pageSize: 100 })).items.find(item => item.id === id);
+    expect(stuck?.exceptionCode).toBe(status === 'exception' ? 'approver_resigned' : undefined);
+    if (stuck)
+      await api.reassignApprovalException(id, {
+        replacementArchiveId: 'employee-10',
+        reason: '吴小满已离职',
+        expectedVersion: stuck.instanceVersion,
+      });
+    for (let count = 1; count < approvals; count++)
+      expect(await operate(server, 'approval/decide', { id, how: 'approve' })).toContain('等待');
+    expect(await operate(server, 'approval/decide', { id, how: 'approve' })).toContain('已通过');
+  },
+);

@@ -5,7 +5,7 @@ import { type Caller, type Company, company, type Employee } from '../../company
 import { Refusal, type ServerKit } from '../../kit';
 import { matches } from '../../paging';
 import { teamRecords } from '../../teamRecords';
-import { advance, decide, note, pendingTasks, type StoredInstance, withdraw } from './instance';
+import { advance, decide, loseApprover, note, pendingTasks, type StoredInstance, withdraw } from './instance';
 import { leaveBooks } from './leave/books';
 import { holdRequestedLeave, settleEndedRequest } from './leave/requests';
 import { type Applicant, departmentChain, resolveMembers } from './organisation';
@@ -104,6 +104,11 @@ export function approvalDesk(kit: ServerKit) {
       if (action === 'withdraw') withdraw(instance, at);
       else decide(instance, pendingTasks(instance)[0]?.id, action, comment, { at, staff: books.staffOf(team) });
       return afterChange(instance);
+    },
+
+    loseApprover(team: Team, archiveId: string): void {
+      for (const instance of instances.all(team)) loseApprover(instance, archiveId, now());
+      kit.records.save();
     },
 
     search(team: Team, { keyword, status, templateId, departmentId, submittedFrom, submittedTo }: ApprovalHistoryFilters) {

@@ -90,6 +90,15 @@ export function reassign(instance: StoredInstance, replacement: Employee, manage
   note(instance, new Date().toISOString(), managerName, 'reassign', `“${step.title}”改派给${replacement.realName}：${reason}`);
 }
 
+/** Cancels the open task of an approver who has left. The request is stuck then, unless one of the others is enough for the step. */
+export function loseApprover(instance: StoredInstance, archiveId: string, at: string): void {
+  const task = pendingTasks(instance).find(entry => entry.assigneeArchiveId === archiveId);
+  if (!task) return;
+  task.taskStatus = 'cancelled';
+  const isEnough = instance.routeSnapshot.steps[instance.stepIndex].mode === 'any' && pendingTasks(instance).length > 0;
+  if (!isEnough) markStuck(instance, 'approver_resigned', at);
+}
+
 function openStep(instance: StoredInstance, step: RouteStep, members: Employee[], at: string): void {
   const hasApproved = (member: Employee) =>
     instance.tasks.some(task => task.assigneeArchiveId === member.id && task.taskStatus === 'approved');
@@ -99,10 +108,13 @@ function openStep(instance: StoredInstance, step: RouteStep, members: Employee[]
   for (const member of members) if (!repeated.includes(member)) addTask(instance, step, member);
 
   const lacksSomebody = members.length === 0 || (step.mode === 'all' && members.length < new Set(step.archiveIds).size);
-  if (!lacksSomebody) return;
+  if (lacksSomebody) markStuck(instance, step.archiveIds.length > 0 ? 'approver_resigned' : step.whenEmpty, at);
+}
+
+function markStuck(instance: StoredInstance, code: ApprovalExceptionCode, at: string): void {
   instance.instanceStatus = 'exception';
-  instance.exceptionCode = step.archiveIds.length > 0 ? 'approver_resigned' : step.whenEmpty;
-  note(instance, at, '', 'exception', `“${step.title}”缺少可用的审批人`);
+  instance.exceptionCode = code;
+  note(instance, at, '', 'exception', `“${instance.routeSnapshot.steps[instance.stepIndex].title}”缺少可用的审批人`);
 }
 
 function addTask(instance: StoredInstance, step: RouteStep, member: Employee): void {

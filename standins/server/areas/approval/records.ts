@@ -3,6 +3,7 @@ import { company } from '../../company';
 import { Refusal, type ServerKit } from '../../kit';
 import { pageOf } from '../../paging';
 import { readStored, serveStored } from '../../storage';
+import { employeeArchives } from '../hr/archiveStore';
 import { approvalDesk } from './desk';
 import { reassign } from './instance';
 import type { ApprovalAccess } from './seed';
@@ -11,6 +12,7 @@ import { approvalTemplates } from './templates';
 export function serveRecords(kit: ServerKit, access: ApprovalAccess): void {
   const people = company(kit);
   const desk = approvalDesk(kit);
+  employeeArchives(kit).onLeaving(desk.loseApprover);
 
   kit.serve(approvalRecordsTable, {
     listApprovalHistory(call) {

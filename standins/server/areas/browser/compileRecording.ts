@@ -1,3 +1,4 @@
+import { isNextPageControl } from '../../../../common/browser/nextPage';
 import type { ElementLocator } from '../../../../common/locator';
 import type { RecordedStep, Recording } from '../../../../common/recording';
 import { shownNameOf } from '../../../../common/skill/fieldName';
@@ -133,15 +134,11 @@ function isInListItem({ ui, element }: RecordedStep, over: string): boolean {
   return (ui?.ancestors ?? []).some(brief => brief.tag === tag && classes.every(name => brief.cls.includes(name.replace(/\\/g, ''))));
 }
 
-const nextPageName = /^(下一?页|后一页|(go to )?next( page)?)?\s*[›»>→]*$/i;
-const nextPageClass = /pag\S*next|btn-next/i;
-
 /** Whether a click goes to the next page of the list being processed. */
 function turnsPage(step: RecordedStep, over: string): boolean {
   const { type, nodeAction = 'click', element, ui } = step;
   if (type !== 'click' || nodeAction !== 'click' || !element || element.scope === 'dialog' || isInListItem(step, over)) return false;
-  const name = nameOf(element);
-  return name ? nextPageName.test(name) : nextPageClass.test([...(element.classes ?? []), ui?.ancestors?.[0]?.cls].join(' '));
+  return isNextPageControl(nameOf(element), [...(element.classes ?? []), ui?.ancestors?.[0]?.cls].join(' '));
 }
 
 /** On the last page another element may be in the control's position. */

@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import {
   cloneArchivePayload,
-  type HrDepartmentPath,
   type HrEmployeeArchive,
   type HrEmployeeArchivePayload,
   type HrEmployeeTag,
@@ -11,6 +10,7 @@ import {
 } from '../../../../common/api/hr';
 import { beijingDay } from '../../beijingDay';
 import { type Company, company, type Employee } from '../../company';
+import { moveEmployee, pathTo } from '../../departmentPath';
 import { Refusal, type ServerKit } from '../../kit';
 import { perServer } from '../../perServer';
 import { teamRecords } from '../../teamRecords';
@@ -30,6 +30,7 @@ function createStore(kit: ServerKit) {
   const rows = teamRecords<StoredArchive>(kit, 'hr-archives', '员工档案', { seed: () => seedArchives(people) });
   const existing = (team: Team) => rows.all(team).filter(row => !row.deleted);
   const tags = teamRecords<StoredTag>(kit, 'hr-tags', '员工分类', { seed: tagSeeds });
+  let hasLeft: (team: Team, archiveId: string) => void = () => {};
   let attendanceRuleOf: (team: Team, archiveId: string) => string | undefined = () => undefined;
 
   function findStored(team: Team, id: string): StoredArchive {
@@ -41,7 +42,7 @@ function createStore(kit: ServerKit) {
   /** Departments, accounts and categories can be changed or deleted at any time, so an archive is returned with their current state. */
   function present(team: Team, stored: StoredArchive): HrEmployeeArchive {
     const { departmentPaths = [], managedDepartmentIds = [] } = stored.employment;
-    const paths = departmentPaths.map(path => pathTo(people, team, path.at(-1)?.id)).filter(path => path.length > 0);
+    const paths = departmentPaths.map(path => pathTo(people, team.id, path.at(-1)?.id)).filter(path => path.length > 0);
     const own = tags.all(team).filter(tag => stored.tagIds.includes(tag.id));
     return {
       ...stored,
@@ -50,7 +51,7 @@ function createStore(kit: ServerKit) {
         departmentPaths: paths,
         departmentId: paths[0]?.at(-1)?.id ?? '',
         departmentName: paths[0]?.at(-1)?.name ?? '',
-        managedDepartmentIds: managedDepartmentIds.filter(id => pathTo(people, team, id).length > 0),
+        managedDepartmentIds: managedDepartmentIds.filter(id => pathTo(people, team.id, id).length > 0),
       },
       linkedAccounts: stored.linkedAccounts.flatMap(({ userId }) => linkedAccount(people, team, userId) ?? []),
       tagIds: stored.tagIds.filter(id => own.some(tag => tag.id === id)),
@@ -97,6 +98,11 @@ function createStore(kit: ServerKit) {
       attendanceRuleOf = nameOf;
     },
 
+    /** The approval area registers here what happens when somebody resigns or their archive is deleted. */
+    onLeaving(listener: typeof hasLeft) {
+      hasLeft = listener;
+    },
+
     /** Creates an archive, or replaces the one with the given id; returns its id. */
     save(team: Team, sent: SentArchive, id?: string): string {
       const before = id === undefined ? undefined : findStored(team, id);
@@ -107,6 +113,7 @@ function createStore(kit: ServerKit) {
       if (before) rows.all(team)[rows.all(team).indexOf(before)] = archive;
       else rows.all(team).unshift(archive);
       updateEmployee(people, team, present(team, archive), before);
+      if (archive.employment.employmentStatus === 'resigned') hasLeft(team, archive.id);
       kit.records.save();
       return archive.id;
     },
@@ -116,20 +123,10 @@ function createStore(kit: ServerKit) {
       const index = people.employees.findIndex(employee => employee.id === id);
       if (index >= 0) row.deleted = { on: beijingDay(Date.now()), employee: people.employees.splice(index, 1)[0] };
       else rows.remove(team, id);
+      hasLeft(team, id);
       kit.records.save();
     },
   };
-}
-
-/** Empty for a department that the team does not have. */
-function pathTo(people: Company, team: Team, departmentId: string | null | undefined): HrDepartmentPath {
-  const path: HrDepartmentPath = [];
-  for (let id = departmentId; id && !path.some(step => step.id === id); ) {
-    const department = people.departments.find(entry => entry.id === id && entry.teamId === team.id);
-    if (department) path.unshift({ id: department.id, name: department.name });
-    id = department?.parentId;
-  }
-  return path;
 }
 
 function linkedAccount(people: Company, team: Team, userId: string): HrLinkedAccount | undefined {
@@ -155,7 +152,7 @@ function toStored(people: Company, team: Team, sent: SentArchive, id: string): S
     employment: {
       ...employment,
       employmentStatus: employment.employmentStatus || 'active',
-      departmentPaths: departmentPaths?.length || !departmentId ? departmentPaths : [pathTo(people, team, departmentId)],
+      departmentPaths: departmentPaths?.length || !departmentId ? departmentPaths : [pathTo(people, team.id, departmentId)],
     },
     educations: payload.educations.map(withId),
     workExperiences: payload.workExperiences.map(withId),
@@ -203,6 +200,7 @@ function takeOverDepartments(people: Company, archive: StoredArchive, others: St
 /** Keeps the employee row that the pickers and other areas read in sync with the archive. */
 function updateEmployee(people: Company, team: Team, archive: HrEmployeeArchive, before?: StoredArchive) {
   const { base, employment, primaryLinkedAccountUserId } = archive;
+  const departmentId = employment.departmentId || null;
   const fields = {
     id: archive.id,
     teamId: team.id,
@@ -214,11 +212,10 @@ function updateEmployee(people: Company, team: Team, archive: HrEmployeeArchive,
     positionName: employment.positionName ?? '',
     jobLevel: employment.jobLevel ?? '',
     employmentStatus: employment.employmentStatus ?? 'active',
-    departmentId: employment.departmentId || null,
     hiredAt: employment.hireDate ?? '',
     ...(primaryLinkedAccountUserId !== before?.primaryLinkedAccountUserId && { userId: primaryLinkedAccountUserId }),
   };
   const known = people.employees.find(employee => employee.id === archive.id);
-  if (known) Object.assign(known, fields);
-  else people.employees.push(fields);
+  if (!known) people.employees.push({ ...fields, departmentId });
+  else moveEmployee(people, Object.assign(known, fields), departmentId);
 }

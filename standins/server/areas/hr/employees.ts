@@ -13,7 +13,8 @@ export const employees: Area = kit => {
     people.departments.filter(entry => entry.teamId === team.id).map(({ id, name, parentId }) => ({ id, name, parentId }));
   const recentsOf = ({ team, user }: Caller) => kit.records.list<string>(`recentEmployees/${team.id}/${user.id}`);
 
-  function toItem({ teamId: _team, departmentId, userId: _user, phone: _phone, hiredAt: _hired, ...shown }: Employee): EmployeePickerItem {
+  function toItem(employee: Employee): EmployeePickerItem {
+    const { teamId: _team, departmentId, formerDepartments: _former, userId: _user, phone: _phone, hiredAt: _hired, ...shown } = employee;
     return { ...shown, departmentName: people.departments.find(entry => entry.id === departmentId)?.name ?? '' };
   }
 

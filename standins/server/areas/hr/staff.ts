@@ -1,5 +1,6 @@
 import { beijingDay } from '../../beijingDay';
 import { company, type Employee } from '../../company';
+import { type DepartmentPath, pathTo } from '../../departmentPath';
 import { Refusal, type ServerKit } from '../../kit';
 import { employeeArchives } from './archiveStore';
 
@@ -9,26 +10,32 @@ export type Team = { id: string };
 export function staffOf(kit: ServerKit, team: Team) {
   const people = company(kit);
   const all = people.employees.filter(employee => employee.teamId === team.id);
-  const departments = new Map(people.departments.filter(entry => entry.teamId === team.id).map(entry => [entry.id, entry]));
   const working = all.filter(employee => employee.employmentStatus !== 'resigned');
 
   const deleted = employeeArchives(kit).deletedEmployees(team);
 
-  /** In one of these departments or below it. */
-  function isIn(employee: Employee, departmentIds: string[]): boolean {
-    const seen = new Set<string>();
-    for (let id = employee.departmentId; id && !seen.has(id); id = departments.get(id)?.parentId ?? null) seen.add(id);
-    return departmentIds.some(id => seen.has(id));
+  const paths = new Map<string | null, DepartmentPath>();
+  /** The employee's department and those above it, from the top down: today, or on an earlier day. */
+  function departmentsOf({ departmentId, formerDepartments = [] }: Employee, date = '9999'): DepartmentPath {
+    const former = formerDepartments.find(({ lastDay }) => date <= lastDay);
+    if (former) return former.path;
+    if (!paths.has(departmentId)) paths.set(departmentId, pathTo(people, team.id, departmentId));
+    return paths.get(departmentId)!;
   }
+
+  /** In one of these departments or below it. */
+  const isIn = (employee: Employee, departmentIds: string[], date?: string): boolean =>
+    departmentsOf(employee, date).some(({ id }) => departmentIds.includes(id));
 
   return {
     all,
     working,
     /** Their archives were deleted; reports about the time before still name them. */
     deleted,
+    departmentsOf,
     isIn,
     find: (id: string | undefined) => [...all, ...deleted].find(employee => employee.id === id),
-    departmentNameOf: (employee: Employee) => departments.get(employee.departmentId ?? '')?.name ?? '',
+    departmentNameOf: (employee: Employee, date?: string) => departmentsOf(employee, date).at(-1)?.name ?? '',
     /** Everybody who is in one of the departments or named alone, each once; by default only those who still work here. */
     chosen: (departmentIds: string[], archiveIds: string[], among = working) =>
       among.filter(employee => archiveIds.includes(employee.id) || isIn(employee, departmentIds)),

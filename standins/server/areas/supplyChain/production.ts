@@ -148,6 +148,7 @@ export function moveMaterials(books: Books, id: string, actionName: string, sent
     order.materialCost = subtract(order.materialCost, documentAmount(note(order, 'RETURN', putBack(books, head, portions))));
   } else order.materialCost = add(order.materialCost, documentAmount(note(order, action.type, issue(books, head, lines))));
   if (order.status === 'RELEASED') order.status = 'IN_PROGRESS';
+  if (order.status === 'COMPLETED') reportVariances(books, order);
   return order;
 }
 
@@ -187,7 +188,7 @@ export function completeOrder(books: Books, id: string, sent: CompletionPayload)
 export function closeOrder(books: Books, id: string, reason = ''): ProductionOrder {
   const order = productionOrder(books, id);
   requireStatus(order, [...producing, 'COMPLETED'], '关闭');
-  if (order.status !== 'COMPLETED') reportVariances(books, order);
+  reportVariances(books, order);
   return Object.assign(order, { status: 'CLOSED', closeReason: reason });
 }
 
@@ -274,12 +275,26 @@ function note(order: ProductionOrder, movementType: ProductionMovement['movement
   return document;
 }
 
+/** The material cost that the finished goods lack (`missing`) or carry too much (`excess`), apart from the rounding of their unit cost. */
+function costDifference(order: ProductionOrder): { missing: Decimal; excess: Decimal } {
+  const missing = subtract(order.materialCost, completedCost(order));
+  const beyondRounding = (amount: Decimal) => (exceeds(amount, multiply(order.completedQty, '0.000001')) ? round(amount, 2) : '0');
+  return { missing: beyondRounding(missing), excess: beyondRounding(subtract(0, missing)) };
+}
+
+/** Replaces what was reported before and is still open: materials can also be returned or lost after the last completion. */
 function reportVariances(books: Books, order: ProductionOrder): void {
+  const isOutdated = ({ productionOrderId, exceptionType, status }: ProductionException) =>
+    productionOrderId === order.id && status === 'OPEN' && exceptionType.endsWith('_VARIANCE');
+  books.productionExceptions = books.productionExceptions.filter(exception => !isOutdated(exception));
+
   const { plannedQty, completedQty } = order;
-  const unspent = round(subtract(order.materialCost, completedCost(order)), 2);
-  const rest = isPositive(unspent) ? `，用料成本 ¥${unspent} 没有计入成品` : '';
-  if (!isZero(subtract(plannedQty, completedQty)))
-    report(books, order, 'COMPLETION_VARIANCE', `计划 ${plannedQty}，实际完工 ${completedQty}${rest}`);
+  const { missing, excess } = costDifference(order);
+  const cost = [isPositive(missing) && `，用料成本 ¥${missing} 没有计入成品`, isPositive(excess) && `，成品多计了用料成本 ¥${excess}`].find(
+    Boolean,
+  );
+  if (cost || !isZero(subtract(plannedQty, completedQty)))
+    report(books, order, 'COMPLETION_VARIANCE', `计划 ${plannedQty}，实际完工 ${completedQty}${cost || ''}`);
   for (const material of order.materials) {
     const due = round(divide(multiply(material.requiredQty, completedQty), plannedQty), 6);
     const used = subtract(add(material.issuedQty, material.scrappedQty), material.returnedQty);
@@ -290,6 +305,8 @@ function reportVariances(books: Books, order: ProductionOrder): void {
 
 function report(books: Books, order: ProductionOrder, exceptionType: ProductionException['exceptionType'], description: string): void {
   const source = { productionOrderId: order.id, productionOrderNo: order.productionOrderNo };
+  // What somebody has already dealt with is not reported again.
+  if (books.productionExceptions.some(known => known.productionOrderId === order.id && known.description === description)) return;
   books.productionExceptions.unshift({
     ...source,
     id: newId(),

@@ -163,7 +163,7 @@ export function pay(books: Books, sent: PaymentPayload): PaymentRecord {
   const order = purchaseOrder(books, sent.purchaseOrderId);
   requireStatus(order, [...running, 'CLOSED'], '登记付款');
   const amount = quantity(round(sent.amount, 2), '付款金额');
-  if (exceeds(amount, order.unpaidAmount)) throw invalid(`付款金额不能超过未付金额 ${order.unpaidAmount} 元`);
+  if (exceeds(amount, order.unpaidAmount)) throw invalid(`付款金额不能超过未付金额 ${greatest(0, order.unpaidAmount)} 元`);
   const { paymentMethod = '', paymentPlanId = '', remark = '' } = sent;
   if (paymentPlanId) {
     const plan = found(order.paymentPlans, paymentPlanId, '付款计划');
@@ -193,7 +193,7 @@ export function procurementSummary(books: Books): ProcurementSummary {
     pendingReceiptCount: placed.filter(order => awaitingGoods.includes(order.status)).length,
     pendingInspectionCount: incomingInspections(books).filter(inspection => inspection.result === 'PENDING').length,
     purchaseAmount: sumOf(placed, order => order.totalAmount),
-    unpaidAmount: sumOf(placed, order => order.unpaidAmount),
+    unpaidAmount: sumOf(placed, order => greatest(0, order.unpaidAmount)),
   };
 }
 
@@ -224,7 +224,7 @@ function recount(order: PurchaseOrder): PurchaseOrder {
     line.lineAmount = amountFor(line, subtract(add(line.receivedQty, openPurchaseQty(line)), line.returnedQty));
   order.totalAmount = sumOf(order.lines, line => line.lineAmount);
   order.paidAmount = sumOf(order.payments, payment => payment.amount);
-  order.unpaidAmount = greatest(0, subtract(order.totalAmount, order.paidAmount));
+  order.unpaidAmount = subtract(order.totalAmount, order.paidAmount);
   if (running.includes(order.status)) order.status = progressOf(order);
   return order;
 }

@@ -60,7 +60,7 @@ export function createSalesOrder(books: Books, sent: SalesOrderPayload): Order {
     remark: sent.remark ?? '',
     closeReason: '',
     totalQty: sumOf(lines, line => line.orderedQty),
-    totalAmount: sumOf(lines, line => round(multiply(line.orderedQty, line.unitPrice), 2)),
+    totalAmount: sumOf(lines, amountOf),
     allocatedQty: '0',
     shippedQty: '0',
     returnedQty: '0',
@@ -169,7 +169,7 @@ export function salesSummary({ salesOrders: orders }: Books): SalesSummary {
     activeReservedQty: sumOf(active, stillLocked),
     orderAmount: sumOf(
       orders.flatMap(order => order.lines),
-      ({ orderedQty, closedQty, unitPrice }) => round(multiply(subtract(orderedQty, closedQty), unitPrice), 2),
+      amountOf,
     ),
   };
 }
@@ -273,7 +273,11 @@ function shareOf<Source extends { itemId: string }>(sources: Source[], leftIn: (
   });
 }
 
+/** What was cancelled is no longer part of the amount. */
+const amountOf = ({ orderedQty, closedQty, unitPrice }: SalesOrderLine) => round(multiply(subtract(orderedQty, closedQty), unitPrice), 2);
+
 function recount(order: Order): Order {
   for (const figure of ['allocatedQty', 'shippedQty', 'returnedQty'] as const) order[figure] = sumOf(order.lines, line => line[figure]);
+  order.totalAmount = sumOf(order.lines, amountOf);
   return order;
 }

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import { joinTables } from '../../../../common/api/contract';
 import {
   defaultExpiryRules,
@@ -12,6 +12,7 @@ import {
 } from '../../../../common/api/supplyChain';
 import { subtract, sumOf } from '../../../../common/decimal';
 import { openServer } from '../../../../tests/support/server';
+import { storeFile } from '../../storage';
 import { daysLater, today } from './books';
 import { expiryStatusOf } from './inventory';
 import { readByRules } from './reading';
@@ -135,24 +136,54 @@ test('materials are bought, inspected and made into a product, which is sold, sh
   expect(await stock()).toEqual({ 毛茶: '5', 罐茶: '21' });
   const { item: ended } = await api.runSalesOrderAction(sale.id, 'cancel', { reason: '不要了' });
   const { orderAmount } = (await api.getSalesSummary()).summary;
-  expect([ended.status, subtract(orderAmount, soldBefore)]).toEqual(['SHIPPED', String(6 * 99 + 10 * 99)]);
+  expect([ended.status, ended.totalAmount, subtract(orderAmount, soldBefore)]).toEqual(['SHIPPED', '990', String(6 * 99 + 10 * 99)]);
   expect((await move('OUT', tin, 21)).document.lines[0].amount).toBe('210');
 });
 
-test('a production order that is closed early names the material cost that no product carries', async () => {
+test.each([
+  ['8 of 10 made', 10, 8, 0, ['计划 10，实际完工 8，用料成本 ¥91.6 没有计入成品', '「毛茶」应耗 8，实际耗用 10']],
+  ['8 of 10 made, 2 returned afterwards', 10, 8, 2, ['计划 10，实际完工 8']],
+  ['2 returned after the last completion', 8, 8, 2, ['计划 8，实际完工 8，成品多计了用料成本 ¥91.6']],
+  ['2 not returned', 8, 8, 0, ['「毛茶」应耗 8，实际耗用 10']],
+])('a closed production order reports what differs at the end: %s', async (_case, plannedQty, completedQty, returnedQty, expected) => {
   const { api, make, move, warehouseId, bill } = await openWarehouse();
   const group = await make('groups', { groupName: '试验组' });
   const [leaf, tin] = [await make('items', { itemName: '毛茶' }), await make('items', { itemName: '罐茶', itemGroupId: group })];
-  await move('IN', leaf, 10, { unitCost: 45.8 });
+  const [{ batchAllocations }] = (await move('IN', leaf, 10, { unitCost: 45.8 })).document.lines;
   const bomVersionId = await bill({ parentGroupId: group }, 1, [[leaf, 1]]);
-  const { id } = (await api.createProductionOrder({ bomVersionId, itemId: tin, plannedQty: 10, receiptWarehouseId: warehouseId })).item;
+  const { id } = (await api.createProductionOrder({ bomVersionId, itemId: tin, plannedQty, receiptWarehouseId: warehouseId })).item;
   const [{ id: materialId }] = (await api.releaseProductionOrder(id)).item.materials;
-  const issue = { warehouseId, businessDate: today(), reason: '', lines: [{ materialId, qty: 10 }] };
-  await api.runProductionMaterialAction(id, 'issue-materials', issue);
-  await api.completeProductionOrder(id, { completionDate: today(), completedQty: 8 });
-  await api.closeProductionOrder(id, '缺罐');
-  const { items } = await api.listProductionExceptions({});
-  expect(items.map(({ description }) => description)).toContain('计划 10，实际完工 8，用料成本 ¥91.6 没有计入成品');
+  const use = (action: 'issue-materials' | 'return-materials', qty: number) =>
+    api.runProductionMaterialAction(id, action, {
+      warehouseId,
+      businessDate: today(),
+      reason: '',
+      lines: [{ materialId, qty, batchId: batchAllocations[0].batchId }],
+    });
+  await use('issue-materials', 10);
+  await api.completeProductionOrder(id, { completionDate: today(), completedQty });
+  if (returnedQty) await use('return-materials', returnedQty);
+  await api.closeProductionOrder(id, '');
+  const { items } = await api.listProductionExceptions({ pageSize: 100 });
+  const own = items.filter(({ productionOrderId }) => productionOrderId === id).map(({ description }) => description);
+  expect(own.sort()).toEqual(expected.sort());
+});
+
+test('goods that go back after they were paid leave a negative amount to pay', async () => {
+  const { api, make, warehouseId } = await openWarehouse();
+  const supplierId = await make('suppliers', { supplierName: '茶农' });
+  const lines = [{ itemId: await make('items', { itemName: '毛茶' }), orderedQty: 10, unitPrice: 100, taxRate: 0 }];
+  const { item } = await api.createPurchaseOrder({ supplierId, receiptWarehouseId: warehouseId, lines });
+  await api.submitPurchaseOrder(item.id);
+  const received = [{ purchaseOrderLineId: item.lines[0].id, receivedQty: 10, inspectionRequired: true }];
+  await api.createPurchaseReceipt(item.id, { receiptDate: today(), warehouseId, lines: received });
+  const { unpaidAmount: before } = (await api.getProcurementSummary()).summary;
+  await api.createPaymentRecord({ purchaseOrderId: item.id, paymentDate: today(), amount: 1000 });
+  const [inspection] = (await api.listQualityInspections({ result: 'PENDING' })).items;
+  await api.decideQualityInspection(inspection.id, { decision: 'RETURN', unqualifiedQty: 2 });
+  expect((await api.getPurchaseOrder(item.id)).item).toMatchObject({ status: 'PAID', totalAmount: '800', unpaidAmount: '-200' });
+  // One supplier's debt pays no other supplier.
+  expect((await api.getProcurementSummary()).summary.unpaidAmount).toBe(subtract(before, 1000));
 });
 
 test('quantities are exact, the earliest inbound batch leaves first, and a refused document changes nothing', async () => {
@@ -272,5 +303,65 @@ test('without a model, tables are read by their columns and notes by their phras
       { itemName: '红茶 150g', qty: 2.5, unit: '箱', unitCost: 38 },
       { itemName: '盖碗', qty: 12, unit: '只' },
     ],
+  });
+});
+
+describe('a stock-take sheet is read as the differences', () => {
+  const difference = (itemName: string, qty: number) => expect.objectContaining({ itemName, qty });
+  test.each([
+    [
+      'surpluses, with the shortages in the remark',
+      '商品名称,账面数量,实盘数量,盘盈数量,账面金额\n龙井,180,182,2,9000\n红茶,50,48,,\n盖碗,6,6,,',
+      '盘点表.csv',
+      {
+        direction: 'IN',
+        remark: '盘亏需另记出库：红茶 2盒',
+        lines: [difference('龙井', 2)],
+      },
+    ],
+    [
+      'shortages alone',
+      '商品名称,账面数量,实盘数量\n龙井,180,179.5\n红茶,50,48',
+      '表.csv',
+      {
+        direction: 'OUT',
+        lines: [difference('龙井', 0.5), difference('红茶', 2)],
+      },
+    ],
+    [
+      'without a book column, against the stock of the item in all its places and units',
+      '盘点单,,\n品名,单位,数量,批次\n龙井,盒,100,甲\n龙井,箱,7,乙\n新茶,盒,3,',
+      '表.csv',
+      {
+        direction: 'IN',
+        lines: [difference('龙井', 4), difference('新茶', 3)],
+      },
+    ],
+    [
+      'a count of 0 is a shortage, an empty one is no count',
+      '品名,数量\n龙井,0\n红茶,',
+      '6月盘点.csv',
+      {
+        direction: 'OUT',
+        lines: [difference('龙井', 180)],
+      },
+    ],
+  ])('%s', async (_case, sheet, name, expected) => {
+    const { server, api, make, move } = await openWarehouse();
+    const tea = await make('items', {
+      itemName: '龙井',
+      baseUnit: '盒',
+      unitConversions: [{ fromUnit: '箱', toUnit: '盒', conversionRate: 12 }],
+    });
+    await make('items', { itemName: '红茶', baseUnit: '盒' });
+    await move('IN', tea, 180);
+    const { url } = storeFile(server.kit, name, Buffer.from(`试验仓 2025-03-31\n${sheet}`));
+    expect((await api.recognizeStockMovementDocuments([url], '')).draft).toMatchObject(expected);
+  });
+
+  test('nothing is left to post when the count agrees with the books', async () => {
+    const { server, api } = await openWarehouse();
+    const { url } = storeFile(server.kit, '盘点表.csv', Buffer.from('品名,账面数量,实盘数量\n龙井,5,5'));
+    await expect(api.recognizeStockMovementDocuments([url], '')).rejects.toThrow('实盘数量与账面一致');
   });
 });

@@ -1,5 +1,6 @@
 import { type Department, teamTable } from '../../../../common/api/team';
 import { type Caller, company } from '../../company';
+import { moveEmployee } from '../../departmentPath';
 import { Refusal, type ServerKit } from '../../kit';
 import { teamManager } from './teamManager';
 
@@ -75,8 +76,8 @@ export function serveDepartments(kit: ServerKit) {
       const department = findDepartment(caller, call.params.id);
       if (departmentsOf(caller).some(entry => entry.parentId === department.id))
         throw new Refusal(409, '请先删除或移走下级部门', 'HAS_CHILDREN');
+      for (const employee of people.employees) if (employee.departmentId === department.id) moveEmployee(people, employee, null);
       people.departments.splice(people.departments.indexOf(department), 1);
-      for (const employee of people.employees) if (employee.departmentId === department.id) employee.departmentId = null;
       kit.records.save();
       return {};
     },

@@ -1,7 +1,8 @@
 import { toDataURL } from 'qrcode';
 import { type MemberPatch, teamTable } from '../../../../common/api/team';
-import { type Caller, company } from '../../company';
-import { Refusal, type ServerKit } from '../../kit';
+import { beijingDay } from '../../beijingDay';
+import { type Caller, type Company, company } from '../../company';
+import { html, Refusal, type ServerKit } from '../../kit';
 import { matches, pageOf } from '../../paging';
 import { directorySync } from '../wecom/sync';
 import { teamManager } from './teamManager';
@@ -9,6 +10,7 @@ import { teamManager } from './teamManager';
 /** Members with their roles and quotas, and the codes for joining the team and for binding WeChat. */
 export function serveMembers(kit: ServerKit) {
   const people = company(kit);
+  kit.operator.section('团队邀请码', () => drawInvites(people), { live: true });
   const codeImage = async (anchor: string) => ({
     imageDataUrl: await toDataURL(`${kit.origin()}/operator#${anchor}`, { margin: 1, width: 320 }),
   });
@@ -83,6 +85,16 @@ export function serveMembers(kit: ServerKit) {
       return codeImage(call.params.code);
     },
   });
+}
+
+/** The product shows an invite only as a picture to scan; whoever types the code finds it here. */
+function drawInvites({ validInvites, teamOf }: Company) {
+  const rows = validInvites().map(
+    ({ code, teamId, expiresAt }) =>
+      html`<tr id="invite-${code}"><td><code>${code}</code></td><td>${teamOf(teamId)?.name}</td><td>${beijingDay(expiresAt)}</td></tr>`,
+  );
+  if (rows.length === 0) return html`<p class="soft">没有有效的邀请码。负责人和管理员在团队成员页按 邀请成员 就会生成一个。</p>`;
+  return html`<table><tr><th>邀请码</th><th>团队</th><th>有效期至</th></tr>${rows}</table>`;
 }
 
 const onlyManagers = '只有团队负责人和管理员可以修改成员';

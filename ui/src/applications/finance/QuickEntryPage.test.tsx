@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { bookkeepingApi, enterpriseApi, setAuthToken } from '../../api';
 import { loseAnswer, mayBeSaved, sendAnyway } from '../../testing/network';
 import { eventually, page, render, userEvent } from '../../testing/render';
+import { saveLastPick } from './bookkeeping';
 import { QuickEntryPage } from './QuickEntryPage';
 
 beforeEach(async () => {
@@ -44,7 +45,9 @@ test('an entry whose response was lost is booked once, and the next one starts w
   await expect.element(page.getByText(/已带出 \d 项常用设置/)).toBeVisible();
 }, 180_000);
 
-test('vouchers become a batch that is confirmed one by one', async () => {
+test('vouchers become a batch that is confirmed one by one, without the subject and the partner of the last entry', async () => {
+  const { subjects, partners } = await bookkeepingApi.getOptions();
+  saveLastPick({ entryType: 'expense', subjectCode: subjects[0].code, counterpartyId: partners[0].id });
   vi.spyOn(bookkeepingApi, 'recognize').mockResolvedValue(
     [12, 34].map(value => ({
       entryType: 'expense',
@@ -61,6 +64,8 @@ test('vouchers become a batch that is confirmed one by one', async () => {
   await page.getByRole('button', { name: '开始识别' }).click();
   await expect.element(page.getByText('本次识别出 2 笔 · 正在确认第 1 笔')).toBeVisible();
   await expect.element(amount).toHaveValue('12');
+  await expect.element(partner).toHaveValue('');
+  await expect.element(page.getByRole('combobox', { name: '会计科目' })).toHaveValue('');
   await page.getByRole('button', { name: '跳过' }).click();
   await expect.element(amount).toHaveValue('34');
   await page.getByRole('button', { name: '放弃这批' }).click();

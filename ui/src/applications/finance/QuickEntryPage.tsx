@@ -20,7 +20,7 @@ import {
   useUnsavedEdits,
   useWindowPaste,
 } from '../../kit';
-import { draftToEntryBody, newManualDraft, noOptions, prefill, saveLastPick } from './bookkeeping';
+import { changeDraft, draftToEntryBody, newManualDraft, noOptions, prefill, saveLastPick } from './bookkeeping';
 import { EntryConfirmCard } from './EntryConfirmCard';
 import { uploadVoucher } from './vouchers';
 
@@ -39,17 +39,18 @@ export function QuickEntryPage() {
   const [focusSignal, setFocusSignal] = useState(0);
   const [reading, setReading] = useState(false);
   const { drafts, position } = batch;
+  const isRead = drafts.length > 0;
 
   // When the options load or change, they prefill the fields that are still empty.
   useEffect(() => {
     if (!answer.value) return;
-    const fill = (current: BookkeepingEntryDraft) => prefill(current, answer.value!);
+    const fill = (current: BookkeepingEntryDraft) => prefill(current, answer.value!, isRead);
     setDraft(fill);
     settle(fill);
-  }, [answer.value, settle]);
+  }, [answer.value, isRead, settle]);
 
-  function show(next: BookkeepingEntryDraft) {
-    const filled = prefill(next, options);
+  function show(next: BookkeepingEntryDraft, wasRead: boolean) {
+    const filled = prefill(next, options, wasRead);
     setDraft(filled);
     settle(filled);
     setFocusSignal(signal => signal + 1);
@@ -58,12 +59,12 @@ export function QuickEntryPage() {
     setBatch({ drafts: [], position: 0 });
     toRead.clear();
     recognition.setNote('');
-    show(newManualDraft(draft.entryType || 'income'));
+    show(newManualDraft(draft.entryType || 'income'), false);
   }
   function next() {
     if (position + 1 >= drafts.length) return reset();
     setBatch({ drafts, position: position + 1 });
-    show(drafts[position + 1]);
+    show(drafts[position + 1], true);
   }
 
   const booking = useSave(
@@ -85,9 +86,9 @@ export function QuickEntryPage() {
   }
 
   const { toRead, recognition } = useRecognition(found => {
-    const ready = found.map(one => prefill({ ...one, voucherUrls: one.voucherUrls ?? [] }, options));
+    const ready = found.map(one => ({ ...one, voucherUrls: one.voucherUrls ?? [] }));
     setBatch({ drafts: ready, position: 0 });
-    show(ready[0]);
+    show(ready[0], true);
     setReading(false);
     toast.success(ready.length > 1 ? `识别出 ${ready.length} 笔，逐笔确认` : '已填好，检查一下就能入账');
   });
@@ -123,7 +124,7 @@ export function QuickEntryPage() {
           index={position + 1}
           total={drafts.length || 1}
           focusSignal={focusSignal}
-          onChange={change => setDraft(current => ({ ...current, ...change }))}
+          onChange={change => setDraft(current => changeDraft(current, change, options, isRead))}
           onSubmit={book}
           onSkip={() => {
             next();

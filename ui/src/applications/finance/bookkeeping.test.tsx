@@ -1,6 +1,15 @@
-import { expect, test } from 'vitest';
-import type { BookkeepingOptions } from '../../api';
-import { amountOf, cleanAmount, listMissingDraftFields, newManualDraft, noOptions, prefill, saveLastPick } from './bookkeeping';
+import { describe, expect, test } from 'vitest';
+import type { BookkeepingEntryDraft, BookkeepingOptions } from '../../api';
+import {
+  amountOf,
+  changeDraft,
+  cleanAmount,
+  listMissingDraftFields,
+  newManualDraft,
+  noOptions,
+  prefill,
+  saveLastPick,
+} from './bookkeeping';
 import { isImageVoucherUrl, voucherDisplayName } from './vouchers';
 
 const company = (id: number, name: string) => ({ id, name }) as BookkeepingOptions['companies'][number];
@@ -24,6 +33,36 @@ test('a new draft is prefilled from the last one, with the current names', () =>
     subjectCode: '6602',
   });
   expect(prefill({ ...newManualDraft('expense'), companyId: 2, companyName: '别的' }, options).companyId).toBe(2);
+});
+
+describe('after an income from a customer, the next entry takes over', () => {
+  const sales = { code: '5001', name: '主营业务收入' } as BookkeepingOptions['subjects'][number];
+  const options = {
+    ...noOptions,
+    accounts: [account(4, '招行'), account(5, '工行')],
+    partners: [partner(3, '茶馆')],
+    subjects: [subject, sales],
+  };
+  const typed = (type: 'income' | 'expense' | 'receivable') => prefill(newManualDraft(type), options);
+  const read = (type: 'income' | 'expense') => prefill({ ...newManualDraft(type), summary: '手续费' }, options, true);
+  test.each<[string, () => BookkeepingEntryDraft, string | undefined, string | undefined]>([
+    ['its subject and partner if it is typed', () => typed('income'), '5001', '茶馆'],
+    ['the same as a receivable', () => typed('receivable'), '5001', '茶馆'],
+    ['no subject as an expense', () => typed('expense'), undefined, '茶馆'],
+    ['neither if the AI has read it', () => read('income'), undefined, undefined],
+    [
+      'no subject once it is switched to an expense',
+      () => changeDraft(typed('income'), { entryType: 'expense' }, options),
+      undefined,
+      '茶馆',
+    ],
+    ['the subject again once it is switched back', () => changeDraft(typed('expense'), { entryType: 'income' }, options), '5001', '茶馆'],
+    ['neither when the options are loaded again', () => prefill(read('expense'), options, true), undefined, undefined],
+  ])('%s', (_what, draft, subjectCode, counterpartyName) => {
+    saveLastPick({ entryType: 'income', accountId: 5, subjectCode: '5001', counterpartyId: 3 });
+    expect(draft()).toMatchObject({ accountId: 5 });
+    expect([draft().subjectCode, draft().counterpartyName]).toEqual([subjectCode, counterpartyName]);
+  });
 });
 
 test('only what can be chosen is required', () => {

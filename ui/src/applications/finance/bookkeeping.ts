@@ -20,6 +20,7 @@ export const hasDueDate = (key?: string) => !!key && key !== 'income' && key !==
 export const noOptions: BookkeepingOptions = { companies: [], accounts: [], subjects: [], paymentTypes: [], partners: [] };
 
 const pickFields = [
+  'entryType',
   'companyId',
   'companyName',
   'accountId',
@@ -30,7 +31,7 @@ const pickFields = [
   'counterpartyName',
 ] as const;
 /** The choices of the last booked entry, used to prefill the next one. */
-type QuickEntryLastPick = Pick<BookkeepingEntryBody, (typeof pickFields)[number]>;
+type QuickEntryLastPick = Partial<Pick<BookkeepingEntryBody, (typeof pickFields)[number]>>;
 const lastPickKey = 'finance.quickEntry.lastPick';
 
 const loadLastPick = (): QuickEntryLastPick => accountStorage().get<QuickEntryLastPick | null>(lastPickKey, null) ?? {};
@@ -47,16 +48,21 @@ export const newManualDraft = (entryType: BookkeepingEntryType, voucherUrls: str
 
 const subjectOf = ({ code, name }: AccountSubject) => ({ subjectCode: code, subjectName: name });
 
-/** Fills what is empty from the last pick. Names come from the records, which may have been renamed since. */
+/**
+ * Fills what is empty from the last pick. Names come from the records, which may have been renamed since. An income and an expense share no
+ * subject, and what a voucher doesn't say about its subject and partner is unknown, so a read draft takes neither.
+ */
 function applyLastPick(
   draft: BookkeepingEntryDraft,
   { companies, accounts, subjects, partners }: BookkeepingOptions,
+  isRead: boolean,
 ): BookkeepingEntryDraft {
   const last = loadLastPick();
+  const isAlike = !isRead && last.entryType && isIncome(last.entryType) === isIncome(draft.entryType);
   const company = !draft.companyId && companies.find(({ id }) => id === last.companyId);
   const account = !draft.accountId && accounts.find(({ id }) => id === last.accountId);
-  const subject = !draft.subjectCode && subjects.find(({ code }) => code === last.subjectCode);
-  const partner = !draft.counterpartyName && partners.find(({ id }) => id === last.counterpartyId);
+  const subject = isAlike && !draft.subjectCode && subjects.find(({ code }) => code === last.subjectCode);
+  const partner = !isRead && !draft.counterpartyName && partners.find(({ id }) => id === last.counterpartyId);
   return {
     ...draft,
     ...(company && { companyId: company.id, companyName: company.name }),
@@ -82,8 +88,21 @@ function applySingleOptionDefaults(
   };
 }
 
-export const prefill = (draft: BookkeepingEntryDraft, options: BookkeepingOptions) =>
-  applySingleOptionDefaults(applyLastPick(draft, options), options);
+/** Fills the empty fields of a draft that the user types or that the AI has read (`isRead`). */
+export const prefill = (draft: BookkeepingEntryDraft, options: BookkeepingOptions, isRead = false) =>
+  applySingleOptionDefaults(applyLastPick(draft, options, isRead), options);
+
+/** Merges a change. A draft that turns from an income into an expense, or back, loses its subject. */
+export function changeDraft(
+  draft: BookkeepingEntryDraft,
+  change: Partial<BookkeepingEntryDraft>,
+  options: BookkeepingOptions,
+  isRead = false,
+): BookkeepingEntryDraft {
+  const next = { ...draft, ...change };
+  if (isIncome(next.entryType) === isIncome(draft.entryType)) return next;
+  return prefill({ ...next, subjectCode: undefined, subjectName: undefined }, options, isRead);
+}
 
 /** The missing fields that still block booking. */
 export function listMissingDraftFields(draft: BookkeepingEntryDraft, { companies, accounts, subjects }: BookkeepingOptions): string[] {

@@ -247,7 +247,10 @@ test('a sale is allocated, shipped in part once and returned', async () => {
   await pick('发货仓库', '杭州总仓');
   await pick('商品 1', '青瓷盖碗');
   await field('数量').fill('10');
+  await field('单价').fill('45.5');
+  await field('外部订单号（可选）').fill('WJF-0317');
   await button('保存草稿').click();
+  await shows('WJF-0317');
   await button('确认订单').click();
   await button('分配库存').click();
   await button('发货').click();
@@ -261,7 +264,7 @@ test('a sale is allocated, shipped in part once and returned', async () => {
   await button('办理退货').click();
   await field('青瓷盖碗 退货数量').fill('1');
   await button('确认退货入库').click();
-  await expect.element(row(/青瓷盖碗.* 10 10 4 1$/)).toBeVisible();
+  await expect.element(row(/青瓷盖碗.* 10 10 4 1 45.50$/)).toBeVisible();
 }, 180_000);
 
 test('a connected data source hides what it maintains, after a failed start has been repeated', async () => {

@@ -8,6 +8,7 @@ export { MemberAccountPicker } from './MemberAccountPicker';
 export { MemberAvatar } from './MemberAvatar';
 export { MemberDepartmentPicker, type MemberDepartmentPickerProps } from './MemberDepartmentPicker';
 export { pickMembersInOrder, teamRoleLabel, uniqueIds } from './members';
+export { PickedChips } from './PickedChips';
 export { PickerFieldButton } from './PickerFieldButton';
 export { type Picked, pickedSummary } from './picked';
 export type { EmployeePickerItem } from './useEmployeeList';

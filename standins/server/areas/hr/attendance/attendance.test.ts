@@ -1,13 +1,14 @@
-import { expect, test } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import { openServer } from '../../../../../tests/support/server';
 import { beijingDay } from '../../../beijingDay';
+import { departmentSeeds } from '../../../companySeed';
 import { readUploadedSheet } from '../../../sheets';
 import { approvalDesk } from '../../approval/desk';
 import { submitSample } from '../../approval/samples';
 import { monthFromNow } from '../staff';
 import { type DayEvidence, dailyResult } from './dailyResult';
 import { seedRules } from './seed';
-import { attendanceStore } from './store';
+import { attendanceStore, daysBetween } from './store';
 
 const [fixed, flexible] = seedRules();
 const monday = '2025-03-03';
@@ -93,6 +94,67 @@ test('a rule that is changed, stopped or deleted keeps the days that it has appl
   await hr.deleteHrAttendanceRule(shops.id);
   expect(await earlier()).toEqual(before);
   expect((await days()).filter(day => day.attendanceDate === today).map(day => day.ruleName)).not.toContain(shops.name);
+});
+
+describe('a Saturday and a Monday of last month, both without a clock,', () => {
+  const month = monthFromNow(-1);
+  const saturday = daysBetween(`${month}-01`, `${month}-07`).find(day => new Date(day).getUTCDay() === 6)!;
+  const monday = new Date(Date.parse(saturday) + 2 * 86_400_000).toISOString().slice(0, 10);
+  type Hr = ReturnType<Awaited<ReturnType<typeof openServer>>['signedIn']>['enterprise'];
+  const ruleOf = async (hr: Hr, id: string) => (await hr.listHrAttendanceRules()).rules.find(rule => rule.id === id)!;
+  async function changeRule(hr: Hr, changes: (rule: typeof fixed) => Partial<typeof fixed>, id = 'rule-office') {
+    const rule = await ruleOf(hr, id);
+    await hr.updateHrAttendanceRule(id, { ...rule, ...changes(rule) });
+  }
+  async function moveTo(hr: Hr, archiveId: string, departmentId: string) {
+    const { archive } = await hr.getHrEmployeeArchive(archiveId);
+    await hr.updateHrEmployeeArchive(archiveId, { ...archive, employment: { ...archive.employment, departmentId, departmentPaths: [] } });
+  }
+  const include = (archiveId: string, effectiveFrom: string) => (rule: typeof fixed) => ({
+    effectiveFrom,
+    assignments: [...rule.assignments, { subjectType: 'employee' as const, subjectId: archiveId }],
+  });
+  const holiday = { date: monday, dayType: 'rest' as const, sourceType: 'company', name: '店庆' };
+  const [online, shops] = ['电商运营部', '门店管理部'].map(name => departmentSeeds.find(entry => entry.name === name)!.id);
+
+  test.each<[string, string, (hr: Hr, archiveId: string) => Promise<unknown>, string[]]>([
+    [
+      'keep the rule that applied to them',
+      '陈思雨',
+      hr => changeRule(hr, rule => ({ config: { ...rule.config, workdays: [6] } })),
+      ['rest', 'absent'],
+    ],
+    ['follow a holiday entered afterwards', '陈思雨', hr => changeRule(hr, () => ({ specialDays: [holiday] })), ['rest', 'rest']],
+    ['keep the rule of the former department', '陈思雨', (hr, id) => moveTo(hr, id, shops), ['rest', 'absent']],
+    [
+      'keep it when that department no longer exists',
+      '陈思雨',
+      async (hr, id) => {
+        await moveTo(hr, id, shops);
+        await hr.deleteDepartment(online);
+      },
+      ['rest', 'absent'],
+    ],
+    ['have no rule for somebody who is in none', '汪海', async () => {}, []],
+    [
+      'take the rule that somebody forgotten is added to',
+      '汪海',
+      (hr, id) => changeRule(hr, include(id, `${month}-01`)),
+      ['rest', 'absent'],
+    ],
+    ['take it only from its first day on', '汪海', (hr, id) => changeRule(hr, include(id, monday)), ['absent']],
+    ['take the rule of the first department that is entered', '汪海', (hr, id) => moveTo(hr, id, shops), ['absent', 'absent']],
+  ])('%s', async (_what, name, change, expected) => {
+    const server = await openServer();
+    const hr = server.signedIn('丁文静').enterprise;
+    const { id } = server.people.employees.find(({ realName }) => realName === name)!;
+    const clocks = attendanceStore(server.kit).clocks.all(server.people.teams[0]);
+    clocks.splice(0, Infinity, ...clocks.filter(day => !day.id.startsWith(`${id}@`)));
+    await change(hr, id);
+    const { items } = await hr.listHrAttendanceDaily({ startDate: saturday, endDate: monday, keyword: name });
+    const outcomes = items.filter(day => day.attendanceDate !== daysBetween(saturday, monday)[1]).reverse();
+    expect(outcomes.map(day => day.exceptionCodes[0] ?? day.baseStatus)).toEqual(expected);
+  });
 });
 
 test('an employee who has left keeps the days up to the last one, and stays in the report of that month', async () => {

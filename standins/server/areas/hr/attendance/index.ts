@@ -16,9 +16,11 @@ import { type AttendanceStore, attendanceStore, beijingTimeOfDay, dayId, identit
 export const hrAttendance: Area = kit => {
   const store = attendanceStore(kit);
   for (const serve of [serveRules, serveDays, serveMonths, serveCorrections, offerClocking]) serve(kit, store);
-  employeeArchives(kit).nameAttendanceRules(
-    (team, archiveId) => ruleFinder(staffOf(kit, team), versionsOf(store.rules.all(team)))(archiveId, beijingDay(Date.now()))?.name,
-  );
+  employeeArchives(kit).nameAttendanceRules((team, archiveId) => {
+    const staff = staffOf(kit, team);
+    const employee = staff.working.find(({ id }) => id === archiveId);
+    return employee && ruleFinder(staff, versionsOf(store.rules.all(team)))(employee, beijingDay(Date.now()))?.name;
+  });
 };
 
 function serveCorrections(kit: ServerKit, { corrections, monthOf, summarize, refuseIfSettled }: AttendanceStore) {

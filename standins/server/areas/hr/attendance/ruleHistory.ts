@@ -16,7 +16,12 @@ export interface RuleVersion {
 
 const always = { since: '', until: '9999' };
 
-/** All versions of all rules, those in force now first. */
+export const isCurrent = ({ until }: RuleVersion): boolean => until === always.until;
+
+/**
+ * All versions of all rules, the current ones first. Special days are entered late and corrected afterwards, so earlier versions of a rule
+ * take those of the current one.
+ */
 export function versionsOf(rules: HrAttendanceRule[], past: PastRule[] = []): RuleVersion[] {
   const endedBefore = (id: string, day: string) =>
     past
@@ -26,7 +31,10 @@ export function versionsOf(rules: HrAttendanceRule[], past: PastRule[] = []): Ru
       .at(-1) ?? always.since;
   return [
     ...rules.map(rule => ({ ...always, rule, since: endedBefore(rule.id, always.until) })),
-    ...past.map(({ rule, until }) => ({ rule, until, since: endedBefore(rule.id, until) })),
+    ...past.map(({ rule, until }) => {
+      const { specialDays } = rules.find(({ id }) => id === rule.id) ?? rule;
+      return { rule: { ...rule, specialDays }, until, since: endedBefore(rule.id, until) };
+    }),
   ];
 }
 

@@ -66,8 +66,8 @@ export function seedClocks(staff: Staff): ClockDay[] {
   const ruleOf = ruleFinder(staff, versionsOf(seedRules()));
   const today = beijingDay(Date.now());
   return daysBetween(firstDay(), today).flatMap((date, day) =>
-    staff.working.flatMap(({ id }, person) => {
-      const rule = ruleOf(id, date);
+    staff.working.flatMap((employee, person) => {
+      const rule = ruleOf(employee, date);
       if (!rule || !isWorkingDay(rule, date)) return [];
       const chance = (person * 37 + day * 53 + person * day * 7) % 101;
       const [arrival, departure] = [
@@ -75,7 +75,7 @@ export function seedClocks(staff: Staff): ClockDay[] {
         clockText(chance === 5 ? 1040 : 1082 + (chance % 50)),
       ];
       const times = { 6: [arrival], 7: [departure], 8: [] }[chance] ?? [arrival, departure];
-      return { id: dayId(id, date), times: times.filter(time => date < today || time <= beijingTimeOfDay(Date.now())) };
+      return { id: dayId(employee.id, date), times: times.filter(time => date < today || time <= beijingTimeOfDay(Date.now())) };
     }),
   );
 }

@@ -14,7 +14,7 @@ import { type ApprovedLeave, approvedLeaves } from '../../approval/leave/request
 import { employeeArchives } from '../archiveStore';
 import { monthFromNow, type Staff, staffOf, type Team } from '../staff';
 import { dailyResult, isWorkingDay } from './dailyResult';
-import { type PastRule, type RuleVersion, versionsOf } from './ruleHistory';
+import { isCurrent, type PastRule, type RuleVersion, versionsOf } from './ruleHistory';
 import { seedClocks, seedCorrections, seedRules } from './seed';
 
 /** The times at which an employee clocked on a day; the id is `dayId`. */
@@ -42,20 +42,33 @@ export function daysBetween(first: string, last: string): string[] {
   return Array.from({ length: count }, (_, index) => new Date(Date.parse(first) + index * 86_400_000).toISOString().slice(0, 10));
 }
 
-export function coveredBy(staff: Staff, assignments: HrAttendanceAssignment[], among = staff.working): Employee[] {
+/** Returns a function that tells whether the assignments include an employee, by the departments of today or of an earlier day. */
+function assignedBy(staff: Staff, assignments: HrAttendanceAssignment[]) {
   const idsOf = (type: string) => assignments.filter(entry => entry.subjectType === type).map(entry => entry.subjectId);
-  return staff.chosen(idsOf('department'), idsOf('employee'), among);
+  const [departmentIds, archiveIds] = [idsOf('department'), new Set(idsOf('employee'))];
+  return (employee: Employee, date?: string) => archiveIds.has(employee.id) || staff.isIn(employee, departmentIds, date);
 }
 
-/** Returns a function that finds an employee's rule for a day: the one with the highest priority of those that were active then. */
-export function ruleFinder(staff: Staff, versions: RuleVersion[], among = staff.working) {
+export const coveredBy = (staff: Staff, assignments: HrAttendanceAssignment[]): Employee[] => {
+  const isAssigned = assignedBy(staff, assignments);
+  return staff.working.filter(employee => isAssigned(employee));
+};
+
+/**
+ * Returns a function that finds an employee's rule for a day: the one with the highest priority of those that were active then. Somebody
+ * who had none on a past day was forgotten, so today's rule also counts for that day.
+ */
+export function ruleFinder(staff: Staff, versions: RuleVersion[]) {
   const ranked = versions
     .filter(({ rule }) => rule.ruleStatus === 'active')
     .sort((one, other) => other.rule.priority - one.rule.priority)
-    .map(version => ({ ...version, ids: new Set(coveredBy(staff, version.rule.assignments, among).map(({ id }) => id)) }));
-  const applies = ({ rule, since, until }: RuleVersion, date: string) =>
-    since <= date && date < until && rule.effectiveFrom <= date && date <= (rule.effectiveTo ?? date);
-  return (archiveId: string, date: string) => ranked.find(version => version.ids.has(archiveId) && applies(version, date))?.rule;
+    .map(version => ({ ...version, isAssigned: assignedBy(staff, version.rule.assignments) }));
+  return (employee: Employee, date: string) => {
+    const own = ranked.filter(
+      ({ rule, isAssigned }) => rule.effectiveFrom <= date && date <= (rule.effectiveTo ?? date) && isAssigned(employee, date),
+    );
+    return (own.find(({ since, until }) => since <= date && date < until) ?? own.find(isCurrent))?.rule;
+  };
 }
 
 /** The part of a working day that a leave covers, from 0 to 1. */
@@ -84,7 +97,7 @@ export function attendanceStore(kit: ServerKit) {
     // A deleted archive keeps the days of an employee who has worked; one that was made by mistake leaves none.
     const hasWorked = ({ id }: Employee) => clocks.all(team).some(day => day.id.startsWith(dayId(id, '')));
     const employees = [...staff.all, ...staff.deleted.filter(hasWorked)];
-    const ruleOf = ruleFinder(staff, versionsOf(rules.all(team), pastRules.all(team)), employees);
+    const ruleOf = ruleFinder(staff, versionsOf(rules.all(team), pastRules.all(team)));
     const lastDays = employeeArchives(kit).lastDays(team);
     const clocked = new Map(clocks.all(team).map(({ id, times }) => [id, times]));
     const approved = corrections.all(team).filter(({ requestStatus }) => requestStatus === 'approved');
@@ -95,7 +108,7 @@ export function attendanceStore(kit: ServerKit) {
     const isEmployed = ({ id, hiredAt }: Employee, date: string) => hiredAt <= date && date <= (lastDays.get(id)?.work ?? date);
 
     function dayOf(employee: Employee, date: string): HrAttendanceDailyRecord[] {
-      const rule = isEmployed(employee, date) && ruleOf(employee.id, date);
+      const rule = isEmployed(employee, date) && ruleOf(employee, date);
       if (!rule) return [];
       const id = dayId(employee.id, date);
       const corrected = (type: string) => {
@@ -106,7 +119,7 @@ export function attendanceStore(kit: ServerKit) {
       const own = leaves.filter(leave => leave.archiveId === employee.id);
       const leaveShare = own.reduce((sum, leave) => sum + shareOf(leave, rule, date), 0);
       const result = dailyResult(rule, date, { ...evidence, leaveShare }, date === today ? beijingTimeOfDay(Date.now()) : undefined);
-      return [{ id, attendanceDate: date, ...identityOf(employee), departmentName: staff.departmentNameOf(employee), ...result }];
+      return [{ id, attendanceDate: date, ...identityOf(employee), departmentName: staff.departmentNameOf(employee, date), ...result }];
     }
     return dates.flatMap(date => employees.flatMap(employee => dayOf(employee, date)));
   }
@@ -144,8 +157,9 @@ const daysOf = (month: string) => daysBetween(`${month}-01`, `${month}-31`).filt
 function monthRows(staff: Staff, month: string, days: HrAttendanceDailyRecord[]): StoredMonth['rows'] {
   return [...staff.all, ...staff.deleted].flatMap(employee => {
     const own = days.filter(day => day.archiveId === employee.id);
-    const department = { departmentId: employee.departmentId ?? '', departmentName: staff.departmentNameOf(employee) };
-    return own.length ? { id: `${employee.id}@${month}`, ...identityOf(employee), ...department, ...totalsOf(own) } : [];
+    if (own.length === 0) return [];
+    const { id = '', name = '' } = staff.departmentsOf(employee, own.at(-1)!.attendanceDate).at(-1) ?? {};
+    return { id: `${employee.id}@${month}`, ...identityOf(employee), departmentId: id, departmentName: name, ...totalsOf(own) };
   });
 }
 

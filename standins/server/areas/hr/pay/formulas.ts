@@ -82,6 +82,22 @@ export function checkFields({ inputFields = [], resultFields = [] }: Fields) {
 
 const headsOf = ({ inputFields }: Fields) => [...identityHeads, ...inputFields.map(field => field.name)];
 
+const monthHead = '薪资月份';
+
+/** The first row of a template: it names the month that the known values belong to. */
+export const monthRow = (month: string) => [monthHead, month];
+
+/** Refuses a sheet for another month, since its performance ratios are those of that month. A sheet without the month is accepted. */
+export function checkMonth(sheet: string[][], month: string): void {
+  const [title, written] = sheet[0] ?? [];
+  if (title !== monthHead || !written) return;
+  const [, year, number] = /^(\d{4})\D?(\d{1,2})/.exec(written) ?? [];
+  const named = year ? `${year}-${number.padStart(2, '0')}` : written;
+  if (named === month) return;
+  const advice = `请核对表格中的数据，再把“${monthHead}”改为 ${month} 后重新上传`;
+  throw new Refusal(400, `这份表格是 ${named} 的薪资数据，所选月份是 ${month}。${advice}`, 'WRONG_MONTH');
+}
+
 /** A formula's sheet, with a row for each employee. `knownValues` fills the inputs that it has, by their names. */
 export function templateRows(
   formula: Fields,
@@ -114,9 +130,11 @@ function valuesOf({ inputFields, resultFields }: Fields, cellOf: (name: string) 
 export function calculate(
   formula: HrPayrollFormulaBody,
   staff: Staff,
-  [heads = [], ...rows]: string[][],
+  sheet: string[][],
   isPaid: (employee: Employee) => boolean,
 ): PayrollResult[] {
+  const headsAt = sheet[0]?.[0] === monthHead ? 1 : 0;
+  const [heads = [], ...rows] = sheet.slice(headsAt);
   const missing = headsOf(formula).filter(head => !heads.includes(head));
   if (missing.length > 0) throw new Refusal(400, `文件与当前公式的模板不一致，缺少：${missing.join('、')}`, 'WRONG_TEMPLATE');
   const assigned = new Set(formula.archiveIds);
@@ -126,7 +144,7 @@ export function calculate(
   const results = new Map<string, PayrollResult>();
   for (const [index, row] of rows.entries()) {
     if (!row.some(Boolean)) continue;
-    const rowNumber = index + 2;
+    const rowNumber = headsAt + index + 2;
     const cellOf = (head: string) => row[heads.indexOf(head)] ?? '';
     const employee = employees.get(identity(cellOf('员工姓名'), cellOf('员工工号')));
     const { problems, values } = valuesOf(formula, cellOf);

@@ -29,7 +29,12 @@ const draftTask =
 function serveFormulas(kit: ServerKit, { formulas, employeesOf, templateOf }: PayStore) {
   const access = hrAccess(kit);
   const teamOf = (call: { token: string }) => access.enter(call, 'payroll').team;
-  const present = (team: Team, formula: StoredFormula) => ({ ...formula, assignmentCount: employeesOf(team, formula).length });
+  /** Without the employees whose archives were deleted. */
+  function present(team: Team, formula: StoredFormula) {
+    const existing = new Set(staffOf(kit, team).all.map(({ id }) => id));
+    const archiveIds = formula.archiveIds.filter(id => existing.has(id));
+    return { ...formula, archiveIds, assignmentCount: employeesOf(team, formula).length };
+  }
   const formulaOf = (team: Team, archiveId: string) => formulas.all(team).find(formula => formula.archiveIds.includes(archiveId));
 
   function checked(

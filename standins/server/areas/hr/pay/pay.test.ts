@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import { openServer } from '../../../../../tests/support/server';
 import { makeSheet, readUploadedSheet } from '../../../sheets';
 import { monthFromNow } from '../staff';
@@ -28,7 +28,7 @@ test('a template with bad rows is rejected without side effects, then calculated
   const server = await openServer();
   const hr = server.signedIn('丁文静').enterprise;
   const [formulaId, payrollMonth] = ['formula-active', monthFromNow(-3)];
-  const [heads, ...people] = await readUploadedSheet(await hr.downloadHrPayrollFormulaTemplate(formulaId));
+  const [, heads, ...people] = await readUploadedSheet(await hr.downloadHrPayrollFormulaTemplate(formulaId));
   expect([heads.slice(0, 5), people[0].slice(0, 5)]).toEqual([
     ['员工姓名', '员工工号', '基本工资', '绩效工资', '绩效系数'],
     ['林晓', 'QL0001', '18000', '4500', '1'],
@@ -67,7 +67,7 @@ test('whoever leaves is paid up to the last month, and a new upload keeps the ea
   const hr = (await openServer()).signedIn('丁文静').enterprise;
   const formulaId = 'formula-active';
   const [month, before] = [monthFromNow(-1), monthFromNow(-2)];
-  const [heads, ...people] = await readUploadedSheet(await hr.downloadHrPayrollFormulaTemplate(formulaId));
+  const [, heads, ...people] = await readUploadedSheet(await hr.downloadHrPayrollFormulaTemplate(formulaId));
   const leave = async (number: string, lastPay: string) => {
     const { items } = await hr.listHrEmployeeArchives({ keyword: number });
     const { archive } = await hr.getHrEmployeeArchive(items[0].id);
@@ -82,7 +82,7 @@ test('whoever leaves is paid up to the last month, and a new upload keeps the ea
   await leave(first[1], `${month}-10`);
   const gone = await leave(second[1], '');
   const rows = await readUploadedSheet(await hr.downloadHrPayrollFormulaTemplate(formulaId));
-  expect(rows.slice(1).map(row => row[1])).toEqual(people.filter(row => row !== second).map(row => row[1]));
+  expect(rows.slice(2).map(row => row[1])).toEqual(people.filter(row => row !== second).map(row => row[1]));
   expect((await hr.getHrPayrollFormula(formulaId)).formula.assignmentCount).toBe(people.length - 1);
 
   const upload = (payrollMonth: string, ...sent: unknown[][]) => {
@@ -103,6 +103,29 @@ test('whoever leaves is paid up to the last month, and a new upload keeps the ea
   // The costs of a category keep those whose archive was deleted.
   await upload(before, second);
   await hr.deleteHrEmployeeArchive(gone.id);
+  expect((await hr.getHrPayrollFormula(formulaId)).formula.archiveIds).not.toContain(gone.id);
   const { cards } = await hr.getHrPayrollCostReport({ month: before, tagId: gone.tagIds[0] });
   expect(cards[0].list.map(row => row.employeeName)).toEqual([second[0], '合计']);
+});
+
+describe('the month of a sheet', () => {
+  const [month, before] = [monthFromNow(0), monthFromNow(-1)];
+  const [year, number] = before.split('-');
+  test.each([
+    ['as downloaded, for its own month', month, undefined, true],
+    ['as downloaded, for the month before', before, undefined, false],
+    ['changed to the month before', before, before, true],
+    ['changed in words', before, `${year}年${Number(number)}月`, true],
+    ['left empty', before, '', true],
+    ['changed to something else', month, '上个月', false],
+  ])('%s', async (_case, payrollMonth, written, isAccepted) => {
+    const hr = (await openServer()).signedIn('丁文静').enterprise;
+    const formulaId = 'formula-intern';
+    const [[title, own], heads, ...people] = await readUploadedSheet(await hr.downloadHrPayrollFormulaTemplate(formulaId));
+    const filled = people.map(([name, employeeNo]) => [name, employeeNo, ...heads.slice(2).map(() => 1)]);
+    const file = new File([new Uint8Array(makeSheet('薪资', [[title, written ?? own], heads, ...filled]))], '薪资.xlsx');
+    const upload = hr.importHrPayrollFormulaData({ formulaId, payrollMonth, file });
+    if (isAccepted) await expect(upload).resolves.toBeTruthy();
+    else await expect(upload).rejects.toThrow(`这份表格是 ${written ?? own} 的薪资数据，所选月份是 ${payrollMonth}`);
+  });
 });

@@ -7,7 +7,7 @@ import { employeeArchives } from '../archiveStore';
 import { performanceStore, ratioOf } from '../performance/store';
 import { workdayTime } from '../seedDays';
 import { monthFromNow, staffOf, type Team } from '../staff';
-import { calculate, draftFormula, templateRows } from './formulas';
+import { calculate, checkMonth, draftFormula, monthRow, templateRows } from './formulas';
 
 export type StoredFormula = HrPayrollFormulaBody & { id: string };
 /** A run keeps the fields that it was calculated with. */
@@ -61,6 +61,7 @@ export function payStore(kit: ServerKit) {
   };
 
   function newRun(team: Team, formula: StoredFormula, month: string, sheet: string[][]): StoredRun {
+    checkMonth(sheet, month);
     const results = calculate(formula, staffOf(kit, team), sheet, paidIn(team, month));
     const { id: formulaId, name: formulaName, inputFields, resultFields } = formula;
     const completedAt = new Date().toISOString();
@@ -125,7 +126,8 @@ export function payStore(kit: ServerKit) {
     newRun,
     templateOf(team: Team, formula: StoredFormula) {
       const [salariesOf, ratioFor] = [archiveSalaries(team), ratiosFor(team, 0)];
-      return templateRows(formula, employeesOf(team, formula), employee => ({ ...salariesOf(employee), ...ratioFor(employee) }));
+      const rows = templateRows(formula, employeesOf(team, formula), employee => ({ ...salariesOf(employee), ...ratioFor(employee) }));
+      return [monthRow(monthFromNow(0)), ...rows];
     },
     /** The newest run of each formula in a month; earlier ones are kept. */
     newestRuns(team: Team, month: string) {

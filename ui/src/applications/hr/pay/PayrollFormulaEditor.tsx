@@ -9,10 +9,10 @@ import { enterpriseApi } from '../../../api';
 import {
   Box,
   Button,
-  Chip,
   DialogButtons,
   NoticeAlert,
   OverlayFrame,
+  PickedChips,
   RecordBody,
   SparkIcon,
   TextField,
@@ -179,7 +179,6 @@ function FormulaFields({ form, employees, disabled, onChange, onPick }: FormulaF
     </Typography>
   );
   const names = new Map(employees.map(({ id, realName }) => [id, realName]));
-  const row = { display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: 1 };
   return (
     <Box sx={{ display: 'grid', gap: 1.5 }}>
       {heading('基本信息')}
@@ -195,7 +194,7 @@ function FormulaFields({ form, employees, disabled, onChange, onPick }: FormulaF
         {...text('rule')}
       />
       {heading('适用员工')}
-      <Box sx={row}>
+      <Box sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: 1 }}>
         <Button variant="outlined" disabled={disabled} onClick={onPick}>
           选择员工
         </Button>
@@ -203,15 +202,11 @@ function FormulaFields({ form, employees, disabled, onChange, onPick }: FormulaF
           已选择 {form.archiveIds.length} 人；可稍后在公式中调整
         </Typography>
       </Box>
-      <Box sx={row}>
-        {form.archiveIds.map(id => (
-          <Chip
-            key={id}
-            label={names.get(id) ?? id}
-            onDelete={disabled ? undefined : () => onChange({ archiveIds: form.archiveIds.filter(other => other !== id) })}
-          />
-        ))}
-      </Box>
+      <PickedChips
+        picked={form.archiveIds.map(id => ({ id, name: names.get(id) ?? id }))}
+        disabled={disabled}
+        onRemove={id => onChange({ archiveIds: form.archiveIds.filter(other => other !== id) })}
+      />
     </Box>
   );
 }

@@ -47,7 +47,7 @@ test('the AI asks for missing details; the formula then accepts only a sheet wit
 test('the upload names the result that the month already has, also one whose response was lost', async () => {
   await openFormulas();
   const sheet = await enterpriseApi.downloadHrPayrollFormulaTemplate('formula-intern');
-  const [heads, [name, number]] = await readSheet(new File([sheet], '模板.xlsx'));
+  const [, heads, [name, number]] = await readSheet(new File([sheet], '模板.xlsx'));
   await page.getByRole('row', { name: '实习生津贴' }).getByRole('button', { name: '上传核算' }).click();
   await sees('该月已有核算结果（2 人');
   loseAnswer(enterpriseApi, 'importHrPayrollFormulaData');
@@ -70,6 +70,17 @@ test('a formula is not saved without its detail, and an unchanged rule is not dr
   await sees('公式已更新');
   expect((await enterpriseApi.getHrPayrollFormula(formula.id)).formula).toMatchObject({ ...formula, name: '实习津贴' });
   expect(draft).not.toHaveBeenCalled();
+});
+
+test('a formula for thousands of employees opens with the first of them and their number', async () => {
+  const archiveIds = Array.from({ length: 3000 }, (_, index) => `archive-${index + 1}`);
+  await openFormulas();
+  const { formula } = await enterpriseApi.getHrPayrollFormula('formula-active');
+  vi.spyOn(enterpriseApi, 'getHrPayrollFormula').mockResolvedValue({ formula: { ...formula, archiveIds } });
+  await page.getByRole('row', { name: '正式员工薪资' }).getByRole('button', { name: '编辑' }).click();
+  await sees('等 3000 人');
+  await sees('archive-50');
+  expect(page.getByText('archive-51', { exact: true }).elements()).toEqual([]);
 });
 
 test('a cost card exports exactly the cells that it shows', async () => {

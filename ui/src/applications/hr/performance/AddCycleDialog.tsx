@@ -14,6 +14,7 @@ import {
   NoticeAlert,
   OverlayFrame,
   PersonnelPanel,
+  PickedChips,
   Spinner,
   Typography,
   toast,
@@ -164,13 +165,10 @@ function ParticipantChoice({ value, onChange }: { value: Choice; onChange(choice
             onDelete={() => set({ departments: departments.filter(other => other !== one) })}
           />
         ))}
-        {employees.map(one => (
-          <Chip
-            key={one.id}
-            label={`人员 · ${one.realName}`}
-            onDelete={() => set({ employees: employees.filter(other => other !== one) })}
-          />
-        ))}
+        <PickedChips
+          picked={employees.map(({ id, realName }) => ({ id, name: `人员 · ${realName}` }))}
+          onRemove={id => set({ employees: employees.filter(one => one.id !== id) })}
+        />
         {departments.length + employees.length === 0 && '尚未选择考核范围'}
       </Box>
       <DepartmentPickerDialog

@@ -7,7 +7,7 @@ import {
   type SalesShipment,
   supplyChainApi,
 } from '../../../api/supplyChain';
-import { askText, Box, type Column, NoticeAlert, OverlayFrame, ToneChip, useSave } from '../../../kit';
+import { askText, Box, type Column, DetailGrid, NoticeAlert, OverlayFrame, ToneChip, useSave } from '../../../kit';
 import { ShippingIcon } from '../icons';
 import { fieldColumns, quantityText } from '../pieces/cellTexts';
 import { TwoLines } from '../pieces/MasterDataThumbnail';
@@ -33,6 +33,7 @@ const lineColumns: Column<SalesOrderLine>[] = [
   },
   ...fieldColumns<SalesOrderLine>({ orderedQty: '订购', allocatedQty: '分配', shippedQty: '发货', returnedQty: '退货' }),
 ];
+const priceColumns = fieldColumns<SalesOrderLine>({ unitPrice: '单价' });
 const reservationColumns: Column<SalesReservation>[] = [
   { title: '商品 · 批次', cell: row => `${row.itemName} · ${row.batchNo}` },
   ...fieldColumns<SalesReservation>({ reservedQty: '预留', consumedQty: '已消费' }),
@@ -67,6 +68,16 @@ export function SalesOrderDetail({ order, onReturn, onClose }: { order: SalesOrd
     return askText({ title, message, label: '原因' }, reason => act.run({ action, reason }));
   }
 
+  // Not every server returns the prices and these fields with an order.
+  const hasPrices = order.lines?.some(line => 'unitPrice' in line);
+  const entered: [string, string][] = [
+    ['要求发货日期', order.requiredShipDate && dayText(order.requiredShipDate)],
+    ['外部订单号', order.externalId],
+    ['备注', order.remark],
+    ['关闭原因', order.closeReason],
+  ];
+  const known = entered.filter(([, value]) => value);
+
   return (
     <OverlayFrame
       {...orderDetailSize}
@@ -97,7 +108,8 @@ export function SalesOrderDetail({ order, onReturn, onClose }: { order: SalesOrd
             { label: '已发货 / 已退货', value: `${quantityText(order.shippedQty)} / ${quantityText(order.returnedQty)}` },
           ]}
         />
-        <DetailTable title="订单明细" rows={order.lines} columns={lineColumns} />
+        {known.length > 0 && <DetailGrid values={known} />}
+        <DetailTable title="订单明细" rows={order.lines} columns={hasPrices ? [...lineColumns, ...priceColumns] : lineColumns} />
         <DetailTable title="批次预留" hint="KIT 模式会显示实际预留的组件商品" rows={order.reservations} columns={reservationColumns} />
         <DetailTable
           title="发货与退货"

@@ -1,4 +1,5 @@
 import type { ListIterationConfig } from '../../../../../common/browser/elementPicker';
+import { describeAction, isStepAction } from '../../../../../common/skill/actions';
 import type { BrowserSkillSpec, BrowserSkillStep, StepAction } from '../../../../../common/skill/spec';
 import { recordOf, textOf } from '../../../../../common/skill/values';
 import { toValuesText, withoutKeys } from './dynamicValues';
@@ -119,8 +120,9 @@ export const duplicateStep =
     return next ? withSteps(state, next, { selectedId: copies[0].id, notice: `已复制节点“${stepTitle(row.step)}”` }) : state;
   };
 
-const actsOnElement = new Set<string>(['click', 'check', 'hover', 'input', 'select', 'upload', 'download', 'drag']);
-const asksCondition = new Set<string>(['if', 'while', 'waitFor']);
+const targetOf = (action: string) => (isStepAction(action) ? describeAction(action).target : 'none');
+const actsOnElement = (action: string) => ['element', 'ends'].includes(targetOf(action));
+const asksCondition = (action: string) => targetOf(action) === 'condition';
 
 /** Changes a step's action. Children in a branch that the new action lacks are moved after the step. */
 export const changeAction =
@@ -129,7 +131,7 @@ export const changeAction =
     const { rows, row } = locate(state, id);
     if (!row || row.step.action === action) return state;
     const old = row.step;
-    const keeps = (actions: Set<string>) => actions.has(old.action) && actions.has(action);
+    const keeps = (needs: (action: string) => boolean) => needs(old.action) && needs(action);
     const { intent, enabled, failurePolicy, locator, condition } = old;
     const step: BrowserSkillStep = {
       ...createStep(action, 0),

@@ -1,5 +1,5 @@
 import { useMemo, useState } from 'react';
-import { stoppedSentence, unverifiedNote } from '../../../../../common/skill/verdict';
+import { unverifiedNote } from '../../../../../common/skill/verdict';
 import type { BrowserRunCard, RunCardAction, RunRow } from '../../../api/browser';
 import { Box, Button, Chip, LinearProgress, oneLine, Stack, sentenceOf, Typography, toast } from '../../../kit';
 import { TextInput } from '../editor/fields';
@@ -32,7 +32,7 @@ export function RunCard({ card, onAction }: RunCardProps) {
   const isWaiting = status in waitingLabels;
   const isRunning = status === 'running';
   // The note of a stopped run says what was done, its error only that it was stopped.
-  const error = card.runError === stoppedSentence && card.outcomeNote ? '' : card.runError;
+  const error = status === 'stopped' && card.outcomeNote ? '' : card.runError;
   const note = error || (card.outcomeNote === unverifiedNote ? '' : card.outcomeNote);
   // Passwords are typed in the run dialog, never on a card.
   const startsHere = status === 'awaiting_confirmation' && parameters.length > 0 && !parameters.some(({ secret }) => secret);

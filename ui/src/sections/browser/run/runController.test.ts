@@ -21,7 +21,7 @@ function setUp() {
   const command = () => vi.fn(async () => ({ ok: true, stopped: true }));
   const browser = {
     async runSkill(text: string) {
-      if (isBusy) return { ok: false, error: '已有技能在执行，请稍候' };
+      if (isBusy) return { ok: false, isBusy: true, error: '已有技能在执行，请稍候' };
       isBusy = true;
       return run(text).finally(() => (isBusy = false));
     },

@@ -4,7 +4,7 @@ import { messageOf } from '../../../../../common/looseValues';
 import { countRows, withBatch } from '../../../../../common/skill/batch';
 import { computerAccessOf } from '../../../../../common/skill/computerAccess';
 import { isAsked, parameterizeRecordedInputs, type RunParamField, skillParamFields } from '../../../../../common/skill/parameters';
-import { browserBusy, type SkillBatchItem, type SkillRunSummary } from '../../../../../common/skill/run';
+import { type SkillBatchItem, type SkillRunSummary } from '../../../../../common/skill/run';
 import type { BrowserSkillSpec } from '../../../../../common/skill/spec';
 import { isRecord, listOf, recordOf, textOf } from '../../../../../common/skill/values';
 import { endStatusOf, verdictLine, verdictOf } from '../../../../../common/skill/verdict';
@@ -172,7 +172,7 @@ function createRuns(deps: RunControllerDeps) {
     if (!separateWindow) inMainBrowser.splice(inMainBrowser.indexOf(run), 1);
 
     const read = readRunReply(reply, run.stopForAnalysis);
-    const isRefused = read.error === browserBusy;
+    const isRefused = 'isBusy' in reply && reply.isBusy === true;
     const reported = skill.id && !isRefused ? await api.reportBrowserSkillRun(skill.id, read).catch(() => undefined) : {};
     endNote(reported !== undefined); // otherwise it is reported later, from the local history
     const own = { ...read, ...reported };
@@ -189,7 +189,7 @@ function createRuns(deps: RunControllerDeps) {
       currentIntent: undefined,
       tendrilActive: false,
     });
-    if (isRefused) deps.onRefused(browserBusy);
+    if (isRefused) deps.onRefused(textOf(read.error));
     else if (!separateWindow && !run.suppressCompletion)
       (run.stopForAnalysis ? deps.onStoppedForAnalysis : deps.onRunCompleted)({ id: skill.id, name: skill.name }, result);
     return !isRefused;

@@ -1,0 +1,77 @@
+import type { WebContents } from 'electron';
+import { describeAction, maySubmit } from '../../common/skill/actions';
+import type { LoadingState, StepLocator } from '../../common/skill/pageOperations';
+import type { TraceEntry } from '../../common/skill/run';
+import type { BrowserSkillStep } from '../../common/skill/spec';
+import { noteAction } from './lastAction';
+import { progressIntent } from './progress';
+import { readyToAct } from './ready';
+import { awaitAnswer, lookBefore } from './siteAnswer';
+import type { SkillRun } from './skillRun';
+import { entryOf, outcomeOf } from './steps/entry';
+import { forgetTypedFields, keepTypedFields } from './typedFields';
+
+/** What a page answers to an action. */
+interface Reply {
+  status: string;
+  error?: string;
+  matchedText?: string;
+  loadingState?: LoadingState;
+}
+
+interface Deed<Answer extends Reply> {
+  /** What has to be there first; by default the step's own locator. Null if there is nothing to wait for. */
+  locator?: StepLocator | null;
+  /** Whether the target may be found by a search for what was typed last; by default as the table of actions says. */
+  isSearched?: boolean;
+  /** Asked once the target is there; a result ends the step without acting. */
+  isNeedless?(): Promise<TraceEntry | undefined>;
+  perform(): Promise<Answer>;
+  /** The message for an action that the page hasn't carried out. */
+  failure: string;
+  /** The result of an action that the page hasn't carried out, if there is more to say or to try. */
+  recover?(answer: Answer): Promise<TraceEntry>;
+  /** More fields of the result, once the site has answered. */
+  conclude?(answer: Answer): Promise<Partial<TraceEntry>> | Partial<TraceEntry>;
+}
+
+/**
+ * The one way of every step that does something to a page. Which parts a kind of step needs is said by the table of actions: its target is awaited,
+ * what was typed is compared once more, the page is remembered as it is, and after the action the site's answer is awaited.
+ */
+export async function act<Answer extends Reply>(
+  step: BrowserSkillStep,
+  run: SkillRun,
+  page: WebContents,
+  deed: Deed<Answer>,
+): Promise<TraceEntry> {
+  const entry = entryOf(step);
+  const submits = maySubmit(step.action);
+  const { page: needed, does } = describeAction(step.action);
+  const { locator = step.locator, isSearched = needed === 'searched' } = deed;
+  const missing = await readyToAct(step, run, page, { locator, isSearched });
+  if (missing) {
+    run.progress({ stage: 'step-failed', stepId: step.id, intent: step.intent ?? '', reason: missing });
+    return entry({ ok: false, error: missing });
+  }
+  const needless = await deed.isNeedless?.();
+  if (needless) return needless;
+  const lostText = submits ? await keepTypedFields(run, page) : '';
+  if (lostText) return entry({ ok: false, reason: 'input-overwritten', error: lostText });
+
+  const before = await lookBefore(step, run, page);
+  const answer = await (submits ? run.requests.submission(nameOf(step, run), deed.perform) : deed.perform());
+  noteAction(run, step, { address: before.address, loading: answer.loadingState });
+  if (answer.status !== 'ok') return deed.recover ? deed.recover(answer) : entry(outcomeOf(answer, deed.failure));
+  if (does === 'submits') forgetTypedFields(run);
+
+  const { matchedText } = answer;
+  const result = { ...outcomeOf(answer, deed.failure), ...(matchedText !== undefined && { matchedText }) };
+  const effects = await awaitAnswer(step, run, page, before);
+  return entry({ ...result, ...effects, ...(effects.ok !== false && (await deed.conclude?.(answer))) });
+}
+
+/** What the user knows an action by. */
+function nameOf(step: BrowserSkillStep, { listItem }: SkillRun): string {
+  return `${listItem ? `第 ${listItem.index + 1} 条` : ''}“${progressIntent(step)}”`;
+}

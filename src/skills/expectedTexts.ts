@@ -1,0 +1,34 @@
+import type { WebContents } from 'electron';
+import type { BrowserSkillStep } from '../../common/skill/spec';
+import { perRun } from './perRun';
+import type { SkillRun } from './skillRun';
+import { subst } from './variables';
+
+/** How often the texts that later steps expect stood on the page before the last action. */
+const textsBefore = perRun(() => new Map<string, { times: number; document: string }>());
+
+/** Whether a step expects a text on the page, which can prove that an action has succeeded. */
+const expectsText = ({ action, assertion = 'textContains', expectText }: BrowserSkillStep) =>
+  action === 'verify' && assertion === 'textContains' && Boolean(expectText);
+
+/** Notes how often the texts that verifications expect stand on the page already: only a new one proves that an action has succeeded. */
+export async function noteExpectedTexts(run: SkillRun, page: WebContents) {
+  for (const step of run.flow.spec.steps.filter(step => step && step.enabled !== false && expectsText(step))) {
+    const expectText = String(subst(step.expectText, run.vars) ?? '');
+    const answer = await run.operate(page, { kind: 'verifyOutcome', expectText });
+    if (answer.status !== 'ok') continue;
+    const { times, document } = answer;
+    const noted = textsBefore(run).get(expectText);
+    // An action after the decisive one must not make its message look old.
+    if (noted?.document !== document || times < noted.times) textsBefore(run).set(expectText, { times, document });
+  }
+}
+
+/** Whether a text that stands on the page was there before the last action, so that it doesn't show what the action has done. */
+export function isOldText(run: SkillRun, expectText: string, { times, document }: { times: number; document: string }): boolean {
+  const before = textsBefore(run).get(expectText);
+  return before?.document === document && before.times > 0 && times <= before.times;
+}
+
+/** Call after a verification: the next action is judged by what the page shows then. */
+export const forgetExpectedTexts = (run: SkillRun) => textsBefore(run).clear();

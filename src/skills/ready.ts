@@ -1,0 +1,151 @@
+import type { WebContents } from 'electron';
+import { describeAction } from '../../common/skill/actions';
+import type { PreparedTarget, ProbeMatch, StepLocator } from '../../common/skill/pageOperations';
+import type { BrowserSkillStep } from '../../common/skill/spec';
+import { loadingBaseline } from './lastAction';
+import { openMenuOf } from './nativePointer';
+import { limitOf, settle } from './settle';
+import type { SkillRun } from './skillRun';
+import { addressOf, awaitDocument, awaitPage } from './transport';
+import { awaitTypedSearch, forgetTypedFields } from './typedFields';
+import { waitMs } from './waitTimes';
+
+// All that is awaited before a step begins: its page, and for a step that acts also its target. The table of actions says what each needs.
+
+const notArrived = '网页没有打开，网站没有响应';
+
+/** Waits for the page that a step needs. Throws if there is none. */
+export async function ready({ action }: BrowserSkillStep, run: SkillRun): Promise<{ page?: WebContents; error?: string }> {
+  const { page: needed, does } = describeAction(action);
+  if (needed === 'none') return {};
+  const page = run.page();
+  if (needed === 'open') {
+    await run.requests.settled(page); // it may have yet to save what the last action started
+    forgetTypedFields(run);
+    return { page };
+  }
+  await run.requests.followLoad(page); // the last step may have opened it
+  // The step must not work on the page that an earlier step is leaving.
+  if (!(await awaitPage(page, run))) return { error: notArrived };
+  if (needed === 'searched' && does === 'reads') await awaitTypedSearch(run, page);
+  return { page };
+}
+
+interface Target {
+  /** What the step acts on, if that has to be waited for. */
+  locator?: StepLocator | null;
+  /** Whether it may be found by a search for what was typed last. */
+  isSearched: boolean;
+}
+
+/** Waits for what a step acts on, and for its dialog. Returns an error message if that doesn't open. */
+export async function readyToAct(step: BrowserSkillStep, run: SkillRun, page: WebContents, target: Target): Promise<string> {
+  const { locator, isSearched } = target;
+  if (locator) await waitForTarget(run, page, step, locator);
+  if (isSearched) await awaitTypedSearch(run, page);
+  const isInDialog = step.locator?.scope === 'dialog' || Boolean(step.waitForDialog);
+  return isInDialog && !(await waitForDialog(run, page, step)) ? '等不到弹窗出现（上一步可能没成功打开弹窗）' : '';
+}
+
+function hasUsableLocator(locator?: StepLocator | null): boolean {
+  if (!locator || typeof locator !== 'object') return false;
+  const { css, text, textStable, xpath, placeholder, ariaLabel, labelText } = locator;
+  return [css, text, textStable, xpath, placeholder, ariaLabel, labelText].some(Boolean);
+}
+
+/** Waits until an element matches the locator and stops moving. */
+export async function waitForTarget(
+  run: SkillRun,
+  page: WebContents,
+  step: BrowserSkillStep,
+  locator: StepLocator | undefined,
+): Promise<boolean> {
+  if (!hasUsableLocator(locator)) return true;
+  const limitMs = limitOf(step.waitForMs);
+  const operation = { locator, loadingBaseline: loadingBaseline(run, step) };
+  const startedAt = Date.now();
+  let isHidden = false;
+  const isThere = await settle(run, {
+    limitMs,
+    everyMs: waitMs.look,
+    async look() {
+      if (run.requests.isPending(page)) return undefined;
+      const answer = await run.operate(page, { kind: 'targetState', ...operation });
+      isHidden = answer.status === 'ok' && answer.count === 0;
+      if (answer.status !== 'ok' || answer.count === 0 || answer.busy || answer.readyState === 'loading') return undefined;
+      return { found: true, stableMs: waitMs.stableTarget, sign: `${addressOf(page)}|${answer.targetSignature}` };
+    },
+    async onWait(isFirst) {
+      if (isFirst) run.progress({ stage: 'waiting-for-page', stepId: step.id, intent: step.intent ?? '', timeoutMs: limitMs });
+      if (isHidden && Date.now() - startedAt >= waitMs.beforeOpeningMenu) await openMenuOf(run, page, locator!);
+    },
+  });
+  return isThere ?? false;
+}
+
+/** Queries the topmost dialog, in the frame that contains the step's target. */
+export const askDialog = (run: SkillRun, page: WebContents, { locator }: BrowserSkillStep, baseline = loadingBaseline(run)) =>
+  run.operate(page, { kind: 'waitDialog', locator: locator?.scope === 'dialog' ? locator : null, loadingBaseline: baseline });
+
+/** A dialog often appears shortly after the click that opens it; a step must not hit the page behind it. */
+async function waitForDialog(run: SkillRun, page: WebContents, step: BrowserSkillStep): Promise<boolean> {
+  const baseline = loadingBaseline(run, step);
+  const isOpen = await settle(run, {
+    limitMs: waitMs.dialog,
+    everyMs: waitMs.lookAtDialog,
+    async look() {
+      const answer = await askDialog(run, page, step, baseline);
+      const isThere = answer.status === 'ok' && answer.present && !answer.busy;
+      return isThere ? { found: true, stableMs: waitMs.stableDialog, sign: answer.text } : undefined;
+    },
+  });
+  return isOpen ?? false;
+}
+
+/** Waits for the document that the run's page has sent for. Returns an error message if none comes, or only the browser's error page. */
+export async function waitForArrival(run: SkillRun, limitMs: number): Promise<string> {
+  const page = run.page();
+  if (!(await awaitDocument(page, limitMs, run))) return notArrived;
+  const answer = await run.operate(page, { kind: 'pageText' });
+  return answer.status === 'no-page' ? answer.error : '';
+}
+
+export type Prepared = PreparedTarget | { status: string; error?: string; count?: number; url?: string };
+
+/** Scrolls a target into view, uncovered. Allows extra time for smooth scrolling. */
+export async function prepareInteractiveTarget(run: SkillRun, page: WebContents, locator: StepLocator): Promise<Prepared> {
+  const first = await run.operate(page, { kind: 'prepareTarget', locator });
+  if (first.status === 'ok') return first;
+  await run.waitDuration(waitMs.afterScrolling);
+  const second = await run.operate(page, { kind: 'prepareTarget', locator });
+  // Once in view, a covered element is no longer a candidate, so keep the first result, which reports it as covered.
+  return first.status === 'occluded' && second.status === 'miss' ? first : second;
+}
+
+interface LocatorFailureEvidence {
+  url: string;
+  count: number;
+  busy: boolean;
+  matches: ProbeMatch[];
+  /** Texts of elements that say more than the target's text. */
+  similar: string[];
+  readiness: Prepared | null;
+}
+/** What the page shows where a target was not found. */
+export async function locatorFailureEvidence(
+  run: SkillRun,
+  page: WebContents,
+  locator: StepLocator,
+  readiness?: Prepared,
+): Promise<LocatorFailureEvidence> {
+  const answer = await run.operate(page, { kind: 'probe', locator });
+  const probe = answer.status === 'ok' ? answer : undefined;
+  return {
+    url: probe?.url || readiness?.url || '',
+    count: probe?.count ?? readiness?.count ?? 0,
+    busy: probe?.busy ?? false,
+    matches: probe?.matches ?? [],
+    similar: probe?.similar ?? [],
+    readiness: readiness ?? null,
+  };
+}

@@ -1,0 +1,59 @@
+import type { AutomationTab } from '../browser';
+import { perRun } from './perRun';
+import type { SkillRun } from './skillRun';
+
+const stateOf = perRun(() => ({
+  /** The tabs when a step last looked. */
+  known: new Set<string>(),
+  /** Those that were open when the run began, and the one it began on. */
+  initial: new Set<string>(),
+  primary: '',
+}));
+
+/** Call when a run begins. */
+export function beginTabs(run: SkillRun) {
+  const tabs = run.browser.listAutomationTabs();
+  const ids = tabs.map(({ id }) => id);
+  Object.assign(stateOf(run), { known: new Set(ids), initial: new Set(ids), primary: (tabs.find(tab => tab.active) ?? tabs[0])?.id ?? '' });
+}
+
+/** Looks at the tabs; `isNew` tells those that have been opened since the last call of `noteTabs`. */
+export function lookAtTabs(run: SkillRun): { tabs: AutomationTab[]; isNew(tab: AutomationTab): boolean } {
+  const { known } = stateOf(run);
+  return { tabs: run.browser.listAutomationTabs(), isNew: ({ id }) => !known.has(id) };
+}
+
+export function noteTabs(run: SkillRun): AutomationTab[] {
+  const tabs = run.browser.listAutomationTabs();
+  stateOf(run).known = new Set(tabs.map(({ id }) => id));
+  return tabs;
+}
+
+/** Returns to the tabs that were open when the run began, without those opened since. */
+export async function resetTabs(run: SkillRun): Promise<void> {
+  const { browser } = run;
+  const state = stateOf(run);
+  const { initial } = state;
+  /** A tab that has already closed needs no clean-up. */
+  const tolerate = <Value>(work: Promise<Value>) => work.catch(() => undefined);
+  const first = browser.listAutomationTabs();
+  const activeOrFirst = first.find(({ active }) => active) ?? first[0];
+  if (initial.size === 0 && activeOrFirst) {
+    initial.add(activeOrFirst.id);
+    state.primary = activeOrFirst.id;
+  }
+  for (const { id } of first) if (!initial.has(id)) await tolerate(browser.closeAutomationTab(id));
+
+  const tabs = noteTabs(run);
+  const isInitial = ({ id }: { id: string }) => initial.has(id);
+  const primary =
+    tabs.find(({ id }) => id === state.primary) ??
+    tabs.find(tab => tab.active && isInitial(tab)) ??
+    tabs.find(isInitial) ??
+    tabs.find(({ active }) => active) ??
+    tabs[0];
+  if (!primary) return;
+  const shown = primary.active ? primary : ((await tolerate(browser.switchAutomationTab(primary.id))) ?? primary);
+  state.primary = shown.id;
+  if (initial.size === 0) initial.add(shown.id);
+}

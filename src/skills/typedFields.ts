@@ -1,0 +1,70 @@
+import type { WebContents } from 'electron';
+import type { StepLocator, TypedField } from '../../common/skill/pageOperations';
+import { perRun } from './perRun';
+import type { SkillRun } from './skillRun';
+import { waitMs } from './waitTimes';
+
+/** A field that a step has filled, with what is needed to fill it again. */
+interface RetypedField extends TypedField {
+  intent: string;
+}
+
+const stateOf = perRun(() => ({
+  /** What may not have been submitted yet. */
+  fields: [] as RetypedField[],
+  lastTypedAt: 0,
+}));
+
+/** Call after typing, without a field for a text that can't be compared later. */
+export function noteTyped(run: SkillRun, field?: RetypedField) {
+  const state = stateOf(run);
+  state.lastTypedAt = Date.now();
+  if (field) state.fields.push(field);
+}
+
+export function forgetTypedFields(run: SkillRun) {
+  stateOf(run).fields = [];
+}
+
+/** Whether the run's last step has typed into this field. */
+export function isLastTyped({ css, frameUrl }: StepLocator, run: SkillRun): boolean {
+  const typed = stateOf(run).fields.at(-1)?.locator;
+  return !!css && typed?.css === css && typed.frameUrl === frameUrl;
+}
+
+/** Waits until the page has searched for what was typed last, filtered its list or shown its suggestions, which begins when typing stops. */
+export async function awaitTypedSearch(run: SkillRun, page: WebContents) {
+  const leftMs = stateOf(run).lastTypedAt + waitMs.suggestions - Date.now();
+  if (leftMs <= 0) return;
+  await run.waitDuration(leftMs);
+  await run.requests.settled(page);
+}
+
+/** Fields in the same frame are compared together. */
+const frameOf = ({ locator }: RetypedField) => (locator?.inFrame ? (locator.frameUrl ?? '') : '');
+
+async function overwritten(run: SkillRun, page: WebContents, fields: RetypedField[]): Promise<RetypedField[]> {
+  const changed: RetypedField[] = [];
+  for (const frame of new Set(fields.map(frameOf))) {
+    const group = fields.filter(field => frameOf(field) === frame);
+    const answer = await run.operate(page, { kind: 'changedFields', locator: group[0].locator, fields: group });
+    if (answer.status === 'ok') changed.push(...answer.changed.map(place => group[place]));
+  }
+  return changed;
+}
+
+/**
+ * Compares what was typed since the last submission once more, because pages that load their own data late overwrite it. Types it again, and
+ * returns an error message if the page then overwrites it a second time.
+ */
+export async function keepTypedFields(run: SkillRun, page: WebContents): Promise<string> {
+  const { fields } = stateOf(run);
+  if (fields.length === 0) return '';
+  const changed = await overwritten(run, page, fields);
+  if (changed.length === 0) return '';
+  for (const { locator, item, value } of changed)
+    await run.operate(page, { kind: 'act', action: 'input', locator, item, value, isRecorded: true });
+  await run.waitDuration(waitMs.afterRetyping);
+  const [lost] = await overwritten(run, page, changed);
+  return lost ? `「${lost.intent}」填写的内容被网页改掉了，已停止，避免提交错误的内容` : '';
+}

@@ -1,0 +1,39 @@
+import { callInFrame } from '../callInPage';
+import { pageCall } from '../pageScript';
+import { TimeoutError, withTimeout } from '../withTimeout';
+import { waitForArrival } from './ready';
+import { settle } from './settle';
+import type { SkillRun } from './skillRun';
+import { waitMs } from './waitTimes';
+
+/** Characters on a sign-in page, at most. */
+const maxSignInLength = 800;
+
+export interface NoData {
+  /** Why the page can't hold the wanted data, for the user. */
+  sentence: string;
+  /** The site's HTTP status, if that is the reason. */
+  status?: number;
+}
+
+/** Whether a page can't hold the wanted data: it hasn't loaded, its site reports an error, or it asks for a sign-in. */
+export async function whyNoData(run: SkillRun): Promise<NoData | undefined> {
+  const missing = await waitForArrival(run, waitMs.document);
+  if (missing) return { sentence: missing };
+  const page = run.page();
+  const told = await settle(run, {
+    limitMs: waitMs.operation,
+    everyMs: waitMs.lookForDocument,
+    async look() {
+      if (page.isDestroyed()) return { found: null };
+      try {
+        const asked = callInFrame<NoData | null>(page, pageCall('whyNothingIsFound', maxSignInLength));
+        return { found: await withTimeout(asked, waitMs.dialog) };
+      } catch (error) {
+        // A document that has just arrived may not be ready for questions; one that shows a dialog doesn't answer.
+        return error instanceof TimeoutError ? { found: null } : undefined;
+      }
+    },
+  });
+  return told ?? undefined;
+}
