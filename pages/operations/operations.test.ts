@@ -67,6 +67,36 @@ describe('a target', () => {
       'c',
     ],
     ['a dialog step stays in the topmost dialog', dialogs, { ...claim, scope: 'dialog' }, 'top'],
+    [
+      'the list of a dialog’s field is found outside the dialog',
+      `<div role=dialog ${box(0, 0, 300, 200)}>仓库</div><ul ${box(0, 200, 300, 200)}><li role=option id=two>二号仓</ul>`,
+      { tag: 'li', role: 'option', domText: '二号仓', scope: 'dialog' },
+      'two',
+    ],
+    [
+      'another option in the recorded place is no target',
+      `<ul ${box(0, 0, 300, 200)}><li role=option>三号仓</ul>`,
+      { tag: 'li', domText: '二号仓', xpath: '/html/body/ul/li', fallbacks: [{ xpath: '/html/body/ul/li' }] },
+      { status: 'miss', count: 0 },
+    ],
+    [
+      'a field in the recorded place is the target, whatever it shows',
+      '<div id=f>二号仓</div>',
+      { domText: '请选择', xpath: '/html/body/div' },
+      'f',
+    ],
+    [
+      'an icon that is hidden from screen readers',
+      '<i id=find class=icon aria-hidden=true style="display:block;width:20px;height:20px"></i>',
+      { css: 'i.icon' },
+      'find',
+    ],
+    [
+      'a list that lies behind others in a container in front',
+      '<section style="transform:translateZ(0)"><ul style="position:relative;z-index:-1"><li id=tea>龙井</ul></section>',
+      { tag: 'li', domText: '龙井' },
+      'tea',
+    ],
     ['a dialog step finds nothing without a dialog', list, { ...claim, scope: 'dialog' }, { status: 'miss', reason: 'dialog-missing' }],
   ])('%s', async ([, html, locator, expected], { page }) => {
     await page.setContent(html);

@@ -84,9 +84,17 @@ export function loadingAround(target?: Element, baseline?: Baseline) {
   return { loading, busy: document.readyState === 'loading' || loading.busy };
 }
 
+const optionClass = /option|dropdown|popper|cascader|picker/i;
+/** Whether a locator describes an entry of a list that a field opens, or a day of its calendar. */
+const isOption = ({ role, tag, css = '' }: StepLocator) => role === 'option' || /^(li|dd)$/.test(tag ?? '') || optionClass.test(css);
+
 /** The root in which a locator is looked for; none when it belongs to a dialog or a list item that isn't there. */
 export function rootFor({ locator, item }: { locator?: StepLocator | null; item?: ListItem }): Root | undefined {
-  if (locator?.scope === 'dialog') return topDialog();
+  if (locator?.scope === 'dialog') {
+    const dialog = topDialog();
+    // The list of a dialog's field is often outside the dialog, which older recordings don't say.
+    return dialog && isOption(locator) && !candidates(locator, dialog).length ? document : dialog;
+  }
   return item && locator?.scope === 'loopItem' ? findItem(item) : document;
 }
 

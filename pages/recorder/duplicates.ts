@@ -24,14 +24,19 @@ import type { RecorderSession } from './session';
 
 const auxiliaryKinds = 'a, button, [role], input, select, textarea, label, li, td, th, div, span';
 
-/** A header row matches too but has no target, so prefer a narrower selector that matches only the other rows. */
-function exactRange(sel: string, twins: Element[]): string {
-  const meetsAll = (css: string) => {
-    const items = queryAll(document, css).filter(isVisible);
-    const owners = new Set(twins.map(twin => twin.closest(css)));
-    return items.length === twins.length && items.every(item => owners.has(item));
-  };
-  return [sel, `tbody ${sel}`, `${sel}:has(td)`, `${sel}:has(${tagOf(twins[0])})`].find(meetsAll) ?? sel;
+/**
+ * The narrowest selector for the records that hold the repeated element. Headers match too, and so do records that lack the element because
+ * they are done already.
+ */
+function narrowestRange(sel: string, twins: Element[]): string {
+  const [first] = twins;
+  const kind = [tagOf(first), ...Array.from(first.classList, name => CSS.escape(name))].join('.');
+  const ranges = [sel, `tbody ${sel}`, `${sel}:has(td)`, `${sel}:has(${tagOf(first)})`, `${sel}:has(${kind})`];
+  const sizes = ranges.map(css => {
+    const items = new Set(queryAll(document, css).filter(isVisible));
+    return twins.every(twin => items.has(twin.closest(css) as Element)) ? items.size : Number.POSITIVE_INFINITY;
+  });
+  return ranges[sizes.indexOf(Math.min(...sizes))];
 }
 
 interface Options {
@@ -78,7 +83,7 @@ export function createDuplicates({ session, layers, focus, bar, onDropped }: Opt
     const rivals = rivalsOf(element, locator);
     const hint = rivals.length ? deriveItemSelector(element, rivals) : null;
     if (!hint) return null;
-    return { sel: hint.sel && exactRange(hint.sel, rivals), count: rivals.length, matchedIndex: positionOf(element, rivals, locator) };
+    return { sel: hint.sel && narrowestRange(hint.sel, rivals), count: rivals.length, matchedIndex: positionOf(element, rivals, locator) };
   }
 
   /** Keeps the demonstrated element by its position, where it is now. */

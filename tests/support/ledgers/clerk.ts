@@ -31,12 +31,15 @@ export function clerkAt({ click, press, type, key, until }: Person) {
     async enter(caption: string) {
       const place = `(() => {${eyes}
         const label = all(${JSON.stringify(caption)}).at(-1);
-        return label && { x: Math.round(label.getBoundingClientRect().right) + 30, y: heightOf(label) };
+        return label ? { x: Math.round(label.getBoundingClientRect().right) + 30, y: heightOf(label) } : 0;
       })()`;
-      // A dialog that is opening still moves.
-      await until(
-        `(place => { const before = window.placeBefore; window.placeBefore = JSON.stringify(place); return place && before === placeBefore })(${place})`,
-      );
+      // A dialog that is opening still moves, and a list that is closing still covers what is below it.
+      const isSteady = `(() => {
+        const before = window.placeBefore;
+        window.placeBefore = document.getAnimations().some(({ playState }) => playState === 'running') ? '' : JSON.stringify(${place} || '');
+        return before?.startsWith('{') && before === window.placeBefore;
+      })()`;
+      await until(isSteady);
       await press(place);
     },
     async fill(caption: string, text: string) {
