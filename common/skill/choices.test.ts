@@ -22,6 +22,11 @@ test.each<[string, object[], object[]]>([
     [field('级别'), entry('浙江'), entry('杭州')],
     [{}, { locator: { domText: '{{vLevels.0}}' } }, { locator: { domText: '{{vLevels.1}}' } }],
   ],
+  [
+    'lists side by side under one caption',
+    [field('级别'), entry('浙江'), { ...field(''), ui: {} }, entry('杭州'), field('仓库')],
+    [{}, { locator: { domText: '{{vLevels.0}}' } }, {}, { locator: { domText: '{{vLevels.1}}' } }, {}],
+  ],
   ['a radio button', [field('级别', { labelText: '金牌', wantChecked: true })], [{ locator: { labelText: '{{v}}', wantChecked: true } }]],
   ['a switch', [field('级别', { wantChecked: true })], [{ locator: { wantChecked: '{{v}}' } }]],
   [

@@ -35,82 +35,105 @@ const isInCalendar = (step: BrowserSkillStep) =>
   step.locator?.tag !== 'input' && classesAround(step, 6).some(({ cls }) => cls.some(name => calendarClass.test(name)));
 const isDay = (step: BrowserSkillStep) => /^\d{1,2}$/.test(shownBy(step));
 
-/** The steps from a place on that pass a test. */
-function following(steps: BrowserSkillStep[], place: number, test: (step: BrowserSkillStep) => boolean): BrowserSkillStep[] {
-  const end = steps.findIndex((step, index) => index >= place && !(step.action === 'click' && test(step)));
-  return steps.slice(place, end < 0 ? undefined : end);
+/** The clicks at the beginning that pass a test. */
+function leading(steps: BrowserSkillStep[], test: (step: BrowserSkillStep) => boolean): BrowserSkillStep[] {
+  const end = steps.findIndex(step => !isClick(step) || !test(step));
+  return steps.slice(0, end < 0 ? undefined : end);
 }
 
 /** Chooses the entry with another text. Whatever else would lead to the recorded entry goes. */
 function entryCalled(step: BrowserSkillStep, value: string): Changes {
+  if (step.action === 'select') return { intent: `选择「${value}」`, value: '', optionText: value };
   const { tag, role, scope, inFrame, frameUrl, toggle, wantChecked } = step.locator ?? {};
   const text = shownBy(step) ? { domText: value } : { labelText: value };
   return { intent: `选择「${value}」`, locator: { tag, role, scope, inFrame, frameUrl, toggle, wantChecked, ...text } };
 }
 
-/** What a step chooses, together with those right after it, and how they choose another value. */
-function choiceAt(steps: BrowserSkillStep[], place: number, name: string): Omit<RecordedChoice, 'name'> | undefined {
-  const step = steps[place];
-  const { id, action, locator = {}, ui } = step;
-  const description = shownNameOf(locator, ui);
-  if (!description) return undefined;
-  const value = `{{${name}}}`;
-  const common = { type: 'string', description, source: 'recorded-choice', stepId: String(id) };
+interface FoundChoice {
+  definition: ParamDefinition;
+  changes: RecordedChoice['changes'];
+  /** How many steps belong to it. */
+  length: number;
+}
+type Finder = (steps: BrowserSkillStep[], name: string) => FoundChoice | undefined;
 
-  if (action === 'select' && !hasPlaceholder(textOf(step.optionText)))
-    return {
-      definition: { ...common, choice: 'option' },
-      changes: { [id]: { intent: `在「${description}」选择「${value}」`, value: '', optionText: value } },
-    };
-  const ownText = shownBy(step) || textOf(locator.labelText).trim();
-  // The caption of a radio button is the question that it answers.
-  if (action === 'click' && locator.wantChecked && ownText && ui?.caption && ui.caption !== ownText)
-    return {
-      definition: { ...common, description: ui.caption, choice: 'option' },
-      changes: { [id]: entryCalled(step, value) },
-    };
-  if (action === 'check' || (action === 'click' && typeof locator.wantChecked === 'boolean'))
-    return {
-      definition: { ...common, type: 'boolean', choice: 'switch' },
-      changes: { [id]: action === 'check' ? { checked: value } : { locator: { ...locator, wantChecked: value as unknown as boolean } } },
-    };
-  if (action !== 'click' || isEntry(step)) return undefined;
+const isClick = (step?: BrowserSkillStep) => step?.action === 'click';
 
-  const inCalendar = following(steps, place + 1, isInCalendar);
-  if (inCalendar.filter(isDay).length === 1) {
-    const [first, ...others] = inCalendar;
-    return {
-      definition: { ...common, choice: 'date' },
-      changes: {
-        ...Object.fromEntries(others.map(other => [other.id, { enabled: false }])),
-        [id]: { action: 'input', intent: `在「${description}」填入「${value}」`, value },
-        // Enter could also submit the form.
-        [first.id]: { action: 'key', intent: '确认日期', key: 'Tab', locator },
-      },
-    };
-  }
-  const entries = following(steps, place + 1, isEntry);
-  const levels = entries.length;
-  const valueAt = (level: number) => (levels > 1 ? `{{${levelsName(name)}.${level}}}` : value);
-  return levels === 0
-    ? undefined
-    : {
-        definition: { ...common, choice: 'option', levels },
-        changes: Object.fromEntries(entries.map((entry, level) => [entry.id, entryCalled(entry, valueAt(level))])),
-      };
+/** The steps that choose in the list at the beginning: the one of a native list, or the clicks on a drawn one's entries. */
+function entriesAt([field, ...others]: BrowserSkillStep[]): BrowserSkillStep[] {
+  if (field?.action === 'select') return hasPlaceholder(textOf(field.optionText)) ? [] : [field];
+  return isClick(field) && !isEntry(field) ? leading(others, isEntry) : [];
 }
 
+/** Lists without a caption belong to the one before them: the towns beside the provinces. */
+const findList: Finder = (steps, name) => {
+  const entries = entriesAt(steps);
+  if (entries.length === 0) return undefined;
+  const lengthOf = (list: BrowserSkillStep[]) => list.length + (list[0].action === 'select' ? 0 : 1);
+  let length = lengthOf(entries);
+  while (steps[0].ui?.caption && steps[length] && !steps[length].ui?.caption && !steps[length].locator?.labelText) {
+    const more = entriesAt(steps.slice(length));
+    if (more.length === 0) break;
+    entries.push(...more);
+    length += lengthOf(more);
+  }
+  const levels = entries.length;
+  const valueAt = (level: number) => `{{${levels > 1 ? `${levelsName(name)}.${level}` : name}}}`;
+  return {
+    definition: { choice: 'option', levels },
+    changes: Object.fromEntries(entries.map((entry, level) => [entry.id, entryCalled(entry, valueAt(level))])),
+    length,
+  };
+};
+
+const findCalendar: Finder = ([field, ...others], name) => {
+  const days = isClick(field) ? leading(others, isInCalendar) : [];
+  if (days.filter(isDay).length !== 1) return undefined;
+  const [first, ...unused] = days;
+  return {
+    definition: { choice: 'date' },
+    changes: {
+      [field.id]: { action: 'input', intent: `填入「{{${name}}}」`, value: `{{${name}}}` },
+      // Enter could also submit the form.
+      [first.id]: { action: 'key', intent: '确认日期', key: 'Tab', locator: field.locator },
+      ...Object.fromEntries(unused.map(({ id }) => [id, { enabled: false }])),
+    },
+    length: days.length + 1,
+  };
+};
+
+const findToggle: Finder = ([step], name) => {
+  const { id, action, locator = {}, ui } = step;
+  const value = `{{${name}}}`;
+  if (action === 'check') return { definition: { type: 'boolean', choice: 'switch' }, changes: { [id]: { checked: value } }, length: 1 };
+  if (!isClick(step) || typeof locator.wantChecked !== 'boolean') return undefined;
+  const ownText = shownBy(step) || textOf(locator.labelText).trim();
+  // The caption of a radio button is the question that it answers.
+  if (locator.wantChecked && ownText && ui?.caption && ui.caption !== ownText)
+    return { definition: { description: ui.caption, choice: 'option' }, changes: { [id]: entryCalled(step, value) }, length: 1 };
+  const changed = { ...locator, wantChecked: value as unknown as boolean };
+  return { definition: { type: 'boolean', choice: 'switch' }, changes: { [id]: { locator: changed } }, length: 1 };
+};
+
 /**
- * The choices of a demonstration that can be repeated with another value: in native and drawn lists, also those that follow one another, in
- * calendars, and with switches. What was typed to find an entry is a parameter already.
+ * The choices of a demonstration that can be repeated with another value: in native and drawn lists, in calendars, with switches and radio
+ * buttons. What was typed to find an entry is a parameter already.
  */
 export function recordedChoices(spec: Pick<BrowserSkillSpec, 'steps'>): RecordedChoice[] {
   const steps = indexSteps(spec).topLevel.filter(({ enabled }) => enabled !== false);
-  return steps.flatMap((step, place) => {
+  const choices: RecordedChoice[] = [];
+  for (let place = 0; place < steps.length; ) {
+    const step = steps[place];
     const name = `choiceStep${spec.steps.indexOf(step) + 1}`;
-    const choice = choiceAt(steps, place, name);
-    return choice ? { name, ...choice } : [];
-  });
+    const description = shownNameOf(step.locator, step.ui);
+    const rest = steps.slice(place);
+    const found = description ? (findToggle(rest, name) ?? findCalendar(rest, name) ?? findList(rest, name)) : undefined;
+    place += found?.length ?? 1;
+    if (!found) continue;
+    const common = { type: 'string', description, source: 'recorded-choice', stepId: String(step.id) };
+    choices.push({ name, definition: { ...common, ...found.definition }, changes: found.changes });
+  }
+  return choices;
 }
 
 /** The variable with the parts of a value that is chosen in several lists. */

@@ -288,7 +288,8 @@ export function pick(locator: StepLocator | null | undefined, root: Root): Pick 
   for (const fallback of Array.isArray(fallbacks) ? fallbacks : []) {
     if (!fallback || typeof fallback !== 'object') continue;
     const result = pickSingle({ matchPolicy, matchIndex, scope, inFrame, frameUrl, ...fallback, fallbacks: undefined, anchors }, root);
-    if (result.status === 'hit' && !isOtherOption(result.element, primary)) return result;
+    const says = fallback.domText || fallback.text ? fallback : primary;
+    if (result.status === 'hit' && !isOtherOption(result.element, says)) return result;
     if (kept.status === 'miss' && result.status === 'ambiguous') kept = result;
   }
   return kept;
