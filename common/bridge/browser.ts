@@ -207,8 +207,10 @@ export const browserBridge = {
   runSkill: invoke('browser:runSkill', pass<string>()).returns<SkillRunReply>(),
   runSkillInWindow: invoke(
     'browser:runSkillInWindow',
-    (specJson: string, options?: { skillId?: string; canManageSkill?: boolean }): RunSkillInWindow =>
-      options ? { specJson, skillId: options.skillId, canManageSkill: options.canManageSkill } : { specJson },
+    (specJson: string, options?: Omit<RunSkillInWindow, 'specJson'>): RunSkillInWindow =>
+      options
+        ? { specJson, skillId: options.skillId, canManageSkill: options.canManageSkill, isScheduled: options.isScheduled }
+        : { specJson },
   ).returns<SkillRunReply>(),
   scheduleSetContext: invoke('browser:scheduleSetContext', pass<{ enterpriseId?: string; userId?: string }>()).returns<
     BrowserSkillSchedule[]
@@ -278,4 +280,6 @@ interface RunSkillInWindow {
   specJson: string;
   skillId?: string;
   canManageSkill?: boolean;
+  /** Nobody has to be there. */
+  isScheduled?: boolean;
 }

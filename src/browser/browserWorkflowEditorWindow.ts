@@ -23,6 +23,7 @@ export type RunSkill = (
     taskId: string;
     browserViewFacade: BrowserViewFacade;
     broadcastProgressToMainWindow: false;
+    isAttended: true;
     onProgress(event: Record<string, unknown>): void;
   },
 ) => Promise<unknown>;
@@ -102,6 +103,7 @@ export function handleWorkflowEditorWindows({ ipc, iconPath, executionWindow, ru
         taskId,
         browserViewFacade,
         broadcastProgressToMainWindow: false,
+        isAttended: true,
         onProgress: event => executionWindow.updateProgress({ ...event, taskId }),
       });
       executionWindow.finishTask({ taskId, ...browserExecutionOutcome(result, false), result: toValue(result) });

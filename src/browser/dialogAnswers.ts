@@ -11,6 +11,14 @@ export interface AnsweredDialog extends PageDialog {
   answer: 'accepted' | 'refused' | 'unknown';
 }
 
+interface Options {
+  /** Whether the user has started the run by hand, and so can be asked. */
+  isAttended: boolean;
+  signal: AbortSignal;
+  /** Called with the time that the user has taken for an answer, before the page goes on. */
+  onWaited?(ms: number): void;
+}
+
 const maxKept = 5000;
 const numbers = /\p{Nd}+(?:[.,:/-]\p{Nd}+)*/gu;
 /** The same for a question about another record or amount. */
@@ -33,24 +41,22 @@ export function createDialogAnswers({ userDataDir, log }: { userDataDir: string;
     file.write(Object.fromEntries(known));
   }
 
-  /** Answers the dialogs of one run. `isAttended`: the user has started it and can be asked. */
-  return function answerRun({ isAttended, signal }: { isAttended: boolean; signal: AbortSignal }) {
+  return function answerRun({ isAttended, signal, onWaited }: Options) {
     const releases = new Map<WebContents, () => void>();
     let shown: AnsweredDialog[] = [];
     const asked = new Set<string>();
-    let askedMs = 0;
-    let askingSince: number | undefined;
+    let waitedMs = 0;
 
     async function ask(page: WebContents, dialog: PageDialog, withdrawn: AbortSignal) {
-      askingSince = Date.now();
+      const since = Date.now();
       try {
         const isOver = AbortSignal.any([withdrawn, signal]);
         const detail = '任务正在等待你的选择。以后执行任务时，同样的问题会同样回答。';
         const { response } = await showDialog(page, dialog, { detail, signal: isOver });
         return isOver.aborted ? undefined : response === 0;
       } finally {
-        askedMs += Date.now() - askingSince;
-        askingSince = undefined;
+        waitedMs += Date.now() - since;
+        onWaited?.(Date.now() - since);
       }
     }
 
@@ -77,14 +83,15 @@ export function createDialogAnswers({ userDataDir, log }: { userDataDir: string;
       follow(page: WebContents) {
         if (!releases.has(page)) releases.set(page, answerDialogs(page, answer));
       },
-      /** What the pages have shown since the last call. */
-      take() {
-        const taken = shown;
-        shown = [];
+      /** What the pages have told, or else asked, since the last such call. */
+      take(what: 'notices' | 'questions') {
+        const isWanted = ({ kind }: PageDialog) => (kind === 'alert') === (what === 'notices');
+        const taken = shown.filter(isWanted);
+        shown = shown.filter(dialog => !isWanted(dialog));
         return taken;
       },
-      /** How long the run has waited for the user so far. */
-      askedMs: () => askedMs + (askingSince === undefined ? 0 : Date.now() - askingSince),
+      /** How long the run has waited for its user so far. */
+      waitedMs: () => waitedMs,
       end() {
         for (const release of releases.values()) release();
         releases.clear();

@@ -64,7 +64,7 @@ test('the user of a run answers a question once, for later rows and runs too', a
     await see("[confirm('提交订单 SF001，共 1,299.00 元？'), confirm('提交订单 SF002，共 5 元？'), confirm('打印？'), confirm('打印？')]"),
   ).toEqual([true, true, false, false]);
   expect(shown.map(({ message }) => message)).toEqual(['提交订单 SF001，共 1,299.00 元？', '打印？']);
-  expect(first.take().map(({ text, answer }) => [text, answer])).toEqual([
+  expect(first.take('questions').map(({ text, answer }) => [text, answer])).toEqual([
     ['提交订单 SF001，共 1,299.00 元？', 'accepted'],
     ['提交订单 SF002，共 5 元？', 'accepted'],
     ['打印？', 'refused'],
@@ -80,7 +80,7 @@ test('the user of a run answers a question once, for later rows and runs too', a
     false,
     null,
   ]);
-  expect(unattended.take().map(({ answer }) => answer)).toEqual(['accepted', 'refused', 'unknown', 'unknown']);
+  expect(unattended.take('questions').map(({ answer }) => answer)).toEqual(['accepted', 'refused', 'unknown', 'unknown']);
   unattended.end();
   expect(shown).toHaveLength(2);
 
@@ -98,7 +98,7 @@ test('a run waits for its user, reads the alerts of the windows that its page op
   const dialogs = createDialogAnswers({ userDataDir, log() {} })({ isAttended: true, signal: stop.signal });
   dialogs.follow(page);
   await see("void open('/greeting')");
-  await expect.poll(() => dialogs.take().map(({ kind, text }) => [kind, text])).toEqual([['alert', '欢迎']]);
+  await expect.poll(() => dialogs.take('notices').map(({ kind, text }) => [kind, text])).toEqual([['alert', '欢迎']]);
 
   vi.mocked(dialog.showMessageBox).mockImplementationOnce(
     (...given: unknown[]) =>
@@ -109,14 +109,14 @@ test('a run waits for its user, reads the alerts of the windows that its page op
   );
   const asked = see("confirm('清空？')");
   await expect.poll(() => dialogClosed(page) !== undefined).toBe(true);
-  await expect.poll(() => dialogs.askedMs()).toBeGreaterThan(0);
   stop.abort();
   expect(await asked).toBe(false);
   expect(dialogClosed(page)).toBeUndefined();
+  expect(dialogs.waitedMs()).toBeGreaterThan(0);
   dialogs.end();
   const next = run(false);
   next.follow(page);
   await see("confirm('清空？')");
-  expect(next.take()).toMatchObject([{ answer: 'unknown' }]); // nobody has answered it
+  expect(next.take('questions')).toMatchObject([{ answer: 'unknown' }]); // nobody has answered it
   next.end();
 });

@@ -93,7 +93,7 @@ export function handleSkillBridge({ ipc, runner, debug, inspection, windows }: D
   let debugTaskId = '';
 
   async function runInWindow(input: unknown): Promise<string> {
-    const { skillId, canManageSkill } = isRecord(input) ? input : {};
+    const { skillId, canManageSkill, isScheduled } = isRecord(input) ? input : {};
     const spec: BrowserSkillSpec = parse(isRecord(input) && 'specJson' in input ? input.specJson : input);
     if (!Array.isArray(spec?.steps)) throw new Error(invalidSpec);
     const taskId = `library-run-${Date.now()}-${++windowRuns}`;
@@ -107,6 +107,7 @@ export function handleSkillBridge({ ipc, runner, debug, inspection, windows }: D
       const text = await runner.run(spec, {
         taskId,
         browserViewFacade,
+        isAttended: isScheduled !== true,
         broadcastProgressToMainWindow: false,
         onProgress: event => windows.updateProgress({ ...event, taskId }),
       });
@@ -148,6 +149,7 @@ export function handleSkillBridge({ ipc, runner, debug, inspection, windows }: D
         spec,
         {
           ...(options as DebugStart),
+          isAttended: true,
           onProgress: event => windows.updateProgress({ ...event, taskId }),
         },
         browserViewFacade,
@@ -181,7 +183,7 @@ export function handleSkillBridge({ ipc, runner, debug, inspection, windows }: D
   }
 
   const table = browserBridge;
-  ipc.handle(table.runSkill, given => reply(() => runner.run(parse(given))));
+  ipc.handle(table.runSkill, given => reply(() => runner.run(parse(given), { isAttended: true })));
   ipc.handle(table.runSkillInWindow, given => reply(() => runInWindow(given)));
   ipc.handle(table.probeWorkflow, given => reply(() => inspect(given)));
   ipc.handle(table.probeLocator, locator => reply(() => runner.probeLocator(isRecord(locator) ? locator : {})));

@@ -27,6 +27,7 @@ interface Session {
 /** `breakBeforeStepId` is required. */
 export type DebugStart = Pick<
   SkillRunOptions,
+  | 'isAttended'
   | 'breakBeforeStepId'
   | 'breakpointHitCount'
   | 'breakpointCondition'
@@ -91,6 +92,7 @@ export function createDebugSessions({ main, stop }: { main: BrowserRunner; stop(
           domSnapshotPolicy: options.domSnapshotPolicy,
           onProgress: options.onProgress,
           browserViewFacade: browser,
+          isAttended: options.isAttended,
           captureSnapshots: true,
           snapshotPolicy: 'all',
           debug: {

@@ -108,13 +108,26 @@ const sites: Record<string, EverydaySite> = {
     pages: { '/a': `<input id=n onkeydown="${send(`'order'`)}; alert('已提交')">` },
     steps: [open('/a'), { id: 'enter', action: 'key', key: 'Enter', locator: { css: '#n' }, retryCount: 2 }],
     received: ['order'],
-    told: '执行失败：点击后网页没有回应，可能有提示框在等待确认；已停止，避免重复点击',
+    told: '执行完成',
   },
   'neither is a click on a picture that opens one': {
     pages: { '/a': `<div id=map style="width: 200px; height: 100px" onclick="${send(`'order'`)}; alert('已提交')">地图</div>` },
     steps: [open('/a'), { id: 'map', action: 'visualClick', locator: { css: '#map' }, point: { xRatio: 0.5, yRatio: 0.5 }, retryCount: 2 }],
     received: ['order'],
-    told: '执行失败：点击后网页没有回应，可能有提示框在等待确认；已停止，避免重复点击',
+    told: '执行完成',
+  },
+  'a question of the site that nobody answers fails its row': {
+    pages: {
+      '/a': `<input id=n><button onclick="if (confirm('确定提交订单 ' + n.value + '？')) ${send('n.value')}">提交</button>`,
+    },
+    steps: [open('/a'), { id: 'type', action: 'input', locator: { css: '#n' }, value: '{{n}}' }, click('send', '提交', { retryCount: 2 })],
+    rows: [{ n: '1' }, { n: '2' }],
+    received: [],
+    told: /^执行失败：/,
+    also: ({ batch }) =>
+      expect(batch?.items.map(({ error }) => error)).toEqual(
+        ['1', '2'].map(n => `网站询问“确定提交订单 ${n}？”，没有人回答，已取消。请手动执行一次并作出选择，以后会同样回答`),
+      ),
   },
   'a missing button isn’t replaced by one that says more': {
     pages: { '/a': `<button onclick="${send(`'all'`)}">删除全部</button>` },

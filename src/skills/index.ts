@@ -1,4 +1,5 @@
 import type { Account } from '../../common/account';
+import { createDialogAnswers } from '../browser';
 import type { Ipc } from '../ipc';
 import type { Protection } from '../shell';
 import { handleSkillBridge, type RunWindows } from './bridge';
@@ -15,7 +16,7 @@ export { interruptedNotice, missedNotice } from './awayNotices';
 export { createRunRecords } from './runRecords';
 export { createStepServices } from './stepServices';
 
-interface SkillsDeps extends Omit<SkillRunnerDeps, 'assertTrusted'> {
+interface SkillsDeps extends Omit<SkillRunnerDeps, 'assertTrusted' | 'answerDialogs'> {
   ipc: Pick<Ipc, 'handle' | 'handleFrom'>;
   windows: RunWindows;
   userDataDir: string;
@@ -35,7 +36,7 @@ export function createSkills({ ipc, windows, userDataDir, protection, onSchedule
   const { account } = browserSkillScheduler;
   // Tasks from the server go on after the sign-in has expired, so what their user has confirmed stays confirmed.
   const { assertTrusted } = createTrustedAccess({ ipc, userDataDir, account: () => account() ?? deps.account(), log });
-  const runner = createSkillRunner({ ...deps, assertTrusted });
+  const runner = createSkillRunner({ ...deps, assertTrusted, answerDialogs: createDialogAnswers({ userDataDir, log }) });
   const debug = createDebugSessions({ main: runner.main, stop: () => runner.stop() });
   const inspection = createInspection({ main: runner.main, browser: deps.browser, records: deps.records, log });
   handleSkillBridge({ ipc, runner, debug, inspection, windows });

@@ -286,6 +286,10 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
         action.activeAt = Date.now();
       }
     },
+    /** Call when pages have stood still for this time, because the user was asked something. */
+    addTime(ms: number) {
+      for (const { lastAction, load } of pages.values()) for (const cause of [lastAction, load]) cause.begunAt += ms;
+    },
     /** Waits until the page shows the data that the last action has requested, but not for what never comes. */
     settled: (page: WebContents) => shown(page, isPending),
     /** Waits also for the data that belongs to the page from the start. */

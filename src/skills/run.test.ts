@@ -168,11 +168,11 @@ test.concurrent('steps run on a page that never finishes loading', async ({ expe
   expect(await browser.page().mainFrame.executeJavaScript('log.textContent')).toBe('1');
 });
 
-test.concurrent('a click that the page blocks with its own dialog is not repeated', async () => {
+test.concurrent('a click after which the site asks a question is not repeated', async () => {
   const { run } = await setup.open(`${site.origin}/asks`);
   const remove: BrowserSkillStep = { id: 'remove', action: 'click', locator: { text: '删除' }, retryCount: 2 };
   const result = await run([remove], { captureSnapshots: false, domSnapshotPolicy: 'off' });
-  expect(result.runTrace).toMatchObject([{ reason: 'timeout', attempts: 1, error: expect.stringContaining('可能有提示框在等待确认') }]);
+  expect(result.runTrace).toMatchObject([{ reason: 'unanswered-question', attempts: 1, error: expect.stringContaining('“确定删除？”') }]);
 });
 
 test.concurrent('an option that depends on another field is waited for', async () => {

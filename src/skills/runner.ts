@@ -83,6 +83,7 @@ function createBrowserRunner(browser: BrowserViewFacade, deps: SkillRunnerDeps) 
         run.taskPage.follow(undefined);
         run.diagnostics.dispose();
         run.requests.dispose();
+        run.dialogs.end();
         run.control.dispose();
         run.keptDownloads.dispose();
       }

@@ -26,6 +26,7 @@ export async function settle<Found>(
   { limitMs, everyMs, isUnderWay, onWait, look }: Pace & { look(): Promise<Seen<Found> | undefined> },
 ): Promise<Found | undefined> {
   let deadline = Date.now() + limitMs;
+  const waitedBefore = run.dialogs.waitedMs();
   let lookedAt = Date.now();
   let sign: string | undefined;
   let since: number | undefined;
@@ -41,7 +42,7 @@ export async function settle<Found>(
     }
     if (isUnderWay?.()) deadline += now - lookedAt;
     lookedAt = now;
-    if (now >= deadline) return undefined;
+    if (now >= deadline + run.dialogs.waitedMs() - waitedBefore) return undefined; // the user may have been asked meanwhile
     await onWait?.(isFirst);
     // Looks begin at even intervals, and the last one as soon as the state can be stable. The extra millisecond compensates for timers that
     // fire early.

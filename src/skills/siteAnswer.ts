@@ -96,6 +96,20 @@ export async function awaitStartedDownload(run: SkillRun, last: TraceEntry | und
   if (addressOf(page) === before) await shortly(hasBegun);
 }
 
+/** What the site has asked since the last call. What nobody could answer fails the step, since the site took it for a refusal. */
+export function takeQuestions(run: SkillRun): Partial<TraceEntry> {
+  const questions = run.dialogs.take('questions');
+  const refused = questions.find(({ answer }) => answer === 'refused');
+  if (refused) run.remarks.add(`网站询问“${refused.text}”，已按你的选择回答“取消”`);
+  const open = questions.find(({ answer }) => answer === 'unknown');
+  if (!open) return {};
+  const error =
+    open.kind === 'prompt'
+      ? `网站要求输入内容（${open.text}），任务无法填写，已取消`
+      : `网站询问“${open.text}”，没有人回答，已取消。请手动执行一次并作出选择，以后会同样回答`;
+  return { ok: false, reason: 'unanswered-question', isUnanswered: true, error };
+}
+
 /** Such clicks may well lead to a page with a field for a password. */
 const concernsAccounts = /登录|登入|登出|退出|注销|账号|帐号|密码|用户|员工|成员|(log|sign) ?(in|on|out|off)/i;
 const withoutQuery = (address: string) => address.split('?')[0];
@@ -105,6 +119,8 @@ const withoutQuery = (address: string) => address.split('?')[0];
  * saved. Call after the last step of a run, a row or a list item; returns an error message, or nothing if all is well.
  */
 export async function findLostResult(run: SkillRun, last: TraceEntry | undefined): Promise<string> {
+  const { error } = takeQuestions(run);
+  if (error) return error;
   const page = run.browser.getActiveWebContents();
   const before = addressBeforeAction(run);
   if (!page || !before || !last?.ok || !maySubmit(last.action)) return '';

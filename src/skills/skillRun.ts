@@ -21,7 +21,7 @@ import {
   type TraceEntry,
 } from '../../common/skill/run';
 import type { BrowserSkillSpec, BrowserSkillStep, Variables } from '../../common/skill/spec';
-import { type BrowserViewFacade, createTaskPage } from '../browser';
+import { type BrowserViewFacade, createTaskPage, type DialogAnswers, type RunDialogs } from '../browser';
 import { createTechnicalDiagnostics, type ObserveRequests, type TechnicalDiagnostics } from './diagnostics';
 import type { KeptDownloads } from './downloads';
 import { createPageRequests, type RunRequests } from './pageRequests';
@@ -40,6 +40,8 @@ export interface SkillRunOptions {
   /** Runs on this browser, concurrently with other runs. */
   browserViewFacade?: BrowserViewFacade;
   params?: Variables;
+  /** Whether its user has started it by hand, and so can be asked what sites ask. */
+  isAttended?: boolean;
   /** Narrows the list loops, see `Narrowing`. */
   only?: unknown;
   signal?: AbortSignal;
@@ -126,6 +128,7 @@ export interface RunnerServices {
    * Throws a user-facing error if the flow does something on this computer that the user hasn't confirmed; with `access`, only if it is this.
    */
   assertTrusted(spec: BrowserSkillSpec, access?: ComputerAccess): void;
+  answerDialogs: DialogAnswers;
   steps: StepServices;
 }
 
@@ -173,6 +176,8 @@ export interface SkillRun
   permit(access: ComputerAccess): void;
   /** What the pages have requested after an action. */
   readonly requests: RunRequests;
+  /** What the pages have shown with `alert`, `confirm` or `prompt`. */
+  readonly dialogs: RunDialogs;
   /** Notifies the listeners; never throws. */
   progress(event: Omit<SkillProgressEvent, 'runId'>): void;
   readonly lastProgress: () => SkillProgressEvent | undefined;
@@ -211,6 +216,11 @@ export function createSkillRun({ id, spec, vars, options, browser, services }: S
   const control = createRunControl({ report: progress, signal: options.signal });
 
   const requests = createPageRequests(control);
+  const dialogs = services.answerDialogs({
+    isAttended: options.isAttended === true,
+    signal: control.signal,
+    onWaited: requests.addTime,
+  });
   const pages = new WeakSet<WebContents>();
   const taskPage = createTaskPage();
   taskPage.follow(browser.getActiveWebContents());
@@ -258,6 +268,7 @@ export function createSkillRun({ id, spec, vars, options, browser, services }: S
       if (!page) throw new Error('没有可操作的浏览器标签页');
       pages.add(page);
       taskPage.follow(page);
+      dialogs.follow(page);
       return page;
     },
     taskPage,
@@ -273,6 +284,7 @@ export function createSkillRun({ id, spec, vars, options, browser, services }: S
     },
     permit: access => services.assertTrusted(spec, access),
     requests,
+    dialogs,
     async fastStep(page, operation) {
       const first = await run.operate(page, operation);
       if (first.status !== 'miss' && first.status !== 'ambiguous') return first;

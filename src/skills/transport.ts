@@ -3,6 +3,7 @@ import type { WebContents, WebFrameMain } from 'electron';
 import { blankFrameSelector } from '../../common/locator';
 import { operationActs, type PageAnswer, type PageOperation, type PageOperationKind } from '../../common/skill/pageOperations';
 import { isAtOneOf } from '../../common/skill/recordedSites';
+import { dialogClosed } from '../browser';
 import { callInFrame, DocumentGoneError } from '../callInPage';
 import { pageCall } from '../pageScript';
 import { TimeoutError, withTimeout } from '../withTimeout';
@@ -133,6 +134,19 @@ export async function runOp<Kind extends PageOperationKind>(
   }
 }
 
+/** The time that the user takes to answer the page's own dialog doesn't count. */
+async function inTime<Answer>(page: WebContents, answer: Promise<Answer>): Promise<Answer> {
+  for (;;) {
+    try {
+      return await withTimeout(answer, waitMs.operation);
+    } catch (error) {
+      const closed = error instanceof TimeoutError ? dialogClosed(page) : undefined;
+      if (!closed) throw error;
+      await closed;
+    }
+  }
+}
+
 async function callOnce<Kind extends PageOperationKind>(
   page: WebContents,
   operation: PageOperation<Kind>,
@@ -148,6 +162,6 @@ async function callOnce<Kind extends PageOperationKind>(
   // The page could see the value in the call, and change what it is compared with there.
   if (onlyAt && !isAtOneOf(onlyAt, origin)) return { status: 'foreign-site', site: origin } as PageAnswer<Kind>;
   const answer = callInFrame<PageAnswer<Kind>>(page, pageCall('pageOperation', operation), { frame, userGesture: true });
-  const work = withTimeout(answer, waitMs.operation);
+  const work = inTime(page, answer);
   return (await (control ? control.withRunAbort(work) : work)) ?? { status: 'error', error: '页面没有返回结果' };
 }

@@ -3,6 +3,7 @@ import type { TraceEntry } from '../../../common/skill/run';
 import type { BrowserSkillStep, StepAction } from '../../../common/skill/spec';
 import { progressIntent } from '../progress';
 import { ready } from '../ready';
+import { takeQuestions } from '../siteAnswer';
 import type { SkillRun } from '../skillRun';
 import { resolveStepInputs } from '../variables';
 import { assign } from './assign';
@@ -78,5 +79,5 @@ export async function execStep(stored: BrowserSkillStep, run: SkillRun): Promise
   const { page, error } = await ready(step, run);
   if (error) return entry({ ok: false, reason: 'no-page', error });
   const handler = handlers[step.action] as PageStepHandler;
-  return { ...(await handler(step, run, page!)), action };
+  return { ...(await handler(step, run, page!)), ...takeQuestions(run), action };
 }

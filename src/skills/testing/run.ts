@@ -6,7 +6,7 @@ import { afterAll } from 'vitest';
 import type { SkillProgressEvent } from '../../../common/bridge/browser';
 import type { SkillRunResult } from '../../../common/skill/run';
 import type { BrowserSkillSpec, BrowserSkillStep } from '../../../common/skill/spec';
-import type { BrowserViewFacade, DownloadTaker } from '../../browser';
+import { type BrowserViewFacade, createDialogAnswers, type DownloadTaker } from '../../browser';
 import { callInPage } from '../../callInPage';
 import { createSkillRunner, type SkillRunnerDeps } from '../runner';
 import { createRunRecords } from '../runRecords';
@@ -100,6 +100,7 @@ export const testDeps = (folder: string): Omit<SkillRunnerDeps, 'browser'> => ({
   store: { getState: () => ({ deviceToken: 'token', deviceId: 'device-1' }) },
   llmProxyBaseUrl: () => '',
   assertTrusted() {},
+  answerDialogs: createDialogAnswers({ userDataDir: folder, log() {} }),
   log() {},
   steps: createStepServices({
     mainWindow: () => undefined,

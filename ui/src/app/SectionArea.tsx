@@ -2,7 +2,7 @@ import { type ReactNode, useState } from 'react';
 import type { DesktopNavItem } from '../api';
 import { findSection, type Section } from '../host/sections';
 import { NavEntryView } from '../host/webViews/NavEntryView';
-import { Box, EditsPlace, OverlayHome, RegionalLoading } from '../kit';
+import { Box, EditsPlace, OverlayHome, RegionalLoading, useFreshDataWhenShown } from '../kit';
 import { pageOf } from './sectionPages';
 
 interface SectionAreaProps {
@@ -44,6 +44,7 @@ export function SectionArea({ shown, customNavItems, isOpen }: SectionAreaProps)
 }
 
 function Fill({ hidden = false, children, ...markers }: { hidden?: boolean; children: ReactNode; 'data-kept-alive-workspace'?: string }) {
+  useFreshDataWhenShown(!hidden);
   return (
     <Box {...markers} aria-hidden={hidden || undefined} sx={{ position: 'absolute', inset: 0, display: hidden ? 'none' : 'block' }}>
       {children}

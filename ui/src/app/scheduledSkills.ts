@@ -92,7 +92,9 @@ export function runScheduledSkills(
       const endNote = unreported.begin(skillId);
       let isReported = false;
       try {
-        const result = readRunReply(await browser!.runSkillInWindow(runSpec, { skillId, canManageSkill: skill.canManage }));
+        const result = readRunReply(
+          await browser!.runSkillInWindow(runSpec, { skillId, canManageSkill: skill.canManage, isScheduled: true }),
+        );
         // After an account change it must not be reported under the new account, but once this one is back.
         if (!stopped) isReported = (await api.reportBrowserSkillRun(skillId, result).catch(ignore)) !== undefined;
         return result.ok === true ? 'success' : 'failed';

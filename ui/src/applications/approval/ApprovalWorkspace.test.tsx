@@ -49,6 +49,31 @@ test('a template gets an amount branch, is refused while incomplete, and is publ
   ]);
 });
 
+test('hours that can’t be read keep their control open and are never saved as the default', async () => {
+  await renderSignedIn(<ApprovalWorkspace canManage />);
+  await inRow('请假', '编辑');
+  await button('编辑请假控件').click();
+  const hours = field('每天折算小时数');
+  await hours.fill('7.5小时');
+  for (const leave of [
+    button('编辑请假事由控件'),
+    button('添加金额控件'),
+    page.getByRole('tab', { name: '规则设置' }),
+    button('保存'),
+    button('发布'),
+  ]) {
+    await leave.click();
+    await see('每天折算小时数不是有效的数字');
+    await expect.element(hours).toHaveValue('7.5小时');
+    await button('关闭').click();
+  }
+  await hours.fill('7.5');
+  await button('编辑请假事由控件').click();
+  await expect.element(field('控件名称')).toHaveValue('请假事由');
+  await button('编辑请假控件').click();
+  await expect.element(hours).toHaveValue('7.5');
+});
+
 test('a template for one department says so, and an unknown department is refused by name', async () => {
   await signInAs();
   await enterpriseApi.cloneApprovalBuiltin('seal');

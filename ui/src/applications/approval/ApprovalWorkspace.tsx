@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { DesktopApplicationWorkspace, TabStrip } from '../../kit';
+import { Box, DesktopApplicationWorkspace, guardFields, TabStrip } from '../../kit';
 import { ApprovalManagementPage } from './ApprovalManagementPage';
 import { type ApprovalSectionId, approvalSections, type DesignerTab, designerTabs, type LeaveTab, leaveTabs } from './approvalSections';
 
@@ -16,14 +16,15 @@ export function ApprovalWorkspace({ canManage }: { canManage: boolean }) {
   }
 
   const headerTabs = editingTemplateId ? (
-    <TabStrip
-      key="designer"
-      data-approval-workspace-header-tabs="designer"
-      label="审批模板编辑功能"
-      tabs={designerTabs}
-      value={designerTab}
-      onChange={setDesignerTab}
-    />
+    <Box key="designer" onClickCapture={guardFields}>
+      <TabStrip
+        data-approval-workspace-header-tabs="designer"
+        label="审批模板编辑功能"
+        tabs={designerTabs}
+        value={designerTab}
+        onChange={setDesignerTab}
+      />
+    </Box>
   ) : (
     activeSection === 'leave' && (
       <TabStrip data-approval-workspace-header-tabs="leave" label="假期管理功能" tabs={leaveTabs} value={leaveTab} onChange={setLeaveTab} />

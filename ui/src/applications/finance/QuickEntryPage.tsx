@@ -17,6 +17,7 @@ import {
   useFileIntake,
   useRecord,
   useSave,
+  useToday,
   useUnsavedEdits,
   useWindowPaste,
 } from '../../kit';
@@ -33,13 +34,16 @@ export function QuickEntryPage() {
   const panel = useRef<HTMLDivElement>(null);
   const answer = useBookkeepingOptions();
   const options = answer.value ?? noOptions;
-  const [draft, setDraft] = useState(() => newManualDraft('income'));
-  const { changed, settle } = useChanges(draft);
+  const [entered, setDraft] = useState(() => newManualDraft('income'));
+  const { changed, settle } = useChanges(entered);
+  const today = useToday();
   const [batch, setBatch] = useState<{ drafts: BookkeepingEntryDraft[]; position: number }>({ drafts: [], position: 0 });
   const [focusSignal, setFocusSignal] = useState(0);
   const [reading, setReading] = useState(false);
   const { drafts, position } = batch;
   const isRead = drafts.length > 0;
+  // What the AI has read without a date lacks one.
+  const draft = isRead ? entered : { ...entered, entryDate: entered.entryDate || today };
 
   // When the options load or change, they prefill the fields that are still empty.
   useEffect(() => {

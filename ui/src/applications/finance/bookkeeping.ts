@@ -1,5 +1,5 @@
 import type { AccountSubject, BookkeepingEntryBody, BookkeepingEntryDraft, BookkeepingEntryType, BookkeepingOptions } from '../../api';
-import { accountStorage, currentBeijingValue, readNumber } from '../../kit';
+import { accountStorage, readNumber } from '../../kit';
 
 export const BOOKKEEPING_ENTRY_TYPES = [
   { key: 'income', label: '收入', hint: '钱已经到账了', tone: 'income' },
@@ -38,9 +38,10 @@ const loadLastPick = (): QuickEntryLastPick => accountStorage().get<QuickEntryLa
 export const saveLastPick = (body: QuickEntryLastPick) =>
   accountStorage().set(lastPickKey, Object.fromEntries(pickFields.map(field => [field, body[field]])));
 
+/** Without a date, which means the current day. */
 export const newManualDraft = (entryType: BookkeepingEntryType, voucherUrls: string[] = []): BookkeepingEntryDraft => ({
   entryType,
-  entryDate: currentBeijingValue('date'),
+  entryDate: '',
   voucherUrls,
   missingFields: [],
   confidence: 'high',

@@ -90,7 +90,7 @@ export function LegalRecognitionDialog({ kind, propertyType = 'TRADEMARK', sessi
       {(form, index) => (
         <>
           <Section title={`第 ${index + 1} 条${word}`} hint="AI 填写内容仅作为草稿，保存前请核对原件" />
-          <DefinedFields key={index} form={form} fields={fields} columns={2} />
+          <DefinedFields form={form} fields={fields} columns={2} />
           <Section title="关联附件" hint="只勾选能够证明或补充当前这条数据的材料" />
           <DraftFiles form={form} names={files.stored.map(file => file.name)} />
         </>

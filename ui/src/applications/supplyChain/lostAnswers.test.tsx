@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { MasterResource } from '../../../../common/api/supplyChain';
 import { currentBomVersion, supplyChainApi } from '../../api/supplyChain';
 import { currentBeijingValue } from '../../kit';
@@ -190,6 +190,27 @@ const bookings: Booking[] = [
 ];
 
 test.each(bookings)('$name is stored once, whatever the user does after its response was lost', expectBookedOnce, 180_000);
+
+test.each(bookings)(
+  '$name that is confirmed after midnight is dated on the new day',
+  async booking => {
+    const send = vi.spyOn(booking.client as Record<string, () => Promise<unknown>>, booking.operation);
+    await signInAs('owner');
+    const ids = await booking.prepare!();
+    await renderSignedIn(booking.shows);
+    await booking.open(ids);
+    send.mockClear();
+    vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 86_400_000 });
+    onTestFinished(() => void vi.useRealTimers());
+    window.dispatchEvent(new Event('focus'));
+    const tomorrow = currentBeijingValue('date');
+    await expect.element(page.getByRole('combobox', { name: /日期，北京时间$/ }).first()).toHaveValue(tomorrow);
+    await button(booking.submit).click();
+    await expect.poll(() => JSON.stringify(send.mock.calls)).toContain(tomorrow);
+    expect(JSON.stringify(send.mock.calls)).not.toContain(today);
+  },
+  120_000,
+);
 
 /** The same as in `bookings`, done by a colleague. */
 const colleagues: Record<string, (ids: Ids) => Promise<unknown>> = {

@@ -7,8 +7,12 @@ import { type AiReadingOptions, useAiReading } from './useAiReading';
 
 interface Contact {
   name: string;
+  age?: number | null;
 }
-const fields: FieldDefinition<Contact>[] = [{ key: 'name', label: '姓名', required: '请填写姓名' }];
+const fields: FieldDefinition<Contact>[] = [
+  { key: 'name', label: '姓名', required: '请填写姓名' },
+  { key: 'age', label: '年龄', type: 'number' },
+];
 const contacts = (...names: string[]) => ({ drafts: names.map(name => ({ name })) });
 type Options = AiReadingOptions<string, Contact>;
 
@@ -71,6 +75,24 @@ test('storing goes in order, stops at the first problem and never stores a draft
   await store.click();
   await until(() => onClose.mock.calls.length);
   expect(stored).toEqual(['甲', '乙', '丙']);
+});
+
+test('text that can’t be read stays with its draft, whatever is pressed in the list', async () => {
+  await open({ read: async () => contacts('甲', '乙', '丙') });
+  await start.click();
+  const draft = (name: string) => page.getByRole('button', { name, exact: true });
+  const age = page.getByLabelText('年龄');
+  await draft('乙').click();
+  await age.fill('30岁');
+  await draft('丙').click();
+  await expect.element(page.getByText('年龄不是有效的数字')).toBeVisible();
+  await draft('删除甲').click();
+  await expect.element(draft('甲')).not.toBeInTheDocument();
+  await expect.element(draft('乙')).toHaveAttribute('aria-current', 'true');
+  await expect.element(age).toHaveValue('30岁');
+  await draft('删除乙').click();
+  await expect.element(page.getByLabelText('姓名')).toHaveValue('丙');
+  await expect.element(age).toHaveValue('');
 });
 
 test('an empty or failed reading keeps files and note; the dialog cannot be closed while it runs', async () => {

@@ -4,11 +4,12 @@ import ButtonBase from '@mui/material/ButtonBase';
 import IconButton from '@mui/material/IconButton';
 import TextField from '@mui/material/TextField';
 import Typography from '@mui/material/Typography';
-import { type ReactNode, useEffect } from 'react';
+import { Fragment, type ReactNode, useEffect } from 'react';
 import { FileDrop } from '../files/FileDrop';
 import { FileTiles } from '../files/FileTiles';
 import { DefinedFields } from '../form/DefinedFields';
 import type { FieldDefinition, FormStore } from '../form/fields';
+import { guardFields } from '../form/unsettled';
 import { DeleteIcon } from '../icons';
 import { cleanTokens, NoticeAlert, oneLine, radii, Spinner, StatusChip, toast, uiColors } from '../layout';
 import { OverlayFrame, type OverlayProps } from '../overlay/OverlayFrame';
@@ -200,7 +201,7 @@ function Review<Draft extends object>({
                 <Typography component="h3" variant="caption" sx={{ fontWeight: 600 }}>
                   识别数据
                 </Typography>
-                <Button variant="text" onClick={() => reading.add(newDraft())}>
+                <Button variant="text" onClickCapture={guardFields} onClick={() => reading.add(newDraft())}>
                   新增一条
                 </Button>
               </Box>
@@ -215,7 +216,7 @@ function Review<Draft extends object>({
                 return (
                   <Box
                     component="li"
-                    key={index}
+                    key={draft.id}
                     sx={{
                       display: 'flex',
                       alignItems: 'center',
@@ -228,6 +229,7 @@ function Review<Draft extends object>({
                   >
                     <ButtonBase
                       aria-current={index === current}
+                      onClickCapture={guardFields}
                       onClick={() => reading.select(index)}
                       title={name}
                       sx={{
@@ -267,7 +269,10 @@ function Review<Draft extends object>({
               第 {current + 1} 条，共 {drafts.length} 条。AI 填写的内容保存前请核对原件
             </Typography>
           )}
-          {children ? children(form, current) : <DefinedFields key={current} form={form} fields={fields} columns={several ? 2 : 1} />}
+          {/* A field may hold text that is not in the draft. */}
+          <Fragment key={drafts[current]?.id}>
+            {children ? children(form, current) : <DefinedFields form={form} fields={fields} columns={several ? 2 : 1} />}
+          </Fragment>
         </Box>
       </Box>
     </Box>

@@ -16,7 +16,7 @@ export interface AiReading<Draft> {
   start(): Promise<void>;
   /** Returns to the file step; the files are kept. */
   back(): void;
-  drafts: { value: Draft; stored: boolean }[];
+  drafts: { id: string; value: Draft; stored: boolean }[];
   current: number;
   select(index: number): void;
   /** The current draft. */
@@ -131,8 +131,9 @@ export function useAiReading<Stored, Draft extends object>(
     },
     drop: index => {
       if (isBusy()) return;
+      const selected = latest.current.current;
       const entries = latest.current.entries.filter((_, at) => at !== index);
-      const current = Math.max(0, Math.min(latest.current.current, entries.length - 1));
+      const current = Math.max(0, Math.min(index < selected ? selected - 1 : selected, entries.length - 1));
       update({ entries, current, error: undefined });
     },
     async storeCurrent() {

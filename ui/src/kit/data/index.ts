@@ -1,5 +1,6 @@
 export * from '../../../../common/onceWithRetry';
 export { reportUiError } from '../../api';
+export { useFreshDataWhenShown } from './comingBack';
 export { isEqual } from './isEqual';
 export * from './LoadMoreSentinel';
 export { mergeChanges } from './mergeChanges';
@@ -23,3 +24,4 @@ export * from './useReread';
 export * from './useSave';
 export * from './useStream';
 export * from './useTaskPolling';
+export * from './useToday';

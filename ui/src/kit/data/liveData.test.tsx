@@ -1,12 +1,15 @@
-import { useState } from 'react';
-import { expect, test, vi } from 'vitest';
+import { type ReactNode, useState } from 'react';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { later, page, render, renderHook, until } from '../../testing/render';
+import { OverlayHome } from '../overlay/OverlayHome';
 import { RecordBody } from '../table';
+import { useFreshDataWhenShown } from './comingBack';
 import { LoadMoreSentinel } from './LoadMoreSentinel';
 import type { Page } from './page';
 import { readAllPages, readPage } from './page';
 import { useInfiniteList } from './useInfiniteList';
 import { useInstantSwitch } from './useInstantSwitch';
+import { useLedger } from './useLedger';
 import { useOncePerRequest } from './useOncePerRequest';
 import { useRecord } from './useRecord';
 import { useSave } from './useSave';
@@ -275,3 +278,60 @@ test('a link into the application is followed once for each request', async () =
   await until(() => follow.mock.calls.length === 2);
   expect(follow.mock.calls).toEqual([['任务 1'], ['任务 2']]);
 });
+
+test('who comes back to the window or to a hidden part of it sees new data; a failure says nothing', async () => {
+  const load = vi.fn(async (): Promise<Page<Item>> => ({ items: items(1, load.mock.calls.length), total: 9 }));
+  const Lists = ({ name }: { name: string }) => {
+    const ledger = useLedger('runs', load, {});
+    const record = useRecord('run', '1', load, { failureText: '加载失败' });
+    const list = useInfiniteList<Item>({ name: 'runs', resetKey: '', errorMessage: '加载失败', fetchPage: load });
+    const errors = [ledger, record, list].map(({ error }) => error);
+    const text = [ledger.rows, record.value?.items, list.items].map(rows => rows?.length).join(' ') + errors.join('');
+    return <output aria-label={name}>{text}</output>;
+  };
+  const parts = (hidden: boolean) => (
+    <>
+      <Lists name="甲" />
+      <Kept hidden={hidden}>
+        <Lists name="乙" />
+      </Kept>
+    </>
+  );
+  const { rerender } = render(parts(true));
+  const text = (name: string) => page.getByLabelText(name, { exact: true }).element().textContent;
+  await expect.poll(() => [text('甲'), text('乙')].join(' ').split(' ').map(Number).sort()).toEqual([1, 2, 3, 4, 5, 6]);
+  const [first, second] = [text('甲'), text('乙')];
+  const comeBack = (afterMs: number) => {
+    vi.setSystemTime(Date.now() + afterMs);
+    window.dispatchEvent(new Event('focus'));
+  };
+  vi.useFakeTimers({ toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+
+  comeBack(20_000);
+  expect(load).toHaveBeenCalledTimes(6);
+  comeBack(20_000);
+  await expect.poll(() => text('甲')).toBe('7 8 9');
+  expect([first === '7 8 9', text('乙')]).toEqual([false, second]);
+
+  load.mockRejectedValue(new TypeError('Failed to fetch'));
+  comeBack(40_000);
+  await expect.poll(() => load.mock.calls.length).toBe(12);
+  await new Promise(done => setTimeout(done));
+  expect(text('甲')).toBe('7 8 9');
+  expect(page.getByRole('alert').query()).toBeNull();
+
+  load.mockReset().mockResolvedValue({ items: items(1, 5) });
+  rerender(parts(false));
+  await expect.poll(() => text('乙')).toBe('5 5 5');
+  expect(load).toHaveBeenCalledTimes(3);
+});
+
+function Kept({ hidden, children }: { hidden: boolean; children: ReactNode }) {
+  useFreshDataWhenShown(!hidden);
+  return (
+    <div hidden={hidden}>
+      <OverlayHome>{children}</OverlayHome>
+    </div>
+  );
+}

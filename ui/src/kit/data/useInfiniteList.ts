@@ -1,6 +1,7 @@
 import { type InfiniteData, useInfiniteQuery, useQueryClient } from '@tanstack/react-query';
 import { useCallback, useEffect, useId, useMemo, useRef, useState } from 'react';
 import { toast } from '../layout/toast';
+import { pageKeptQuietly, useShownPlace } from './comingBack';
 import { keyOf, type Loaded, ownId, useOwner } from './names';
 import { sentenceOf } from './outcome';
 import type { Page } from './page';
@@ -54,11 +55,14 @@ export function useInfiniteList<Item, Extra = unknown>(options: InfiniteListOpti
     queryKey,
     enabled,
     gcTime: 0,
+    meta: useShownPlace(),
     initialPageParam: { page: 1 } as Position,
     queryFn: async ({ pageParam, signal }): Promise<Page<Item, Extra>> => {
       try {
         return await latest.current.fetchPage(pageParam.page, pageParam.next, signal);
       } catch (error) {
+        const kept = pageKeptQuietly<Page<Item, Extra>, Position>(client, queryKey, pageParam);
+        if (kept) return kept;
         const isAnnounced = signal.aborted || isRereading(client, name);
         if (!isAnnounced && latest.current.report !== 'caller') toast.error(sentenceOf(error, errorMessage));
         throw error;

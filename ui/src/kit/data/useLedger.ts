@@ -1,6 +1,7 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { useCallback, useEffect, useId, useMemo, useRef, useState } from 'react';
 import { toast } from '../layout/toast';
+import { keptQuietly, useShownPlace } from './comingBack';
 import { isEqual } from './isEqual';
 import { keyOf, type Loaded, loadFailure, ownId, useOwner } from './names';
 import { sentenceOf } from './outcome';
@@ -92,6 +93,7 @@ export function useLedger<Row, Filters extends object, Extra = unknown>(
   const query = useQuery({
     queryKey,
     gcTime: 0,
+    meta: useShownPlace(),
     enabled: options.enabled ?? true,
     queryFn: async ({ signal }): Promise<Page<Row, Extra>> => {
       try {
@@ -99,6 +101,8 @@ export function useLedger<Row, Filters extends object, Extra = unknown>(
         reportedFailure.current = undefined;
         return local ? answer : asOnePage(answer, page, pageSize);
       } catch (error) {
+        const kept = keptQuietly<Page<Row, Extra>>(client, queryKey);
+        if (kept) return kept;
         // An auto-reloading list reports a failure once, not every few seconds.
         const isNewFailure = isManualReload.current || !(isEqual(reportedFailure.current, question) || isRereading(client, name));
         if (!signal.aborted && failure === 'toast' && isNewFailure) toast.error(sentenceOf(error, failureText));

@@ -1,6 +1,7 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { useCallback, useId } from 'react';
 import { toast } from '../layout/toast';
+import { keptQuietly, useShownPlace } from './comingBack';
 import { keyOf, type Loaded, loadFailure, useOwner } from './names';
 import { sentenceOf } from './outcome';
 import { isRereading } from './reread';
@@ -11,6 +12,8 @@ interface RecordOptions {
   freshMs?: number;
   /** If set, every failed load shows a toast with the server's message, or else this text. */
   failureText?: string;
+  /** The load makes something, such as a code, or takes long: it isn't repeated when the user comes back to the window. */
+  once?: boolean;
 }
 
 /**
@@ -24,20 +27,24 @@ export function useRecord<Value>(
   /** A number is `freshMs`. */
   options: number | RecordOptions = {},
 ): Loaded & { value?: Value; set(value: Value): void; update(change: (value: Value) => Value): void } {
-  const { freshMs = 0, failureText }: RecordOptions = typeof options === 'number' ? { freshMs: options } : options;
+  const { freshMs = 0, failureText, once }: RecordOptions = typeof options === 'number' ? { freshMs: options } : options;
   const client = useQueryClient();
   const latest = useLatest(load);
   const instance = useId();
+  const place = useShownPlace();
   const queryKey = keyOf(name, useOwner(), freshMs ? '' : instance, id ?? null);
   const query = useQuery({
     queryKey,
     gcTime: freshMs,
     staleTime: freshMs,
+    meta: once ? undefined : place,
     enabled: id !== undefined,
     queryFn: async ({ signal }) => {
       try {
         return { value: await latest.current(id!, signal) };
       } catch (error) {
+        const kept = keptQuietly<{ value: Value }>(client, queryKey);
+        if (kept) return kept;
         const isAnnounced = signal.aborted || isRereading(client, name);
         if (!isAnnounced && (failureText || client.getQueryData(queryKey))) toast.error(sentenceOf(error, failureText ?? loadFailure));
         throw error;

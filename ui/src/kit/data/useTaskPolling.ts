@@ -1,6 +1,7 @@
-import { useQuery } from '@tanstack/react-query';
+import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { useCallback, useId, useRef } from 'react';
 import { toast } from '../layout/toast';
+import { keptQuietly, useShownPlace } from './comingBack';
 import { keyOf, type Loaded, loadFailure, useOwner } from './names';
 import { sentenceOf } from './outcome';
 import { useLatest } from './useLatest';
@@ -22,9 +23,12 @@ export function useTaskPolling<Task extends { id: string }>(
   const latest = useLatest({ load, options });
   const seen = useRef<{ resetKey: string; active: Set<string>; failureReported: boolean }>(undefined);
   const { resetKey } = options;
+  const client = useQueryClient();
+  const queryKey = keyOf('tasks', useOwner(), useId(), resetKey);
   const query = useQuery({
-    queryKey: keyOf('tasks', useOwner(), useId(), resetKey),
+    queryKey,
     gcTime: 0,
+    meta: useShownPlace(),
     queryFn: async ({ signal }): Promise<Task[]> => {
       if (seen.current?.resetKey !== resetKey) seen.current = { resetKey, active: new Set(), failureReported: false };
       const state = seen.current;
@@ -39,6 +43,8 @@ export function useTaskPolling<Task extends { id: string }>(
         for (const task of finished) queueMicrotask(() => onFinished?.(task));
         return tasks;
       } catch (error) {
+        const kept = keptQuietly<Task[]>(client, queryKey);
+        if (kept) return kept;
         const { failureText = loadFailure } = latest.current.options;
         if (!signal.aborted && !state.failureReported && failureText) toast.error(sentenceOf(error, failureText));
         if (!signal.aborted) state.failureReported = true;

@@ -13,5 +13,5 @@ export { SearchSelect } from './SearchSelect';
 export { selectOnEntry } from './selectOnEntry';
 export { TimePicker } from './TimePicker';
 export { DateTimeTextField, UnifiedTextField } from './UnifiedTextField';
-export { stopAtUnsettled } from './unsettled';
+export { guardFields, stopAtUnsettled } from './unsettled';
 export { useForm, useFormOver } from './useForm';

@@ -13,10 +13,23 @@ export function stopAtUnsettled(scope: Element | null): boolean {
   return true;
 }
 
+/**
+ * For `onClickCapture` of what saves fields elsewhere on the page, or replaces them with others: it does nothing while a field of the
+ * page, dialog or application around it is unsettled.
+ */
+export function guardFields(event: SyntheticEvent<HTMLElement>): void {
+  const around = '[data-personnel-page], [data-overlay-body], [data-desktop-application-workspace]';
+  if (stopAtUnsettled(event.currentTarget.closest(around))) stop(event);
+}
+
 /** For `onClickCapture` of a footer: its main button does nothing while a field in the footer's parent is unsettled. */
 export function guardMainButton(event: SyntheticEvent<HTMLElement>): void {
   const button = (event.target as Element).closest('.MuiButton-contained');
   if (!button || !event.currentTarget.contains(button) || !stopAtUnsettled(event.currentTarget.parentElement)) return;
+  stop(event);
+}
+
+function stop(event: SyntheticEvent): void {
   event.preventDefault();
   event.stopPropagation();
 }

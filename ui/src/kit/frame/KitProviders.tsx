@@ -1,6 +1,7 @@
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { type ReactNode, useState } from 'react';
 import type { EnterpriseSession } from '../../api';
+import { useFreshDataOnFocus } from '../data/comingBack';
 import { OwnerContext } from '../data/names';
 import { type Unfinished, UnfinishedContext } from '../data/unfinished';
 import { createLocks, LocksContext } from '../data/useLock';
@@ -12,6 +13,7 @@ import { WorkspaceWordingProvider } from './WorkspaceWording';
 /** The providers that the kit's components need: once per window, and around tests and samples. */
 export function KitProviders({ session, children }: { session?: EnterpriseSession; children: ReactNode }) {
   const [client] = useState(newQueryClient);
+  useFreshDataOnFocus(client);
   const [locks] = useState(createLocks);
   const [unfinished] = useState((): Unfinished => new Map());
   const owner = session ? `${session.user.id} ${session.enterpriseId}` : '';

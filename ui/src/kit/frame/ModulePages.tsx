@@ -1,5 +1,6 @@
 import Box from '@mui/material/Box';
 import { memo, type ReactNode, Suspense, useState } from 'react';
+import { useFreshDataWhenShown } from '../data/comingBack';
 import { RegionalLoading } from '../layout';
 import { canStayOpen, EditsPlace } from '../overlay/unsavedEdits';
 import type { AppModule } from './AppFrame';
@@ -24,7 +25,7 @@ export function ModulePages({ shown, view, placeOf }: ModulePagesProps) {
   return mounted.map(key => {
     const hidden = key !== shown.key;
     return (
-      <Box key={key} sx={{ display: hidden ? 'none' : 'contents' }}>
+      <Kept key={key} hidden={hidden}>
         <EditsPlace name={placeOf(key)}>
           <Freezable frozen={hidden}>
             <PageErrorBoundary resetKey={view ? `${key} view` : key}>
@@ -32,9 +33,14 @@ export function ModulePages({ shown, view, placeOf }: ModulePagesProps) {
             </PageErrorBoundary>
           </Freezable>
         </EditsPlace>
-      </Box>
+      </Kept>
     );
   });
+}
+
+function Kept({ hidden, children }: { hidden: boolean; children: ReactNode }) {
+  useFreshDataWhenShown(!hidden);
+  return <Box sx={{ display: hidden ? 'none' : 'contents' }}>{children}</Box>;
 }
 
 /** While frozen, it keeps showing what it was given before. */

@@ -20,8 +20,13 @@ export function PromotionSection({ ambassador }: { ambassador: AmbassadorRecord 
   const disabled = ambassador.status !== 'active';
   const posterUrl = resolvePosterUrl(ambassador, kind);
   // A refresh changes the record id, so the old code can't be shown or downloaded while the new one loads.
-  const answer = useRecord('ambassador-code', disabled ? undefined : `${kind}/${refreshes}`, () =>
-    ambassadorApi.getPromotionCode({ kind }),
+  const answer = useRecord(
+    'ambassador-code',
+    disabled ? undefined : `${kind}/${refreshes}`,
+    () => ambassadorApi.getPromotionCode({ kind }),
+    {
+      once: true,
+    },
   );
   const code = answer.value?.code;
 

@@ -1,7 +1,7 @@
 import { memo, type ReactNode, useCallback, useState } from 'react';
 import type { AiApplication } from '../../../../common/api/apps';
 import type { EnterpriseSession } from '../../api';
-import { Box, EditsPlace, isDesktop, isTeamAdmin, OverlayHome, PageErrorBoundary, useLatest } from '../../kit';
+import { Box, EditsPlace, isDesktop, isTeamAdmin, OverlayHome, PageErrorBoundary, useFreshDataWhenShown, useLatest } from '../../kit';
 import { homeId } from './ApplicationsHeader';
 import { panelIdOf, tabIdOf } from './AppTabStrip';
 import { isHosted } from './applicationList';
@@ -122,6 +122,7 @@ function Panel({
   flush: boolean;
   children: ReactNode;
 }) {
+  useFreshDataWhenShown(!hidden);
   return (
     <Box
       id={panelIdOf(id)}

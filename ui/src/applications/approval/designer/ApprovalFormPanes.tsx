@@ -1,13 +1,14 @@
+import { useRef } from 'react';
 import type { ApprovalTemplateDraft, ApprovalTemplateField, HrLeaveType } from '../../../../../common/api/approval';
 import { type ApprovalControlType, canAddApprovalField, copyOfField, createApprovalField } from '../../../../../common/approval';
-import { Box, moveKey, uiColors } from '../../../kit';
+import { Box, moveKey, stopAtUnsettled, uiColors } from '../../../kit';
 import { outlined } from '../look';
 import { ApprovalFieldPalette } from './ApprovalFieldPalette';
 import { ApprovalFieldProperties } from './ApprovalFieldProperties';
 import { ApprovalPhonePreview } from './ApprovalPhonePreview';
 
 // Container queries, because the two navigation columns make the designer much narrower than the window.
-const panes = {
+const columns = {
   display: 'grid',
   gap: 1.5,
   gridTemplateColumns: 'minmax(0, 1fr)',
@@ -40,7 +41,13 @@ export function ApprovalFormPanes(props: {
   const setFields = (next: ApprovalTemplateField[]) => onChange({ form: { fields: next } });
   const placeOf = (id: string) => fields.findIndex(field => field.id === id);
 
+  const panes = useRef<HTMLDivElement>(null);
+  /** The properties of another control replace those of the selected one. */
+  function select(id: string) {
+    if (id !== selectedId && !stopAtUnsettled(panes.current)) onSelect(id);
+  }
   function insert(field: ApprovalTemplateField, place: number) {
+    if (stopAtUnsettled(panes.current)) return;
     setFields([...fields.slice(0, place), field, ...fields.slice(place)]);
     onSelect(field.id);
   }
@@ -58,14 +65,14 @@ export function ApprovalFormPanes(props: {
   }
 
   return (
-    <Box sx={panes}>
+    <Box ref={panes} sx={columns}>
       <ApprovalFieldPalette fields={fields} onAdd={add} />
       <div data-preview-pane="">
         <ApprovalPhonePreview
           templateName={draft.name}
           fields={fields}
           selectedId={selectedId}
-          onSelect={onSelect}
+          onSelect={select}
           onMove={(id, targetId) => move(id, placeOf(targetId))}
           onMoveBy={(id, offset) => move(id, placeOf(id) + offset)}
           onCopy={id => insert(copyOfField(fields[placeOf(id)], fields), placeOf(id) + 1)}

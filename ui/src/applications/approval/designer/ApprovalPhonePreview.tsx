@@ -149,7 +149,7 @@ function ControlCard({
         aria-label={`编辑${label}控件`}
         aria-pressed={selected}
         onClick={() => preview.onSelect(id)}
-        onFocus={() => preview.onSelect(id)}
+        onFocus={event => event.currentTarget.matches(':focus-visible') && preview.onSelect(id)}
         sx={{ ...outlined, ...highlight, p: 1.25, cursor: 'grab' }}
       >
         <Box sx={{ ...row, gap: 0.25, mb: 1, pr: selected ? 13 : 0, fontWeight: 600 }}>

@@ -6,6 +6,7 @@ import {
   Box,
   Button,
   EmptyState,
+  guardFields,
   PersonnelContent,
   PersonnelPage,
   PersonnelPageHeader,
@@ -74,19 +75,23 @@ function LoadedDesigner(props: DesignerProps & { template: ApprovalTemplateDraft
   );
   const actions = (
     <>
-      {showTabs && <TabStrip label="审批模板编辑功能" tabs={designerTabs} value={tab} onChange={setTab} />}
+      {showTabs && (
+        <Box onClickCapture={guardFields}>
+          <TabStrip label="审批模板编辑功能" tabs={designerTabs} value={tab} onChange={setTab} />
+        </Box>
+      )}
       <Button color="inherit" startIcon={<BackIcon />} disabled={busy} onClick={() => leave(props.onBack)}>
         返回模板列表
       </Button>
       {canManage && (
-        <>
+        <Box onClickCapture={guardFields} sx={{ display: 'contents' }}>
           <Button variant="outlined" startIcon={saving && spinner} disabled={busy || !dirty} onClick={save}>
             保存
           </Button>
           <Button variant="contained" startIcon={publishing && spinner} disabled={busy} onClick={publish}>
             发布
           </Button>
-        </>
+        </Box>
       )}
     </>
   );

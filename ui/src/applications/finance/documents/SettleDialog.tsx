@@ -1,6 +1,6 @@
 import { exceeds } from '../../../../../common/decimal';
 import { financeApi } from '../../../api';
-import { Box, currentBeijingValue, type Outcome, requireUnchanged, Typography, toast, useRecord } from '../../../kit';
+import { Box, type Outcome, requireUnchanged, Typography, toast, useRecord, useToday } from '../../../kit';
 import { documentAmountText, remainingToSettle } from '../amounts';
 import { FormCreatableSelect, FormInput, FormModal, FormSelect } from '../FormModal';
 import { books, byId, creating, type FormValues, subjectChoices, useAllAccounts, useAllSubjects, useFormSave } from '../financeData';
@@ -19,6 +19,7 @@ export function SettleDialog({ opened, read, onClose }: { opened: SettlementSour
   const accounts = useAllAccounts();
   const subjects = useAllSubjects();
   const { createAccount } = useArchiveQuickCreate();
+  const today = useToday();
   const remaining = remainingToSettle(source);
   const [payment, flow] = source.direction === 'payable' ? ['付款', '支出'] : ['收款', '收入'];
 
@@ -53,7 +54,7 @@ export function SettleDialog({ opened, read, onClose }: { opened: SettlementSour
       open
       title={`${payment}核销`}
       followsStart
-      initialValues={{ settleDate: currentBeijingValue('date'), settleAmount: remaining > 0 ? String(remaining) : '' }}
+      initialValues={{ settleDate: today, settleAmount: remaining > 0 ? String(remaining) : '' }}
       onOk={settle}
       onCancel={onClose}
     >

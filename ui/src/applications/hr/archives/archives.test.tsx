@@ -119,6 +119,24 @@ test('walking through the editor and saving changes nothing, also with categorie
   expect(await enterpriseApi.getHrEmployeeArchive('employee-2')).toEqual(before);
 });
 
+test('a pay that can’t be read keeps its step open, so that it never erases the stored one', async () => {
+  await open();
+  await edit('周远');
+  await step('任职与薪资');
+  const pay = textbox('基本工资');
+  await pay.fill('8500元/月');
+  for (const leaveStep of [() => step('银行与附件'), () => press('保存'), () => press('保存草稿')]) {
+    await leaveStep();
+    await sees('基本工资（元/月）不是有效的数字');
+    await expect.element(pay).toHaveValue('8500元/月');
+  }
+  await pay.fill('8501');
+  await step('银行与附件');
+  await press('保存');
+  await sees('全部档案');
+  expect((await enterpriseApi.getHrEmployeeArchive('employee-2')).archive).toMatchObject({ compensation: { baseSalary: '8501' } });
+});
+
 test('a reading that ends while the user types keeps what was typed; the draft waits for it, remembers its archive and is deleted once that is saved', async () => {
   await open();
   const answer = later<Awaited<ReturnType<typeof enterpriseApi.parseHrEmployeeArchiveDocument>>>();

@@ -37,6 +37,7 @@ export function ResumePreviewDialog({ file, onClose }: { file: ResumeFile; onClo
   const hasFile = !!file.fileName;
   const { value, loading, error } = useRecord('hr-resume-preview', hasFile ? String(attempt) : undefined, () => loadPreview(file), {
     failureText: '简历预览加载失败',
+    once: true,
   });
   const download = useResumeDownload();
   const reload = () => {

@@ -14,6 +14,7 @@ import { today } from '../pieces/cellTexts';
 import { FormLines, type Keyed, keyed } from '../pieces/FormLines';
 import { type Chosen, RecordSelect } from '../pieces/RecordSelect';
 import { supplyData } from '../pieces/supplyData';
+import { TodayField } from '../pieces/TodayField';
 import { Blocks } from '../pieces/workbench';
 
 interface Line {
@@ -27,7 +28,7 @@ interface Line {
 interface Form {
   supplier: Chosen<'suppliers'> | undefined;
   warehouse: Chosen<'warehouses'> | undefined;
-  orderDate: string;
+  orderDate?: string;
   expectedDate: string;
   remark: string;
   lines: Keyed<Line>[];
@@ -37,7 +38,6 @@ const newPurchaseOrderLine = () => keyed<Line>({ orderedQty: 1, unitPrice: 0, ta
 const newForm = (): Form => ({
   supplier: undefined,
   warehouse: undefined,
-  orderDate: today(),
   expectedDate: '',
   remark: '',
   lines: [newPurchaseOrderLine()],
@@ -46,7 +46,7 @@ const newForm = (): Form => ({
 const fields: FieldDefinition<Form>[] = [
   { key: 'supplier', label: '供应商', required: true, control: field => <RecordSelect {...field} resource="suppliers" creates /> },
   { key: 'warehouse', label: '收货仓库', required: true, control: field => <RecordSelect {...field} resource="warehouses" creates /> },
-  { key: 'orderDate', label: '下单日期', type: 'date' },
+  { key: 'orderDate', label: '下单日期', control: field => <TodayField {...field} /> },
   { key: 'expectedDate', label: '预计到货日期', type: 'date' },
   { key: 'remark', label: '备注', wide: true },
 ];
@@ -62,6 +62,7 @@ export function PurchaseOrderDialog({ onCreated, onClose }: { onCreated(id: stri
     async ({ supplier, warehouse, lines, ...head }: Form, call) => {
       const order = {
         ...head,
+        orderDate: head.orderDate ?? today(),
         supplierId: supplier!.value,
         receiptWarehouseId: warehouse!.value,
         lines: lines.map(({ item, key: _local, ...line }) => ({ ...line, itemId: item!.value })),

@@ -11,8 +11,9 @@ import {
   requireUnchanged,
   useFormOver,
   useSave,
+  useToday,
 } from '../../../kit';
-import { quantityText, today } from '../pieces/cellTexts';
+import { quantityText } from '../pieces/cellTexts';
 import { type Keyed, linesOf, withinOpen } from '../pieces/FormLines';
 import { TwoLines } from '../pieces/MasterDataThumbnail';
 import { type Chosen, RecordSelect } from '../pieces/RecordSelect';
@@ -41,8 +42,8 @@ interface Form {
 }
 
 /** Everything that is still open is proposed. */
-const toForm = (order: PurchaseOrder): Form => ({
-  receiptDate: today(),
+const toForm = (order: PurchaseOrder, today: string): Form => ({
+  receiptDate: today,
   warehouse: { value: order.receiptWarehouseId, label: order.warehouseName },
   remark: '',
   lines: order.lines
@@ -102,7 +103,7 @@ export function ReceiptDialog({ order, onClose }: { order: PurchaseOrder; onClos
       title="采购收货"
       subtitle={order.purchaseOrderNo}
       followsStart={withinOpen('receivedQty', 'openQty')}
-      start={toForm(order)}
+      start={toForm(order, useToday())}
       fields={headFields}
       problemsOf={problemsOf}
       submitText="确认收货"

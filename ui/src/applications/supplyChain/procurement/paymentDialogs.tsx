@@ -1,7 +1,7 @@
 import { exceeds, greatest, isPositive, least, subtract } from '../../../../../common/decimal';
 import { type PurchaseOrder, supplyChainApi } from '../../../api/supplyChain';
-import { type FieldDefinition, FormDialog, requireUnchanged, useSave } from '../../../kit';
-import { moneyText, today } from '../pieces/cellTexts';
+import { type FieldDefinition, FormDialog, requireUnchanged, useSave, useToday } from '../../../kit';
+import { moneyText } from '../pieces/cellTexts';
 import { supplyData, withEmpty } from '../pieces/supplyData';
 
 interface Props {
@@ -33,7 +33,7 @@ export function PaymentPlanDialog({ order, onClose }: Props) {
       subtitle={`还可计划 ${moneyText(unplanned)}`}
       width="small"
       followsStart
-      start={{ planName: '', dueDate: today(), plannedAmount: Number(unplanned) }}
+      start={{ planName: '', dueDate: useToday(), plannedAmount: Number(unplanned) }}
       fields={planFields}
       problemsOf={form => [!isPositive(form.plannedAmount) && ['plannedAmount', '计划金额必须大于 0']]}
       onSubmit={save.run}
@@ -90,7 +90,13 @@ export function PaymentDialog({ order, onClose }: Props) {
       subtitle={`${order.supplierName} · 未付 ${moneyText(order.unpaidAmount)}`}
       width="small"
       followsStart
-      start={{ paymentPlanId: '', paymentDate: today(), amount: Number(order.unpaidAmount), paymentMethod: methods[0].value, remark: '' }}
+      start={{
+        paymentPlanId: '',
+        paymentDate: useToday(),
+        amount: Number(order.unpaidAmount),
+        paymentMethod: methods[0].value,
+        remark: '',
+      }}
       fields={fields}
       problemsOf={({ amount }) => [
         !isPositive(amount) && ['amount', '付款金额必须大于 0'],

@@ -5,6 +5,7 @@ import { type Choice, type FieldDefinition, type FieldProps, FormDialog, failing
 import { today } from '../pieces/cellTexts';
 import { type Chosen, findRecords, RecordSelect } from '../pieces/RecordSelect';
 import { supplyData } from '../pieces/supplyData';
+import { TodayField } from '../pieces/TodayField';
 
 /** An active BOM version; the choice's value is its id. */
 type Version = Choice & { bom: BillOfMaterials };
@@ -15,7 +16,7 @@ interface Form {
   plannedQty: number | null;
   issueWarehouse: Chosen<'warehouses'> | undefined;
   receiptWarehouse: Chosen<'warehouses'> | undefined;
-  plannedStartDate: string;
+  plannedStartDate?: string;
   plannedEndDate: string;
   remark: string;
 }
@@ -76,7 +77,7 @@ const fields: FieldDefinition<Form>[] = [
     required: '请选择完工入库仓库',
     control: field => <RecordSelect {...field} resource="warehouses" creates />,
   },
-  { key: 'plannedStartDate', label: '计划开工日期', type: 'date' },
+  { key: 'plannedStartDate', label: '计划开工日期', control: field => <TodayField {...field} /> },
   { key: 'plannedEndDate', label: '计划完工日期', type: 'date' },
   { key: 'remark', label: '备注', wide: true },
 ];
@@ -87,7 +88,6 @@ const newForm = (): Form => ({
   plannedQty: 1,
   issueWarehouse: undefined,
   receiptWarehouse: undefined,
-  plannedStartDate: today(),
   plannedEndDate: '',
   remark: '',
 });
@@ -101,6 +101,7 @@ export function ProductionOrderDialog({ onCreated, onClose }: { onCreated(id: st
         itemId: item!.value,
         issueWarehouseId: issueWarehouse?.value,
         receiptWarehouseId: receiptWarehouse!.value,
+        plannedStartDate: plan.plannedStartDate ?? today(),
       };
       onCreated((await supplyChainApi.createProductionOrder({ ...plan, ...ids }, call.requestKey)).item.id);
     },

@@ -1,7 +1,6 @@
 import { add, greatest, isPositive, subtract } from '../../../../../common/decimal';
 import { type MaterialActionBody, type ProductionMaterial, type ProductionOrder, supplyChainApi } from '../../../api/supplyChain';
 import type { Problems } from '../../../kit';
-import { today } from '../pieces/cellTexts';
 
 export const materialActions = {
   issue: { title: '生产领料', reason: '按BOM计划领料', success: '领料已完成并生成库存流水' },
@@ -37,9 +36,9 @@ export function materialLines(materials: ProductionMaterial[], warehouseId: stri
     });
 }
 
-export function toMaterialForm({ materials }: ProductionOrder, kind: MaterialKind): MaterialForm {
+export function toMaterialForm({ materials }: ProductionOrder, kind: MaterialKind, today: string): MaterialForm {
   const warehouseId = materials[0]?.issueWarehouseId ?? '';
-  return { warehouseId, businessDate: today(), reason: materialActions[kind].reason, lines: materialLines(materials, warehouseId, kind) };
+  return { warehouseId, businessDate: today, reason: materialActions[kind].reason, lines: materialLines(materials, warehouseId, kind) };
 }
 
 const filled = (lines: MaterialLine[]) => lines.filter(line => isPositive(line.qty));

@@ -1,7 +1,17 @@
 import { greatest, isPositive, subtract } from '../../../../../common/decimal';
 import { type ProductionOrder, supplyChainApi } from '../../../api/supplyChain';
-import { Box, DefinedFields, type FieldDefinition, FormDialog, NumberField, requireUnchanged, SearchSelect, useSave } from '../../../kit';
-import { quantityText, today } from '../pieces/cellTexts';
+import {
+  Box,
+  DefinedFields,
+  type FieldDefinition,
+  FormDialog,
+  NumberField,
+  requireUnchanged,
+  SearchSelect,
+  useSave,
+  useToday,
+} from '../../../kit';
+import { quantityText } from '../pieces/cellTexts';
 import { linesOf } from '../pieces/FormLines';
 import { TwoLines } from '../pieces/MasterDataThumbnail';
 import { supplyData } from '../pieces/supplyData';
@@ -57,7 +67,7 @@ export function MaterialDialog({ order, kind, batches, onClose }: Props & { kind
       subtitle={order.productionOrderNo}
       width={680}
       followsStart
-      start={toMaterialForm(order, kind)}
+      start={toMaterialForm(order, kind, useToday())}
       fields={fields}
       problemsOf={form => materialProblems(form, kind)}
       submitText="确认"
@@ -144,7 +154,14 @@ export function CompletionDialog({ order, onClose }: Props) {
       subtitle={`${order.itemNameSnapshot} · 待完工 ${quantityText(toMake)} · 入${order.receiptWarehouseName}`}
       columns={2}
       followsStart
-      start={{ completedQty: Number(toMake), completionDate: today(), batchNo: '', expiryDate: '', inspectionRequired: false, remark: '' }}
+      start={{
+        completedQty: Number(toMake),
+        completionDate: useToday(),
+        batchNo: '',
+        expiryDate: '',
+        inspectionRequired: false,
+        remark: '',
+      }}
       fields={completionFields}
       problemsOf={form => [!isPositive(form.completedQty) && ['completedQty', '完工数量必须大于 0']]}
       submitText="确认完工"

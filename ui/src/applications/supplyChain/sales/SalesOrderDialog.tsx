@@ -16,6 +16,7 @@ import { FormLines, type Keyed, keyed } from '../pieces/FormLines';
 import { KeepValues } from '../pieces/KeepValues';
 import { type Chosen, RecordSelect } from '../pieces/RecordSelect';
 import { supplyData } from '../pieces/supplyData';
+import { TodayField } from '../pieces/TodayField';
 import { Blocks } from '../pieces/workbench';
 import { fulfillmentModes } from './salesTexts';
 
@@ -29,8 +30,8 @@ interface Line {
 interface Form {
   customer: Chosen<'customers'> | undefined;
   warehouse: Chosen<'warehouses'> | undefined;
-  orderDate: string;
-  requiredShipDate: string;
+  orderDate?: string;
+  requiredShipDate?: string;
   externalId: string;
   remark: string;
   lines: Keyed<Line>[];
@@ -41,8 +42,6 @@ const newLine = () => keyed<Line>({ orderedQty: 1, unitPrice: 0, fulfillmentMode
 export const newSalesOrderForm = (): Form => ({
   customer: undefined,
   warehouse: undefined,
-  orderDate: today(),
-  requiredShipDate: today(),
   externalId: '',
   remark: '',
   lines: [newLine()],
@@ -51,8 +50,8 @@ export const newSalesOrderForm = (): Form => ({
 const fields: FieldDefinition<Form>[] = [
   { key: 'customer', label: '客户', required: true, control: field => <RecordSelect {...field} resource="customers" creates /> },
   { key: 'warehouse', label: '发货仓库', required: true, control: field => <RecordSelect {...field} resource="warehouses" creates /> },
-  { key: 'orderDate', label: '下单日期', type: 'date' },
-  { key: 'requiredShipDate', label: '要求发货日期', type: 'date' },
+  { key: 'orderDate', label: '下单日期', control: field => <TodayField {...field} /> },
+  { key: 'requiredShipDate', label: '要求发货日期', control: field => <TodayField {...field} /> },
   { key: 'externalId', label: '外部订单号（可选）' },
   { key: 'remark', label: '备注（可选）' },
 ];
@@ -65,8 +64,8 @@ const problemsOf = ({ customer, warehouse, lines }: Form): Problems<Form> => [
 const toPayload = (form: Form): SalesOrderPayload => ({
   customerId: form.customer!.value,
   shipWarehouseId: form.warehouse!.value,
-  orderDate: form.orderDate,
-  requiredShipDate: form.requiredShipDate || undefined,
+  orderDate: form.orderDate ?? today(),
+  requiredShipDate: (form.requiredShipDate ?? today()) || undefined,
   externalId: form.externalId.trim() || undefined,
   remark: form.remark.trim() || undefined,
   taxIncluded: true,

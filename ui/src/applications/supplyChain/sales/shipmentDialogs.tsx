@@ -10,11 +10,13 @@ import {
   NumberField,
   requireUnchanged,
   useSave,
+  useToday,
 } from '../../../kit';
 import { quantityText, today } from '../pieces/cellTexts';
 import { type Keyed, linesOf, withinOpen } from '../pieces/FormLines';
 import { KeepValues } from '../pieces/KeepValues';
 import { supplyData } from '../pieces/supplyData';
+import { TodayField } from '../pieces/TodayField';
 import { Blocks } from '../pieces/workbench';
 
 /** A line of the order or the shipment, by its id, with the quantity that the user asks for. */
@@ -61,6 +63,7 @@ export function ShipmentDialog({ order, onClose }: { order: SalesOrder; onClose(
     },
     { success: '发货完成，销售出库流水已生成', failure: '发货失败' },
   );
+  const today = useToday();
   const lines = (order.lines ?? [])
     .map(line => ({ key: line.id, itemName: line.itemNameSnapshot, open: openSalesQty(line), qty: Number(openSalesQty(line)) }))
     .filter(line => line.qty > 0);
@@ -69,7 +72,7 @@ export function ShipmentDialog({ order, onClose }: { order: SalesOrder; onClose(
       title="销售发货"
       width="small"
       followsStart={withinOpen('qty', 'open')}
-      start={{ shipmentDate: today(), lines }}
+      start={{ shipmentDate: today, lines }}
       problemsOf={form => [filled(form.lines).length === 0 && ['', '至少填写一行发货数量']]}
       submitText="确认发货"
       busyText="发货中…"
@@ -86,11 +89,10 @@ export function ShipmentDialog({ order, onClose }: { order: SalesOrder; onClose(
   );
 }
 
-type ReturnHead = Pick<SalesReturnPayload, 'returnDate' | 'reasonCode' | 'qualityStatus'>;
+type ReturnHead = Pick<SalesReturnPayload, 'reasonCode' | 'qualityStatus'> & { returnDate?: string };
 type ReturnForm = ReturnHead & { lines: QuantityLine[] };
 
 export const firstReturnHead = (): ReturnHead => ({
-  returnDate: today(),
   reasonCode: 'CUSTOMER_RETURN',
   qualityStatus: 'PENDING_INSPECTION',
 });
@@ -100,7 +102,7 @@ const qualities = [
   { value: 'QUALIFIED', label: '直接合格' },
 ];
 const returnFields: FieldDefinition<ReturnForm>[] = [
-  { key: 'returnDate', label: '退货日期', type: 'date' },
+  { key: 'returnDate', label: '退货日期', control: field => <TodayField {...field} /> },
   { key: 'reasonCode', label: '退货原因' },
   { key: 'qualityStatus', label: '入库质量状态', type: 'select', required: true, options: qualities },
 ];
@@ -114,7 +116,13 @@ export function ReturnDialog({ shipment, head, onClose }: { shipment: SalesShipm
       requireUnchanged(returnedOf(shipment), returnedOf((await supplyChainApi.getSalesShipment(shipment.id)).item));
       const returned = filled(lines).map(({ key, qty }) => ({ shipmentLineId: key, returnQty: qty! }));
       return supplyChainApi.createSalesReturn(
-        { ...form, shipmentId: shipment.id, receiptWarehouseId: shipment.warehouseId, lines: returned },
+        {
+          ...form,
+          returnDate: form.returnDate ?? today(),
+          shipmentId: shipment.id,
+          receiptWarehouseId: shipment.warehouseId,
+          lines: returned,
+        },
         call.requestKey,
       );
     },

@@ -1,4 +1,4 @@
-import type { MouseEvent } from 'react';
+import { type MouseEvent, useRef } from 'react';
 import { defaultExpiryRules, type ExpiryRuleSettings, expiryRulesProblem, supplyChainApi } from '../../../api/supplyChain';
 import {
   Box,
@@ -87,6 +87,7 @@ function RulesForm({ start }: { start: Form }) {
     failure: '效期规则保存失败',
   });
   const mode = modes[form.values.expiryRuleMode];
+  const thresholdFields = useRef<HTMLDivElement>(null);
 
   const { layOver, busy: merging } = useOverStored();
   async function submit(event: MouseEvent) {
@@ -112,10 +113,12 @@ function RulesForm({ start }: { start: Form }) {
         helperText={mode.hint}
         value={form.values.expiryRuleMode}
         options={Object.entries(modes).map(([value, { label }]) => ({ value, label }))}
-        onChange={next => form.set({ expiryRuleMode: next as Mode })}
+        onChange={next => stopAtUnsettled(thresholdFields.current) || form.set({ expiryRuleMode: next as Mode })}
       />
       <TextField label="过期" value="到期日 < 今天" helperText="过期按到期日直接判定，不需要也不允许配置阈值" disabled />
-      <DefinedFields form={form} fields={mode.fields} />
+      <Box ref={thresholdFields} sx={{ display: 'contents' }}>
+        <DefinedFields form={form} fields={mode.fields} />
+      </Box>
       <Button variant="contained" disabled={save.busy || merging} onClick={submit} sx={{ justifySelf: 'start' }}>
         保存效期规则
       </Button>

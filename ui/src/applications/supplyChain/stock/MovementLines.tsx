@@ -22,10 +22,21 @@ import {
 import { moneyText } from '../pieces/cellTexts';
 import { withEmpty } from '../pieces/supplyData';
 import { type ChangeLine, ItemChooser } from './ItemChooser';
-import { amountOf, applyShelfLifeDates, newLine, priceOf, type StockMovementLine, setUnit, shelfDaysOf, unitNote } from './movementLine';
+import {
+  amountOf,
+  applyShelfLifeDates,
+  datedLine,
+  newLine,
+  priceOf,
+  type StockMovementLine,
+  setUnit,
+  shelfDaysOf,
+  unitNote,
+} from './movementLine';
 
 interface Shared {
   inbound: boolean;
+  today: string;
   options: SupplyChainOptions;
   /** Must be a stable function, so that a keystroke re-renders only its own line. */
   setLines(next: (lines: StockMovementLine[]) => StockMovementLine[]): void;
@@ -93,7 +104,8 @@ interface Look {
 }
 
 /** The fields of a line, which the row and the card lay out in their own ways. */
-function fieldsOf({ line, inbound, known, options, setLines }: LineProps) {
+function fieldsOf({ today, inbound, known, options, setLines, ...props }: LineProps) {
+  const line = datedLine(props.line, today);
   const change: ChangeLine = next => setLines(lines => lines.map(other => (other.localId === line.localId ? next(other) : other)));
   const set = (part: Partial<StockMovementLine>) => change(now => ({ ...now, ...part }));
   const setDated = (key: Parameters<typeof applyShelfLifeDates>[1]) => (value: string | number | null) =>

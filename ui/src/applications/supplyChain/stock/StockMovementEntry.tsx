@@ -23,6 +23,7 @@ import {
   uiColors,
   useChanges,
   useSave,
+  useToday,
   useUnsavedEdits,
 } from '../../../kit';
 import { InboundIcon, OutboundIcon } from '../icons';
@@ -50,7 +51,12 @@ const stacked = { display: 'grid', gridTemplateColumns: 'minmax(0, 1fr)', gap: 2
 export function StockMovementEntry() {
   const references = useSupplyOptions();
   const [entered, setForm] = useState(() => newMovementForm());
-  const form = { ...entered, warehouseId: entered.warehouseId ?? onlyWarehouse(references.options.warehouses) };
+  const today = useToday();
+  const form = {
+    ...entered,
+    businessDate: entered.businessDate ?? today,
+    warehouseId: entered.warehouseId ?? onlyWarehouse(references.options.warehouses),
+  };
   const { changed, settle } = useChanges(entered);
   const [recognition, setRecognition] = useState<StockMovementRecognition & { key: string }>();
   const [message, setMessage] = useState<Message>();
@@ -79,7 +85,7 @@ export function StockMovementEntry() {
   }
   async function post() {
     setMessage(undefined);
-    const outcome = await posting.run(toMovementPayload(form));
+    const outcome = await posting.run(toMovementPayload(form, today));
     if (!outcome.ok) return outcome.error && setMessage({ severity: 'error', text: outcome.error });
     setMessage({ severity: 'success', text: postedText(form.direction, outcome.value) });
     reset();
@@ -127,7 +133,13 @@ export function StockMovementEntry() {
                 添加明细
               </Button>
             </Box>
-            <MovementLines lines={form.lines} inbound={form.direction === 'IN'} options={references.options} setLines={setLines} />
+            <MovementLines
+              lines={form.lines}
+              inbound={form.direction === 'IN'}
+              today={today}
+              options={references.options}
+              setLines={setLines}
+            />
             <HeadFields form={form} set={set} references={references} />
           </Box>
           <FormFooter issues={missing}>
@@ -213,7 +225,7 @@ function HeadFields({ form, set, references }: FormProps & { references: ReturnT
         required={inbound}
         error={dateMissing}
         helperText={dateMissing ? `请选择${dateLabel}` : undefined}
-        value={form.businessDate}
+        value={form.businessDate ?? ''}
         onChange={businessDate => set({ businessDate })}
       />
       <SearchSelect

@@ -1,6 +1,6 @@
 import type { Direction, MovementDraft, MovementPayload, PostedMovement, SupplyChainItem, Warehouse } from '../../../api/supplyChain';
 import { today } from '../pieces/cellTexts';
-import { fromDraftLine, isBlank, missingInLine, newLine, type StockMovementLine, toPayloadLine } from './movementLine';
+import { datedLine, fromDraftLine, isBlank, missingInLine, newLine, type StockMovementLine, toPayloadLine } from './movementLine';
 
 export const directions = {
   IN: { label: '入库', hint: '采购到货、销售退回、盘盈补入', tone: 'positive' },
@@ -9,7 +9,8 @@ export const directions = {
 
 export interface MovementForm {
   direction: Direction;
-  businessDate: string;
+  /** Undefined until the user or a document has chosen: the current day. */
+  businessDate?: string;
   /** Undefined until the user or a document has chosen; empty for the default warehouse. */
   warehouseId?: string;
   remark: string;
@@ -18,7 +19,6 @@ export interface MovementForm {
 
 export const newMovementForm = (warehouseId?: string): MovementForm => ({
   direction: 'IN',
-  businessDate: today(),
   warehouseId,
   remark: '',
   lines: [newLine()],
@@ -46,17 +46,20 @@ export function missingIn({ direction, businessDate, lines }: MovementForm): str
         const parts = !isBlank(line) && missingInLine(line, direction);
         return parts ? [`第 ${index + 1} 条明细的${parts}`] : [];
       });
-  if (direction === 'IN' && !businessDate) missing.push('入库日期');
+  if (direction === 'IN' && businessDate === '') missing.push('入库日期');
   return missing;
 }
 
-/** Blank lines are left out. */
-export const toMovementPayload = ({ direction, businessDate, warehouseId, remark, lines }: MovementForm): MovementPayload => ({
+/** Blank lines are left out. `day` is the current one. */
+export const toMovementPayload = (
+  { direction, businessDate, warehouseId, remark, lines }: MovementForm,
+  day = today(),
+): MovementPayload => ({
   direction,
-  businessDate,
+  businessDate: businessDate ?? day,
   warehouseId: warehouseId || undefined,
   remark: remark.trim() || undefined,
-  lines: lines.filter(line => !isBlank(line)).map(line => toPayloadLine(line, direction)),
+  lines: lines.filter(line => !isBlank(line)).map(line => toPayloadLine(datedLine(line, day), direction)),
 });
 
 export function postedText(direction: Direction, { document, createdMasterData, bomDocument }: PostedMovement): string {

@@ -94,7 +94,8 @@ test('a draft keeps its dates; where it has none, today is the day in Beijing', 
     remark: '加急',
     lines: [{ itemName: '甲', qty: 1, expiryDate: '2026-01-01' }, { itemName: '乙' }],
   });
-  expect([form.remark, ...form.lines.map(line => line.producedDate)]).toEqual(['到货 加急', '', '2025-03-05']);
+  const { remark, lines } = toMovementPayload(form);
+  expect([remark, ...lines.map(line => line.producedDate)]).toEqual(['到货 加急', undefined, '2025-03-05']);
   expect(missingIn(form)).toEqual(['第 2 条明细的数量', '入库日期']);
 });
 

@@ -21,7 +21,8 @@ export interface StockMovementLine extends Fields {
   itemName: string;
   qty: number | null;
   batchNo: string;
-  producedDate: string;
+  /** Undefined until the user or a document has chosen: the current day. */
+  producedDate?: string;
   /** True when the line refers to an existing item, false when it names a new one. */
   matched?: boolean;
   /** The values that were filled in from the item. */
@@ -36,8 +37,15 @@ export const newLine = (): StockMovementLine => ({
   itemName: '',
   qty: null,
   batchNo: '',
-  producedDate: today(),
 });
+
+/** The line with the dates that it has on this day. */
+export function datedLine(line: StockMovementLine, day: string): StockMovementLine & { producedDate: string } {
+  const { producedDate = day } = line;
+  const dated = { ...line, producedDate };
+  const expiryDate = line.producedDate === undefined && line.expiryDate && expiryOf(dated);
+  return expiryDate ? { ...dated, expiryDate } : dated;
+}
 
 export const shelfDaysOf = (line: StockMovementLine): number => Math.max(0, Math.trunc(line.shelfLifeDays ?? 0));
 export const amountOf = (line: StockMovementLine): Decimal => multiply(line.qty, priceOf(line));
@@ -78,12 +86,15 @@ function shifted(date: string, days: number): string | undefined {
   return moment.getUTCFullYear() <= 9999 ? moment.toISOString().slice(0, 10) : undefined;
 }
 
+const expiryOf = (line: StockMovementLine) =>
+  shelfDaysOf(line) > 0 ? shifted(line.producedDate ?? today(), shelfDaysOf(line)) : undefined;
+
 /** With a shelf life, an edited expiry date sets the produced date; any other edit sets the expiry date. */
 export function applyShelfLifeDates(line: StockMovementLine, edited: 'producedDate' | 'shelfLifeDays' | 'expiryDate'): StockMovementLine {
   const days = shelfDaysOf(line);
   if (days === 0) return line;
   if (edited === 'expiryDate') return { ...line, producedDate: shifted(line.expiryDate, -days) ?? line.producedDate };
-  const expiryDate = shifted(line.producedDate, days) ?? line.expiryDate;
+  const expiryDate = expiryOf(line) ?? line.expiryDate;
   // A date calculated from the item's shelf life also counts as filled in from the item.
   const followsItem = line.filled?.shelfLifeDays === line.shelfLifeDays;
   return { ...line, expiryDate, filled: followsItem ? { ...line.filled, expiryDate } : line.filled };
@@ -119,7 +130,7 @@ export const nameItem = (line: StockMovementLine, itemName: string): StockMoveme
 
 export function fromDraftLine(read: MovementDraft['lines'][number], items: SupplyChainItem[] = []): StockMovementLine {
   const given = Object.fromEntries(Object.entries(read).filter(([, value]) => value !== undefined && value !== null));
-  const line: StockMovementLine = { ...newLine(), ...given, producedDate: read.producedDate || (read.expiryDate ? '' : today()) };
+  const line: StockMovementLine = { ...newLine(), ...given, producedDate: read.producedDate || (read.expiryDate ? '' : undefined) };
   const { itemCode, brandName, groupName } = line;
   const item = items.find(({ id }) => id === line.itemId);
   return line.itemId ? { ...line, item, filled: { itemCode, brandName, groupName } } : line;

@@ -46,7 +46,7 @@ async function makeBindingImage(userId: string): Promise<{ image?: string; error
 
 /** Each opening asks for a new code. */
 export function MemberBindingDialog({ member, onClose }: { member: TeamMember; onClose(): void }) {
-  const code = useRecord('member-binding-code', member.userId, makeBindingImage).value;
+  const code = useRecord('member-binding-code', member.userId, makeBindingImage, { once: true }).value;
   return (
     <CodeDialog title="绑定微信" {...code} onClose={onClose}>
       {code?.error

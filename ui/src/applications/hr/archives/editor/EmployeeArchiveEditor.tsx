@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { type HrEmployeeArchiveDraft, type HrEmployeeArchivePayload, validateArchivePayload } from '../../../../../../common/api/hr';
-import { Button, ConfirmDialog, NoticeAlert, toast, useChanges, useUnsavedEdits } from '../../../../kit';
+import { Button, ConfirmDialog, guardFields, NoticeAlert, toast, useChanges, useUnsavedEdits } from '../../../../kit';
 import { openArchivePayload, setEmploymentStatus } from '../model/archivePayload';
 import { draftStepToEditorStep, editorStepTitles, stepOfRequired } from '../model/editorSteps';
 import { ArchiveEmploymentStep } from './ArchiveEmploymentStep';
@@ -77,7 +77,12 @@ export function EmployeeArchiveEditor(props: EmployeeArchiveEditorProps) {
             返回档案管理
           </Button>
           {onOpenDrafts && (
-            <Button variant="outlined" disabled={busy} onClick={async () => (!changed || (await storeDraft())) && onOpenDrafts()}>
+            <Button
+              variant="outlined"
+              disabled={busy}
+              onClickCapture={guardFields}
+              onClick={async () => (!changed || (await storeDraft())) && onOpenDrafts()}
+            >
               草稿箱
             </Button>
           )}

@@ -1,4 +1,4 @@
-import { type MouseEvent, type ReactNode, useLayoutEffect, useRef } from 'react';
+import { type ReactNode, useLayoutEffect, useRef } from 'react';
 import {
   Box,
   Button,
@@ -6,10 +6,10 @@ import {
   brandColor,
   CheckIcon,
   fontSizes,
+  guardFields,
   PersonnelPage,
   PersonnelPageHeader,
   radii,
-  stopAtUnsettled,
   uiColors,
   workspaceTokens,
 } from '../../../../kit';
@@ -39,7 +39,7 @@ export function EmployeeArchiveWizardShell({
         description={description}
         actions={actions}
         tabs={
-          <Box data-employee-archive-wizard-progress="" sx={{ overflowX: 'auto', scrollbarWidth: 'none' }}>
+          <Box data-employee-archive-wizard-progress="" onClickCapture={guardFields} sx={{ overflowX: 'auto', scrollbarWidth: 'none' }}>
             {navigation}
           </Box>
         }
@@ -51,18 +51,13 @@ export function EmployeeArchiveWizardShell({
       <Box
         data-employee-archive-wizard-footer=""
         data-form-footer=""
-        onClickCapture={stopWithUnreadText}
+        onClickCapture={guardFields}
         sx={{ display: 'flex', gap: 1, px: 2, py: 1.5, borderTop: `1px solid ${uiColors.border}` }}
       >
         {footer}
       </Box>
     </PersonnelPage>
   );
-}
-
-/** No button of the footer acts while a field of the step shows text that would not be saved. */
-function stopWithUnreadText(event: MouseEvent<HTMLElement>) {
-  if (stopAtUnsettled(event.currentTarget.parentElement)) event.stopPropagation();
 }
 
 const tip = 14;

@@ -1,0 +1,65 @@
+import { type InfiniteData, type Query, type QueryClient, type QueryKey, type QueryMeta, useQueryClient } from '@tanstack/react-query';
+import { useEffect } from 'react';
+import { useOverlayHome } from '../overlay/OverlayHome';
+
+const oldMs = 30_000;
+
+/** Being read again because the user has come back to them: a failure changes nothing on the screen. */
+const quiet = new WeakSet<object>();
+
+/** The `meta` of a query that is read again when the user comes back to where it is shown. */
+export const useShownPlace = (): QueryMeta => ({ home: useOverlayHome() });
+
+/** What a query keeps if it fails while it is read again quietly; undefined if the failure has to be reported. */
+export function keptQuietly<Data>(client: QueryClient, queryKey: QueryKey): Data | undefined {
+  const query = client.getQueryCache().find({ queryKey });
+  return query && quiet.has(query) ? (query.state.data as Data) : undefined;
+}
+
+/** The same for one page of an endless list. */
+export function pageKeptQuietly<Page, Position>(client: QueryClient, queryKey: QueryKey, position: Position): Page | undefined {
+  const kept = keptQuietly<InfiniteData<Page, Position>>(client, queryKey);
+  return kept?.pages[kept.pageParams.indexOf(position)];
+}
+
+/** Reads again what is on the screen and older than half a minute. */
+function readOldData(client: QueryClient): void {
+  const shown = client.getQueryCache().findAll({ type: 'active', fetchStatus: 'idle' });
+  for (const query of shown) if (isOld(query) && isInSight(query)) void readQuietly(query);
+}
+
+async function readQuietly(query: Query): Promise<void> {
+  quiet.add(query);
+  await query.fetch().catch(() => undefined); // the older data stays
+  quiet.delete(query);
+}
+
+const isOld = ({ state }: Query) => state.data !== undefined && Date.now() - state.dataUpdatedAt > oldMs;
+
+function isInSight({ meta }: Query): boolean {
+  if (!meta || !('home' in meta)) return false;
+  const home = typeof meta.home === 'function' ? (meta.home() as Element | null) : undefined;
+  // The element itself has no box.
+  return home?.parentElement?.checkVisibility() ?? true;
+}
+
+/** Once for each window. */
+export function useFreshDataOnFocus(client: QueryClient): void {
+  useEffect(() => {
+    const read = () => document.visibilityState === 'visible' && readOldData(client);
+    window.addEventListener('focus', read);
+    document.addEventListener('visibilitychange', read);
+    return () => {
+      window.removeEventListener('focus', read);
+      document.removeEventListener('visibilitychange', read);
+    };
+  }, [client]);
+}
+
+/** For a part of the window that stays mounted while it is hidden. */
+export function useFreshDataWhenShown(shown: boolean): void {
+  const client = useQueryClient();
+  useEffect(() => {
+    if (shown) readOldData(client);
+  }, [client, shown]);
+}

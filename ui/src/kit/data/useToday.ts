@@ -1,0 +1,19 @@
+import { useSyncExternalStore } from 'react';
+import { currentBeijingValue } from '../format/beijingTime';
+
+const checkEveryMs = 20_000;
+
+/** The current day in Beijing. A page that stays open is rendered again on the next day. */
+export const useToday = (): string => useSyncExternalStore(watchClock, () => currentBeijingValue('date'));
+
+function watchClock(check: () => void): () => void {
+  const timer = setInterval(check, checkEveryMs);
+  // Timers are slow in a hidden window and stand still while the computer sleeps.
+  window.addEventListener('focus', check);
+  document.addEventListener('visibilitychange', check);
+  return () => {
+    clearInterval(timer);
+    window.removeEventListener('focus', check);
+    document.removeEventListener('visibilitychange', check);
+  };
+}
