@@ -65,8 +65,8 @@ const telemetry = createIssueTelemetry({ baseUrl: httpBase(), version: app.getVe
 const reportFailure = telemetry.report;
 
 let quitting = false;
-/** Returns false if the user is asked first whether edits may be discarded. */
-let mayQuit = (_event: { preventDefault(): void }) => true;
+/** Returns false if the user is asked first whether running work and edits may be given up; `quit` then starts again. */
+let mayQuit = (_quit: () => void) => true;
 /** Shutdown steps, in the order in which they run. */
 const stops: [what: string, stop: () => unknown][] = [];
 
@@ -94,7 +94,8 @@ if (!guardLaunch() && app.requestSingleInstanceLock()) {
   openDevToolsPort(); // a second process would replace the running one's port file before it quits
   app.on('window-all-closed', () => {}); // the application keeps running in the tray
   app.on('before-quit', event => {
-    if (mayQuit(event)) stopEverything();
+    if (mayQuit(() => app.quit())) stopEverything();
+    else event.preventDefault();
   });
   app.on('will-quit', event => {
     if (afterPictures(() => app.quit())) event.preventDefault();
@@ -120,9 +121,9 @@ async function start() {
   await startListener('网页截图服务', work.tools.mediaCaptureBridge.start);
   const device = createDevice(base, work, web, confirmation);
   const stopAnyBrowserTask = createStopAnyBrowserTask({ device, ...web });
-  handleAccounts({ ...base, ...work, ...web, device, stopAnyBrowserTask });
+  const { workToStop } = handleAccounts({ ...base, ...work, ...web, device, stopAnyBrowserTask });
   const updates = createUpdates({ ...base, log });
-  const unsavedEdits = createUnsavedEdits({ ...base, quit: () => app.quit() });
+  const unsavedEdits = createUnsavedEdits({ ...base, workToStop });
   mayQuit = unsavedEdits.mayQuit;
   const windows = createWindows({
     ...{ ...base, ...web, ...unsavedEdits, log, label, iconPath, openLogs, reportFailure },
@@ -198,6 +199,7 @@ function createEngineModules({ ipc, store, accounts, userDataDir, getDeviceToken
     ipc,
     log,
     userDataDir,
+    userId: () => accounts.current()?.userId,
     desktop: { desktopCapturer, screen, clipboard, ClipboardItem },
     apiBase,
     getDeviceToken,
@@ -356,6 +358,7 @@ function createDevice(
 }
 
 function restart() {
+  if (!mayQuit(restart)) return;
   app.relaunch();
   stopEverything();
   if (!afterPictures(() => app.exit(0))) app.exit(0);

@@ -12,7 +12,7 @@ import { openServer } from './support/server';
 declare const qiwu: Qiwu;
 declare const window: { heard: CodeTaskProgressEvent[] };
 
-test('a code task asks a question, builds an application, is stopped and continued, and reports its real state after a crash', async () => {
+test('a code task asks a question, builds an application, is stopped and continued, and reports its real state after a crash; quitting asks before it stops one', async () => {
   const server = await openServer({ areas: [device] });
   const { people } = server;
   const data = mkdtempSync(join(tmpdir(), 'code-task-'));
@@ -85,5 +85,16 @@ test('a code task asks a question, builds an application, is stopped and continu
   expect(await second.state()).toMatchObject({ executionId: 'e4', status: 'failed', error: '桌面应用退出，任务未能继续执行' });
   expect((await second.state())!.events.at(-1)!.text).toContain('pids');
   expect(await second.run('e5', '把标题改成“账本”')).toMatchObject({ status: 'completed' });
+
+  void second.run('e6', 'zaru-scene:deaf').catch(() => {});
+  await expect.poll(second.state).toMatchObject({ executionId: 'e6', status: 'running' });
+  const { desktop } = second.app;
+  const question = async () => (await desktop.desk()).dialogs[0];
+  for (const button of ['取消', '停止并退出']) {
+    desktop.quit().catch(() => {}); // the application may exit before it responds
+    await expect.poll(async () => (await question())?.detail).toContain('AI 编程任务');
+    await desktop.answerDialog((await question()).id, { button });
+  }
+  expect(await second.app.exited).toBe(0);
   await second.app.close();
 });

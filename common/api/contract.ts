@@ -1,6 +1,8 @@
 // The building blocks for the tables of the server's HTTP operations. One table yields both the client object that pages call and the typed
 // routes of the development server.
 
+import { type BookingKey, RequestKey } from './requestKey';
+
 type Values = readonly unknown[];
 type Id = string | number;
 
@@ -16,6 +18,7 @@ export interface Sent {
   /** Sent as a multipart form: texts and files. */
   form?: object;
   headers?: Record<string, string>;
+  key?: RequestKey;
 }
 
 export const keyHeader = 'Idempotency-Key';
@@ -34,13 +37,18 @@ export interface Operation<Args extends Values, Input extends Sent, Answer, Kind
 }
 
 /** How pages treat a request whose response was lost. */
-interface KeyRule {
+export interface KeyRule<Field = string> {
   /** Every server honours the key, so that repeating the request is safe. Otherwise a server may ignore it. */
   honoured?: boolean;
   /** The fields of the body that name the record, if the path doesn't. */
-  record?: string[];
-  /** The field of the body that holds the key, if it isn't sent as a header. */
-  field?: string;
+  record?: Field[];
+  /** The field of the body that holds the key, where it isn't sent as a header. */
+  place?: KeyField;
+}
+
+interface KeyField<Field = string> {
+  field: Field;
+  prefix: string;
 }
 
 // biome-ignore lint/suspicious/noExplicitAny: matches an operation with any arguments and response
@@ -53,23 +61,26 @@ type IdsOf<Path extends string> = Path extends `${string}/:${infer Rest}`
     ? [id: Id, ...IdsOf<Rest>]
     : [];
 type InputOf<Input> = [Input] extends [undefined] ? [] : object extends Input ? [input?: Input] : [input: Input];
-/** The key's position is counted at run time, where the types are unknown, so an absent record still takes up its place. */
-type InputBeforeKey<Input> = [Input] extends [undefined] ? [input?: undefined] : InputOf<Input>;
+type FieldOf<Input> = Input extends { body: infer Body } ? keyof Body & string : never;
+/** A booking on a record that the path doesn't identify has to name the fields that do. */
+type BookingRule<Route extends string, Field> =
+  IdsOf<Route> extends [] ? [rule: KeyRule<Field> & { record: [Field, ...Field[]] }] : [rule?: KeyRule<Field>];
 type Asks<Route extends string> = Route extends `GET ${string}` | `DELETE ${string}` ? true : false;
 type Packed<Route extends string, Input> = Asks<Route> extends true ? { query: Input } : { body: Input };
 
 /** An operation under construction; its methods declare the input and output types. */
-interface Draft<Route extends string, Args extends Values, Input extends Sent, BeforeKey extends Values = Args>
-  extends Operation<Args, Input, unknown> {
+interface Draft<Route extends string, Args extends Values, Input extends Sent> extends Operation<Args, Input, unknown> {
   /** The type of the filter record (GET, DELETE) or body that follows the ids; `undefined`: there is none. */
-  takes<Value>(): Draft<Route, [...IdsOf<Route>, ...InputOf<Value>], Packed<Route, Value>, [...IdsOf<Route>, ...InputBeforeKey<Value>]>;
-  /**
-   * Adds a last argument, the idempotency key: repeated requests with the same key run once and get the first response. The key is located
-   * by counting the other parameters, so a custom `pack` must not give them default values.
-   */
-  keyed(rule?: KeyRule): Draft<Route, [...BeforeKey, requestKey?: string], Input>;
-  /** The key is a field of the body, so that there is no further argument. */
-  keyedIn(field: string, rule?: KeyRule): Draft<Route, Args, Input>;
+  takes<Value>(): Draft<Route, [...IdsOf<Route>, ...InputOf<Value>], Packed<Route, Value>>;
+  /** For whatever creates, sends, runs or charges: adds a last argument, the idempotency key. */
+  keyed(rule?: KeyRule<FieldOf<Input>>): Draft<Route, [...Args, requestKey: RequestKey], Input>;
+  /** The same where the key is sent in the body. */
+  keyedIn<Field extends string>(
+    place: KeyField<Field>,
+    rule?: KeyRule<FieldOf<Input>>,
+  ): Draft<Route, [...Args, requestKey: RequestKey], Input & { body: Record<Field, string> }>;
+  /** For a booking on a stored record, which must rest on the figures that the user has seen. `useBooking` has its key. */
+  books(...rule: BookingRule<Route, FieldOf<Input>>): Draft<Route, [...Args, requestKey: BookingKey], Input>;
   returns<Answer>(): Operation<Args, Input, Answer>;
   /** Responds with the bytes of a file. */
   returnsFile(): Operation<Args, Input, never, 'file'>;
@@ -90,14 +101,16 @@ export function operation(route: string, pack: (...args: never[]) => Sent = pack
 }
 
 function draftOf(route: string, pack: (...args: never[]) => Sent, key?: KeyRule): unknown {
+  const keyed = (rule: KeyRule = {}) => draftOf(route, takingKey(pack), rule);
   const draft: object = {
     route,
     kind: 'json',
     pack,
     key,
     takes: () => draft,
-    keyed: (rule: KeyRule = {}) => draftOf(route, keyAfter(pack.length || pathNames(route).length + 1, pack), rule),
-    keyedIn: (field: string, rule?: KeyRule) => draftOf(route, pack, { ...rule, field }),
+    keyed,
+    keyedIn: (place: KeyField, rule: KeyRule = {}) => keyed({ ...rule, place }),
+    books: keyed,
     returns: () => draft,
     returnsFile: () => ({ ...draft, kind: 'file' }),
     streams: () => ({ ...draft, kind: 'events' }),
@@ -114,11 +127,20 @@ function packInOrder(route: string) {
   });
 }
 
-function keyAfter(place: number, pack: (...args: never[]) => Sent) {
-  return (...args: never[]): Sent => {
-    const key = args[place] as string | undefined;
-    return { ...pack(...args), ...(key && { headers: { [keyHeader]: key } }) };
+/** The key is the last argument; peers that send none are served too. */
+const takingKey =
+  (pack: (...args: never[]) => Sent) =>
+  (...args: never[]): Sent => {
+    const key: unknown = args.at(-1);
+    return key instanceof RequestKey ? { ...pack(...args.slice(0, -1)), key } : pack(...args);
   };
+
+/** The request as it is transmitted, with its key in its place. */
+export function withKey({ key: rule }: Pick<AnyOperation, 'key'>, { key, ...sent }: Sent): Omit<Sent, 'key'> {
+  if (!key) return sent;
+  if (!rule?.place) return { ...sent, headers: { [keyHeader]: String(key) } };
+  const { field, prefix } = rule.place;
+  return { ...sent, body: { ...(sent.body as object), [field]: prefix + key } };
 }
 
 type Joined<Tables> = Tables extends [infer First, ...infer Rest] ? First & Joined<Rest> : unknown;

@@ -6,10 +6,11 @@ const reasons: Record<string, string> = {
   ERR_CONNECTION_REFUSED: '网站拒绝了连接',
   ERR_CONNECTION_TIMED_OUT: '网站没有响应',
   ERR_TIMED_OUT: '网站没有响应',
+  CRASHED: '应用页面反复崩溃，已停止打开。刷新后会再试一次',
 };
 const font = '"PingFang SC", "Microsoft YaHei", "Noto Sans CJK SC", sans-serif';
 
-/** Shows the reason for a failed load in the blank page. */
+/** Shows the reason for a failed load, or for a page that keeps crashing, in the blank page. */
 export default function showLoadFailure({ url, reason }: { url: string; reason: string }) {
   const isUnsafe = /CERT|SSL/.test(reason);
   const lines = [

@@ -16,6 +16,8 @@ interface NavView {
   version?: string;
   /** Whether the page's process has ended since it was opened. */
   hasCrashed: boolean;
+  /** The address that is loaded again only when the user asks for it, since the page kept crashing. */
+  givenUp?: string;
   style: ReturnType<typeof createPageStyle>;
 }
 
@@ -64,6 +66,13 @@ export function createNavigationViews(options: Options) {
       },
       onNewWindow: options.onNewWindow,
       onClosed: () => forget(view),
+      // A hosted application has no tab whose title would say what happened.
+      async onGivenUp({ contents }) {
+        const url = contents.getURL();
+        view.givenUp = url;
+        await contents.loadURL('about:blank');
+        await callInPage(contents, pageCall('showLoadFailure', { url, reason: 'CRASHED' }));
+      },
     });
     const rules = { hideSiteNav: false, hideRules: [], origin: '' };
     Object.assign(view, { id, page, sourceUrl: '', rules, hasCrashed: false, style: createPageStyle(page) } satisfies NavView);
@@ -152,7 +161,10 @@ export function createNavigationViews(options: Options) {
       const view = views.get(navId);
       if (!view) return { ok: false, error: '应用网页尚未加载完成' };
       try {
-        view.page.contents.reload();
+        if (view.givenUp)
+          void load(view.page, view.givenUp).catch(() => {}); // the page shows what went wrong
+        else view.page.contents.reload();
+        view.givenUp = undefined;
         return { ok: true };
       } catch (error) {
         log('error', `[browser] 刷新应用失败：${(error as Error).message}`);

@@ -82,6 +82,8 @@ export interface PageEvents {
   /** Returning undefined denies the window. */
   onNewWindow?(wanted: WantedWindow, page: BrowsedPage): TakeWindow | undefined;
   onClosed?(page: BrowsedPage): void;
+  /** The page has crashed again and stays empty. */
+  onGivenUp?(page: BrowsedPage): void;
   /** The user has pressed a shortcut in the page. */
   onShortcut?(shortcut: TabShortcut, page: BrowsedPage): void;
 }
@@ -148,7 +150,7 @@ function followKeys(page: BrowsedPage, onShortcut: PageEvents['onShortcut']) {
   });
 }
 
-function follow(page: BrowsedPage, { onChange, onNavigate, onNewWindow, onClosed, onShortcut }: PageEvents) {
+function follow(page: BrowsedPage, { onChange, onNavigate, onNewWindow, onClosed, onGivenUp, onShortcut }: PageEvents) {
   const { contents } = page;
   const changed = (change: Partial<BrowsedPage>) => {
     Object.assign(page, change);
@@ -184,7 +186,8 @@ function follow(page: BrowsedPage, { onChange, onNavigate, onNewWindow, onClosed
     const isLoop = Date.now() - lastCrash < crashLoopMs;
     lastCrash = Date.now();
     changed({ loading: false, crashed: true, title: '网页已崩溃', favicon: '' });
-    if (!isLoop) contents.reload();
+    if (isLoop) onGivenUp?.(page);
+    else contents.reload();
   });
   followKeys(page, onShortcut);
   let isPressed = false;

@@ -102,6 +102,25 @@ test('an application that is still opening when the user goes elsewhere is not s
   await ask(browserBridge.closeNavView, 'left');
 });
 
+test('a hosted application that keeps crashing says so, until it is refreshed', async () => {
+  const { ask, browserView } = browser;
+  await ask(browserBridge.openNavView, { navId: 'weak', url: address('/crm'), sourceUrl: address('/crm'), deferAttach: true });
+  await ask(browserBridge.setViewOwner, 'nav:weak');
+  const page = browserView.getActiveWebContents()!;
+  const text = () => callInPage(page, 'document.body.innerText').catch(() => '');
+  for (const after of ['内容', '应用页面反复崩溃']) {
+    const gone = new Promise(done => page.once('render-process-gone', done));
+    page.debugger.attach();
+    page.debugger.sendCommand('Page.crash').catch(() => {}); // the page can't answer
+    await gone;
+    page.debugger.detach();
+    await expect.poll(text).toContain(after);
+  }
+  await ask(browserBridge.reloadNavView, 'weak');
+  await expect.poll(text).toContain('内容');
+  await ask(browserBridge.closeNavView, 'weak');
+});
+
 test.each<[reason: string, restore: object, happen: (browser: TestBrowser) => unknown]>([
   ['by a new release of the application', { version: 'v2' }, () => {}],
   ['when its account leaves', {}, ({ browserView }) => browserView.closeApplications()],

@@ -162,6 +162,7 @@ test('a message’s files are stored in the private folder, which Git ignores an
 
 test('names and kinds of attachments', () => {
   expect(safeAttachmentName('.env', 2)).toBe('03-env');
+  expect(safeAttachmentName(`${'春茶'.repeat(60)}.pdf`, 0)).toMatch(/^01-(春茶){37}春\.pdf$/);
   expect(safeAttachmentName('\u0007', 9)).toBe('10-attachment');
   expect(codeMediaType({ name: '录屏.MOV?token=1' })).toBe('video');
   expect(codeMediaType({ mimeType: 'application/pdf', name: 'png.pdf' })).toBe('');

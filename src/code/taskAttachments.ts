@@ -2,6 +2,7 @@ import { appendFileSync, existsSync, lstatSync, mkdirSync, readdirSync, readFile
 import { join, relative, sep } from 'node:path';
 import type { CodeTaskAttachment } from '../../common/codeTask';
 import type { Log } from '../engine';
+import { shortened } from '../shortFileName';
 import { openPrivateFolder, PROJECT_PRIVATE_DIR } from './privateFolder';
 
 const MAX_RETAINED_ATTACHMENT_BATCHES = 5;
@@ -25,9 +26,8 @@ export function safeAttachmentName(name: unknown, index: number): string {
     .trim()
     .replace(/[\u0000-\u001f\u007f]/g, '')
     .replace(/[\\/:*?"<>|]/g, '-')
-    .replace(/^\.+/, '')
-    .slice(0, 160);
-  return `${String(index + 1).padStart(2, '0')}-${cleaned || 'attachment'}`;
+    .replace(/^\.+/, '');
+  return `${String(index + 1).padStart(2, '0')}-${shortened(cleaned) || 'attachment'}`;
 }
 
 /** Writes a message's attachments to the private folder under `root`, where the engine reads them. Throws user-facing errors. */

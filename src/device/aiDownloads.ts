@@ -5,6 +5,7 @@ import { BlockList } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { AiDownloadRequest, DownloadItem } from '../browser';
+import { shortened } from '../shortFileName';
 import type { DownloadAttachment } from './context';
 import { contentTypeOf, safeBaseName } from './filePaths';
 import type { TaskSlot } from './taskSlot';
@@ -21,8 +22,8 @@ export function createAiDownloads({ slot, upload }: { slot: TaskSlot; upload: Up
     // Only the result of an `execute` task carries files; during other tasks a download is handled normally.
     if (!holder?.downloads || !item) return false;
     const name = safeBaseName(fileName || `download-${Date.now()}`);
-    // Shortened, because the prefix also counts towards the 255-byte limit for a file name.
-    const path = join(tmpdir(), `qiwu-ai-download-${randomUUID()}-${name.slice(-60)}`);
+    const prefix = `qiwu-ai-download-${randomUUID()}-`;
+    const path = join(tmpdir(), prefix + shortened(name, prefix));
     try {
       item.setSavePath(path);
     } catch {

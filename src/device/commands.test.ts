@@ -78,6 +78,10 @@ test('a file from the network gets its own name, and never replaces another one'
   expect(JSON.parse(String(await ask({ type: 'download_file', fileUrl, fileName: '../报告.pdf' })))).toMatchObject({
     fileName: '报告 (1).pdf',
   });
+  const long = { fileName: `${'春茶'.repeat(60)}.xlsx` };
+  expect(JSON.parse(String(await ask({ type: 'download_file', fileUrl, ...long })))).toMatchObject({
+    fileName: `${'春茶'.repeat(37)}春.xlsx`,
+  });
   expect(await ask({ type: 'download_file', fileUrl: `${origin}/broken.pdf` })).toBeTruthy();
   // An interrupted download leaves no file behind.
   expect(

@@ -7,6 +7,7 @@ import { pipeline } from 'node:stream/promises';
 import type { ReadableStream } from 'node:stream/web';
 import type { ServerMessage, ServerMessageOf } from '../../common/device/messages';
 import { expandHome } from '../engine';
+import { shortened } from '../shortFileName';
 import type { AccountTime, ServerRequest } from './accountTime';
 import type { BridgeContext, UploadBuffer } from './context';
 import { absoluteFolders, contentTypeOf, isDenied, isInside, nameFromAddress, realPathOf, safeBaseName } from './filePaths';
@@ -85,7 +86,7 @@ export function createCommands({ context, account, slot, upload }: CommandsOptio
       const answer = await fetch(fileUrl, { signal: AbortSignal.any([accountEnded, AbortSignal.timeout(downloadTimeoutMs)]) });
       if (!answer.ok) throw new Error(`下载失败：${answer.status}`);
       const name = fileName ? safeBaseName(fileName) : nameFromAddress(fileUrl);
-      return saveUnderFreeName(answer, zaruRunner.outputRoot(userDataDir), name);
+      return saveUnderFreeName(answer, zaruRunner.outputRoot(userDataDir), shortened(name));
     },
 
     async capture_file({ path }, { accountEnded }) {

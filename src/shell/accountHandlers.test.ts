@@ -9,12 +9,24 @@ test.each<[what: string, next: object | null, ended: string[]]>([
   ['another user', { userId: 8, enterpriseId: 2 }, ['applications', 'recording', 'schedules', 'tasks']],
   ['a sign-out', null, ['applications', 'recording', 'schedules', 'tasks']],
 ])('%s ends what the account before had open or running: %j', async (_what, next, expected) => {
+  const { ended, enter } = open();
+  await enter({ userId: 7, enterpriseId: 2 }); // some servers send numbers
+  await enter(next);
+  expect(ended).toEqual(expected);
+});
+
+test('an open preview alone is no reason to ask before quitting', () => {
+  expect(open({ previews: true, recording: false }).workToStop()).toEqual([]);
+  expect(open({ previews: true }).workToStop()).toEqual(['应用预览', '网页录制']);
+});
+
+function open({ previews = false, recording = true } = {}) {
   const ended: string[] = [];
   const end = (what: string) => () => void ended.push(what);
   const nothing = () => {};
   const idle = { isBusy: () => false };
   let enter = (_account: object | null): unknown => undefined;
-  handleAccounts({
+  const { workToStop } = handleAccounts({
     ipc: {
       handle(method: unknown, answer: never) {
         if (method === qiwuBridge.enterAccount) enter = answer;
@@ -27,7 +39,7 @@ test.each<[what: string, next: object | null, ended: string[]]>([
       browserExecutionWindow: { running: () => [] },
       closeWindows: nothing,
     },
-    recorder: { isRecording: () => true, cancel: end('recording') },
+    recorder: { isRecording: () => recording, cancel: end('recording') },
     browserElementPicker: { close: nothing },
     skills: {
       browserSkillRunner: { ...idle, main: { current: () => undefined } },
@@ -35,13 +47,11 @@ test.each<[what: string, next: object | null, ended: string[]]>([
     },
     agent: { browserAgent: idle },
     code: { activeCodeTasks: new Map(), stopAllTasks: nothing },
-    canvases: { isOpen: () => false, closeAll: nothing },
+    canvases: { isOpen: () => previews, closeAll: nothing },
     stopAnyBrowserTask() {
       ended.push('tasks');
       return true;
     },
   });
-  await enter({ userId: 7, enterpriseId: 2 }); // some servers send numbers
-  await enter(next);
-  expect(ended).toEqual(expected);
-});
+  return { ended, workToStop, enter: (account: object | null) => enter(account) };
+}

@@ -32,13 +32,14 @@ export function handleAccounts(options: Options) {
   const { browserSkillRunner, browserSkillScheduler } = options.skills;
   const { browserAgent } = options.agent;
 
+  const preview = '应用预览';
   function runningWork(): string[] {
     const skills = [...browser.browserExecutionWindow.running(), browserSkillRunner.main.current()?.meta.name ?? ''].filter(Boolean);
     const names = [...new Set(skills)].map(name => `自动化「${name}」`);
     if (names.length === 0 && browserAgent.isBusy()) names.push('网页操作');
     if (names.length === 0 && device.getStatus().taskRunning) names.push('梧宝的电脑任务');
     if (code.activeCodeTasks.size > 0) names.push('AI 编程任务');
-    if (canvases.isOpen()) names.push('应用预览');
+    if (canvases.isOpen()) names.push(preview);
     if (recorder.isRecording()) names.push('网页录制');
     return names;
   }
@@ -71,4 +72,12 @@ export function handleAccounts(options: Options) {
     return ended;
   });
   ipc.handle(qiwuBridge.runningWork, runningWork);
+
+  return {
+    /** What quitting stops. An open preview alone is no reason to ask about it. */
+    workToStop(): string[] {
+      const names = runningWork();
+      return names.some(name => name !== preview) ? names : [];
+    },
+  };
 }

@@ -3,43 +3,62 @@ import type { WebContents } from 'electron';
 import { expect, test } from 'vitest';
 import { createUnsavedEdits } from './unsavedEdits';
 
-function typedIn(answer: boolean) {
+function typedIn(answer: boolean, work: string[] = []) {
   const calls: string[] = [];
+  const asked: string[] = [];
   const call = (name: string) => () => void calls.push(name);
   let report: (unsaved: boolean) => void = () => {};
   const guard = createUnsavedEdits({
     ipc: { listen: (_method: unknown, listener: unknown) => void (report = listener as typeof report) } as never,
     mainWindow: { get: () => undefined, show: call('show') },
-    quit: call('quit'),
-    ask: async () => answer,
+    workToStop: () => work,
+    ask: async (_window, { detail }) => {
+      asked.push(detail);
+      return answer;
+    },
   });
   const page = Object.assign(new EventEmitter(), { reload: call('reload') });
   guard.guardReload(page as unknown as WebContents);
-  report(true);
+  report(work.length === 0);
   const event = { preventDefault: call('prevented') };
-  return { calls, page, event, guard, settled: () => new Promise(resolve => setImmediate(resolve)) };
+  return {
+    calls,
+    asked,
+    page,
+    event,
+    mayQuit: () => guard.mayQuit(call('quit')),
+    settled: () => new Promise(resolve => setImmediate(resolve)),
+  };
 }
 
 test('quitting waits for the answer and starts again only if the edits may be discarded', async () => {
   const kept = typedIn(false);
-  expect(kept.guard.mayQuit(kept.event)).toBe(false);
+  expect(kept.mayQuit()).toBe(false);
   await kept.settled();
-  expect(kept.calls).toEqual(['prevented', 'show']);
+  expect(kept.calls).toEqual(['show']);
 
   const discarded = typedIn(true);
-  expect([discarded.guard.mayQuit(discarded.event), discarded.guard.mayQuit(discarded.event)]).toEqual([false, false]);
+  expect([discarded.mayQuit(), discarded.mayQuit()]).toEqual([false, false]);
   await discarded.settled();
-  expect(discarded.calls).toEqual(['prevented', 'show', 'prevented', 'quit']);
-  expect(discarded.guard.mayQuit(discarded.event)).toBe(true);
+  expect(discarded.calls).toEqual(['show', 'quit']);
+  expect(discarded.mayQuit()).toBe(true);
+});
+
+test('quitting names the work that it stops, which may still run when quitting starts again', async () => {
+  const { calls, asked, mayQuit, settled } = typedIn(true, ['AI 编程任务', '应用预览']);
+  expect(mayQuit()).toBe(false);
+  await settled();
+  expect([asked, calls]).toEqual([['正在进行：AI 编程任务、应用预览。退出后会停止。'], ['show', 'quit']]);
+  expect(mayQuit()).toBe(true);
 });
 
 test('a reload that the page prevented is repeated after the confirmation; a new page has no edits', async () => {
-  const { calls, page, event, guard, settled } = typedIn(true);
+  const { calls, page, event, mayQuit, settled } = typedIn(true);
   page.emit('will-prevent-unload', event);
   await settled();
   expect(calls).toEqual(['show', 'reload']);
   page.emit('will-prevent-unload', event);
   expect(calls).toEqual(['show', 'reload', 'prevented']);
   page.emit('did-navigate');
-  expect(guard.mayQuit(event)).toBe(true);
+  expect(mayQuit()).toBe(true);
 });

@@ -94,6 +94,7 @@ test('a run sees the screen, clicks and types on it, captures its application, a
   const ours = createTools({
     ipc: createTestIpc().ipc,
     userDataDir: folder,
+    userId: () => 'u',
     desktop,
     apiBase: () => `${server.origin}/api/desktop-agent`,
     getDeviceToken: () => deviceToken,

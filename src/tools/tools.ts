@@ -9,6 +9,8 @@ import { type CaptureTarget, createMediaCaptureBridge } from './media/mediaCaptu
 interface Options {
   ipc: Pick<Ipc, 'handle'>;
   userDataDir: string;
+  /** Who uses this computer. */
+  userId(): string | undefined;
   desktop: DesktopFacilities;
   apiBase(): string;
   /** Empty while the computer is not bound. */
@@ -26,7 +28,7 @@ interface Options {
 /** The engine's tools: the skill library, and the bridges through which tool servers access the screen and pages. */
 export function createTools(options: Options) {
   const { ipc, userDataDir, apiBase, getDeviceToken, pickZip, reportFailure, log } = options;
-  const skillLibrary = createSkillLibrary({ userDataDir, log });
+  const skillLibrary = createSkillLibrary({ userDataDir, userId: options.userId, log });
   registerSkillLibrary({ ipc, library: skillLibrary, apiBase, getDeviceToken, pickZip, log });
   const computerUseBridge = createComputerUseBridge({ ...options.desktop, reportFailure });
   const mediaCaptureBridge = createMediaCaptureBridge({

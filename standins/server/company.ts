@@ -209,8 +209,9 @@ function createCompany({ records }: ServerKit) {
     },
 
     join(account: Account, teamId: string, role: TeamRole) {
-      if (!members.some(member => member.userId === account.id && member.enterpriseId === teamId))
-        members.push(toMembership(account, teamId, role));
+      const known = members.find(member => member.userId === account.id && member.enterpriseId === teamId);
+      if (known && known.status !== 'active') throw new Refusal(403, '你在该团队的账号已停用，请联系团队管理员', 'ACCOUNT_DISABLED');
+      if (!known) members.push(toMembership(account, teamId, role));
       records.save();
     },
   };

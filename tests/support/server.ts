@@ -13,6 +13,7 @@ import { onboardingTable } from '../../common/api/onboarding';
 import { type ServerOptions, startServer } from '../../standins/server';
 import { company } from '../../standins/server/company';
 import { createClient, type Transport } from '../../ui/src/api/client';
+import { prepared } from '../../ui/src/testing/prepared';
 
 /** An error response of the server: `{ status, error, code, … }`. */
 export class Refused extends Error {
@@ -43,7 +44,7 @@ export async function openServer(options: Partial<ServerOptions> = {}) {
       form: async (path, form) => (await send(path, { method: 'POST', body: form })).json(),
       file: async path => (await send(path, {})).blob(),
     };
-    const client = <Table extends ApiTable>(table: Table) => createClient(table, transport);
+    const client = <Table extends ApiTable>(table: Table) => prepared(createClient(table, transport));
     return {
       /** The client of any table: `client(vehiclesTable).listVehicles()`. */
       client,

@@ -112,8 +112,6 @@ export interface HrLeaveBalanceAdjustment {
   quantity: string;
   expiresAt: string | null;
   reason: string;
-  /** A repeated request with the same id is booked once. */
-  clientRequestId: string;
 }
 
 export interface HrLeaveImportRow {
@@ -178,17 +176,16 @@ export const leaveTable = {
   ).returns<ItemPage<HrLeaveBalanceLedgerEntry>>(),
   adjustHrLeaveBalance: operation('POST /api/enterprise/hr/leave/balances/adjust')
     .takes<HrLeaveBalanceAdjustment>()
-    .keyedIn('clientRequestId', { honoured: true, record: ['archiveId', 'leaveTypeId'] })
+    .keyedIn({ field: 'clientRequestId', prefix: 'admin-adjust-' }, { honoured: true, record: ['archiveId', 'leaveTypeId'] })
     .returns<object>(),
   exportHrLeaveBalances: operation('GET /api/enterprise/hr/leave/balances/export').takes<HrLeaveBalanceFilters>().returnsFile(),
   downloadHrLeaveBalanceImportTemplate: operation('GET /api/enterprise/hr/leave/balances/import-template').takes<undefined>().returnsFile(),
   validateHrLeaveBalanceImport: operation('POST /api/enterprise/hr/leave/balances/import/validate', (file: FormFile) => ({
     form: { file },
   })).returns<HrLeaveBalanceImport>(),
-  applyHrLeaveBalanceImport: operation(
-    'POST /api/enterprise/hr/leave/balances/import/apply',
-    (validationToken: string, idempotencyKey: string) => ({ body: { validationToken, idempotencyKey } }),
-  )
-    .keyedIn('idempotencyKey', { honoured: true })
+  applyHrLeaveBalanceImport: operation('POST /api/enterprise/hr/leave/balances/import/apply', (validationToken: string) => ({
+    body: { validationToken },
+  }))
+    .keyedIn({ field: 'idempotencyKey', prefix: 'admin-import-' }, { honoured: true })
     .returns<{ appliedCount: number }>(),
 };

@@ -19,7 +19,7 @@ export interface ServerNotice {
 }
 
 export interface NoticeTarget {
-  section: 'apps' | 'wubao' | 'tasks' | 'settings';
+  section: 'apps' | 'wubao' | 'tasks' | 'settings' | 'code';
   enterpriseId?: string;
   enterpriseName?: string;
   appKey?: string;
@@ -28,6 +28,8 @@ export interface NoticeTarget {
   sessionId?: string;
   settingsSection?: string;
   feedbackId?: string;
+  /** The code project to show. */
+  projectId?: string;
 }
 
 /** The target details of a notice that carries no team. */

@@ -184,7 +184,7 @@ export const videoTable = {
     .returns<{ task: VideoGenerationTask }>(),
   createVideoGenerationTask: operation('POST /api/enterprise/video-generation/tasks')
     .takes<VideoGenerationRequest>()
-    .keyed()
+    .keyed({ record: ['creationConversationId'] })
     .returns<{ task: VideoGenerationTask }>(),
   retryVideoGenerationTask: operation('POST /api/enterprise/video-generation/tasks/:taskId/retry')
     .takes<undefined>()
@@ -200,7 +200,6 @@ export const videoTable = {
     .returns<{ tasks: VideoGenerationTask[] }>(),
   createVideoCreationConversation: operation('POST /api/enterprise/video-generation/conversations')
     .takes<VideoGenerationRequest>()
-    .keyed()
     .returns<{ conversation: VideoCreationConversation }>(),
   getVideoCreationConversation: operation('GET /api/enterprise/video-generation/conversations/:id')
     .takes<undefined>()

@@ -332,7 +332,7 @@ export const financeTable = {
     .returns<FinanceEnvelope<SettlementRow[]>>(),
   createSettlement: operation('POST /api/enterprise/finance/settlements')
     .takes<SettlementBody>()
-    .keyed({ record: ['sourceType', 'sourceId'] })
+    .books({ record: ['sourceType', 'sourceId'] })
     .returns<FinanceEnvelope<SettlementRow>>(),
   deleteSettlement: operation('DELETE /api/enterprise/finance/settlements/:id').takes<undefined>().returns<FinanceEnvelope<null>>(),
 };

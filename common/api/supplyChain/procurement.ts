@@ -178,7 +178,7 @@ export const procurementTable = {
   closePurchaseOrder: operation(`POST ${base}/purchase-orders/:id/close`, withReason).returns<Order>(),
   createPurchaseReceipt: operation(`POST ${base}/purchase-orders/:id/receipts`)
     .takes<PurchaseReceipt>()
-    .keyed({ honoured: true })
+    .books({ honoured: true })
     .returns<OneItem<StoredPurchaseReceipt>>(),
   listPurchaseReceipts: operation(`GET ${base}/purchase-receipts`).takes<ListQuery>().returns<ItemPage<StoredPurchaseReceipt>>(),
   addPurchasePaymentPlan: operation(`POST ${base}/purchase-orders/:id/payment-plans`)
@@ -187,13 +187,14 @@ export const procurementTable = {
     .returns<OneItem<PaymentPlan>>(),
   createPaymentRecord: operation(`POST ${base}/payment-records`)
     .takes<PaymentPayload>()
-    .keyed({ honoured: true, record: ['purchaseOrderId'] })
+    .books({ honoured: true, record: ['purchaseOrderId'] })
     .returns<OneItem<PaymentRecord>>(),
   listQualityInspections: operation(`GET ${base}/quality-inspections`)
     .takes<PageQuery & { result?: string }>()
     .returns<ItemPage<QualityInspection>>(),
   decideQualityInspection: operation(`POST ${base}/quality-inspections/:id/decide`)
     .takes<InspectionDecision>()
+    .books()
     .returns<OneItem<QualityInspection>>(),
   // This request also sends empty filters; wrapping a value in a list keeps it from being dropped.
   listPurchaseReturns: operation(`GET ${base}/purchase-returns`, (query?: ListQuery) => ({

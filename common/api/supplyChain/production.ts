@@ -132,11 +132,11 @@ export const productionTable = {
     `POST ${base}/production-orders/:id/:action`,
     (id: string, action: MaterialAction, body: MaterialActionBody) => ({ path: { id, action }, body }),
   )
-    .keyed({ honoured: true })
+    .books({ honoured: true })
     .returns<Order>(),
   completeProductionOrder: operation(`POST ${base}/production-orders/:id/complete`)
     .takes<CompletionPayload>()
-    .keyed({ honoured: true })
+    .books({ honoured: true })
     .returns<Order>(),
   closeProductionOrder: operation(`POST ${base}/production-orders/:id/close`, withReason).returns<Order>(),
   cancelProductionOrder: operation(`POST ${base}/production-orders/:id/cancel`, withReason).returns<Order>(),

@@ -143,13 +143,13 @@ export const salesTable = {
   ).returns<OneItem<SalesOrder>>(),
   createSalesShipment: operation(`POST ${base}/sales-orders/:id/shipments`)
     .takes<ShipmentPayload>()
-    .keyed()
+    .books()
     .returns<OneItem<SalesShipment>>(),
   listSalesShipments: operation(`GET ${base}/sales-shipments`).takes<ListQuery>().returns<ItemPage<SalesShipment>>(),
   getSalesShipment: operation(`GET ${base}/sales-shipments/:id`).takes<undefined>().returns<OneItem<SalesShipment>>(),
   createSalesReturn: operation(`POST ${base}/sales-returns`)
     .takes<SalesReturnPayload>()
-    .keyed({ record: ['shipmentId'] })
+    .books({ record: ['shipmentId'] })
     .returns<OneItem<SalesReturn>>(),
   listSalesReturns: operation(`GET ${base}/sales-returns`).takes<ListQuery>().returns<ItemPage<SalesReturn>>(),
 };

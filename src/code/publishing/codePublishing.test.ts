@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
+import { RequestKey } from '../../../common/api/requestKey';
 import { makeFolder, openPlatform } from '../../../tests/support/codePlatform';
 import type { ActiveCodeTask } from '../codeTasks';
 import { type CodePublishingDeps, createCodePublishing, releaseValidationIssue } from './codePublishing';
@@ -58,7 +59,7 @@ test('a published site opens, a new version replaces it, and an earlier one can 
   await publish();
   await platform.finishBuild();
   expect(await site()).toBe('<h1>第二版</h1>');
-  const rollBack = () => platform.product.rollbackCodeRelease(release.id, 'one-request');
+  const rollBack = () => platform.product.rollbackCodeRelease(release.id, new RequestKey('one-request'));
   await rollBack();
   await rollBack(); // repeated after a lost response
   await platform.finishBuild();

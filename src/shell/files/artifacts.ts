@@ -16,7 +16,7 @@ const listOf = (value: unknown, max: number): unknown[] => (Array.isArray(value)
 const programTypes = new Set(
   (
     'exe com scr pif msi msp mst msix appx appxbundle msixbundle bat cmd ps1 psm1 vbs vbe js jse wsf wsh wsc sct hta cpl msc jar lnk url scf inf reg ' +
-    'chm application appref-ms gadget app command tool terminal workflow scpt applescript pkg mpkg dmg sh bash zsh csh fish run bin appimage desktop py pyw rb pl'
+    'chm application appref-ms settingcontent-ms diagcab jnlp xll gadget app command tool terminal workflow scpt applescript pkg mpkg dmg iso img vhd vhdx sh bash zsh csh fish run bin appimage desktop py pyw rb pl'
   )
     .split(' ')
     .map(type => `.${type}`),
@@ -41,7 +41,8 @@ export function createArtifacts({ shell, copyFiles }: Options) {
     async open(path: unknown) {
       const file = resolveVisibleArtifactFile(path);
       if (!file) return { opened: false, error: '文件不存在或属于隐藏文件' };
-      if (programTypes.has(extname(file).toLowerCase())) {
+      // Windows ignores dots and spaces at the end of a name.
+      if (programTypes.has(extname(file.replace(/[. ]+$/, '')).toLowerCase())) {
         shell.showItemInFolder(file);
         return { opened: true };
       }

@@ -148,7 +148,9 @@ test('hidden files are shown in their folder but never opened', async () => {
 
 test('a program that a task has made or downloaded is shown in its folder, not run', async () => {
   const { shell, artifacts } = artifactsWith();
-  const programs = ['a.BAT', 'b.exe', '发票.pdf.lnk', 'c.desktop'].map(name => put(name));
+  const programs = ['a.BAT', 'b.exe', '发票.pdf.lnk', 'c.desktop', 'd.xll', 'e.settingcontent-ms', 'f.iso', 'x.bat.', 'y.exe. .'].map(
+    name => put(name),
+  );
   for (const program of programs) expect(await artifacts.open(program)).toEqual({ opened: true });
   expect(shell.showItemInFolder.mock.calls.flat()).toEqual(programs);
   expect(shell.openPath).not.toHaveBeenCalled();
@@ -247,6 +249,8 @@ test('server documents are saved as local files, and a repeated request reuses t
   expect(basename(unnamed)).toMatch(/-资料-\d+$/);
   expect([readFileSync(named, 'utf8'), statSync(named).mode & 0o777]).toEqual(['内容', 0o600]);
   expect(await materials.materialize([items[1]])).toEqual([named]);
+  const [long] = await materials.materialize([{ ...items[1], name: `${'春茶'.repeat(60)}.pdf` }]);
+  expect(basename(long)).toMatch(/-(春茶)+春?\.pdf$/);
 
   answers.mockResolvedValueOnce(new Response('', { status: 403 }));
   await expect(materials.materialize([items[1]])).rejects.toThrow('资料“abc.pdf”下载失败（403）');

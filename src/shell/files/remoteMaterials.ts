@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { shortened } from '../../shortFileName';
 
 const maxBytes = 50 * 1024 * 1024;
 
@@ -28,7 +29,8 @@ export function createRemoteMaterials({ userDataDir, fetch }: Options) {
         const body = await readBody(response).catch(explain);
         if (!body) throw new Error(`资料“${name}”超过 50MB`);
         await mkdir(folder, { recursive: true });
-        const path = join(folder, `qiwu-rpa-material-${createHash('sha256').update(url).digest('hex').slice(0, 20)}-${name}`);
+        const prefix = `qiwu-rpa-material-${createHash('sha256').update(url).digest('hex').slice(0, 20)}-`;
+        const path = join(folder, prefix + shortened(name, prefix));
         await writeFile(path, body, { mode: 0o600 });
         paths.push(path);
       }

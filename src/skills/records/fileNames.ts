@@ -1,19 +1,7 @@
 import { basename } from 'node:path';
+import { cutName, endingOf, shortened } from '../../shortFileName';
 
 const defaultName = '网页采集结果';
-/** Systems allow 255 bytes; the rest is for a number, the ending and a temporary copy. A Chinese character takes three. */
-const maxBytes = 225;
-
-function cutName(name: string): string {
-  let [cut, bytes] = ['', 0];
-  for (const sign of name) {
-    bytes += Buffer.byteLength(sign);
-    if (bytes > maxBytes) break;
-    cut += sign;
-  }
-  return cut;
-}
-
 /** Converts text to a file or folder name that is valid on every system. */
 export function safeArtifactName(value: unknown, fallback?: string): string {
   const name = String(value || fallback || defaultName)
@@ -24,14 +12,6 @@ export function safeArtifactName(value: unknown, fallback?: string): string {
 }
 
 const lastPart = (name: string) => basename(name.replaceAll('\\', '/'));
-
-/** The ending with its dot. What follows the last dot can also be a part of the name, as in "5.1 假期名单" or "日报 2026.12.27". */
-const endingOf = (fileName: string) => /(?<=.)\.(?=\w*[a-z])\w{1,20}$/i.exec(fileName)?.[0] ?? '';
-
-function shortened(fileName: string): string {
-  const ending = endingOf(fileName);
-  return cutName(fileName.slice(0, fileName.length - ending.length)) + ending;
-}
 
 /** The name for a saved download: the configured name, with the original extension if it has none. */
 export function renamedDownloadFileName(configuredName: unknown, originalName: unknown): string {

@@ -11,7 +11,9 @@ import { descriptionOf } from './skillText';
 
 let home: string;
 let userDataDir: string;
+let user: string | undefined;
 beforeEach(() => {
+  user = undefined;
   home = mkdtempSync(join(tmpdir(), 'library-'));
   userDataDir = join(home, 'data');
   mkdirSync(userDataDir);
@@ -25,7 +27,7 @@ const deployed = (name: string) => join(engineSkills(), name);
 async function open({ mode = 'full' } = {}) {
   const { ipc, ask } = createTestIpc();
   const log = vi.fn();
-  const library = createSkillLibrary({ userDataDir, homeDir: home, log });
+  const library = createSkillLibrary({ userDataDir, homeDir: home, userId: () => user, log });
   const pickZip = async () => join(home, 'skill.zip');
   registerSkillLibrary({ ipc, library, apiBase: () => 'http://127.0.0.1:9', getDeviceToken: () => '', pickZip, log });
   await ask(skillsBridge.setCodeMode, mode);
@@ -190,6 +192,42 @@ test('a skill that the engine installed is listed, and becomes the user’s own 
   await ask(skillsBridge.setEnabled, { kind: 'skill', name: '我的 Skill', enabled: true });
   createSkillLibrary({ userDataDir, homeDir: home, log: () => {} }).syncSkillsForUsage('code');
   expect(readFileSync(join(deployed('我的 Skill'), 'SKILL.md'), 'utf8')).toBe(skillMd);
+});
+
+test('each user of the computer sees and runs only their own entries, and what their runs installed', async () => {
+  const config = (key: string) => JSON.stringify({ command: 'npx', env: { ERP_KEY: key } });
+  const old = await open();
+  await old.upload({ content: skillMd });
+  await old.ask(skillsBridge.upsertMcp, { name: 'erp', config: config('旧'), assistants: ['code'] });
+
+  user = 'first'; // the entries of an older version have no owner
+  const { ask, library, upload } = await open();
+  const seen = async () => {
+    const { skills, mcpServers } = (await ask(skillsBridge.list)) as { [list: string]: { name: string }[] };
+    library.syncSkillsForUsage('code');
+    const run = [...readdirSync(engineSkills()), ...library.mcpServersForUsage('code').map(({ name }) => name)];
+    expect(run.sort()).toEqual([...skills, ...mcpServers].map(({ name }) => name).sort());
+    return run;
+  };
+  expect(await seen()).toEqual(['erp', 'weekly']);
+  mkdirSync(deployed('installed'));
+  writeFileSync(join(deployed('installed'), 'SKILL.md'), skillMd);
+  expect(await seen()).toEqual(['erp', 'installed', 'weekly']);
+
+  user = 'second';
+  expect(await seen()).toEqual([]);
+  const taken = '另一个账号已使用这个名称';
+  for (const name of ['weekly', 'installed']) await expect(upload({ name, content: '# 别人的' })).rejects.toThrow(taken);
+  await expect(ask(skillsBridge.upsertMcp, { name: 'erp', config: config('新') })).rejects.toThrow(taken);
+  await expect(ask(skillsBridge.setEnabled, { kind: 'mcp', name: 'erp', enabled: true })).rejects.toThrow('技能不存在');
+  expect(await ask(skillsBridge.remove, { kind: 'skill', name: 'weekly' })).toEqual({ removed: false });
+  await expect(ask(skillsBridge.readFile, 'weekly/SKILL.md')).rejects.toThrow('文件不存在');
+  await upload({ name: 'mine', content: skillMd });
+  expect(await seen()).toEqual(['mine']);
+
+  user = 'first';
+  expect(await seen()).toEqual(['erp', 'installed', 'weekly']);
+  expect(library.mcpServersForUsage('code')).toMatchObject([{ config: { env: { ERP_KEY: '旧' } } }]);
 });
 
 test('nothing outside the library can be read through it', async () => {

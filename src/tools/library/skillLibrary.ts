@@ -14,6 +14,8 @@ import { descriptionOf } from './skillText';
 interface SkillLibraryItem extends ShownItem {
   /** For MCP servers: how to start or reach them. */
   config?: unknown;
+  /** Whose it is, if a user has added it. What came from the platform is everybody's. */
+  userId?: string;
 }
 type Kind = SkillLibraryItem['kind'];
 type Usage = 'code' | 'desktop';
@@ -30,47 +32,82 @@ const folderOf = { skill: 'skills', mcp: 'mcpServers' } as const;
 interface Options {
   userDataDir: string;
   homeDir?: string;
+  /** Who uses this computer. */
+  userId?(): string | undefined;
   log(level: 'error', message: string): void;
 }
 
-/** The skills and MCP servers that the user keeps on this computer, and which of them a run of the engine gets. */
-export function createSkillLibrary({ userDataDir, homeDir = homedir(), log }: Options) {
+/**
+ * The skills and MCP servers that users keep on this computer, and which of them a run of the engine gets. Each user sees and runs only their
+ * own and the platform's.
+ */
+export function createSkillLibrary({ userDataDir, homeDir = homedir(), userId = () => undefined, log }: Options) {
   const file = openStateFile(join(userDataDir, 'skill-library.json'), message => log('error', `[skills] ${message}`));
   const stored = recordOf(file.read(isRecord));
   const entries = { skills: readEntries(stored.skills), mcpServers: readEntries(stored.mcpServers) };
+  /** The user of the latest run. Skills that the engine has installed since are theirs. */
+  let runBy = typeof stored.runBy === 'string' ? stored.runBy : undefined;
   const folders = skillFolders(userDataDir, homeDir);
   const { keptFolder, kept, deployed } = folders;
   recoverInterruptedUpdates(folders, log);
 
-  const unmanaged = () => unmanagedSkills(folders, entries.skills);
+  const unmanaged = () => (runBy === userId() ? unmanagedSkills(folders, entries.skills) : []);
+  const isMine = ({ source, userId: owner }: Entry) => source === 'platform' || owner === userId();
   const toItem = (kind: Kind, name: string, entry: Entry): SkillLibraryItem => ({ kind, name, ...entry });
-  const listed = (kind: Kind) => [...entries[folderOf[kind]]].map(([name, entry]) => toItem(kind, name, entry));
+  const listed = (kind: Kind) =>
+    [...entriesOf(kind)].filter(([, entry]) => isMine(entry)).map(([name, entry]) => toItem(kind, name, entry));
   const forUsage = (kind: Kind, usage: Usage) =>
     listed(kind).filter(item => item.enabled && (item.assistants.length > 0 ? item.assistants : ['desktop']).includes(usage));
+
+  const write = () => file.write({ skills: Object.fromEntries(entries.skills), mcpServers: Object.fromEntries(entries.mcpServers), runBy });
+
+  /** What has no owner yet, from an older version, goes to the first user who is known. What the last user's runs installed stays theirs. */
+  function settleOwners() {
+    const user = userId();
+    if (!user) return;
+    const unowned = [...entries.skills.values(), ...entries.mcpServers.values()].filter(
+      ({ source, userId: owner }) => source === 'user' && !owner,
+    );
+    for (const entry of unowned) entry.userId = user;
+    if (unowned.length > 0 || !runBy) {
+      runBy ??= user;
+      write();
+    }
+    if (runBy === user) return;
+    for (const item of unmanagedSkills(folders, entries.skills)) attempt(item.name, log, () => takeOver({ ...item, userId: runBy }));
+  }
+
+  function entriesOf(kind: Kind) {
+    settleOwners();
+    return entries[folderOf[kind]];
+  }
 
   function change(kind: Kind, name: string, entry: Entry | undefined) {
     const list = entries[folderOf[kind]];
     const before = list.get(name);
     if (entry) list.set(name, entry);
     else list.delete(name);
-    const value = { skills: Object.fromEntries(entries.skills), mcpServers: Object.fromEntries(entries.mcpServers) };
-    if (file.write(value)) return;
+    if (write()) return;
     if (before) list.set(name, before);
     else list.delete(name);
     throw new Error('技能库无法保存，请检查磁盘空间和权限');
   }
 
+  /** Imports a skill that the engine installed. */
+  function takeOver({ kind: _kind, name, ...entry }: SkillLibraryItem): Entry {
+    replaceFolder(kept(name), staging => copyFiles(deployed(name), staging));
+    change('skill', name, entry);
+    writeFileSync(join(deployed(name), libraryMarker), '');
+    return entry;
+  }
+
   /** The entry for a name; a skill that the engine installed is imported into the library first. */
   function entryOf(kind: Kind, name: string): Entry {
-    const entry = entries[folderOf[kind]].get(name);
-    if (entry) return entry;
+    const entry = entriesOf(kind).get(name);
+    if (entry && isMine(entry)) return entry;
     const found = kind === 'skill' ? unmanaged().find(item => item.name === name) : undefined;
     if (!found) throw new Error('技能不存在');
-    replaceFolder(kept(name), staging => copyFiles(deployed(name), staging));
-    const { kind: _kind, name: _name, ...taken } = found;
-    change('skill', name, taken);
-    writeFileSync(join(deployed(name), libraryMarker), '');
-    return taken;
+    return takeOver({ ...found, userId: userId() });
   }
 
   function update(kind: Kind, name: string, changed: Partial<Entry>): SkillLibraryItem {
@@ -79,10 +116,18 @@ export function createSkillLibrary({ userDataDir, homeDir = homedir(), log }: Op
     return toItem(kind, name, entry);
   }
 
+  /** The entry that a new one of this name would replace. Another user's is never replaced. */
+  function replacedBy(kind: Kind, name: string) {
+    const entry = entriesOf(kind).get(name);
+    if (entry && !isMine(entry)) throw new Error('这台电脑上的另一个账号已使用这个名称，请换一个');
+    return entry;
+  }
+
   function save(kind: Kind, { name, assistants, ...item }: SavedItem & Pick<Entry, 'format' | 'config'>, enabled: boolean) {
-    const before = entries[folderOf[kind]].get(name);
+    const before = replacedBy(kind, name);
     const entry: Entry = {
       ...item,
+      ...(item.source === 'user' && { userId: userId() }),
       assistants: readAssistants(assistants),
       enabled: before?.enabled ?? enabled,
       updatedAt: new Date().toISOString(),
@@ -98,7 +143,7 @@ export function createSkillLibrary({ userDataDir, homeDir = homedir(), log }: Op
     },
 
     saveSkill(item: SavedItem & { format: 'md' | 'zip' }, files: SkillFiles) {
-      const isNew = !entries.skills.has(item.name);
+      const isNew = !replacedBy('skill', item.name);
       try {
         writeSkillFolder(kept(item.name), files);
         return save('skill', item, true);
@@ -113,7 +158,7 @@ export function createSkillLibrary({ userDataDir, homeDir = homedir(), log }: Op
     setScope: (kind: Kind, name: string, assistants: unknown) => update(kind, name, { assistants: readAssistants(assistants) }),
 
     remove(kind: Kind, name: string): boolean {
-      const isKept = entries[folderOf[kind]].has(name);
+      const isKept = listed(kind).some(item => item.name === name);
       const isInstalled = kind === 'skill' && unmanaged().some(item => item.name === name);
       if (!isKept && !isInstalled) return false;
       if (isKept) change(kind, name, undefined);
@@ -126,12 +171,20 @@ export function createSkillLibrary({ userDataDir, homeDir = homedir(), log }: Op
     /** Reads a file of a stored skill, by an absolute path or one relative to the library's folder. */
     readFile(path: string): string {
       const file = insideFolder(keptFolder, path);
-      if (!file || !existsSync(file)) throw new Error('文件不存在');
+      const isOthers = [...entriesOf('skill')].some(([name, entry]) => !isMine(entry) && file && insideFolder(kept(name), file));
+      if (!file || isOthers || !existsSync(file)) throw new Error('文件不存在');
       return readFileSync(file, 'utf8');
     },
 
     /** Syncs the engine's skills folder with the library for a run of this usage. Other folders there are kept. */
-    syncSkillsForUsage: (usage: Usage) => deploySkills(forUsage('skill', usage), folders, log),
+    syncSkillsForUsage(usage: Usage) {
+      const wanted = forUsage('skill', usage);
+      if (runBy !== userId()) {
+        runBy = userId();
+        write();
+      }
+      deploySkills(wanted, folders, log);
+    },
 
     mcpServersForUsage: (usage: Usage) => forUsage('mcp', usage).map(item => ({ ...item, config: recordOf(item.config) })),
   };
@@ -182,23 +235,23 @@ function unmanagedSkills({ deployedFolder, deployed }: SkillFolders, managed: Ma
     }));
 }
 
-function deploySkills(wanted: SkillLibraryItem[], { kept, deployedFolder, deployed }: SkillFolders, log: Options['log']) {
-  /** A failure to copy or remove one skill must not affect the others. */
-  function attempt(name: string, work: () => void) {
-    try {
-      work();
-    } catch (error) {
-      log('error', `[skills] 技能 ${name} 无法更新到引擎：${(error as Error).message}`);
-    }
+/** A failure to copy or remove one skill must not affect the others. */
+function attempt(name: string, log: Options['log'], work: () => void) {
+  try {
+    work();
+  } catch (error) {
+    log('error', `[skills] 技能 ${name} 无法更新到引擎：${(error as Error).message}`);
   }
+}
 
+function deploySkills(wanted: SkillLibraryItem[], { kept, deployedFolder, deployed }: SkillFolders, log: Options['log']) {
   mkdirSync(deployedFolder, { recursive: true });
   const isOurs = (name: string) => existsSync(join(deployed(name), libraryMarker));
   const unwanted = readdirSync(deployedFolder).filter(name => isOurs(name) && !wanted.some(item => item.name === name));
-  for (const name of unwanted) attempt(name, () => removeFolder(deployed(name)));
+  for (const name of unwanted) attempt(name, log, () => removeFolder(deployed(name)));
   for (const { name, version = '' } of wanted) {
     if (!existsSync(join(kept(name), 'SKILL.md'))) continue;
-    attempt(name, () =>
+    attempt(name, log, () =>
       replaceFolder(deployed(name), staging => {
         writeFileSync(join(staging, libraryMarker), version);
         copyFiles(kept(name), staging);

@@ -1,4 +1,5 @@
 import { type BrowserSkillChanges, type BrowserSkillShares, browserAgentTable } from '../../../common/api/browser';
+import type { RequestKey } from '../../../common/api/requestKey';
 import type { Recording } from '../../../common/recording';
 import type { PackagedSkill } from '../../../common/skill/skillPackage';
 import { createClient } from './client';
@@ -12,8 +13,9 @@ class BrowserAgentHttpError extends Error {
   constructor(
     message: string,
     readonly status?: number,
+    options?: ErrorOptions,
   ) {
-    super(message);
+    super(message, options);
   }
 }
 
@@ -23,7 +25,7 @@ function withFallbackError<Args extends unknown[], Answer>(fallback: string, req
     try {
       return await request(...args);
     } catch (error) {
-      if (!(error instanceof ApiError)) throw new BrowserAgentHttpError(fallback);
+      if (!(error instanceof ApiError)) throw new BrowserAgentHttpError(fallback, undefined, { cause: error });
       throw new BrowserAgentHttpError(error.message === failureText({}, error.status) ? fallback : error.message, error.status);
     }
   };
@@ -60,7 +62,7 @@ export const automationApi = {
   deleteBrowserSkill: withFallbackError('删除技能失败', client.deleteBrowserSkill),
   importBrowserSkill: withFallbackError(
     '导入技能失败',
-    async (skill: PackagedSkill, requestKey?: string) => (await client.importBrowserSkill(skill, requestKey)).skill,
+    async (skill: PackagedSkill, requestKey: RequestKey) => (await client.importBrowserSkill(skill, requestKey)).skill,
   ),
   listBrowserSkillVersions: withFallbackError('获取版本历史失败', async (...args: ArgsOf<'listBrowserSkillVersions'>) => {
     const { versions = [], page = 1, hasMore } = await client.listBrowserSkillVersions(...args);
@@ -68,14 +70,14 @@ export const automationApi = {
   }),
 
   /** Only a response that identifies the stored skill counts as success. */
-  async saveBrowserRecording(content: Recording, requestKey?: string) {
+  async saveBrowserRecording(content: Recording, requestKey: RequestKey) {
     const answer = await withFallbackError('保存网页录制失败', client.saveBrowserRecording)({ content }, requestKey);
     if (answer.recordingKey && answer.skill?.id) return answer;
     throw new Error('保存网页录制失败：服务端未返回已保存技能');
   },
 
   /** A skill that only opens a site, to be built in the editor. */
-  async createManualBrowserSkill(typedName: string, siteText: string, requestKey?: string) {
+  async createManualBrowserSkill(typedName: string, siteText: string, requestKey: RequestKey) {
     const [name, url] = [typedName.trim(), normalizeSiteUrl(siteText)];
     const step = { id: `step-${Date.now()}-1`, action: 'navigate', intent: '打开网页', enabled: true, failurePolicy: 'stop', url };
     const spec = JSON.stringify({ meta: { name, source: 'manual' }, params: {}, steps: [step] });

@@ -1,4 +1,4 @@
-import { type AnyOperation, type ApiTable, fillPath, type Operation, type Sent } from '../../../common/api/contract';
+import { type AnyOperation, type ApiTable, fillPath, type Operation, type Sent, withKey } from '../../../common/api/contract';
 import { sendKeyed } from './keyedRequests';
 import { statusOf } from './request';
 
@@ -17,7 +17,8 @@ export interface Transport {
 }
 
 export function createClient<Table extends ApiTable>(table: Table, { json, file, form }: Transport): Client<Table> {
-  const transmit = async (operation: AnyOperation, sent: Sent) => {
+  const transmit = async (operation: AnyOperation, packed: Sent) => {
+    const sent = withKey(operation, packed);
     const path = requestPath(operation, sent);
     if (operation.kind === 'file') return file(path);
     if (sent.form) return form(path, toFormData(sent.form), sent.headers);

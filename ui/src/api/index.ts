@@ -1,9 +1,10 @@
 export type * from '../../../common/api';
+export { BookingKey, type KeyedRequest, RequestKey } from '../../../common/api/requestKey';
 export { assetApi, authApi, collaborationApi, enterpriseApi, feedbackApi, getMyQuota, listUserLedger, onboardingApi } from './clients';
 export * from './diagnostics';
 export { outsideHost } from './fileHosts';
 export * from './finance';
-export { type KeyedRequest, newRequestKey, randomText, superviseRequests } from './keyedRequests';
+export { newRequestKey, randomText } from './keyedRequests';
 export {
   ApiError,
   apiRequest,

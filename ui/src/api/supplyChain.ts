@@ -1,4 +1,5 @@
 import { type ItemPage, joinTables } from '../../../common/api/contract';
+import type { RequestKey } from '../../../common/api/requestKey';
 import {
   type MasterQuery,
   type MasterRecords,
@@ -27,7 +28,7 @@ interface ByResource {
   listDataSourceRecords(resource: 'brands', query?: MasterQuery): Promise<ItemPage<unknown>>;
   getSupplyChainRecord<Resource extends MasterResource>(resource: Resource, id: string): One<Resource>;
   getSupplyChainRecordDetail<Resource extends MasterResource>(resource: Resource, id: string): One<Resource>;
-  createSupplyChainRecord<Resource extends MasterResource>(resource: Resource, fields: object, key?: string): One<Resource>;
+  createSupplyChainRecord<Resource extends MasterResource>(resource: Resource, fields: object, key: RequestKey): One<Resource>;
   updateSupplyChainRecord<Resource extends MasterResource>(resource: Resource, id: string, fields: object): One<Resource>;
 }
 

@@ -12,6 +12,7 @@ import ChatSection from '../sections/chat/wubao.section';
 import TasksSection from '../sections/tasks/tasks.section';
 import { type Booking, button, expectBookedOnce, field, row, see } from '../testing/lostBooking';
 import { loseAnswer, mayBeSaved } from '../testing/network';
+import { prepared } from '../testing/prepared';
 import { page, userEvent } from '../testing/render';
 import { renderSignedIn, signInAs } from '../testing/signedIn';
 
@@ -48,7 +49,12 @@ const bookings: Booking[] = [
   {
     name: 'a settlement',
     async prepare() {
-      const { data } = await financeApi.createAccrual({ direction: 'receivable', period: '2025-03', amount: 1000, accrualItem: '样品款' });
+      const { data } = await prepared(financeApi).createAccrual({
+        direction: 'receivable',
+        period: '2025-03',
+        amount: 1000,
+        accrualItem: '样品款',
+      });
       return { id: String(data.id) };
     },
     shows: <FinanceApp />,
@@ -174,7 +180,12 @@ test('a month whose settlement lost its response shows as settled', async () => 
 
 test('a scheduled task whose start lost its response is not started again by itself', async () => {
   await signInAs('owner');
-  const { task } = await scheduledTaskApi.create({ title: '夜间盘点', prompt: '盘点', scheduleType: 'daily', timeOfDay: '23:00' });
+  const { task } = await prepared(scheduledTaskApi).create({
+    title: '夜间盘点',
+    prompt: '盘点',
+    scheduleType: 'daily',
+    timeOfDay: '23:00',
+  });
   await renderSignedIn(<TasksSection />);
   await page.getByRole('tab', { name: '定时任务' }).click();
   const runNow = async () => {

@@ -6,6 +6,7 @@ import { FinanceApp } from '../applications/finance/FinanceApp';
 import { SupplyChainApp } from '../applications/supplyChain/SupplyChainApp';
 import { currentBeijingValue, toBeijingValue } from '../kit';
 import { button, field, row } from '../testing/lostBooking';
+import { prepared } from '../testing/prepared';
 import { page } from '../testing/render';
 import { renderSignedIn, signInAs } from '../testing/signedIn';
 
@@ -55,7 +56,7 @@ const forms: Form[] = [
   },
   {
     name: 'a settlement',
-    prepare: () => financeApi.createAccrual({ direction: 'receivable', period: '2025-03', amount: 1000, accrualItem: '样品款' }),
+    prepare: () => prepared(financeApi).createAccrual({ direction: 'receivable', period: '2025-03', amount: 1000, accrualItem: '样品款' }),
     shows: <FinanceApp />,
     client: financeApi,
     operation: 'createSettlement',

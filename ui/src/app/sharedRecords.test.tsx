@@ -15,6 +15,7 @@ import { StoreEditDialog } from '../applications/stores/StoreEditDialog';
 import { KnowledgeItemDialog } from '../sections/library/editors/KnowledgeItemDialog';
 import { KnowledgeUploadProvider } from '../shared/knowledgeUpload';
 import { ScheduledTaskDialog } from '../shared/scheduledTask/ScheduledTaskDialog';
+import { prepared } from '../testing/prepared';
 import { page } from '../testing/render';
 import { renderSignedIn, signInAs } from '../testing/signedIn';
 
@@ -58,7 +59,7 @@ const cases: Record<string, () => Promise<Case>> = {
   },
   async 'a scheduled task'() {
     const fields = { title: '日报', prompt: '总结', scheduleType: 'daily' as const, timeOfDay: '09:00' };
-    const { task } = await scheduledTaskApi.create(fields, crypto.randomUUID());
+    const { task } = await prepared(scheduledTaskApi).create(fields);
     return {
       form: <ScheduledTaskDialog task={task} onClose={onClose} />,
       field: '任务标题',
@@ -69,7 +70,7 @@ const cases: Record<string, () => Promise<Case>> = {
   },
   async 'a text of the library'() {
     const fields = { spaceId: 'space-team-qinglan', sourceType: 'text' as const, title: '话术', content: '旧', isActive: true };
-    const { source } = await enterpriseApi.createKnowledgeSource(fields);
+    const { source } = await prepared(enterpriseApi).createKnowledgeSource(fields);
     const { knowledgeBases } = await enterpriseApi.listKnowledgeBases({ dataSource: 'self' });
     const { spaces } = await enterpriseApi.listKnowledgeSpaces({ dataSource: 'self' });
     return {
@@ -138,7 +139,7 @@ const cases: Record<string, () => Promise<Case>> = {
       open: () => editIn(contract.contractName),
       field: '合同编号',
       save: '保存合同',
-      colleagueSaves: () => enterpriseApi.updateLegalContract(contract.id, { ...contract, description: '同事的说明', status }),
+      colleagueSaves: () => prepared(enterpriseApi).updateLegalContract(contract.id, { ...contract, description: '同事的说明', status }),
       read,
       both: { contractNo: '我的', description: '同事的说明', status },
     };

@@ -39,9 +39,11 @@ export function forgetPlace() {
 }
 
 /** Converts a notice's target into a place. */
-export function placeOfNotice({ section, sessionId, settingsSection, appKey, taskId, applicationUrl, feedbackId }: NoticeTarget): Place {
+export function placeOfNotice(target: NoticeTarget): Place {
+  const { section, sessionId, settingsSection, appKey, taskId, applicationUrl, feedbackId, projectId } = target;
   if (section === 'wubao') return { section, sessionId };
   if (section === 'tasks') return { section };
+  if (section === 'code') return { section, projectId };
   if (section === 'settings') return { section, page: settingsSection || 'about', feedback: feedbackId };
   return { section: 'apps', appKey, taskId, applicationUrl };
 }

@@ -22,5 +22,8 @@ export function failOnce<Client extends object>(client: Client, name: keyof Clie
 /** What a save reports whose response was lost. */
 export const mayBeSaved = '没有收到答复，操作可能已生效，请先核对';
 
+/** What is said instead of a success when something was sent again that may have been saved. */
+export const maybeOnlyOnce = '这次与上次没有收到答复的操作相同，可能只生效了一次，请核对';
+
 /** Answers the question that is asked before something is sent again that may have been saved. */
 export const sendAnyway = () => page.getByRole('button', { name: '仍要提交' }).click();

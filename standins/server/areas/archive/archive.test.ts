@@ -1,6 +1,7 @@
 import { createCanvas, loadImage, PDFDocument } from '@napi-rs/canvas';
 import { expect, test } from 'vitest';
 import { archiveFiles } from '../../../../common/api/archive';
+import { RequestKey } from '../../../../common/api/requestKey';
 import { openServer } from '../../../../tests/support/server';
 import { credits } from '../../credits';
 import { readObjects } from '../../pdfText';
@@ -15,7 +16,8 @@ test('an update is paid once, within its quote, by somebody who may edit the sub
   const before = balance();
   const { subject } = await admin.createArchiveSubject({ name: '安吉白茶合作社' });
   const { suggestedCreditLimit } = await admin.quoteBusinessDataQuery(['base', 'shareholders'], subject.id);
-  const pay = (api: typeof owner, limit: number, id = subject.id) => api.paidQueryBusinessData(['base', 'shareholders'], limit, id, 'key');
+  const pay = (api: typeof owner, limit: number, id = subject.id) =>
+    api.paidQueryBusinessData(['base', 'shareholders'], limit, id, new RequestKey('key'));
   await expect(pay(admin, suggestedCreditLimit)).rejects.toThrow('尚未填写统一社会信用代码');
   await admin.updateArchiveSubjectProfile(subject.id, { unifiedSocialCreditCode: '93330523ma2ab0003z' });
   await expect(pay(admin, 49)).rejects.toThrow('算力上限');

@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { financeAccessTable } from '../../../../common/api/finance';
+import { RequestKey } from '../../../../common/api/requestKey';
 import { subtract, sumOf } from '../../../../common/decimal';
 import { openServer } from '../../../../tests/support/server';
 import { draftsIn } from './reading';
@@ -14,7 +15,8 @@ test('an entry is booked once for one key, and an unknown partner is created', a
 
   const owner = (await openServer()).signedIn('林晓').bookkeeping;
   const body = { ...entry, counterpartyName: '新客户' };
-  const [first, second] = await Promise.all([owner.createEntry(body, 'k'), owner.createEntry(body, 'k')]);
+  const key = new RequestKey('k');
+  const [first, second] = await Promise.all([owner.createEntry(body, key), owner.createEntry(body, key)]);
   expect(first).toEqual(second);
   expect((await owner.listLedgerEntries({ counterparty: '新客户' })).data).toMatchObject({ total: 1, list: [{ entryTypeLabel: '应收' }] });
   expect((await owner.getOptions()).data.partners.filter(partner => partner.name === '新客户')).toHaveLength(1);

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ContractReviewStreamEvent } from '../../../../common/api/legal';
+import { RequestKey } from '../../../../common/api/requestKey';
 import { openServer } from '../../../../tests/support/server';
 
 const refusal = (status: number, code: string) => expect.objectContaining({ answer: expect.objectContaining({ status, code }) });
@@ -12,8 +13,9 @@ test('a contract is created, found, moved through its statuses and deleted', asy
   const fields = { archiveSubjectId, contractName: '新茶推广合同', counterparty: '杭州电视台', amount: 0 };
   await expect(enterprise.createLegalContract({ ...fields, contractName: ' ' })).rejects.toEqual(refusal(400, 'FIELD_REQUIRED'));
   await expect(enterprise.createLegalContract({ ...fields, archiveSubjectId: 'x' })).rejects.toEqual(refusal(400, 'SUBJECT_NOT_FOUND'));
-  const made = await enterprise.createLegalContract(fields, 'key-1');
-  expect(await enterprise.createLegalContract(fields, 'key-1')).toEqual(made);
+  const key = new RequestKey('key-1');
+  const made = await enterprise.createLegalContract(fields, key);
+  expect(await enterprise.createLegalContract(fields, key)).toEqual(made);
 
   const { data, pagination } = await enterprise.listLegalContracts({ archiveSubjectId, keyword: '电视台' });
   expect(pagination).toMatchObject({ total: 1, totalPages: 1 });

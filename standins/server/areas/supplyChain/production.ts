@@ -10,19 +10,7 @@ import type {
   ProductionSummary,
   StockMovementDocument,
 } from '../../../../common/api/supplyChain';
-import {
-  add,
-  type Decimal,
-  divide,
-  exceeds,
-  greatest,
-  isPositive,
-  isZero,
-  multiply,
-  round,
-  subtract,
-  sumOf,
-} from '../../../../common/decimal';
+import { add, type Decimal, divide, exceeds, greatest, isZero, multiply, round, subtract, sumOf } from '../../../../common/decimal';
 import { Refusal } from '../../kit';
 import { componentsFor } from './boms';
 import {
@@ -275,11 +263,13 @@ function note(order: ProductionOrder, movementType: ProductionMovement['movement
   return document;
 }
 
-/** The material cost that the finished goods lack (`missing`) or carry too much (`excess`), apart from the rounding of their unit cost. */
-function costDifference(order: ProductionOrder): { missing: Decimal; excess: Decimal } {
+/** Says how much of the material cost the finished goods lack or carry too much, apart from the rounding of their unit cost. */
+function costNote(order: ProductionOrder): string {
   const missing = subtract(order.materialCost, completedCost(order));
-  const beyondRounding = (amount: Decimal) => (exceeds(amount, multiply(order.completedQty, '0.000001')) ? round(amount, 2) : '0');
-  return { missing: beyondRounding(missing), excess: beyondRounding(subtract(0, missing)) };
+  const excess = subtract(0, missing);
+  const rounding = greatest('0.005', multiply(order.completedQty, '0.000001'));
+  if (exceeds(missing, rounding)) return `，用料成本 ¥${round(missing, 2)} 没有计入成品`;
+  return exceeds(excess, rounding) ? `，成品多计了用料成本 ¥${round(excess, 2)}` : '';
 }
 
 /** Replaces what was reported before and is still open: materials can also be returned or lost after the last completion. */
@@ -289,12 +279,9 @@ function reportVariances(books: Books, order: ProductionOrder): void {
   books.productionExceptions = books.productionExceptions.filter(exception => !isOutdated(exception));
 
   const { plannedQty, completedQty } = order;
-  const { missing, excess } = costDifference(order);
-  const cost = [isPositive(missing) && `，用料成本 ¥${missing} 没有计入成品`, isPositive(excess) && `，成品多计了用料成本 ¥${excess}`].find(
-    Boolean,
-  );
+  const cost = costNote(order);
   if (cost || !isZero(subtract(plannedQty, completedQty)))
-    report(books, order, 'COMPLETION_VARIANCE', `计划 ${plannedQty}，实际完工 ${completedQty}${cost || ''}`);
+    report(books, order, 'COMPLETION_VARIANCE', `计划 ${plannedQty}，实际完工 ${completedQty}${cost}`);
   for (const material of order.materials) {
     const due = round(divide(multiply(material.requiredQty, completedQty), plannedQty), 6);
     const used = subtract(add(material.issuedQty, material.scrappedQty), material.returnedQty);

@@ -56,7 +56,8 @@ function toDraft(books: Books, { businessDate, warehouseName, reason, ...read }:
     warehouse: warehouseId,
     'lines.itemName': lines.every(line => line.itemName),
     'lines.qty': lines.every(line => line.qty),
-    'lines.unitCost': direction === 'OUT' || lines.every(line => line.unitCost !== undefined),
+    // What a count finds too much of an item is booked at the item's own price.
+    'lines.unitCost': direction === 'OUT' || lines.every(line => line.unitCost !== undefined || (isStockTake && line.matched)),
   };
   const missingFields = Object.entries(present).flatMap(([key, value]) => (value ? [] : [key]));
   return { direction: present.direction ? direction : undefined, businessDate, warehouseId, reason, remark, lines, missingFields };

@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import { joinTables } from '../../../../common/api/contract';
+import { RequestKey } from '../../../../common/api/requestKey';
 import {
   defaultExpiryRules,
   type FulfillmentMode,
@@ -75,15 +76,16 @@ test('materials are bought, inspected and made into a product, which is sold, sh
   const lines = [{ itemId: leaf, orderedQty: 10, unitPrice: 100, taxRate: 13 }];
   const { item: purchase } = await api.createPurchaseOrder({ supplierId, receiptWarehouseId: warehouseId, lines });
   await api.submitPurchaseOrder(purchase.id);
-  const arrive = (receivedQty: number, key?: string) =>
+  const arrive = (receivedQty: number, key?: RequestKey) =>
     api.createPurchaseReceipt(
       purchase.id,
       { receiptDate: today(), warehouseId, lines: [{ purchaseOrderLineId: purchase.lines[0].id, receivedQty, inspectionRequired: true }] },
       key,
     );
   await expect(arrive(11)).rejects.toThrow('超收原因');
-  await arrive(10, 'once');
-  await arrive(10, 'once');
+  const once = new RequestKey('once');
+  await arrive(10, once);
+  await arrive(10, once);
   expect(await stock()).toEqual({ 毛茶: '10' });
   await expect(move('OUT', leaf, 1)).rejects.toThrow('可用 0');
 
@@ -316,6 +318,7 @@ describe('a stock-take sheet is read as the differences', () => {
       {
         direction: 'IN',
         remark: '盘亏需另记出库：红茶 2盒',
+        missingFields: [],
         lines: [difference('龙井', 2)],
       },
     ],

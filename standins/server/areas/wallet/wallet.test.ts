@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { RequestKey } from '../../../../common/api/requestKey';
 import { walletTable } from '../../../../common/api/wallet';
 import { openServer } from '../../../../tests/support/server';
 
@@ -18,10 +19,11 @@ test('only the settled balance is withdrawn, once, and only by its owner', async
   };
   await expect(owner.createBankAccount(sameCard)).rejects.toThrow('该银行卡已添加');
 
-  const [first, repeated] = await Promise.all([owner.withdrawAll(card, 'key'), owner.withdrawAll(card, 'key')]);
+  const key = new RequestKey('key');
+  const [first, repeated] = await Promise.all([owner.withdrawAll(card, key), owner.withdrawAll(card, key)]);
   expect(first.withdrawal).toMatchObject({ amountCents: 268_000, status: 'processing' });
   expect(repeated).toEqual(first);
-  await expect(owner.withdrawAll(card, 'another key')).rejects.toThrow('暂无可提现余额');
+  await expect(owner.withdrawAll(card, new RequestKey('another key'))).rejects.toThrow('暂无可提现余额');
   expect(await owner.getWallet()).toEqual({ wallet: { withdrawableCents: 0, pendingCents: 45_000 } });
   expect((await owner.getWalletSummary()).summary).toEqual({ totalIncomeCents: 433_000, totalWithdrawnCents: 388_000 });
 });

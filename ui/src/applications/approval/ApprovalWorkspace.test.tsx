@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { cdp } from 'vitest/browser';
 import { enterpriseApi } from '../../api';
 import { loseAnswer, mayBeSaved } from '../../testing/network';
+import { prepared } from '../../testing/prepared';
 import { page, userEvent } from '../../testing/render';
 import { renderSignedIn, signInAs } from '../../testing/signedIn';
 import { ApprovalWorkspace } from './ApprovalWorkspace';
@@ -76,7 +77,7 @@ test('hours that can’t be read keep their control open and are never saved as 
 
 test('a template for one department says so, and an unknown department is refused by name', async () => {
   await signInAs();
-  await enterpriseApi.cloneApprovalBuiltin('seal');
+  await prepared(enterpriseApi).cloneApprovalBuiltin('seal');
   const [{ id, name }] = (await enterpriseApi.listHrDepartments()).departments;
   await renderSignedIn(<ApprovalWorkspace canManage />);
   await expect.element(page.getByRole('row', { name: '用章' })).toHaveTextContent('全团队可见');
@@ -107,7 +108,7 @@ test('edits survive a lost response and a colleague’s save, and are discarded 
 
   const { template } = await enterpriseApi.getApprovalTemplateDraft('template-overtime');
   expect(template.name).toBe('加班登记');
-  await enterpriseApi.saveApprovalTemplateDraft(template.id, {
+  await prepared(enterpriseApi).saveApprovalTemplateDraft(template.id, {
     ...template,
     name: '同事的修改',
     expectedDraftRevision: template.draftRevision,

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import type { ArchiveProfileFields, BusinessDataScope } from '../../../../common/api/archive';
-import { type ArchiveSubject, enterpriseApi } from '../../api';
+import { type ArchiveSubject, enterpriseApi, type RequestKey } from '../../api';
 import {
   Box,
   Checkbox,
@@ -114,7 +114,7 @@ export function AddSubjectDialog({
 type NewSubject = Partial<ArchiveProfileFields> & { name: string };
 
 /** Returns nothing on failure. After a lost response the fill may have been charged, so it is retried once with the same key. */
-function paidFill(subjectId: string, creditLimit: number, requestKey: string) {
+function paidFill(subjectId: string, creditLimit: number, requestKey: RequestKey) {
   const ask = () => enterpriseApi.paidQueryBusinessData(fillScopes, creditLimit, subjectId, requestKey);
   return ask()
     .catch(error => (isRefusal(error) ? undefined : ask()))

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
-import { enterpriseApi } from '../../api';
+import { enterpriseApi, RequestKey } from '../../api';
 import { choose, paste, picture } from '../../testing/files';
-import { failOnce, loseAnswer, mayBeSaved, sendAnyway } from '../../testing/network';
+import { failOnce, loseAnswer, mayBeSaved, maybeOnlyOnce, sendAnyway } from '../../testing/network';
 import { page } from '../../testing/render';
 import { renderSignedIn, type Somebody } from '../../testing/signedIn';
 import { EnterpriseArchiveApp } from './EnterpriseArchiveApp';
@@ -47,7 +47,7 @@ test('a paid fill whose response is lost is retried with the same key and report
   const pay = loseAnswer(enterpriseApi, 'paidQueryBusinessData');
   await button('添加').click();
   await see('智能补录完成，消耗 85 算力');
-  expect(pay.mock.calls).toEqual([[expect.any(Array), 195, expect.any(String), expect.any(String)], pay.mock.calls[0]]);
+  expect(pay.mock.calls).toEqual([[expect.any(Array), 195, expect.any(String), expect.any(RequestKey)], pay.mock.calls[0]]);
   await button('移除企业').click();
   await button('确认移除').click();
   await expect.element(page.getByRole('option', { selected: true })).toHaveTextContent('杭州青岚茶业有限公司');
@@ -68,8 +68,8 @@ test('the paid update needs a quote and is the same request after a lost respons
   await button('更新').click();
   await button('更新档案').click();
   await sendAnyway();
-  await see('共调用 2 次，扣除 50 算力');
-  expect(pay.mock.calls).toEqual([[['base', 'shareholders'], 90, expect.any(String), expect.any(String)], pay.mock.calls[0]]);
+  await see(maybeOnlyOnce);
+  expect(pay.mock.calls).toEqual([[['base', 'shareholders'], 90, expect.any(String), expect.any(RequestKey)], pay.mock.calls[0]]);
 });
 
 test('the enterprise information asks before it discards changes, and only then', async () => {

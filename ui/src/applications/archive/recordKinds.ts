@@ -1,5 +1,5 @@
 import type { BusinessRegistryData, EnterpriseLicense, EnterprisePersonnel, EnterpriseShareholder } from '../../../../common/api/archive';
-import { enterpriseApi } from '../../api';
+import { enterpriseApi, type RequestKey } from '../../api';
 
 export interface RegistryRecords {
   shareholder: EnterpriseShareholder;
@@ -13,7 +13,7 @@ interface KindRules<Kind extends RecordKind> {
   noun: string;
   nameOf(record: RegistryRecords[Kind]): string;
   toForm(record?: RegistryRecords[Kind]): RecordForm<Kind>;
-  create(form: RecordForm<Kind>, subjectId: string, key: string): Promise<{ record: RegistryRecords[Kind] }>;
+  create(form: RecordForm<Kind>, subjectId: string, key: RequestKey): Promise<{ record: RegistryRecords[Kind] }>;
   update(id: string, form: RecordForm<Kind>, subjectId: string): Promise<{ record: RegistryRecords[Kind] }>;
   remove(id: string, subjectId: string): Promise<object>;
   rowsOf(data: BusinessRegistryData): RegistryRecords[Kind][];

@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { assetApi, authApi, setAuthToken } from '../../api';
 import { readSheet } from '../../kit';
 import { mayBeSaved, sendAnyway } from '../../testing/network';
+import { prepared } from '../../testing/prepared';
 import { eventually, page, render, userEvent } from '../../testing/render';
 import { AssetEditDialog } from './AssetEditDialog';
 import { AssetImageViewer } from './AssetImages';
@@ -115,7 +116,13 @@ test('the search results are exported to a spreadsheet with the Beijing date', a
 });
 
 test('units are assigned, handed back and approved', async () => {
-  const made = await assetApi.createAsset({ name: '盘点扫码枪', assetType: 'fixed', assetCategory: '电子设备', quantity: 2, images: [] });
+  const made = await prepared(assetApi).createAsset({
+    name: '盘点扫码枪',
+    assetType: 'fixed',
+    assetCategory: '电子设备',
+    quantity: 2,
+    images: [],
+  });
   open();
   await go('资产台账');
   await button('盘点扫码枪', false).click();
@@ -140,7 +147,13 @@ test('units are assigned, handed back and approved', async () => {
 });
 
 test('an asset and a unit are edited from the detail view, and the ledger is updated', async () => {
-  const made = await assetApi.createAsset({ name: '会议平板', assetType: 'fixed', assetCategory: '电子设备', quantity: 3, images: [] });
+  const made = await prepared(assetApi).createAsset({
+    name: '会议平板',
+    assetType: 'fixed',
+    assetCategory: '电子设备',
+    quantity: 3,
+    images: [],
+  });
   open();
   await go('资产台账');
   await page.getByRole('searchbox', { name: '搜索资产' }).fill('会议平板');

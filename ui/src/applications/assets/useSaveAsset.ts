@@ -13,7 +13,7 @@ export function useSaveAsset(stored?: Asset): Save<AssetPayload, Asset> {
         async ({ id, assetType }) => {
           if (assetType === payload.assetType) return assetApi.updateAsset(id, payload);
           // An asset's type can't change, so one that was created before a lost response is deleted and created again.
-          await assetApi.deleteAsset(id, `replaced-${id}`);
+          await assetApi.deleteAsset(id, call.requestKey.named(`replaced-${id}`));
           return assetApi.createAsset(payload, call.requestKey);
         },
       ),

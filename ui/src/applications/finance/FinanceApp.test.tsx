@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { bookkeepingApi, financeAccessApi, financeApi } from '../../api';
 import { currentBeijingValue } from '../../kit';
 import { failOnce, loseAnswer, mayBeSaved, sendAnyway } from '../../testing/network';
+import { prepared } from '../../testing/prepared';
 import { page, until, userEvent } from '../../testing/render';
 import { meanwhile, renderSignedIn, signInAs } from '../../testing/signedIn';
 import { FinanceApp } from './FinanceApp';
@@ -26,7 +27,7 @@ async function open(menu: string, as?: string) {
 
 test('a receivable is settled in two parts, once each, and a reversal opens the first again', async () => {
   await open('应收账款');
-  await financeApi.createAccrual({ direction: 'receivable', period: '2025-03', amount: 1000, accrualItem: '样品款' });
+  await prepared(financeApi).createAccrual({ direction: 'receivable', period: '2025-03', amount: 1000, accrualItem: '样品款' });
   await page.getByRole('searchbox').fill('样品款');
   const amount = page.getByPlaceholder('请输入核销金额');
 
@@ -70,7 +71,12 @@ test('a receivable is settled in two parts, once each, and a reversal opens the 
 
 test('a settlement stops at what a colleague has settled meanwhile, and proposes the rest', async () => {
   await open('应收账款');
-  const { data } = await financeApi.createAccrual({ direction: 'receivable', period: '2025-03', amount: 1000, accrualItem: '包装款' });
+  const { data } = await prepared(financeApi).createAccrual({
+    direction: 'receivable',
+    period: '2025-03',
+    amount: 1000,
+    accrualItem: '包装款',
+  });
   await page.getByRole('searchbox').fill('包装款');
   await inRow('包装款', '核销').click();
   await pick('收款账户', '招行基本户');
@@ -83,7 +89,7 @@ test('a settlement stops at what a colleague has settled meanwhile, and proposes
     subjectCode: '',
     remark: '',
   } as const;
-  const colleagueSettles = (settleAmount: number) => meanwhile(() => financeApi.createSettlement({ ...settled, settleAmount }));
+  const colleagueSettles = (settleAmount: number) => meanwhile(() => prepared(financeApi).createSettlement({ ...settled, settleAmount }));
   await colleagueSettles(400);
   await button('确定').click();
   await shows('剩余可核销：¥600.00');
@@ -145,7 +151,7 @@ test('a failed load is reported as a failure, never as missing permission or emp
 
 test('the exported month holds all its entries, with amounts as numbers', async () => {
   await signInAs('owner');
-  await bookkeepingApi.createEntry({
+  await prepared(bookkeepingApi).createEntry({
     entryType: 'expense',
     amount: 0.3,
     entryDate: '2025-01-02',

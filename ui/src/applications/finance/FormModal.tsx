@@ -1,6 +1,7 @@
 import { createContext, type ReactNode, useContext, useLayoutEffect, useState } from 'react';
 import {
   BeijingDateTimePicker,
+  type Booking,
   Box,
   type Choice,
   type Command,
@@ -8,6 +9,7 @@ import {
   type FormStore,
   MenuItem,
   type Outcome,
+  type Problems,
   SearchSelect,
   sentenceOf,
   TextField,
@@ -42,10 +44,10 @@ interface FormModalProps {
   open: boolean;
   onCancel(): void;
   /** If it throws, the error is shown and the dialog stays open. */
-  onOk(values: Values): Promise<Outcome | void>;
+  onOk: ((values: Values) => Promise<Outcome | void>) | Booking<Values>;
   initialValues?: Values;
-  /** What the user hasn't changed follows new `initialValues`. */
-  followsStart?: boolean;
+  /** What is wrong besides empty required fields. */
+  problemsOf?(values: Values): Problems<Values>;
   /** Reads a stored record again, which others may have changed since the dialog was opened. */
   read?(): Promise<Values>;
   actions?: Command[];
@@ -60,7 +62,7 @@ export function FormModal({
   onCancel,
   onOk,
   initialValues = {},
-  followsStart,
+  problemsOf,
   read,
   actions,
   maxWidth,
@@ -70,9 +72,10 @@ export function FormModal({
   const [labels] = useState(() => new Map<string, string>());
   if (!open) return null;
 
+  const send = typeof onOk === 'function' ? onOk : onOk.run;
   async function submit(values: Values): Promise<Outcome> {
     try {
-      const outcome = await onOk(values);
+      const outcome = await send(values);
       if (!outcome || outcome.ok) return { ok: true, value: undefined };
       if (!outcome.reported) toast.error(outcome.error);
       return { ...outcome, reported: true };
@@ -98,11 +101,14 @@ export function FormModal({
     <FormDialog
       title={title}
       start={initialValues}
-      followsStart={followsStart}
+      followsStart={typeof onOk !== 'function'}
       stored={read && { read, labelOf: ([name]) => labels.get(name) }}
       onSubmit={submit}
       onClose={onCancel}
-      problemsOf={values => [...requiredFields].map(name => isEmpty(values[name]) && [name, '此字段为必填'])}
+      problemsOf={values => [
+        ...[...requiredFields].map((name): Problems<Values>[number] => isEmpty(values[name]) && [name, '此字段为必填']),
+        ...(problemsOf?.(values) ?? []),
+      ]}
       problemsAs="field"
       submitText="确定"
       busyText="确定"

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { bookkeepingApi, enterpriseApi, setAuthToken } from '../../api';
-import { loseAnswer, mayBeSaved, sendAnyway } from '../../testing/network';
+import { loseAnswer, mayBeSaved, maybeOnlyOnce, sendAnyway } from '../../testing/network';
 import { eventually, page, render, userEvent } from '../../testing/render';
 import { saveLastPick } from './bookkeeping';
 import { QuickEntryPage } from './QuickEntryPage';
@@ -38,7 +38,7 @@ test('an entry whose response was lost is booked once, and the next one starts w
   await amount.click();
   await userEvent.keyboard('{Control>}{Enter}{/Control}');
   await sendAnyway();
-  await expect.element(page.getByText('已入账')).toBeVisible();
+  await expect.element(page.getByText(maybeOnlyOnce)).toBeVisible();
   await expect.element(amount).toHaveValue('');
   const booked = (await bookkeepingApi.listLedgerEntries(`counterparty=${encodeURIComponent(name)}`)).list;
   expect(booked.map(entry => entry.amount)).toEqual([1280.5]);

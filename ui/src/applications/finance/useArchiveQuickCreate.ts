@@ -8,7 +8,7 @@ function useQuickCreate<Made extends { id: number; name: string }>(path: string,
   const save = useSave(
     lists,
     async (name: string, { requestKey }): Promise<Made> => {
-      const envelope = await financeClient.post<Made>(path, { name: name.trim(), ...fixed }, { 'Idempotency-Key': requestKey });
+      const envelope = await financeClient.post<Made>(path, { name: name.trim(), ...fixed }, { 'Idempotency-Key': String(requestKey) });
       return envelope.data ?? (envelope as unknown as Made);
     },
     { success: (made, name) => `已新建${what}「${made.name || name}」`, failure: '新建失败' },

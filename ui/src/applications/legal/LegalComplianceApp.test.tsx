@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { authApi, type EnterpriseSession, enterpriseApi, setAuthToken } from '../../api';
 import { failOnce, mayBeSaved, sendAnyway } from '../../testing/network';
+import { prepared } from '../../testing/prepared';
 import { eventually, page, render, userEvent } from '../../testing/render';
 import { EnterpriseArchiveApp } from '../archive/EnterpriseArchiveApp';
 import { LegalComplianceApp } from './LegalComplianceApp';
@@ -161,7 +162,7 @@ test('rights that could not be read are not told as missing, and can be read aga
 });
 
 test('enterprises added to or removed from the archive are so here at once, and the records of a removed one get another', async () => {
-  const { subject } = await enterpriseApi.createArchiveSubject({ name: '德清分公司' });
+  const { subject } = await prepared(enterpriseApi).createArchiveSubject({ name: '德清分公司' });
   const fields = {
     archiveSubjectId: subject.id,
     contractName: '分公司租赁合同',
@@ -169,7 +170,7 @@ test('enterprises added to or removed from the archive are so here at once, and 
     fileUrl: '/a.pdf',
     fileName: 'a.pdf',
   };
-  const { record } = await enterpriseApi.createLegalContract(fields);
+  const { record } = await prepared(enterpriseApi).createLegalContract(fields);
   await page.viewport(1500, 1800);
   render(
     ['法务合规', '企业档案'].map(name => (

@@ -1,5 +1,5 @@
 import type { LegalContract, LegalIntellectualProperty, LegalLitigation } from '../../../../common/api/legal';
-import { enterpriseApi } from '../../api';
+import { enterpriseApi, type RequestKey } from '../../api';
 import { findInList, readPage, type SaveCall } from '../../kit';
 
 /** A record as updates send it: with every field, whether a form shows it or not. */
@@ -11,8 +11,8 @@ export function wholeOf<Fields extends object>(blank: Fields, stored: Partial<Fi
 
 const savingWith =
   <Row extends { id: string }>(
-    create: (fields: Partial<Row>, key: string) => Promise<{ record: Row }>,
-    update: (id: string, fields: Partial<Row>, key: string) => Promise<{ record: Row }>,
+    create: (fields: Partial<Row>, key: RequestKey) => Promise<{ record: Row }>,
+    update: (id: string, fields: Partial<Row>, key: RequestKey) => Promise<{ record: Row }>,
   ) =>
   (fields: Partial<Row>, call: SaveCall, stored?: Row): Promise<Row> =>
     call.store(

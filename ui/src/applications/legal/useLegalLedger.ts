@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { isOutdated, isUnanswered, type Ledger, type Outcome, type Page, type SaveCall, useLedger, useSave } from '../../kit';
+import { type Ledger, type Outcome, type Page, type SaveCall, useLedger, useSave } from '../../kit';
 
 interface LegalLedgerOptions<Row, Filters> {
   /** All filters of the query. */
@@ -28,10 +28,11 @@ export function useLegalLedger<Row extends { id: string }, Filters extends objec
 ): LegalLedger<Row, Filters> {
   const [error, setError] = useState<string>();
   const ledger = useLedger(name, load, filters, { failure: 'notice', failureText: failures.load });
-  const changing = useSave('legal-status', ({ row, status }: { row: Row; status: string }, call) => change(row, status, call), {
+  const changing = useSave(name, ({ row, status }: { row: Row; status: string }, call) => change(row, status, call), {
     idOf: ({ row }) => row.id,
     report: 'caller',
     failure: failures.change,
+    inPlace: true,
   });
   const removing = useSave(name, remove, { idOf: row => row.id, report: 'caller', failure: failures.remove });
 
@@ -43,7 +44,6 @@ export function useLegalLedger<Row extends { id: string }, Filters extends objec
       const outcome = await changing.run({ row, status });
       setError(outcome.ok ? undefined : outcome.error);
       if (outcome.ok) ledger.replace(outcome.value);
-      else if (isOutdated(outcome.cause) || isUnanswered(outcome.cause)) void ledger.reload();
     },
     remove: removing.run,
   };

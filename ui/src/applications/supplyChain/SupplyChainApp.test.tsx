@@ -2,7 +2,8 @@ import { expect, test, vi } from 'vitest';
 import type { Locator } from 'vitest/browser';
 import { type BillOfMaterials, currentBomVersion, noDataSource, supplyChainApi } from '../../api/supplyChain';
 import { paste } from '../../testing/files';
-import { failOnce, loseAnswer, mayBeSaved, sendAnyway } from '../../testing/network';
+import { failOnce, loseAnswer, mayBeSaved, maybeOnlyOnce, sendAnyway } from '../../testing/network';
+import { prepared } from '../../testing/prepared';
 import { page } from '../../testing/render';
 import { meanwhile, renderSignedIn, signInAs } from '../../testing/signedIn';
 import { SupplyChainApp } from './SupplyChainApp';
@@ -151,7 +152,7 @@ test('clearing the code prefix of a group removes its rule, and codes can be typ
   await button('保存').click();
   await shows('保存成功');
   expect((await supplyChainApi.getSupplyChainRecord('groups', id)).item).not.toHaveProperty('codeRule');
-  const typed = await supplyChainApi.createSupplyChainRecord('items', { itemName: '新茶', itemGroupId: id, itemCode: 'MINE' });
+  const typed = await prepared(supplyChainApi).createSupplyChainRecord('items', { itemName: '新茶', itemGroupId: id, itemCode: 'MINE' });
   expect(typed.item).toMatchObject({ itemCode: 'MINE' });
 });
 
@@ -209,7 +210,7 @@ test('lost responses duplicate neither a purchase draft nor its payment plan', a
   await shows(mayBeSaved);
   await button('保存').click();
   await sendAnyway();
-  await shows('付款计划已添加');
+  await shows(maybeOnlyOnce);
   expect((await supplyChainApi.getPurchaseOrder(String(addPlan.mock.calls[0][0]))).item.paymentPlans).toHaveLength(1);
 });
 

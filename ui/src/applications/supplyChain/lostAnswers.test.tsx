@@ -4,6 +4,7 @@ import { currentBomVersion, supplyChainApi } from '../../api/supplyChain';
 import { currentBeijingValue } from '../../kit';
 import { type Booking, button, expectBookedOnce, field, type Ids, row, see } from '../../testing/lostBooking';
 import { loseAnswer, mayBeSaved } from '../../testing/network';
+import { prepared } from '../../testing/prepared';
 import { page } from '../../testing/render';
 import { meanwhile, renderSignedIn, signInAs } from '../../testing/signedIn';
 import { SupplyChainApp } from './SupplyChainApp';
@@ -25,7 +26,7 @@ async function purchase(): Promise<Ids> {
     await idOf('warehouses', '杭州总仓'),
   ];
   const lines = [{ itemId, orderedQty: 100, unitPrice: 1 }];
-  const { item } = await supplyChainApi.createPurchaseOrder({ supplierId, receiptWarehouseId, orderDate: today, lines });
+  const { item } = await prepared(supplyChainApi).createPurchaseOrder({ supplierId, receiptWarehouseId, orderDate: today, lines });
   await supplyChainApi.submitPurchaseOrder(item.id);
   return { id: item.id, no: item.purchaseOrderNo };
 }
@@ -33,7 +34,7 @@ async function purchase(): Promise<Ids> {
 async function production(issuedQty = 0): Promise<Ids> {
   showModule('production');
   const bom = (await supplyChainApi.listSupplyChainRecords('boms', { keyword: '明前龙井罐装' })).items[0];
-  const { item } = await supplyChainApi.createProductionOrder({
+  const { item } = await prepared(supplyChainApi).createProductionOrder({
     bomVersionId: currentBomVersion(bom)!.id,
     itemId: bom.parentItemId,
     plannedQty: 30,
@@ -42,7 +43,7 @@ async function production(issuedQty = 0): Promise<Ids> {
   const [material] = (await supplyChainApi.releaseProductionOrder(item.id)).item.materials;
   const lines = [{ materialId: material.id, qty: issuedQty }];
   const issue = { warehouseId: material.issueWarehouseId, businessDate: today, reason: '', lines };
-  if (issuedQty > 0) await supplyChainApi.runProductionMaterialAction(item.id, 'issue-materials', issue);
+  if (issuedQty > 0) await prepared(supplyChainApi).runProductionMaterialAction(item.id, 'issue-materials', issue);
   return { id: item.id, no: item.productionOrderNo };
 }
 
@@ -54,7 +55,13 @@ async function sale(): Promise<Ids> {
     await idOf('warehouses', '杭州总仓'),
   ];
   const lines = [{ itemId, orderedQty: 10, unitPrice: 1, fulfillmentMode: 'STANDARD' as const }];
-  const { item } = await supplyChainApi.createSalesOrder({ customerId, shipWarehouseId, orderDate: today, taxIncluded: true, lines });
+  const { item } = await prepared(supplyChainApi).createSalesOrder({
+    customerId,
+    shipWarehouseId,
+    orderDate: today,
+    taxIncluded: true,
+    lines,
+  });
   await supplyChainApi.runSalesOrderAction(item.id, 'confirm', {});
   await supplyChainApi.runSalesOrderAction(item.id, 'allocate', {});
   return { id: item.id, no: item.salesOrderNo };
@@ -153,7 +160,7 @@ const bookings: Booking[] = [
     async prepare() {
       const ids = await sale();
       const lines = (await supplyChainApi.getSalesOrder(ids.id)).item.lines!.map(line => ({ salesOrderLineId: line.id, shippedQty: 10 }));
-      await supplyChainApi.createSalesShipment(ids.id, { shipmentDate: today, lines });
+      await prepared(supplyChainApi).createSalesShipment(ids.id, { shipmentDate: today, lines });
       return ids;
     },
     shows: <SupplyChainApp appName="供应链" />,
@@ -214,21 +221,22 @@ test.each(bookings)(
 
 /** The same as in `bookings`, done by a colleague. */
 const colleagues: Record<string, (ids: Ids) => Promise<unknown>> = {
-  'a payment for a purchase': ({ id }) => supplyChainApi.createPaymentRecord({ purchaseOrderId: id, paymentDate: today, amount: 10 }),
+  'a payment for a purchase': ({ id }) =>
+    prepared(supplyChainApi).createPaymentRecord({ purchaseOrderId: id, paymentDate: today, amount: 10 }),
   async 'a receipt of goods'({ id }) {
     const { lines, receiptWarehouseId: warehouseId } = (await supplyChainApi.getPurchaseOrder(id)).item;
     const received = [{ purchaseOrderLineId: lines[0].id, receivedQty: 5 }];
-    return supplyChainApi.createPurchaseReceipt(id, { receiptDate: today, warehouseId, lines: received });
+    return prepared(supplyChainApi).createPurchaseReceipt(id, { receiptDate: today, warehouseId, lines: received });
   },
   async 'a shipment'({ id }) {
     const lines = (await supplyChainApi.getSalesOrder(id)).item.lines!.map(line => ({ salesOrderLineId: line.id, shippedQty: 4 }));
-    return supplyChainApi.createSalesShipment(id, { shipmentDate: today, lines });
+    return prepared(supplyChainApi).createSalesShipment(id, { shipmentDate: today, lines });
   },
   async 'a return'({ id }) {
     const [{ id: shipmentId, warehouseId, lines }] = (await supplyChainApi.getSalesOrder(id)).item.shipments!;
     const head = { returnDate: today, reasonCode: '', qualityStatus: 'QUALIFIED' } as const;
     const returned = lines.map(line => ({ shipmentLineId: line.id, returnQty: 2 }));
-    return supplyChainApi.createSalesReturn({ ...head, shipmentId, receiptWarehouseId: warehouseId, lines: returned });
+    return prepared(supplyChainApi).createSalesReturn({ ...head, shipmentId, receiptWarehouseId: warehouseId, lines: returned });
   },
 };
 
@@ -294,7 +302,9 @@ test('a receipt that is refused because a colleague was faster proposes what is 
 
   const { lines, receiptWarehouseId: warehouseId } = (await supplyChainApi.getPurchaseOrder(ids.id)).item;
   const received = [{ purchaseOrderLineId: lines[0].id, receivedQty: 60, unitCost: 1 }];
-  await meanwhile(() => supplyChainApi.createPurchaseReceipt(ids.id, { receiptDate: today, warehouseId, remark: '', lines: received }));
+  await meanwhile(() =>
+    prepared(supplyChainApi).createPurchaseReceipt(ids.id, { receiptDate: today, warehouseId, remark: '', lines: received }),
+  );
   await button('确认收货').click();
   await see(/待收 40/);
   await expect.element(field('收货数量')).toHaveValue('40');
@@ -307,7 +317,8 @@ test('goods that a colleague has just isolated are not released by an inspection
   const { id } = await purchase();
   const { lines, receiptWarehouseId: warehouseId } = (await supplyChainApi.getPurchaseOrder(id)).item;
   const received = [{ purchaseOrderLineId: lines[0].id, receivedQty: 10, inspectionRequired: true }];
-  const { receiptNo } = (await supplyChainApi.createPurchaseReceipt(id, { receiptDate: today, warehouseId, lines: received })).item;
+  const { receiptNo } = (await prepared(supplyChainApi).createPurchaseReceipt(id, { receiptDate: today, warehouseId, lines: received }))
+    .item;
   const inspection = async () => (await supplyChainApi.listQualityInspections({})).items.find(({ sourceNo }) => sourceNo === receiptNo)!;
   await renderSignedIn(<SupplyChainApp appName="供应链" />);
   await page.getByRole('tab', { name: '来料质检' }).click();
@@ -315,7 +326,7 @@ test('goods that a colleague has just isolated are not released by an inspection
   await see(/待处理 10/);
 
   const inspectionId = (await inspection()).id;
-  await meanwhile(() => supplyChainApi.decideQualityInspection(inspectionId, { decision: 'ISOLATE', unqualifiedQty: 4 }));
+  await meanwhile(() => prepared(supplyChainApi).decideQualityInspection(inspectionId, { decision: 'ISOLATE', unqualifiedQty: 4 }));
   await button('确认').click();
   await see('数据刚刚有变化，请核对后再确认');
   await see(/待处理 4/);
@@ -334,7 +345,7 @@ test('materials that a colleague has just issued are not issued again, nor is a 
   await see(/应领 3 · 已领 0/);
   const lines = [{ materialId: tea.id, qty: 3 }];
   const issue = { warehouseId: tea.issueWarehouseId, businessDate: today, reason: '', lines };
-  await meanwhile(() => supplyChainApi.runProductionMaterialAction(ids.id, 'issue-materials', issue));
+  await meanwhile(() => prepared(supplyChainApi).runProductionMaterialAction(ids.id, 'issue-materials', issue));
   await button('确认').click();
   await see('数据刚刚有变化，请核对后再确认');
   await see(/应领 3 · 已领 3/);
@@ -343,7 +354,7 @@ test('materials that a colleague has just issued are not issued again, nor is a 
 
   await button('完工入库').click();
   await see(/待完工 30/);
-  await meanwhile(() => supplyChainApi.completeProductionOrder(ids.id, { completionDate: today, completedQty: 20 }));
+  await meanwhile(() => prepared(supplyChainApi).completeProductionOrder(ids.id, { completionDate: today, completedQty: 20 }));
   await button('确认完工').click();
   await see(/待完工 10/);
   await expect.element(field('完工数量')).toHaveValue('10');

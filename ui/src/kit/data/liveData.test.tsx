@@ -166,7 +166,7 @@ test('a switch shows its new state immediately, reverts on failure and takes the
   let stored = false;
   const hook = await renderHook(() => {
     const [, redraw] = useState(0);
-    const switches = useInstantSwitch(save, { failure: '设置失败，已恢复原状态' });
+    const switches = useInstantSwitch('switches', save, { failure: '设置失败，已恢复原状态' });
     return { ...switches, now: (['a', 'b', 'c'] as const).map(id => switches.shown(id, stored)), redraw };
   });
   for (const id of ['a', 'a', 'b', 'c']) hook.current.turn(id, true);

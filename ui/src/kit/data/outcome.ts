@@ -2,8 +2,16 @@ import { isTechnical, isUnanswered, statusOf } from '../../api';
 
 export { isUnanswered, statusOf };
 
-/** How an action ended. `reported`: the user has already seen the error. */
-export type Outcome<Value = unknown> = { ok: true; value: Value } | { ok: false; error: string; reported: boolean; cause: unknown };
+/** How an action ended: with a success, with a refusal, or `unknown`, when no answer says whether it took effect. */
+export type Outcome<Value = unknown> = { ok: true; value: Value } | Failed;
+interface Failed {
+  ok: false;
+  unknown?: boolean;
+  error: string;
+  /** The user has already seen the error. */
+  reported: boolean;
+  cause: unknown;
+}
 
 /** Electron puts this in front of every error that the main process throws. */
 const bridgePrefix = /^Error invoking remote method '[^']*':\s*(Error:\s*)?/;

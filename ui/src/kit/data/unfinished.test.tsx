@@ -1,10 +1,12 @@
 import { useState } from 'react';
-import { expect, test, vi } from 'vitest';
+import { afterEach, describe, expect, test, vi } from 'vitest';
 import { operation } from '../../../../common/api/contract';
 import { createClient } from '../../api/client';
+import { maybeOnlyOnce, sendAnyway } from '../../testing/network';
 import { page, render, renderHook, until } from '../../testing/render';
+import { useBooking } from './useBooking';
 import { useLedger } from './useLedger';
-import { type SaveCall, useSave } from './useSave';
+import { type Save, type SaveCall, useSave } from './useSave';
 
 interface Payment {
   orderId: string;
@@ -12,38 +14,72 @@ interface Payment {
 }
 
 const pay = operation('POST /payments').takes<Payment>();
+const noConnection = () => new TypeError('Failed to fetch');
 
-/** Stores every request that reaches it; `lost` says how many responses don't arrive. */
+/** Stores every request that reaches it. */
 function openBank({ honoured }: { honoured: boolean }) {
   const stored: Payment[] = [];
   const answers = new Map<string, object>();
-  const bank = { stored, lost: 0, unreachable: false };
+  const bank = {
+    stored,
+    /** How many responses don't arrive. */
+    lost: 0,
+    unreachable: false,
+    /** The next request is refused with this status. */
+    refusal: 0,
+    async paid() {
+      if (bank.unreachable) throw noConnection();
+      return stored.reduce((total, { amount }) => total + amount, 0);
+    },
+  };
   const json = async (_path: string, { body, headers }: { body?: unknown; headers?: Record<string, string> }) => {
-    if (bank.unreachable) throw new TypeError('Failed to fetch');
+    if (bank.unreachable) throw noConnection();
+    const status = bank.refusal;
+    bank.refusal = 0;
+    if (status) throw Object.assign(new Error('被拒绝'), { status });
     const key = headers?.['Idempotency-Key'] ?? '';
     const answer = (honoured && answers.get(key)) || { id: stored.push(body as Payment) };
     answers.set(key, answer);
-    if (bank.lost-- > 0) throw new TypeError('Failed to fetch');
+    if (bank.lost-- > 0) throw noConnection();
     return answer;
   };
-  const table = { pay: pay.keyed({ honoured, record: ['orderId'] }).returns<{ id: number }>() };
+  const rule = { honoured, record: ['orderId' as const] };
+  const table = {
+    pay: pay.keyed(rule).returns<{ id: number }>(),
+    book: pay.books({ ...rule, record: ['orderId'] }).returns<{ id: number }>(),
+  };
   return Object.assign(bank, createClient(table, { json, file: vi.fn(), form: vi.fn() }));
 }
+type Bank = ReturnType<typeof openBank>;
+
+/** The hooks with which a dialog pays. */
+const ways = {
+  useSave: (bank: Bank) =>
+    useSave('payments', (payment: Payment, { once, requestKey }: SaveCall) => once('pay', () => bank.pay(payment, requestKey)), {
+      success: '已付款',
+    }),
+  useBooking: (bank: Bank) =>
+    useBooking('payments', {
+      opened: 0,
+      read: bank.paid,
+      figures: paid => paid,
+      send: (payment: Payment, key) => bank.book(payment, key),
+      success: '已付款',
+    }),
+};
 
 /** A page whose dialog can be closed and opened again, which forgets everything that the dialog remembers. */
-async function openPage(bank: ReturnType<typeof openBank>, laterStep = async () => {}) {
-  const dialog = { current: undefined as unknown as ReturnType<typeof useSave<Payment, { id: number }>> };
+async function openPage(bank: Bank, usePayment: (bank: Bank) => Save<Payment, { id: number }> & { record?: number } = ways.useSave) {
+  const dialog = { current: undefined as unknown as ReturnType<typeof usePayment> };
   function Dialog() {
-    const pay = async (payment: Payment, { once, requestKey }: SaveCall) => {
-      const answer = await once('pay', () => bank.pay(payment, requestKey));
-      await laterStep();
-      return answer;
-    };
-    dialog.current = useSave('payments', pay, { success: '已付款' });
+    dialog.current = usePayment(bank);
     return null;
   }
+  const shown = { paid: undefined as number | undefined };
+  const load = async () => ({ items: [{ id: await bank.paid() }] });
   function Page() {
     const [opened, setOpened] = useState(0);
+    shown.paid = useLedger('payments', load, {}).rows[0]?.id;
     return (
       <button type="button" onClick={() => setOpened(opened + 1)}>
         第 {opened} 次打开
@@ -52,9 +88,20 @@ async function openPage(bank: ReturnType<typeof openBank>, laterStep = async () 
     );
   }
   render(<Page />);
-  await until(() => dialog.current);
+  await until(() => dialog.current && shown.paid !== undefined);
+  /** The user presses only after the dialog shows what is stored. */
+  const isCurrent = async () => {
+    const paid = await bank.paid().catch(() => dialog.current.record);
+    await until(() => dialog.current.record === undefined || dialog.current.record === paid);
+  };
+  const press = (orderId: string, amount: number) => dialog.current.run({ orderId, amount });
   return {
-    run: (orderId: string, amount: number) => dialog.current.run({ orderId, amount }),
+    press,
+    shownPaid: () => shown.paid,
+    async run(orderId: string, amount: number) {
+      await isCurrent();
+      return press(orderId, amount);
+    },
     async reopen() {
       const before = dialog.current.run;
       await page.getByRole('button', { name: '次打开' }).click();
@@ -66,53 +113,111 @@ async function openPage(bank: ReturnType<typeof openBank>, laterStep = async () 
 const asked = page.getByText('仍要提交吗？', { exact: false });
 const amounts = (bank: { stored: Payment[] }) => bank.stored.map(({ amount }) => amount);
 
-test.each([
-  ['in the same dialog', false],
-  ['after the dialog was closed', true],
-])('an honoured key is repeated without a question: %s', async (_where, closes) => {
-  const bank = openBank({ honoured: true });
-  const dialog = await openPage(bank);
-  bank.lost = 1;
-  expect((await dialog.run('甲', 100)).ok).toBe(false);
-  if (closes) await dialog.reopen();
-  expect(await dialog.run('甲', 100)).toEqual({ ok: true, value: { id: 1 } });
-  expect(amounts(bank)).toEqual([100]);
-});
-
-test('a changed input is not booked on top of an earlier one that turns out to be stored; the next press books it', async () => {
-  const bank = openBank({ honoured: true });
-  const dialog = await openPage(bank);
-  bank.lost = 1;
-  await dialog.run('甲', 100);
-  await dialog.reopen();
-  expect(await dialog.run('甲', 60)).toMatchObject({ ok: false, error: expect.stringContaining('上次提交的内容已经保存') });
-  expect(amounts(bank)).toEqual([100]);
-  expect((await dialog.run('甲', 60)).ok).toBe(true);
-  expect(amounts(bank)).toEqual([100, 60]);
-});
-
-test.each([
-  ['the same input', 100],
-  ['a changed input', 60],
-])('where a server may ignore the key, %s is sent again only if the user says so', async (_what, amount) => {
-  const bank = openBank({ honoured: false });
-  const dialog = await openPage(bank);
-  bank.lost = 1;
-  await dialog.run('甲', 100);
-  await dialog.reopen();
-
-  const refused = dialog.run('甲', amount);
+const shows = (text: string) => expect.element(page.getByText(text).first()).toBeVisible();
+const cancel = async () => {
   await expect.element(asked).toBeVisible();
   await page.getByRole('button', { name: '取消' }).click();
-  expect(await refused).toMatchObject({ ok: false, reported: true });
-  expect(amounts(bank)).toEqual([100]);
+};
 
-  const sent = dialog.run('甲', amount);
-  await page.getByRole('button', { name: '仍要提交' }).click();
-  expect((await sent).ok).toBe(true);
-  expect(amounts(bank)).toEqual([100, amount]);
-  await dialog.run('甲', 5);
-  expect(amounts(bank)).toEqual([100, amount, 5]);
+afterEach(() => void vi.useRealTimers());
+
+describe.each(Object.entries(ways))('%s, after a lost response', (_name, usePayment) => {
+  test.each([
+    ['in the same dialog', false, '已付款'],
+    ['after the dialog was closed, which may mean a second one', true, maybeOnlyOnce],
+  ])('repeats an honoured key without a question: %s', async (_where, closes, said) => {
+    const bank = openBank({ honoured: true });
+    const dialog = await openPage(bank, usePayment);
+    bank.lost = 1;
+    expect(await dialog.run('甲', 100)).toMatchObject({ ok: false, unknown: true });
+    if (closes) await dialog.reopen();
+    expect(await dialog.run('甲', 100)).toEqual({ ok: true, value: { id: 1 } });
+    await shows(said);
+    expect(amounts(bank)).toEqual([100]);
+  });
+
+  test('doesn’t book a changed input on top of one that turns out to be stored; the next press books it', async () => {
+    const bank = openBank({ honoured: true });
+    const dialog = await openPage(bank, usePayment);
+    bank.lost = 1;
+    await dialog.run('甲', 100);
+    await dialog.reopen();
+    expect(await dialog.run('甲', 60)).toMatchObject({ ok: false, error: expect.stringContaining('上次提交的内容已经保存') });
+    expect(amounts(bank)).toEqual([100]);
+    expect((await dialog.run('甲', 60)).ok).toBe(true);
+    expect(amounts(bank)).toEqual([100, 60]);
+  });
+
+  test.each([
+    ['equal', 100],
+    ['changed', 60],
+  ])('asks before an %s input is sent again, where a server may ignore the key', async (_what, amount) => {
+    const bank = openBank({ honoured: false });
+    const dialog = await openPage(bank, usePayment);
+    bank.lost = 1;
+    await dialog.run('甲', 100);
+    await dialog.reopen();
+
+    const refused = dialog.run('甲', amount);
+    await cancel();
+    expect(await refused).toMatchObject({ ok: false, reported: true });
+    expect(amounts(bank)).toEqual([100]);
+
+    const sent = dialog.run('甲', amount);
+    await sendAnyway();
+    expect((await sent).ok).toBe(true);
+    await shows(amount === 100 ? maybeOnlyOnce : '已付款');
+    expect(amounts(bank)).toEqual([100, amount]);
+    await dialog.run('甲', amount);
+    await shows('已付款');
+    expect(amounts(bank)).toEqual([100, amount, amount]);
+  });
+
+  test.each([
+    ['an expired sign-in', 401],
+    ['an overloaded server', 429],
+  ])('still asks after %s, which says nothing about the first request', async (_what, status) => {
+    const bank = openBank({ honoured: false });
+    const dialog = await openPage(bank, usePayment);
+    bank.lost = 1;
+    await dialog.run('甲', 100);
+    await dialog.reopen();
+    const refused = dialog.run('甲', 100);
+    bank.refusal = status;
+    await sendAnyway();
+    expect((await refused).ok).toBe(false);
+    await dialog.reopen();
+    const again = dialog.run('甲', 100);
+    await cancel();
+    expect((await again).ok).toBe(false);
+    expect(amounts(bank)).toEqual([100]);
+  });
+
+  test('books once, although the line stays down for a minute', async () => {
+    const bank = openBank({ honoured: true });
+    const dialog = await openPage(bank, usePayment);
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    bank.lost = 1;
+    expect((await dialog.run('甲', 100)).ok).toBe(false);
+    bank.unreachable = true;
+    expect((await dialog.run('甲', 100)).ok).toBe(false);
+    await vi.advanceTimersByTimeAsync(60_000);
+    bank.unreachable = false;
+    await until(() => dialog.shownPaid() === 100);
+    expect((await dialog.run('甲', 100)).ok).toBe(true);
+    expect(amounts(bank)).toEqual([100]);
+  });
+});
+
+test('a booking is not sent when a colleague has changed its figures, which the dialog then shows', async () => {
+  const bank = openBank({ honoured: false });
+  const dialog = await openPage(bank, ways.useBooking);
+  await dialog.run('甲', 100);
+  bank.stored.push({ orderId: '甲', amount: 20 });
+  expect(await dialog.press('甲', 60)).toMatchObject({ ok: false, unknown: false, error: '数据刚刚有变化，请核对后再确认' });
+  expect(amounts(bank)).toEqual([100, 20]);
+  expect((await dialog.run('甲', 60)).ok).toBe(true);
+  expect(amounts(bank)).toEqual([100, 20, 60]);
 });
 
 test('another record is saved without a question, which leaves the first one in doubt', async () => {
@@ -146,7 +251,13 @@ test('when a later step of a save fails, the steps before it are not in doubt', 
 test('a dialog closed after a later step lost its response leaves only the same content in doubt', async () => {
   const bank = openBank({ honoured: false });
   const laterStep = vi.fn().mockRejectedValueOnce(new TypeError('Failed to fetch'));
-  const dialog = await openPage(bank, laterStep);
+  const dialog = await openPage(bank, bank =>
+    useSave('payments', async (payment: Payment, { once, requestKey }) => {
+      const answer = await once('pay', () => bank.pay(payment, requestKey));
+      await laterStep();
+      return answer;
+    }),
+  );
   expect((await dialog.run('甲', 100)).ok).toBe(false);
   await dialog.reopen();
   expect((await dialog.run('甲', 60)).ok).toBe(true);

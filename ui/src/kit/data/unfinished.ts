@@ -1,5 +1,5 @@
 import { createContext } from 'react';
-import { type KeyedRequest, superviseRequests } from '../../api';
+import { type KeyedRequest, newRequestKey, RequestKey } from '../../api';
 import { confirm } from '../overlay/questions';
 import { isEqual } from './isEqual';
 import { isUnanswered, statusOf } from './outcome';
@@ -35,72 +35,89 @@ const question = {
 };
 
 /**
- * Watches the keyed requests of one attempt to save. While an earlier request for the same operation and record is unfinished, it is first
- * repeated where every server honours its key; elsewhere the user is asked. `settle` is called with the error of a failed attempt.
- * `answered` collects the operations and records of all attempts at the save whose response has arrived: once it succeeds, they aren't in
- * doubt.
+ * Watches the keyed requests of one save, over all attempts at it. While an earlier request for the same operation and record is
+ * unfinished, it is first repeated where every server honours its key; elsewhere the user is asked.
  */
-export function superviseAttempt(unfinished: Unfinished, owner: string, key: string, answered: Set<string>) {
-  const sent = new Map<string, KeyedRequest[]>();
-  const received = new Set<KeyedRequest>();
-  let confirmed: Promise<boolean> | undefined;
+export function superviseSave(unfinished: Unfinished) {
+  /** The operations and records whose response has arrived: once the save succeeds, they aren't in doubt. */
+  const answered = new Set<string>();
+  const own = new Set<KeyedRequest>();
+  let attempt: Attempt | undefined;
+  const guard = (request: KeyedRequest) => (attempt ? sendIn(attempt, request) : request.send());
 
-  async function allow(subject: string, earlier: KeyedRequest[], next: KeyedRequest): Promise<void> {
-    if (!next.honoured) {
-      confirmed ??= askToRepeat();
-      if (!(await confirmed)) throw new NotRepeated();
-    } else if (!earlier.some(({ content }) => isEqual(content, next.content))) {
-      for (const request of earlier) await finish(subject, request);
-    }
-  }
-
-  /** Repeats a request under its own key, which reveals whether it was stored. */
-  async function finish(subject: string, request: KeyedRequest): Promise<void> {
-    try {
-      await request.send();
-    } catch (cause) {
-      if (!isFinal(cause)) throw cause;
-      forget(unfinished, subject, [request]);
-      // The server may still be working on the first one.
-      if (statusOf(cause) === 409) throw cause;
-      return;
-    }
-    forget(unfinished, subject, [request]);
-    throw new StoredBefore('上次提交的内容已经保存，修改后的内容没有再次提交。请核对最新数据，需要时再提交一次');
-  }
-
-  const stop = superviseRequests(key, async request => {
-    const subject = `${owner} ${request.subject}`;
+  async function sendIn(current: Attempt, request: KeyedRequest): Promise<unknown> {
+    const subject = `${current.owner} ${request.subject}`;
     const isInDoubt = (old: KeyedRequest) => !ended.has(old) || isEqual(old.content, request.content);
     const earlier = (unfinished.get(subject) ?? []).filter(isInDoubt);
-    if (earlier.length > 0) await allow(subject, earlier, request);
+    const same = earlier.find(({ content }) => isEqual(content, request.content));
+    if (earlier.length > 0 && !request.honoured) {
+      current.confirmed ??= askToRepeat();
+      if (!(await current.confirmed)) throw new NotRepeated();
+    } else if (!same) for (const old of earlier) await finish(unfinished, subject, old);
+    // Sending again from an open dialog means the same booking, which an honoured key makes sure of.
+    current.repeats ||= same !== undefined && !(same.honoured && own.has(same));
     // The same content goes out under its old key, so that a server that honours keys runs it once.
-    const first = earlier.find(({ content }) => isEqual(content, request.content)) ?? request;
-    sent.set(subject, [...(sent.get(subject) ?? []), first]);
+    const first = same ?? request;
+    own.add(first);
+    current.sent.set(subject, [...(current.sent.get(subject) ?? []), first]);
     const response = await first.send();
     answered.add(subject);
-    received.add(first);
+    current.received.add(first);
     return response;
-  });
+  }
 
   return {
-    hasSent: (): boolean => sent.size > 0,
-    /** A step of the save has succeeded. */
-    endStep(): void {
-      for (const request of received) ended.add(request);
-    },
-    settle(cause?: unknown): void {
-      stop();
-      if (cause === undefined) {
-        for (const subject of answered) unfinished.delete(subject);
-        return;
-      }
-      for (const [subject, requests] of sent) {
-        if (isFinal(cause)) forget(unfinished, subject, requests);
-        else if (isUnanswered(cause)) unfinished.set(subject, [...new Set([...(unfinished.get(subject) ?? []), ...requests])]);
-      }
+    newKey: (): RequestKey => new RequestKey(String(newRequestKey()), guard),
+    start(owner: string) {
+      const current: Attempt = { owner, sent: new Map(), received: new Set(), repeats: false };
+      attempt = current;
+      return {
+        hasSent: (): boolean => current.sent.size > 0,
+        /** Something was sent again under its old key, so that it may have taken effect only once. */
+        repeats: (): boolean => current.repeats,
+        /** A step of the save has succeeded. */
+        endStep(): void {
+          for (const request of current.received) ended.add(request);
+        },
+        /** The attempt has ended, with this error if it failed. */
+        settle(cause?: unknown): void {
+          attempt = undefined;
+          if (cause === undefined) {
+            for (const subject of answered) unfinished.delete(subject);
+            return;
+          }
+          for (const [subject, requests] of current.sent) {
+            if (isFinal(cause)) forget(unfinished, subject, requests);
+            else if (isUnanswered(cause)) unfinished.set(subject, [...new Set([...(unfinished.get(subject) ?? []), ...requests])]);
+          }
+        },
+      };
     },
   };
+}
+
+interface Attempt {
+  owner: string;
+  sent: Map<string, KeyedRequest[]>;
+  received: Set<KeyedRequest>;
+  /** The user's answer, which holds for all requests of the attempt. */
+  confirmed?: Promise<boolean>;
+  repeats: boolean;
+}
+
+/** Repeats a request under its own key, which reveals whether it was stored. */
+async function finish(unfinished: Unfinished, subject: string, request: KeyedRequest): Promise<void> {
+  try {
+    await request.send();
+  } catch (cause) {
+    if (!isFinal(cause)) throw cause;
+    forget(unfinished, subject, [request]);
+    // The server may still be working on the first one.
+    if (statusOf(cause) === 409) throw cause;
+    return;
+  }
+  forget(unfinished, subject, [request]);
+  throw new StoredBefore('上次提交的内容已经保存，修改后的内容没有再次提交。请核对最新数据，需要时再提交一次');
 }
 
 function forget(unfinished: Unfinished, subject: string, requests: KeyedRequest[]): void {

@@ -1,7 +1,6 @@
 import { useCallback, useRef, useState } from 'react';
-import { toast } from '../layout/toast';
-import { sentenceOf } from './outcome';
 import { useLatest } from './useLatest';
+import { type SaveOptions, useSave } from './useSave';
 
 interface Turned {
   on: boolean;
@@ -9,16 +8,22 @@ interface Turned {
   /** The stored state when the user pressed; a different stored state since then comes from a newer load. */
   before: boolean;
 }
+interface Turn {
+  id: string;
+  on: boolean;
+}
 
 /**
- * Optimistic switches, which show their new state before the server responds. `shown` maps the stored state to the one to draw. A failure
+ * A `useSave` for switches that show their new state before the server responds. `shown` maps the stored state to the one to draw. A failure
  * reverts the switch, and the state in the response overrides the requested one.
  */
-export function useInstantSwitch(
-  save: (id: string, on: boolean) => Promise<unknown>,
-  options: { success?: string; failure?: string } = {},
+export function useInstantSwitch<Value>(
+  refreshes: string | string[],
+  save: (id: string, on: boolean) => Promise<Value>,
+  options: Pick<SaveOptions<Turn, Value>, 'success' | 'failure' | 'inPlace'> = {},
 ): { shown(id: string, stored: boolean): boolean; busy(id: string): boolean; turn(id: string, on: boolean): void } {
-  const latest = useLatest({ save, options });
+  const { run } = useSave(refreshes, ({ id, on }: Turn) => save(id, on), { failure: '设置失败', ...options, idOf: ({ id }) => id });
+  const latest = useLatest(run);
   const turned = useRef(new Map<string, Turned>());
   const stored = useRef(new Map<string, boolean>());
   const [, redraw] = useState(0);
@@ -26,7 +31,6 @@ export function useInstantSwitch(
   const turn = useCallback(
     async (id: string, on: boolean) => {
       if (turned.current.get(id)?.busy) return;
-      const { save, options } = latest.current;
       const before = stored.current.get(id) ?? !on;
       const put = (entry?: Turned) => {
         if (entry) turned.current.set(id, entry);
@@ -34,14 +38,9 @@ export function useInstantSwitch(
         redraw(count => count + 1);
       };
       put({ on, busy: true, before });
-      try {
-        const answered = await save(id, on);
-        put({ on: typeof answered === 'boolean' ? answered : on, busy: false, before });
-        if (options.success) toast.success(options.success);
-      } catch (error) {
-        put();
-        toast.error(sentenceOf(error, options.failure ?? '设置失败'));
-      }
+      const outcome = await latest.current({ id, on });
+      if (outcome.ok) put({ on: typeof outcome.value === 'boolean' ? outcome.value : on, busy: false, before });
+      else put();
     },
     [latest],
   );

@@ -27,11 +27,35 @@ test('a second press joins the running save; another input waits for its turn', 
 });
 
 test.each([
-  ['the server’s sentence', refusal(409, '车牌号已存在'), undefined, { error: '车牌号已存在', reported: true }, ['车牌号已存在']],
-  ['its own fallback for an error without a text', new Error(), undefined, { error: '保存失败', reported: true }, ['保存失败']],
-  ['what is known without a response', new TypeError('Failed to fetch'), undefined, { error: mayBeSaved, reported: true }, [mayBeSaved]],
+  [
+    'the server’s sentence',
+    refusal(409, '车牌号已存在'),
+    undefined,
+    { error: '车牌号已存在', unknown: false, reported: true },
+    ['车牌号已存在'],
+  ],
+  [
+    'its own fallback for an error without a text',
+    new Error(),
+    undefined,
+    { error: '保存失败', unknown: false, reported: true },
+    ['保存失败'],
+  ],
+  [
+    'what is known without a response',
+    new TypeError('Failed to fetch'),
+    undefined,
+    { error: mayBeSaved, unknown: true, reported: true },
+    [mayBeSaved],
+  ],
 
-  ['nothing when the caller shows it', refusal(409, '车牌号已存在'), 'caller' as const, { error: '车牌号已存在', reported: false }, []],
+  [
+    'nothing when the caller shows it',
+    refusal(409, '车牌号已存在'),
+    'caller' as const,
+    { error: '车牌号已存在', unknown: false, reported: false },
+    [],
+  ],
 ])('a failure never rejects and reports %s', async (_what, cause, report, outcome, expectedToasts) => {
   const hook = await renderHook(() => useSave('cars', () => Promise.reject(cause), { failure: '保存失败', report, success: '已保存' }));
   expect(await hook.current.run('甲')).toEqual({ ok: false, cause, ...outcome });
@@ -45,7 +69,7 @@ test('a repeated save carries the same request key while the last outcome is unk
   const keys: string[] = [];
   const hook = await renderHook(() =>
     useSave('cars', async (_name: string, { requestKey }: SaveCall) => {
-      const end = ends[keys.push(requestKey) - 1];
+      const end = ends[keys.push(String(requestKey)) - 1];
       if (end) throw end;
     }),
   );
@@ -60,7 +84,7 @@ test('a different input gets its own key, even after a lost response', async () 
   const keys: string[] = [];
   const hook = await renderHook(() =>
     useSave('cars', async (_form: { plate: string }, { requestKey }: SaveCall) => {
-      keys.push(requestKey);
+      keys.push(String(requestKey));
       throw new TypeError('Failed to fetch');
     }),
   );
@@ -105,7 +129,8 @@ test('a record is created once, even if its response was lost and the user has c
     useSave('cars', (name: string, { store }: SaveCall) =>
       store(
         undefined,
-        async key => {
+        async requestKey => {
+          const key = String(requestKey);
           if (!server.has(key)) server.set(key, { id: server.size + 1, name });
           return answer(server.get(key)!);
         },

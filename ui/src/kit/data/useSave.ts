@@ -1,12 +1,12 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useCallback, useContext, useRef, useState } from 'react';
-import { newRequestKey, randomText } from '../../api';
+import type { RequestKey } from '../../api';
 import { toast } from '../layout/toast';
 import { isEqual } from './isEqual';
 import { refresh, useOwner } from './names';
 import { isAbort, isOutdated, isRefusal, isUnanswered, type Outcome, saveErrorOf, sentenceOf } from './outcome';
 import { reread } from './reread';
-import { isNotRepeated, superviseAttempt, UnfinishedContext } from './unfinished';
+import { isNotRepeated, superviseSave, UnfinishedContext } from './unfinished';
 import { useLatest } from './useLatest';
 import { useLock } from './useLock';
 
@@ -17,9 +17,11 @@ import { useLock } from './useLock';
 export interface SaveCall {
   /**
    * The idempotency key, for every operation that books, creates, sends, runs or charges. It stays the same when the user repeats a save
-   * whose outcome is unknown; a request with a key made from it is never repeated without the user's knowledge, even from a new dialog.
+   * whose outcome is unknown; a request with it is never repeated without the user's knowledge, even from a new dialog.
    */
-  requestKey: string;
+  requestKey: RequestKey;
+  /** The last attempt got no response, so that what it creates may exist already. */
+  isRepeat: boolean;
   /**
    * Runs a step only once across attempts: if a later step fails, the next attempt reuses this step's result, or updates it with `again`.
    */
@@ -28,15 +30,19 @@ export interface SaveCall {
    * Saves a whole record: updates a stored one, or else creates exactly one. After a lost response it repeats the request with the same
    * key, so that the server returns the record it may have created; `change` then applies any edits that the user made meanwhile.
    */
-  store<Row>(stored: Row | undefined, make: (key: string) => Promise<Row>, change: (stored: Row) => Promise<Row>): Promise<Row>;
+  store<Row>(stored: Row | undefined, make: (key: RequestKey) => Promise<Row>, change: (stored: Row) => Promise<Row>): Promise<Row>;
 }
 
-interface SaveOptions<Input, Value> {
+export interface SaveOptions<Input, Value> {
   success?: string | ((value: Value, input: Input) => string);
+  /** For a success that only starts something. */
+  successTone?: 'success' | 'info';
   /** The error shown if the server gives no message. */
   failure?: string;
   /** `caller`: the caller shows the error in place, instead of a toast. */
   report?: 'toast' | 'caller';
+  /** The caller puts the response in its place, so that nothing is reloaded after a success. */
+  inPlace?: boolean;
   /** Identifies rows that may be saved concurrently. */
   idOf?(input: Input): string;
   /** Actions with the same lock exclude each other. */
@@ -48,6 +54,8 @@ export interface Save<Input, Value> {
   busy: boolean;
   busyIds: ReadonlySet<string>;
   error?: string;
+  /** What was last sent, as long as nobody knows whether it took effect. */
+  unanswered?: Input;
 }
 
 interface Running<Input, Value> {
@@ -56,18 +64,15 @@ interface Running<Input, Value> {
 }
 interface Attempt<Input> {
   input: Input;
-  requestKey: string;
+  requestKey: RequestKey;
   /** The first of the attempts whose outcome is unknown. */
   first?: Attempt<Input>;
 }
 
 /** What the attempts at one save have in common until it succeeds. */
 interface Steps {
-  /** All their request keys begin with it. */
-  key: string;
   results: Map<string, unknown>;
-  /** The operations and records of their keyed requests whose response has arrived. */
-  answered: Set<string>;
+  requests: ReturnType<typeof superviseSave>;
 }
 
 /**
@@ -87,22 +92,22 @@ export function useSave<Input, Value>(
   const unresolved = useRef(new Map<string, Attempt<Input>>());
   const steps = useRef(new Map<string, Steps>());
   const [busyIds, setBusyIds] = useState<ReadonlySet<string>>(new Set());
-  const [error, setError] = useState<string>();
+  const [failure, setFailure] = useState<{ error: string; unanswered?: Input }>();
 
   const attempt = useCallback(
     async (id: string, input: Input): Promise<Outcome<Value>> => {
       const { work, options, refreshes, owner } = latest.current;
       const earlier = unresolved.current.get(id);
-      const made = steps.current.get(id) ?? { key: newRequestKey(), results: new Map(), answered: new Set() };
+      const made = steps.current.get(id) ?? { results: new Map(), requests: superviseSave(unfinished) };
       steps.current.set(id, made);
-      const requestKey = earlier && isEqual(earlier.input, input) ? earlier.requestKey : variantOf(made.key);
+      const requestKey = earlier && isEqual(earlier.input, input) ? earlier.requestKey : made.requests.newKey();
       const first = earlier?.first ?? earlier ?? { input, requestKey };
-      const supervision = superviseAttempt(unfinished, owner, made.key, made.answered);
-      setError(undefined);
+      const supervision = made.requests.start(owner);
+      setFailure(undefined);
       let value: Value;
       try {
         const once = onceIn(made.results, supervision.endStep);
-        value = await work(input, { requestKey, once, store: storeWith(once, made.results, first, input) });
+        value = await work(input, { requestKey, isRepeat: !!earlier, once, store: storeWith(once, made.results, first, input) });
       } catch (cause) {
         supervision.settle(cause);
         // Stopping an export or an upload leaves nothing to check.
@@ -114,17 +119,19 @@ export function useSave<Input, Value>(
         const sentence = (mayHaveChanged ? saveErrorOf : sentenceOf)(cause, options.failure ?? '操作失败，请重试');
         const reported = options.report !== 'caller';
         if (reported) toast.error(sentence);
-        setError(sentence);
+        setFailure({ error: sentence, unanswered: mayHaveChanged ? input : undefined });
         if (mayHaveChanged) void reread(client, refreshes);
         // Steps that succeeded have changed something already, and a booking is refused when others have booked meanwhile.
         else if (made.results.size > 0 || isOutdated(cause) || supervision.hasSent()) void refresh(client, refreshes);
-        return { ok: false, error: sentence, reported, cause };
+        return { ok: false, unknown: mayHaveChanged, error: sentence, reported, cause };
       }
       supervision.settle();
       unresolved.current.delete(id);
       steps.current.delete(id);
-      void refresh(client, refreshes);
-      reportSuccess(options.success, value, input);
+      if (!options.inPlace) void refresh(client, refreshes);
+      // Of a record, one is what the user wants.
+      if (supervision.repeats() && !made.results.has('store')) toast.warning(repeatedText);
+      else reportSuccess(options, value, input);
       return { ok: true, value };
     },
     [client, latest, unfinished],
@@ -159,21 +166,21 @@ export function useSave<Input, Value>(
     [attempt, latest, lock],
   );
 
-  return { run, busy: busyIds.size > 0 || lock.taken, busyIds, error };
+  return { run, busy: busyIds.size > 0 || lock.taken, busyIds, ...failure };
 }
 
 /** A stored change is still a success if its message can't be built from an unexpected response. */
-function reportSuccess<Input, Value>(success: SaveOptions<Input, Value>['success'], value: Value, input: Input): void {
+function reportSuccess<Input, Value>({ success, successTone = 'success' }: SaveOptions<Input, Value>, value: Value, input: Input): void {
   try {
-    toast.success((typeof success === 'function' ? success(value, input) : success) ?? '');
+    toast[successTone]((typeof success === 'function' ? success(value, input) : success) ?? '');
   } catch (error) {
     console.error(error);
   }
 }
 
-const refused = { ok: false, error: '', reported: true, cause: undefined } as const;
+const repeatedText = '已提交。这次与上次没有收到答复的操作相同，可能只生效了一次，请核对；如需再来一次，请再点一次';
 
-const variantOf = (key: string) => key + randomText();
+const refused = { ok: false, error: '', reported: true, cause: undefined } as const;
 
 function storeWith<Input>(
   once: SaveCall['once'],

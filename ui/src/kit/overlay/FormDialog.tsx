@@ -2,6 +2,7 @@ import Box from '@mui/material/Box';
 import Button from '@mui/material/Button';
 import { type FormEvent, type ReactNode, useCallback, useEffect, useId, useRef, useState } from 'react';
 import type { Outcome } from '../data/outcome';
+import type { Booking } from '../data/useBooking';
 import { DefinedFields } from '../form/DefinedFields';
 import type { FieldDefinition, FormStore, Problems } from '../form/fields';
 import { stopAtUnsettled } from '../form/unsettled';
@@ -21,12 +22,12 @@ export const stayOpen: Outcome = { ok: false, error: '', reported: true, cause: 
 
 export type FormDialogProps<Form extends object> = OverlayProps & {
   start: Form;
+  onSubmit: ((form: Form) => Promise<Outcome>) | Booking<Form>;
   /**
    * `start` holds figures of a record, such as what is still to be paid: new ones replace the old below what the user has typed. A function
-   * also adapts what was typed, for example a quantity that is no longer open.
+   * also adapts what was typed, for example a quantity that is no longer open. A booking's dialog always does.
    */
   followsStart?: boolean | FollowStart<Form>;
-  onSubmit(form: Form): Promise<Outcome>;
   /** After a successful save the dialog stays open, with the saved values as its unchanged state. */
   openAfterSave?: boolean;
   /** A record that others may be editing too: a save then keeps their changes. */
@@ -64,8 +65,8 @@ function focusFirstText(form: HTMLFormElement): void {
 export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
   const {
     start,
-    followsStart = false,
     onSubmit,
+    followsStart = typeof onSubmit !== 'function',
     openAfterSave = false,
     stored,
     fields,
@@ -89,6 +90,7 @@ export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
   const form = useForm(start, rules);
   useFollowedStart(form, start, followsStart);
   const latestValues = useStoredForm(form, stored && { ...textsOfFields(fields), ...stored });
+  const send = typeof onSubmit === 'function' ? onSubmit : onSubmit.run;
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState('');
   // The failure of a save no longer holds once the user has changed something. New values of the record come with a new `start`.
@@ -139,7 +141,7 @@ export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
     sending.current = true;
     setBusy(true);
     const latest = await latestValues();
-    const outcome = !latest.ok ? latest : findProblem(latest.value) ? stayOpen : await outcomeOf(() => onSubmit(latest.value));
+    const outcome = !latest.ok ? latest : findProblem(latest.value) ? stayOpen : await outcomeOf(() => send(latest.value));
     sending.current = false;
     setBusy(false);
     if (outcome.ok) return openAfterSave && latest.ok ? form.reset(latest.value) : frame.onClose();

@@ -1,6 +1,8 @@
 // The samples' fake server: in-memory records, delayed responses and realistic error messages. `?api=slow`, `?api=down` and `?api=empty`
 // show the screens under those conditions.
 
+import type { RequestKey } from '../../api';
+
 export { contactApi } from './contacts/contactApi';
 
 export interface Vehicle {
@@ -28,7 +30,7 @@ let vehicles: Vehicle[] = Array.from({ length: weather === 'empty' ? 0 : 47 }, (
   state: index % 4 === 1 ? 'out' : 'free',
 }));
 let lastId = vehicles.length;
-const madeByKey = new Map<string, Vehicle>();
+const madeByKey = new Map<RequestKey, Vehicle>();
 
 export const vehicleApi = {
   list: ({ keyword, page, pageSize }: { keyword: string; page: number; pageSize: number }) =>
@@ -37,7 +39,7 @@ export const vehicleApi = {
       return { vehicles: found.slice((page - 1) * pageSize, page * pageSize), total: found.length };
     }),
   get: (id: string) => answer(() => vehicles.find(vehicle => vehicle.id === id) ?? refuse('车辆已被删除', 404)),
-  create: (vehicle: Omit<Vehicle, 'id'>, key: string) =>
+  create: (vehicle: Omit<Vehicle, 'id'>, key: RequestKey) =>
     answer(() => {
       const made = madeByKey.get(key);
       if (made) return made;

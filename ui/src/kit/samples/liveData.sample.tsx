@@ -114,6 +114,7 @@ const settings = ['到期前三天提醒我', '年检前一个月提醒我', '�
 function Live() {
   const [stored, setStored] = useState<Record<string, boolean>>({});
   const switches = useInstantSwitch(
+    'settings',
     async (id, on) => {
       await wait(300);
       if (id === settings[2]) throw new Error('服务器拒绝了这项设置');

@@ -1,3 +1,4 @@
+import { prepared } from '../../testing/prepared';
 import '../../testing/desktop';
 
 import { beforeEach, expect, test, vi } from 'vitest';
@@ -69,7 +70,7 @@ test('a skill that brings a script starts after the user has read and confirmed 
   ];
   const { runs } = scriptSkillRuns({ unconfirmedAccess: () => access, confirmAccess });
   const spec = { steps: [{ id: 's', action: 'script' as const, code: 'import os' }] };
-  await automationApi.importBrowserSkill({ name: '报表汇总', description: '', triggers: '', siteOrigin: '', notes: '', spec });
+  await prepared(automationApi).importBrowserSkill({ name: '报表汇总', description: '', triggers: '', siteOrigin: '', notes: '', spec });
   await openWorkspace();
   for (const answer of ['取消', '继续执行']) {
     await button('自动化技能').click();
@@ -150,7 +151,7 @@ test('the library and an execution window hand a skill to the assistant', async 
 
 test('the assistant proposes no run of a skill that it may not use', async () => {
   scriptSkillRuns();
-  const { id } = await automationApi.createManualBrowserSkill('停用的技能', 'shop.example');
+  const { id } = await prepared(automationApi).createManualBrowserSkill('停用的技能', 'shop.example');
   await automationApi.updateBrowserSkill(id, { isEnabled: false });
   await openWorkspace();
   await button('打开 AI 助手会话').click();

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useState } from 'react';
 import type { Recording } from '../../../../common/recording';
+import { newRequestKey, RequestKey } from '../../api';
 import { automationApi, type BrowserSkill } from '../../api/browser';
 import { jsonStorage, sentenceOf, toast, useLatest } from '../../kit';
 import type { BrowserControls } from './controls';
@@ -33,7 +34,8 @@ export function useRecordings(browser: BrowserControls, owner: string, onSaved: 
       jsonStorage.set(key, { recording, error: '上次保存没有完成' });
       try {
         // Retrying after a lost response must not create a second skill.
-        const requestKey = recording.recordedAt && `recording-${owner}-${recording.recordedAt}`;
+        const { recordedAt } = recording;
+        const requestKey = recordedAt ? new RequestKey(`recording-${owner}-${recordedAt}`) : newRequestKey();
         const { skill } = await automationApi.saveBrowserRecording(recording, requestKey);
         discard();
         toast.success(`录制已结束，共 ${recording.steps.length} 步，已保存为技能「${skill.name}」`);

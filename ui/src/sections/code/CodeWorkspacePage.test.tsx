@@ -1,3 +1,4 @@
+import { prepared } from '../../testing/prepared';
 import '../../testing/desktop';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { missingFolderText } from '../../../../common/codeTask';
@@ -38,6 +39,12 @@ test('a template is installed once although the project’s response is lost, an
   await page.getByRole('textbox').fill('加上评分');
   await button('发送').click();
   const run = await vi.waitUntil(() => runs[0], 50_000);
+  const unsaved = () => desktop.callsOf('setUnsavedEdits').at(-1);
+  await page.getByRole('textbox').fill('还要照片');
+  await button('加入待发送').click();
+  await expect.poll(unsaved).toEqual([true]); // quitting, reloading and changing the team ask first
+  await button('删除待发送消息').click();
+  await expect.poll(unsaved).toEqual([false]);
   run.emit({ stream: 'subagent', subagentId: 'a', description: '查资料' });
   run.emit({ stream: 'interaction', interaction: { requestId: 'r', kind: 'plan', content: '先加字段' } });
   await button('批准计划').click();
@@ -93,7 +100,7 @@ test('the owner adds a colleague and applies for public access; a hand-over need
 test('an application keeps the name that was given to it elsewhere while its description was written here', async () => {
   scriptCodeRuns();
   await signInAs();
-  const { project } = await enterpriseApi.createCodeProject({ name: '寄样', localPath: '/apps/samples' });
+  const { project } = await prepared(enterpriseApi).createCodeProject({ name: '寄样', localPath: '/apps/samples' });
   await renderSignedIn(section, { at: { section: 'code', projectId: project.id } });
   await button('应用管理').click();
   await page.getByRole('menuitem', { name: '应用信息' }).click();
@@ -107,8 +114,8 @@ test('an application keeps the name that was given to it elsewhere while its des
 test('a session that submits a template says that it works on a copy', async () => {
   scriptCodeRuns();
   await signInAs();
-  const { project } = await enterpriseApi.createCodeProject({ name: '寄样', localPath: '/apps/samples' });
-  const { session } = await enterpriseApi.createCodeSession(project.id);
+  const { project } = await prepared(enterpriseApi).createCodeProject({ name: '寄样', localPath: '/apps/samples' });
+  const { session } = await prepared(enterpriseApi).createCodeSession(project.id);
   const metadata = { codeTask: { type: 'template_submission' } };
   await enterpriseApi.appendCodeSessionMessage(project.id, session.id, { role: 'user', content: '发布模板', metadata });
   await renderSignedIn(section, { at: { section: 'code', projectId: project.id } });
@@ -122,7 +129,7 @@ test('an application whose folder is gone offers to choose another, in which the
   scriptCodeRuns({ runTask });
   desktop.answer({ pickFolders: () => ['/apps/new'] });
   await signInAs();
-  const { project } = await enterpriseApi.createCodeProject({ name: '寄样', localPath: '/apps/gone' });
+  const { project } = await prepared(enterpriseApi).createCodeProject({ name: '寄样', localPath: '/apps/gone' });
   await renderSignedIn(section, { at: { section: 'code', projectId: project.id } });
   const composer = page.getByPlaceholder('描述你想构建或修改的内容');
   await composer.fill('加一列');

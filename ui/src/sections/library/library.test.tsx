@@ -4,6 +4,7 @@ import { type KnowledgeImportAnalysis, memberProfileApi } from '../../api/librar
 import { KnowledgeUploadPanel, KnowledgeUploadProvider } from '../../shared/knowledgeUpload';
 import { choose, drop } from '../../testing/files';
 import { loseAnswer } from '../../testing/network';
+import { prepared } from '../../testing/prepared';
 import { eventually, later, page } from '../../testing/render';
 import { meanwhile, renderSignedIn, type Somebody } from '../../testing/signedIn';
 import LibrarySection from './library.section';
@@ -93,7 +94,7 @@ test('deleting the open space closes its item before the spaces are reloaded', a
 test('editing from the menu keeps a long text whole', async () => {
   await openSpace();
   const content = `${'茶'.repeat(400)}结尾`;
-  const { source } = await enterpriseApi.createKnowledgeSource({
+  const { source } = await prepared(enterpriseApi).createKnowledgeSource({
     spaceId,
     folderId: 'folder-synced',
     sourceType: 'text',

@@ -231,7 +231,7 @@ function Facts({ profile: { contactName, contactPhone, companySize = '', status,
   );
 }
 
-/** Switches that save at once. Each appears when the server reports it as available, and is reloaded after a save, whose response may be lost. */
+/** Switches that save at once. Each appears when the server reports it as available. */
 function InstantSwitches() {
   const archive = useRecord('knowledge-archive', 'own', () => enterpriseApi.getAiKnowledgeArchive());
   const promotion = useRecord('member-promotion', 'own', async () => {
@@ -239,13 +239,9 @@ function InstantSwitches() {
     if (ambassador?.level !== 'gold' || ambassador.status !== 'active') return null;
     return enterpriseApi.getMemberAmbassadorPermissionStatus().catch(() => ({ enabled: false }));
   });
-  const switches = useInstantSwitch(async (id, on) => {
-    try {
-      return await (id === 'archive' ? saveArchive(on) : savePromotion(on));
-    } finally {
-      await (id === 'archive' ? archive : promotion).reload();
-    }
-  });
+  const switches = useInstantSwitch(['knowledge-archive', 'member-promotion'], (id, on) =>
+    id === 'archive' ? saveArchive(on) : savePromotion(on),
+  );
   const promoting = !!promotion.value && switches.shown('promotion', promotion.value.enabled);
   return (
     <>

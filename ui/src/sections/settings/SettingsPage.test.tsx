@@ -2,8 +2,9 @@ import '../../testing/desktop';
 
 import { expect, test, vi } from 'vitest';
 import { enterpriseApi } from '../../api';
+import { deviceApi } from '../../api/settings';
 import { desktop } from '../../testing/desktop';
-import { failOnce, loseAnswer } from '../../testing/network';
+import { failOnce, loseAnswer, mayBeSaved } from '../../testing/network';
 import { page, userEvent } from '../../testing/render';
 import { meanwhile, renderSignedIn } from '../../testing/signedIn';
 import SettingsPage from './SettingsPage';
@@ -23,7 +24,13 @@ const sectionNames = () =>
 function answerAsComputer() {
   const security = { allowedDirs: ['/茶/合同'], allowOpenApps: false, allowComputerUse: true, securityUserId: 'user-1' };
   desktop.answer({
-    getStatus: async () => ({ bound: true, online: true, userDisplayName: '林晓', capabilities: { screenshot: false, input: true } }),
+    getStatus: async () => ({
+      bound: true,
+      deviceId: 'this',
+      online: true,
+      userDisplayName: '林晓',
+      capabilities: { screenshot: false, input: true },
+    }),
     getPermissions: async () => ({ platform: 'darwin', accessibility: true, screenRecording: 'denied' }),
     getSecurity: async () => security,
     setSecurity: async (patch: { allowOpenApps?: boolean }) =>
@@ -43,6 +50,21 @@ test.each([
   answerAsComputer();
   await openPage('unknown', who);
   await expect.poll(sectionNames).toEqual(names);
+});
+
+test('this computer’s own status counts, also while the server still lists a task that ended with the application', async () => {
+  answerAsComputer();
+  const stale = { platform: 'darwin', online: true, running: true };
+  vi.spyOn(deviceApi, 'listDevices').mockResolvedValue({
+    devices: [
+      { ...stale, id: 'this', name: '本机电脑' },
+      { ...stale, id: 'other', name: '另一台' },
+    ],
+  });
+  await openPage('remote');
+  await expect.element(page.getByText('另一台')).toBeVisible();
+  await expect.poll(() => page.getByText('执行中', { exact: true }).elements().length).toBe(1);
+  expect(button('停止任务').elements()).toHaveLength(1);
 });
 
 test('folders and permissions go to the main process for the user they were read for', async () => {
@@ -111,13 +133,15 @@ test('members whose grant failed can be tried again, and a stored key is never r
 
 test('a catalog switch shows the state in effect after a rejected save and after a lost response', async () => {
   await openPage('enterprise-ai-applications');
-  failOnce(enterpriseApi, 'updateCatalogApplication');
+  failOnce(enterpriseApi, 'updateCatalogApplication', Object.assign(new Error(), { status: 409 }));
   await toggle('显示供应链').click();
   await expect.element(page.getByText('更新应用可见性失败，已恢复原状态')).toBeVisible();
   await expect.element(toggle('显示供应链')).toBeChecked();
   vi.restoreAllMocks();
   loseAnswer(enterpriseApi, 'updateCatalogApplication');
   await toggle('显示供应链').click();
+  await expect.element(page.getByText(mayBeSaved)).toBeVisible();
+  await expect.element(toggle('显示供应链')).not.toBeChecked();
   await expect.poll(async () => (await enterpriseApi.listApplications({ appKey: 'supply-chain' })).requestedApplication).toBeUndefined();
 
   await button('财务管理的更多操作').click();

@@ -20,7 +20,6 @@ import {
   Tab,
   Tabs,
   ToneChip,
-  toast,
   uiColors,
   useLedger,
   useSave,
@@ -126,12 +125,12 @@ interface TaskListProps extends PageProps {
 function TaskList({ tasks, onCreate, onEdit, onDeleted, onOpenSession }: TaskListProps) {
   const [runsOf, setRunsOf] = useState<ScheduledTask>();
   const idOf = (task: ScheduledTask) => task.id;
-  const runNow = useSave(
-    scheduledData,
-    (task: ScheduledTask, call) =>
-      scheduledTaskApi.runNow(task.id, undefined, call.requestKey).then(() => toast.info('已开始执行，完成后会通知你')),
-    { failure: '执行失败', idOf },
-  );
+  const runNow = useSave(scheduledData, (task: ScheduledTask, call) => scheduledTaskApi.runNow(task.id, call.requestKey), {
+    success: '已开始执行，完成后会通知你',
+    successTone: 'info',
+    failure: '执行失败',
+    idOf,
+  });
   const toggle = useSave(
     scheduledData,
     (task: ScheduledTask) => scheduledTaskApi.update(task.id, { status: task.status === 'active' ? 'paused' : 'active' }),

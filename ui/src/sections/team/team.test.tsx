@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { authApi, enterpriseApi } from '../../api';
 import { wecomApi } from '../../api/wecom';
 import { failOnce, loseAnswer, mayBeSaved, sendAnyway } from '../../testing/network';
+import { prepared } from '../../testing/prepared';
 import { page, userEvent } from '../../testing/render';
 import { meanwhile, renderSignedIn, signInAs } from '../../testing/signedIn';
 import MembersSection from './members.section';
@@ -60,7 +61,7 @@ test('putting a member into a department keeps members who joined it after the p
 
 test('the filter returns to everyone when its department is gone, also if the response to the deletion was lost', async () => {
   await signInAs();
-  await enterpriseApi.createDepartment({ name: '临时小组', parentId: null, memberUserIds: ['user-3'], managerUserIds: [] });
+  await prepared(enterpriseApi).createDepartment({ name: '临时小组', parentId: null, memberUserIds: ['user-3'], managerUserIds: [] });
   await renderSignedIn(<MembersSection />, { as: 'admin' });
   await button(/^临时小组\s*1$/).click();
   await expect.element(row('林晓')).not.toBeInTheDocument();
@@ -125,13 +126,13 @@ test('what failed to load is never shown as empty, and a demoted administrator i
 
 test('a WeCom connection keeps the name that somebody else has given it meanwhile', async () => {
   await signInAs();
-  const { connection } = await wecomApi.saveConnection({ organizationName: '青岚直营', corpId: 'ww02', corpSecret: 'secret' });
+  const { connection } = await prepared(wecomApi).saveConnection({ organizationName: '青岚直营', corpId: 'ww02', corpSecret: 'secret' });
   const stored = async () => (await wecomApi.getConnection()).connections?.find(({ id }) => id === connection.id);
   await renderSignedIn(<MembersSection />);
   await button('管理企业微信').click();
   await button('编辑连接').last().click();
   await page.getByLabelText('AgentId（可选）').fill('1000002');
-  await meanwhile(() => wecomApi.saveConnection({ id: connection.id, organizationName: '青岚门店', corpId: 'ww02' }));
+  await meanwhile(() => prepared(wecomApi).saveConnection({ id: connection.id, organizationName: '青岚门店', corpId: 'ww02' }));
   await button('保存修改').click();
   await expect.element(page.getByText('企业微信连接已更新')).toBeVisible();
   expect(await stored()).toMatchObject({ organizationName: '青岚门店', agentId: '1000002' });
@@ -159,7 +160,7 @@ test('a team with a mirrored directory searches across its departments and pages
 test('renaming a department keeps the members and managers that somebody else has changed meanwhile', async () => {
   await signInAs();
   const team = { name: '品鉴组', parentId: null, memberUserIds: ['user-3'], managerUserIds: [] };
-  const { id } = (await enterpriseApi.createDepartment(team)).department;
+  const { id } = (await prepared(enterpriseApi).createDepartment(team)).department;
   await renderSignedIn(<MembersSection />);
   await button('品鉴组的部门操作').click();
   await page.getByRole('menuitem', { name: '编辑部门' }).click();

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { walletApi } from '../../api/wallet';
-import { loseAnswer, mayBeSaved, sendAnyway } from '../../testing/network';
+import { loseAnswer, mayBeSaved, maybeOnlyOnce, sendAnyway } from '../../testing/network';
 import { page } from '../../testing/render';
 import { renderSignedIn } from '../../testing/signedIn';
 import { WalletPage } from './WalletPage';
@@ -31,7 +31,7 @@ test('a card is added, and the balance is withdrawn to it once although the resp
   await see(mayBeSaved);
   await button('确认提现').click();
   await sendAnyway();
-  await see('已申请提现 ¥2,680.00');
+  await see(maybeOnlyOnce);
   await expect.element(button('全部提现')).toBeDisabled();
   await button('提现记录').click();
   await expect.element(page.getByRole('row', { name: '处理中' })).toHaveTextContent(/0042.*¥2,680.00/);

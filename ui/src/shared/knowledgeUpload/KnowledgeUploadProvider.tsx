@@ -1,11 +1,11 @@
 import { createContext, type ReactNode, useContext, useEffect, useState, useSyncExternalStore } from 'react';
-import { enterpriseApi, uploadKnowledgeFile } from '../../api';
+import { enterpriseApi, type RequestKey, uploadKnowledgeFile } from '../../api';
 import type { FileSourceFields } from '../../api/library';
 import { createUploadQueue, type UploadQueue } from './uploadQueue';
 
 const QueueContext = createContext<UploadQueue | undefined>(undefined);
 
-async function createItem(fields: FileSourceFields, requestKey: string) {
+async function createItem(fields: FileSourceFields, requestKey: RequestKey) {
   const { source } = await enterpriseApi.createKnowledgeSourceFromFile(fields, requestKey);
   // A server may create every item from a file as active.
   if (fields.isActive === false && source?.isActive) await enterpriseApi.updateKnowledgeSource(source.id, { isActive: false });

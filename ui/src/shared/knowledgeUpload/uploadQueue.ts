@@ -1,4 +1,4 @@
-import type { UploadedFile } from '../../api';
+import { RequestKey, type UploadedFile } from '../../api';
 import type { FileSourceFields } from '../../api/library';
 import { sentenceOf } from '../../kit';
 import { maxFileBytes, titleFromFileName } from './fileRules';
@@ -26,7 +26,7 @@ export interface KnowledgeUploadTask extends UploadTarget {
 
 export interface UploadServer {
   upload(file: File, onProgress: (percent: number) => void, signal: AbortSignal): Promise<UploadedFile>;
-  create(fields: FileSourceFields, requestKey: string): Promise<unknown>;
+  create(fields: FileSourceFields, requestKey: RequestKey): Promise<unknown>;
 }
 
 /** Turns files into library items, strictly one after another. */
@@ -73,7 +73,7 @@ export function createUploadQueue(server: UploadServer) {
     };
     // With the task's id as key, repeating a task whose response was lost makes no second item.
     const described = { title: title?.trim() || titleFromFileName(file.name), tags, isActive };
-    await server.create({ knowledgeBaseId, spaceId, folderId, ...described, ...stored }, id);
+    await server.create({ knowledgeBaseId, spaceId, folderId, ...described, ...stored }, new RequestKey(id));
     update(id, { status: 'done', progress: 100 });
     for (const tell of completionListeners) tell(spaceId);
   }

@@ -73,7 +73,7 @@ export function VideoTaskCard({ task, onPreview, paused = false }: VideoTaskCard
   async function retry() {
     setRetrying(true);
     try {
-      setKept((await enterpriseApi.retryVideoGenerationTask(followedId, undefined, newRequestKey())).task);
+      setKept((await enterpriseApi.retryVideoGenerationTask(followedId, newRequestKey())).task);
       toast.success('视频任务已重新提交');
     } catch (error) {
       // When only the response was lost, the task is running again and a second retry would be refused.

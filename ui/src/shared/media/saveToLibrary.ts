@@ -30,6 +30,6 @@ export async function saveToLibrary(
     });
     const title = fileName.replace(/\.[^.]*$/, '') || '视频';
     const fields = { ...place, title, filePath: fileUrl, originalFileName: originalName, fileSize, mimeType };
-    await once(`item-${index}`, () => enterpriseApi.createKnowledgeSourceFromFile(fields, `${requestKey}-${index}`));
+    await once(`item-${index}`, () => enterpriseApi.createKnowledgeSourceFromFile(fields, requestKey.part(index)));
   }
 }

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { HrLeaveTypeForm } from '../../../../../common/api/approval';
+import { RequestKey } from '../../../../../common/api/requestKey';
 import { applyLeaveGrantMode, createLeaveTypeForm } from '../../../../../common/approval';
 import { openServer } from '../../../../../tests/support/server';
 import { makeSheet } from '../../../sheets';
@@ -19,8 +20,8 @@ async function openBooks() {
     expect([sum(ledger.map(entry => entry.quantity)), sum(lots.map(lot => lot.available))]).toEqual([balance.available, balance.available]);
     return { available: Number(balance.available), frozen: Number(balance.frozen), consumed: Number(balance.consumed), lots };
   }
-  const adjust = (quantity: string, clientRequestId: string, expiresAt: string | null = null) =>
-    api.adjustHrLeaveBalance({ archiveId: 'employee-3', leaveTypeId: sick, quantity, expiresAt, reason: '核对', clientRequestId });
+  const adjust = (quantity: string, key: string, expiresAt: string | null = null) =>
+    api.adjustHrLeaveBalance({ archiveId: 'employee-3', leaveTypeId: sick, quantity, expiresAt, reason: '核对' }, new RequestKey(key));
   const check = (...rows: unknown[][]) =>
     api.validateHrLeaveBalanceImport(
       new File([new Uint8Array(makeSheet('导入', [['工号', '姓名', '假期编码', '额度', '到期日期', '原因'], ...rows]))], '余额.xlsx'),
@@ -73,10 +74,11 @@ test('an import is booked completely or not at all, and only once', async () => 
 
   const { validationToken } = await check(good, ['QL0003', '', 'sick_leave', -4]);
   await adjust('-2', 'meanwhile');
-  await expect(api.applyHrLeaveBalanceImport(validationToken, 'first')).rejects.toThrow('第 3 行');
+  await expect(api.applyHrLeaveBalanceImport(validationToken, new RequestKey('first'))).rejects.toThrow('第 3 行');
   expect((await balanceOf('周远')).available).toBe(5);
   await adjust('2', 'restored');
-  for (const key of ['second', 'third']) expect(await api.applyHrLeaveBalanceImport(validationToken, key)).toEqual({ appliedCount: 2 });
+  for (const key of ['second', 'third'])
+    expect(await api.applyHrLeaveBalanceImport(validationToken, new RequestKey(key))).toEqual({ appliedCount: 2 });
   expect([(await balanceOf('周远')).available, (await balanceOf('沈若溪')).available]).toEqual([6.5, 1]);
 });
 

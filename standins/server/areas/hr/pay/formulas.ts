@@ -94,7 +94,7 @@ export function checkMonth(sheet: string[][], month: string): void {
   const [, year, number] = /^(\d{4})\D?(\d{1,2})/.exec(written) ?? [];
   const named = year ? `${year}-${number.padStart(2, '0')}` : written;
   if (named === month) return;
-  const advice = `请核对表格中的数据，再把“${monthHead}”改为 ${month} 后重新上传`;
+  const advice = `请核对表格中的数据，再把表格第一行的“${monthHead}”改为 ${month} 后重新上传`;
   throw new Refusal(400, `这份表格是 ${named} 的薪资数据，所选月份是 ${month}。${advice}`, 'WRONG_MONTH');
 }
 

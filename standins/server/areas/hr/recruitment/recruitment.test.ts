@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
+import { RequestKey } from '../../../../../common/api/requestKey';
 import { openServer } from '../../../../../tests/support/server';
 import { makePdf } from '../../../makePdf';
 import { storeFile } from '../../../storage';
@@ -73,9 +74,10 @@ test('a candidate moves only along the allowed steps, and a repeated step does n
 test('one key sends one offer, another key sends it again, and the outbox shows it as text', async () => {
   const { server, api } = await open();
   const outbox = server.kit.records.list<SentMail>('hr-outbox');
-  await Promise.all([api.sendHrRecruitmentOffer('progress-5', offer, 'one'), api.sendHrRecruitmentOffer('progress-5', offer, 'one')]);
+  const key = new RequestKey('one');
+  await Promise.all([api.sendHrRecruitmentOffer('progress-5', offer, key), api.sendHrRecruitmentOffer('progress-5', offer, key)]);
   expect(outbox).toMatchObject([{ from: 'jobs@qinglan.example', to: 'a@example.com' }]);
-  await api.sendHrRecruitmentOffer('progress-5', offer, 'two');
+  await api.sendHrRecruitmentOffer('progress-5', offer, new RequestKey('two'));
   await expect(api.sendHrRecruitmentOffer('progress-5', { ...offer, recipientEmail: 'a@b.cn,c@d.cn' })).rejects.toEqual(refusal(400));
   expect(outbox).toHaveLength(2);
   const operatorPage = await (await fetch(`${server.origin}/operator`)).text();
@@ -113,7 +115,7 @@ test('an authorisation code is needed once, and is neither returned nor stored',
   const { server, api } = await open();
   const [{ id: _id, ...fields }] = (await api.listHrRecruitmentMailboxes()).mailboxes;
   await expect(api.createHrRecruitmentMailbox(fields)).rejects.toEqual(refusal(400));
-  const made = await api.createHrRecruitmentMailbox({ ...fields, credential: 'secret-code' }, 'key');
+  const made = await api.createHrRecruitmentMailbox({ ...fields, credential: 'secret-code' }, new RequestKey('key'));
   const { id } = made.mailbox;
   await api.updateHrRecruitmentMailbox(id, { ...fields, credential: '' });
   const changed = await api.updateHrRecruitmentMailbox(id, { ...fields, credential: 'secret-code' });

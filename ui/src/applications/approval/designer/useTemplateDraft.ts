@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { ApprovalTemplateContent, ApprovalTemplateDraft } from '../../../../../common/api/approval';
 import { normalizeApprovalTemplate, templateNameProblem } from '../../../../../common/approval';
-import { enterpriseApi } from '../../../api';
+import { enterpriseApi, type RequestKey } from '../../../api';
 import { isEqual, type StoredRecord, toast, useLatest, useOverStored, useSave } from '../../../kit';
 
 type Draft = ApprovalTemplateDraft;
@@ -48,13 +48,13 @@ export function useTemplateDraft(loaded: Draft, onPublished?: () => void) {
   const saveDraft = useSave(
     'approval-template-draft',
     (sent: Draft, call) => {
-      const saveOver = async (revision: number, key?: string) =>
+      const saveOver = async (revision: number, key: RequestKey) =>
         (await enterpriseApi.saveApprovalTemplateDraft(id, { ...sent, expectedDraftRevision: revision }, key)).template;
       // After a lost response, the earlier save is replayed first to get its revision; otherwise it would be reported as a conflict.
       return call.store<Draft>(
         undefined,
         key => saveOver(sent.draftRevision, key),
-        saved => saveOver(Math.max(saved.draftRevision, sent.draftRevision)),
+        saved => saveOver(Math.max(saved.draftRevision, sent.draftRevision), call.requestKey.part(saved.draftRevision)),
       );
     },
     { failure: '保存审批模板失败' },

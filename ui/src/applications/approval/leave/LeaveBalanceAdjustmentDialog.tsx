@@ -15,8 +15,7 @@ export function LeaveBalanceAdjustmentDialog({ item, onClose }: { item: ShownLea
   const [reason, setReason] = useState('');
   const adjust = useSave(
     'leave-balances',
-    (adjustment: Omit<HrLeaveBalanceAdjustment, 'clientRequestId'>, call) =>
-      enterpriseApi.adjustHrLeaveBalance({ ...adjustment, clientRequestId: `admin-adjust-${call.requestKey}` }),
+    (adjustment: HrLeaveBalanceAdjustment, call) => enterpriseApi.adjustHrLeaveBalance(adjustment, call.requestKey),
     { success: '假期余额已调整', failure: '调整假期余额失败' },
   );
 

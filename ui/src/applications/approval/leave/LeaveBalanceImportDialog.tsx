@@ -37,14 +37,10 @@ export function LeaveBalanceImportDialog({ types, onClose }: { types: HrLeaveTyp
   const result = checked?.file === file ? checked?.result : undefined;
   const template = useSave<void, void>([], saveTemplate, { failure: '下载导入模板失败' });
   const validation = useSave([], (chosen: File) => enterpriseApi.validateHrLeaveBalanceImport(chosen), { failure: '校验导入文件失败' });
-  const booking = useSave(
-    'leave-balances',
-    (token: string, call) => enterpriseApi.applyHrLeaveBalanceImport(token, `admin-import-${call.requestKey}`),
-    {
-      success: ({ appliedCount }) => `已成功入账 ${appliedCount} 条余额`,
-      failure: '导入入账失败',
-    },
-  );
+  const booking = useSave('leave-balances', (token: string, call) => enterpriseApi.applyHrLeaveBalanceImport(token, call.requestKey), {
+    success: ({ appliedCount }) => `已成功入账 ${appliedCount} 条余额`,
+    failure: '导入入账失败',
+  });
 
   async function choose() {
     const [chosen] = await chooseFiles({ accept: '.xlsx,.xls' });

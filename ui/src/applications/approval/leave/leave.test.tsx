@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { enterpriseApi } from '../../../api';
+import { enterpriseApi, newRequestKey } from '../../../api';
 import { choose } from '../../../testing/files';
 import { loseAnswer, mayBeSaved } from '../../../testing/network';
 import { page } from '../../../testing/render';
@@ -73,8 +73,8 @@ test('查询 without a new text shows a balance that somebody else has changed m
   await expect.element(available).toHaveTextContent(/^5 天$/);
   const { items } = await enterpriseApi.listHrLeaveBalances({ keyword: 'QL0004', page: 1, pageSize: 20 });
   const { archiveId, leaveTypeId } = items.find(({ leaveTypeName }) => leaveTypeName === '病假')!;
-  const adjustment = { archiveId, leaveTypeId, quantity: '-2', expiresAt: null, reason: '补记病假', clientRequestId: 'admin-adjust-1' };
-  await meanwhile(() => enterpriseApi.adjustHrLeaveBalance(adjustment));
+  const adjustment = { archiveId, leaveTypeId, quantity: '-2', expiresAt: null, reason: '补记病假' };
+  await meanwhile(() => enterpriseApi.adjustHrLeaveBalance(adjustment, newRequestKey()));
   await button('查询').click();
   await expect.element(available).toHaveTextContent(/^3 天$/);
 });

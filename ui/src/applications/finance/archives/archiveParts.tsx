@@ -1,6 +1,6 @@
 // What the pages of the four archives have in common.
 import type { ReactNode } from 'react';
-import { type ArchiveQuery, type FinanceEnvelope, readFinanceList } from '../../../api';
+import { type ArchiveQuery, type FinanceEnvelope, type RequestKey, readFinanceList } from '../../../api';
 import { Button, type Command, type EmptyTexts, findInList, SearchField } from '../../../kit';
 import { FormModal } from '../FormModal';
 import { type FormValues, useDeletion, useFormSave } from '../financeData';
@@ -10,7 +10,7 @@ type Stored = Promise<FinanceEnvelope<{ id: number }>>;
 export interface Archive {
   /** The query name of its lists. */
   name: string;
-  create(values: FormValues, key: string): Stored;
+  create(values: FormValues, key: RequestKey): Stored;
   update(id: number, values: FormValues): Stored;
   list(query: ArchiveQuery): Promise<FinanceEnvelope<{ id: number }[]>>;
   remove(id: number): Promise<unknown>;

@@ -1,21 +1,36 @@
-import { exceeds } from '../../../../../common/decimal';
+import { exceeds, isPositive } from '../../../../../common/decimal';
 import { financeApi } from '../../../api';
-import { Box, type Outcome, requireUnchanged, Typography, toast, useRecord, useToday } from '../../../kit';
+import { Box, Typography, useBooking, useToday } from '../../../kit';
 import { documentAmountText, remainingToSettle } from '../amounts';
 import { FormCreatableSelect, FormInput, FormModal, FormSelect } from '../FormModal';
-import { books, byId, creating, type FormValues, subjectChoices, useAllAccounts, useAllSubjects, useFormSave } from '../financeData';
+import { books, byId, creating, type FormValues, subjectChoices, useAllAccounts, useAllSubjects } from '../financeData';
 import { useArchiveQuickCreate } from '../useArchiveQuickCreate';
 import type { SettlementSource } from './documentKind';
 
-/** Reported once: a second message would still wait in the corner when the corrected amount has been booked. */
-function refuse(error: string): Outcome {
-  toast.error(error);
-  return { ok: false, error, reported: true, cause: undefined };
-}
-
 /** Records one settlement; the server books the money that has moved. */
 export function SettleDialog({ opened, read, onClose }: { opened: SettlementSource; read(): Promise<SettlementSource>; onClose(): void }) {
-  const source = useRecord(books, `${opened.sourceType} ${opened.id}`, read).value ?? opened;
+  const settle = useBooking(books, {
+    opened,
+    read,
+    figures: source => remainingToSettle(source),
+    send: (values: FormValues, key, { sourceType, id }) =>
+      financeApi.createSettlement(
+        {
+          sourceType,
+          sourceId: id,
+          settleAmount: Number(values.settleAmount),
+          settleDate: String(values.settleDate),
+          accountId: Number(values.accountId),
+          subjectCode: String(values.subjectCode ?? ''),
+          remark: String(values.remark ?? ''),
+        },
+        key,
+      ),
+    success: '核销成功，已同步生成资金流水',
+    failure: '操作失败',
+    report: 'caller',
+  });
+  const source = settle.record;
   const accounts = useAllAccounts();
   const subjects = useAllSubjects();
   const { createAccount } = useArchiveQuickCreate();
@@ -23,38 +38,15 @@ export function SettleDialog({ opened, read, onClose }: { opened: SettlementSour
   const remaining = remainingToSettle(source);
   const [payment, flow] = source.direction === 'payable' ? ['付款', '支出'] : ['收款', '收入'];
 
-  const save = useFormSave(
-    books,
-    async (values, call) => {
-      requireUnchanged(remaining, remainingToSettle(await read()));
-      return financeApi.createSettlement(
-        {
-          sourceType: source.sourceType,
-          sourceId: source.id,
-          settleAmount: Number(values.settleAmount),
-          settleDate: String(values.settleDate),
-          accountId: Number(values.accountId),
-          subjectCode: String(values.subjectCode ?? ''),
-          remark: String(values.remark ?? ''),
-        },
-        call.requestKey,
-      );
-    },
-    '核销成功，已同步生成资金流水',
-  );
-  async function settle(values: FormValues) {
-    const amount = Number(values.settleAmount);
-    if (!Number.isFinite(amount) || amount <= 0) return refuse('核销金额必须大于0');
-    if (exceeds(amount, remaining)) return refuse(`核销金额超出剩余可核销余额 ${documentAmountText(remaining)}`);
-    return save(values);
-  }
-
   return (
     <FormModal
       open
       title={`${payment}核销`}
-      followsStart
       initialValues={{ settleDate: today, settleAmount: remaining > 0 ? String(remaining) : '' }}
+      problemsOf={({ settleAmount }) => [
+        !isPositive(Number(settleAmount)) && ['', '核销金额必须大于0'],
+        exceeds(Number(settleAmount), remaining) && ['', `核销金额超出剩余可核销余额 ${documentAmountText(remaining)}`],
+      ]}
       onOk={settle}
       onCancel={onClose}
     >

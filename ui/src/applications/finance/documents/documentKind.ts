@@ -1,4 +1,4 @@
-import type { DocumentQuery, FinanceDocument, FinanceEnvelope, SettlementBody } from '../../../api';
+import type { DocumentQuery, FinanceDocument, FinanceEnvelope, RequestKey, SettlementBody } from '../../../api';
 import type { Choice } from '../../../kit';
 import type { FormValues } from '../financeData';
 
@@ -48,7 +48,7 @@ export interface DocumentKind<Document extends AnyDocument> {
     subjectsByDirection?: boolean;
   };
   list(query: DocumentQuery): Promise<FinanceEnvelope<Document[]>>;
-  create(values: FormValues, key: string): Promise<FinanceEnvelope<Document>>;
+  create(values: FormValues, key: RequestKey): Promise<FinanceEnvelope<Document>>;
   remove(id: number): Promise<unknown>;
 }
 

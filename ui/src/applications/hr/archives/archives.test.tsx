@@ -4,6 +4,7 @@ import { enterpriseApi } from '../../../api';
 import { redactDiagnosticText } from '../../../api/redaction';
 import { choose, drop } from '../../../testing/files';
 import { loseAnswer, mayBeSaved, sendAnyway } from '../../../testing/network';
+import { prepared } from '../../../testing/prepared';
 import { eventually, later, page, userEvent } from '../../../testing/render';
 import { meanwhile, renderSignedIn, type Somebody, signInAs } from '../../../testing/signedIn';
 import HumanResources from '../human-resources.application';
@@ -304,7 +305,9 @@ test('two people edit one archive or one draft, and a draft never undoes newer c
   await expect.element(textbox('籍贯')).toHaveValue('浙江绍兴');
   const draft = await draftOfArchive();
   const payload = cloneArchivePayload({ ...draft.formPayload, bankAccount: { bankName: '农业银行' } });
-  await meanwhile(() => enterpriseApi.updateHrEmployeeArchiveDraft(draft.id, { ...draft, payload, archivePayload: draft.archivePayload }));
+  await meanwhile(() =>
+    prepared(enterpriseApi).updateHrEmployeeArchiveDraft(draft.id, { ...draft, payload, archivePayload: draft.archivePayload }),
+  );
   await press('保存草稿');
   await expect.element(question).toHaveTextContent('对方修改了开户银行');
   await question.getByRole('button', { name: '保存' }).click();

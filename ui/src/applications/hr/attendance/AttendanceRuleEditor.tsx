@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { HrAttendanceRule, HrAttendanceRulePayload } from '../../../../../common/api/hr';
 import { ApiError, enterpriseApi } from '../../../api';
-import { Box, Button, isHrFeatureEnabled, isRefusal, NoticeAlert, toast, useChanges, useOverStored, useSave } from '../../../kit';
+import { Box, Button, isHrFeatureEnabled, NoticeAlert, toast, useChanges, useOverStored, useSave } from '../../../kit';
 import { AttendanceSpecialDaysEditor } from './AttendanceSpecialDaysEditor';
 import { AttendanceDrawer } from './pieces';
 import { attendanceRules, ruleProblem, storedRule, toAttendanceRuleForm } from './ruleForm';
@@ -19,17 +19,6 @@ export function AttendanceRuleEditor({ rule, readOnly = false, onClose, onSaved 
   const [form, setForm] = useState(() => toAttendanceRuleForm(rule));
   const { changed } = useChanges(form);
   const [coverage, setCoverage] = useState('');
-  // After a lost response a new rule may already be stored and would conflict with itself. The server still refuses real conflicts.
-  const [mayBeStored, setMayBeStored] = useState(false);
-
-  async function create(payload: HrAttendanceRulePayload, key: string) {
-    try {
-      return (await enterpriseApi.createHrAttendanceRule(payload, key)).rule;
-    } catch (error) {
-      setMayBeStored(!isRefusal(error));
-      throw error;
-    }
-  }
 
   const save = useSave(
     attendanceRules,
@@ -41,11 +30,12 @@ export function AttendanceRuleEditor({ rule, readOnly = false, onClose, onSaved 
         assignments,
       });
       setCoverage(`预计覆盖 ${employeeCount} 名员工`);
-      if (payload.ruleStatus === 'active' && conflictCount > 0 && !mayBeStored)
+      // A new rule that is stored already would conflict with itself. The server still refuses real conflicts.
+      if (payload.ruleStatus === 'active' && conflictCount > 0 && (rule || !call.isRepeat))
         throw new ApiError({ error: `存在 ${conflictCount} 名员工命中同优先级规则，请调整优先级或适用范围` }, 409);
       return call.store(
         rule,
-        key => create(payload, key),
+        async key => (await enterpriseApi.createHrAttendanceRule(payload, key)).rule,
         async ({ id }) => (await enterpriseApi.updateHrAttendanceRule(id, payload)).rule,
       );
     },

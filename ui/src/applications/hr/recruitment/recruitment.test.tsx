@@ -2,7 +2,8 @@ import { strToU8, zipSync } from 'fflate';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { enterpriseApi, uploadResumeFile } from '../../../api';
 import { choose } from '../../../testing/files';
-import { failOnce, loseAnswer, mayBeSaved, sendAnyway } from '../../../testing/network';
+import { failOnce, loseAnswer, mayBeSaved, maybeOnlyOnce, sendAnyway } from '../../../testing/network';
+import { prepared } from '../../../testing/prepared';
 import { eventually, later, page, userEvent } from '../../../testing/render';
 import { meanwhile, renderSignedIn, type Somebody, signInAs } from '../../../testing/signedIn';
 import HumanResources from '../human-resources.application';
@@ -164,7 +165,7 @@ test('an untrusted résumé runs no script while its candidate goes through two 
   await sees(mayBeSaved);
   await press(within(dialog, '发送 Offer'));
   await sendAnyway();
-  await sees('Offer 邮件已发送');
+  await sees(maybeOnlyOnce);
 
   const [{ interviews }] = (await enterpriseApi.listHrRecruitmentProgress({ candidateStatus: 'offer_sent' })).items;
   const operatorPage = new DOMParser().parseFromString(await (await fetch('/operator')).text(), 'text/html');
@@ -263,7 +264,7 @@ test('a candidate whom two people edit keeps the changes of both', async () => {
 test('an old Word file gives the failure text and its download, also to a member who may only read', async () => {
   await signInAs();
   const { fileUrl } = await uploadResumeFile(new File([Uint8Array.of(0xd0, 0xcf, 0x11, 0xe0)], '旧简历.doc'));
-  await enterpriseApi.createHrRecruitmentCandidate({
+  await prepared(enterpriseApi).createHrRecruitmentCandidate({
     jobId: null,
     source: 'other',
     resumeFileName: '旧简历.doc',

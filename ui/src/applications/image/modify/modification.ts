@@ -39,7 +39,7 @@ export async function submitModification({ settings, images }: Modification, { o
       sourceImageUrls: sources.filter(({ itemId }) => !itemId).map(({ url }) => url),
     };
     const content = JSON.stringify([settings, sources]);
-    const key = await once(`key ${content}`, async () => `${requestKey}-${index}`);
+    const key = await once(`key ${content}`, async () => requestKey.part(index));
     const { task } = await once(`task ${content}`, () => imageGenerationApi.createImageGenerationTask(request, key));
     taskIds.push(task.id);
   }

@@ -1,6 +1,6 @@
 import { type DecimalInput, exceeds, isPositive } from '../../../../../common/decimal';
 import { type InspectionDecision, supplyChainApi } from '../../../api/supplyChain';
-import { type FieldDefinition, FormDialog, requireUnchanged, useRecord, useSave } from '../../../kit';
+import { type FieldDefinition, FormDialog, useBooking } from '../../../kit';
 import { quantityText } from './cellTexts';
 import { supplyData } from './supplyData';
 
@@ -30,19 +30,17 @@ interface Props {
 /** Records the decision on goods that await inspection or are isolated. */
 export function InspectionDialog({ inspection, readHeldQty, success, failure, onClose }: Props) {
   const { id, subject, returnable } = inspection;
-  const heldQty = useRecord(supplyData, id, readHeldQty).value ?? inspection.heldQty;
-  const decide = useSave(
-    supplyData,
-    async (form: Form) => {
-      // The rest of what is held passes as qualified, and a colleague may just have isolated it.
-      requireUnchanged(heldQty, await readHeldQty());
-      return supplyChainApi.decideQualityInspection(id, {
-        ...form,
-        unqualifiedQty: form.decision === 'RELEASE' ? 0 : form.unqualifiedQty,
-      });
-    },
-    { success: (_, form) => success(form.decision), failure },
-  );
+  const decide = useBooking(supplyData, {
+    opened: inspection.heldQty,
+    read: readHeldQty,
+    // The rest of what is held passes as qualified, and a colleague may just have isolated it.
+    figures: heldQty => heldQty,
+    send: (form: Form, key) =>
+      supplyChainApi.decideQualityInspection(id, { ...form, unqualifiedQty: form.decision === 'RELEASE' ? 0 : form.unqualifiedQty }, key),
+    success: (_, form) => success(form.decision),
+    failure,
+  });
+  const heldQty = decide.record;
   const fields: FieldDefinition<Form>[] = [
     {
       key: 'decision',
@@ -76,7 +74,7 @@ export function InspectionDialog({ inspection, readHeldQty, success, failure, on
           ],
       ]}
       submitText="确认"
-      onSubmit={decide.run}
+      onSubmit={decide}
       onClose={onClose}
     />
   );

@@ -18,6 +18,8 @@ export function useOpened<Value>(load: (id: string) => Promise<{ item: Value }>,
   return { value, open: (id: string) => open(id), close: () => open(undefined) };
 }
 
+export const readPurchaseOrder = async (id: string) => (await supplyChainApi.getPurchaseOrder(id)).item;
+
 const noOptions: SupplyChainOptions = { warehouses: [], brands: [], groups: [] };
 
 /** Warehouses, brands and groups. While they can't be read, the lists are empty. */

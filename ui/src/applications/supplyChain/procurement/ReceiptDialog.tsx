@@ -8,16 +8,15 @@ import {
   ListPanel,
   NoticeAlert,
   type Problems,
-  requireUnchanged,
+  useBooking,
   useFormOver,
-  useSave,
   useToday,
 } from '../../../kit';
 import { quantityText } from '../pieces/cellTexts';
 import { type Keyed, linesOf, withinOpen } from '../pieces/FormLines';
 import { TwoLines } from '../pieces/MasterDataThumbnail';
 import { type Chosen, RecordSelect } from '../pieces/RecordSelect';
-import { supplyData } from '../pieces/supplyData';
+import { readPurchaseOrder, supplyData } from '../pieces/supplyData';
 import { Blocks } from '../pieces/workbench';
 
 /** Its key is the id of the order's line. */
@@ -86,29 +85,29 @@ const problemsOf = ({ lines }: Form): Problems<Form> => [
   lines.some(line => isOver(line) && !line.overReceiptReason.trim()) && ['', '收货数量超过待收数量时，请填写超收原因'],
 ];
 
-const receivedOf = ({ lines }: PurchaseOrder) => lines.map(({ receivedQty, closedQty }) => [receivedQty, closedQty]);
-
-export function ReceiptDialog({ order, onClose }: { order: PurchaseOrder; onClose(): void }) {
-  const receive = useSave(
-    supplyData,
-    async ({ warehouse, lines, ...head }: Form, call) => {
-      requireUnchanged(receivedOf(order), receivedOf((await supplyChainApi.getPurchaseOrder(order.id)).item));
+export function ReceiptDialog({ order: opened, onClose }: { order: PurchaseOrder; onClose(): void }) {
+  const receive = useBooking(supplyData, {
+    opened,
+    read: () => readPurchaseOrder(opened.id),
+    figures: ({ lines }) => lines.map(({ receivedQty, closedQty }) => [receivedQty, closedQty]),
+    send({ warehouse, lines, ...head }: Form, requestKey) {
       const received = arriving(lines).map(({ key, openQty: _shown, ...line }) => ({ ...line, purchaseOrderLineId: key }));
-      return supplyChainApi.createPurchaseReceipt(order.id, { ...head, warehouseId: warehouse!.value, lines: received }, call.requestKey);
+      return supplyChainApi.createPurchaseReceipt(opened.id, { ...head, warehouseId: warehouse!.value, lines: received }, requestKey);
     },
-    { success: '收货完成，入库流水已生成', failure: '收货失败' },
-  );
+    success: '收货完成，入库流水已生成',
+    failure: '收货失败',
+  });
   return (
     <FormDialog
       title="采购收货"
-      subtitle={order.purchaseOrderNo}
+      subtitle={opened.purchaseOrderNo}
       followsStart={withinOpen('receivedQty', 'openQty')}
-      start={toForm(order, useToday())}
+      start={toForm(receive.record, useToday())}
       fields={headFields}
       problemsOf={problemsOf}
       submitText="确认收货"
       busyText="收货中…"
-      onSubmit={receive.run}
+      onSubmit={receive}
       onClose={onClose}
     >
       {form => (

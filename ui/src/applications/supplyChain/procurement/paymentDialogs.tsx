@@ -1,8 +1,8 @@
 import { exceeds, greatest, isPositive, least, subtract } from '../../../../../common/decimal';
 import { type PurchaseOrder, supplyChainApi } from '../../../api/supplyChain';
-import { type FieldDefinition, FormDialog, requireUnchanged, useSave, useToday } from '../../../kit';
+import { type FieldDefinition, FormDialog, useBooking, useSave, useToday } from '../../../kit';
 import { moneyText } from '../pieces/cellTexts';
-import { supplyData, withEmpty } from '../pieces/supplyData';
+import { readPurchaseOrder, supplyData, withEmpty } from '../pieces/supplyData';
 
 interface Props {
   order: PurchaseOrder;
@@ -52,18 +52,16 @@ interface PaymentForm {
 
 const methods = ['银行转账', '支付宝', '微信', '现金', '承兑汇票', '其他'].map(label => ({ value: label, label }));
 
-export function PaymentDialog({ order, onClose }: Props) {
-  const pay = useSave(
-    supplyData,
-    async (form: PaymentForm, call) => {
-      requireUnchanged(order.paidAmount, (await supplyChainApi.getPurchaseOrder(order.id)).item.paidAmount);
-      return supplyChainApi.createPaymentRecord({ ...form, purchaseOrderId: order.id }, call.requestKey);
-    },
-    {
-      success: '付款已登记',
-      failure: '操作失败',
-    },
-  );
+export function PaymentDialog({ order: opened, onClose }: Props) {
+  const pay = useBooking(supplyData, {
+    opened,
+    read: () => readPurchaseOrder(opened.id),
+    figures: ({ paidAmount }) => paidAmount,
+    send: (form: PaymentForm, key) => supplyChainApi.createPaymentRecord({ ...form, purchaseOrderId: opened.id }, key),
+    success: '付款已登记',
+    failure: '操作失败',
+  });
+  const order = pay.record;
   const plans = order.paymentPlans
     .map(plan => ({ ...plan, due: least(order.unpaidAmount, subtract(plan.plannedAmount, plan.paidAmount)) }))
     .filter(plan => isPositive(plan.due));
@@ -89,7 +87,6 @@ export function PaymentDialog({ order, onClose }: Props) {
       title="登记付款"
       subtitle={`${order.supplierName} · 未付 ${moneyText(order.unpaidAmount)}`}
       width="small"
-      followsStart
       start={{
         paymentPlanId: '',
         paymentDate: useToday(),
@@ -103,7 +100,7 @@ export function PaymentDialog({ order, onClose }: Props) {
         exceeds(amount, order.unpaidAmount) && ['amount', '付款金额不能超过未付金额'],
       ]}
       submitText="确认付款"
-      onSubmit={pay.run}
+      onSubmit={pay}
       onClose={onClose}
     />
   );

@@ -1,16 +1,6 @@
 import { greatest, isPositive, subtract } from '../../../../../common/decimal';
 import { type ProductionOrder, supplyChainApi } from '../../../api/supplyChain';
-import {
-  Box,
-  DefinedFields,
-  type FieldDefinition,
-  FormDialog,
-  NumberField,
-  requireUnchanged,
-  SearchSelect,
-  useSave,
-  useToday,
-} from '../../../kit';
+import { Box, DefinedFields, type FieldDefinition, FormDialog, NumberField, SearchSelect, useBooking, useToday } from '../../../kit';
 import { quantityText } from '../pieces/cellTexts';
 import { linesOf } from '../pieces/FormLines';
 import { TwoLines } from '../pieces/MasterDataThumbnail';
@@ -33,20 +23,21 @@ interface Props {
   onClose(): void;
 }
 
-const usedOf = ({ materials }: ProductionOrder) =>
-  materials.map(({ issuedQty, returnedQty, scrappedQty }) => [issuedQty, returnedQty, scrappedQty]);
+const readOrder = async ({ id }: ProductionOrder) => (await supplyChainApi.getProductionOrder(id)).item;
 
 /** Issues, returns or writes off materials. A return is given the batches that were issued. */
-export function MaterialDialog({ order, kind, batches, onClose }: Props & { kind: MaterialKind; batches?: IssuedBatch[] }) {
+export function MaterialDialog({ order: opened, kind, batches, onClose }: Props & { kind: MaterialKind; batches?: IssuedBatch[] }) {
   const { title, success } = materialActions[kind];
-  const save = useSave(
-    supplyData,
-    async (form: MaterialForm, call) => {
-      requireUnchanged(usedOf(order), usedOf((await supplyChainApi.getProductionOrder(order.id)).item));
-      return supplyChainApi.runProductionMaterialAction(order.id, `${kind}-materials`, toMaterialBody(form, kind), call.requestKey);
-    },
-    { success, failure: '生产用料处理失败' },
-  );
+  const book = useBooking(supplyData, {
+    opened,
+    read: () => readOrder(opened),
+    figures: ({ materials }) => materials.map(({ issuedQty, returnedQty, scrappedQty }) => [issuedQty, returnedQty, scrappedQty]),
+    send: (form: MaterialForm, key) =>
+      supplyChainApi.runProductionMaterialAction(opened.id, `${kind}-materials`, toMaterialBody(form, kind), key),
+    success,
+    failure: '生产用料处理失败',
+  });
+  const order = book.record;
   const warehouses = new Map(order.materials.map(material => [material.issueWarehouseId, material.issueWarehouseName]));
   const fields: FieldDefinition<MaterialForm>[] = [
     {
@@ -66,12 +57,11 @@ export function MaterialDialog({ order, kind, batches, onClose }: Props & { kind
       title={title}
       subtitle={order.productionOrderNo}
       width={680}
-      followsStart
       start={toMaterialForm(order, kind, useToday())}
       fields={fields}
       problemsOf={form => materialProblems(form, kind)}
       submitText="确认"
-      onSubmit={save.run}
+      onSubmit={book}
       onClose={onClose}
     >
       {form => (
@@ -135,25 +125,22 @@ const completionFields: FieldDefinition<CompletionForm>[] = [
   { key: 'remark', label: '备注', wide: true },
 ];
 
-export function CompletionDialog({ order, onClose }: Props) {
-  const save = useSave(
-    supplyData,
-    async (form: CompletionForm, call) => {
-      requireUnchanged(order.completedQty, (await supplyChainApi.getProductionOrder(order.id)).item.completedQty);
-      return supplyChainApi.completeProductionOrder(order.id, form, call.requestKey);
-    },
-    {
-      success: (_, form) => (form.inspectionRequired ? '已完工入库，等待检验' : '已完工入库'),
-      failure: '完工入库失败',
-    },
-  );
+export function CompletionDialog({ order: opened, onClose }: Props) {
+  const complete = useBooking(supplyData, {
+    opened,
+    read: () => readOrder(opened),
+    figures: ({ completedQty }) => completedQty,
+    send: (form: CompletionForm, key) => supplyChainApi.completeProductionOrder(opened.id, form, key),
+    success: (_, form) => (form.inspectionRequired ? '已完工入库，等待检验' : '已完工入库'),
+    failure: '完工入库失败',
+  });
+  const order = complete.record;
   const toMake = greatest(0, subtract(order.plannedQty, order.completedQty));
   return (
     <FormDialog<CompletionForm>
       title="完工入库"
       subtitle={`${order.itemNameSnapshot} · 待完工 ${quantityText(toMake)} · 入${order.receiptWarehouseName}`}
       columns={2}
-      followsStart
       start={{
         completedQty: Number(toMake),
         completionDate: useToday(),
@@ -165,7 +152,7 @@ export function CompletionDialog({ order, onClose }: Props) {
       fields={completionFields}
       problemsOf={form => [!isPositive(form.completedQty) && ['completedQty', '完工数量必须大于 0']]}
       submitText="确认完工"
-      onSubmit={save.run}
+      onSubmit={complete}
       onClose={onClose}
     />
   );

@@ -8,8 +8,7 @@ import {
   type FormStore,
   NoticeAlert,
   NumberField,
-  requireUnchanged,
-  useSave,
+  useBooking,
   useToday,
 } from '../../../kit';
 import { quantityText, today } from '../pieces/cellTexts';
@@ -51,20 +50,20 @@ interface ShipmentForm {
   lines: QuantityLine[];
 }
 
-const shippedOf = ({ lines }: SalesOrder) => lines?.map(({ shippedQty, closedQty }) => [shippedQty, closedQty]);
-
-export function ShipmentDialog({ order, onClose }: { order: SalesOrder; onClose(): void }) {
-  const ship = useSave(
-    supplyData,
-    async ({ shipmentDate, lines }: ShipmentForm, call) => {
-      requireUnchanged(shippedOf(order), shippedOf((await supplyChainApi.getSalesOrder(order.id)).item));
+export function ShipmentDialog({ order: opened, onClose }: { order: SalesOrder; onClose(): void }) {
+  const ship = useBooking(supplyData, {
+    opened,
+    read: async () => (await supplyChainApi.getSalesOrder(opened.id)).item,
+    figures: ({ lines }) => lines?.map(({ shippedQty, closedQty }) => [shippedQty, closedQty]),
+    send({ shipmentDate, lines }: ShipmentForm, requestKey) {
       const shipped = filled(lines).map(({ key, qty }) => ({ salesOrderLineId: key, shippedQty: qty! }));
-      return supplyChainApi.createSalesShipment(order.id, { shipmentDate, lines: shipped }, call.requestKey);
+      return supplyChainApi.createSalesShipment(opened.id, { shipmentDate, lines: shipped }, requestKey);
     },
-    { success: '发货完成，销售出库流水已生成', failure: '发货失败' },
-  );
+    success: '发货完成，销售出库流水已生成',
+    failure: '发货失败',
+  });
   const today = useToday();
-  const lines = (order.lines ?? [])
+  const lines = (ship.record.lines ?? [])
     .map(line => ({ key: line.id, itemName: line.itemNameSnapshot, open: openSalesQty(line), qty: Number(openSalesQty(line)) }))
     .filter(line => line.qty > 0);
   return (
@@ -76,7 +75,7 @@ export function ShipmentDialog({ order, onClose }: { order: SalesOrder; onClose(
       problemsOf={form => [filled(form.lines).length === 0 && ['', '至少填写一行发货数量']]}
       submitText="确认发货"
       busyText="发货中…"
-      onSubmit={ship.run}
+      onSubmit={ship}
       onClose={onClose}
     >
       {form => (
@@ -107,27 +106,28 @@ const returnFields: FieldDefinition<ReturnForm>[] = [
   { key: 'qualityStatus', label: '入库质量状态', type: 'select', required: true, options: qualities },
 ];
 
-const returnedOf = ({ lines }: SalesShipment) => lines.map(({ returnedQty }) => returnedQty);
-
-export function ReturnDialog({ shipment, head, onClose }: { shipment: SalesShipment; head: RefObject<ReturnHead>; onClose(): void }) {
-  const takeBack = useSave(
-    supplyData,
-    async ({ lines, ...form }: ReturnForm, call) => {
-      requireUnchanged(returnedOf(shipment), returnedOf((await supplyChainApi.getSalesShipment(shipment.id)).item));
+export function ReturnDialog({
+  shipment: opened,
+  head,
+  onClose,
+}: {
+  shipment: SalesShipment;
+  head: RefObject<ReturnHead>;
+  onClose(): void;
+}) {
+  const takeBack = useBooking(supplyData, {
+    opened,
+    read: async () => (await supplyChainApi.getSalesShipment(opened.id)).item,
+    figures: ({ lines }) => lines.map(({ returnedQty }) => returnedQty),
+    send({ lines, ...form }: ReturnForm, requestKey) {
       const returned = filled(lines).map(({ key, qty }) => ({ shipmentLineId: key, returnQty: qty! }));
-      return supplyChainApi.createSalesReturn(
-        {
-          ...form,
-          returnDate: form.returnDate ?? today(),
-          shipmentId: shipment.id,
-          receiptWarehouseId: shipment.warehouseId,
-          lines: returned,
-        },
-        call.requestKey,
-      );
+      const about = { shipmentId: opened.id, receiptWarehouseId: opened.warehouseId };
+      return supplyChainApi.createSalesReturn({ ...form, ...about, returnDate: form.returnDate ?? today(), lines: returned }, requestKey);
     },
-    { success: (_, form) => (form.qualityStatus === 'QUALIFIED' ? '退货已入合格库存' : '退货已入待检库存'), failure: '销售退货失败' },
-  );
+    success: (_, form) => (form.qualityStatus === 'QUALIFIED' ? '退货已入合格库存' : '退货已入待检库存'),
+    failure: '销售退货失败',
+  });
+  const shipment = takeBack.record;
   const [firstHead] = useState(() => head.current);
   const lines = shipment.lines
     .filter(line => line.fulfillmentMode !== 'VIRTUAL')
@@ -143,7 +143,7 @@ export function ReturnDialog({ shipment, head, onClose }: { shipment: SalesShipm
       problemsOf={form => [filled(form.lines).length === 0 && ['', '至少填写一行退货数量']]}
       submitText="确认退货入库"
       busyText="入库中…"
-      onSubmit={takeBack.run}
+      onSubmit={takeBack}
       onClose={onClose}
     >
       {form => (

@@ -21,7 +21,6 @@ export function useCreationSubmit({ values, template, output, settle }: VideoCre
     (request: VideoGenerationRequest, { requestKey }) => enterpriseApi.createVideoGenerationTask(request, requestKey),
     { success: '已提交视频生成任务', failure },
   );
-  // Without a key, since a second conversation costs nothing: after a lost response the user can simply press again.
   const createConversation = useSave([], (request: VideoGenerationRequest) => enterpriseApi.createVideoCreationConversation(request), {
     failure,
   });

@@ -40,7 +40,7 @@ export function useVersions(opened: VideoGenerationTask) {
  */
 export function useVersionActions(reload: () => Promise<void>) {
   const lock = 'video-versions';
-  const retry = useSave([], (id: string, call) => enterpriseApi.retryVideoGenerationTask(id, undefined, call.requestKey).finally(reload), {
+  const retry = useSave([], (id: string, call) => enterpriseApi.retryVideoGenerationTask(id, call.requestKey).finally(reload), {
     lock,
     failure: '重新生成失败',
   });
@@ -55,7 +55,7 @@ export function useVersionActions(reload: () => Promise<void>) {
       try {
         for (const [index, version] of versions.entries()) {
           // A version keeps its key, also when the choice of versions has changed before the second try.
-          const key = await once(`key ${version.id}`, async () => `${requestKey}-${index}`);
+          const key = await once(`key ${version.id}`, async () => requestKey.part(index));
           await once(version.id, () => enterpriseApi.createVideoGenerationTask(requestFrom(version, version.prompt ?? ''), key));
         }
       } finally {

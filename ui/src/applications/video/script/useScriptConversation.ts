@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import { enterpriseApi, streamVideoConversation } from '../../../api';
 import type { VideoConversationEvent, VideoCreationConversation, VideoGenerationTask, VideoScriptMessage } from '../../../api/creation';
-import { askToRepeat, isUnanswered, saveErrorOf, sentenceOf, toast, useStream, useTaskPolling } from '../../../kit';
+import { sentenceOf, toast, useSave, useStream, useTaskPolling } from '../../../kit';
 import { hashFnv1aBase36 } from '../../../shared/thread';
 import { requestFrom } from '../videoRecords';
 import { awaitedReply, emptyReply, withEvent } from './scriptReply';
@@ -21,7 +21,6 @@ export function useScriptConversation(conversationId: string, onCreated: (task: 
   const [reply, setReply] = useState(emptyReply);
   const [error, setError] = useState('');
   const [restoring, setRestoring] = useState(true);
-  const [confirming, setConfirming] = useState(false);
   /** The server is still writing a reply that was requested before this dialog was opened. */
   const [awaiting, setAwaiting] = useState(false);
 
@@ -41,7 +40,18 @@ export function useScriptConversation(conversationId: string, onCreated: (task: 
     setTranscript(known => withReply(known, closing, streamed.content));
   }
   const stream = useStream(readReply, event => setReply(known => withEvent(known, event)), '脚本生成失败，请重试');
-  const busy = restoring || awaiting || stream.running || confirming;
+  const confirmation = useSave(
+    [],
+    async (held: Transcript, call) => {
+      const conversation = await finishedScript(conversationId, held);
+      if (!conversation) return void toast.info('脚本尚未准备完成，请稍后重试');
+      const request = { ...requestFrom(conversation, conversation.finalPrompt!), creationConversationId: conversation.id };
+      const { task } = await enterpriseApi.createVideoGenerationTask(request, call.requestKey.named(keyOf(conversation)));
+      onCreated(task);
+    },
+    { report: 'caller', failure: '创建视频任务失败' },
+  );
+  const busy = restoring || awaiting || stream.running || confirmation.busy;
 
   async function streamScriptReply(content: string, retry = false) {
     const outcome = await stream.run({ content, retry });
@@ -92,16 +102,8 @@ export function useScriptConversation(conversationId: string, onCreated: (task: 
 
   async function confirmScript() {
     if (busy) return;
-    setConfirming(true);
-    try {
-      const conversation = await finishedScript(conversationId, transcript);
-      if (!conversation) toast.info('脚本尚未准备完成，请稍后重试');
-      else if (!unanswered.has(conversation.id) || (await askToRepeat())) onCreated(await createTaskOf(conversation));
-    } catch (cause) {
-      setError(saveErrorOf(cause, '创建视频任务失败'));
-    } finally {
-      setConfirming(false);
-    }
+    const outcome = await confirmation.run(transcript);
+    if (!outcome.ok) setError(outcome.error);
   }
 
   return {
@@ -135,20 +137,5 @@ async function finishedScript(id: string, { conversation: held }: Transcript): P
   return conversation.finalPrompt ? conversation : undefined;
 }
 
-/** The conversations whose request for a video lost its response: the video may have been paid for, whatever script is confirmed next. */
-const unanswered = new Set<string>();
-
 /** Derived from the script, so that a server that honours keys charges it once, even if the draft is resumed another day. */
 const keyOf = ({ id, finalPrompt = '' }: VideoCreationConversation) => `script-${hashFnv1aBase36(id)}-${hashFnv1aBase36(finalPrompt)}`;
-
-async function createTaskOf(conversation: VideoCreationConversation): Promise<VideoGenerationTask> {
-  const request = { ...requestFrom(conversation, conversation.finalPrompt!), creationConversationId: conversation.id };
-  try {
-    const { task } = await enterpriseApi.createVideoGenerationTask(request, keyOf(conversation));
-    unanswered.delete(conversation.id);
-    return task;
-  } catch (error) {
-    if (isUnanswered(error)) unanswered.add(conversation.id);
-    throw error;
-  }
-}

@@ -39,7 +39,7 @@ export function useSaasDeployment(id: string, manager: boolean, onActive: (chang
     Object.assign(visit, { starting: true, started: true });
     setStartError('');
     try {
-      take((await enterpriseApi.startSaasDeployment(id, undefined, visit.requestKey)).deployment);
+      take((await enterpriseApi.startSaasDeployment(id, visit.requestKey)).deployment);
     } catch (error) {
       if (visit.left) return;
       setStartError(sentenceOf(error, '应用部署启动失败'));

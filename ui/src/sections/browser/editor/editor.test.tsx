@@ -3,6 +3,7 @@ import { stepActionLabels, stepActions } from '../../../../../common/skill/actio
 import type { BrowserSkillSpec } from '../../../../../common/skill/spec';
 import { automationApi } from '../../../api/browser';
 import { failOnce } from '../../../testing/network';
+import { prepared } from '../../../testing/prepared';
 import { page, render, until, userEvent } from '../../../testing/render';
 import { meanwhile, signInAs } from '../../../testing/signedIn';
 import { StandaloneWorkflowEditorPage } from './StandaloneWorkflowEditorPage';
@@ -15,7 +16,7 @@ async function openEditor(spec: BrowserSkillSpec) {
   await page.viewport(1280, 800);
   await signInAs();
   const about = { name: crypto.randomUUID(), description: '', triggers: '', siteOrigin: '', notes: '' };
-  const { id } = await automationApi.importBrowserSkill({ ...about, spec });
+  const { id } = await prepared(automationApi).importBrowserSkill({ ...about, spec });
   const open = () => render(<StandaloneWorkflowEditorPage hash={`#/browser-workflow-editor?skillId=${id}`} />);
   async function save(): Promise<BrowserSkillSpec> {
     await button('保存新版本').click();

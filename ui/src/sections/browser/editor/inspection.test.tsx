@@ -1,3 +1,4 @@
+import { prepared } from '../../../testing/prepared';
 import '../../../testing/desktop';
 import { expect, test, vi } from 'vitest';
 import type { BrowserSkillSpec } from '../../../../../common/skill/spec';
@@ -20,7 +21,14 @@ test('the elements of a flow are checked after a warning, and each step shows th
       { id: 'c', intent: '保存', ...click },
     ],
   };
-  const { id } = await automationApi.importBrowserSkill({ name: '复核', description: '', triggers: '', siteOrigin: '', notes: '', spec });
+  const { id } = await prepared(automationApi).importBrowserSkill({
+    name: '复核',
+    description: '',
+    triggers: '',
+    siteOrigin: '',
+    notes: '',
+    spec,
+  });
   const found = (stepId: string, status: string) => ({ stepId, action: 'click', status });
   const steps = [
     found('a', 'unique'),

@@ -17,6 +17,12 @@ export interface CodeTask {
   templateName?: string;
 }
 
+/** The task of a session that submits a template. Every later message of the session also works on the template's copy. */
+export function templateTaskOf(messages: readonly Pick<AssistantTask, 'metadata'>[]): CodeTask | undefined {
+  const latest = messages.findLast(({ metadata }) => metadata?.codeTask)?.metadata?.codeTask as CodeTask | undefined;
+  return latest?.type === 'template_submission' ? latest : undefined;
+}
+
 export interface PublishForm {
   description: string;
   publishPath: string;

@@ -27,22 +27,30 @@ export const withStoredMessages = (stored: CodeSessionMessage[]) => (shown: Code
 
 export const latestUserMessageId = (messages: CodeSessionMessage[]) => messages.findLast(({ role }) => role === 'user')?.id ?? '';
 
-/** A run's reply comes before a message that was queued or guided after it, even if that message was stored first. */
+/** Whether the user has sent another message since the one that started this run. */
+export function isOvertaken(messages: CodeSessionMessage[], executionId: string): boolean {
+  const at = messages.findIndex(({ id }) => id === executionId);
+  return at >= 0 && messages.slice(at + 1).some(({ role }) => role === 'user');
+}
+
+/** A run's reply, or its failure, comes before the user's next message, even if that message was stored first. */
 export function orderCodeMessages(messages: CodeSessionMessage[]): CodeSessionMessage[] {
   const isSuperseded = (message: CodeSessionMessage) =>
     message.metadata.optimisticGuidanceStop &&
     messages.some(other => other !== message && answers(message.metadata.sourceExecutionId)(other));
   const ordered = messages.filter(message => !isSuperseded(message));
-  const placed = new Set<CodeSessionMessage>();
-  for (const message of [...ordered]) {
-    const after = message.metadata.guidedAfterExecutionId ?? message.metadata.queuedAfterExecutionId;
-    const reply = after ? ordered.find(answers(after)) : undefined;
-    // Several messages can wait for one run: its reply belongs before the first of them.
-    if (!reply || placed.has(reply)) continue;
-    placed.add(reply);
-    if (ordered.indexOf(reply) < ordered.indexOf(message)) continue;
+  for (const reply of [...ordered]) {
+    const source = reply.metadata.sourceExecutionId;
+    if (!source || reply.role === 'user') continue;
+    // The message that started the run may be on an older page; then one that was queued or guided after it shows the place.
+    const start = ordered.findIndex(({ id }) => id === source);
+    const next = ordered.findIndex(
+      ({ role, metadata }, at) =>
+        (start >= 0 && at > start && role === 'user') || (metadata.guidedAfterExecutionId ?? metadata.queuedAfterExecutionId) === source,
+    );
+    if (next < 0 || ordered.indexOf(reply) < next) continue;
     ordered.splice(ordered.indexOf(reply), 1);
-    ordered.splice(ordered.indexOf(message), 0, reply);
+    ordered.splice(next, 0, reply);
   }
   return ordered;
 }

@@ -4,6 +4,8 @@ import { foldCodeTaskProgress } from '../../../shared/thread/process/codeProgres
 
 export const stoppedText = '已停止本次回复';
 export const failedText = 'AI 编程任务执行失败';
+export const notSentText = '消息没有发送成功，请检查网络后重试';
+export const notStartedText = '消息已保存，但任务未能开始执行，请重新发送';
 
 export const idleReply: AssistantReplyState = { ...freshReply(), status: 'idle' };
 

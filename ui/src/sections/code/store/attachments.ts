@@ -22,6 +22,8 @@ export async function addComposerAttachments(ws: Workspace, files: File[]): Prom
   const taken = files.slice(0, room);
   const tooLarge = taken.find(({ size }) => size > maxFileBytes);
   if (tooLarge) return toast.error(`附件“${tooLarge.name || '未命名文件'}”不能超过 20MB`);
+  const empty = taken.find(({ size }) => size === 0);
+  if (empty) return toast.error(`附件“${empty.name || '未命名文件'}”没有内容，无法发送`);
   const total = [...current.map(sizeOf), ...taken.map(({ size }) => size)].reduce((sum, size) => sum + size);
   if (total > maxSendBytes) return toast.error('单次发送的附件总大小不能超过 50MB');
 

@@ -1,6 +1,6 @@
 import type { CodeTaskSnapshot } from '../../../../../common/codeTask';
 import type { CodeSessionMessage, NewCodeSessionMessage } from '../../../api';
-import { answers, isLocal, withMessage } from '../model/messageOrder';
+import { answers, isLocal, isOvertaken, withMessage } from '../model/messageOrder';
 import { newerHeader } from '../model/progress';
 import { codeTaskFinalMessage } from '../model/storedReplies';
 import { codeErrorText, isServerUnavailable } from './failures';
@@ -76,14 +76,15 @@ function showStored(ws: Workspace, session: SessionRef, executionId: string, sto
   const { sessionId } = session;
   const failed = stored.role === 'system';
   const { tracker } = ws.runOf(sessionId);
-  // A newer run of the session keeps it replying.
-  if (!tracker || tracker.executionId === executionId) {
+  // A newer run of the session keeps it replying, and the end of a newer one stays its state.
+  const isCurrent = tracker ? tracker.executionId === executionId : !isOvertaken(messagesOf(ws, sessionId), executionId);
+  if (isCurrent) {
     changeSession(ws, session, { replyStatus: failed ? 'failed' : 'completed', updatedAt: stored.createdAt, hasUnread: true });
     followRepairSession(ws, sessionId, stored.metadata.executionStatus === 'completed' ? 'completed' : 'failed');
   }
   if (ws.messageCache.has(sessionId)) changeMessages(ws, sessionId, withMessage(stored, answers(executionId)));
   if (!ws.isOnScreen(sessionId)) return;
-  if (failed) ws.set({ error: stored.content });
+  if (failed && isCurrent) ws.set({ error: stored.content });
   else if (isSyncFailure(ws.get().error)) ws.set({ error: '' });
   void markSessionRead(ws, session);
 }

@@ -48,6 +48,12 @@ export const releaseRepairs = storedMap<ReleaseRepairState>('qiwu-code-release-r
 export const dismissedProjects = storedIds('qiwu-code-dismissed-projects-v1');
 export const autoContinueProjects = storedIds('qiwu-code-auto-continue-projects-v1');
 
+/** The project that was open last, so that it is open again after a restart. */
+export const lastProject = {
+  get: () => String(accountStorage().get<unknown>('qiwu-code-last-project-v1', '')),
+  set: (projectId: string) => void accountStorage().set('qiwu-code-last-project-v1', projectId),
+};
+
 export const codeCacheScope = (authToken: string) => `code-${hashFnv1aBase36(authToken)}`;
 export const deletionCheckpointKey = (scope: string) => `qiwu-code-project-deletion-checkpoint-v1:${scope}`;
 

@@ -1,5 +1,5 @@
 import { statusOf } from '../../../kit';
-import { ownSnapshot } from '../model/progress';
+import { notStartedText, ownSnapshot } from '../model/progress';
 import { ignoreRetriedFailure } from './failures';
 import { finalizeCodeTask } from './finishing';
 import { noteSnapshot } from './liveReply';
@@ -49,7 +49,7 @@ async function settle(ws: Workspace, key: string): Promise<void> {
     noteSnapshot(ws, kept);
     return finalizeCodeTask(ws, kept, projectId);
   }
-  const error = open.failure ?? '消息已保存，但任务未能开始执行，请重新发送';
+  const error = open.failure ?? notStartedText;
   await finalizeCodeTask(ws, ownSnapshot({ projectId, sessionId, executionId }, { status: 'failed', error }), projectId);
   if (ws.isOnScreen(sessionId)) await loadCodeSessionMessages(ws).catch(ignoreRetriedFailure);
 }

@@ -7,6 +7,7 @@ import {
   deletionCheckpointKey,
   dismissedProjects,
   knownProjects,
+  lastProject,
   localPaths,
   saveProjectWorkspaces,
   storedWorkspaces,
@@ -53,7 +54,7 @@ function applyProjects(ws: Workspace, listed: CodeProject[]) {
   // After the start, no selection means that the user is looking at the overview.
   const keepsSelection = projectId ? ws.projectOf(projectId) : ready;
   if (!projects[0]) select(ws, '');
-  else if (!keepsSelection) void openProject(ws, projects[0].id);
+  else if (!keepsSelection) void openProject(ws, (ws.projectOf(lastProject.get()) ?? projects[0]).id);
   else if (!ready) void expandProject(ws, projects[0].id);
 }
 

@@ -1,4 +1,4 @@
-import { type CodeProject, type CodeRelease, uploadCodeArchive } from '../../../api';
+import { type CodeProject, type CodeRelease, type RequestKey, uploadCodeArchive } from '../../../api';
 import { toast } from '../../../kit';
 import { introductionTask, marketplaceTask, type PublishForm, publishTask, repairTask } from '../model/assistantTasks';
 import { releasesOfProject } from '../model/releaseStates';
@@ -76,7 +76,7 @@ export async function repairRelease(ws: Workspace, project: CodeProject, release
 }
 
 /** Deploys the repaired code as the same release, from the folder that was published. Returns whether a deployment started. */
-export async function continueRelease(ws: Workspace, project: CodeProject, release: CodeRelease, requestKey: string): Promise<boolean> {
+export async function continueRelease(ws: Workspace, project: CodeProject, release: CodeRelease, requestKey: RequestKey): Promise<boolean> {
   const cwd = enabledOrPrimary(ws, project, lastPublishedPaths.get(project.id));
   if (!ws.bridge || !cwd) throw new Error('继续发布需要在桌面客户端中绑定本地应用目录');
   const pushed = await ws.bridge.code.repositoryPush({ cwd, projectId: project.id, commitMessage: `继续发布 v${release.version}` });

@@ -23,6 +23,7 @@ export async function reportReleaseOutcomes(ws: Workspace): Promise<void> {
       id: `code-release-${release.id}-${release.deploymentStatus}`,
       type: 'task',
       failed: hasFailed(release),
+      target: { section: 'code', projectId: release.projectId },
       title: `“${ws.projectOf(release.projectId)?.name ?? '应用'}”v${release.version} ${isLive ? '已上线' : releaseState(release).label}`,
       body: isLive ? '团队成员可以在“AI应用”中打开它' : release.deploymentError || '可以在“发布历史”中让 AI 检查并优化',
     });

@@ -1,7 +1,7 @@
 import type { Qiwu } from '../../../../../common/bridge';
-import { type CodeProject, type CodeSessionMessage, clearAuthToken, dispatchAuthExpired } from '../../../api';
+import { type CodeProject, clearAuthToken, dispatchAuthExpired } from '../../../api';
 import { toast } from '../../../kit';
-import type { CodeTask } from '../model/assistantTasks';
+import { type CodeTask, templateTaskOf } from '../model/assistantTasks';
 import { enabledPaths } from '../model/workspaces';
 import { withUserMessage } from './failures';
 import { readCurrentMessages } from './messages';
@@ -16,12 +16,6 @@ export interface RunPlace {
   isTemplate: boolean;
   /** To be stored with the user message. */
   metadata: Metadata;
-}
-
-/** The task of a session that submits a template. Every later message of the session also works on the template's copy. */
-export function templateTaskOf(messages: readonly CodeSessionMessage[]): CodeTask | undefined {
-  const latest = messages.findLast(({ metadata }) => metadata.codeTask)?.metadata.codeTask as CodeTask | undefined;
-  return latest?.type === 'template_submission' ? latest : undefined;
 }
 
 async function publishingTaskOf(ws: Workspace, session: SessionRef, metadata: Metadata): Promise<CodeTask | undefined> {

@@ -3,7 +3,7 @@ import type { CodeTaskRequest, CodeTaskSnapshot } from '../../../../../common/co
 import { isRefusal } from '../../../kit';
 import { freshReply } from '../../../shared/thread';
 import { withMessage } from '../model/messageOrder';
-import { failedText, ownSnapshot, staleStopSnapshot, stoppedText } from '../model/progress';
+import { failedText, notSentText, notStartedText, ownSnapshot, staleStopSnapshot, stoppedText } from '../model/progress';
 import { mergeProfile, profileSettings, toAllowedDomains, toApiManifest, toExternalApiApplication } from '../model/runContext';
 import { parseCodeRunResult } from '../model/storedReplies';
 import { enabledPaths } from '../model/workspaces';
@@ -33,18 +33,20 @@ export async function runCodeMessage(ws: Workspace, bridge: Qiwu, run: CodeRun):
   const { projectId, sessionId } = run;
   const tracker: CodeRunTracker = { projectId, sessionId, executionId: '', cancelled: false };
   let end: CodeTaskSnapshot | undefined;
+  let hasStarted = false;
   ws.changeRun(sessionId, { tracker, preparing: false, stopping: false, interaction: undefined, subagents: [] });
   followRepairSession(ws, sessionId, 'running');
   try {
     await storeUserMessage(ws, tracker, run);
     const request = await buildRequest(ws, tracker, run);
+    hasStarted = true;
     const { content, executionStatus, maxTurns } = parseCodeRunResult(await bridge.code.runTask(request));
     const kept = await readTaskState(ws, sessionId);
     const result = { content, status: executionStatus === 'loop_limit' ? ('loop_limit' as const) : ('completed' as const), maxTurns };
     end = kept?.executionId === tracker.executionId ? kept : ownSnapshot(tracker, { status: 'completed', result });
     await finish(ws, tracker, end);
   } catch (error) {
-    if (end?.status !== 'completed') await settleFailure(ws, tracker, error);
+    if (end?.status !== 'completed') await settleFailure(ws, tracker, error, hasStarted);
     else if (ws.isOnScreen(sessionId)) ws.set({ error: '任务已完成，但最终结果同步失败；本地结果已保留，返回本会话后会自动重试。' });
   } finally {
     ws.stopped.delete(tracker.executionId);
@@ -152,9 +154,9 @@ function finish(ws: Workspace, tracker: CodeRunTracker, end: CodeTaskSnapshot) {
 }
 
 /** Finds out how a run really ended after its send failed, and stores that. */
-async function settleFailure(ws: Workspace, tracker: CodeRunTracker, error: unknown): Promise<void> {
+async function settleFailure(ws: Workspace, tracker: CodeRunTracker, error: unknown, hasStarted: boolean): Promise<void> {
   const { sessionId, executionId } = tracker;
-  const text = codeErrorText(error, failedText);
+  const text = codeErrorText(error, hasStarted ? failedText : executionId ? notStartedText : notSentText);
   if (isGone(ws, tracker)) {
     if (!executionId) return;
     closeOpenRun(ws, executionId);

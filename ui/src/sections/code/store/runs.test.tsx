@@ -1,6 +1,7 @@
+import { prepared } from '../../../testing/prepared';
 import '../../../testing/desktop';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
-import { type CodeRelease, enterpriseApi, getAuthToken } from '../../../api';
+import { type CodeRelease, enterpriseApi, getAuthToken, newRequestKey } from '../../../api';
 import { noticeStore } from '../../../host/notices/store';
 import { toast } from '../../../kit';
 import { desktop } from '../../../testing/desktop';
@@ -17,14 +18,14 @@ import { lastPublishedPaths, submittedReleases } from './localState';
 import { settleOpenRuns } from './openRuns';
 import { openPreview } from './preview';
 import { linkProject, loadCodeProjects, setAutoContinue } from './projects';
-import { continueRelease, sendPublishTask } from './publishing';
+import { continueRelease, sendMarketplaceTask, sendPublishTask } from './publishing';
 import { reportReleaseOutcomes } from './releaseOutcomes';
 import { deleteCodeSession, forgetDeletedProject } from './removal';
 import { sendCodeMessage } from './sending';
 import { createCodeSessionFor, select } from './sessions';
 import { startWorkspace } from './start';
 import { editQueuedMessage, guideQueuedMessage, stopCodeReply } from './steering';
-import { createWorkspace, isReplying, type Workspace } from './workspace';
+import { createWorkspace, findSession, isReplying, type Workspace } from './workspace';
 
 const access = { effectiveMode: 'standard', publishingEnabled: true, templatePublishingEnabled: true, canPublish: true } as const;
 const never = () => new Promise<never>(() => {});
@@ -61,7 +62,7 @@ async function openPage() {
 async function openProject(code?: Parameters<typeof scriptCodeRuns>[0]) {
   const runner = scriptCodeRuns(code);
   const { ws, kill } = await openPage();
-  const { project } = await enterpriseApi.createCodeProject({ name: '排班' });
+  const { project } = await prepared(enterpriseApi).createCodeProject({ name: '排班' });
   await openNewProject(ws, project, '/apps/shifts', { withSession: true });
   const session = { projectId: project.id, sessionId: ws.get().sessionId };
   const run = (count: number) => vi.waitUntil(() => runner.runs[count - 1], 50_000);
@@ -169,6 +170,28 @@ test('an answer that could not be stored is kept while a later run of its sessio
   await expect.poll(() => settleOpenRuns(reloaded.ws).then(() => stored())).toEqual(['一', '答一', '二', '答二']);
 });
 
+test('a failure that is stored late speaks only for its own message', async () => {
+  const { ws, session, start, stored } = await openProject();
+  failOnce(enterpriseApi, 'listCodeApiGroups');
+  const { appendCodeSessionMessage } = enterpriseApi;
+  const append = vi
+    .spyOn(enterpriseApi, 'appendCodeSessionMessage')
+    .mockImplementation((projectId, sessionId, message) =>
+      message.role === 'system'
+        ? Promise.reject(new TypeError('Failed to fetch'))
+        : appendCodeSessionMessage(projectId, sessionId, message),
+    );
+  await sendCodeMessage(ws, '做排班');
+  (await start('做排班表')).complete('好了');
+  await expect.poll(() => stored()).toEqual(['做排班', '做排班表', '好了']);
+  append.mockRestore();
+  ws.set({ error: '' });
+  await settleOpenRuns(ws);
+  const [, failure, ...later] = await stored();
+  expect([later, shown(ws).slice(2), ws.get().error]).toEqual([['做排班表', '好了'], later, '']);
+  expect([failure, findSession(ws.get(), session)?.replyStatus]).toEqual([expect.any(String), 'completed']);
+});
+
 test('a session that is selected while its failed start is being stored does not stay replying', async () => {
   const { ws, session, stored } = await openProject({ runTask: () => Promise.reject(new Error('应用路径不是目录')) });
   const { appendCodeSessionMessage } = enterpriseApi;
@@ -212,7 +235,8 @@ test('guidance stops the reply and sends a task with its instructions; after a f
   );
   await reportReleaseOutcomes(ws);
   await reportReleaseOutcomes(ws); // told once
-  expect(noticeStore.listDesktopNotices().map(({ title, body }) => [title, body])).toEqual([['“排班”v1 发布失败', '缺少 index.html']]);
+  const target = { section: 'code', projectId: project.id };
+  expect(noticeStore.listDesktopNotices()).toMatchObject([{ title: '“排班”v1 发布失败', body: '缺少 index.html', target }]);
 });
 
 test('a release that was submitted before its task was stopped is reported all the same', async () => {
@@ -247,6 +271,25 @@ test('of eight files, six are attached, and the user is told', async () => {
     Array.from({ length: 6 }, (_, index) => `图${index}.png`),
   );
   expect(told.mock.calls).toEqual([['最多添加 6 个附件']]);
+});
+
+test('an empty file is not attached, and a message that was not sent is not called a failed run', async () => {
+  const { ws, session, runs } = await openProject();
+  const told = vi.spyOn(toast, 'error');
+  await addComposerAttachments(ws, [new File([], '空.txt')]);
+  expect([told.mock.calls, ws.drafts.of(session.sessionId).attachments]).toEqual([[['附件“空.txt”没有内容，无法发送']], []]);
+  failOnce(enterpriseApi, 'appendCodeSessionMessage');
+  await sendCodeMessage(ws, '做排班');
+  expect([ws.get().error, runs]).toEqual(['消息没有发送成功，请检查网络后重试', []]);
+});
+
+test('after a restart the application that was in use is open, not the newest one', async () => {
+  const { ws, kill, project } = await openProject();
+  const { project: newer } = await enterpriseApi.createCodeProject({ name: '更新的应用' });
+  await openNewProject(ws, newer, '/apps/newer', { withSession: true });
+  select(ws, project.id);
+  kill();
+  await expect.poll((await openPage()).ws.get).toMatchObject({ projectId: project.id });
 });
 
 test('a stop while the send is being prepared ends it without a run', async () => {
@@ -291,6 +334,25 @@ test('a reply at the turn limit is continued by itself, and a template session s
   });
 });
 
+test('work on the application never goes to the session of a template’s copy, which may still wait there', async () => {
+  const copy = { workspacePath: '/copies/qiwu-template-1', sourcePath: '', recoveryPath: '', fileCount: 1 };
+  const { ws, project, session, start, run } = await openProject({ prepareTemplateWorkspace: () => copy });
+  (await start('做排班')).complete('好了');
+  const form = {
+    description: '首版',
+    publishPath: project.localPath,
+    previousPublishPath: '',
+    templateCategoryId: 'office',
+    templateName: '',
+  };
+  await sendPublishTask(ws, project, { ...form, publishAsTemplate: true });
+  expect(ws.get().sessionId).toBe(session.sessionId);
+  await sendMarketplaceTask(ws, { projectId: project.id, name: project.name });
+  (await run(2)).complete('已提交');
+  expect((await run(3)).request).toMatchObject({ cwd: project.localPath, isSecondWorkspace: false, templateWorkspace: false });
+  expect(ws.get().sessionId).not.toBe(session.sessionId);
+});
+
 test('a template session stays in its copy while its history is missing, and sends nothing while that cannot be read', async () => {
   const copy = { workspacePath: '/copies/qiwu-template-1', sourcePath: '', recoveryPath: '', fileCount: 1 };
   const { kill, session, runs, run, stored } = await openProject({ prepareTemplateWorkspace: () => copy });
@@ -319,7 +381,7 @@ test('a conflict without a session is a failure, and a repaired release continue
 
   linkProject(ws, project, normalizeProjectWorkspaces([{ path: '/apps/shifts' }, { path: '/apps/admin' }]));
   lastPublishedPaths.set(project.id, '/apps/admin');
-  await expect(continueRelease(ws, project, { version: 2 } as CodeRelease, 'key')).rejects.toThrow('代码尚未成功同步到云端');
+  await expect(continueRelease(ws, project, { version: 2 } as CodeRelease, newRequestKey())).rejects.toThrow('代码尚未成功同步到云端');
   expect(desktop.callsOf('code.repositoryPush')).toEqual([[{ cwd: '/apps/admin', projectId: project.id, commitMessage: '继续发布 v2' }]]);
 });
 

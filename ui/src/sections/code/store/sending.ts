@@ -1,6 +1,6 @@
 import { toast } from '../../../kit';
 import { latestUserMessageId } from '../model/messageOrder';
-import { failedText } from '../model/progress';
+import { notSentText } from '../model/progress';
 import { type ComposerAttachment, draftKeyOf } from './drafts';
 import { showFailure, toastFailure } from './failures';
 import { messagesOf } from './messages';
@@ -113,7 +113,7 @@ async function prepare(ws: Workspace, { projectId, sessionId, metadata = {} }: O
     const ensured = sessionId || (await ensureCodeSession(ws, projectId));
     return ensured ? { place, sessionId: ensured } : undefined;
   } catch (error) {
-    toastFailure(error, failedText);
+    toastFailure(error, notSentText);
     return undefined;
   }
 }
@@ -128,7 +128,7 @@ async function ensureCodeSession(ws: Workspace, projectId: string): Promise<stri
     if (draftKeyOf(ws.get()) === draftKey) select(ws, projectId, id, { isNew: true });
     return id;
   } catch (error) {
-    showFailure(ws, error, failedText);
+    showFailure(ws, error, notSentText);
     return '';
   }
 }

@@ -1,8 +1,9 @@
 import { type CodeSession, newRequestKey } from '../../../api';
-import type { AssistantTask } from '../model/assistantTasks';
+import { type AssistantTask, templateTaskOf } from '../model/assistantTasks';
 import { showFailure } from './failures';
 import { restoreSessionRunState } from './liveReply';
-import { changeMessages, loadCodeSessionMessages, messagesOf } from './messages';
+import { lastProject } from './localState';
+import { changeMessages, loadCodeSessionMessages, messagesOf, readCurrentMessages } from './messages';
 import { changeSession, changeSessionList, markSessionRead, putSessionFirst, setExpanded } from './sessionLists';
 import { type CodeQueuedMessage, findSession, noHistory, noLiveReply, type SessionRef, type Workspace } from './workspace';
 
@@ -15,6 +16,7 @@ const newSessionTitle = '新会话';
 export function select(ws: Workspace, projectId: string, sessionId = '', { isNew = false } = {}): void {
   if (ws.get().projectId === projectId && ws.get().sessionId === sessionId) return;
   ws.counts.selections++;
+  if (projectId) lastProject.set(projectId);
   const loaded = !sessionId || ws.messageCache.has(sessionId);
   ws.set({ projectId, sessionId, error: '', messages: messagesOf(ws, sessionId), history: { ...noHistory, loaded, current: isNew } });
   if (isNew) ws.live.set(noLiveReply);
@@ -91,10 +93,15 @@ export async function createCodeSessionFor(ws: Workspace, projectId: string, tit
   }
 }
 
-/** Shows the project's most recently active session, or a new one with this title. */
+/**
+ * Shows the project's most recently active session, or a new one with this title. A session that works on a template's copy is not used: what
+ * the assistant is asked to do would never reach the application.
+ */
 export async function openLatestProjectSession(ws: Workspace, projectId: string, title: string): Promise<CodeSession | undefined> {
   const [latest] = (await ws.api.listCodeSessions(projectId, { limit: 1 })).sessions;
-  if (!latest) return createCodeSessionFor(ws, projectId, title);
+  const isTemplate = async ({ id: sessionId }: CodeSession) =>
+    templateTaskOf([...(await readCurrentMessages(ws, { projectId, sessionId })), ...ws.runOf(sessionId).queue]) !== undefined;
+  if (!latest || (await isTemplate(latest))) return createCodeSessionFor(ws, projectId, title);
   listFirst(ws, projectId, latest);
   select(ws, projectId, latest.id);
   return latest;

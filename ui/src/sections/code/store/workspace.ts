@@ -1,6 +1,14 @@
 import type { Qiwu } from '../../../../../common/bridge';
 import type { CodeInteractionRequest, CodeTaskProgressEvent } from '../../../../../common/codeTask';
-import type { CodeAccess, CodeProject, CodeProjectActivity, CodeSession, CodeSessionMessage, enterpriseApi } from '../../../api';
+import type {
+  CodeAccess,
+  CodeProject,
+  CodeProjectActivity,
+  CodeSession,
+  CodeSessionMessage,
+  enterpriseApi,
+  RequestKey,
+} from '../../../api';
 import { createStore } from '../../../shared/thread';
 import type { AssistantTask } from '../model/assistantTasks';
 import { type CodeSubagent, idleReply, type RunHeader } from '../model/progress';
@@ -153,7 +161,7 @@ export function createWorkspace(environment: WorkspaceEnvironment) {
     justFinishedTimers: new Map<string, ReturnType<typeof setTimeout>>(),
     messageCache: new Map<string, CodeSessionMessage[]>(),
     /** The idempotency keys of new sessions whose response has not arrived. */
-    newSessionKeys: new Map<string, string>(),
+    newSessionKeys: new Map<string, RequestKey>(),
     /** The folder of a publishing task whose release has not been reported yet. */
     pendingPublishPaths: new Map<string, string>(),
     /** Names of the exclusive operations that are running. */

@@ -67,34 +67,21 @@ export function useCatalog() {
 
 /** The switches update the loaded catalog instead of reloading it; later saves send its `enabled` values along. */
 function useVisibilitySwitches(record: CatalogRecord) {
-  /** A request can fail after it was saved. The catalog is then read again, and the failure counts only if the change is missing. */
-  async function save(request: Promise<unknown>, isSaved: (catalog: ApplicationCatalog) => boolean) {
-    try {
-      await request;
-    } catch (error) {
-      const current = await enterpriseApi.getApplicationCatalog().catch(() => undefined);
-      if (!current || !isSaved(current)) throw error;
-    }
-  }
   const categorySwitch = useInstantSwitch(
+    catalogName,
     async (key, enabled) => {
-      await save(
-        latestCategory(key).then(category => saveCategory({ ...category, enabled })),
-        catalog => findCategory(catalog, key)?.enabled === enabled,
-      );
+      await saveCategory({ ...(await latestCategory(key)), enabled });
       record.update(catalog => withCategoryEnabled(catalog, key, enabled));
     },
-    { failure: '更新分类可见性失败，已恢复原状态' },
+    { failure: '更新分类可见性失败，已恢复原状态', inPlace: true },
   );
   const applicationSwitch = useInstantSwitch(
+    catalogName,
     async (key, enabled) => {
-      await save(
-        latestApplication(key).then(application => savePlace({ ...application, enabled })),
-        catalog => findApplication(catalog, key)?.enabled === enabled,
-      );
+      await savePlace({ ...(await latestApplication(key)), enabled });
       record.update(catalog => withApplicationEnabled(catalog, key, enabled));
     },
-    { failure: '更新应用可见性失败，已恢复原状态' },
+    { failure: '更新应用可见性失败，已恢复原状态', inPlace: true },
   );
   return { categorySwitch, applicationSwitch };
 }
@@ -119,7 +106,7 @@ function useCatalogDragging(record: CatalogRecord) {
     }
   }
   const moveApplication = useSave(
-    [],
+    catalogName,
     ({ key, target, place }: Move) =>
       saveMove(latest => {
         const application = findApplication(latest, key);
@@ -129,17 +116,17 @@ function useCatalogDragging(record: CatalogRecord) {
         if (!application || !category) throw new Error('应用或分类已被移除');
         return placeApplication(application, category, target, place === 'after').map(savePlace);
       }),
-    { lock: catalogName, failure: '调整应用位置失败' },
+    { lock: catalogName, failure: '调整应用位置失败', inPlace: true },
   );
   const moveCategory = useSave(
-    [],
+    catalogName,
     ({ key, target }: Move) =>
       saveMove(latest => {
         const [category, other] = [key, target].map(key => findCategory(latest, key));
         if (!category || !other) throw new Error('该分类已被删除');
         return renumbered(moveKey(highestFirst(latest.categories), category, other, 'there')).map(saveCategory);
       }),
-    { lock: catalogName, failure: '调整分类顺序失败' },
+    { lock: catalogName, failure: '调整分类顺序失败', inPlace: true },
   );
 
   const applicationDrag = useDragReorder({

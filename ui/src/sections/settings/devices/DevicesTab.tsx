@@ -70,7 +70,10 @@ export function DevicesTab(props: DevicesTabProps) {
   );
 
   function deviceRow(device: RemoteDevice) {
-    const { id, name, platform, online, running } = device;
+    const { id, name, platform } = device;
+    // The server may still count a task that ended with the application.
+    const { taskRunning: running, online } =
+      isThisOne(device) && computer.status ? computer.status : { ...device, taskRunning: device.running };
     const busy = stop.busyIds.has(id) || unbind.busyIds.has(id);
     return (
       <Box key={id} sx={rowLook}>

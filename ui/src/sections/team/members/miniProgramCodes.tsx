@@ -1,11 +1,11 @@
 // The mini-program codes with which somebody joins the team or binds WeChat to their account.
 import { type ReactNode, useState } from 'react';
-import { enterpriseApi, newRequestKey, type TeamMember } from '../../../api';
+import { enterpriseApi, newRequestKey, type RequestKey, type TeamMember } from '../../../api';
 import { AddMemberIcon, Box, Button, OverlayFrame, Spinner, sentenceOf, uiColors, useRecord, useSave } from '../../../kit';
 
 const expiresInDays = 7;
 
-async function makeInviteImage(requestKey: string): Promise<string> {
+async function makeInviteImage(requestKey: RequestKey): Promise<string> {
   const { invite } = await enterpriseApi.createInvite({ role: 'member', expiresInDays }, requestKey);
   return (await enterpriseApi.createInviteMiniProgramCode(invite.code)).imageDataUrl;
 }

@@ -1,5 +1,6 @@
 import type { FormEvent } from 'react';
 import { useId } from 'react';
+import { newRequestKey } from '../../../api';
 import { type WecomConnection, type WecomConnectionRequest, wecomApi } from '../../../api/wecom';
 import {
   Box,
@@ -102,7 +103,7 @@ export function WecomConnectionForm({ connection, syncing, onBack, onClose }: We
       call.store(
         connection && { connection },
         key => wecomApi.saveConnection(request, key),
-        stored => wecomApi.saveConnection({ ...request, id: stored.connection.id }),
+        stored => wecomApi.saveConnection({ ...request, id: stored.connection.id }, newRequestKey()),
       ),
     { success: connection ? '企业微信连接已更新' : '企业微信已绑定，请同步通讯录', failure: '保存失败' },
   );

@@ -94,7 +94,7 @@ function memberCommands(chat: Chat, session: AssistantSession, userId: string, s
     async function invite(userIds: string[]) {
       try {
         const send = mode === 'create' ? chat.api.createGroupSession : chat.api.addSessionMembers;
-        const answer = await send(id, userIds, `${requestKey}-${userIds.join('-')}`);
+        const answer = await send(id, userIds, requestKey.part(userIds.join('-')));
         close();
         await refreshSessions(chat);
         viewSession(chat, answer.session?.id ?? id);

@@ -1,7 +1,7 @@
 // The one path by which a message leaves this page.
 
 import { freshReply } from '../../../../../common/assistantReply';
-import { isUnanswered, newRequestKey } from '../../../api';
+import { isUnanswered, newRequestKey, RequestKey } from '../../../api';
 import type {
   AssistantAttachment,
   AssistantClientContext,
@@ -185,7 +185,7 @@ function replaceByStored(chat: Chat, sessionId: string, localId: string, stored:
 
 async function postToGroup(chat: Chat, sessionId: string, request: StreamRequest, localId: string) {
   try {
-    const { message } = await chat.api.sendMessage(sessionId, request, localId);
+    const { message } = await chat.api.sendMessage(sessionId, request, new RequestKey(localId));
     if (message) replaceByStored(chat, sessionId, localId, message);
     void refreshSessions(chat);
   } catch (error) {

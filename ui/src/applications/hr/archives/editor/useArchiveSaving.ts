@@ -5,8 +5,8 @@ import {
   type HrEmployeeArchivePayload,
   type HrLeaderConflict,
 } from '../../../../../../common/api/hr';
-import { ApiError, enterpriseApi } from '../../../../api';
-import { isEqual, isHrFeatureEnabled, isRefusal, type StoredRecord, statusOf, toast, useOverStored, useSave } from '../../../../kit';
+import { ApiError, enterpriseApi, type RequestKey } from '../../../../api';
+import { isEqual, isHrFeatureEnabled, type StoredRecord, statusOf, toast, useOverStored, useSave } from '../../../../kit';
 import { archiveChangeTexts } from '../model/archiveChanges';
 import { editorStepToDraftStep } from '../model/editorSteps';
 
@@ -33,9 +33,6 @@ export function useArchiveSaving({ archiveId, initialPayload, draft: givenDraft,
     draft: cloneArchivePayload(givenDraft?.formPayload ?? {}),
     archive: cloneArchivePayload((archiveId ? initialPayload : givenDraft?.archivePayload) ?? {}),
   });
-
-  /** The step of a draft save that got no response: the server may have stored it. */
-  const [unansweredStep, setUnansweredStep] = useState<number>();
 
   /** Lays the form over the stored draft or archive. Returns undefined if that can't be read or the user goes back. */
   async function overLatest(
@@ -70,13 +67,16 @@ export function useArchiveSaving({ archiveId, initialPayload, draft: givenDraft,
       const editedArchive = archiveId ?? givenDraft?.archiveId;
       const archivePayload = editedArchive === undefined ? undefined : known.current.archive;
       const body = { payload, currentStep: editorStepToDraftStep(step), archiveId: editedArchive, archivePayload };
-      const update = ({ id, version }: HrEmployeeArchiveDraft, key?: string) =>
+      const update = ({ id, version }: HrEmployeeArchiveDraft, key: RequestKey) =>
         enterpriseApi.updateHrEmployeeArchiveDraft(id, { ...body, version }, key);
       // Updates carry an idempotency key too: after a lost response, replaying the request is the only way to get the new version.
       const answer = await call.store(
         undefined,
         key => (draft ? update(draft, key) : enterpriseApi.createHrEmployeeArchiveDraft(body, key)),
-        saved => update({ ...saved.draft, version: Math.max(saved.draft.version, draft?.version ?? 0) }),
+        saved => {
+          const version = Math.max(saved.draft.version, draft?.version ?? 0);
+          return update({ ...saved.draft, version }, call.requestKey.part(version));
+        },
       );
       setDraft(answer.draft);
       known.current.draft = cloneArchivePayload(answer.draft.formPayload);
@@ -110,7 +110,6 @@ export function useArchiveSaving({ archiveId, initialPayload, draft: givenDraft,
     const latest = draft ? await overDraft(payload, draft) : { payload, draft };
     if (!latest) return undefined;
     const outcome = await draftSave.run({ ...latest, step });
-    setUnansweredStep(outcome.ok || isRefusal(outcome.cause) ? undefined : step);
     if (!outcome.ok) return undefined;
     if (draft && !latest.draft) toast.warning('原草稿已被其他人提交或删除，已另存为新草稿');
     return { payload: latest.payload, draft: outcome.value };
@@ -119,9 +118,9 @@ export function useArchiveSaving({ archiveId, initialPayload, draft: givenDraft,
   /** Returns the saved archive's id, or undefined after a failure or a conflict. */
   async function submit({ payload, confirmed }: Submission): Promise<string | undefined> {
     let latest: { payload: HrEmployeeArchivePayload; draft?: HrEmployeeArchiveDraft } | undefined = { payload, draft };
-    if (!archiveId && unansweredStep !== undefined) {
+    if (!archiveId && draftSave.unanswered) {
       // That draft's id and version are needed first: without them it would be left behind, or the submission refused as outdated.
-      latest = await saveDraft(payload, unansweredStep);
+      latest = await saveDraft(payload, draftSave.unanswered.step);
     } else if (!archiveId && draft) {
       latest = await overDraft(payload, draft);
       // An earlier submission without a response may have removed the draft; repeating it returns the archive.

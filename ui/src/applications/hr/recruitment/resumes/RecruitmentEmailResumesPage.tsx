@@ -177,7 +177,7 @@ function useMailCommands(canManage: boolean, preview: (mail: HrRecruitmentEmailR
     success: '邮箱简历已忽略',
     failure: '处理邮箱简历失败',
   });
-  const accept = useSave(dataName, (id: string, call) => enterpriseApi.acceptHrRecruitmentEmailResume(id, undefined, call.requestKey), {
+  const accept = useSave(dataName, (id: string, call) => enterpriseApi.acceptHrRecruitmentEmailResume(id, call.requestKey), {
     success: ({ duplicate }) =>
       duplicate ? '已有候选人的简历资料已更新，请在简历列表中继续处理' : '简历已添加至简历列表，请在简历列表中继续处理',
     failure: '添加至简历列表失败',
