@@ -42,11 +42,12 @@ export async function readDocuments(
 
 function toDraft(books: Books, { businessDate, warehouseName, reason, ...read }: Read): MovementDraft {
   const warehouseId = books.master.warehouses.find(warehouse => warehouse.warehouseName === warehouseName)?.id;
-  const stockOf = (itemId: string) =>
-    sumOf(
-      books.batches.filter(batch => batch.itemId === itemId && (!warehouseId || batch.warehouseId === warehouseId)),
-      batch => batch.qty,
-    );
+  function stockOf(itemId: string) {
+    if (!warehouseId && books.master.warehouses.length > 1)
+      throw new Refusal(422, '盘点表没有账面数量，需要与库存比较。请在补充说明里写明盘点的是哪个仓库', 'WAREHOUSE_MISSING');
+    const held = books.batches.filter(batch => batch.itemId === itemId && (!warehouseId || batch.warehouseId === warehouseId));
+    return sumOf(held, batch => batch.qty);
+  }
   const known = read.lines.map(line => matched(books, line));
   const isStockTake = known.some(line => line.countedQty !== undefined);
   const { direction, lines, remark } = isStockTake ? differencesOf(known, stockOf) : { ...read, lines: known };

@@ -362,9 +362,13 @@ describe('a stock-take sheet is read as the differences', () => {
     expect((await api.recognizeStockMovementDocuments([url], '')).draft).toMatchObject(expected);
   });
 
-  test('nothing is left to post when the count agrees with the books', async () => {
-    const { server, api } = await openWarehouse();
-    const { url } = storeFile(server.kit, '盘点表.csv', Buffer.from('品名,账面数量,实盘数量\n龙井,5,5'));
-    await expect(api.recognizeStockMovementDocuments([url], '')).rejects.toThrow('实盘数量与账面一致');
+  test.each([
+    ['a count that agrees with the books', '品名,账面数量,实盘数量\n龙井,5,5', '实盘数量与账面一致'],
+    ['a count to be compared with the stock of an unknown warehouse', '品名,实盘数量\n龙井,5', '写明盘点的是哪个仓库'],
+  ])('%s is refused', async (_case, sheet, reason) => {
+    const { server, api, make } = await openWarehouse();
+    await make('items', { itemName: '龙井' });
+    const { url } = storeFile(server.kit, '盘点表.csv', Buffer.from(sheet));
+    await expect(api.recognizeStockMovementDocuments([url], '')).rejects.toThrow(reason);
   });
 });

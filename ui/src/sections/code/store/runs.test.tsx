@@ -285,7 +285,7 @@ test('an empty file is not attached, and a message that was not sent is not call
 
 test('after a restart the application that was in use is open, not the newest one', async () => {
   const { ws, kill, project } = await openProject();
-  const { project: newer } = await enterpriseApi.createCodeProject({ name: '更新的应用' });
+  const { project: newer } = await prepared(enterpriseApi).createCodeProject({ name: '更新的应用' });
   await openNewProject(ws, newer, '/apps/newer', { withSession: true });
   select(ws, project.id);
   kill();
