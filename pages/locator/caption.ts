@@ -8,6 +8,8 @@ const control =
   'textarea, select, [contenteditable=""], [contenteditable="true"], input:not([type="hidden" i], [type="button" i], [type="submit" i], [type="reset" i], [type="image" i])';
 const radios = 'input[type="radio" i], [role="radio"]';
 const inline = 'label, span, b, strong, em, i, u, font, small';
+/** Fields that a page draws itself. */
+const drawnField = '[tabindex="0"], [role="combobox"], [role="listbox"]';
 /** Their texts name something else than a field. */
 const notCaption = 'button, [role="button"], a[href], select, textarea, script, style, [role="option"], [role="alert"]';
 const columnHeader = 'th, [role="columnheader"]';
@@ -19,10 +21,7 @@ const maxLength = 20;
 const maxGap = 40;
 const tolerance = 4;
 
-const clean = (text: string) =>
-  compactText(text)
-    .replace(/^[*＊\s]+|[*＊:：\s]+$/g, '')
-    .replace(/[*＊:：\s]+$/, '');
+const clean = (text: string) => compactText(text).replace(/^[*＊\s]+|[*＊:：\s]+$/g, '');
 const asCaption = (text: string) => {
   const caption = clean(text);
   return /\p{L}/u.test(caption) && caption.length <= maxLength ? caption : '';
@@ -78,8 +77,9 @@ function textBefore(start: Element, field: Element, within: Element): string {
     }
     let holder = node.parentElement;
     if (!clean(node.textContent ?? '') || !holder || holder.closest(notCaption) || !isShown(holder)) continue;
+    const other = holder.closest(drawnField);
     range.selectNodeContents(node);
-    if (!isBeside(range.getBoundingClientRect(), boxOf(field))) return '';
+    if ((other && !other.contains(field)) || !isBeside(range.getBoundingClientRect(), boxOf(field))) return '';
     while (holder.parentElement?.matches(inline) && !holder.parentElement.contains(field)) holder = holder.parentElement;
     return (holder.matches(inline) && !holder.contains(field) ? holder : node).textContent ?? '';
   }

@@ -37,9 +37,10 @@ function unseenControlOf(element: Element): Element | null {
 
 /** The drawn checkbox, radio button or switch that an element is a part of, such as the knob of a switch. */
 export function drawnToggleOf(part: Element): Element | null {
-  for (let node: Element | null = part; node && !node.matches('a, label, input, td, li, body'); node = node.parentElement) {
+  let node: Element | null = part;
+  for (let level = 0; node && level < 4 && !node.matches('a, label, input, td, li'); level++, node = node.parentElement) {
     if (node.matches(toggleRole) || unseenControlOf(node)) return node;
-    if (node.matches('button')) break;
+    if (node.matches('button')) return null;
   }
   return null;
 }

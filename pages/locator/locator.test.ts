@@ -192,6 +192,7 @@ const captions: [what: string, html: string, caption?: string][] = [
   ['the field around a drawn list', '<label>仓库</label><div><div><input readonly value=一号仓><i id=t>▾</i></div></div>', '仓库'],
   ['the choice, not its value', '配送方式 <input type=radio name=d><label for=t>自提</label><input type=radio name=d id=t>', '配送方式'],
   ['none, if another field is between', '地区 <input><input id=t placeholder=市>'],
+  ['none, if the text is what another list shows', '<div tabindex=0>绿茶</div><input id=t placeholder=搜索商品>'],
   ['none, for a button', '数量 <input><button id=t>删除</button>'],
 ];
 test('a field is called by what the user reads beside it', async ({ page }) => {

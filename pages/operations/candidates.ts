@@ -236,6 +236,24 @@ export function candidates(locator: StepLocator, root: Root): Element[] {
   return found.length || locator.domText || locator.text ? found : searchAmong(isShownOrIcon);
 }
 
+/** The locator itself, then its fallbacks, each with the place in which the locator is looked for. */
+function* formsOf({ fallbacks, ...primary }: StepLocator): Generator<StepLocator> {
+  yield primary;
+  const { matchPolicy, matchIndex, scope, inFrame, frameUrl, anchors } = primary;
+  for (const fallback of Array.isArray(fallbacks) ? fallbacks : [])
+    if (fallback && typeof fallback === 'object')
+      yield { matchPolicy, matchIndex, scope, inFrame, frameUrl, ...fallback, fallbacks: undefined, anchors };
+}
+
+/** The elements that match a locator or, if there are none, the first of its fallbacks that finds any. */
+export function candidatesOfAnyForm(locator: StepLocator, root: Root): Element[] {
+  for (const form of formsOf(locator)) {
+    const found = candidates(form, root);
+    if (found.length) return found;
+  }
+  return [];
+}
+
 /** The one element that matches a locator, if it is in the document but not displayed. */
 export function hiddenTarget(locator: StepLocator, root: Root): Element | undefined {
   const [found, ...others] = searchByAnchors(locator, { root, counts: isElement });
@@ -281,15 +299,13 @@ function isOtherOption(element: Element, locator: StepLocator): boolean {
 
 /** One target, by the locator itself or by the first of its fallbacks that finds one. */
 export function pick(locator: StepLocator | null | undefined, root: Root): Pick {
-  const { fallbacks, ...primary } = locator ?? {};
-  const { matchPolicy, matchIndex, scope, inFrame, frameUrl, anchors } = primary;
+  const [primary, ...fallbacks] = formsOf(locator ?? {});
   let kept = pickSingle(primary, root);
   if (kept.status === 'hit') return kept;
-  for (const fallback of Array.isArray(fallbacks) ? fallbacks : []) {
-    if (!fallback || typeof fallback !== 'object') continue;
-    const result = pickSingle({ matchPolicy, matchIndex, scope, inFrame, frameUrl, ...fallback, fallbacks: undefined, anchors }, root);
-    const says = fallback.domText || fallback.text ? fallback : primary;
-    if (result.status === 'hit' && !isOtherOption(result.element, says)) return result;
+  for (const fallback of fallbacks) {
+    const result = pickSingle(fallback, root);
+    const saying = fallback.domText || fallback.text ? fallback : primary;
+    if (result.status === 'hit' && !isOtherOption(result.element, saying)) return result;
     if (kept.status === 'miss' && result.status === 'ambiguous') kept = result;
   }
   return kept;

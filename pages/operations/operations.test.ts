@@ -114,6 +114,15 @@ describe('a target', () => {
     expect([rect.x, rect.y]).toEqual([Math.round(found?.x ?? -1), Math.round(found?.y ?? -1)]);
   });
 
+  test('a wait counts the other forms of a locator only when asked to', async ({ page }) => {
+    await page.setContent('<input placeholder=请输入>');
+    const locator: StepLocator = { css: '#customer', fallbacks: [{ css: 'input[placeholder="请输入"]' }] };
+    const counts = await Promise.all(
+      [false, true].map(async anyForm => (await ask(page, { kind: 'targetState', locator, anyForm })).count),
+    );
+    expect(counts).toEqual([0, 1]);
+  });
+
   test('inside an item, a page-wide path still works and every item has its own', async ({ page }) => {
     await page.setContent(list);
     const locator: StepLocator = { ...claim, css: '#row-0 > button', scope: 'loopItem', anchors: [rowAnchor('操作')] };

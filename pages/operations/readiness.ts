@@ -1,7 +1,14 @@
 import type { LoaderDescription, LoadingBaseline } from '../../common/locator';
-import type { ListItem, LoaderState, LoadingState, ReadinessSnapshot, StepLocator } from '../../common/skill/pageOperations';
+import type {
+  ListItem,
+  LoaderState,
+  LoadingState,
+  PageOperations,
+  ReadinessSnapshot,
+  StepLocator,
+} from '../../common/skill/pageOperations';
 import { describeLoader, isVisible, tagOf, visibleLoaders } from '../locator';
-import { candidates, type Root, renderedText } from './candidates';
+import { candidates, candidatesOfAnyForm, type Root, renderedText } from './candidates';
 import { topDialog } from './dialogs';
 import { findItem } from './items';
 
@@ -112,9 +119,11 @@ export function isDisabled(element: Element): boolean {
   return (element as HTMLButtonElement).disabled === true || element.getAttribute('aria-disabled') === 'true';
 }
 
-export function readinessSnapshot(locator: StepLocator, root: Root | undefined, baseline: Baseline): ReadinessSnapshot {
+export function readinessSnapshot(operation: PageOperations['targetState'][0]): ReadinessSnapshot {
+  const { locator, loadingBaseline: baseline, anyForm } = operation;
   const dialog = topDialog();
-  const found = root ? candidates(locator, root) : [];
+  const root = rootFor(operation);
+  const found = root ? (anyForm ? candidatesOfAnyForm : candidates)(locator ?? {}, root) : [];
   return {
     status: 'ok',
     count: found.length,

@@ -244,15 +244,21 @@ describe('clicks without the node menu', () => {
   test('a part of a diagram that the page puts in front when it is pressed', async ({ page }) => {
     const { brief, events } = await record(
       page,
-      `<div id=node style="width:90px;height:40px" onpointerdown="parentNode.append(this)" onpointerup="done = 1" onclick="done = 2">审批</div><p>后</p>`,
+      `<div style="display:grid">${['node', 'other']
+        .map(
+          id =>
+            `<div id=${id} style="grid-area:1/1;width:90px;height:40px" onpointerdown="parentNode.append(this)" onclick="clicked = true">${id}</div>`,
+        )
+        .reverse()
+        .join('')}</div>`,
     );
     await page.locator('#node').click();
     await expect.poll(brief).toEqual([['click']]);
-    expect([(await events())[0].element?.id, await page.evaluate('done')]).toEqual(['node', 1]);
+    expect([(await events())[0].element?.id, await page.evaluate('window.clicked')]).toEqual(['node', undefined]);
   });
 
   test('a record is told by its name, not by its amount', async ({ page }) => {
-    const rows = ['龙井', '毛峰'].map(name => `<div><span>128 元</span> <span>${name}</span> <button>+</button></div>`);
+    const rows = ['龙井', '毛峰'].map(name => `<div style="height:40px"><span>128 元</span> <span>${name}</span> <button>+</button></div>`);
     const { events } = await record(page, rows.join(''));
     await page.locator('button').nth(1).click();
     expect(await events()).toMatchObject([{ element: { anchors: [{ relation: 'sameRow', locator: { domText: '毛峰' } }] } }]);

@@ -88,19 +88,14 @@ export function distinctionOf(element: Element, twins: Element[], locate: (eleme
     const text = one.textContent;
     return isName(text) && !repeated.has(text) && !element.contains(one) && one.childElementCount < 3 && isHitTestVisible(one);
   });
-  for (const neighbour of steadyFirst(neighbours).slice(0, maxTries)) {
+  // Amounts and dates change: texts without numbers come first, and all of the record's text last.
+  const rankOf = (one: Element) => (!/\d/.test(one.textContent ?? '') ? 0 : one === own ? 2 : 1);
+  neighbours.sort((one, other) => rankOf(one) - rankOf(other));
+  for (const neighbour of neighbours.filter((one, place) => place < maxTries || one === own)) {
     const anchor = anchorOf(element, neighbour, twins, locate(neighbour));
     if (anchor) return { anchors: [anchor] };
   }
   return inItsRow(element, twins, locate) ?? { matchPolicy: 'nth', matchIndex: positionOf(element, twins, locate(element)) + 1 };
-}
-
-/** Amounts and dates change: a record is told by a text without numbers if there is one, and by all of its text only if no part is enough. */
-function steadyFirst([whole, ...parts]: Element[]): Element[] {
-  const hasNumbers = (element: Element) => /\d/.test(element.textContent ?? '');
-  if (!whole || !hasNumbers(whole) || !parts.length) return whole ? [whole, ...parts] : [];
-  const [steady, changing] = [false, true].map(changes => parts.filter(part => hasNumbers(part) === changes));
-  return [...[...steady, ...changing].slice(0, maxTries - 1), whole];
 }
 
 /** Identical buttons in one row are identified by the row's name, then by their order within it. */

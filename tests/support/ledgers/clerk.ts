@@ -13,7 +13,7 @@ const eyes = `
   const heightOf = one => { const { y, height } = one.getBoundingClientRect(); return y + height / 2; };`;
 
 /** Works in the ledger as a person does, who goes by what is written on the screen. */
-export function clerkAt({ click, press, type, key, until }: Person) {
+export function clerkAt({ click, press, type, key, until, choose: nameStep, answer }: Person) {
   const clerk = {
     /** Clicks what bears this text, in the line of another text if given. */
     press: (text: string, line = '') =>
@@ -56,6 +56,8 @@ export function clerkAt({ click, press, type, key, until }: Person) {
     miss: (text: string) => until(`(() => {${eyes} return !all(${JSON.stringify(text)}).length })()`),
     key,
     type,
+    nameStep,
+    answer,
   };
   return clerk;
 }
