@@ -66,7 +66,7 @@ const page = (
   document.forms[0].onsubmit = event => {
     event.preventDefault();
     const sent = [...new FormData(event.target).values()].join('/').replaceAll('\\r', '');
-    localStorage.sent = JSON.stringify([...JSON.parse(localStorage.sent ?? '[]'), sent]);
+    localStorage[location.pathname] = JSON.stringify([...JSON.parse(localStorage[location.pathname] ?? '[]'), sent]);
     document.title = '已登记';
   };</script>`;
 const office = createOffice();
@@ -96,7 +96,7 @@ test.each(forms)('$name', async ({ teach: work, sheet, sent, unused }) => {
     await person.until(`document.title === '已登记'`);
   });
   const see = await runSheet(recording, await readSheet(sheet), unused);
-  expect(await see('JSON.parse(localStorage.sent)')).toEqual(sent);
+  expect(await see('JSON.parse(localStorage[location.pathname])')).toEqual(sent);
 });
 
 test.each(['element-plus', 'ant-design', 'layui'])('every kind of field of %s follows the sheet', async library => {

@@ -16,7 +16,7 @@ interface RecordedChoice {
 
 const entryRole = /^(option|menuitem|menuitemradio|menuitemcheckbox|treeitem)$/;
 const entryClass = /option|tree-?node/i;
-const calendarClass = /date|calendar|picker/i;
+const calendarClass = /(?<![a-z])date|laydate|calendar|picker/i;
 
 const classesAround = ({ ui }: BrowserSkillStep, levels: number) => (ui?.ancestors ?? []).slice(0, levels);
 const shownBy = ({ locator = {} }: BrowserSkillStep) => textOf(locator.domText || locator.text).trim();
@@ -93,7 +93,8 @@ const findCalendar: Finder = ([field, ...others], name) => {
   return {
     definition: { choice: 'date' },
     changes: {
-      [field.id]: { action: 'input', intent: `填入「{{${name}}}」`, value: `{{${name}}}` },
+      // Without its surroundings the step counts as not recorded: a read-only field shows what it is given, but the page doesn't know of it.
+      [field.id]: { action: 'input', intent: `填入「{{${name}}}」`, value: `{{${name}}}`, ui: undefined },
       // Enter could also submit the form.
       [first.id]: { action: 'key', intent: '确认日期', key: 'Tab', locator: field.locator },
       ...Object.fromEntries(unused.map(({ id }) => [id, { enabled: false }])),
@@ -142,7 +143,7 @@ const levelsName = (name: string) => `${name}Levels`;
 /** The names of the entries to choose one after the other: 浙江省/杭州市 or 浙江省 杭州市. */
 export const levelsOf = (value: unknown) =>
   textOf(value)
-    .split(/[\s/\\>＞→、,，-]+/)
+    .split(/[\s/\\>＞→、,，:：-]+/)
     .filter(Boolean);
 
 /** A flow and its rows, changed so that the rows make their own choices. */

@@ -33,7 +33,7 @@ export const filePathsOf = (rows: RunRow[], fields: RunParamField[]) => [
 export const fieldsInUse = (fields: RunParamField[], rows: RunRow[]) =>
   fields.flatMap(field => {
     if (isAsked(field)) return field;
-    return rows.some(row => Object.hasOwn(row, field.name)) ? { ...field, required: true } : [];
+    return rows.some(row => row[field.name] !== undefined) ? { ...field, required: true } : [];
   });
 
 export function emptyRunRow(fields: RunParamField[], defaults: RunRow = {}): RunRow {

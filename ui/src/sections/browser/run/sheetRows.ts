@@ -52,8 +52,14 @@ function findHeaderLine(lines: string[][], fields: RunParamField[], hints: Heade
   return most > 0 ? counts.indexOf(most) : undefined;
 }
 
+/** The sum below the rows, and who has made the sheet, are no rows. */
+const maxFooterLines = 3;
+const isTotal = (line: string[]) => /^(合计|总计|小计|共计|总和)[:：]?$/.test(line.find(Boolean)?.replace(/\s/g, '') ?? '');
+
 export function readSheetColumns(cells: unknown[][], fields: RunParamField[], hints: HeaderByField): ParsedSheet {
-  const lines = cells.map(line => Array.from(line, cell => textOf(cell).trim())).filter(line => line.some(Boolean));
+  const all = cells.map(line => Array.from(line, cell => textOf(cell).trim())).filter(line => line.some(Boolean));
+  const total = all.findIndex((line, place) => place > 0 && place >= all.length - maxFooterLines && isTotal(line));
+  const lines = total < 0 ? all : all.slice(0, total);
   return withHeaderLine(lines, lines.length > 0 ? findHeaderLine(lines, fields, hints) : -1);
 }
 
