@@ -5,6 +5,8 @@ import type { ShownItem } from './listItems';
 export interface StepLocator extends Partial<ElementLocator> {
   toggle?: boolean;
   wantChecked?: boolean;
+  /** For an entry of a list that was found by typing something else than its name: the run's text, and the taught one. */
+  foundBy?: { typed: string; taught: string };
 }
 
 /** The repeated items of a list. */
@@ -71,6 +73,8 @@ export interface ActionResult {
   error?: 'input-value-mismatch' | 'input-read-only' | 'input-too-long' | 'not-a-select' | 'option-not-found' | 'select-value-mismatch';
   /** The text that the field shows after typing. */
   typed?: string;
+  /** Identifies the document in which the text was typed. */
+  document?: string;
   actualLength?: number;
   expectedLength?: number;
   skipped?: 'already-in-target-state';
@@ -126,6 +130,8 @@ export type ReadValue =
 
 export interface TypedField extends Target {
   value: string;
+  /** A field of another document that looks alike isn't meant. */
+  document?: string;
 }
 
 interface Target {
@@ -144,10 +150,22 @@ interface Action {
   /** The field was filled in during a demonstration, so the page accepts a value there. */
   isRecorded?: boolean;
   optionText?: string;
+  /** Acts only if the target is in view and nothing covers it. */
+  needsReach?: boolean;
   /** For a secret value: the addresses where it may be typed. */
   onlyAt?: string[];
 }
 type Ok<Fields = unknown> = { status: 'ok' } & Fields;
+
+/** Something that a page tells its user. */
+export interface SiteMessage {
+  /** Identifies its element until the document is replaced. */
+  id: string;
+  /** `field`: what is wrong with a field of a form. */
+  kind: 'notice' | 'field';
+  text: string;
+  tone: 'error' | 'warning' | 'success' | '';
+}
 
 /** Every operation that a run performs on a page: kind → [input, result]. */
 export interface PageOperations {
@@ -168,7 +186,10 @@ export interface PageOperations {
   listSig: [Place & { over: ListSelector } & WithBaseline, Ok<{ sig: string; busy: boolean; loading: LoadingState }>];
   /** The places in `fields` of those whose text has changed since it was typed. */
   changedFields: [Place & { fields: TypedField[] }, Ok<{ changed: number[] }>];
+  suggestions: [Place, Ok<{ entries: { text: string; css: string }[] }>];
   scroll: [{ x?: number; y?: number }, Ok];
+  /** Without a list, `begins` starts the search from the page's present state. */
+  scrollOn: [Place & { over?: ListSelector; begins?: boolean }, Ok<{ moved: boolean }>];
   pageText: [unknown, Ok<{ text: string }>];
   extractDom: [Target & ReadingRules, ReadValue | PickFailure];
   extractRegion: [Target & ReadingRules & { region?: RegionRatios }, ReadValue | PickFailure];
@@ -199,6 +220,8 @@ export interface PageOperations {
       title: string;
     }>,
   ];
+  /** `document` and `dialog` identify what is shown; `headline` is what a short page says, or the headings of a longer one. */
+  siteMessages: [unknown, Ok<{ document: string; dialog: string; headline: string; messages: SiteMessage[] }>];
   visualClick: [
     Target & { x?: number; y?: number; xRatio?: number; yRatio?: number },
     Ok<{ matchedText: string; tag: string }> | PickFailure,
@@ -222,6 +245,7 @@ export const operationActs: Readonly<Record<PageOperationKind, boolean>> = {
   drag: true,
   dismissDialogs: true,
   markFileInput: true,
+  scrollOn: true, // it makes pages load more
 
   waitDialog: false,
   count: false,
@@ -234,6 +258,7 @@ export const operationActs: Readonly<Record<PageOperationKind, boolean>> = {
   listSig: false,
   changedFields: false,
   scroll: false,
+  suggestions: false,
   pageText: false,
   extractDom: false,
   extractRegion: false,
@@ -245,6 +270,7 @@ export const operationActs: Readonly<Record<PageOperationKind, boolean>> = {
   checkState: false,
   deriveItems: false,
   verifyOutcome: false,
+  siteMessages: false,
 };
 export type PageOperation<Kind extends PageOperationKind = PageOperationKind> = {
   [Name in Kind]: { kind: Name } & PageOperations[Name][0];

@@ -89,7 +89,7 @@ function typeText(element: HTMLElement, { value, isRecorded }: ActOptions): Acti
     const typed = typedText(element);
     if (typed !== text && !isFormatOf(typed, text)) return fail();
     if (!element.isContentEditable && !readOnly) memory().filled = element as HTMLInputElement;
-    return { valueVerified: true, typed };
+    return { valueVerified: true, typed, document: memory().items.document };
   }
   element.dispatchEvent(new Event('change', { bubbles: true }));
   return fail();
@@ -106,7 +106,8 @@ export function changedFields({ fields }: PageOperations['changedFields'][0]): P
     return target?.status === 'hit' ? enteredField(target.element) : undefined;
   });
   const changed = elements.flatMap((element, place) => {
-    if (!element || elements.lastIndexOf(element) !== place) return [];
+    const isOther = (fields[place].document ?? memory().items.document) !== memory().items.document;
+    if (!element || isOther || elements.lastIndexOf(element) !== place) return [];
     const shown = typedText(element);
     return isSameValue(shown, fields[place].value) || memory().formatted.get(element) === shown ? [] : [place];
   });
@@ -157,6 +158,10 @@ export function actOn(options: ActOptions): ActionAnswer {
   if (options.onlyAt && !isAtOneOf(options.onlyAt, window.origin)) return { status: 'foreign-site', site: window.origin };
   const root = rootFor(options);
   if (!root) return { status: 'miss', reason: options.locator?.scope === 'dialog' ? 'no-dialog' : 'no-item', count: 0 };
+  if (options.needsReach) {
+    const { status, count = 0 } = prepareTarget(options);
+    if (status !== 'ok') return { status, count };
+  }
   const { prepared } = memory();
   memory().prepared = undefined;
   // Reuse the prepared element: scrolling to it may have changed the list, so picking again could find another one.

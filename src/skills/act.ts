@@ -4,7 +4,6 @@ import type { LoadingState, StepLocator } from '../../common/skill/pageOperation
 import type { TraceEntry } from '../../common/skill/run';
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import { noteAction } from './lastAction';
-import { progressIntent } from './progress';
 import { readyToAct } from './ready';
 import { awaitAnswer, lookBefore } from './siteAnswer';
 import type { SkillRun } from './skillRun';
@@ -27,6 +26,8 @@ interface Deed<Answer extends Reply> {
   /** Asked once the target is there; a result ends the step without acting. */
   isNeedless?(): Promise<TraceEntry | undefined>;
   perform(): Promise<Answer>;
+  /** How long the data that the page requests because of it is awaited. */
+  answerMs?: number;
   /** The message for an action that the page hasn't carried out. */
   failure: string;
   /** The result of an action that the page hasn't carried out, if there is more to say or to try. */
@@ -56,22 +57,18 @@ export async function act<Answer extends Reply>(
   }
   const needless = await deed.isNeedless?.();
   if (needless) return needless;
-  const lostText = submits ? await keepTypedFields(run, page) : '';
+  const [lostText, before] = await Promise.all([submits ? keepTypedFields(run, page) : '', lookBefore(step, run, page)]);
   if (lostText) return entry({ ok: false, reason: 'input-overwritten', error: lostText });
 
-  const before = await lookBefore(step, run, page);
-  const answer = await (submits ? run.requests.submission(nameOf(step, run), deed.perform) : deed.perform());
+  const { result: answer, submission } = await (submits
+    ? run.requests.submitting(deed.perform, deed.answerMs)
+    : { result: await deed.perform() });
   noteAction(run, step, { address: before.address, loading: answer.loadingState });
   if (answer.status !== 'ok') return deed.recover ? deed.recover(answer) : entry(outcomeOf(answer, deed.failure));
   if (does === 'submits') forgetTypedFields(run);
 
   const { matchedText } = answer;
   const result = { ...outcomeOf(answer, deed.failure), ...(matchedText !== undefined && { matchedText }) };
-  const effects = await awaitAnswer(step, run, page, before);
+  const effects = await awaitAnswer(step, run, page, { before, submission });
   return entry({ ...result, ...effects, ...(effects.ok !== false && (await deed.conclude?.(answer))) });
-}
-
-/** What the user knows an action by. */
-function nameOf(step: BrowserSkillStep, { listItem }: SkillRun): string {
-  return `${listItem ? `第 ${listItem.index + 1} 条` : ''}“${progressIntent(step)}”`;
 }

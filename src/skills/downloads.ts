@@ -107,28 +107,24 @@ export function createDownloads({ takeDownloads }: Pick<BrowserSession, 'takeDow
       };
     },
 
-    /** Takes the next download that this page starts. `end` stops waiting if none has started. */
+    /** Takes the next download that this page starts. `end` stops waiting for one. */
     observeNextDownload(page: WebContents, timeoutMs: number, place: DownloadPlace) {
+      let hasBegun = false;
       let end = () => {};
       const outcome = new Promise<DownloadOutcome>(settle => {
-        let stopListening = () => {};
-        const notStarted = () => {
-          end();
-          settle({ state: 'not-started' });
-        };
-        const startTimer = setTimeout(notStarted, Math.min(timeoutMs, waitMs.downloadStart));
-        end = () => {
-          clearTimeout(startTimer);
-          stopListening();
-        };
-        stopListening = offer(waiting, (item, from) => {
+        const stopListening = offer(waiting, (item, from) => {
           if (from !== page) return false;
-          end();
+          hasBegun = true;
+          stopListening();
           void save(item, place, timeoutMs).then(settle);
           return true;
         });
+        end = () => {
+          stopListening();
+          if (!hasBegun) settle({ state: 'not-started' });
+        };
       });
-      return { outcome, end: () => end() };
+      return { outcome, end, hasBegun: () => hasBegun };
     },
   };
 }

@@ -18,7 +18,7 @@ import { maybeEscalateFailedStep } from './escalation';
 import { forgetLastAction } from './lastAction';
 import { nextLocatorAfter } from './listLoop';
 import { progressIntent } from './progress';
-import { awaitStartedDownload, findLostResult } from './siteAnswer';
+import { awaitStartedDownload, finalAnswer } from './siteAnswer';
 import type { SkillRun } from './skillRun';
 import { executeStepWithDiagnostics, pauseAfterDebugStep } from './stepFrame';
 import { summarize } from './summary';
@@ -74,8 +74,10 @@ export async function driveRun(run: SkillRun, executionDevice: SkillRunResult['e
     if (page && !error) error = await keepTypedFields(run, page);
     if (page) await run.requests.settled(page); // the page may be closed next
     const last = trace.at(-1);
-    await recordEffects(run, trace, batch);
-    return error || findLostResult(run, last);
+    await recordDownloads(run, trace, batch);
+    const answer = error ? undefined : await finalAnswer(run, last);
+    if (answer?.doubt && last) run.appendTrace(trace, { ...last, children: undefined, path: 'effect', ...answer });
+    return error || answer?.error || '';
   }
 
   async function runOnce() {
@@ -198,8 +200,8 @@ async function executeTopLevelStep(run: SkillRun, trace: TraceEntry[], step: Bro
   return entry;
 }
 
-/** Adds the files that the pages have downloaded without a step for it, once they are complete, and the submissions that a site has refused. */
-async function recordEffects(run: SkillRun, trace: TraceEntry[], batch: Place['batch']) {
+/** Adds the files that the pages have downloaded without a step for it, once they are complete. */
+async function recordDownloads(run: SkillRun, trace: TraceEntry[], batch: Place['batch']) {
   await awaitStartedDownload(run, trace.at(-1));
   for (const download of await run.withRunAbort(run.keptDownloads.finish())) {
     const ok = download.state === 'completed';
@@ -214,8 +216,6 @@ async function recordEffects(run: SkillRun, trace: TraceEntry[], batch: Place['b
       ...batch,
     });
   }
-  for (const { about, status } of await run.requests.takeRefused())
-    run.appendTrace(trace, { stepId: '', action: 'verify', path: 'effect', ok: true, intent: about, refusedWith: status, ...batch });
 }
 
 /** The reason for a failed step; for a loop or branch, that of the step inside it which stopped it. */

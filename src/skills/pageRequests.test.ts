@@ -31,8 +31,7 @@ function openPage() {
     /** A frame of another site is removed, or shows another document. */
     leave: (frameId: string) => port.emit('message', {}, 'Target.detachedFromTarget', { sessionId: `session of ${frameId}` }, ''),
     answer: (id: string, status: number) => port.emit('message', {}, 'Network.responseReceived', { requestId: id, response: { status } }),
-    refused: async () => (await requests.takeRefused()).map(({ status }) => status),
-    click: (work: () => void) => requests.submission('提交', () => requests.during(page, async () => work(), 1000)),
+    click: async (work: () => void) => (await requests.submitting(() => requests.during(page, async () => work()))).submission,
     end: (id: string) => port.emit('message', {}, 'Network.loadingFinished', { requestId: id }),
     act: (work = () => {}) => requests.during(page, async () => work()),
     load: () => requests.followLoad(page),
@@ -164,26 +163,33 @@ test('a page that waits for news from its load on is incomplete for a limited ti
   }
 });
 
-test.each<[string, [string, number][], number[]]>([
-  ['refused', [['POST https://api.shop.cn/save', 500]], [500]],
-  [
-    'sent again with a new session',
-    [
-      ['POST https://shop.cn/save?1', 401],
-      ['POST https://shop.cn/save?2', 200],
-    ],
-    [],
-  ],
-  ['only a search', [['XHR https://shop.cn/list', 500]], []],
-  ['for somebody who counts visitors', [['POST https://count.cn/visit', 500]], []],
-])('whether a submission was refused: %s', async (_case, answers, refused) => {
-  const { click, begin, answer, end, refused: found } = openPage();
-  await click(() => {
-    for (const [id, status] of answers) {
-      begin(id);
-      answer(id, status);
-      end(id);
-    }
+test.each<[string, string, boolean]>([
+  ['data', 'POST https://api.shop.cn/save', true],
+  ['a search', 'XHR https://shop.cn/list', false],
+  ['what counts visitors', 'POST https://count.cn/visit', false],
+])('whether an action submits something: %s', async (_case, id, submits) => {
+  const { click, begin, answer, end } = openPage();
+  const { sent, hasRequested } = await click(() => {
+    begin(id);
+    answer(id, 500);
+    end(id);
   });
-  expect([await found(), await found()]).toEqual([refused, []]);
+  expect(hasRequested).toBe(true);
+  await expect.poll(() => sent.map(({ state, status }) => [state, status])).toEqual(submits ? [['answered', 500]] : []);
+});
+
+test('a submission is awaited as long as a transfer, and what it causes has its time afterwards', async () => {
+  const { click, begin, end, isPending } = openPage();
+  const { sent } = await click(() => begin('POST https://shop.cn/save'));
+  vi.advanceTimersByTime(60_000);
+  expect(isPending()).toBe(true);
+  end('POST https://shop.cn/save');
+  await expect.poll(() => sent[0].state).toBe('answered');
+  begin('XHR https://shop.cn/list');
+  expect(isPending()).toBe(true);
+  end('XHR https://shop.cn/list');
+
+  const again = await click(() => begin('POST https://shop.cn/save'));
+  vi.advanceTimersByTime(120_000);
+  expect([isPending(), again.sent[0].state]).toEqual([false, 'unanswered']);
 });

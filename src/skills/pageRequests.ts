@@ -22,14 +22,37 @@ interface Cause {
   activeAt: number;
   /** Its requests that the page's own site has refused, with the status, or 0 if there was no answer. */
   refused: Map<string, number>;
-  /** What the user knows the action by, if it may submit something. */
-  about?: string;
+  /** Set for an action that may submit something. */
+  submission?: Submission;
 }
 const noCause = (): Cause => ({ begunAt: 0, limitMs: 0, activeAt: 0, refused: new Map() });
+
+/** A request by which an action has sent something to the page's own site. */
+export interface SentRequest {
+  address: string;
+  isDocument: boolean;
+  begunAt: number;
+  /** `left`: the page hasn't waited for the answer. */
+  state: 'open' | 'answered' | 'unanswered' | 'left';
+  /** The site's HTTP status. */
+  status?: number;
+  /** The data that the page got. */
+  body?: string;
+}
+
+/** What an action has caused that may have submitted something. It can still grow after the action. */
+export interface Submission {
+  sent: SentRequest[];
+  /** Whether the page has requested anything at all. */
+  hasRequested: boolean;
+  limitMs: number;
+}
 
 interface Request {
   /** Without its query, which often holds the time. */
   address: string;
+  sent?: SentRequest;
+  isDocument?: boolean;
   /** Absent if nothing waits for it. */
   cause?: Cause;
   /** Whether it was under way when the last action began. */
@@ -43,6 +66,8 @@ interface PageRequests {
   open: Map<string, Request>;
   lastAction: Cause;
   load: Cause;
+  /** What the page requests of itself some time after the last action. It holds up no step, but an empty page isn't complete without it. */
+  afterwards: Cause;
   /** Whether an address belongs to the page's site. */
   isOwn(address: string): boolean;
   isLoading(): boolean;
@@ -58,7 +83,7 @@ interface NetworkEvent {
   type?: string;
   frameId?: string;
   request?: { method: string; url: string };
-  response?: { status: number };
+  response?: { status: number; mimeType?: string };
   canceled?: boolean;
 }
 
@@ -77,12 +102,13 @@ function see(cause: Cause) {
 }
 
 /** What a request that begins now belongs to. */
-function causeOfNext({ lastAction, load, isLoading }: PageRequests): Cause | undefined {
+function causeOfNext({ lastAction, load, afterwards, isLoading }: PageRequests): Cause | undefined {
   const now = Date.now();
   const isAwaited = ({ begunAt, limitMs }: Cause) => now - begunAt < limitMs;
-  const isActive = ({ activeAt }: Cause) => now - activeAt <= waitMs.suggestions;
-  if (isAwaited(lastAction) && isActive(lastAction)) return lastAction;
-  return isAwaited(load) && (isActive(load) || isLoading()) ? load : undefined;
+  const isActive = ({ activeAt }: Cause, withinMs: number) => now - activeAt <= withinMs;
+  if (isAwaited(lastAction) && isActive(lastAction, waitMs.suggestions)) return lastAction;
+  if (isAwaited(load) && (isActive(load, waitMs.lateData) || isLoading())) return load;
+  return isAwaited(afterwards) && isActive(afterwards, waitMs.lateData) ? afterwards : undefined;
 }
 
 /** What is known of a page before its requests are followed. */
@@ -90,30 +116,59 @@ const noRequests = (page: WebContents): Omit<PageRequests, 'report' | 'end'> => 
   open: new Map(),
   polled: new Set(),
   lastAction: noCause(),
+  afterwards: noCause(),
   load: page.isLoadingMainFrame() ? beginning(waitMs.target) : noCause(),
   isOwn: address => !page.isDestroyed() && siteOf(address) === siteOf(page.getURL()),
   isLoading: () => !page.isDestroyed() && page.isLoadingMainFrame(),
 });
 
+/** Enough to read what a site has answered to a submission. */
+const answerBuffers = { maxTotalBufferSize: 4_000_000, maxResourceBufferSize: 500_000 };
+
 /** Makes the debugger report the requests of a page, or of a frame's session. */
 const reportRequests = (port: Debugger, session?: string) =>
   Promise.all([
-    port.sendCommand('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }, session),
+    port.sendCommand('Network.enable', answerBuffers, session),
     port.sendCommand('Target.setAutoAttach', attachFrames, session),
   ]);
 
 function noteAnswer(page: PageRequests, id: string, status = 200) {
-  const { address = '', cause } = page.open.get(id) ?? {};
+  const request = page.open.get(id);
+  if (!request) return;
+  const { address, cause, sent, isDocument } = request;
+  if (sent && status > 0) sent.status = status;
+  if (isDocument && status > 0) {
+    endSending(request, 'answered'); // the page itself shows the rest
+    if (cause === page.load) for (const open of page.open.values()) endSending(open, 'left');
+  }
   if (!cause || !page.isOwn(address.split(' ')[1])) return;
   const { refused } = cause;
   if (isRefusal(address, status)) refused.set(address, status || (refused.get(address) ?? 0));
   else refused.delete(address); // sent again, for example after the page has renewed its session
 }
 
-/** The submission of an action that the site has refused. */
-function refusalOf({ about = '', refused }: Cause) {
-  const status = [...refused].find(([address]) => !onlyReads(address))?.[1];
-  return status === undefined ? [] : { about, status };
+/** Whether a request is still awaited. A submission is, as long as a transfer; what it causes has its time afterwards. */
+function isSending(sent: SentRequest | undefined): boolean {
+  if (sent?.state === 'open' && Date.now() - sent.begunAt >= waitMs.transfer) sent.state = 'unanswered';
+  return sent?.state === 'open';
+}
+
+function endSending({ sent, cause }: Request, state: SentRequest['state']) {
+  if (sent?.state !== 'open') return;
+  sent.state = state;
+  if (cause) cause.begunAt += Date.now() - sent.begunAt;
+}
+
+/** Reads what a site has answered to a submission. */
+function readAnswer(request: Request | undefined, read: () => Promise<{ body?: string; base64Encoded?: boolean }>) {
+  const { sent } = request ?? {};
+  if (!request || sent?.state !== 'open') return;
+  read()
+    .then(({ body, base64Encoded }) => {
+      if (!base64Encoded) sent.body = body;
+    })
+    .catch(() => {}) // an answer without data, or too long to tell a result
+    .finally(() => endSending(request, 'answered'));
 }
 
 /**
@@ -141,8 +196,7 @@ function createUnanswered() {
 export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAbort'>) {
   const pages = new Map<WebContents, PageRequests>();
   const unanswered = createUnanswered();
-  const submitting: Cause[] = [];
-  let about: string | undefined;
+  let submission: Submission | undefined;
 
   async function follow(page: WebContents): Promise<PageRequests> {
     const known = pages.get(page);
@@ -161,6 +215,7 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
       report: async () => Promise.allSettled([...sessions].map(session => port.sendCommand('Runtime.evaluate', effects, session))),
       end() {
         pages.delete(page);
+        for (const request of requests.open.values()) endSending(request, 'left');
         port.off('message', onMessage);
         port.off('detach', requests.end);
         page.off('did-stop-loading', onLoaded);
@@ -173,11 +228,19 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
         watch(params.sessionId).catch(() => {}); // the frame has already gone
       else if (method === 'Target.detachedFromTarget') {
         sessions.delete(params.sessionId);
-        for (const [id, request] of requests.open) if (request.session === params.sessionId) end(requests, id, false);
+        for (const [id, request] of requests.open) {
+          if (request.session !== params.sessionId) continue;
+          endSending(request, 'left');
+          end(requests, id, false);
+        }
       } else if (method === 'Network.requestWillBeSent') begin(requests, params, params.frameId === mainFrame, session);
       else if (method === 'Network.responseReceived') noteAnswer(requests, params.requestId, params.response?.status);
-      else if (method === 'Network.loadingFinished') end(requests, params.requestId, true);
-      else if (method === 'Network.loadingFailed') {
+      else if (method === 'Network.loadingFinished') {
+        readAnswer(requests.open.get(params.requestId), () =>
+          port.sendCommand('Network.getResponseBody', { requestId: params.requestId }, session),
+        );
+        end(requests, params.requestId, true);
+      } else if (method === 'Network.loadingFailed') {
         if (!params.canceled) noteAnswer(requests, params.requestId, 0);
         end(requests, params.requestId, false);
       }
@@ -194,35 +257,55 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
 
   function begin(page: PageRequests, { requestId, type = '', request }: NetworkEvent, isInMainFrame: boolean, session?: string) {
     if (!request || !dataTypes.has(type)) return;
-    if (type === 'Document' && isInMainFrame) {
-      page.open.clear(); // the steps wait for the new document itself
-      page.lastAction = noCause();
-      page.load = beginning(waitMs.target);
-    }
     const address = `${request.method} ${request.url.split('?')[0]}`;
     unanswered.requested(address);
     const isIgnored = page.polled.has(address) || unanswered.has(address);
     const cause = isIgnored ? undefined : causeOfNext(page);
-    page.open.set(requestId, { address, cause, session: type === 'Document' ? undefined : session });
+    const redirected = page.open.get(requestId)?.sent;
+    const isDocument = type === 'Document';
+    const sent = redirected ?? sentBy(page, cause, { address, isDocument: isDocument && isInMainFrame });
+    if (!isDocument || !isInMainFrame) {
+      page.open.set(requestId, { address, cause, sent, isDocument, session: isDocument ? undefined : session });
+      return;
+    }
+    // The steps wait for the new document itself. What was sent before it can still get its answer.
+    for (const [id, open] of page.open) if (open.sent?.state !== 'open') page.open.delete(id);
+    page.lastAction = noCause();
+    page.load = beginning(waitMs.target);
+    if (redirected) endSending({ address, sent: redirected }, 'answered');
+    page.open.set(requestId, { address, cause: isIgnored ? undefined : page.load, sent, isDocument });
+  }
+  /** Notes that an action has requested something, and returns the request if it submits something. */
+  function sentBy(page: PageRequests, cause: Cause | undefined, request: Pick<SentRequest, 'address' | 'isDocument'>) {
+    if (!cause?.submission) return undefined;
+    cause.submission.hasRequested = true;
+    if (onlyReads(request.address) || !page.isOwn(request.address.split(' ')[1])) return undefined;
+    const sent: SentRequest = { ...request, begunAt: Date.now(), state: 'open' };
+    cause.submission.sent.push(sent);
+    return sent;
   }
   function end(page: PageRequests, id: string, isAnswered: boolean) {
     const request = page.open.get(id);
     if (!request) return;
     page.open.delete(id);
-    const { address, cause } = request;
+    const { address, cause, sent } = request;
+    // A page may end a request itself when it takes too long, or because it goes on to another document.
+    const isLeft = [...page.open.values()].some(({ isDocument, cause }) => isDocument && cause === page.load);
+    if (!isAnswered) endSending(request, sent?.status !== undefined ? 'answered' : isLeft ? 'left' : 'unanswered');
     if (cause) see(cause);
     else if (isAnswered && unanswered.has(address)) unanswered.answered(address);
     else if (isAnswered && request.isOlder) page.polled.add(address);
   }
-  function isAwaited(page: WebContents, which: 'lastAction' | 'load'): boolean {
+  function isAwaited(page: WebContents, which: 'lastAction' | 'load' | 'afterwards'): boolean {
     const requests = pages.get(page);
     if (!requests || page.isDestroyed()) return false;
     const cause = requests[which];
+    if (which === 'lastAction' && [...requests.open.values()].some(({ sent }) => isSending(sent))) return true;
     const awaited = [...requests.open.values()].filter(request => request.cause === cause);
     if (awaited.length === 0) return false;
     if (Date.now() - cause.begunAt < cause.limitMs) return true;
     for (const request of awaited) {
-      unanswered.add(request.address);
+      if (!request.sent) unanswered.add(request.address);
       request.cause = undefined;
     }
     return false;
@@ -230,7 +313,7 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
   /** Whether the page still waits for data that the last action has requested. */
   const isPending = (page: WebContents) => isAwaited(page, 'lastAction');
   /** Whether the page still waits for data that belongs to it from the start, or that the last action has requested. */
-  const isIncomplete = (page: WebContents) => isAwaited(page, 'load') || isPending(page);
+  const isIncomplete = (page: WebContents) => isAwaited(page, 'load') || isAwaited(page, 'afterwards') || isPending(page);
   async function shown(page: WebContents, isOnItsWay: (page: WebContents) => boolean): Promise<void> {
     while (isOnItsWay(page)) {
       await withRunAbort(sleep(waitMs.lookForDocument));
@@ -242,37 +325,42 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
   return {
     isPending,
     isIncomplete,
+    /** How long ago the page has loaded, or shown what came of the last action. */
+    quietMs(page: WebContents): number {
+      const causes = pages.get(page);
+      return Date.now() - Math.max(0, ...(causes ? [causes.load, causes.afterwards].map(({ activeAt }) => activeAt) : []));
+    },
     /** Whether data that the last action has requested didn't come. */
     hasFailed: (page: WebContents) => (pages.get(page)?.lastAction.refused.size ?? 0) > 0,
-    /** The actions since the last call by which something was submitted that the site has refused. */
-    async takeRefused() {
-      if (submitting.length === 0) return [];
-      // The answers that have arrived are reported before those to new commands.
-      const reports = Promise.all([...pages.values()].map(({ report }) => report()));
-      await withRunAbort(withTimeout<unknown>(reports, waitMs.question).catch(() => {})); // a page shows a dialog
-      return submitting.splice(0).flatMap(refusalOf);
-    },
     /** Call before a page loads a document, or as soon as a new page is known. */
     async followLoad(page: WebContents): Promise<void> {
       await withRunAbort(withTimeout(follow(page), waitMs.question).catch(() => {})); // the page has gone, or shows a dialog
     },
-    /** Runs what may submit something; `name` is what the user knows it by. */
-    async submission<Result>(name: string, submit: () => Promise<Result>): Promise<Result> {
-      about = name;
+    /** Runs what may submit something, and tells what it has sent. What the page then requests is awaited for `limitMs`. */
+    async submitting<Result>(
+      submit: () => Promise<Result>,
+      limitMs: number = waitMs.target,
+    ): Promise<{ result: Result; submission: Submission }> {
+      const own: Submission = { sent: [], hasRequested: false, limitMs };
+      submission = own;
       try {
-        return await submit();
+        return { result: await submit(), submission: own };
       } finally {
-        about = undefined;
+        submission = undefined;
       }
+    },
+    /** Waits until the site has answered all that was sent, as long as a transfer may take, and the page shows it. */
+    async answered(page: WebContents, { sent }: Submission): Promise<void> {
+      while (sent.some(isSending)) await withRunAbort(sleep(waitMs.lookForDocument));
+      if (sent.length > 0) await withRunAbort(letPageShowAnswer(page));
     },
     /**
      * Runs an action. What the page requests until it ends, and shortly afterwards, belongs to it. Settles when requests and navigations that
      * the action has caused have begun.
      */
-    async during<Result>(page: WebContents, act: () => Promise<Result>, limitMs: number = waitMs.target): Promise<Result> {
+    async during<Result>(page: WebContents, act: () => Promise<Result>, limitMs = submission?.limitMs ?? waitMs.target): Promise<Result> {
       const requests = await withTimeout(follow(page), waitMs.question).catch(() => undefined);
-      const action = { ...beginning(limitMs), activeAt: Number.POSITIVE_INFINITY, about };
-      if (about !== undefined) submitting.push(action);
+      const action = { ...beginning(limitMs), activeAt: Number.POSITIVE_INFINITY, submission };
       if (requests) {
         for (const request of requests.open.values()) request.isOlder = true;
         requests.polled.clear();
@@ -284,11 +372,15 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
         const begun = requests ? requests.report() : callInFrame<void>(page, effectsBegun);
         await withRunAbort(withTimeout<unknown>(begun, waitMs.question)).catch(() => {}); // the page has gone, or shows a dialog
         action.activeAt = Date.now();
+        if (requests) requests.afterwards = beginning(waitMs.target);
       }
     },
     /** Call when pages have stood still for this time, because the user was asked something. */
     addTime(ms: number) {
-      for (const { lastAction, load } of pages.values()) for (const cause of [lastAction, load]) cause.begunAt += ms;
+      for (const { lastAction, load, afterwards, open } of pages.values()) {
+        for (const cause of [lastAction, load, afterwards]) cause.begunAt += ms;
+        for (const { sent } of open.values()) if (sent) sent.begunAt += ms;
+      }
     },
     /** Waits until the page shows the data that the last action has requested, but not for what never comes. */
     settled: (page: WebContents) => shown(page, isPending),

@@ -1,9 +1,14 @@
 import type { WebContents } from 'electron';
 import { maySubmit, runsOtherSteps } from '../../common/skill/actions';
-import type { TraceEntry } from '../../common/skill/run';
+import type { PageAnswer, SiteMessage } from '../../common/skill/pageOperations';
+import { isBlockingFailure, type TraceEntry } from '../../common/skill/run';
+import { judgeAnswer, type SiteVerdict, savesForm } from '../../common/skill/siteVerdict';
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import { noteExpectedTexts } from './expectedTexts';
 import { addressBeforeAction } from './lastAction';
+import type { Submission } from './pageRequests';
+import { perRun } from './perRun';
+import { progressIntent } from './progress';
 import { askDialog } from './ready';
 import { limitOf, settle } from './settle';
 import type { SkillRun } from './skillRun';
@@ -21,27 +26,82 @@ export interface PageBefore {
   address: string;
   /** Whether the action should close a dialog. */
   hasDialog: boolean;
+  shown?: Shown;
+}
+type Shown = Extract<PageAnswer<'siteMessages'>, { status: 'ok' }>;
+
+async function lookAtMessages(run: SkillRun, page: WebContents): Promise<Shown | undefined> {
+  const answer = await run.operate(page, { kind: 'siteMessages' });
+  return answer.status === 'ok' ? answer : undefined;
 }
 
 export async function lookBefore(step: BrowserSkillStep, run: SkillRun, page: WebContents): Promise<PageBefore> {
-  if (maySubmit(step.action)) await noteExpectedTexts(run, page);
+  run.dialogs.take('notices'); // of earlier steps
   const submitsDialog = step.action === 'click' && step.locator?.scope === 'dialog' && !run.nextLocator;
-  const dialog = submitsDialog ? await askDialog(run, page, step) : undefined;
-  return { hasDialog: dialog?.status === 'ok' && dialog.present, address: addressOf(page) };
+  const [dialog, shown] = await Promise.all([
+    submitsDialog ? askDialog(run, page, step) : undefined,
+    maySubmit(step.action) ? lookAtMessages(run, page) : undefined,
+    maySubmit(step.action) && noteExpectedTexts(run, page),
+  ]);
+  return { hasDialog: dialog?.status === 'ok' && dialog.present, address: addressOf(page), shown };
 }
 
-/** Waits for the navigation or the closing of the dialog that an action should cause. Returns fields of the step's result. */
+/** An action that may have submitted something, whose answer can still come. */
+interface Asked {
+  name: string;
+  isInDialog: boolean;
+  page: WebContents;
+  before: PageBefore;
+  submission: Submission;
+}
+const lastAsked = perRun(() => ({ asked: undefined as Asked | undefined }));
+
+/** Whether the site has accepted an action, as far as it has answered by now. */
+async function judge({ name, isInDialog, page, before, submission }: Asked, run: SkillRun): Promise<SiteVerdict | undefined> {
+  await run.requests.answered(page, submission);
+  const { sent, hasRequested } = submission;
+  const isLeaving = !page.isDestroyed() && page.isWaitingForResponse();
+  if (sent.length === 0 && isLeaving) return undefined;
+  if (sent.some(({ isDocument }) => isDocument)) await awaitPage(page, run);
+  const now = await lookAtMessages(run, page);
+  const isSameDocument = now?.document === before.shown?.document;
+  const known = new Set(isSameDocument ? before.shown?.messages.map(({ id, text }) => `${id} ${text}`) : []);
+  const hasEffect = hasRequested || !isSameDocument || now?.dialog !== before.shown?.dialog;
+  const alerts = run.dialogs.take('notices').map(({ text }) => ({ id: '', kind: 'notice', text, tone: '' }) as const);
+  // A field that was wrong before keeps its message when the page refuses the form. Other buttons, such as a calendar's, don't concern it.
+  const concernsForm = !hasEffect && (isInDialog || savesForm(name));
+  const isNew = ({ id, kind, text }: SiteMessage) => !known.has(`${id} ${text}`) || (kind === 'field' && concernsForm);
+  return judgeAnswer({
+    ...{ name, sent, hasEffect },
+    messages: [...alerts, ...(now?.messages ?? []).filter(isNew)],
+    headline: isSameDocument ? '' : (now?.headline ?? ''),
+  });
+}
+
+const refusal = ({ text }: SiteVerdict) => ({ ok: false, reason: 'refused', error: `网站没有接受：${text}` });
+
+/** Whether a step, or one inside it, has failed because its site has refused a submission: it is of no use to do it again. */
+export const isRefused = ({ reason, children = [] }: TraceEntry): boolean =>
+  reason === 'refused' || children.some(child => isBlockingFailure(child) && isRefused(child));
+
+/** Waits for the site's answer to an action, and for the navigation or the closing of the dialog that it should cause. */
 export async function awaitAnswer(
   step: BrowserSkillStep,
   run: SkillRun,
   page: WebContents,
-  before: PageBefore,
+  { before, submission }: { before: PageBefore; submission?: Submission },
 ): Promise<Partial<TraceEntry>> {
+  const isInDialog = step.locator?.scope === 'dialog';
+  const asked = submission && { name: progressIntent(step), isInDialog, page, before, submission };
+  const verdict = asked && (await judge(asked, run));
+  lastAsked(run).asked = verdict ? undefined : asked;
+  if (verdict?.is === 'refused') return refusal(verdict);
+  const doubt = verdict && { doubt: verdict.text };
   const navigation =
     step.waitForNavigation === true ? { navigationObserved: await waitForNavigationEffect(run, page, step, before.address) } : {};
   if (before.hasDialog && !(await waitForDialogClosed(run, page, step)))
-    return { ...navigation, ok: false, reason: 'dialog-result-timeout', error: dialogStillOpen };
-  return navigation;
+    return { ...doubt, ...navigation, ok: false, reason: 'dialog-result-timeout', error: dialogStillOpen };
+  return { ...doubt, ...navigation };
 }
 
 /** A dialog's final button is done only when the dialog has closed: until then its request may still be running. */
@@ -92,7 +152,7 @@ export async function awaitStartedDownload(run: SkillRun, last: TraceEntry | und
   await shortly(() => hasBegun() || page.isWaitingForResponse());
   if (hasBegun() || !page.isWaitingForResponse()) return;
   const before = addressOf(page);
-  await awaitDocument(page, waitMs.target, run);
+  await awaitDocument(page, waitMs.transfer, run);
   if (addressOf(page) === before) await shortly(hasBegun);
 }
 
@@ -107,7 +167,7 @@ export function takeQuestions(run: SkillRun): Partial<TraceEntry> {
     open.kind === 'prompt'
       ? `网站要求输入内容（${open.text}），任务无法填写，已取消`
       : `网站询问“${open.text}”，没有人回答，已取消。请手动执行一次并作出选择，以后会同样回答`;
-  return { ok: false, reason: 'unanswered-question', isUnanswered: true, error };
+  return { ok: false, reason: 'refused', error };
 }
 
 /** Such clicks may well lead to a page with a field for a password. */
@@ -115,15 +175,33 @@ const concernsAccounts = /登录|登入|登出|退出|注销|账号|帐号|密�
 const withoutQuery = (address: string) => address.split('?')[0];
 
 /**
- * Sites answer a submission with a sign-in page when the sign-in has expired, or with an error page: the clicks have worked, but nothing was
- * saved. Call after the last step of a run, a row or a list item; returns an error message, or nothing if all is well.
+ * What shows only after the last step of a run, a row or a list item: a message that comes late, or a page that tells that nothing was saved.
+ * Returns fields of a result; undefined if all is well.
  */
-export async function findLostResult(run: SkillRun, last: TraceEntry | undefined): Promise<string> {
-  const { error } = takeQuestions(run);
-  if (error) return error;
+export async function finalAnswer(
+  run: SkillRun,
+  last: TraceEntry | undefined,
+): Promise<(Pick<TraceEntry, 'ok'> & Partial<TraceEntry>) | undefined> {
+  const { asked } = lastAsked(run);
+  lastAsked(run).asked = undefined;
+  const question = takeQuestions(run);
+  if (question.error) return { ...question, ok: false };
+  if (!last?.ok) return undefined;
+  const verdict = asked && !asked.page.isDestroyed() ? await judge(asked, run) : undefined;
+  if (verdict?.is === 'refused') return refusal(verdict);
+  const lost = await findLostResult(run, last);
+  if (lost) return { ok: false, reason: 'result-lost', error: lost };
+  return verdict && { ok: true, doubt: verdict.text };
+}
+
+/**
+ * Sites answer a submission with a sign-in page when the sign-in has expired, or with an error page: the clicks have worked, but nothing was
+ * saved.
+ */
+async function findLostResult(run: SkillRun, last: TraceEntry): Promise<string> {
   const page = run.browser.getActiveWebContents();
   const before = addressBeforeAction(run);
-  if (!page || !before || !last?.ok || !maySubmit(last.action)) return '';
+  if (!page || !before || !maySubmit(last.action)) return '';
   if (concernsAccounts.test(String(last.intent ?? ''))) return '';
   await run.requests.settled(page); // the page may leave only when it has its answer
   await awaitPage(page, run);

@@ -171,7 +171,7 @@ export interface SkillRun
   /** Runs an operation, and retries it once after a short wait if it found no match or several. */
   fastStep<Kind extends PageOperationKind>(page: WebContents, operation: PageOperation<Kind>): Promise<PageAnswer<Kind>>;
   /** Does something to a page that is no operation. What the page then requests is awaited for `limitMs`. */
-  perform<Result>(page: WebContents, work: () => Promise<Result>, limitMs: number): Promise<Result>;
+  perform<Result>(page: WebContents, work: () => Promise<Result>, limitMs?: number): Promise<Result>;
   /** Throws unless the user lets the flow run this program, or use this file or folder. */
   permit(access: ComputerAccess): void;
   /** What the pages have requested after an action. */
@@ -274,7 +274,7 @@ export function createSkillRun({ id, spec, vars, options, browser, services }: S
     taskPage,
     async operate(page, operation) {
       const ask = () => runOp(page, { item: run.listItem, ...operation }, control);
-      return operationActs[operation.kind] ? run.perform(page, ask, waitMs.target) : ask();
+      return operationActs[operation.kind] ? run.perform(page, ask) : ask();
     },
     async perform(page, work, limitMs) {
       const result = await requests.during(page, work, limitMs);

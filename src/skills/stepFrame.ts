@@ -15,14 +15,16 @@ import type { NoData } from './whyNoData';
 const between = (low: number, value: unknown, high: number) => Math.min(high, Math.max(low, Number(value) || 0));
 
 /** A result after which the page may already have taken the action: repeating it could submit twice. */
-export const mayHaveActed = ({ reason, isUnanswered }: TraceEntry) => reason === 'dialog-result-timeout' || isUnanswered === true;
+export const mayHaveActed = ({ reason, isUnanswered }: TraceEntry) =>
+  reason === 'dialog-result-timeout' || reason === 'refused' || isUnanswered === true;
 
 /** A failed load or a sign-in page explains a missing target better than the locator error does. */
-async function explainMiss(result: TraceEntry, run: SkillRun): Promise<TraceEntry> {
+async function explainMiss({ notFound, ...result }: TraceEntry, run: SkillRun): Promise<TraceEntry> {
   const page = run.browser.getActiveWebContents();
   if (result.ok !== false || result.reason !== 'miss' || !page || page.isDestroyed()) return result;
   const asked = callInFrame<NoData | null>(page, pageCall('whyNothingIsFound', null));
-  const reason = (await withTimeout(asked, waitMs.question).catch(() => null))?.sentence; // no explanation if the page doesn't respond
+  const told = await withTimeout(asked, waitMs.question).catch(() => null); // no explanation if the page doesn't respond
+  const reason = told?.sentence ?? notFound;
   return reason ? { ...result, error: [result.error, reason].filter(Boolean).join('：') } : result;
 }
 

@@ -9,7 +9,7 @@ const hints = {
   same: '全部走确定性快路径，技能与页面一致。',
 };
 const maxFailures = 20;
-const maxRefusals = 5;
+const maxDoubts = 5;
 
 /** Opening a page, and the notes about a list, don't count as something done. */
 const isDone = ({ ok, skipped, action, path }: TraceEntry) =>
@@ -18,21 +18,22 @@ const isDone = ({ ok, skipped, action, path }: TraceEntry) =>
 /** What the steps of a trace add up to. */
 function readTrace(trace: TraceEntry[]) {
   const counts = { fastSteps: 0, escalatedSteps: 0, failedSteps: 0, skippedSteps: 0, continuedSteps: 0 };
-  const found = { ...counts, processedItems: 0, failedItems: 0, leftOut: 0, passedOver: 0, done: 0 };
+  const found = { ...counts, processedItems: 0, failedItems: 0, leftOut: 0, isCut: false, passedOver: 0, done: 0 };
   const checks: TraceEntry[] = [];
-  const refusals: TraceEntry[] = [];
+  let doubts: TraceEntry[] = [];
   const failures: FailedStep[] = [];
 
   function read(entry: TraceEntry) {
-    if (entry.refusedWith !== undefined) {
-      refusals.push(entry);
-      return;
-    }
+    if (entry.doubt) doubts.push(entry);
+    if (entry.doubt && entry.path === 'effect') return;
     if (entry.action === 'verify' && !entry.skipped) {
       checks.push(entry);
+      // What the author has chosen as proof counts more.
+      if (entry.outcomeReached === true) doubts = [];
       return;
     }
     found.leftOut += Number(entry.leftOut) || 0;
+    found.isCut ||= entry.isCut === true;
     found.passedOver += Number(entry.passedOver) || 0;
     // A recovered list reports how many items it has, not how many were processed.
     if (entry.action === 'forEach' && entry.path !== 'recovered') {
@@ -60,35 +61,35 @@ function readTrace(trace: TraceEntry[]) {
     if (isDone(entry)) found.done++;
   }
   trace.forEach(read);
-  // What the author has chosen as proof counts more.
-  return { ...found, checks, refusals: checks.length > 0 ? [] : refusals, failures };
+  return { ...found, checks, doubts, failures };
 }
 
-function refusalNote(refusals: TraceEntry[]): string {
-  const names = refusals.slice(0, maxRefusals).map(({ intent }) => intent);
-  const [{ refusedWith }] = refusals;
-  const reason = refusedWith ? `网站返回了错误 ${refusedWith}` : '网站没有回应';
-  return `${names.join('、')}${refusals.length > maxRefusals ? ` 等 ${refusals.length} 次操作` : ''}可能没有成功（${reason}），请人工确认`;
+function doubtNote(doubts: TraceEntry[]): string {
+  const nameOf = ({ intent, item }: TraceEntry) => `${typeof item === 'number' ? `第 ${item + 1} 条` : ''}“${intent}”`;
+  const names = doubts.slice(0, maxDoubts).map(nameOf);
+  const more = doubts.length > maxDoubts ? ` 等 ${doubts.length} 次操作` : '';
+  return `${names.join('、')}${more}可能没有成功（${doubts[0].doubt}），请人工确认`;
 }
 
 /** Summarizes a run as counts, as the one verdict that every screen shows, and as a sentence for the assistant. */
 export function summarize(trace: TraceEntry[], meta: NonNullable<BrowserSkillSpec['meta']> = {}): SkillRunSummary {
-  const { checks, refusals, failures, processedItems, failedItems, leftOut, passedOver, done, ...counts } = readTrace(trace);
+  const { checks, doubts, failures, processedItems, failedItems, leftOut, isCut, passedOver, done, ...counts } = readTrace(trace);
   const { fastSteps, escalatedSteps, failedSteps, skippedSteps, continuedSteps } = counts;
   const missed = checks.filter(({ outcomeReached }) => outcomeReached !== true);
   const allItemsFailed = processedItems > 0 && failedItems >= processedItems;
 
   function statusOf(): SkillRunStatus {
     if (failedSteps > 0 || allItemsFailed) return done > 0 ? 'partial' : 'failed';
-    if (leftOut > 0) return 'partial';
-    return missed.length + refusals.length > 0 ? 'needs_confirmation' : 'success';
+    if (leftOut > 0 || isCut) return 'partial';
+    return missed.length + doubts.length > 0 ? 'needs_confirmation' : 'success';
   }
   function noteOf(): string {
     const named = missed.map(({ intent }) => intent).filter(Boolean);
     return [
       missed.length > 0 && (checks.length > 1 && named.length > 0 ? `${unconfirmed}（${named.join('、')}）` : unconfirmed),
-      refusals.length > 0 && refusalNote(refusals),
+      doubts.length > 0 && doubtNote(doubts),
       leftOut > 0 && `还有 ${leftOut} 条没有处理`,
+      isCut && '后面还有更多内容没有处理',
       passedOver > 0 && processedItems > 0 && `跳过了 ${passedOver} 条：其中没有要操作的内容`,
       allItemsFailed && `列表中的 ${processedItems} 条都没有完成`,
       continuedSteps > 0 &&
@@ -105,7 +106,7 @@ export function summarize(trace: TraceEntry[], meta: NonNullable<BrowserSkillSpe
       return { reached: missed.length === 0, evidence: Array.isArray(evidence) ? evidence : [], finalUrl: String(finalUrl ?? ''), note };
     }
     if (meta.debugMode === 'single-step') return { reached: 'not-checked', note: singleStep };
-    const isLikely = failedSteps === 0 && !allItemsFailed && refusals.length === 0;
+    const isLikely = failedSteps === 0 && !allItemsFailed && doubts.length === 0;
     return { reached: isLikely ? 'likely' : false, note: note || unverifiedNote };
   }
 

@@ -40,7 +40,12 @@ test('a failure saves the page, without the typed values', async () => {
   const { runTrace } = await run(steps);
   const { snapshots = [], domSnapshots = [] } = runTrace[2];
   const [picture]: StepSnapshot[] = snapshots;
-  expect(picture).toMatchObject({ stepId: 'lost/1', width: 1280, url: `${site.origin}/`, error: '未能完成「点击「没有」」' });
+  expect(picture).toMatchObject({
+    stepId: 'lost/1',
+    width: 1280,
+    url: `${site.origin}/`,
+    error: '未能完成「点击「没有」」：页面上没有找到「没有」',
+  });
   expect(picture.localPath).toMatch(/\d{4}-lost_1-failure\.jpg$/);
   expect(readFileSync(picture.localPath).subarray(0, 2).toString('hex')).toBe('ffd8');
   expect(statSync(picture.localPath).mode & 0o777).toBe(0o600);

@@ -6,6 +6,7 @@ import { destinationFolder } from '../permission';
 import { locatorFailureEvidence, prepareInteractiveTarget } from '../ready';
 import { makeFolder } from '../records/collections';
 import { fileErrorOf } from '../records/fileErrors';
+import { settle } from '../settle';
 import type { SkillRun } from '../skillRun';
 import { subst } from '../variables';
 import { waitMs } from '../waitTimes';
@@ -35,7 +36,8 @@ export const download: PageStepHandler = async (step, run, page) => {
 
   const { fileName, collision } = destinationOf(step);
   const place = { directory: folder.directory, fileName: String(subst(fileName, run.vars) ?? '').trim(), collision };
-  const observe = () => run.services.steps.downloads.observeNextDownload(page, Number(step.timeoutMs) || waitMs.transfer, place);
+  const timeoutMs = Number(step.timeoutMs) || waitMs.transfer;
+  const observe = () => run.services.steps.downloads.observeNextDownload(page, timeoutMs, place);
   let observed: ReturnType<typeof observe> | undefined;
   try {
     return await act(step, run, page, {
@@ -46,13 +48,24 @@ export const download: PageStepHandler = async (step, run, page) => {
         return run.fastStep(page, { kind: 'act', action: 'click', locator });
       },
       failure,
+      answerMs: timeoutMs,
       async recover(answer) {
         const unprepared = answer.status === 'occluded' ? '下载按钮已找到，但被其他元素遮挡' : '下载按钮尚未进入可点击状态';
         const evidence = await locatorFailureEvidence(run, page, locator, answer);
         return entry({ ...outcomeOf(answer, observed ? failure : unprepared), evidence });
       },
       async conclude() {
-        const result = await run.withRunAbort(observed!.outcome);
+        const { hasBegun, end, outcome } = observed!;
+        const latest = Date.now() + timeoutMs;
+        await settle(run, {
+          limitMs: Math.min(timeoutMs, waitMs.downloadStart),
+          everyMs: waitMs.lookAtLoading,
+          look: async () => (hasBegun() ? { found: true } : undefined),
+          // A site can need a long time to make the file.
+          isUnderWay: () => Date.now() < latest && !page.isDestroyed() && (page.isWaitingForResponse() || run.requests.isPending(page)),
+        });
+        end();
+        const result = await run.withRunAbort(outcome);
         const { state, path } = result;
         const ok = state === 'completed';
         if (ok) run.vars[step.into || 'downloadedFilePath'] = path;

@@ -1,10 +1,12 @@
-import { isRecord, listOf, messageOf } from '../../../common/looseValues';
+import { isRecord, listOf, messageOf, recordOf } from '../../../common/looseValues';
+import type { CutData } from '../../../common/scrape/browserDom';
 import type { PageAnswer, PageOperation, StepLocator } from '../../../common/skill/pageOperations';
 import type { BrowserSkillStep } from '../../../common/skill/spec';
 import { aiAnalyze } from '../aiAnalyze';
 import { collectIntoFile, extractWritesFile, prepareCollection, rememberCollectedValue } from '../records/collections';
 import { writeExtractionDiagnostics } from '../records/extractionDiagnostics';
 import { fileErrorOf } from '../records/fileErrors';
+import { createScrollSearch } from '../scrollSearch';
 import { limitOf, settle } from '../settle';
 import type { SkillRun } from '../skillRun';
 import { waitMs } from '../waitTimes';
@@ -79,8 +81,9 @@ async function extractPage(step: BrowserSkillStep, run: SkillRun) {
     if (problem) return entry({ path: 'scrapling', ok: false, reason: 'no-data', error: problem.sentence });
     // Ask for the folder first: what was read for minutes must not depend on the answer.
     await openCollection({ ...step, outputFormat: 'json' }, run);
+    const maxPages = between(1, step.maxPages, 50, 20);
     const answer = await run.services.steps.scrape(
-      { action: 'extract', paginate: step.paginate === true, maxPages: between(1, step.maxPages, 50, 20), timeoutMs },
+      { action: 'extract', paginate: step.paginate === true, maxPages, timeoutMs },
       {
         browserView: run.browser,
         signal: run.signal,
@@ -98,7 +101,10 @@ async function extractPage(step: BrowserSkillStep, run: SkillRun) {
     }
     await saveExtractValue({ ...step, outputFormat: 'json' }, run, value);
     run.progress({ stage: 'collection-complete', ...base, engine, collected, pages });
-    return entry({ path: engine, ok: true, value, collected, pages, ...namesOf(step), error: '' });
+    const { isCut, leftOut } = recordOf<CutData>(value);
+    const isWanted = Boolean(step.maxPages) && pages === maxPages; // the user has chosen to read no more
+    const cut = leftOut ? { leftOut } : isCut && !isWanted ? { isCut } : {};
+    return entry({ path: engine, ok: true, value, collected, pages, ...cut, ...namesOf(step), error: '' });
   } catch (error) {
     return entry({ path: 'scrapling', ok: false, error: messageOf(error) });
   } finally {
@@ -168,23 +174,25 @@ async function runExtractAttempt(run: SkillRun, reading: Reading): Promise<Value
 /** Reads until the field appears. Errors that waiting can't fix are returned immediately. */
 export async function waitForExtractValue(step: BrowserSkillStep, run: SkillRun, reading: Reading, limit: unknown): Promise<Value> {
   const timeoutMs = limitOf(limit);
+  const page = run.page();
   const isEmpty = (answer: Value) => answer.status === 'miss' && answer.reason === 'empty-field';
-  /** Until its data is there, a field would be taken for an empty one. */
-  const isIncomplete = () => {
-    const page = run.browser.getActiveWebContents();
-    return page !== null && run.requests.isIncomplete(page);
-  };
   let last: Value = { status: 'miss' };
+  const scrolling = createScrollSearch(run, page, reading.locator);
   const found = await settle(run, {
     limitMs: timeoutMs,
     everyMs: waitMs.look,
     async look() {
       last = await runExtractAttempt(run, reading);
       if (last.status === 'ok' || last.status === 'error' || last.status === 'no-page') return { found: last };
-      return isEmpty(last) && !isIncomplete() ? { found: nothing, stableMs: waitMs.emptyField } : undefined;
+      // Until its data is there, a field would be taken for an empty one.
+      if (!isEmpty(last) || run.requests.isIncomplete(page)) return undefined;
+      return { found: nothing, stableMs: run.requests.quietMs(page) < waitMs.lateData ? Number.POSITIVE_INFINITY : waitMs.emptyField };
     },
-    isUnderWay: () => isEmpty(last) && isIncomplete(),
-    onWait: isFirst => isFirst && run.progress({ stage: 'waiting-for-data', stepId: step.id, intent: step.intent ?? '', timeoutMs }),
+    isUnderWay: () => (isEmpty(last) && run.requests.isIncomplete(page)) || scrolling.isUnderWay(),
+    async onWait(isFirst) {
+      if (isFirst) run.progress({ stage: 'waiting-for-data', stepId: step.id, intent: step.intent ?? '', timeoutMs });
+      if (last.status === 'miss' && !isEmpty(last) && !run.requests.isPending(page)) await scrolling.goOn();
+    },
   });
   return found ?? (isEmpty(last) ? nothing : last);
 }

@@ -9,6 +9,7 @@ import { progressIntent } from '../progress';
 import { locatorFailureEvidence, type Prepared, prepareInteractiveTarget } from '../ready';
 import { askUntil, limitOf } from '../settle';
 import type { SkillRun } from '../skillRun';
+import { followSuggestion } from '../suggestion';
 import { noteTyped } from '../typedFields';
 import { holdsSecret, resolveStepInputs, subst } from '../variables';
 import { waitMs } from '../waitTimes';
@@ -72,7 +73,9 @@ function createInteraction(step: BrowserSkillStep, run: SkillRun, page: WebConte
 }
 
 /** Clicks, types or selects once the page is ready, and checks that the action took effect. */
-export const interact: PageStepHandler = async (step, run, page) => {
+export const interact: PageStepHandler = async (given, run, page) => {
+  const step = await followSuggestion(given, run, page);
+  if (typeof step === 'string') return entryOf(given)({ ok: false, reason: 'ambiguous', error: step });
   const interaction = createInteraction(step, run, page);
   const { locator, value, intent, action, skip, toggleState } = interaction;
   run.progress({ stage: 'step', stepId: step.id, action, intent });
@@ -85,17 +88,20 @@ export const interact: PageStepHandler = async (step, run, page) => {
       return toggle?.isWanted && toggle.isConsistent ? skip('勾选状态已符合演示时的状态', 'already-in-target-state', 'fast') : undefined;
     },
     async perform() {
-      readiness = action === 'click' ? await prepareInteractiveTarget(run, page, locator) : undefined;
+      const first: Answer | undefined =
+        action === 'click' ? await run.operate(page, { kind: 'act', action, locator, needsReach: true }) : undefined;
+      if (first && !harmlessMisses.includes(first.status)) return first;
+      readiness = first && (await prepareInteractiveTarget(run, page, locator, first));
       const answer = readiness === undefined || readiness.status === 'ok' ? await interaction.operate() : readiness;
       if (!harmlessMisses.includes(answer.status) || (await toggleState())?.isWanted) return answer;
       return (await operateAfterHover(interaction)) ?? answer;
     },
     failure: failureMessage({ status: '' }, intent),
     recover: answer => recover(interaction, answer, readiness),
-    conclude({ typed, recovered }) {
+    conclude({ typed, document, recovered }) {
       // A secret isn't compared again: by then, the page may be another one.
       const isCompared = typed !== undefined && !holdsSecret(value, run);
-      if (action === 'input') noteTyped(run, isCompared ? { locator, item: run.listItem, value: typed, intent } : undefined);
+      if (action === 'input') noteTyped(run, isCompared ? { locator, item: run.listItem, value: typed, document, intent } : undefined);
       return recovered ? { recovered } : {};
     },
   });
@@ -124,7 +130,11 @@ async function recover(interaction: Interaction, answer: Answer, readiness?: Pre
   if (skipped) return skipped;
 
   const evidence = await locatorFailureEvidence(run, page, locator, readiness);
-  const failure = entry({ ok: false, reason: status || 'miss', evidence, error: failureMessage(answer, intent, evidence.similar) });
+  const failure = entry({
+    ...{ ok: false, reason: status || 'miss', evidence },
+    error: failureMessage(answer, intent, evidence.similar),
+    ...(status === 'miss' && !whyFailed(answer, evidence.similar) && { notFound: notFound(locator) }),
+  });
   return shouldUseTendril(step, failure, run) ? handToAgent(interaction, failure) : failure;
 }
 
@@ -138,11 +148,23 @@ async function skipIfOptional({ step, run, page, skip }: Interaction) {
   return skip(isVisible ? '内容已展开，无需点开' : '未找到该展开入口，已跳过', String(step.optionalReason || 'optional'));
 }
 
-function failureMessage({ status, count, error }: Answer, intent: string, similar: string[] = []) {
-  if (status === 'ambiguous') return `定位到 ${count || '多个'} 个“${intent}”候选元素，请配置元素匹配方式`;
-  const passedOver = similar.length > 0 && `页面上只有${similar.map(text => `“${text}”`).join('、')}，请重新选择元素`;
-  const detail = error ? (Object.hasOwn(actionErrors, error) ? actionErrors[error] : error) : passedOver;
-  return `未能完成「${intent}」${detail ? `：${detail}` : ''}`;
+/** What isn't there. A page that hasn't loaded, or asks for a sign-in, is the better reason, see `explainMiss`. */
+function notFound({ text, domText, ariaLabel, labelText, placeholder }: StepLocator): string {
+  const shown = (text || domText || ariaLabel || labelText || placeholder || '').trim().slice(0, 48);
+  return shown ? `页面上没有找到「${shown}」` : '页面上没有找到这个元素';
+}
+
+/** Why a page hasn't carried out an action, as far as its answer says; may be empty. */
+function whyFailed({ status, error }: Answer, similar: string[]): string {
+  if (error) return Object.hasOwn(actionErrors, error) ? actionErrors[error] : error;
+  if (similar.length > 0) return `页面上只有${similar.map(text => `“${text}”`).join('、')}，请重新选择元素`;
+  return status === 'occluded' ? '它被其他内容挡住了' : '';
+}
+
+function failureMessage(answer: Answer, intent: string, similar: string[] = []) {
+  if (answer.status === 'ambiguous') return `定位到 ${answer.count || '多个'} 个“${intent}”候选元素，请配置元素匹配方式`;
+  const why = whyFailed(answer, similar);
+  return `未能完成「${intent}」${why && `：${why}`}`;
 }
 
 /** Lets the web agent do the failed step. A toggle's state is checked afterwards, and corrected once if it is wrong. */

@@ -67,7 +67,10 @@ export interface EndNotice {
 
 /** The assistant bar's notice for a finished run. */
 export function endNoticeOf(event: SkillProgressEvent): EndNotice {
-  if (event.stage === 'error') return { tone: 'error', text: `执行出错：${textOf(event.message) || '失败'}` };
+  if (event.stage === 'error') {
+    const { status, title, reason, tone } = verdictOf({ status: event.status, error: event.message, summary: summaryOf(event) });
+    return { tone, text: `${status === 'failed' ? '执行出错' : title}：${reason || '失败'}` };
+  }
   if (event.stage === 'stopped') {
     const { reason } = verdictOf({ status: 'stopped', summary: summaryOf(event) });
     return { tone: 'warning', text: reason ? `已停止：${reason}` : '已停止' };

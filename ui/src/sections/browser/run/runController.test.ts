@@ -179,6 +179,7 @@ test.each([
     '执行部分完成（快路径 3 步，失败 1 步） · 技能可在「自动化」查看',
   ],
   [{ stage: 'error' }, '执行出错：失败'],
+  [{ stage: 'error', status: 'partial', message: '网站没有接受：订单已存在' }, '部分任务已完成：网站没有接受：订单已存在'],
 ])('the end of a run is shown in the bar (%#)', (event, text) => {
   expect(endNoticeOf(event).text).toBe(text);
 });

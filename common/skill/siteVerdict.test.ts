@@ -1,0 +1,65 @@
+import { expect, test } from 'vitest';
+import type { SiteMessage } from './pageOperations';
+import { judgeAnswer, readAnswer, type SiteAnswer } from './siteVerdict';
+
+const refused = (text: string) => ({ is: 'refused', text });
+const doubtful = (text: string) => ({ is: 'doubtful', text });
+
+test.each<[string, unknown]>([
+  ['{"code":500,"msg":"手机号已存在"}', refused('手机号已存在')],
+  ['{"success":false,"message":"库存不足"}', refused('库存不足')],
+  ['{"code":401,"msg":"请重新登录"}', refused('请重新登录')],
+  ['{"code":401}', refused('登录已过期或没有权限')],
+  ['{"errcode":-1,"errmsg":"系统繁忙"}', refused('系统繁忙')],
+  ['{"errors":[{"message":"名称重复"}],"data":null}', refused('名称重复')],
+  ['<form><input type="password"></form>', refused('登录已过期或没有权限')],
+  ['{"code":1001,"msg":"该订单已被审核"}', doubtful('该订单已被审核')],
+  ...['0', '200', '"0000"', '"ok"', '"SUCCESS"', '1', '20000', '10000'].map((code): [string, unknown] => [
+    `{"code":${code},"msg":""}`,
+    'done',
+  ]),
+  ['{"code":200,"success":true,"msg":"操作成功"}', 'done'],
+  ['{"code":0,"error":null,"data":{}}', 'done'],
+  ['{"id":7,"name":"红茶"}', undefined],
+  ['{"id":7,"status":"已提交"}', undefined],
+  ['{"code":1001,"msg":"操作成功"}', undefined],
+  ['ok', undefined],
+  ['', undefined],
+])('a site answers %s', (body, verdict) => expect(readAnswer(body)).toEqual(verdict));
+
+const notice = (text: string, tone: SiteMessage['tone'] = ''): SiteMessage => ({ id: text, kind: 'notice', text, tone });
+const field = (text: string): SiteMessage => ({ id: text, kind: 'field', text, tone: 'error' });
+const answer = (body: string, status = 200) => ({ address: 'POST /save', state: 'answered', status, body });
+
+test.each<[string, Partial<SiteAnswer>, unknown]>([
+  ['a saved record, and a form that is empty again', { sent: [answer('{"code":0}')], messages: [field('请输入名称')] }, undefined],
+  [
+    'a saved record, and another part of the page that fails',
+    { sent: [answer('{"code":0}')], messages: [notice('加载失败', 'error')] },
+    doubtful('加载失败'),
+  ],
+  [
+    'a red message, whatever the data say',
+    { sent: [answer('{"data":null}')], messages: [notice('手机号已存在', 'error')] },
+    refused('手机号已存在'),
+  ],
+  ['a message without a colour', { sent: [answer('')], messages: [notice('操作失败')] }, refused('操作失败')],
+  ['a friendly message', { sent: [answer('')], messages: [notice('保存成功'), notice('共 3 条')] }, undefined],
+  ['a wrong field: nothing is sent', { messages: [field('手机号格式不对')] }, refused('手机号格式不对')],
+  ['a wrong field beside a button that opens something', { name: '点击「选择客户」', messages: [field('请选择客户')] }, undefined],
+  ['a wrong field beside a button that has worked', { hasEffect: true, messages: [field('请选择客户')] }, undefined],
+  ['a page that tells of a failure', { sent: [{ ...answer(''), body: undefined }], headline: '操作失败' }, refused('操作失败')],
+  ['a page without an answer', { sent: [{ address: 'POST /save', state: 'unanswered' }] }, doubtful('网站没有回应')],
+  [
+    'an unknown code with a red message',
+    { sent: [answer('{"code":"B1001","msg":"该订单已被审核"}')], messages: [notice('该订单已被审核', 'error')] },
+    refused('该订单已被审核'),
+  ],
+  ['a server error with a red message', { sent: [answer('', 502)], messages: [notice('系统异常', 'error')] }, doubtful('系统异常')],
+  ['a server error', { sent: [answer('', 500)] }, doubtful('网站返回了错误 500')],
+  ['a refusal by status', { sent: [answer('{"message":"名称重复"}', 422)] }, refused('名称重复')],
+  ['a request that is sent again with a new session', { sent: [answer('', 401), answer('{"code":0}')] }, undefined],
+  ['a deleted record that is asked for again', { sent: [answer('', 404)] }, undefined],
+])('%s', (_behaviour, given, verdict) =>
+  expect(judgeAnswer({ name: '点击「保存」', sent: [], hasEffect: false, messages: [], headline: '', ...given })).toEqual(verdict),
+);

@@ -1,0 +1,157 @@
+// What a site's answer to a submission says. Most business systems refuse one with the HTTP status 200, in their data or with a message on the page.
+import type { SiteMessage } from './pageOperations';
+import { isRecord, textOf } from './values';
+
+/** A refusal, told by the site itself, or a doubt, which the user has to settle. */
+export interface SiteVerdict {
+  is: 'refused' | 'doubtful';
+  text: string;
+}
+/** What one request says. With `isLost`, the site may have done it before it failed. */
+type RequestVerdict = SiteVerdict & { isLost?: boolean };
+
+const complaint =
+  /失败|错误|有误|不对|不正确|不能|不可|不得|不允许|不存在|不足|不一致|不合法|不符合|必填|必须|无效|非法|无权|没有权限|已存在|已被|重复|超出|超过|过期|失效|未登录|未填|未选|异常|拒绝|请先|请输入|请填写|请选择|为空|error|invalid|required|fail|denied|exists|expired|incorrect|must/i;
+const praise = /成功|已保存|已提交|已完成|success|saved|submitted/i;
+/** Whether a text says that something is wrong. */
+export const complains = (text: string) => complaint.test(text) && !praise.test(text);
+
+/** What the user reads when a site gives no reason. */
+const expired = '登录已过期或没有权限';
+
+const codeNames = [
+  'code',
+  'errcode',
+  'errCode',
+  'errorCode',
+  'error_code',
+  'errno',
+  'resultCode',
+  'respCode',
+  'retCode',
+  'ret',
+  'status',
+  'state',
+];
+const messageNames = [
+  'msg',
+  'message',
+  'errmsg',
+  'errMsg',
+  'errorMsg',
+  'errorMessage',
+  'error_description',
+  'desc',
+  'info',
+  'detail',
+  'title',
+];
+/** 1 is a success for some sites and a failure for others. */
+const successCodes = /^(0+|1|20+\d?|10000|ok|success|succeed|true|done|a?0+)$/i;
+const failureCodes = /^(-\d+|[45]\d\d|[45]\d{4,5}|err(or)?|fail(ed|ure)?|false)$/i;
+
+function messageOf(answer: Record<string, unknown>): string {
+  const { error, errors } = answer;
+  const own = messageNames.map(name => answer[name]).find(value => typeof value === 'string' && value.trim());
+  const [first] = [errors].flat();
+  const inner = [error, first].map(one => (isRecord(one) ? messageOf(one) : typeof one === 'string' ? one : '')).find(Boolean);
+  return textOf(own ?? inner)
+    .trim()
+    .slice(0, 120);
+}
+
+function parse(body: string): unknown {
+  try {
+    return JSON.parse(body);
+  } catch {
+    return undefined;
+  }
+}
+
+/** Reads the data with which a site has answered a submission; undefined if it says nothing about the result. */
+export function readAnswer(body = ''): SiteVerdict | 'done' | undefined {
+  const answer = parse(body);
+  if (answer === undefined) return /type=["']?password/i.test(body) ? { is: 'refused', text: expired } : undefined;
+  if (!isRecord(answer)) return answer === false ? { is: 'doubtful', text: '' } : undefined;
+  const text = messageOf(answer);
+  const flags = ['success', 'ok', 'isSuccess', 'succeed'].map(name => answer[name]).filter(value => value !== undefined && value !== null);
+  if (flags.some(flag => flag === false || flag === 'false')) return { is: 'refused', text };
+  if (flags.some(flag => flag === true || flag === 'true')) return 'done';
+  const given = codeNames.map(name => answer[name]).find(value => typeof value === 'number' || (typeof value === 'string' && value !== ''));
+  const code = textOf(given);
+  if (failureCodes.test(code) && !praise.test(text))
+    return { is: 'refused', text: text || (/^40?[13]/.test(code) ? expired : `返回码 ${code}`) };
+  if (successCodes.test(code)) return complains(text) ? { is: 'doubtful', text } : 'done';
+  if (code) return complains(text) ? { is: 'doubtful', text } : undefined;
+  const hasErrors =
+    isRecord(answer.error) || (typeof answer.error === 'string' && answer.error !== '') || [answer.errors].flat().some(isRecord);
+  return hasErrors ? { is: 'refused', text } : undefined;
+}
+
+interface Answer {
+  address: string;
+  state: string;
+  status?: number;
+  body?: string;
+}
+
+/** What one request says about its submission. */
+function readRequest({ state, status = 0, body }: Answer): RequestVerdict | 'done' | undefined {
+  if (state === 'unanswered') return { is: 'doubtful', text: '网站没有回应', isLost: true };
+  const told = readAnswer(body);
+  const data = parse(body ?? '');
+  const reason = (isVerdict(told) && told.text) || (isRecord(data) ? messageOf(data) : '');
+  if (status >= 500 || status === 408 || status === 429)
+    return { is: 'doubtful', text: reason || `网站返回了错误 ${status}`, isLost: true };
+  // A record that has just been deleted is no longer found.
+  if (status >= 400 && status !== 404)
+    return reason ? { is: 'refused', text: reason } : { is: 'doubtful', text: `网站返回了错误 ${status}` };
+  return told;
+}
+const isVerdict = (one: RequestVerdict | 'done' | undefined): one is RequestVerdict => typeof one === 'object';
+
+const submits =
+  /提交|保存|确定|确认|完成|添加|创建|下单|发布|发送|审核|审批|通过|驳回|同意|删除|修改|更新|登记|支付|付款|submit|save|^ok$|send|add|create|delete|update|confirm|apply/i;
+
+/** Whether an action is called like one that saves a whole form. */
+export const savesForm = (name: string) => /提交|保存|submit|save/i.test(name);
+
+export interface SiteAnswer {
+  /** What the action was done to. */
+  name: string;
+  /** The requests by which it has submitted something, in their order. */
+  sent: Answer[];
+  /** Whether it has had any other effect: the page has requested something, or shows another dialog or document. */
+  hasEffect: boolean;
+  /** What the page has told its user since. */
+  messages: SiteMessage[];
+  /** The beginning of the document to which it has led. */
+  headline: string;
+}
+
+/**
+ * Whether a site has accepted an action. What refuses plainly is a failure. Doubts are rare on purpose: a false one makes people submit something
+ * twice.
+ */
+export function judgeAnswer({ name, sent, hasEffect, messages, headline }: SiteAnswer): SiteVerdict | undefined {
+  const notices = messages.filter(({ kind, tone, text }) => kind === 'notice' && tone !== 'success' && !praise.test(text));
+  const complaints = notices.filter(({ tone, text }) => tone === 'error' || complains(text));
+  const [notice] = complaints;
+  // Where a request is sent again, for example with a new session, the last answer counts.
+  const answers = sent.filter(({ address }, at) => !sent.slice(at + 1).some(later => later.address === address)).map(readRequest);
+  const verdict = answers.at(-1);
+  if (isVerdict(verdict)) {
+    const isPlain = verdict.is === 'refused' || (notice && !verdict.isLost);
+    return { is: isPlain ? 'refused' : 'doubtful', text: notice?.text || verdict.text };
+  }
+  if (notice) {
+    // Another part of the page may have failed.
+    const isOwn = verdict !== 'done' && (sent.length > 0 || submits.test(name));
+    return { is: isOwn ? 'refused' : 'doubtful', text: notice.text };
+  }
+  const earlier = answers.filter(isVerdict).find(one => one.is === 'refused');
+  if (earlier && verdict !== 'done') return { is: 'doubtful', text: earlier.text };
+  if (sent.length > 0) return complains(headline) ? { is: 'refused', text: headline } : undefined;
+  const [field] = messages.filter(({ kind }) => kind === 'field');
+  return field && !hasEffect && submits.test(name) ? { is: 'refused', text: field.text } : undefined;
+}

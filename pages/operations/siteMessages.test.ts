@@ -1,0 +1,59 @@
+import { expect } from 'vitest';
+import type { SiteMessage } from '../../common/skill/pageOperations';
+import { ask } from '../../tests/support/operations';
+import { test } from '../../tests/support/page';
+
+// As component libraries and plain pages write them.
+test.for<[string, string, string[]]>([
+  [
+    'antd: a message',
+    `<div class="ant-message ant-message-top"><div class="ant-message-notice-wrapper"><div class="ant-message-notice"><div
+      class="ant-message-notice-content"><div class="ant-message-custom-content ant-message-error"><span class="anticon"></span><span>手机号已存在</span>
+      </div></div></div></div></div>`,
+    ['notice error 手机号已存在'],
+  ],
+  [
+    'Element: two messages',
+    `<div class="el-message el-message--error" role="alert"><i class="el-icon el-message__icon"></i><p class="el-message__content">库存不足</p></div>
+     <div class="el-message el-message--success" role="alert"><p class="el-message__content">保存成功</p></div>`,
+    ['notice error 库存不足', 'notice success 保存成功'],
+  ],
+  [
+    'Element: a question is no message',
+    `<div class="is-message-box" role="dialog"><div class="el-message-box"><button class="el-message-box__headerbtn"><i></i></button>
+      <i class="el-message-box-icon--warning"></i><div class="el-message-box__message"><p>删除后不能恢复，确定删除？</p></div>
+      <div class="el-message-box__btns"><button>取消</button><button>确定</button></div></div></div>`,
+    [],
+  ],
+  [
+    'Layui: a message',
+    `<div class="layui-layer layui-layer-dialog layui-layer-msg"><div class="layui-layer-content"><i class="layui-icon layui-icon-error"></i>编号重复</div></div>`,
+    ['notice error 编号重复'],
+  ],
+  [
+    'MUI: an alert',
+    `<div class="MuiAlert-root MuiAlert-colorError" role="alert"><div class="MuiAlert-message">名称重复</div></div>`,
+    ['notice error 名称重复'],
+  ],
+  [
+    'antd: a field',
+    `<div class="ant-form-item ant-form-item-has-error"><label>手机</label><input class="ant-input-status-error">
+      <div class="ant-form-item-explain"><div class="ant-form-item-explain-error">格式不对</div></div></div>`,
+    ['field error 格式不对'],
+  ],
+  [
+    'Element: a field',
+    `<div class="el-form-item is-error"><label>客户</label><input><div class="el-form-item__error">请选择客户</div></div>`,
+    ['field error 请选择客户'],
+  ],
+  ['red words below a field', '<input><span style="color: #f00">邮箱格式不正确</span>', ['field error 邮箱格式不正确']],
+  [
+    'red signs, amounts and buttons say nothing',
+    '<label><i style="color:red">*</i>名称</label><td style="color:red">欠款 300</td><button class="btn-danger">删除</button><a style="color:red">清除无效数据</a>',
+    [],
+  ],
+])('%s', async ([, html, expected], { page }) => {
+  await page.setContent(html);
+  const { messages } = (await ask(page, { kind: 'siteMessages' })) as { messages: SiteMessage[] };
+  expect(messages.map(({ kind, tone, text }) => `${kind} ${tone} ${text}`)).toEqual(expected);
+});

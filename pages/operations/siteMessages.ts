@@ -1,0 +1,105 @@
+import type { PageOperations, SiteMessage } from '../../common/skill/pageOperations';
+import { complains } from '../../common/skill/siteVerdict';
+import { isVisible, queryAll, shownNotices } from '../locator';
+import { renderedText } from './candidates';
+import { topDialog } from './dialogs';
+import { idOf } from './items';
+import { memory } from './memory';
+
+const maxLength = 120;
+const maxFields = 100;
+const maxAround = 60;
+const boxes = '[role="alertdialog"], [class*="modal-confirm"], [class*="layer-dialog"], [class*="-msg"]';
+const fields = 'input, textarea, select, [contenteditable="true"]';
+const controls = `${fields}, button`;
+const failed = /(^|[^a-z])(error|danger|fail(ed|ure)?)([^a-z]|$)|layer-ico(2|5)\b/i;
+const warned = /(^|[^a-z])warn(ing)?([^a-z]|$)|layer-ico0\b/i;
+const succeeded = /(^|[^a-z])success([^a-z]|$)|layer-ico1\b/i;
+
+/** Class names with their words apart: `MuiAlert-colorError` says "error" as `el-message--error` does. */
+const wordsOf = (element: Element) => (element.getAttribute('class') ?? '').replace(/([a-z])([A-Z])/g, '$1-$2');
+const textOf = (element: Element) => renderedText(element).replace(/\s+/g, ' ').trim();
+
+function isRed(element: Element): boolean {
+  const [red, green, blue] = (getComputedStyle(element).color.match(/[\d.]+/g) ?? []).map(Number);
+  return red > 150 && green < 120 && blue < 130;
+}
+
+/** How a notice presents itself, by its own class names and those of its parts and containers. */
+function toneOf(notice: Element, containers: Element[]): SiteMessage['tone'] {
+  const words = [notice, ...containers, ...notice.querySelectorAll('[class]')].map(wordsOf).join(' ');
+  if (failed.test(words)) return 'error';
+  if (warned.test(words)) return 'warning';
+  if (succeeded.test(words)) return 'success';
+  return isRed(notice) ? 'error' : '';
+}
+
+const noticesIn = (page: Document) =>
+  [...new Set([...shownNotices(page), ...queryAll(page, boxes).filter(isVisible)])].filter(notice => !notice.querySelector(fields));
+
+function readNotices(all: Element[]): SiteMessage[] {
+  return all.flatMap((notice): SiteMessage[] => {
+    const text = textOf(notice);
+    if (!text || text.length > maxLength || all.some(other => other !== notice && notice.contains(other) && textOf(other))) return [];
+    const containers = all.filter(other => other !== notice && other.contains(notice) && textOf(other).length <= maxLength);
+    // With several buttons, it is a question.
+    const buttons = [...(containers[0] ?? notice).querySelectorAll('button, a, [role="button"]')].filter(button => textOf(button));
+    return buttons.length > 1 ? [] : [{ id: idOf(notice), kind: 'notice', text, tone: toneOf(notice, containers) }];
+  });
+}
+
+/** The surroundings of the page's fields, without those that hold more than a few elements, such as long tables. */
+function aroundFields(page: Document): Element[] {
+  const around = new Set<Element>();
+  for (const field of queryAll(page, fields).slice(0, maxFields))
+    for (let node = field.parentElement, level = 0; node && level < 4; node = node.parentElement, level++) {
+      if (node.getElementsByTagName('*').length > maxAround) break;
+      around.add(node);
+    }
+  return [...around].filter(one => !one.parentElement || !around.has(one.parentElement));
+}
+
+/** What forms say about their fields: below them, or in the browser's own words. */
+function fieldErrorsOf(page: Document, notices: Element[]): SiteMessage[] {
+  const marked = queryAll(page, '[class*="error" i], [class*="invalid" i], [class*="danger" i], .help-block').filter(element => {
+    const words = wordsOf(element);
+    return failed.test(words) || /invalid|help-block/i.test(words);
+  });
+  const plain = aroundFields(page)
+    .flatMap(place => [...place.querySelectorAll('*')])
+    .filter(({ childElementCount, textContent }) => {
+      const text = textContent ?? '';
+      return childElementCount === 0 && text.length <= maxLength && complains(text);
+    })
+    .filter(isRed);
+  const isOfField = (element: Element) =>
+    !element.querySelector(controls) && !element.closest('button, a') && !notices.some(notice => notice.contains(element));
+  const texts = [...new Set([...marked, ...plain])].filter(element => isOfField(element) && isVisible(element));
+  const innermost = texts.filter(element => !texts.some(other => other !== element && element.contains(other)));
+  const refused = (queryAll(page, ':user-invalid') as HTMLInputElement[]).filter(field => field.validationMessage);
+  const message = (element: Element, text: string): SiteMessage => ({ id: idOf(element), kind: 'field', text, tone: 'error' });
+  return [
+    ...innermost.map(element => message(element, textOf(element))).filter(({ text }) => text.length > 1 && text.length <= maxLength),
+    ...refused.map(field => message(field, field.validationMessage)),
+  ];
+}
+
+/** What a short page says, or the headings of a longer one. */
+function headlineOf(page: Document): string {
+  const text = page.getElementsByTagName('*').length <= maxAround ? (page.body?.innerText ?? '').replace(/\s+/g, ' ').trim() : '';
+  if (text && text.length <= maxLength) return text;
+  return queryAll(page, 'h1, h2, h3').filter(isVisible).map(textOf).join(' ').slice(0, maxLength);
+}
+
+/** What the page tells its user now: notices, and what is wrong with the fields. */
+export function siteMessages(): PageOperations['siteMessages'][1] {
+  const dialog = topDialog();
+  const notices = noticesIn(document);
+  return {
+    status: 'ok',
+    document: memory().items.document,
+    dialog: dialog ? idOf(dialog) : '',
+    headline: headlineOf(document),
+    messages: [...readNotices(notices), ...fieldErrorsOf(document, notices)].slice(0, 40),
+  };
+}
