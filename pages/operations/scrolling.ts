@@ -3,6 +3,7 @@ import { isVisible, queryAll } from '../locator';
 import { levelOf } from './dialogs';
 import { itemsOf } from './items';
 import { type BoxSearch, memory } from './memory';
+import { rootFor } from './readiness';
 
 /** The next view shows the end of the last one again. */
 const viewShare = 0.8;
@@ -39,11 +40,12 @@ function moveListOn(last: Element | undefined): boolean {
  * Pages draw, load or enable some things only when the user scrolls to them. Shows what follows the items of a list; without a list, one more view
  * of the page's boxes, one box after the other, what lies in front first. A box that isn't at its beginning is searched from there too.
  */
-export function scrollOn({ over, begins }: PageOperations['scrollOn'][0]): PageOperations['scrollOn'][1] {
+export function scrollOn({ over, begins, locator }: PageOperations['scrollOn'][0]): PageOperations['scrollOn'][1] {
   if (over) return { status: 'ok', moved: moveListOn(itemsOf(over).at(-1)) };
   if (begins) memory().scrolled = new Map();
   const { scrolled } = memory();
-  const boxes = queryAll(document, '*').filter(
+  const root = rootFor({ locator });
+  const boxes = (root ? queryAll(root, '*') : []).filter(
     element => scrolls(element) && (isVisible(element) || element === document.scrollingElement),
   );
   for (const box of boxes.sort((one, other) => levelOf(other) - levelOf(one))) {
