@@ -56,10 +56,11 @@ function iterationOf({ requested, continuation, endBefore, over, count: found, m
   };
 }
 
-/** Fields in different documents are never the same, even if their selectors match. */
+/** Elements in different documents are never the same, even if their selectors match. Neither are the entries of a list, which share one. */
 function targetsSameElement(step: RecordedStep | undefined, event: Pick<RecordEvent, 'element'>): step is RecordedStep {
   const [one, other] = [step?.element, event.element];
-  return !!one && !!other && one.cssSelector === other.cssSelector && (one.frameUrl ?? '') === (other.frameUrl ?? '');
+  if (!one || !other) return false;
+  return one.cssSelector === other.cssSelector && one.xpath === other.xpath && (one.frameUrl ?? '') === (other.frameUrl ?? '');
 }
 
 /** Some pages draw a form anew after each letter, and give its fields new ids each time. */
