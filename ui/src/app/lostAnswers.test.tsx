@@ -43,7 +43,7 @@ const bookings: Booking[] = [
       const { items } = await enterpriseApi.listHrLeaveBalanceLedger(balance.archiveId, balance.leaveTypeId, 1, 100);
       return items.filter(({ reason }) => reason?.startsWith('补记')).length;
     },
-    listed: () => /当前可用/,
+    listed: count => `当前可用 ${5 + count} 天`,
     honoured: true,
   },
   {

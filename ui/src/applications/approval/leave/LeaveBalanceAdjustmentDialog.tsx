@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { HrLeaveBalanceAdjustment } from '../../../../../common/api/approval';
 import { enterpriseApi } from '../../../api';
-import { BeijingDateTimePicker, Box, DialogButtons, NoticeAlert, toast, useSave } from '../../../kit';
+import { BeijingDateTimePicker, Box, DialogButtons, findInList, NoticeAlert, toast, useBooking } from '../../../kit';
 import { ApprovalOverlay } from '../ApprovalOverlay';
 import { TextInput } from '../fields';
 import { AdjustIcon } from '../icons';
@@ -9,15 +9,27 @@ import { column, row } from '../look';
 import { Caption } from '../texts';
 import { formatLeaveQuantity, type ShownLeaveBalance } from './leaveTexts';
 
-export function LeaveBalanceAdjustmentDialog({ item, onClose }: { item: ShownLeaveBalance; onClose(): void }) {
+async function readBalance({ archiveId, leaveTypeId, employeeNo, unitWord }: ShownLeaveBalance): Promise<ShownLeaveBalance> {
+  const load = async (page: number, keyword?: string) => {
+    const { items, total } = await enterpriseApi.listHrLeaveBalances({ keyword, leaveTypeId, page, pageSize: 100 });
+    return { items: items.map(balance => ({ ...balance, id: balance.archiveId })), total };
+  };
+  return { ...(await findInList(archiveId, load, employeeNo)), unitWord };
+}
+
+export function LeaveBalanceAdjustmentDialog({ item: opened, onClose }: { item: ShownLeaveBalance; onClose(): void }) {
   const [quantity, setQuantity] = useState('');
   const [expiresAt, setExpiresAt] = useState('');
   const [reason, setReason] = useState('');
-  const adjust = useSave(
-    'leave-balances',
-    (adjustment: HrLeaveBalanceAdjustment, call) => enterpriseApi.adjustHrLeaveBalance(adjustment, call.requestKey),
-    { success: '假期余额已调整', failure: '调整假期余额失败' },
-  );
+  const adjust = useBooking('leave-balances', {
+    opened,
+    read: () => readBalance(opened),
+    figures: ({ available }) => available,
+    send: (adjustment: HrLeaveBalanceAdjustment, key) => enterpriseApi.adjustHrLeaveBalance(adjustment, key),
+    success: '假期余额已调整',
+    failure: '调整假期余额失败',
+  });
+  const item = adjust.record;
 
   async function submit() {
     if (Number(quantity) === 0) return toast.warning('调整额度不能为 0');

@@ -41,6 +41,7 @@ test('an adjustment and an import are booked once although their first responses
   loseAnswer(enterpriseApi, 'adjustHrLeaveBalance');
   await button('确认调整').click();
   await see(mayBeSaved);
+  await see('当前可用 3.5 天');
   await button('确认调整').click();
   await expect.element(available).toHaveTextContent(/^3\.5 天$/);
 
@@ -77,4 +78,26 @@ test('查询 without a new text shows a balance that somebody else has changed m
   await meanwhile(() => enterpriseApi.adjustHrLeaveBalance(adjustment, newRequestKey()));
   await button('查询').click();
   await expect.element(available).toHaveTextContent(/^3 天$/);
+});
+
+test('an adjustment is not booked on a balance that a colleague has just adjusted', async () => {
+  await renderSignedIn(<ApprovalManagementPage canManage activeSection="leave" leaveTab="balances" />);
+  await page.getByRole('searchbox').fill('QL0005');
+  await button('查询').click();
+  await page
+    .getByRole('row', { name: /顾清扬.*病假/ })
+    .getByRole('button', { name: '人工调整' })
+    .click();
+  await page.getByRole('textbox', { name: '调整额度' }).fill('-2');
+  await page.getByRole('textbox', { name: '调整原因' }).fill('补记病假');
+  await see('当前可用 5 天');
+  const { items: balances } = await enterpriseApi.listHrLeaveBalances({ keyword: 'QL0005' });
+  const { archiveId, leaveTypeId } = balances.find(({ leaveTypeName }) => leaveTypeName === '病假')!;
+  const adjustment = { archiveId, leaveTypeId, quantity: '-2', expiresAt: null, reason: '补记病假' };
+  await meanwhile(() => enterpriseApi.adjustHrLeaveBalance(adjustment, newRequestKey()));
+  await button('确认调整').click();
+  await see('数据刚刚有变化，请核对后再确认');
+  await see('当前可用 3 天');
+  const { items } = await enterpriseApi.listHrLeaveBalanceLedger(archiveId, leaveTypeId, 1, 100);
+  expect(items.filter(({ reason }) => reason === '补记病假')).toHaveLength(1);
 });
