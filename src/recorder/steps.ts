@@ -99,7 +99,9 @@ export function addEvent(steps: RecordedStep[], event: RecordEvent, ts: number):
         const { iteration } = last;
         return complete({ ...annotation(), ...(iteration && { iteration }) });
       }
-      if (last?.type === 'click' && targetsSameElement(last, event) && ts - last.ts < 300) return false;
+      // The entries of two lists that open one after the other can have the same selector.
+      if (last?.type === 'click' && targetsSameElement(last, event) && last.element?.xpath === element?.xpath && ts - last.ts < 300)
+        return false;
       return append({ element, ui, ...(event.point && { point: event.point }), ...annotation() });
     case 'input': {
       const { value = '', valueSource } = event;
