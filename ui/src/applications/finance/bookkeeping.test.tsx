@@ -33,6 +33,8 @@ test('a new draft is prefilled from the last one, with the current names', () =>
     subjectCode: '6602',
   });
   expect(prefill({ ...newManualDraft('expense'), companyId: 2, companyName: '别的' }, options).companyId).toBe(2);
+  // typed before the archive had loaded
+  expect(prefill({ ...newManualDraft('expense'), counterpartyName: '晨光文具' }, options)).toMatchObject({ counterpartyId: 3 });
 });
 
 describe('after an income from a customer, the next entry takes over', () => {

@@ -63,7 +63,10 @@ function applyLastPick(
   const company = !draft.companyId && companies.find(({ id }) => id === last.companyId);
   const account = !draft.accountId && accounts.find(({ id }) => id === last.accountId);
   const subject = isAlike && !draft.subjectCode && subjects.find(({ code }) => code === last.subjectCode);
-  const partner = !isRead && !draft.counterpartyName && partners.find(({ id }) => id === last.counterpartyId);
+  // A partner that was typed before the archive had loaded may be a known one.
+  const partner = draft.counterpartyName
+    ? !draft.counterpartyId && partners.find(({ name }) => name === draft.counterpartyName)
+    : !isRead && partners.find(({ id }) => id === last.counterpartyId);
   return {
     ...draft,
     ...(company && { companyId: company.id, companyName: company.name }),

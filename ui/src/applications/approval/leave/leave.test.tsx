@@ -82,16 +82,16 @@ test('查询 without a new text shows a balance that somebody else has changed m
 
 test('an adjustment is not booked on a balance that a colleague has just adjusted', async () => {
   await renderSignedIn(<ApprovalManagementPage canManage activeSection="leave" leaveTab="balances" />);
-  await page.getByRole('searchbox').fill('QL0005');
+  await page.getByRole('searchbox').fill('QL0006');
   await button('查询').click();
   await page
-    .getByRole('row', { name: /顾清扬.*病假/ })
+    .getByRole('row', { name: /蒋一诺.*病假/ })
     .getByRole('button', { name: '人工调整' })
     .click();
   await page.getByRole('textbox', { name: '调整额度' }).fill('-2');
   await page.getByRole('textbox', { name: '调整原因' }).fill('补记病假');
   await see('当前可用 5 天');
-  const { items: balances } = await enterpriseApi.listHrLeaveBalances({ keyword: 'QL0005' });
+  const { items: balances } = await enterpriseApi.listHrLeaveBalances({ keyword: 'QL0006' });
   const { archiveId, leaveTypeId } = balances.find(({ leaveTypeName }) => leaveTypeName === '病假')!;
   const adjustment = { archiveId, leaveTypeId, quantity: '-2', expiresAt: null, reason: '补记病假' };
   await meanwhile(() => enterpriseApi.adjustHrLeaveBalance(adjustment, newRequestKey()));
