@@ -19,8 +19,6 @@ interface Task {
   acceptedInRun?: string[];
   /** Starts with the question about each click on. */
   annotates?: boolean;
-  /** The libraries on whose ledger it is taught, if not on all. */
-  on?: string[];
 }
 
 const libraries = ['element-plus', 'ant-design', 'layui'];
@@ -67,7 +65,6 @@ const tasks: Task[] = [
   {
     name: 'all orders of a page are approved, but for those that are done',
     annotates: true,
-    on: ['element-plus', 'ant-design'], // layui draws the fixed column's buttons a second time, in the table below
     async work({ press, nameStep, answer, read }) {
       await press('通过', 'CK20260003');
       await nameStep('点击');
@@ -81,7 +78,7 @@ const tasks: Task[] = [
     acceptedInRun: ['通过 CK20260001', '通过 CK20260003', '通过 CK20260004'],
   },
 ];
-const cases = tasks.flatMap(task => (task.on ?? libraries).map(library => ({ library, ...task })));
+const cases = tasks.flatMap(task => libraries.map(library => ({ library, ...task })));
 
 test.each(cases)('$library: $name', async ({ library, annotates, work, accepted, meanwhile, acceptedInRun = accepted }) => {
   office.restart();

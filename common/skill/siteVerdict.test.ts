@@ -50,6 +50,12 @@ test.each<[string, Partial<SiteAnswer>, unknown]>([
   ['a wrong field beside a button that has worked', { hasEffect: true, messages: [field('请选择客户')] }, undefined],
   ['a page that tells of a failure', { sent: [{ ...answer(''), body: undefined }], headline: '操作失败' }, refused('操作失败')],
   ['a page without an answer', { sent: [{ address: 'POST /save', state: 'unanswered' }] }, doubtful('网站没有回应')],
+  [
+    'an unknown code with a red message',
+    { sent: [answer('{"code":"B1001","msg":"该订单已被审核"}')], messages: [notice('该订单已被审核', 'error')] },
+    refused('该订单已被审核'),
+  ],
+  ['a server error with a red message', { sent: [answer('', 502)], messages: [notice('系统异常', 'error')] }, doubtful('系统异常')],
   ['a server error', { sent: [answer('', 500)] }, doubtful('网站返回了错误 500')],
   ['a refusal by status', { sent: [answer('{"message":"名称重复"}', 422)] }, refused('名称重复')],
   ['a request that is sent again with a new session', { sent: [answer('', 401), answer('{"code":0}')] }, undefined],

@@ -7,6 +7,8 @@ export interface SiteVerdict {
   is: 'refused' | 'doubtful';
   text: string;
 }
+/** What one request says. With `isLost`, the site may have done it before it failed. */
+type RequestVerdict = SiteVerdict & { isLost?: boolean };
 
 const complaint =
   /失败|错误|有误|不对|不正确|不能|不可|不得|不允许|不存在|不足|不一致|不合法|不符合|必填|必须|无效|非法|无权|没有权限|已存在|已被|重复|超出|超过|过期|失效|未登录|未填|未选|异常|拒绝|请先|请输入|请填写|请选择|为空|error|invalid|required|fail|denied|exists|expired|incorrect|must/i;
@@ -94,21 +96,25 @@ interface Answer {
 }
 
 /** What one request says about its submission. */
-function readRequest({ state, status = 0, body }: Answer): SiteVerdict | 'done' | undefined {
-  if (state === 'unanswered') return { is: 'doubtful', text: '网站没有回应' };
+function readRequest({ state, status = 0, body }: Answer): RequestVerdict | 'done' | undefined {
+  if (state === 'unanswered') return { is: 'doubtful', text: '网站没有回应', isLost: true };
   const told = readAnswer(body);
   const data = parse(body ?? '');
   const reason = (isVerdict(told) && told.text) || (isRecord(data) ? messageOf(data) : '');
-  if (status >= 500 || status === 408 || status === 429) return { is: 'doubtful', text: reason || `网站返回了错误 ${status}` };
+  if (status >= 500 || status === 408 || status === 429)
+    return { is: 'doubtful', text: reason || `网站返回了错误 ${status}`, isLost: true };
   // A record that has just been deleted is no longer found.
   if (status >= 400 && status !== 404)
     return reason ? { is: 'refused', text: reason } : { is: 'doubtful', text: `网站返回了错误 ${status}` };
   return told;
 }
-const isVerdict = (one: SiteVerdict | 'done' | undefined): one is SiteVerdict => typeof one === 'object';
+const isVerdict = (one: RequestVerdict | 'done' | undefined): one is RequestVerdict => typeof one === 'object';
 
 const submits =
   /提交|保存|确定|确认|完成|添加|创建|下单|发布|发送|审核|审批|通过|驳回|同意|删除|修改|更新|登记|支付|付款|submit|save|^ok$|send|add|create|delete|update|confirm|apply/i;
+
+/** Whether an action is called like one that saves a whole form. */
+export const savesForm = (name: string) => /提交|保存|submit|save/i.test(name);
 
 export interface SiteAnswer {
   /** What the action was done to. */
@@ -135,8 +141,8 @@ export function judgeAnswer({ name, sent, hasEffect, messages, headline }: SiteA
   const answers = sent.filter(({ address }, at) => !sent.slice(at + 1).some(later => later.address === address)).map(readRequest);
   const verdict = answers.at(-1);
   if (isVerdict(verdict)) {
-    if (verdict.is === 'refused') return { is: 'refused', text: notice?.text || verdict.text };
-    return { is: 'doubtful', text: notice?.text || verdict.text };
+    const isPlain = verdict.is === 'refused' || (notice && !verdict.isLost);
+    return { is: isPlain ? 'refused' : 'doubtful', text: notice?.text || verdict.text };
   }
   if (notice) {
     // Another part of the page may have failed.

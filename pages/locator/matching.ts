@@ -272,7 +272,8 @@ const passingClass = /active|focus|hover|selected|disabled|open|loading|checked|
 const recordWord = /row|item|card|record|celebrity|product|order|entry/i;
 const partWord = /option|action|operation|button|control|content/i;
 
-const stableIterationClasses = (element: Element) =>
+/** The classes that all records of a list share, whatever their state. */
+export const stableIterationClasses = (element: Element) =>
   Array.from(element.classList).filter(name => name.length < 48 && !passingClass.test(name));
 const classWeight = (name: string) => (recordWord.test(name) ? 100 : partWord.test(name) ? -60 : 0);
 

@@ -156,6 +156,10 @@ const targetKey = ({ locator, item }: Sought) => JSON.stringify([locator, item?.
 export function actOn(options: ActOptions): ActionAnswer {
   const root = rootFor(options);
   if (!root) return { status: 'miss', reason: options.locator?.scope === 'dialog' ? 'no-dialog' : 'no-item', count: 0 };
+  if (options.needsReach) {
+    const { status, count = 0 } = prepareTarget(options);
+    if (status !== 'ok') return { status, count };
+  }
   const { prepared } = memory();
   memory().prepared = undefined;
   // Reuse the prepared element: scrolling to it may have changed the list, so picking again could find another one.

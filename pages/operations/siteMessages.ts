@@ -7,6 +7,8 @@ import { idOf } from './items';
 import { memory } from './memory';
 
 const maxLength = 120;
+const maxFields = 100;
+const maxAround = 60;
 const boxes = '[role="alertdialog"], [class*="modal-confirm"], [class*="layer-dialog"], [class*="-msg"]';
 const fields = 'input, textarea, select, [contenteditable="true"]';
 const controls = `${fields}, button`;
@@ -46,17 +48,33 @@ function readNotices(all: Element[]): SiteMessage[] {
   });
 }
 
+/** The surroundings of the page's fields, without those that hold more than a few elements, such as long tables. */
+function aroundFields(page: Document): Element[] {
+  const around = new Set<Element>();
+  for (const field of queryAll(page, fields).slice(0, maxFields))
+    for (let node = field.parentElement, level = 0; node && level < 4; node = node.parentElement, level++) {
+      if (node.getElementsByTagName('*').length > maxAround) break;
+      around.add(node);
+    }
+  return [...around].filter(one => !one.parentElement || !around.has(one.parentElement));
+}
+
 /** What forms say about their fields: below them, or in the browser's own words. */
 function fieldErrorsOf(page: Document, notices: Element[]): SiteMessage[] {
-  const marked = queryAll(page, '[class*="error" i], [class*="invalid" i], [class*="danger" i], .help-block');
-  const small = queryAll(page, 'span, p, div, em, i, b, small, label, font, td, li').filter(element => element.childElementCount === 0);
-  const told = [
-    ...marked.filter(element => failed.test(wordsOf(element)) || /invalid|help-block/i.test(wordsOf(element))),
-    ...small.filter(element => (element.textContent ?? '').length <= maxLength && complains(element.textContent ?? '') && isRed(element)),
-  ];
+  const marked = queryAll(page, '[class*="error" i], [class*="invalid" i], [class*="danger" i], .help-block').filter(element => {
+    const words = wordsOf(element);
+    return failed.test(words) || /invalid|help-block/i.test(words);
+  });
+  const plain = aroundFields(page)
+    .flatMap(place => [...place.querySelectorAll('*')])
+    .filter(({ childElementCount, textContent }) => {
+      const text = textContent ?? '';
+      return childElementCount === 0 && text.length <= maxLength && complains(text);
+    })
+    .filter(isRed);
   const isOfField = (element: Element) =>
     !element.querySelector(controls) && !element.closest('button, a') && !notices.some(notice => notice.contains(element));
-  const texts = [...new Set(told)].filter(element => isOfField(element) && isVisible(element));
+  const texts = [...new Set([...marked, ...plain])].filter(element => isOfField(element) && isVisible(element));
   const innermost = texts.filter(element => !texts.some(other => other !== element && element.contains(other)));
   const refused = (queryAll(page, ':user-invalid') as HTMLInputElement[]).filter(field => field.validationMessage);
   const message = (element: Element, text: string): SiteMessage => ({ id: idOf(element), kind: 'field', text, tone: 'error' });
@@ -66,17 +84,22 @@ function fieldErrorsOf(page: Document, notices: Element[]): SiteMessage[] {
   ];
 }
 
+/** What a short page says, or the headings of a longer one. */
+function headlineOf(page: Document): string {
+  const text = page.getElementsByTagName('*').length <= maxAround ? (page.body?.innerText ?? '').replace(/\s+/g, ' ').trim() : '';
+  if (text && text.length <= maxLength) return text;
+  return queryAll(page, 'h1, h2, h3').filter(isVisible).map(textOf).join(' ').slice(0, maxLength);
+}
+
 /** What the page tells its user now: notices, and what is wrong with the fields. */
 export function siteMessages(): PageOperations['siteMessages'][1] {
-  const text = (document.body?.innerText ?? '').replace(/\s+/g, ' ').trim();
   const dialog = topDialog();
   const notices = noticesIn(document);
-  const headings = queryAll(document, 'h1, h2, h3').filter(isVisible).map(textOf);
   return {
     status: 'ok',
     document: memory().items.document,
     dialog: dialog ? idOf(dialog) : '',
-    headline: text.length <= maxLength ? text : headings.join(' ').slice(0, maxLength),
+    headline: headlineOf(document),
     messages: [...readNotices(notices), ...fieldErrorsOf(document, notices)].slice(0, 40),
   };
 }

@@ -57,10 +57,9 @@ export async function act<Answer extends Reply>(
   }
   const needless = await deed.isNeedless?.();
   if (needless) return needless;
-  const lostText = submits ? await keepTypedFields(run, page) : '';
+  const [lostText, before] = await Promise.all([submits ? keepTypedFields(run, page) : '', lookBefore(step, run, page)]);
   if (lostText) return entry({ ok: false, reason: 'input-overwritten', error: lostText });
 
-  const before = await lookBefore(step, run, page);
   const { result: answer, submission } = await (submits
     ? run.requests.submitting(deed.perform, deed.answerMs)
     : { result: await deed.perform() });

@@ -2,7 +2,7 @@ import type { WebContents } from 'electron';
 import { maySubmit, runsOtherSteps } from '../../common/skill/actions';
 import type { PageAnswer, SiteMessage } from '../../common/skill/pageOperations';
 import { isBlockingFailure, type TraceEntry } from '../../common/skill/run';
-import { judgeAnswer, type SiteVerdict } from '../../common/skill/siteVerdict';
+import { judgeAnswer, type SiteVerdict, savesForm } from '../../common/skill/siteVerdict';
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import { noteExpectedTexts } from './expectedTexts';
 import { addressBeforeAction } from './lastAction';
@@ -49,6 +49,7 @@ export async function lookBefore(step: BrowserSkillStep, run: SkillRun, page: We
 /** An action that may have submitted something, whose answer can still come. */
 interface Asked {
   name: string;
+  isInDialog: boolean;
   page: WebContents;
   before: PageBefore;
   submission: Submission;
@@ -56,7 +57,7 @@ interface Asked {
 const lastAsked = perRun(() => ({ asked: undefined as Asked | undefined }));
 
 /** Whether the site has accepted an action, as far as it has answered by now. */
-async function judge({ name, page, before, submission }: Asked, run: SkillRun): Promise<SiteVerdict | undefined> {
+async function judge({ name, isInDialog, page, before, submission }: Asked, run: SkillRun): Promise<SiteVerdict | undefined> {
   await run.requests.answered(page, submission);
   const { sent, hasRequested } = submission;
   const isLeaving = !page.isDestroyed() && page.isWaitingForResponse();
@@ -67,8 +68,9 @@ async function judge({ name, page, before, submission }: Asked, run: SkillRun): 
   const known = new Set(isSameDocument ? before.shown?.messages.map(({ id, text }) => `${id} ${text}`) : []);
   const hasEffect = hasRequested || !isSameDocument || now?.dialog !== before.shown?.dialog;
   const alerts = run.dialogs.take('notices').map(({ text }) => ({ id: '', kind: 'notice', text, tone: '' }) as const);
-  // A field that was wrong before keeps its message when the page refuses the form.
-  const isNew = ({ id, kind, text }: SiteMessage) => !known.has(`${id} ${text}`) || (kind === 'field' && !hasEffect);
+  // A field that was wrong before keeps its message when the page refuses the form. Other buttons, such as a calendar's, don't concern it.
+  const concernsForm = !hasEffect && (isInDialog || savesForm(name));
+  const isNew = ({ id, kind, text }: SiteMessage) => !known.has(`${id} ${text}`) || (kind === 'field' && concernsForm);
   return judgeAnswer({
     ...{ name, sent, hasEffect },
     messages: [...alerts, ...(now?.messages ?? []).filter(isNew)],
@@ -89,7 +91,8 @@ export async function awaitAnswer(
   page: WebContents,
   { before, submission }: { before: PageBefore; submission?: Submission },
 ): Promise<Partial<TraceEntry>> {
-  const asked = submission && { name: progressIntent(step), page, before, submission };
+  const isInDialog = step.locator?.scope === 'dialog';
+  const asked = submission && { name: progressIntent(step), isInDialog, page, before, submission };
   const verdict = asked && (await judge(asked, run));
   lastAsked(run).asked = verdict ? undefined : asked;
   if (verdict?.is === 'refused') return refusal(verdict);
@@ -164,7 +167,7 @@ export function takeQuestions(run: SkillRun): Partial<TraceEntry> {
     open.kind === 'prompt'
       ? `网站要求输入内容（${open.text}），任务无法填写，已取消`
       : `网站询问“${open.text}”，没有人回答，已取消。请手动执行一次并作出选择，以后会同样回答`;
-  return { ok: false, reason: 'unanswered-question', isUnanswered: true, error };
+  return { ok: false, reason: 'refused', error };
 }
 
 /** Such clicks may well lead to a page with a field for a password. */

@@ -8,6 +8,7 @@ import { progressIntent } from '../progress';
 import { locatorFailureEvidence, type Prepared, prepareInteractiveTarget } from '../ready';
 import { askUntil, limitOf } from '../settle';
 import type { SkillRun } from '../skillRun';
+import { followSuggestion } from '../suggestion';
 import { noteTyped } from '../typedFields';
 import { holdsSecret, resolveStepInputs } from '../variables';
 import { waitMs } from '../waitTimes';
@@ -70,7 +71,9 @@ function createInteraction(step: BrowserSkillStep, run: SkillRun, page: WebConte
 }
 
 /** Clicks, types or selects once the page is ready, and checks that the action took effect. */
-export const interact: PageStepHandler = async (step, run, page) => {
+export const interact: PageStepHandler = async (given, run, page) => {
+  const step = await followSuggestion(given, run, page);
+  if (typeof step === 'string') return entryOf(given)({ ok: false, reason: 'ambiguous', error: step });
   const interaction = createInteraction(step, run, page);
   const { locator, value, intent, action, skip, toggleState } = interaction;
   run.progress({ stage: 'step', stepId: step.id, action, intent });
@@ -83,7 +86,10 @@ export const interact: PageStepHandler = async (step, run, page) => {
       return toggle?.isWanted && toggle.isConsistent ? skip('勾选状态已符合演示时的状态', 'already-in-target-state', 'fast') : undefined;
     },
     async perform() {
-      readiness = action === 'click' ? await prepareInteractiveTarget(run, page, locator) : undefined;
+      const first: Answer | undefined =
+        action === 'click' ? await run.operate(page, { kind: 'act', action, locator, needsReach: true }) : undefined;
+      if (first && !harmlessMisses.includes(first.status)) return first;
+      readiness = first && (await prepareInteractiveTarget(run, page, locator, first));
       const answer = readiness === undefined || readiness.status === 'ok' ? await interaction.operate() : readiness;
       if (!harmlessMisses.includes(answer.status) || (await toggleState())?.isWanted) return answer;
       return (await operateAfterHover(interaction)) ?? answer;

@@ -30,7 +30,7 @@ export function clerkAt({ click, press, type, key, until, choose: nameStep, answ
     /** Clicks right of a caption, where its field is. */
     async enter(caption: string) {
       const place = `(() => {${eyes}
-        const label = all(${JSON.stringify(caption)}).at(-1);
+        const label = all(${JSON.stringify(caption)}).findLast(one => !one.closest('tr'));
         return label ? { x: Math.round(label.getBoundingClientRect().right) + 30, y: heightOf(label) } : 0;
       })()`;
       // A dialog that is opening still moves, and a list that is closing still covers what is below it.
@@ -48,7 +48,9 @@ export function clerkAt({ click, press, type, key, until, choose: nameStep, answ
     },
     async choose(caption: string, ...options: string[]) {
       await clerk.enter(caption);
-      for (const option of options) await clerk.press(option);
+      // The orders behind the list may show the same text.
+      for (const option of options)
+        await click(`(() => {${eyes} return all(${JSON.stringify(option)}).findLast(one => !one.closest('tr')); })()`);
     },
     /** Waits until a text is shown. */
     read: (text: string) => until(`(() => {${eyes} return all(${JSON.stringify(text)}).length })()`),
