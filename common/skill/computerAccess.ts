@@ -14,6 +14,8 @@ export interface ComputerAccess {
   kind: 'script' | 'upload' | 'save' | 'secret';
   /** The code, the file or folder, or the site's origin. */
   text: string;
+  /** The text of the flow if it says more than the folder: `/reports/{{month}}`. */
+  written?: string;
 }
 
 interface NamedPlace {
@@ -112,14 +114,17 @@ function placesOf(spec: BrowserSkillSpec, steps: BrowserSkillStep[]): ComputerAc
     const rest = text.slice(leading.length);
     const given = rows.flatMap(row => linesOf(row[name])).filter(value => rest || !chosen.has(value));
     const values = [...given, ...assigned.flatMap(([variable, value]) => (variable === name ? linesOf(value) : []))];
-    return values.flatMap(value => known(value + rest, depth + 1));
+    return [...new Set(values)].flatMap(value => known(value + rest, depth + 1));
   }
-  const textsOf = ({ named, parameter }: NamedPlace) => (parameter ? [`{{${parameter}}}`] : linesOf(named)).flatMap(text => known(text));
+  const writtenIn = ({ named, parameter }: NamedPlace) => (parameter ? [`{{${parameter}}}`] : linesOf(named));
   return steps.flatMap(step => {
     const isUpload = uses(step.action, 'takes files');
     if (!isUpload && !uses(step.action, 'saves files')) return [];
     const kind = isUpload ? 'upload' : 'save';
-    return textsOf(isUpload ? uploadPlace(step) : savePlace(step)).map((text): ComputerAccess => ({ kind, text }));
+    return writtenIn(isUpload ? uploadPlace(step) : savePlace(step)).flatMap(written => {
+      const hasOwnFolder = hasPlaceholder(written) && !leadingPlaceholder.test(written);
+      return known(written).map((text): ComputerAccess => ({ kind, text, ...(hasOwnFolder && { written }) }));
+    });
   });
 }
 
@@ -143,7 +148,7 @@ function secretSitesOf(spec: BrowserSkillSpec, steps: BrowserSkillStep[]): Compu
     .filter(step => isSecretInput(step) || (step.action !== 'assign' && step.action !== 'subflow' && holdsSecret(step)))
     .flatMap(({ url, ui, locator }) => {
       if (holdsSecret(url)) return siteOf(url);
-      const [recorded] = siteOf(locator?.inFrame ? locator.frameUrl : ui?.url);
+      const [recorded] = [locator?.inFrame && locator.frameUrl, ui?.url].flatMap(siteOf);
       return recorded ? [recorded] : opened;
     })
     .map(text => ({ kind: 'secret', text }));

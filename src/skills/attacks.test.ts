@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
@@ -186,6 +187,18 @@ test.each<[string, (there: Site) => BrowserSkillStep[]]>([
     if (browser.page().getURL().startsWith(other.origin)) expect(await browser.see('pin.value + user.value')).toBe('');
     expect(unconfirmed(flow(other))).toEqual([{ kind: 'secret', text: other.origin }]);
   }
+});
+
+test('a folder that an older version has confirmed with its placeholder stays confirmed', () => {
+  const folder = join(setup.folder, 'older-folders');
+  mkdirSync(folder);
+  const flow = { meta: { skillId: 'report' }, steps: [puts({ mode: 'fixed', directory: '/reports/{{month}}' })] };
+  const digest = createHash('sha256').update(JSON.stringify(['team', 'owner', 'save', '/reports/{{month}}', 'report']));
+  writeFileSync(join(folder, 'browser-skill-trust.json'), JSON.stringify([digest.digest('base64url')]));
+  const { trustedAccess } = openTrust(folder);
+  expect(() => trustedAccess.assertTrusted(flow)).not.toThrow();
+  expect(() => trustedAccess.permit(flow, { kind: 'save', text: '/reports/8' })).not.toThrow();
+  expect(() => trustedAccess.permit(flow, { kind: 'save', text: '/reports/../startup' })).toThrow(unconfirmedAccess);
 });
 
 test('the sites of passwords that were saved before sites were confirmed stay confirmed, new ones don’t', async () => {

@@ -81,6 +81,9 @@ export function createTrustedAccess({ ipc, userDataDir, account, log }: Deps) {
         access.filter(({ kind }) => kind === 'secret'),
         spec,
       );
+    // Older versions have confirmed the flow's text instead of the folder.
+    const confirmedBefore = access.filter(({ kind, written }) => written && trusted.has(digest(kind, written, spec)));
+    if (confirmedBefore.some(one => !isConfirmed(one, spec))) confirm(confirmedBefore, spec);
     return access.filter(one => !isConfirmed(one, spec));
   }
   const errorOf = ({ kind, text }: ComputerAccess) => new Error(kind === 'secret' ? unconfirmedSite(text) : unconfirmedAccess);
