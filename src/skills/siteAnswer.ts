@@ -48,6 +48,7 @@ export async function lookBefore(step: BrowserSkillStep, run: SkillRun, page: We
 
 /** An action that may have submitted something, whose answer can still come. */
 interface Asked {
+  stepId: string;
   name: string;
   isInDialog: boolean;
   page: WebContents;
@@ -74,7 +75,7 @@ async function judge({ name, isInDialog, page, before, submission }: Asked, run:
   return judgeAnswer({
     ...{ name, sent, hasEffect },
     messages: [...alerts, ...(now?.messages ?? []).filter(isNew)],
-    headline: isSameDocument ? '' : (now?.headline ?? ''),
+    ...(!isSameDocument && { headline: now?.headline ?? '' }),
   });
 }
 
@@ -92,7 +93,7 @@ export async function awaitAnswer(
   { before, submission }: { before: PageBefore; submission?: Submission },
 ): Promise<Partial<TraceEntry>> {
   const isInDialog = step.locator?.scope === 'dialog';
-  const asked = submission && { name: progressIntent(step), isInDialog, page, before, submission };
+  const asked = submission && { stepId: step.id, name: progressIntent(step), isInDialog, page, before, submission };
   const verdict = asked && (await judge(asked, run));
   lastAsked(run).asked = verdict ? undefined : asked;
   if (verdict?.is === 'refused') return refusal(verdict);
@@ -187,7 +188,8 @@ export async function finalAnswer(
   const question = takeQuestions(run);
   if (question.error) return { ...question, ok: false };
   if (!last?.ok) return undefined;
-  const verdict = asked && !asked.page.isDestroyed() ? await judge(asked, run) : undefined;
+  const isLast = asked?.stepId === last.stepId && !asked.page.isDestroyed(); // else the page may have become another one
+  const verdict = isLast ? await judge(asked, run) : undefined;
   if (verdict?.is === 'refused') return refusal(verdict);
   const lost = await findLostResult(run, last);
   if (lost) return { ok: false, reason: 'result-lost', error: lost };
