@@ -177,7 +177,8 @@ export interface PageOperations {
     Ok<{ count: number; busy: boolean; loading: LoadingState; explicitEmpty: boolean }>,
   ];
   exists: [Target & WithBaseline, Ok<{ count: number; busy: boolean }>];
-  targetState: [Target & WithBaseline, ReadinessSnapshot];
+  /** With `anyForm`, the locator's fallbacks count too. */
+  targetState: [Target & WithBaseline & { anyForm?: boolean }, ReadinessSnapshot];
   probe: [Target & WithBaseline, LocatorProbeResult];
   prepareTarget: [Target, PreparedTarget | PickFailure];
   listSig: [Place & { over: ListSelector } & WithBaseline, Ok<{ sig: string; busy: boolean; loading: LoadingState }>];

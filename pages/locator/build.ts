@@ -1,6 +1,6 @@
 import { blankFrameUrl, type ElementLocator, type LocatorAnchor } from '../../common/locator';
 import { anchorDistance, isElement, modalSurfaceOf, relationBetween } from './context';
-import { checkedStateOf, contentOf, controlValue, labelTextOf, renderedTextOf } from './controls';
+import { checkedStateOf, contentOf, controlValue, drawnToggleOf, givenRoleOf, labelTextOf, renderedTextOf } from './controls';
 import { pickerDialect, recorderDialect } from './dialect';
 import { cssPath, idOf, tagOf, xPath } from './paths';
 
@@ -58,7 +58,7 @@ function takesClicks(element: Element): boolean {
 /** The element that a recorded event is attributed to. */
 export function recordedElement(raw: unknown): Element | null {
   if (!isElement(raw)) return null;
-  const owner = iconOwner(raw);
+  const owner = drawnToggleOf(raw) ?? iconOwner(raw);
   if (owner) return owner;
   for (let node: Element | null = raw; node; node = node.parentElement)
     if (node.matches(recordedContainer) || takesClicks(node)) return ownPart(raw, node) ?? node;
@@ -101,7 +101,7 @@ export function fingerprint(element: unknown): ElementLocator | null {
     cssSelector: cssPath(element),
     xpath: xPath(element),
     ariaLabel: cut(attribute('aria-label'), 60),
-    role: attribute('role'),
+    role: givenRoleOf(element),
     name: attribute('name'),
     placeholder: attribute('placeholder'),
     labelText: cut(labelTextOf(element), labelLimit),
@@ -133,7 +133,7 @@ export function locatorFor(element: Element): ElementLocator {
     css: selector,
     xpath: xPath(element),
     ariaLabel: attribute('aria-label'),
-    role: attribute('role'),
+    role: givenRoleOf(element),
     name: attribute('name'),
     placeholder: attribute('placeholder'),
     labelText: cut(labelTextOf(element), 160),

@@ -23,6 +23,8 @@ const alignment = 24;
 export const isElement = (value: unknown): value is Element => !!value && (value as Node).nodeType === 1;
 
 export const isModalSurface = remembered(element => {
+  // While a dialog is open, libraries mark the page itself with a class such as `modal-open`.
+  if (element.matches('html, body')) return false;
   const role = element.getAttribute('role')?.toLowerCase();
   if (role === 'dialog' || role === 'alertdialog' || element.getAttribute('aria-modal')?.toLowerCase() === 'true') return true;
   const classes = typeof element.className === 'string' ? element.className : '';

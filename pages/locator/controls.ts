@@ -7,7 +7,9 @@ const toggleRole = '[role="checkbox"], [role="switch"], [role="radio"]';
 export function isSecretControl(element: Element): boolean {
   const type = element.getAttribute('type')?.toLowerCase();
   const autocomplete = element.getAttribute('autocomplete')?.toLowerCase() ?? '';
-  return type === 'password' || /password|cc-|credit/.test(autocomplete);
+  // A list with a search field asks for "new-password" only to keep the browser's own suggestions away.
+  const isList = element.getAttribute('role') === 'combobox';
+  return type === 'password' || /cc-|credit/.test(autocomplete) || (!isList && autocomplete.includes('password'));
 }
 
 /** A control's value; empty for a secret control or another kind of element. */
@@ -19,19 +21,49 @@ export function controlValue(element: Element): string {
 export const contentOf = (element: Element) => element.textContent || controlValue(element);
 export const renderedTextOf = (element: Element) => (element as HTMLElement).innerText || element.textContent || '';
 
+const isUnseen = (input: Element) => {
+  const { width, height } = input.getBoundingClientRect();
+  return !width || !height || getComputedStyle(input).opacity === '0';
+};
+const toggleClass = /switch|checkbox|radio/i;
+
+/** The control that a library keeps unseen beside the part that it draws for it: a switch inside that part, others just before it. */
+function unseenControlOf(element: Element): Element | null {
+  const inner = element.firstElementChild;
+  if (inner?.matches(toggleInput) && inner.getAttribute('role') === 'switch') return isUnseen(inner) ? inner : null;
+  const before = element.previousElementSibling;
+  return before?.matches(toggleInput) && toggleClass.test(element.getAttribute('class') ?? '') && isUnseen(before) ? before : null;
+}
+
+/** The drawn checkbox, radio button or switch that an element is a part of, such as the knob of a switch. */
+export function drawnToggleOf(part: Element): Element | null {
+  let node: Element | null = part;
+  for (let level = 0; node && level < 4 && !node.matches('a, label, input, td, li'); level++, node = node.parentElement) {
+    if (node.matches(toggleRole) || unseenControlOf(node)) return node;
+    if (node.matches('button')) return null;
+  }
+  return null;
+}
+
 /** The checkbox, radio button or switch that an element represents. */
 export function toggleControlOf(element: unknown): Element | null {
   if (!isElement(element)) return null;
   if (element.matches(toggleInput)) return element;
   const label = element.closest('label');
   const named = label?.control?.matches(toggleInput) ? label.control : null;
-  return element.querySelector(toggleInput) ?? label?.querySelector(toggleInput) ?? named ?? element.closest(toggleRole);
+  return (
+    element.querySelector(toggleInput) ??
+    label?.querySelector(toggleInput) ??
+    named ??
+    unseenControlOf(element) ??
+    element.closest(toggleRole)
+  );
 }
 
 /** Whether a click on an element changes that control, unlike one on a row or a card that contains it. */
 export function isToggle(element: Element): boolean {
   const control = toggleControlOf(element);
-  return control !== null && (control.contains(element) || element.closest('label') !== null);
+  return control !== null && (control.contains(element) || element.closest('label') !== null || unseenControlOf(element) !== null);
 }
 
 /** The checked state of that control; null if the element represents none. */
@@ -60,10 +92,15 @@ export function labelTextOf(element: Element): string {
   return element.closest('td, th')?.closest('tr')?.querySelector('th')?.textContent ?? '';
 }
 
+/** The role that a page states for an element or for the unseen control that it stands for; often none. */
+export const givenRoleOf = (element: Element) => element.getAttribute('role') || (unseenControlOf(element) ? roleOf(element) : '');
+
 /** An element's explicit or implicit role. */
 export function roleOf(element: Element): string {
   const role = element.getAttribute('role');
   if (role) return role.toLowerCase();
+  const control = unseenControlOf(element);
+  if (control) return roleOf(control);
   const tag = element.tagName.toLowerCase();
   if (tag === 'a') return 'link';
   if (tag === 'textarea') return 'textbox';

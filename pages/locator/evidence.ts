@@ -1,4 +1,5 @@
 import type { ContainerBrief, ElementBrief, LoaderDescription, LoadingBaseline, UiSnapshot } from '../../common/locator';
+import { captionOf } from './caption';
 import { isElement } from './context';
 import { renderedTextOf, toggleControlOf } from './controls';
 import { clip } from './dialect';
@@ -147,8 +148,10 @@ export function uiSnapshot(target: unknown, twins?: Element[]): UiSnapshot | nul
     const controls = controlsOf(page, target);
     if (!isElement(target)) return { ...head, interactive: interactiveOverview(controls) };
     const parent = target.parentElement;
+    const caption = captionOf(target);
     return {
       ...head,
+      ...(caption && { caption }),
       inDialog: [target, ...ancestorsOf(target, 11)].some(isDialogLike),
       ancestors: ancestorsOf(target, 6).map(node => containerBrief(node) as ContainerBrief),
       item: deriveItemSelector(target, twins),

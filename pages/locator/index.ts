@@ -4,6 +4,7 @@ export * from './context';
 export * from './controls';
 export * from './dialect';
 export * from './evidence';
+export * from './fixedColumns';
 export * from './matching';
 export * from './paths';
 export * from './readOnce';

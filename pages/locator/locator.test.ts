@@ -176,6 +176,38 @@ test('a snapshot describes the surroundings within its limits', async ({ page })
   expect(baseline.loaders.map(loader => loader.signature)).toEqual(['div|||el-loading-mask|body#.']);
 });
 
+const grid = (header: string, row: string) => `<table><tr>${header}</tr></table></div><div class=grid-body><table><tr>${row}</tr></table>`;
+const captions: [what: string, html: string, caption?: string][] = [
+  ['text before it, with colon and required mark', '<p>付款</p><font color=red>*</font> 收款单位：<input id=t name=payee>', '收款单位'],
+  ['its own label, before the text beside it', '<label for=t>单价</label> 元 <input id=t>', '单价'],
+  ['a label that is not tied to it', '<label>客户</label><div><input id=t placeholder=请输入></div>', '客户'],
+  ['text above it', '<div>备注</div><div><textarea id=t></textarea></div>', '备注'],
+  ['the cell before it', '<table><tr><td>数量<td><input></tr><tr><td>单价<td><input id=t></table>', '单价'],
+  ['the header over its cell', '<table><tr><th>品名<th>数量</tr><tr><td>龙井<td><input id=t></table>', '数量'],
+  [
+    'a header in a table of its own',
+    `<div class=grid><div class=grid-head>${grid('<th width=90>品名<th width=90>数量', '<td width=90>龙井<td width=90><input id=t size=3>')}</div></div>`,
+    '数量',
+  ],
+  ['the field around a drawn list', '<label>仓库</label><div><div><input readonly value=一号仓><i id=t>▾</i></div></div>', '仓库'],
+  ['the choice, not its value', '配送方式 <input type=radio name=d><label for=t>自提</label><input type=radio name=d id=t>', '配送方式'],
+  ['none, if another field is between', '地区 <input><input id=t placeholder=市>'],
+  ['none, if the text is what another list shows', '<div tabindex=0>绿茶</div><input id=t placeholder=搜索商品>'],
+  ['none, for a button', '数量 <input><button id=t>删除</button>'],
+];
+test('a field is called by what the user reads beside it', async ({ page }) => {
+  await open(page, '');
+  const found = await page.evaluate(
+    pages =>
+      pages.map(html => {
+        document.body.innerHTML = html;
+        return locator.uiSnapshot(document.getElementById('t'))?.caption;
+      }),
+    captions.map(([, html]) => html),
+  );
+  expect(captions.map(([what], index) => [what, found[index]])).toEqual(captions.map(([what, , caption]) => [what, caption]));
+});
+
 test('a toggle is read after its own change has settled', async ({ page }) => {
   await open(page, '<label>开<input type=checkbox></label>');
   const checked = await page.evaluate(

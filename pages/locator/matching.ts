@@ -24,13 +24,37 @@ const hasVisibleBox = remembered(element => {
   return display !== 'none' && visibility !== 'hidden' && (opacity !== '0' || element.matches(drawnOver));
 });
 
-/** Whether an element hides its visible content. Each reading of a style takes time, so only those that content doesn't inherit are read. */
-function isConcealed(element: Element): boolean {
-  if (element.getAttribute('aria-hidden') === 'true' || element.hasAttribute('inert')) return true;
+/** Whether an element is painted as a layer of its own, over which nothing inside it can fall back. */
+function isLayer(element: Element): boolean {
+  const { position, zIndex, transform, opacity, isolation, filter } = getComputedStyle(element);
+  return (
+    (position !== 'static' && zIndex !== 'auto') ||
+    /fixed|sticky/.test(position) ||
+    [transform, filter].some(value => value && value !== 'none') ||
+    Number(opacity) < 1 ||
+    isolation === 'isolate'
+  );
+}
+
+/** Whether a negative z-index puts an element behind the page: not if a container that is a layer lies in front. */
+function isBehindPage(element: Element): boolean {
+  const { body, documentElement } = element.ownerDocument;
+  for (let node = element.parentElement; node && node !== body && node !== documentElement; node = node.parentElement)
+    if (isLayer(node)) return false; // its own place is judged by itself
+  return true;
+}
+
+const isMarkedHidden = (element: Element) => element.getAttribute('aria-hidden') === 'true';
+
+/** Whether an element's style hides its visible content. Each reading of a style takes time, so only those that content doesn't inherit are read. */
+function isConcealedByStyle(element: Element): boolean {
+  if (element.hasAttribute('inert')) return true;
   const style = getComputedStyle(element);
   if (Number.parseFloat(style.opacity) <= 0.01 && !element.matches(drawnOver)) return true;
-  return Number(style.zIndex) < 0 && style.position !== 'static';
+  return Number(style.zIndex) < 0 && style.position !== 'static' && isBehindPage(element);
 }
+
+const isConcealed = (element: Element) => isMarkedHidden(element) || isConcealedByStyle(element);
 
 const isInConcealed: (element: Element) => boolean = remembered(
   element => isConcealed(element) || (element.parentElement !== null && isInConcealed(element.parentElement)),
@@ -42,8 +66,25 @@ export function isShown(element: unknown): element is Element {
 }
 
 /** Excludes copies that have a size but are hidden behind the real control. Elements that scrolling would reveal are kept. */
-export function isHitTestVisible(element: unknown): element is Element {
-  if (!isShown(element)) return false;
+export const isHitTestVisible = (element: unknown): element is Element => isShown(element) && isReachable(element);
+
+/**
+ * Also accepts an element that only its own mark hides, and only from screen readers: icon fonts recommend that mark for every icon, also for
+ * those that are clicked. It counts if nothing else matches.
+ */
+export function isShownOrIcon(element: unknown): element is Element {
+  if (!isVisible(element) || !isMarkedHidden(element)) return isShown(element);
+  return !isConcealedByStyle(element) && !(element.parentElement && isInConcealed(element.parentElement));
+}
+
+/** The elements that count as shown. */
+export function shownAmong(elements: Element[]): Element[] {
+  const shown = elements.filter(isShown);
+  return shown.length ? shown : elements.filter(isShownOrIcon);
+}
+
+/** Whether a click at an element's centre reaches it, or would once it is scrolled there. */
+export function isReachable(element: Element): boolean {
   const view = element.ownerDocument.defaultView ?? window;
   const { left, top, width, height } = element.getBoundingClientRect();
   const x = Math.round(left + width / 2);
@@ -89,7 +130,7 @@ function isUnderBar(element: Element, cover: Element, { innerHeight }: Window): 
 export function countedAmong(shown: Element[]): Element[] {
   const uncovered: Element[] = [];
   for (const element of shown) {
-    if (!isHitTestVisible(element)) continue;
+    if (!isReachable(element)) continue;
     uncovered.push(element);
     if (uncovered.length > 1) return shown;
   }
@@ -163,7 +204,7 @@ export function poolFor(tag: unknown): string {
 export function scopeSemanticCandidates(matches: Element[], locator: PartialLocator): Element[] {
   if (locator.scope !== 'dialog') return matches;
   const all = matches.filter(modalSurfaceOf);
-  const inDialogs = all.filter(isHitTestVisible); // skip dialogs covered by another
+  const inDialogs = all.filter(isReachable); // skip dialogs covered by another
   if (inDialogs.length === 0) return [];
   const { rect } = locator;
   let chosen = inDialogs[inDialogs.length - 1];
@@ -199,7 +240,7 @@ export function semanticCandidates(locator: PartialLocator | null | undefined, d
   );
   const scoped = countedAmong(scopeSemanticCandidates(innermost(matches), wanted));
   if (scoped.length > 0) return scoped;
-  return countedAmong(scopeSemanticCandidates(queryAll(page, dialect.selectorOf(wanted)).filter(isShown), wanted));
+  return countedAmong(scopeSemanticCandidates(shownAmong(queryAll(page, dialect.selectorOf(wanted))), wanted));
 }
 
 /** The targets that satisfy every anchor. */
@@ -231,7 +272,8 @@ const passingClass = /active|focus|hover|selected|disabled|open|loading|checked|
 const recordWord = /row|item|card|record|celebrity|product|order|entry/i;
 const partWord = /option|action|operation|button|control|content/i;
 
-const stableIterationClasses = (element: Element) =>
+/** The classes that all records of a list share, whatever their state. */
+export const stableIterationClasses = (element: Element) =>
   Array.from(element.classList).filter(name => name.length < 48 && !passingClass.test(name));
 const classWeight = (name: string) => (recordWord.test(name) ? 100 : partWord.test(name) ? -60 : 0);
 

@@ -56,6 +56,7 @@ function sameTagPosition(element: Element): number {
 }
 
 function pathStep(element: Element): string {
+  if (element === element.ownerDocument.body) return 'body'; // its classes say what is open
   const classes = Array.from(element.classList)
     .filter(name => name.length < 48 && !stateClass.test(name))
     .slice(0, 2);

@@ -1,6 +1,6 @@
 import type { ActionAnswer, ActionResult, ListItem, PageOperations, PreparedTarget, StepLocator } from '../../common/skill/pageOperations';
 import { isAtOneOf } from '../../common/skill/recordedSites';
-import { checkedStateOf, innermost, isHitTestVisible, isShown, isVisible, queryAll, tagOf } from '../locator';
+import { checkedStateOf, innermost, isReachable, isShown, isShownOrIcon, isVisible, queryAll, tagOf } from '../locator';
 import { fileInputOpenedBy } from '../tab/fileChooserGuard';
 import { candidates, hiddenTarget, type Pick, pick, renderedText, withRoot } from './candidates';
 import { inFieldFormat, isFormatOf, isSameValue } from './fieldValues';
@@ -55,6 +55,12 @@ function setNativeValue(element: HTMLElement, value: string) {
 const typedText = (element: HTMLElement) =>
   element.isContentEditable ? (element.innerText ?? element.textContent ?? '') : String((element as HTMLInputElement).value ?? '');
 
+/** Opens the list of a field that only a click opens. A combobox opens its list when something is typed. */
+function openOwnList(element: Element) {
+  const isInList = [element.parentElement, element.parentElement?.parentElement].some(one => /select/i.test(one?.className ?? ''));
+  if (isInList && element.getAttribute('role') !== 'combobox' && document.activeElement !== element) press(element);
+}
+
 /** Types a text that a user could type too. Pages format it when the field changes, so it is compared before. */
 function typeText(element: HTMLElement, { value, isRecorded }: ActOptions): ActionResult {
   const expected = String(value ?? '').replace(/\r\n?/g, '\n'); // fields normalize line endings this way
@@ -71,6 +77,7 @@ function typeText(element: HTMLElement, { value, isRecorded }: ActOptions): Acti
     actualLength: typedText(element).length,
     expectedLength: expected.length,
   });
+  openOwnList(element);
   for (const text of [expected, inOwnFormat]) {
     if (text === undefined) continue;
     setNativeValue(element, text);
@@ -132,7 +139,7 @@ type ActOptions = PageOperations['act'][0];
 /** Acts on an element that was picked. */
 function act(element: Element, { action, value, isRecorded, optionText, locator }: ActOptions): ActionAnswer {
   scrollToCentre(element);
-  if (!isHitTestVisible(element)) return { status: 'miss', count: 0 }; // a positional locator can also match a covered element
+  if (!isShownOrIcon(element) || !isReachable(element)) return { status: 'miss', count: 0 }; // a positional locator can also match a covered element
   const matchedText = renderedText(element).slice(0, 60);
   const { loading: loadingState } = loadingAround(element);
   let result: ActionResult = {};

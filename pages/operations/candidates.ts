@@ -6,7 +6,9 @@ import {
   innermost,
   isElement,
   isHitTestVisible,
+  isReachable,
   isShown,
+  isShownOrIcon,
   labelTextOf,
   matchesRelation,
   poolFor,
@@ -147,6 +149,20 @@ function labelled(recorded: string, scope: Scope): Element[] {
   return [];
 }
 
+const option = '[role="option"], li, dd, [role="menuitem"], [role="treeitem"]';
+
+/** Whether an element is an entry of a list that opens over the page. */
+function isOption(element: Element): boolean {
+  const entry = element.closest(option);
+  if (!entry || entry.textContent?.trim() !== element.textContent?.trim()) return false;
+  if (entry.matches('[role="option"]')) return true;
+  for (let node: Element | null = entry; node; node = node.parentElement) {
+    const { position } = getComputedStyle(node);
+    if (position === 'absolute' || position === 'fixed') return position === 'absolute';
+  }
+  return false;
+}
+
 /** Searches for an element whose path no longer matches, from most to least reliable; the first that finds anything wins. */
 function* fallbackSearches(locator: StepLocator, scope: Scope, meaning: ReturnType<typeof readMeaning>): Generator<Element[]> {
   const { root } = scope;
@@ -163,7 +179,8 @@ function* fallbackSearches(locator: StepLocator, scope: Scope, meaning: ReturnTy
   if (placeholder)
     yield usable(scope, queryAll(root, '[placeholder]'), element => attributeOf(element, 'placeholder').includes(placeholder));
   if (ariaLabel) yield usable(scope, queryAll(root, '[aria-label]'), element => attributeOf(element, 'aria-label').includes(ariaLabel));
-  if (xpath) yield evaluateXPath(xpath, scope);
+  // Another entry stands in an option's place once the list has changed. A field that showed 请选择 is still in its place.
+  if (xpath) yield evaluateXPath(xpath, scope).filter(element => !(recorded || text) || !isOption(element));
 }
 
 function search(locator: StepLocator, scope: Scope): Element[] {
@@ -210,9 +227,32 @@ function searchByAnchors(locator: StepLocator, scope: Scope): Element[] {
 }
 
 /** The elements inside a root that match a locator. */
-export const candidates = (locator: StepLocator, root: Root) =>
+export function candidates(locator: StepLocator, root: Root): Element[] {
   // Positions must not depend on what happens to be covered; reachability is checked after the pick.
-  searchByAnchors(locator, { root, counts: isPositional(locator) ? isShown : isHitTestVisible });
+  const isInReach = (element: Element) => isPositional(locator) || isReachable(element);
+  const searchAmong = (isThere: (element: unknown) => element is Element) =>
+    searchByAnchors(locator, { root, counts: (element): element is Element => isThere(element) && isInReach(element) });
+  const found = searchAmong(isShown);
+  return found.length || locator.domText || locator.text ? found : searchAmong(isShownOrIcon);
+}
+
+/** The locator itself, then its fallbacks, each with the place in which the locator is looked for. */
+function* formsOf({ fallbacks, ...primary }: StepLocator): Generator<StepLocator> {
+  yield primary;
+  const { matchPolicy, matchIndex, scope, inFrame, frameUrl, anchors } = primary;
+  for (const fallback of Array.isArray(fallbacks) ? fallbacks : [])
+    if (fallback && typeof fallback === 'object')
+      yield { matchPolicy, matchIndex, scope, inFrame, frameUrl, ...fallback, fallbacks: undefined, anchors };
+}
+
+/** The elements that match a locator or, if there are none, the first of its fallbacks that finds any. */
+export function candidatesOfAnyForm(locator: StepLocator, root: Root): Element[] {
+  for (const form of formsOf(locator)) {
+    const found = candidates(form, root);
+    if (found.length) return found;
+  }
+  return [];
+}
 
 /** The one element that matches a locator, if it is in the document but not displayed. */
 export function hiddenTarget(locator: StepLocator, root: Root): Element | undefined {
@@ -251,16 +291,20 @@ function pickSingle(locator: StepLocator, root: Root): Pick {
   }
 }
 
+/** Whether an element is an entry of a list with another text than the recorded one. */
+function isOtherOption(element: Element, locator: StepLocator): boolean {
+  const { recorded, text, hasRecordedText } = readMeaning(locator);
+  return !(recorded ? hasRecordedText(element) : saysOnly(renderedText(element), text)) && isOption(element);
+}
+
 /** One target, by the locator itself or by the first of its fallbacks that finds one. */
 export function pick(locator: StepLocator | null | undefined, root: Root): Pick {
-  const { fallbacks, ...primary } = locator ?? {};
-  const { matchPolicy, matchIndex, scope, inFrame, frameUrl, anchors } = primary;
+  const [primary, ...fallbacks] = formsOf(locator ?? {});
   let kept = pickSingle(primary, root);
   if (kept.status === 'hit') return kept;
-  for (const fallback of Array.isArray(fallbacks) ? fallbacks : []) {
-    if (!fallback || typeof fallback !== 'object') continue;
-    const result = pickSingle({ matchPolicy, matchIndex, scope, inFrame, frameUrl, ...fallback, fallbacks: undefined, anchors }, root);
-    if (result.status === 'hit') return result;
+  for (const fallback of fallbacks) {
+    const result = pickSingle(fallback, root);
+    if (result.status === 'hit' && !isOtherOption(result.element, primary)) return result;
     if (kept.status === 'miss' && result.status === 'ambiguous') kept = result;
   }
   return kept;

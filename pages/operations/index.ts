@@ -69,7 +69,7 @@ const operations: { [Kind in PageOperationKind]: (operation: PageOperations[Kind
     const { count, busy } = probe(operation);
     return { status: 'ok', count, busy };
   },
-  targetState: operation => readinessSnapshot(operation.locator ?? {}, rootFor(operation), operation.loadingBaseline),
+  targetState: readinessSnapshot,
   probe,
   prepareTarget,
   listSig,

@@ -1,6 +1,6 @@
 import { placeOfItem, type ShownItem } from '../../common/skill/listItems';
 import type { ListItem, ListSelector, PageOperations } from '../../common/skill/pageOperations';
-import { isVisible, queryAll } from '../locator';
+import { isVisible, queryAll, wholeRowOf } from '../locator';
 import { renderedText } from './candidates';
 import { memory } from './memory';
 
@@ -14,7 +14,7 @@ export function itemsOf({ css, text }: ListSelector = {}): Element[] {
 /** The whole text of an item, with a blank between its parts; a long one is cut, and the rest still counts. */
 function wholeText(element: Element): string {
   const parts: string[] = [];
-  const walker = document.createTreeWalker(element, NodeFilter.SHOW_TEXT);
+  const walker = document.createTreeWalker(wholeRowOf(element), NodeFilter.SHOW_TEXT);
   while (walker.nextNode()) parts.push(walker.currentNode.nodeValue ?? '');
   const text = parts.join(' ').replace(/\s+/g, ' ').trim();
   if (text.length <= maxTextLength) return text;

@@ -67,6 +67,36 @@ describe('a target', () => {
       'c',
     ],
     ['a dialog step stays in the topmost dialog', dialogs, { ...claim, scope: 'dialog' }, 'top'],
+    [
+      'the list of a dialog’s field is found outside the dialog',
+      `<div role=dialog ${box(0, 0, 300, 200)}>仓库</div><ul ${box(0, 200, 300, 200)}><li role=option id=two>二号仓</ul>`,
+      { tag: 'li', role: 'option', domText: '二号仓', scope: 'dialog' },
+      'two',
+    ],
+    [
+      'another option in the recorded place is no target',
+      `<ul ${box(0, 0, 300, 200)}><li role=option>三号仓</ul>`,
+      { tag: 'li', domText: '二号仓', xpath: '/html/body/ul/li', fallbacks: [{ xpath: '/html/body/ul/li' }] },
+      { status: 'miss', count: 0 },
+    ],
+    [
+      'a field in the recorded place is the target, whatever it shows',
+      '<div id=f>二号仓</div>',
+      { domText: '请选择', xpath: '/html/body/div' },
+      'f',
+    ],
+    [
+      'an icon that is hidden from screen readers',
+      '<i id=find class=icon aria-hidden=true style="display:block;width:20px;height:20px"></i>',
+      { css: 'i.icon' },
+      'find',
+    ],
+    [
+      'a list that lies behind others in a container in front',
+      '<section style="transform:translateZ(0)"><ul style="position:relative;z-index:-1"><li id=tea>龙井</ul></section>',
+      { tag: 'li', domText: '龙井' },
+      'tea',
+    ],
     ['a dialog step finds nothing without a dialog', list, { ...claim, scope: 'dialog' }, { status: 'miss', reason: 'dialog-missing' }],
   ])('%s', async ([, html, locator, expected], { page }) => {
     await page.setContent(html);
@@ -76,6 +106,15 @@ describe('a target', () => {
     const { rect } = answer as { rect: { x: number; y: number } };
     const found = await page.locator(`#${expected}`).boundingBox();
     expect([rect.x, rect.y]).toEqual([Math.round(found?.x ?? -1), Math.round(found?.y ?? -1)]);
+  });
+
+  test('a wait counts the other forms of a locator only when asked to', async ({ page }) => {
+    await page.setContent('<input placeholder=请输入>');
+    const locator: StepLocator = { css: '#customer', fallbacks: [{ css: 'input[placeholder="请输入"]' }] };
+    const counts = await Promise.all(
+      [false, true].map(async anyForm => (await ask(page, { kind: 'targetState', locator, anyForm })).count),
+    );
+    expect(counts).toEqual([0, 1]);
   });
 
   test('inside an item, a page-wide path still works and every item has its own', async ({ page }) => {

@@ -1,7 +1,14 @@
 import type { LoaderDescription, LoadingBaseline } from '../../common/locator';
-import type { ListItem, LoaderState, LoadingState, ReadinessSnapshot, StepLocator } from '../../common/skill/pageOperations';
+import type {
+  ListItem,
+  LoaderState,
+  LoadingState,
+  PageOperations,
+  ReadinessSnapshot,
+  StepLocator,
+} from '../../common/skill/pageOperations';
 import { describeLoader, isVisible, tagOf, visibleLoaders } from '../locator';
-import { candidates, type Root, renderedText } from './candidates';
+import { candidates, candidatesOfAnyForm, type Root, renderedText } from './candidates';
 import { topDialog } from './dialogs';
 import { findItem } from './items';
 
@@ -84,9 +91,17 @@ export function loadingAround(target?: Element, baseline?: Baseline) {
   return { loading, busy: document.readyState === 'loading' || loading.busy };
 }
 
+const optionClass = /option|dropdown|popper|cascader|picker/i;
+/** Whether a locator describes an entry of a list that a field opens, or a day of its calendar. */
+const isOption = ({ role, tag, css = '' }: StepLocator) => role === 'option' || /^(li|dd)$/.test(tag ?? '') || optionClass.test(css);
+
 /** The root in which a locator is looked for; none when it belongs to a dialog or a list item that isn't there. */
 export function rootFor({ locator, item }: { locator?: StepLocator | null; item?: ListItem }): Root | undefined {
-  if (locator?.scope === 'dialog') return topDialog();
+  if (locator?.scope === 'dialog') {
+    const dialog = topDialog();
+    // The list of a dialog's field is often outside the dialog, which older recordings don't say.
+    return dialog && isOption(locator) && !candidates(locator, dialog).length ? document : dialog;
+  }
   return item && locator?.scope === 'loopItem' ? findItem(item) : document;
 }
 
@@ -104,9 +119,11 @@ export function isDisabled(element: Element): boolean {
   return (element as HTMLButtonElement).disabled === true || element.getAttribute('aria-disabled') === 'true';
 }
 
-export function readinessSnapshot(locator: StepLocator, root: Root | undefined, baseline: Baseline): ReadinessSnapshot {
+export function readinessSnapshot(operation: PageOperations['targetState'][0]): ReadinessSnapshot {
+  const { locator, loadingBaseline: baseline, anyForm } = operation;
   const dialog = topDialog();
-  const found = root ? candidates(locator, root) : [];
+  const root = rootFor(operation);
+  const found = root ? (anyForm ? candidatesOfAnyForm : candidates)(locator ?? {}, root) : [];
   return {
     status: 'ok',
     count: found.length,

@@ -121,6 +121,15 @@ test('after Escape, the user stays in the field to which they have moved', async
   expect([await menu.count(), await page.evaluate('document.activeElement.id')]).toEqual([0, 'price']);
 });
 
+test('after Escape, the user types where the caret was', async ({ page }) => {
+  await record(page, '<div id=note contenteditable>ab</div>', { annotates: true });
+  await page.locator('#note').focus();
+  await page.locator('#note').click();
+  await page.keyboard.press('Escape');
+  await page.keyboard.type('c');
+  expect(await page.locator('#note').textContent()).toContain('c');
+});
+
 test('a menu that closes in a frame leaves the focus with the field of the page to which the user has moved', async ({ page }) => {
   await record(page, '<input id=price><iframe srcdoc="<input id=count>"></iframe>', { annotates: true });
   const frame = page.frameLocator('iframe');
@@ -177,6 +186,15 @@ describe('equal elements', () => {
     await menu.getByRole('button', { name: '鼠标悬停', exact: true }).click();
     expect((await events())[1]).toMatchObject({ iteration: { endBefore: true, over: { css: 'tbody tr' } } });
     expect(await status()).toBe('录制中 · 已记录 2 步');
+  });
+
+  test('a batch leaves out the records that lack the button', async ({ page }) => {
+    const records = [1, 2, 3, 4].map(n => `<tr><td>${n}<td><a class=show>详情</a>${n === 3 ? '' : '<a class="pass main">通过</a>'}</tr>`);
+    const { events, menu, pressInReview } = await record(page, `<table>${records.join('')}</table>`, { annotates: true });
+    await page.locator('.pass').first().click();
+    await menu.getByRole('button', { name: '点击', exact: true }).click();
+    await pressInReview('按顺序处理当前页面全部 3 个');
+    expect(await events()).toMatchObject([{ iteration: { over: { css: 'tr:has(a.pass.main)' } } }]);
   });
 
   test('a step whose element can’t be told after the page was drawn anew is dropped', async ({ page }) => {

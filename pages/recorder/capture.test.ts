@@ -19,6 +19,26 @@ describe('typing', () => {
     ]);
   });
 
+  test('a new line belongs to the text, unless the page takes Enter for sending', async ({ page }) => {
+    const { brief } = await record(
+      page,
+      `<textarea id=note></textarea><textarea id=chat onkeydown="if (event.key === 'Enter') { event.preventDefault(); value = '' }"></textarea>`,
+    );
+    for (const field of ['#note', '#chat']) {
+      await page.locator(field).pressSequentially('a');
+      await page.keyboard.press('Enter');
+      await page.keyboard.type('b');
+    }
+    expect((await brief('value', 'key')).filter(([type]) => type !== 'click')).toEqual([
+      ['input', 'a', undefined],
+      ['input', 'a\n', undefined],
+      ['input', 'a\nb', undefined],
+      ['input', 'a', undefined],
+      ['key', undefined, 'Enter'],
+      ['input', 'b', undefined],
+    ]);
+  });
+
   test('nothing typed into a secret field is sent, also while the page shows it', async ({ page }) => {
     const { events, flush } = await record(
       page,
@@ -206,6 +226,44 @@ describe('clicks without the node menu', () => {
     expect((await events()).map(({ element }) => element?.id)).toEqual(['tick', 'home', 'erase', 'cross', 'label']);
   });
 
+  test('a switch that a library draws is recorded with its state, whichever part is pressed', async ({ page }) => {
+    const part = (id: string) => `<div id=${id} style="width:20px;height:20px"></div>`;
+    const { events } = await record(
+      page,
+      `<div id=inside class=switch><input type=checkbox role=switch checked style="position:absolute;opacity:0;width:0;height:0"><span>${part('a')}</span></div>
+      <input type=checkbox hidden><div id=beside class=form-switch>${part('b')}</div><button id=button role=switch aria-checked=true>${part('c')}</button>`,
+    );
+    for (const id of ['a', 'b', 'c']) await page.locator(`#${id}`).click();
+    expect((await events()).map(({ element }) => [element?.id, element?.role, element?.checked])).toEqual([
+      ['inside', 'switch', true],
+      ['beside', 'checkbox', false],
+      ['button', 'switch', true],
+    ]);
+  });
+
+  test('a part of a diagram that the page puts in front when it is pressed', async ({ page }) => {
+    const { brief, events } = await record(
+      page,
+      `<div style="display:grid">${['node', 'other']
+        .map(
+          id =>
+            `<div id=${id} style="grid-area:1/1;width:90px;height:40px" onpointerdown="parentNode.append(this)" onclick="clicked = true">${id}</div>`,
+        )
+        .reverse()
+        .join('')}</div>`,
+    );
+    await page.locator('#node').click();
+    await expect.poll(brief).toEqual([['click']]);
+    expect([(await events())[0].element?.id, await page.evaluate('window.clicked')]).toEqual(['node', undefined]);
+  });
+
+  test('a record is told by its name, not by its amount', async ({ page }) => {
+    const rows = ['龙井', '毛峰'].map(name => `<div style="height:40px"><span>128 元</span> <span>${name}</span> <button>+</button></div>`);
+    const { events } = await record(page, rows.join(''));
+    await page.locator('button').nth(1).click();
+    expect(await events()).toMatchObject([{ element: { anchors: [{ relation: 'sameRow', locator: { domText: '毛峰' } }] } }]);
+  });
+
   test('content that was present before a hover does not count as opened by it', async ({ page }) => {
     const { events } = await record(
       page,
@@ -257,6 +315,12 @@ test('a page on standby shows its bar and records nothing', async ({ page }) => 
   expect(await events()).toEqual([{ type: 'flushed', token: 't' }]);
   await page.evaluate('heard.toggle({ active: false, count: 0, nodes: [] })');
   expect(await page.locator('#__qiwu_rec_hud').count()).toBe(0);
+});
+
+test('a tab shows the steps of all tabs when the user comes back to it', async ({ page }) => {
+  const { status } = await record(page, '');
+  await page.evaluate('heard.toggle({ active: true, count: 11 })');
+  expect(await status()).toBe('录制中 · 已记录 11 步');
 });
 
 test('a page’s script can neither forge steps nor operate the bar', async ({ page }) => {

@@ -5,7 +5,7 @@ import { createClickCapture } from './clicks';
 import { selectionContext } from './context';
 import { createDragCapture, createScrollCapture } from './gestures';
 import { chosenByPointer, notRecordable } from './inputs';
-import { captureKey } from './keys';
+import { createKeyCapture } from './keys';
 import { createPressedChoices } from './pressedChoices';
 
 const selectedRange = () => {
@@ -20,6 +20,7 @@ export function createCapture(parts: CaptureParts) {
   const { state } = session;
   const clicks = createClickCapture(parts);
   const choices = createPressedChoices(session, inputs);
+  const keys = createKeyCapture(parts);
   const scrolling = createScrollCapture(session);
   const dragging = createDragCapture(session);
   let isAttached = false;
@@ -43,12 +44,12 @@ export function createCapture(parts: CaptureParts) {
     if (!isElement(event.target)) return;
     inputs.beforeChoice(event.target);
     inputs.beforePress(event.target);
-    if (event.button === 0 && !duplicates.isPicking()) choices.onPress(event.target);
+    if (event.button === 0 && !duplicates.isPicking()) choices.onPress(event.target, event);
   }
 
   function onPointerUp(event: PointerEvent) {
     if (!isUserEvent(event)) return;
-    choices.onRelease();
+    choices.onRelease(event);
     if (!annotations.isMenuOpen() && !duplicates.isPicking()) clicks.onRelease(event);
     if (!state.annotationMode || annotations.isMenuOpen() || duplicates.isPicking()) return;
     const selected = selectedRange();
@@ -91,7 +92,7 @@ export function createCapture(parts: CaptureParts) {
     drop: dragging.onDrop,
     keydown(event: KeyboardEvent) {
       if (isUserEvent(event)) annotations.settle();
-      captureKey(parts, event);
+      keys.onKeyDown(event);
     },
     pointerover: (event: Event) => isUserEvent(event) && hovers.onPagePointerOver(event),
     pointermove: (event: Event) => {
@@ -117,6 +118,7 @@ export function createCapture(parts: CaptureParts) {
       if (!isAttached) return;
       annotations.settle();
       choices.flush();
+      keys.flush();
       inputs.flushFocusedInput();
     },
     attach() {

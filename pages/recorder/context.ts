@@ -57,4 +57,8 @@ export function selectionContext(): NodeContext | undefined {
   return { kind: 'selection', el, x: box.right, y: box.bottom, selectionText, region };
 }
 
-export const clearTextSelection = () => getSelection()?.removeAllRanges();
+/** Removes a selection, but not the caret of a field in which the user is typing. */
+export function clearTextSelection() {
+  const selection = getSelection();
+  if (!selection?.isCollapsed) selection?.removeAllRanges();
+}

@@ -4,11 +4,11 @@ import {
   applyAnchors,
   countedAmong,
   isHitTestVisible,
-  isShown,
   queryAll,
   recorderDialect,
   roleOf,
   semanticCandidates,
+  shownAmong,
 } from '../locator';
 
 type Distinction = Pick<ElementLocator, 'anchors' | 'matchPolicy' | 'matchIndex'>;
@@ -27,7 +27,7 @@ function searchFor(element: Element, locator: ElementLocator): () => Element[] {
   return () =>
     meaning
       ? semanticCandidates(meaning, recorderDialect, page)
-      : countedAmong(queryAll(page, pathInRecords(locator.cssSelector)).filter(isShown));
+      : countedAmong(shownAmong(queryAll(page, pathInRecords(locator.cssSelector))));
 }
 
 /** The elements that a locator can't distinguish from its own, which is one of them; empty if there are no others. */
@@ -71,7 +71,7 @@ function meaningOf(element: Element, locator: ElementLocator): ElementLocator | 
 
 /** An element's zero-based position among its duplicates, counted as a run does; without any text, among the matches of its path. */
 export function positionOf(element: Element, twins: Element[], locator: ElementLocator | null): number {
-  const byPath = locator && !meaningOf(element, locator) ? queryAll(element.ownerDocument, locator.cssSelector).filter(isShown) : [];
+  const byPath = locator && !meaningOf(element, locator) ? shownAmong(queryAll(element.ownerDocument, locator.cssSelector)) : [];
   return Math.max(0, (byPath.length > 1 ? byPath : twins).indexOf(element));
 }
 
@@ -88,7 +88,10 @@ export function distinctionOf(element: Element, twins: Element[], locate: (eleme
     const text = one.textContent;
     return isName(text) && !repeated.has(text) && !element.contains(one) && one.childElementCount < 3 && isHitTestVisible(one);
   });
-  for (const neighbour of neighbours.slice(0, maxTries)) {
+  // Amounts and dates change: texts without numbers come first, and all of the record's text last.
+  const rankOf = (one: Element) => (!/\d/.test(one.textContent ?? '') ? 0 : one === own ? 2 : 1);
+  neighbours.sort((one, other) => rankOf(one) - rankOf(other));
+  for (const neighbour of neighbours.filter((one, place) => place < maxTries || one === own)) {
     const anchor = anchorOf(element, neighbour, twins, locate(neighbour));
     if (anchor) return { anchors: [anchor] };
   }
@@ -120,7 +123,7 @@ function anchorOf(element: Element, neighbour: Element, twins: Element[], locato
     return left.length === 1 && left[0] === element;
   };
   const defaultAnchor = anchorFor(element, neighbour, locator);
-  const isStructural = defaultAnchor.relation === 'within' || (defaultAnchor.relation === 'sameRow' && !!element.closest(tableRow));
+  const isStructural = defaultAnchor.relation === 'within' || defaultAnchor.relation === 'sameRow';
   if (isStructural && matchesOnlyElement(defaultAnchor)) return defaultAnchor;
   // Among cards the next card's button can be near too, so limit the distance to halfway there.
   const toOwn = distanceBetween(element, neighbour);

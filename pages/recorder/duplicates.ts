@@ -4,12 +4,14 @@ import {
   anchorFor,
   applyAnchors,
   deriveItemSelector,
+  fixedPartOf,
   isElement,
   isVisible,
   iterationEvidence,
   queryAll,
   readOnce,
   recorderDialect,
+  stableIterationClasses,
   tagOf,
 } from '../locator';
 import type { Layer, Layers } from '../overlay/layers';
@@ -24,14 +26,24 @@ import type { RecorderSession } from './session';
 
 const auxiliaryKinds = 'a, button, [role], input, select, textarea, label, li, td, th, div, span';
 
-/** A header row matches too but has no target, so prefer a narrower selector that matches only the other rows. */
-function exactRange(sel: string, twins: Element[]): string {
-  const meetsAll = (css: string) => {
-    const items = queryAll(document, css).filter(isVisible);
-    const owners = new Set(twins.map(twin => twin.closest(css)));
-    return items.length === twins.length && items.every(item => owners.has(item));
-  };
-  return [sel, `tbody ${sel}`, `${sel}:has(td)`, `${sel}:has(${tagOf(twins[0])})`].find(meetsAll) ?? sel;
+/**
+ * The narrowest selector for the records that hold the repeated element. Headers match too, and so do records that lack the element because
+ * they are done already.
+ */
+function narrowestRange(sel: string, twins: Element[]): string {
+  const [first] = twins;
+  const kindOf = (element: Element) => [tagOf(element), ...stableIterationClasses(element).map(name => CSS.escape(name))].join('.');
+  const part = fixedPartOf(first);
+  const row = part ? `${kindOf(part)} tbody ${sel || 'tr'}` : sel;
+  if (!row) return '';
+  const wide = sel ? [sel, `tbody ${sel}`] : [];
+  const ranges = [...wide, `${row}:has(td)`, `${row}:has(${tagOf(first)})`, `${row}:has(${kindOf(first)})`];
+  const sizes = ranges.map(css => {
+    const items = new Set(queryAll(document, css).filter(isVisible));
+    return twins.every(twin => items.has(twin.closest(css) as Element)) ? items.size : Number.POSITIVE_INFINITY;
+  });
+  const smallest = Math.min(...sizes);
+  return Number.isFinite(smallest) ? ranges[sizes.indexOf(smallest)] : sel;
 }
 
 interface Options {
@@ -71,14 +83,21 @@ export function createDuplicates({ session, layers, focus, bar, onDropped }: Opt
 
   const rivalsOf = (element: Element, locator: ElementLocator | null) => session.rivalsOf(element, twinsOf(element, locator));
 
+  /** The duplicates without those that the whole table keeps under its fixed columns. */
+  function inSameHalf(element: Element, rivals: Element[]): Element[] {
+    const part = fixedPartOf(element);
+    const own = part ? rivals.filter(rival => part.contains(rival)) : [];
+    return own.length > 1 ? own : rivals;
+  }
+
   /** The duplicates of the chosen element, and the repeated container around them. */
   const repeatedItem = (element: Element) => readOnce(() => findRepeatedItem(element));
   function findRepeatedItem(element: Element): ItemSelectorHint | null {
     const locator = locate(element);
-    const rivals = rivalsOf(element, locator);
+    const rivals = inSameHalf(element, rivalsOf(element, locator));
     const hint = rivals.length ? deriveItemSelector(element, rivals) : null;
     if (!hint) return null;
-    return { sel: hint.sel && exactRange(hint.sel, rivals), count: rivals.length, matchedIndex: positionOf(element, rivals, locator) };
+    return { sel: narrowestRange(hint.sel, rivals), count: rivals.length, matchedIndex: positionOf(element, rivals, locator) };
   }
 
   /** Keeps the demonstrated element by its position, where it is now. */

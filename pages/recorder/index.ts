@@ -53,9 +53,10 @@ export function startRecorder(api: RecorderPageApi): void {
     const on = active === true;
     const captureEnabled = on && captures !== false;
     if (Array.isArray(nodes)) state.recordingNodeCatalog = nodes;
-    if (on === state.active && captureEnabled === state.captureEnabled) return;
+    state.stepCount = Number(count) || 0; // other tabs may have recorded steps since
+    if (on === state.active && captureEnabled === state.captureEnabled) return bar.updateHudMode();
     if (!captureEnabled) capture.detach();
-    Object.assign(state, { active: on, captureEnabled, stepCount: Number(count) || 0 });
+    Object.assign(state, { active: on, captureEnabled });
     if (!on) {
       annotations.closeNodeMenu();
       return bar.unmountHud();

@@ -33,7 +33,7 @@ export function isTextInputElement(element: unknown): element is HTMLInputElemen
 /** Whether the user has been asked which of several identical fields is meant. */
 const isDecided = ({ nodeAction, iteration }: FormAnnotation) => Boolean(nodeAction || iteration);
 
-const typedValue = (element: HTMLInputElement) => (element.isContentEditable ? renderedTextOf(element) : element.value) ?? '';
+export const typedValue = (element: HTMLInputElement) => (element.isContentEditable ? renderedTextOf(element) : element.value) ?? '';
 
 /** The focused element, also inside a frame that this script serves. */
 function focusedElement(page: Document = document): Element | null {

@@ -82,7 +82,7 @@ export function createBrowserView(deps: BrowserViewDeps) {
   recordDownloads(session, page => isOwnPage(page) && recorder()?.isRecording() === true, notifyRecorder);
   const setAiDownloadHandler = offerAiDownloads(session, { isOwn: isOwnPage, routed: route.page });
 
-  handleTabs(ipc, tabs, zoom.user);
+  handleTabs(ipc, tabs, zoom.user, page => notifyRecorder(hooks => hooks.onUserNavigation(page.id)));
   handleStage(ipc, stage, tabs);
   handleBookmarks({ ipc, store });
   ipc.handle(browserBridge.focusHost, () => mainWindow()?.webContents.focus());

@@ -1,6 +1,7 @@
 // Handles the product UI's requests to the browser in the main window.
 import { browserBridge } from '../../common/bridge/browser';
 import type { Ipc } from '../ipc';
+import { homeAddress } from './home';
 import type { createNavigationViews } from './navigationViews';
 import type { BrowsedPage } from './pages';
 import { requestDevice } from './permissions';
@@ -9,18 +10,29 @@ import type { Tabs } from './tabs';
 import { addressToLoad, closeTab, describeTabs, openTab, unknownTab } from './userTabs';
 import { toZoomFactor } from './zoom';
 
-export function handleTabs(ipc: Ipc, tabs: Tabs, userZoom: { get(): number; set(factor: number): void }) {
+/** `onUserNavigation` is called before the user takes a page to another address. */
+export function handleTabs(
+  ipc: Ipc,
+  tabs: Tabs,
+  userZoom: { get(): number; set(factor: number): void },
+  onUserNavigation: (page: BrowsedPage) => void,
+) {
   const withTab = (id: unknown, act: (page: BrowsedPage) => unknown) => {
     const page = tabs.find(id);
     if (!page) return { ok: false, error: unknownTab };
     act(page);
     return { ok: true };
   };
+  function go(page: BrowsedPage, url: unknown) {
+    onUserNavigation(page);
+    page.contents.loadURL(addressToLoad(url)).catch(() => {}); // the page displays the load error
+  }
   ipc.handle(browserBridge.getState, () => describeTabs(tabs, userZoom.get()));
   ipc.handle(browserBridge.newTab, url => {
-    const { id, contents } = openTab(tabs, addressToLoad(url));
-    if (url) contents.focus();
-    return { ok: true, id };
+    const page = tabs.open(homeAddress);
+    go(page, url);
+    if (url) page.contents.focus();
+    return { ok: true, id: page.id };
   });
   ipc.handle(browserBridge.closeTab, id => withTab(id, page => closeTab(tabs, page)));
   ipc.handle(browserBridge.activateTab, id => withTab(id, page => tabs.activate(page)));
@@ -31,13 +43,18 @@ export function handleTabs(ipc: Ipc, tabs: Tabs, userZoom: { get(): number; set(
     }),
   );
   ipc.handle(browserBridge.navigate, ({ id, url }) =>
-    withTab(id, ({ contents }) => {
-      contents.loadURL(addressToLoad(url)).catch(() => {}); // the page displays the load error
-      contents.focus();
+    withTab(id, page => {
+      go(page, url);
+      page.contents.focus();
     }),
   );
-  ipc.handle(browserBridge.goBack, id => withTab(id, ({ contents }) => contents.navigationHistory.goBack()));
-  ipc.handle(browserBridge.goForward, id => withTab(id, ({ contents }) => contents.navigationHistory.goForward()));
+  const travel = (by: 1 | -1) => (id: unknown) =>
+    withTab(id, page => {
+      onUserNavigation(page);
+      page.contents.navigationHistory.goToOffset(by);
+    });
+  ipc.handle(browserBridge.goBack, travel(-1));
+  ipc.handle(browserBridge.goForward, travel(1));
   ipc.handle(browserBridge.reload, id => withTab(id, ({ contents }) => contents.reload()));
   ipc.handle(browserBridge.stop, id => withTab(id, ({ contents }) => contents.stop()));
   ipc.handle(browserBridge.setZoomFactor, value => {

@@ -8,6 +8,8 @@ export interface RecorderHooks {
   isRecording(): boolean;
   onTabCreated(pageId: number, address: string): void;
   onNavigate(address: string, title: string, pageId: number): void;
+  /** The user, not the page itself, is taking it to another address, which `onNavigate` then reports. */
+  onUserNavigation(pageId: number): void;
   onActiveWebContentsChanged(page: WebContents | null): void;
   onDownloadTriggered(pageId: number, address: string): void;
   onFileChooserTriggered(pageId: number, chooser: Partial<BlockedFileChooser>): void;

@@ -77,6 +77,35 @@ test('a demonstration begins with the first real page and goes through frames, l
   expect(await see(`document.querySelector('#__qiwu_rec_hud')`)).toBeNull();
 });
 
+test('the ways on which the user leads a page are steps', async () => {
+  const { active, pressOn, withoutQuestions } = hand;
+  await open('/shop');
+  await browser.ask(browserBridge.recordStart, { url: `${site.origin}/shop` });
+  await withoutQuestions();
+  const isAt = (path: string) => expect.poll(() => active().getURL()).toBe(site.origin + path);
+  await pressOn('#next');
+  await isAt('/order');
+  await countIs(3);
+  await browser.ask(browserBridge.goBack, String(active().id));
+  await isAt('/shop');
+  await countIs(5);
+  await browser.ask(browserBridge.navigate, { id: String(active().id), url: `${site.origin}/help` });
+  await isAt('/help');
+  await countIs(6);
+  await browser.ask(browserBridge.newTab, `${site.origin}/order`);
+  await countIs(7);
+  const steps = (await stop()).steps.slice(2);
+  expect(
+    steps.map(({ type, nodeAction, url, navigationEffect }) => [nodeAction ?? type, url.replace(site.origin, ''), navigationEffect]),
+  ).toEqual([
+    ['navigate', '/order', true],
+    ['wait', '/order', undefined],
+    ['navigate', '/shop', undefined],
+    ['navigate', '/help', undefined],
+    ['navigate', '/order', undefined],
+  ]);
+});
+
 test('a demonstration begins on the first page on which something is done, and is named after it', async () => {
   await open('/claim');
   const url = `${site.origin}/claim`;

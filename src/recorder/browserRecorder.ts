@@ -158,10 +158,15 @@ function createHooks({ browser, log, state, holds, elapsed, toggle, pushState, e
     isRecording: () => state.recording,
     onNavigate(url, title, pageId) {
       const page = recordableUrl(url) ? webContents.fromId(pageId) : undefined;
+      const isChosen = state.current.leavingPageId === pageId;
+      if (isChosen) state.current.leavingPageId = undefined;
       if (!page || !enrollRecordablePage(page, url, title)) return;
-      if (!addNavigation(state.current.steps, url, title, elapsed())) return;
+      if (!addNavigation(state.current.steps, url, title, elapsed(), isChosen)) return;
       toggle(page, true, true);
       pushState();
+    },
+    onUserNavigation(pageId) {
+      state.current.leavingPageId = pageId;
     },
     onTabCreated(pageId, url) {
       const page = state.recording && recordableUrl(url) ? webContents.fromId(pageId) : undefined;
@@ -194,6 +199,7 @@ function listenToPages({ ipc, browser, state, holds, elapsed, pushState, enrollR
   function pushEvent(event: RecordEvent, page: WebContents) {
     if (!state.recording || !event || typeof event !== 'object' || !state.current.pages.has(page)) return;
     learnTitle(state.current, page);
+    state.current.leavingPageId = undefined; // the page has stayed
     if (!takeEvent(state.current, event, page, elapsed())) return;
     ipc.push(page, recorderPageBridge.onCount, state.current.steps.length);
     pushState();

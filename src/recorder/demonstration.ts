@@ -11,6 +11,8 @@ interface Demonstration {
   meta: RecordingMeta;
   pages: Set<WebContents>;
   captureStarted: boolean;
+  /** The page that the user is leaving by the address field, a bookmark or ←. */
+  leavingPageId?: number;
   /** The page that the recording was named after before the page had a title. */
   unnamedPage?: WebContents;
   iterationCapture: { overCss: string } | null;

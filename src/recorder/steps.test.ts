@@ -150,6 +150,18 @@ test.each([
   expect(steps.at(-1)?.navigationEffect).toBe(isEffect);
 });
 
+test('an address that the user has chosen is opened, not awaited as the result of the last action', () => {
+  const steps = stepsOf([0, click]);
+  addNavigation(steps, '/b', '', 100);
+  addNavigation(steps, '/c', '', 200, true);
+  expect(steps.map(({ type, nodeAction, navigationEffect }) => nodeAction ?? navigationEffect ?? type)).toEqual([
+    'click',
+    true,
+    'wait',
+    'navigate',
+  ]);
+});
+
 test('the navigation that starts the capture is told apart from a page that was already open', () => {
   const steps: RecordedStep[] = [];
   addNavigation(steps, '/a', '', 0);

@@ -161,14 +161,19 @@ export function addEvent(steps: RecordedStep[], event: RecordEvent, ts: number):
 
 const actions = new Set<RecordedStep['type']>(['click', 'input', 'key', 'select', 'upload', 'download']);
 
-/** A navigation caused by an action is recorded as that action's result, not as an address to open. */
-export function addNavigation(steps: RecordedStep[], url: string, title: string, ts: number): boolean {
+/**
+ * A navigation caused by an action is recorded as that action's result, not as an address to open. One that the user has chosen, by typing an
+ * address or going back, is a step of its own: a run would take it for the last action's result if nothing came between.
+ */
+export function addNavigation(steps: RecordedStep[], url: string, title: string, ts: number, isChosen = false): boolean {
   const last = steps.at(-1);
   if (last?.type === 'navigate' && last.url === url) return false;
+  const at = Math.max(1, ts); // time 0 identifies the page that was already open when the recording started
   const since = last ? ts - last.ts : -1;
-  const isEffect = !!last && since >= 0 && since <= (last.navigationEffect ? 15_000 : actions.has(last.type) ? 5000 : -1);
-  // Time 0 identifies the page that was already open when the recording started.
-  steps.push({ type: 'navigate', ts: Math.max(1, ts), url, title, ...(isEffect && { navigationEffect: true }) });
+  const follows = !!last && since >= 0 && since <= (last.navigationEffect ? 15_000 : actions.has(last.type) ? 5000 : -1);
+  if (isChosen && last && (last.navigationEffect || actions.has(last.type)))
+    steps.push({ type: 'click', ts: at, url: last.url, element: null, ui: null, nodeAction: 'wait', nodeLabel: '等待' });
+  steps.push({ type: 'navigate', ts: at, url, title, ...(follows && !isChosen && { navigationEffect: true }) });
   return true;
 }
 

@@ -132,7 +132,7 @@ async function runSubflow(step: BrowserSkillStep, spec: unknown, run: SkillRun) 
 async function execForEach(stored: BrowserSkillStep, run: SkillRun): Promise<TraceEntry> {
   const step = resolveStepInputs(stored, run.vars);
   const children: TraceEntry[] = [];
-  const counter = { iterations: 0 };
+  const counter = { iterations: 0, passedOver: 0 };
   const filters: (StepLocator & { desc?: string })[] = Array.isArray(step.filters) && step.filters.length > 0 ? step.filters : [{}];
   for (const filter of filters) {
     await run.gate();
@@ -143,12 +143,18 @@ async function execForEach(stored: BrowserSkillStep, run: SkillRun): Promise<Tra
     }
     await runOneFilter({ step, run, trace: children, counter, runContainer: execControlStep });
   }
+  const { iterations, passedOver } = counter;
+  if (passedOver > 0 && iterations === 0) {
+    const error = `列表有 ${passedOver} 条，都没有找到要操作的内容`;
+    run.appendTrace(children, entryOf(step)({ path: 'guard', ok: false, reason: 'miss', error, failurePolicy: failurePolicyOf(step) }));
+  }
   return entryOf(step)({
     path: 'loop',
     ok: controlChildrenSucceeded(children),
     reason: children.find(({ ok }) => ok === false)?.reason,
-    items: counter.iterations,
-    iterations: counter.iterations,
+    items: iterations,
+    iterations,
+    ...(passedOver > 0 && { passedOver }),
     children,
   });
 }

@@ -42,6 +42,20 @@ const sites: Record<string, EverydaySite> = {
     received: ['甲', '乙', '丙', '丁', '戊', '己'],
     told: '执行完成',
   },
+  'records that are done already are passed over, and the user is told': {
+    pages: {
+      '/a': `<ul>${['甲', '乙', '丙'].map(name => `<li><b>${name}</b> ${name === '乙' ? '已通过' : `<button onclick="${send("this.parentNode.querySelector('b').textContent")}">通过</button>`}`).join('')}</ul>`,
+    },
+    steps: [open('/a'), loop(['ok']), click('ok', '通过', inItem('通过'))],
+    received: ['甲', '丙'],
+    told: /跳过了 1 条/,
+  },
+  'a list in which no record has the button is no success': {
+    pages: { '/a': '<ul><li>甲 已通过<li>乙 已通过</ul>' },
+    steps: [open('/a'), loop(['ok']), click('ok', '通过', inItem('通过'))],
+    received: [],
+    told: /都没有找到要操作的内容/,
+  },
   'rows that move up from the next page are processed before it is turned': {
     pages: {
       '/a': `<ul id=list></ul><script>let names = ${JSON.stringify(counted(1, 5))};

@@ -136,7 +136,7 @@ test.concurrent.each<[string, string, Partial<BrowserSkillStep>, object, string,
     '1-1 ',
     { ok: true },
   ],
-  ['a failing item ends the loop', '/orders', { body: ['lost', 'handle'] }, {}, '', { ok: false, items: 1, reason: 'miss' }],
+  ['a failing item ends the loop', '/orders', { body: ['handle', 'lost'] }, {}, '1-1 ', { ok: false, items: 1, reason: 'miss' }],
   ['break ends it after the item', '/orders', { body: ['handle', 'out'] }, {}, '1-1 ', { ok: true, items: 1 }],
 ])('%s', async (_behaviour, path, more, only, seen, entry) => {
   const { run, browser } = await setup.open(site.origin + path);

@@ -4,6 +4,7 @@ import { failurePolicyOf, isBlockingFailure, type TraceEntry } from '../../commo
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import { maybeEscalateFailedStep } from './escalation';
 import { progressIntent } from './progress';
+import { isMissingInItem } from './ready';
 import { askUntil } from './settle';
 import { bodyOf, createShownList, hasMovedUp, itemsMovedUp, listOfStep, maxItems, seemsToChange, sharesItem } from './shownList';
 import { finalAnswer, isRefused } from './siteAnswer';
@@ -60,7 +61,7 @@ interface Pass {
   run: SkillRun;
   /** Gets every result. */
   trace: TraceEntry[];
-  counter: { iterations: number };
+  counter: { iterations: number; passedOver: number };
   /** Runs a branch, a loop or a sub-flow inside the list's body. */
   runContainer: RunStep;
 }
@@ -204,6 +205,7 @@ async function runPage(pass: Pass, list: ReturnType<typeof createShownList>, { p
     for (const [place, item] of work.entries()) {
       // The item may have gone with an earlier one.
       if (mayChange && place > 0 && (await list.holds(item)) === false) continue;
+      if (await isPassedOver(pass, list, item)) continue;
       finishedLeave ||= mayChange && place > 0 && place < 4 && hasMovedUp(item, (await list.read()).items);
       if (await runItem(pass, item, { item: place + 1, itemCount: work.length, page })) return true;
     }
@@ -216,6 +218,15 @@ async function runPage(pass: Pass, list: ReturnType<typeof createShownList>, { p
     if (leftOut > 0 && work.length === 0) note(pass, 'limit', `有 ${leftOut} 条的内容一直在变，没有再处理`, { leftOut });
   }
   return false;
+}
+
+/** Passes over an item that is still there but lacks what the first step acts on. */
+async function isPassedOver({ step, run, counter }: Pass, list: ReturnType<typeof createShownList>, item: ListItem): Promise<boolean> {
+  const [first] = bodyOf(step, run);
+  if (!first || !(await run.at({ listItem: item }, () => isMissingInItem(resolveStepInputs(first, run.vars), run)))) return false;
+  if ((await list.holds(item)) === false) return false;
+  counter.passedOver++;
+  return true;
 }
 
 interface Place {

@@ -1,11 +1,12 @@
 import type { WebContents } from 'electron';
-import { describeAction } from '../../common/skill/actions';
+import { changesPage, describeAction } from '../../common/skill/actions';
 import type { PreparedTarget, ProbeMatch, StepLocator } from '../../common/skill/pageOperations';
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import { loadingBaseline } from './lastAction';
 import { openMenuOf } from './nativePointer';
 import { limitOf, settle } from './settle';
 import type { SkillRun } from './skillRun';
+import { goToTaughtTab } from './tabs';
 import { addressOf, awaitDocument, awaitPage } from './transport';
 import { awaitTypedSearch, forgetTypedFields } from './typedFields';
 import { waitMs } from './waitTimes';
@@ -15,8 +16,8 @@ import { waitMs } from './waitTimes';
 const notArrived = '网页没有打开，网站没有响应';
 
 /** Waits for the page that a step needs. Throws if there is none. */
-export async function ready({ action }: BrowserSkillStep, run: SkillRun): Promise<{ page?: WebContents; error?: string }> {
-  const { page: needed, does } = describeAction(action);
+export async function ready(step: BrowserSkillStep, run: SkillRun): Promise<{ page?: WebContents; error?: string }> {
+  const { page: needed, does } = describeAction(step.action);
   if (needed === 'none') return {};
   const page = run.page();
   if (needed === 'open') {
@@ -27,6 +28,8 @@ export async function ready({ action }: BrowserSkillStep, run: SkillRun): Promis
   await run.requests.followLoad(page); // the last step may have opened it
   // The step must not work on the page that an earlier step is leaving.
   if (!(await awaitPage(page, run))) return { error: notArrived };
+  await goToTaughtTab(run, step);
+  if (run.page() !== page) return ready(step, run);
   if (needed === 'searched' && does === 'reads') await awaitTypedSearch(run, page);
   return { page };
 }
@@ -64,16 +67,23 @@ export async function waitForTarget(
   const limitMs = limitOf(step.waitForMs);
   const operation = { locator, loadingBaseline: loadingBaseline(run, step) };
   const startedAt = Date.now();
+  /** Since when the page has stood still without the target. */
+  let missing: { since: number; at: string } | undefined;
   let isHidden = false;
   const isThere = await settle(run, {
     limitMs,
     everyMs: waitMs.look,
     async look() {
-      if (run.requests.isPending(page)) return undefined;
-      const answer = await run.operate(page, { kind: 'targetState', ...operation });
+      const at = addressOf(page);
+      if (missing?.at !== at) missing = undefined;
+      if (run.requests.isPending(page)) return void (missing = undefined);
+      const anyForm = missing !== undefined && Date.now() - missing.since >= waitMs.beforeOtherForms;
+      const answer = await run.operate(page, { kind: 'targetState', ...operation, ...(anyForm && { anyForm }) });
+      const isLoading = answer.status !== 'ok' || answer.busy || answer.readyState === 'loading';
       isHidden = answer.status === 'ok' && answer.count === 0;
-      if (answer.status !== 'ok' || answer.count === 0 || answer.busy || answer.readyState === 'loading') return undefined;
-      return { found: true, stableMs: waitMs.stableTarget, sign: `${addressOf(page)}|${answer.targetSignature}` };
+      missing = isHidden && !isLoading ? (missing ?? { since: Date.now(), at }) : anyForm ? missing : undefined;
+      if (isLoading || isHidden) return undefined;
+      return { found: true, stableMs: waitMs.stableTarget, sign: `${at}|${answer.targetSignature}` };
     },
     async onWait(isFirst) {
       if (isFirst) run.progress({ stage: 'waiting-for-page', stepId: step.id, intent: step.intent ?? '', timeoutMs: limitMs });
@@ -81,6 +91,24 @@ export async function waitForTarget(
     },
   });
   return isThere ?? false;
+}
+
+/** Whether the run's list item lacks what a step acts on. Records that are done already have no button for it, and headers never have. */
+export async function isMissingInItem(step: BrowserSkillStep, run: SkillRun): Promise<boolean> {
+  const { locator, action, enabled } = step;
+  if (locator?.scope !== 'loopItem' || !changesPage(action) || enabled === false || !hasUsableLocator(locator)) return false;
+  const page = run.page();
+  const isMissing = await settle(run, {
+    limitMs: limitOf(step.waitForMs) + waitMs.missingInItem,
+    everyMs: waitMs.look,
+    async look() {
+      if (run.requests.isPending(page)) return undefined;
+      const answer = await run.operate(page, { kind: 'targetState', locator, loadingBaseline: loadingBaseline(run, step), anyForm: true });
+      if (answer.status !== 'ok' || answer.count > 0) return { found: false }; // the step itself reports a problem
+      return answer.busy || answer.readyState === 'loading' ? undefined : { found: true, stableMs: waitMs.missingInItem };
+    },
+  });
+  return isMissing ?? false;
 }
 
 /** Queries the topmost dialog, in the frame that contains the step's target. */

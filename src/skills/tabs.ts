@@ -1,3 +1,4 @@
+import type { BrowserSkillStep } from '../../common/skill/spec';
 import type { AutomationTab } from '../browser';
 import { perRun } from './perRun';
 import type { SkillRun } from './skillRun';
@@ -27,6 +28,22 @@ export function noteTabs(run: SkillRun): AutomationTab[] {
   const tabs = run.browser.listAutomationTabs();
   stateOf(run).known = new Set(tabs.map(({ id }) => id));
   return tabs;
+}
+
+/** An address without its query: recorded search terms and record numbers are those of the demonstration. */
+function placeOf(address = '') {
+  const { origin, pathname, hash } = URL.parse(address) ?? {};
+  return pathname === undefined ? '' : `${origin}${pathname}${hash?.split('?')[0]}`;
+}
+
+/** Goes to the tab on which a step was taught. The user had gone back to it, or closed the one that is active now. */
+export async function goToTaughtTab(run: SkillRun, { ui, locator }: BrowserSkillStep): Promise<void> {
+  const taught = placeOf(ui?.url);
+  if (!taught || locator?.inFrame) return;
+  const { initial, primary } = stateOf(run);
+  const ofRun = run.browser.listAutomationTabs().filter(({ id, active }) => active || id === primary || !initial.has(id));
+  const [tab, ...others] = ofRun.filter(({ url }) => placeOf(url) === taught);
+  if (tab && others.length === 0 && !tab.active) await run.browser.switchAutomationTab(tab.id);
 }
 
 /** Returns to the tabs that were open when the run began, without those opened since. */

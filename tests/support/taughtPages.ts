@@ -133,7 +133,7 @@ function personAt(hand: ReturnType<typeof createHand>): Person {
     hand.see(`(element => {
       const { x, y, width, height } = element.getBoundingClientRect();
       const centre = { x: x + width / 2, y: y + height / 2 };
-      return !document.getAnimations().length && element.contains(element.getRootNode().elementFromPoint(centre.x, centre.y)) && centre;
+      return !document.getAnimations().some(({ playState }) => playState === 'running') && element.contains(element.getRootNode().elementFromPoint(centre.x, centre.y)) && centre;
     })(${element})`);
   const reach = (element: string) =>
     vi.waitUntil(() => placeOf(element), { timeout: patienceMs }).catch(() => Promise.reject(new Error(`Can't reach ${element}`)));

@@ -37,6 +37,7 @@ export async function startTestBrowser(
     isRecording: vi.fn(() => false),
     onTabCreated: vi.fn(),
     onNavigate: vi.fn(),
+    onUserNavigation: vi.fn(),
     onActiveWebContentsChanged: vi.fn(),
     onDownloadTriggered: vi.fn(),
     onFileChooserTriggered: vi.fn(),

@@ -13,7 +13,7 @@ const eyes = `
   const heightOf = one => { const { y, height } = one.getBoundingClientRect(); return y + height / 2; };`;
 
 /** Works in the ledger as a person does, who goes by what is written on the screen. */
-export function clerkAt({ click, press, type, key, until }: Person) {
+export function clerkAt({ click, press, type, key, until, choose: nameStep, answer }: Person) {
   const clerk = {
     /** Clicks what bears this text, in the line of another text if given. */
     press: (text: string, line = '') =>
@@ -30,13 +30,16 @@ export function clerkAt({ click, press, type, key, until }: Person) {
     /** Clicks right of a caption, where its field is. */
     async enter(caption: string) {
       const place = `(() => {${eyes}
-        const label = all(${JSON.stringify(caption)}).at(-1);
-        return label && { x: Math.round(label.getBoundingClientRect().right) + 30, y: heightOf(label) };
+        const label = all(${JSON.stringify(caption)}).findLast(one => !one.closest('tr'));
+        return label ? { x: Math.round(label.getBoundingClientRect().right) + 30, y: heightOf(label) } : 0;
       })()`;
-      // A dialog that is opening still moves.
-      await until(
-        `(place => { const before = window.placeBefore; window.placeBefore = JSON.stringify(place); return place && before === placeBefore })(${place})`,
-      );
+      // A dialog that is opening still moves, and a list that is closing still covers what is below it.
+      const isSteady = `(() => {
+        const before = window.placeBefore;
+        window.placeBefore = document.getAnimations().some(({ playState }) => playState === 'running') ? '' : JSON.stringify(${place} || '');
+        return before?.startsWith('{') && before === window.placeBefore;
+      })()`;
+      await until(isSteady);
       await press(place);
     },
     async fill(caption: string, text: string) {
@@ -45,7 +48,9 @@ export function clerkAt({ click, press, type, key, until }: Person) {
     },
     async choose(caption: string, ...options: string[]) {
       await clerk.enter(caption);
-      for (const option of options) await clerk.press(option);
+      // The orders behind the list may show the same text.
+      for (const option of options)
+        await click(`(() => {${eyes} return all(${JSON.stringify(option)}).findLast(one => !one.closest('tr')); })()`);
     },
     /** Waits until a text is shown. */
     read: (text: string) => until(`(() => {${eyes} return all(${JSON.stringify(text)}).length })()`),
@@ -53,6 +58,8 @@ export function clerkAt({ click, press, type, key, until }: Person) {
     miss: (text: string) => until(`(() => {${eyes} return !all(${JSON.stringify(text)}).length })()`),
     key,
     type,
+    nameStep,
+    answer,
   };
   return clerk;
 }

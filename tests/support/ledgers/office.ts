@@ -15,7 +15,7 @@ interface Order {
   enabled: boolean;
 }
 
-const customers = ['青岚茶业', '云溪茶庄', '云溪茶具', '松风茶馆', '白鹭饮品'];
+const firstCustomers = ['青岚茶业', '云溪茶庄', '云溪茶具', '松风茶馆', '白鹭饮品'];
 const warehouses = ['一号仓', '二号仓', '三号仓'];
 const firstOrders = () =>
   Array.from(
@@ -23,7 +23,7 @@ const firstOrders = () =>
     (_, index): Order => ({
       id: index + 1,
       code: `CK2026${String(index + 1).padStart(4, '0')}`,
-      customer: customers[index % customers.length],
+      customer: firstCustomers[index % firstCustomers.length],
       warehouse: warehouses[index % warehouses.length],
       quantity: 10 * (index + 1),
       state: index % 3 === 1 ? '已审核' : '待审核',
@@ -47,6 +47,7 @@ const refused = (code: number, msg: string) => json({ code, msg, data: null });
  */
 export function createOffice() {
   let orders = firstOrders();
+  let customers = firstCustomers;
   let isSignedIn = true;
   /** What the server has accepted, in words. */
   let accepted: string[] = [];
@@ -121,9 +122,18 @@ export function createOffice() {
     expire() {
       isSignedIn = false;
     },
-    /** Puts the first orders back. */
+    /** Adds a customer before the others. */
+    addCustomer(name: string) {
+      customers = [name, ...customers];
+    },
+    /** Switches an order on. */
+    enable(code: string) {
+      for (const order of orders) order.enabled ||= order.code === code;
+    },
+    /** Puts the first records back. */
     restart() {
       orders = firstOrders();
+      customers = firstCustomers;
       accepted = [];
       isSignedIn = true;
     },

@@ -77,6 +77,27 @@ describe('401', () => {
     },
   );
 
+  test('a request of the collaboration client is sent again after an expired sign-in, but a refusal of its own ends none', async () => {
+    const paths: string[] = [];
+    const answers = [401, 401, 200, 401, 200];
+    const send = vi.spyOn(window, 'fetch').mockImplementation(async path => {
+      paths.push(String(path));
+      return new Response('{}', { status: answers.shift() });
+    });
+    const renew = () => awaitRenewal(new Promise(signedIn => setTimeout(signedIn, 0, true)));
+    window.addEventListener(authExpiredEvent, renew);
+    setAuthToken('old');
+    await collaborationApi.list();
+    await expect(collaborationApi.list()).rejects.toMatchObject({ status: 401 });
+    window.removeEventListener(authExpiredEvent, renew);
+    awaitRenewal(undefined);
+    send.mockRestore();
+    const [own, me] = paths;
+    expect(me).toMatch(/auth\/me$/);
+    expect(paths).toEqual([own, me, own, own, me]);
+    expect(expired).toHaveBeenCalledOnce();
+  });
+
   test('a form that is sent again after a renewed sign-in keeps its headers', async () => {
     const send = vi
       .spyOn(window, 'fetch')

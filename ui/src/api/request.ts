@@ -136,6 +136,7 @@ export async function collaborationRequest<Answer = Record<string, unknown>>(pat
   const headers = withOwn(withToken({ 'Content-Type': 'application/json' }), options.headers);
   const response = await fetch(serverOrigin + path, { ...options, headers });
   const answer = await readJson(response);
+  if (response.status === 401 && (await hasExpiredAndIsRenewed())) return collaborationRequest(path, options);
   if (!response.ok) throw Object.assign(new Error(errorText(answer) || '请求失败'), { status: response.status });
   return answer as Answer;
 }
@@ -190,6 +191,12 @@ async function isRenewed(path: string, response: Response, sent: Headers): Promi
   }
   // Signing in must not wait for itself.
   return !path.startsWith('/api/enterprise/auth/') && (await renewal) === true;
+}
+
+/** Asks the account's own server: only its answer ends a sign-in. */
+async function hasExpiredAndIsRenewed(): Promise<boolean> {
+  await apiRequest('/api/enterprise/auth/me').catch(() => undefined);
+  return isRenewing() && (await renewal) === true;
 }
 
 function projectIdOf(path: string, body: unknown): string {

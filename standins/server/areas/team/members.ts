@@ -60,7 +60,7 @@ export function serveMembers(kit: ServerKit) {
       const { team } = people.caller(call);
       const count = (role: string) => people.members.filter(member => member.enterpriseId === team.id && member.role === role).length;
       const roles = [
-        { id: 'owner', name: '团队创建人', memberCount: count('owner') },
+        { id: 'owner', name: '团队负责人', memberCount: count('owner') },
         { id: 'admin', name: '团队管理员', memberCount: count('admin') },
         { id: 'member', name: '团队成员', memberCount: count('member') },
       ];

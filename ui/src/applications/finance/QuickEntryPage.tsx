@@ -15,6 +15,7 @@ import {
   useChanges,
   useFileDrag,
   useFileIntake,
+  useLatest,
   useRecord,
   useSave,
   useToday,
@@ -45,13 +46,16 @@ export function QuickEntryPage() {
   // What the AI has read without a date lacks one.
   const draft = isRead ? entered : { ...entered, entryDate: entered.entryDate || today };
 
-  // When the options load or change, they prefill the fields that are still empty.
+  // The options prefill what is still empty. When they are read again, what the user has emptied stays so.
+  const prefilled = useRef(false);
+  const isChanged = useLatest(changed);
   useEffect(() => {
-    if (!answer.value) return;
+    if (!answer.value || (prefilled.current && isChanged.current)) return;
+    prefilled.current = true;
     const fill = (current: BookkeepingEntryDraft) => prefill(current, answer.value!, isRead);
     setDraft(fill);
     settle(fill);
-  }, [answer.value, isRead, settle]);
+  }, [answer.value, isRead, settle, isChanged]);
 
   function show(next: BookkeepingEntryDraft, wasRead: boolean) {
     const filled = prefill(next, options, wasRead);

@@ -219,6 +219,27 @@ test.each(bookings)(
   120_000,
 );
 
+test.each([
+  ['a receipt of goods', '收货数量'],
+  ['an issue of materials', '数量'],
+  ['a shipment', '青瓷盖碗 发货数量'],
+  ['a return', '青瓷盖碗 退货数量'],
+])(
+  'a negative quantity in %s is refused, not left out',
+  async (name, quantity) => {
+    const { prepare, shows, open, submit, count } = bookings.find(booking => booking.name === name)!;
+    await signInAs('owner');
+    const ids = await prepare!();
+    await renderSignedIn(shows);
+    await open(ids);
+    await field(quantity).first().fill('-3');
+    await button(submit).click();
+    await see('数量不能为负数');
+    expect(await count(ids)).toBe(0);
+  },
+  120_000,
+);
+
 /** The same as in `bookings`, done by a colleague. */
 const colleagues: Record<string, (ids: Ids) => Promise<unknown>> = {
   'a payment for a purchase': ({ id }) =>

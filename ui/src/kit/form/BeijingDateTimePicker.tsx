@@ -6,7 +6,7 @@ import type { SxProps, Theme } from '@mui/material/styles';
 import Typography from '@mui/material/Typography';
 import { useRef, useState } from 'react';
 import type { BeijingMode, TimePrecision } from '../format/beijingTime';
-import { CalendarIcon } from '../icons';
+import { CalendarIcon, ClockIcon } from '../icons';
 import { DialogButtons } from '../overlay/DialogButtons';
 import {
   type BeijingRange,
@@ -95,7 +95,7 @@ export function BeijingDateTimePicker(props: BeijingDateTimePickerProps) {
         inputName={`${ariaLabel || label || placeholder}，北京时间`}
         open={open}
         shrink={alwaysShrinkLabel}
-        icon={<CalendarIcon fontSize="small" />}
+        icon={base === 'time' ? <ClockIcon fontSize="small" /> : <CalendarIcon fontSize="small" />}
         onOpen={() => setOpen(true)}
         sx={style}
       />

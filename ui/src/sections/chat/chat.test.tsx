@@ -149,6 +149,20 @@ test('a session whose delete response was lost is removed on the second try, and
   await expect.element(row).not.toBeInTheDocument();
 });
 
+test('what was typed in a session that somebody else deletes moves to the new conversation; drafts of another tab stay', async () => {
+  const { session } = await renderSignedIn(section, { as: 'member', initialSend: { text: '临时会话', nonce: 1 } });
+  await expect.element(thread.getByText('共执行 1 轮')).toBeVisible();
+  const storageKey = `qiwu-chat-drafts:${session.user.id}:${session.enterpriseId}:assistant`;
+  localStorage.setItem(storageKey, JSON.stringify({ other: { text: '另一个标签页', attachments: [] } }));
+  await composer.fill('还没写完的话');
+  const [{ id }] = (await assistantApi.listSessions()).sessions;
+  expect(JSON.parse(localStorage.getItem(storageKey)!)).toMatchObject({ other: { text: '另一个标签页' }, [id]: { text: '还没写完的话' } });
+  await assistantApi.deleteSession(id);
+  await expect.element(page.getByText('会话已不存在，未发送的内容已移到新对话')).toBeVisible();
+  await expect.element(composer).toHaveValue('还没写完的话');
+  await expect.element(thread.getByText('共执行 1 轮')).not.toBeInTheDocument();
+});
+
 test('the browser’s panel forgets a session that is gone, keeps its own sessions, and lets its host draw run cards', async () => {
   localStorage.setItem('remembered', '"deleted"');
   await renderSignedIn(

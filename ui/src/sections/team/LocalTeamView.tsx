@@ -37,6 +37,7 @@ export function LocalTeamView({ viewer }: { viewer: Viewer }) {
         tree={
           <DepartmentTree
             organization={organization}
+            counted={members !== undefined}
             list={departmentList}
             managesTeam={viewer.managesTeam}
             selectedKey={selectedKey}

@@ -115,7 +115,7 @@ test('what failed to load is never shown as empty, and a demoted administrator i
   await renderSignedIn(<MembersSection />, { as: 'admin' });
   await expect.element(page.getByText('目录服务暂不可用').last()).toBeVisible();
   await expect.element(button('管理企业微信')).not.toBeInTheDocument();
-  await button('重新加载').first().click();
+  await button('重新加载').last().click();
   await expect.element(button('管理企业微信')).toBeVisible();
   await button('重新加载').click();
   await expect.element(button(/^总经办/)).toBeVisible();
@@ -174,4 +174,21 @@ test('renaming a department keeps the members and managers that somebody else ha
     memberUserIds: ['user-4'],
     managerUserIds: ['user-4'],
   });
+});
+
+test('a long nickname ends in its own column, and members that couldn’t be loaded aren’t counted', async () => {
+  const { listMembers } = enterpriseApi;
+  const list = failOnce(enterpriseApi, 'listMembers');
+  failOnce(enterpriseApi, 'listDepartments');
+  await renderSignedIn(<MembersSection />);
+  await expect.element(button('全部成员')).toBeVisible();
+  list.mockImplementation(async () => ({
+    members: (await listMembers()).members.map(member => ({ ...member, displayName: '杭州青岚茶业有限公司'.repeat(5) })),
+  }));
+  await button('重新加载').last().click();
+  await expect.element(button(/^全部成员\s*\d+$/)).toBeVisible();
+  const name = page.getByRole('row').nth(1).getByTitle('杭州青岚茶业有限公司').element();
+  const cell = name.closest('td, th, [role=cell]')!;
+  expect(name.getBoundingClientRect().right).toBeLessThanOrEqual(cell.getBoundingClientRect().right);
+  expect(name.scrollWidth).toBeGreaterThan(name.clientWidth);
 });

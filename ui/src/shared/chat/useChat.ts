@@ -31,13 +31,15 @@ export function useChat(host: ChatHost): Chat {
     const { scene, sessionStorageKey: key } = host;
     const storage = accountStorage();
     const draftsKey = ['qiwu-chat-drafts', session.user.id, session.enterpriseId, scene ?? 'assistant'].join(':');
+    // Another tab may have changed other drafts.
+    const storedDrafts = () => jsonStorage.get<Record<string, Draft>>(draftsKey, {}) ?? {};
     return createChat({
       client,
       notices,
       toast,
       sentenceOf,
       scene,
-      drafts: createDrafts(jsonStorage.get<Record<string, Draft>>(draftsKey, {}) ?? {}, drafts => jsonStorage.set(draftsKey, drafts)),
+      drafts: createDrafts(storedDrafts(), (key, draft) => jsonStorage.set(draftsKey, { ...storedDrafts(), [key]: draft })),
       cache: conversationCache(`${session.enterpriseId}:${session.user.id}`, scene ?? 'assistant'),
       remembered: key
         ? { get: () => String(storage.get(key, '')), set: id => void (id ? storage.set(key, id) : storage.remove(key)) }

@@ -50,7 +50,10 @@ test.each([
   ['https://a.example/a.html（新版）', 'https://a.example/a.html', 'https://a.example/a.html（新版）'],
   ['地址：**https://a.example/x**请查看', 'https://a.example/x', '地址：https://a.example/x请查看'],
   ['www.a.example，', 'http://www.a.example', 'www.a.example，'],
-  ['[看这里。](https://a.example/x。)', 'https://a.example/x。', '看这里。'],
+  ['已收到你在http://127.0.0.1:18571上的 3 步演示', 'http://127.0.0.1:18571', '已收到你在http://127.0.0.1:18571上的 3 步演示'],
+  ['官网：www.a.example，欢迎下单。电话见：1', 'http://www.a.example', '官网：www.a.example，欢迎下单。电话见：1'],
+  ['（www.a.example）或官网', 'http://www.a.example', '（www.a.example）或官网'],
+  ['见https://a.example/files/12月报告 末页', 'https://a.example/files/12月报告', '见https://a.example/files/12月报告 末页'],
 ])('the link in %s ends where its address does', async (content, address, text) => {
   const { box } = render(<MarkdownMessage content={content} />);
   await eventually(() => expect([decodeURI(box.querySelector('a')!.getAttribute('href')!), box.textContent]).toEqual([address, text]));

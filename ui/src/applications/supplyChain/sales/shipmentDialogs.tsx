@@ -8,12 +8,14 @@ import {
   type FormStore,
   NoticeAlert,
   NumberField,
+  type Problems,
   useBooking,
   useToday,
 } from '../../../kit';
 import { quantityText, today } from '../pieces/cellTexts';
 import { type Keyed, linesOf, withinOpen } from '../pieces/FormLines';
 import { KeepValues } from '../pieces/KeepValues';
+import { negativeQuantity } from '../pieces/negativeQuantity';
 import { supplyData } from '../pieces/supplyData';
 import { TodayField } from '../pieces/TodayField';
 import { Blocks } from '../pieces/workbench';
@@ -22,6 +24,10 @@ import { Blocks } from '../pieces/workbench';
 type QuantityLine = Keyed<{ itemName: string; open: Decimal; qty: number | null }>;
 
 const filled = (lines: QuantityLine[]) => lines.filter(line => isPositive(line.qty));
+const quantityProblems = ({ lines }: { lines: QuantityLine[] }, nothingFilled: string): Problems<{ lines: QuantityLine[] }> => [
+  negativeQuantity(lines.map(line => line.qty)),
+  filled(lines).length === 0 && ['', nothingFilled],
+];
 
 function QuantityFields<Form extends { lines: QuantityLine[] }>({
   form,
@@ -72,7 +78,7 @@ export function ShipmentDialog({ order: opened, onClose }: { order: SalesOrder; 
       width="small"
       followsStart={withinOpen('qty', 'open')}
       start={{ shipmentDate: today, lines }}
-      problemsOf={form => [filled(form.lines).length === 0 && ['', '至少填写一行发货数量']]}
+      problemsOf={form => quantityProblems(form, '至少填写一行发货数量')}
       submitText="确认发货"
       busyText="发货中…"
       onSubmit={ship}
@@ -140,7 +146,7 @@ export function ReturnDialog({
       width="small"
       followsStart={withinOpen('qty', 'open')}
       start={{ ...firstHead, lines }}
-      problemsOf={form => [filled(form.lines).length === 0 && ['', '至少填写一行退货数量']]}
+      problemsOf={form => quantityProblems(form, '至少填写一行退货数量')}
       submitText="确认退货入库"
       busyText="入库中…"
       onSubmit={takeBack}

@@ -62,8 +62,12 @@ export const toMovementPayload = (
   lines: lines.filter(line => !isBlank(line)).map(line => toPayloadLine(datedLine(line, day), direction)),
 });
 
+const namedAtMost = 5;
+
 export function postedText(direction: Direction, { document, createdMasterData, bomDocument }: PostedMovement): string {
-  const created = createdMasterData.length > 0 ? `，已自动创建 ${createdMasterData.map(({ name }) => name).join('、')}` : '';
+  const { length } = createdMasterData;
+  const named = createdMasterData.slice(0, namedAtMost).map(({ name }) => name);
+  const created = length > 0 ? `，已自动创建 ${named.join('、')}${length > namedAtMost ? ` 等 ${length} 项` : ''}` : '';
   const bom = bomDocument ? '，并按 BOM 自动扣减了子项编码库存' : '';
   return `${directions[direction].label}成功：${document.documentNo}${created}${bom}。可以到「出入库明细」里查看这笔单子。`;
 }

@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import type { Direction, SupplyChainItem, Warehouse } from '../../../api/supplyChain';
+import type { Direction, PostedMovement, SupplyChainItem, Warehouse } from '../../../api/supplyChain';
 import { firstImageUrl, inventoryExpiryBadge, inventoryQuantityText } from './inventoryTexts';
-import { fromDraft, missingIn, newMovementForm, onlyWarehouse, toMovementPayload } from './movementForm';
+import { fromDraft, missingIn, newMovementForm, onlyWarehouse, postedText, toMovementPayload } from './movementForm';
 import { amountOf, applyShelfLifeDates, nameItem, newLine, pickItem, type StockMovementLine, setUnit, unitNote } from './movementLine';
 
 afterEach(() => void vi.useRealTimers());
@@ -105,6 +105,15 @@ test.each([
   [{ noExpiryQty: '2', normalQty: '0' }, '没有效期'],
   [{ noExpiryQty: '2', normalQty: '1' }, '正常'],
 ])('the stock %j is marked %s', (row, label) => expect(inventoryExpiryBadge(row).label).toBe(label));
+
+test.each([
+  [2, '甲0、甲1。'],
+  [500, '甲0、甲1、甲2、甲3、甲4 等 500 项。'],
+])('of %d new records, the message names only the first', (count, end) => {
+  const createdMasterData = Array.from({ length: count }, (_, index) => ({ name: `甲${index}` }));
+  const posted = { document: { documentNo: 'R1' }, createdMasterData } as unknown as PostedMovement;
+  expect(postedText('IN', posted)).toContain(`入库成功：R1，已自动创建 ${end}`);
+});
 
 test('malformed inventory values still give an image and a number', () => {
   expect([['a'], ' ["b","c"]', '[oops', ' d ', ''].map(firstImageUrl)).toEqual(['a', 'b', undefined, 'd', undefined]);

@@ -21,6 +21,8 @@ import { everyoneKey, type Organization, type OrganizationNode, resignedKey } fr
 
 interface DepartmentTreeProps {
   organization: Organization;
+  /** Whether the members are loaded, and can be counted. */
+  counted: boolean;
   /** The team's own departments. */
   list: Loaded & { value?: unknown };
   managesTeam: boolean;
@@ -31,7 +33,7 @@ interface DepartmentTreeProps {
 }
 
 /** The departments of the team and of WeCom; the selected one filters the member table. */
-export function DepartmentTree({ organization, list, managesTeam, selectedKey, onSelect, onChanged }: DepartmentTreeProps) {
+export function DepartmentTree({ organization, counted, list, managesTeam, selectedKey, onSelect, onChanged }: DepartmentTreeProps) {
   const [expanded, setExpanded] = useState<ReadonlySet<string>>(new Set());
   const [editing, setEditing] = useState<DepartmentDialogState>();
   const remove = useSave('departments', ({ id }: Department) => enterpriseApi.deleteDepartment(id).finally(onChanged), {
@@ -83,7 +85,7 @@ export function DepartmentTree({ organization, list, managesTeam, selectedKey, o
           )
         }
       >
-        <TreeRow {...selecting(everyoneKey)} name="全部成员" count={organization.members.length} />
+        <TreeRow {...selecting(everyoneKey)} name="全部成员" count={counted ? organization.members.length : undefined} />
         {rowsOf(organization.roots, 0)}
         {!list.value && list.error && (
           <NoticeAlert severity="error" action={<Button onClick={list.reload}>重新加载</Button>} sx={{ my: 1 }}>
@@ -94,7 +96,12 @@ export function DepartmentTree({ organization, list, managesTeam, selectedKey, o
           <Box sx={{ p: 1.5, fontSize: fontSizes.caption, color: uiColors.muted }}>还没有部门。创建部门后，可把成员归入对应组织。</Box>
         )}
         <Divider sx={{ my: 1 }} />
-        <TreeRow {...selecting(resignedKey)} data-testid="resigned-members-filter" name="已离职员工" count={organization.resigned.size} />
+        <TreeRow
+          {...selecting(resignedKey)}
+          data-testid="resigned-members-filter"
+          name="已离职员工"
+          count={counted ? organization.resigned.size : undefined}
+        />
       </TreeColumn>
       {editing && (
         <DepartmentDialog

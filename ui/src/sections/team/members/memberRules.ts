@@ -7,7 +7,7 @@ export type ActionMember = Pick<
   'userId' | 'displayName' | 'role' | 'dailyCreditQuota' | 'dailyVideoCreditQuota' | 'disabledReason'
 > & { status: string };
 
-export const memberRoleLabels: Record<TeamRole, string> = { owner: '团队创建人', admin: '团队管理员', member: '团队成员' };
+export const memberRoleLabels: Record<TeamRole, string> = { owner: '团队负责人', admin: '团队管理员', member: '团队成员' };
 
 export const hasResigned = ({ disabledReason }: Pick<TeamMember, 'disabledReason'>): boolean => disabledReason === 'source_missing';
 

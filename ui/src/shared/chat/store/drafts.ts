@@ -19,17 +19,20 @@ interface Upload {
   count: number;
 }
 
-/** The unsent text of each session. It is separate from the chat's state, so that a keystroke re-renders only the composer. */
-export function createDrafts(stored: DraftTable = {}, onChange: (drafts: DraftTable) => void = () => {}) {
+/**
+ * The unsent text of each session. It is separate from the chat's state, so that a keystroke re-renders only the composer. `save` is given
+ * each changed draft, or undefined once it is empty.
+ */
+export function createDrafts(stored: DraftTable = {}, save: (key: string, draft: Draft | undefined) => void = () => {}) {
   const store = createStore({ drafts: stored, revision: 0, pickedSkills: [] as SkillRef[], uploads: [] as Upload[] });
   const of = (key: string): Draft => store.get().drafts[key] ?? emptyDraft;
 
   function change(key: string, fields: Partial<Draft>) {
     const { [key]: _old, ...others } = store.get().drafts;
     const draft = { ...of(key), ...fields };
-    const drafts = draft.text || draft.attachments.length > 0 ? { ...others, [key]: draft } : others;
-    store.set({ drafts });
-    onChange(drafts);
+    const hasContent = draft.text !== '' || draft.attachments.length > 0;
+    store.set({ drafts: hasContent ? { ...others, [key]: draft } : others });
+    save(key, hasContent ? draft : undefined);
   }
 
   /** Replaces the text from outside the box. */
@@ -37,6 +40,9 @@ export function createDrafts(stored: DraftTable = {}, onChange: (drafts: DraftTa
     change(key, { text });
     store.set({ revision: store.get().revision + 1 });
   }
+
+  const moveUploads = (from: string, to: string) =>
+    store.set({ uploads: store.get().uploads.map(upload => (upload.key === from ? { ...upload, key: to } : upload)) });
 
   return {
     get: store.get,
@@ -67,10 +73,21 @@ export function createDrafts(stored: DraftTable = {}, onChange: (drafts: DraftTa
 
     /** Moves a draft, with its running uploads, to the session in which its conversation continues. */
     move(from: string, to: string) {
-      store.set({ uploads: store.get().uploads.map(upload => (upload.key === from ? { ...upload, key: to } : upload)) });
+      moveUploads(from, to);
       if (of(from) === emptyDraft) return;
       change(to, of(from));
       change(from, emptyDraft);
+    },
+
+    /** Adds the draft of a session that is gone to that of the new conversation. Returns false if there was none. */
+    rescue(from: string): boolean {
+      moveUploads(from, newDraftKey);
+      const [lost, kept] = [of(from), of(newDraftKey)];
+      if (lost === emptyDraft) return false;
+      change(from, emptyDraft);
+      change(newDraftKey, { attachments: [...kept.attachments, ...lost.attachments] });
+      replaceText(newDraftKey, [kept.text, lost.text].filter(Boolean).join('\n'));
+      return true;
     },
 
     /** Takes what was sent out of the draft. Text that was typed meanwhile stays. */

@@ -65,6 +65,7 @@ export async function loadSessions(chat: Chat): Promise<void> {
     sessionPages: keepsPaging ? sessionPages : hasMore ? 'more' : 'complete',
   });
   putSessions(chat, fresh);
+  for (const id of listedBefore.keys()) if (!chat.sessionOf(id)) keepDraft(chat, id);
 }
 
 /** Like `loadSessions`, but ignores failures: the next refresh retries. */
@@ -100,11 +101,17 @@ export function viewSession(chat: Chat, sessionId: string): void {
   chat.put('unseen', sessionId, undefined);
 }
 
+/** Nothing typed is lost with its session. */
+function keepDraft(chat: Chat, sessionId: string): void {
+  if (chat.drafts.rescue(sessionId)) chat.toast.info('会话已不存在，未发送的内容已移到新对话');
+}
+
 /** Removes a session that no longer exists for this user from the list, the view and the caches. */
 export function dropSession(chat: Chat, sessionId: string): void {
   chat.put('live', sessionId, undefined);
   chat.sends.get(sessionId)?.abort();
   if (chat.get().viewedId === sessionId) viewSession(chat, '');
+  keepDraft(chat, sessionId);
   chat.set({ sessions: chat.get().sessions.filter(({ id }) => id !== sessionId) });
   chat.put('messages', sessionId, undefined);
   chat.cache?.remove(sessionId);

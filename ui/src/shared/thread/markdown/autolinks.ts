@@ -9,15 +9,20 @@ interface SyntaxNode {
 
 const punctuation = '。，、；：！？“”‘’';
 /** A kind of blank that nobody types. */
-const separator = '\u2005';
-const addressInSentence = new RegExp(String.raw`(?<!\]\(|<)\b(?:https?://|www\.)[^\s<>${punctuation}]+(?=[${punctuation}])`, 'gi');
+const rareBlank = '\u2005';
+/** Only a common blank ends every kind of autolink. */
+const separator = ` ${rareBlank}`;
+/** Chinese ends a host, but belongs to the path behind it, where files have Chinese names. */
+const host = String.raw`[\w.:@-]+(?=[\p{Script=Han}\u3000-\u303f\uff00-\uffef${punctuation}])`;
+const address = String.raw`[^\s<>${punctuation}]+(?=[${punctuation}])`;
+const addressInSentence = new RegExp(String.raw`(?<!\]\(|<)\b(?:https?://|www\.)(?:${host}|${address})`, 'giu');
 
 /**
  * Parses a text in which addresses end where their Chinese sentence goes on. Autolinks end only at white space, which Chinese doesn't have
  * there, so the parser sees a separator, and the syntax tree doesn't.
  */
 export function parseWithAutolinks<Tree extends SyntaxNode>(text: string, parse: (text: string) => Tree): Tree {
-  const source = text.replaceAll(separator, ' ').replace(addressInSentence, `$&${separator}`);
+  const source = text.replaceAll(rareBlank, ' ').replace(addressInSentence, `$&${separator}`);
   const tree = parse(source);
   trimAutolinkPunctuation(tree, source);
   if (source.includes(separator)) removeSeparators(tree);
@@ -43,8 +48,9 @@ function trimAutolinkPunctuation(node: SyntaxNode, source: string): void {
 }
 
 function isAutolink({ type, position, children }: SyntaxNode, source: string): boolean {
-  if (type !== 'link' || position?.start.offset === undefined || children?.length !== 1) return false;
-  const written = source.slice(position.start.offset, position.end.offset);
+  if (type !== 'link' || children?.length !== 1) return false;
+  // Links that the parser finds in finished texts have no position.
+  const written = position ? source.slice(position.start.offset, position.end.offset) : (children[0].value ?? '');
   return /^(https?:\/\/|www\.)/i.test(written) && children[0].type === 'text' && children[0].value === written;
 }
 

@@ -1,0 +1,109 @@
+import { isToggle, labelTextOf, toggleControlOf } from './controls';
+import { compactText } from './dialect';
+import { isShown } from './matching';
+import { queryAll } from './paths';
+import { boxOf } from './readOnce';
+
+const control =
+  'textarea, select, [contenteditable=""], [contenteditable="true"], input:not([type="hidden" i], [type="button" i], [type="submit" i], [type="reset" i], [type="image" i])';
+const radios = 'input[type="radio" i], [role="radio"]';
+const inline = 'label, span, b, strong, em, i, u, font, small';
+/** Fields that a page draws itself. */
+const drawnField = '[tabindex="0"], [role="combobox"], [role="listbox"]';
+/** Their texts name something else than a field. */
+const notCaption = 'button, [role="button"], a[href], select, textarea, script, style, [role="option"], [role="alert"]';
+const columnHeader = 'th, [role="columnheader"]';
+const cell = 'td, [role="cell"], [role="gridcell"]';
+const tablePart = /table|grid|scroll/i;
+const maxLevels = 4;
+const maxLength = 20;
+/** How far above a field its caption may be. */
+const maxGap = 40;
+const tolerance = 4;
+
+const clean = (text: string) => compactText(text).replace(/^[*＊\s]+|[*＊:：\s]+$/g, '');
+const asCaption = (text: string) => {
+  const caption = clean(text);
+  return /\p{L}/u.test(caption) && caption.length <= maxLength ? caption : '';
+};
+
+/** A control and the part of the page that is drawn for it: libraries put lists and pickers around an input, and switches beside it. */
+function fieldAround(element: Element): { box: Element; input: Element } | undefined {
+  const toggle = isToggle(element) ? toggleControlOf(element) : null;
+  if (toggle) return { box: element, input: toggle };
+  if (element.closest('button, a[href], [role="button"]')) return undefined;
+  let box: Element | null = element;
+  for (let level = 0; box && level <= maxLevels; level++, box = box.parentElement) {
+    if (box.matches(control)) return { box, input: box };
+    const [input, ...others] = queryAll(box, control);
+    if (input) return others.length ? undefined : { box, input };
+    if (box.matches('td, th, tr, li, form')) return undefined;
+  }
+  return undefined;
+}
+
+/** The first of the radio buttons from which one is chosen. */
+function firstChoice(radio: Element): Element {
+  const name = radio.getAttribute('name');
+  const group = radio.closest('[role="radiogroup"], fieldset') ?? (name ? radio.closest('form, body') : null);
+  const choices = group ? queryAll(group, radios).filter(one => !name || one.getAttribute('name') === name) : [];
+  return choices[0] ?? radio;
+}
+
+/** Whether a text stands before a field on its line, or just above it. */
+function isBeside(text: DOMRect, field: DOMRect): boolean {
+  const isOnLine = text.top < field.bottom && text.bottom > field.top && text.left < field.left;
+  const isAbove =
+    text.bottom <= field.top + tolerance && field.top - text.bottom <= maxGap && text.left < field.right && text.right > field.left;
+  return isOnLine || isAbove;
+}
+
+/** The last text before the start of a field, unless another field comes between. */
+function textBefore(start: Element, field: Element, within: Element): string {
+  const page = field.ownerDocument;
+  const walker = page.createTreeWalker(within, NodeFilter.SHOW_TEXT | NodeFilter.SHOW_ELEMENT);
+  walker.currentNode = start;
+  const range = page.createRange();
+  for (let node = walker.previousNode(); node; node = walker.previousNode()) {
+    if (node instanceof Element) {
+      if (node.matches(control) && isShown(node)) return '';
+      continue;
+    }
+    let holder = node.parentElement;
+    if (!clean(node.textContent ?? '') || !holder || holder.closest(notCaption) || !isShown(holder)) continue;
+    const other = holder.closest(drawnField);
+    range.selectNodeContents(node);
+    if ((other && !other.contains(field)) || !isBeside(range.getBoundingClientRect(), boxOf(field))) return '';
+    while (holder.parentElement?.matches(inline) && !holder.parentElement.contains(field)) holder = holder.parentElement;
+    return (holder.matches(inline) && !holder.contains(field) ? holder : node).textContent ?? '';
+  }
+  return '';
+}
+
+/** The header over a cell, which in many libraries belongs to a table of its own. */
+function headerOver(place: Element): string {
+  const { left, width, top } = place.getBoundingClientRect();
+  const x = left + width / 2;
+  let table = place.closest('table, [role="grid"], [role="table"]');
+  while (table && !table.querySelector(columnHeader) && tablePart.test(table.parentElement?.className ?? '')) table = table.parentElement;
+  const headers = queryAll(table ?? place, columnHeader).filter(header => {
+    const box = header.getBoundingClientRect();
+    return box.left <= x && box.right > x && box.bottom <= top + tolerance && isShown(header);
+  });
+  return headers.at(-1)?.textContent ?? '';
+}
+
+/** The name of a field as the user reads it: its label, the text beside it or, in a table, its column's header. Empty if it has none. */
+export function captionOf(element: Element): string {
+  const field = fieldAround(element);
+  if (!field) return '';
+  const isRadio = field.input.matches(radios);
+  // A radio button's own label is one of the values.
+  const label = isRadio ? '' : asCaption(labelTextOf(field.input));
+  if (label) return label;
+  const start = isRadio ? firstChoice(field.input) : field.box;
+  const textIn = (within: Element) => asCaption(textBefore(start, field.box, within));
+  const ownCell = start.closest(cell);
+  const { body } = start.ownerDocument;
+  return ownCell ? textIn(ownCell) || asCaption(headerOver(ownCell)) || textIn(body) : textIn(body);
+}
