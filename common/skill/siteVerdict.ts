@@ -39,7 +39,7 @@ const messageNames = [
 ];
 /** 1 is a success for some sites and a failure for others. */
 const successCodes = /^(0+|1|20+\d?|10000|ok|success|succeed|true|done|a?0+)$/i;
-const failureCodes = /^(-\d+|[45]\d\d|[45]\d{4,5}|err(or)?|fail(ed|ure)?|false)$/i;
+const failureCodes = /^(-\d+|[45]\d{2,5}|err(or)?|fail(ed|ure)?|false)$/i;
 
 function messageOf(answer: Record<string, unknown>): string {
   const { error, errors } = answer;
@@ -102,11 +102,14 @@ function readRequest({ state, status = 0, body }: Answer): RequestVerdict | 'don
 }
 const isVerdict = (one: RequestVerdict | 'done' | undefined): one is RequestVerdict => typeof one === 'object';
 
-const submits =
+/** Some component libraries write 保 存. */
+const joined = (name: string) => name.replace(/(\p{Script=Han})\s+(?=\p{Script=Han})/gu, '$1');
+const submitting =
   /提交|保存|确定|确认|完成|添加|创建|下单|发布|发送|审核|审批|通过|驳回|同意|删除|修改|更新|登记|支付|付款|\b(submit|save|ok|send|add|create|delete|update|confirm|apply)\b/i;
 
 /** Whether an action is called like one that saves a whole form. */
-export const savesForm = (name: string) => /提交|保存|submit|save/i.test(name);
+export const savesForm = (name: string) => /提交|保存|submit|save/i.test(joined(name));
+const submits = (name: string) => submitting.test(joined(name));
 
 export interface SiteAnswer {
   /** What the action was done to. */
@@ -143,15 +146,15 @@ export function judgeAnswer({ name, sent, hasEffect, messages, headline }: SiteA
   }
   if (notice) {
     // Another part of the page may have failed.
-    const isOwn = verdict !== 'done' && (isSent || submits.test(name));
+    const isOwn = verdict !== 'done' && (isSent || submits(name));
     return { is: isOwn ? 'refused' : 'doubtful', text: notice.text };
   }
   const earlier = answers.filter(isVerdict).find(one => one.is === 'refused');
   if (earlier && verdict !== 'done') return { is: 'doubtful', text: earlier.text };
   if (isOtherPage) {
-    const tellsFailure = (isSent || submits.test(name)) && failure.test(headline) && !praise.test(headline);
+    const tellsFailure = (isSent || submits(name)) && failure.test(headline) && !praise.test(headline);
     return tellsFailure ? { is: 'refused', text: headline } : undefined;
   }
   const field = messages.find(({ kind }) => kind === 'field');
-  return field && !isSent && !hasEffect && submits.test(name) ? { is: 'refused', text: field.text } : undefined;
+  return field && !isSent && !hasEffect && submits(name) ? { is: 'refused', text: field.text } : undefined;
 }
