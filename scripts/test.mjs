@@ -1,7 +1,7 @@
 // `npm test`: set-up, types, lint, build, every test. With arguments only those folders are checked and tested;
 // with --watch they run again on every change. The whole application is tested on Electron, and with QIWU_DESKTOP=drawn on the stand-in.
 import { spawn } from 'node:child_process';
-import { existsSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -15,6 +15,7 @@ const needsApplication = only.length === 0 || only.some(path => path.startsWith(
 const isDrawn = process.env.QIWU_DESKTOP === 'drawn';
 setUp();
 const electron = needsApplication && !isDrawn ? (await import('./testElectron.mjs')).prepareTestElectron() : undefined;
+if (electron?.reason) console.log(`The whole application will be tested on the stand-in desktop: ${electron.reason}.`);
 const { buildChanged } = await import('./buildChanged.mjs');
 const { check } = await import('./check.mjs');
 
@@ -30,7 +31,9 @@ mkdirSync(home, { recursive: true });
 const temporary = mkdtempSync(join(tmpdir(), 'qiwu-test-'));
 // A limited run leaves CPU for other work. The command-line option would not override the projects' own limits.
 const workers = only.length > 0 ? { VITEST_MAX_WORKERS: '2' } : {};
-const child = spawn(process.execPath, ['node_modules/vitest/vitest.mjs', watch ? 'watch' : 'run', '--passWithNoTests', ...only], {
+// The slash keeps `ui/src/app` from also selecting `ui/src/applications`.
+const selected = only.map(path => (statSync(join(root, path), { throwIfNoEntry: false })?.isDirectory() ? join(path, '/') : path));
+const child = spawn(process.execPath, ['node_modules/vitest/vitest.mjs', watch ? 'watch' : 'run', '--passWithNoTests', ...selected], {
   cwd: root,
   stdio: 'inherit',
   env: {

@@ -30,6 +30,8 @@ async function openWorld() {
     server: await startServer(),
     /** Requests whose path matches never reach the server. */
     blocked: undefined as RegExp | undefined,
+    /** The next request whose path matches takes effect, but its response is lost. */
+    lost: undefined as RegExp | undefined,
     cutConnections() {
       connections.abort(new TypeError('network error'));
       connections = new AbortController();
@@ -44,10 +46,14 @@ async function openWorld() {
   vi.stubGlobal('fetch', async (path: string, { signal, ...request }: RequestInit) => {
     if (path.startsWith('http')) return realFetch(path, request);
     if (world.blocked?.test(path)) throw new TypeError('Failed to fetch');
-    return realFetch(world.server.origin + path, {
+    const isLost = world.lost?.test(path);
+    if (isLost) world.lost = undefined;
+    const response = await realFetch(world.server.origin + path, {
       ...request,
       signal: AbortSignal.any([connections.signal, ...(signal ? [signal] : [])]),
     });
+    if (isLost) throw new TypeError('Failed to fetch');
+    return response;
   });
   onTestFinished(() => void vi.unstubAllGlobals());
   return world;
@@ -138,6 +144,46 @@ test('queued messages wait for the plan, one is sent as guidance, and each is se
   await settlesAs(chat, ['计划', 'stopped', '乙', 'completed', '甲', 'completed', '丙', 'completed']);
   expect(told).toHaveBeenCalledWith('消息已发送，但队列确认失败，将在本轮结束时重试');
   expect(await chat.api.listPendingMessages(sessionId)).toEqual({ messages: [] });
+});
+
+test.each([
+  ['guided', /guide$/],
+  ['claimed', /claim-next$/],
+])('a queued message is delivered at once, although the response was lost when it was %s', async (how, lost) => {
+  const world = await openWorld();
+  const { chat } = await openPage();
+  const { approve } = await startPlan(chat);
+  for (const text of ['甲', '乙']) await sendChatMessage(chat, { text });
+  world.lost = lost;
+  if (how === 'guided') void guideQueuedMessage(chat, queueOf(chat)[0].id);
+  else await approve();
+  await settlesAs(chat, ['计划', how === 'guided' ? 'stopped' : 'completed', '甲', 'completed', '乙', 'completed']);
+});
+
+test('a group message counts as failed only once the server can be reached and doesn’t have it', async () => {
+  const world = await openWorld();
+  const colleague = world.server.signedIn('周远').client(assistantTable);
+  const { session } = await colleague.createSession('评审');
+  await colleague.createGroupSession(session.id, [world.server.people.accounts[0].id]);
+  const { chat, told } = await openPage(session.id);
+  await expect.poll(() => chat.get().members.length).toBe(2);
+
+  world.lost = /messages$/;
+  const arrived = sendChatMessage(chat, { text: '大家好' });
+  await vi.waitUntil(() => !world.lost);
+  world.blocked = /./;
+  await expect.poll(() => told.mock.calls.flat()).toEqual(['没有收到服务器的答复，正在确认消息是否已发送…']);
+  expect(outline(chat)).toEqual(['大家好']);
+  world.blocked = undefined;
+  await arrived;
+  expect(outline(chat)).toEqual(['大家好']);
+
+  world.blocked = /./;
+  const missing = sendChatMessage(chat, { text: '在吗' });
+  await expect.poll(() => told.mock.calls.length).toBe(2);
+  world.blocked = undefined;
+  await missing;
+  expect(outline(chat)).toEqual(['大家好', '在吗 ✗']);
 });
 
 test('a reloaded page resumes the reply with its open plan, and the closed page receives nothing more', async () => {

@@ -5,6 +5,8 @@ import type { ShownItem } from './listItems';
 export interface StepLocator extends Partial<ElementLocator> {
   toggle?: boolean;
   wantChecked?: boolean;
+  /** For an entry of a list that was found by typing something else than its name: the run's text, and the taught one. */
+  foundBy?: { typed: string; taught: string };
 }
 
 /** The repeated items of a list. */
@@ -184,7 +186,10 @@ export interface PageOperations {
   listSig: [Place & { over: ListSelector } & WithBaseline, Ok<{ sig: string; busy: boolean; loading: LoadingState }>];
   /** The places in `fields` of those whose text has changed since it was typed. */
   changedFields: [Place & { fields: TypedField[] }, Ok<{ changed: number[] }>];
+  suggestions: [Place, Ok<{ entries: { text: string; css: string }[] }>];
   scroll: [{ x?: number; y?: number }, Ok];
+  /** Without a list, `begins` starts the search from the page's present state. */
+  scrollOn: [Place & { over?: ListSelector; begins?: boolean }, Ok<{ moved: boolean }>];
   pageText: [unknown, Ok<{ text: string }>];
   extractDom: [Target & ReadingRules, ReadValue | PickFailure];
   extractRegion: [Target & ReadingRules & { region?: RegionRatios }, ReadValue | PickFailure];
@@ -240,6 +245,7 @@ export const operationActs: Readonly<Record<PageOperationKind, boolean>> = {
   drag: true,
   dismissDialogs: true,
   markFileInput: true,
+  scrollOn: true, // it makes pages load more
 
   waitDialog: false,
   count: false,
@@ -252,6 +258,7 @@ export const operationActs: Readonly<Record<PageOperationKind, boolean>> = {
   listSig: false,
   changedFields: false,
   scroll: false,
+  suggestions: false,
   pageText: false,
   extractDom: false,
   extractRegion: false,

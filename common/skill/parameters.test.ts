@@ -36,6 +36,20 @@ test.each<[string, string, BrowserSkillStep, string]>([
   expect(steps[1].locator?.text).toBe(expected);
 });
 
+test('an entry that was found by pinyin is the one found for each value, but opening the next list isn’t choosing', () => {
+  const foundBy = (locator: BrowserSkillStep['locator'], cls: string) =>
+    parameterizeRecordedInputs({
+      steps: [
+        { id: 'a', action: 'input', value: 'zs' },
+        { id: 'b', action: 'click', locator, ui: within({ tag: 'div', cls: [cls] }) },
+      ],
+    }).steps[1].locator?.foundBy;
+  const expected = { typed: '{{inputStep1}}', taught: 'zs' };
+  expect(foundBy({ tag: 'span', text: '张三' }, 'ant-select-item-option')).toEqual(expected);
+  expect(foundBy({ tag: 'li', text: '张三' }, 'ui-autocomplete')).toEqual(expected);
+  expect(foundBy({ tag: 'div', text: '请选择等级' }, 'el-select__wrapper')).toBeUndefined();
+});
+
 test('the row that was found by its name is another one for each value', () => {
   const anchorOf = (domText: string) => [{ relation: 'sameRow', locator: { tag: 'td', domText } }];
   const locator = { tag: 'a', text: '编辑', anchors: anchorOf('青岚茶业') } as unknown as BrowserSkillStep['locator'];

@@ -13,6 +13,8 @@ export interface TraceEntry {
   reason?: string;
   /** A message for the user. */
   error?: string;
+  /** A limit has left out more, and nobody knows how much. */
+  isCut?: boolean;
   /** Why the site may not have accepted what the step has submitted. */
   doubt?: string;
   /** What the step is for, as the user reads it. */

@@ -10,6 +10,8 @@ export interface TypedText {
 type Locator = Partial<ElementLocator>;
 
 const buttons = /^(button|submit|reset)$/i;
+/** Unlike those of a field that opens a list. */
+const entryClass = /option(?!s)|suggest/i;
 const optionClass = /option|suggest|autocomplete|dropdown|select|popper/i;
 const shownBy = ({ domText, text }: Locator) => textOf(domText || text).trim();
 /** A code such as DD20260023. A word such as 同意 may be a remark as well as a link. */
@@ -19,6 +21,17 @@ const isCode = (text: string) => text.length > 3 && /\d/.test(text);
 function choosesOption({ locator = {}, ui }: BrowserSkillStep): boolean {
   const classes = (ui?.ancestors ?? []).slice(0, 3).flatMap(({ cls }) => cls ?? []);
   return locator.role === 'option' || locator.tag === 'li' || [locator.css ?? '', ...classes].some(name => optionClass.test(name));
+}
+
+/** Whether a step chooses an entry of a list that says something else than what was typed to find it, for example a code or pinyin. */
+function choosesFound({ action, locator = {}, ui }: BrowserSkillStep): boolean {
+  const around = (ui?.ancestors ?? []).slice(0, 3);
+  const own = { role: locator.role ?? '', tag: locator.tag ?? '', cls: [(locator.css ?? '').split(' > ').at(-1) ?? ''] };
+  const isEntry = [own, ...around.slice(0, 2)].some(
+    ({ role, cls }) => role === 'option' || (cls ?? []).some(name => entryClass.test(name)),
+  );
+  const isInList = /^(li|dd)$/.test(own.tag) && around.some(({ cls }) => (cls ?? []).some(name => optionClass.test(name)));
+  return action === 'click' && (isEntry || isInList);
 }
 
 /** Puts the placeholder where the typed text stands. Whatever else would lead to the recorded element, without comparing its text, goes. */
@@ -48,6 +61,8 @@ export function followTypedTexts(step: BrowserSkillStep, typed: TypedText[], las
   const isButton = [locator.tag, locator.role, locator.type].some(kind => buttons.test(kind ?? ''));
   const chosen = last && shown.includes(last.text) && choosesOption(step) ? last : undefined;
   const repeated = chosen ?? typed.findLast(({ text }) => text === shown && isCode(text));
+  if (!repeated && !isButton && last && shown && choosesFound(step))
+    return { ...step, locator: { ...own, foundBy: { typed: last.placeholder, taught: last.text } } };
   if (!repeated || isButton) return { ...step, locator: own };
 
   const followed = follow(own, repeated);

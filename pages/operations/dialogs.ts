@@ -26,7 +26,7 @@ function isShown(dialog: Element): boolean {
 }
 
 /** An element's stacking level: its own, or that of its container. */
-function levelOf(element: Element): number {
+export function levelOf(element: Element): number {
   for (let node: Element | null = element; node; node = node.parentElement) {
     const level = Number.parseInt(getComputedStyle(node).zIndex, 10);
     if (!Number.isNaN(level)) return level;

@@ -21,7 +21,9 @@ import { itemsOf, listItems } from './items';
 import { pressKey } from './keys';
 import { deriveItems, itemText, listSig, listState, pageText, verifyOutcome } from './lists';
 import { collectLoadingState, isDisabled, loadingAround, readinessSnapshot, rootFor } from './readiness';
+import { scrollOn } from './scrolling';
 import { siteMessages } from './siteMessages';
+import { suggestions } from './suggestions';
 import { extract } from './values';
 
 const stillLoading = () => document.readyState === 'loading';
@@ -77,6 +79,8 @@ const operations: { [Kind in PageOperationKind]: (operation: PageOperations[Kind
     scrollTo(Number(x) || 0, Number(y) || 0);
     return { status: 'ok' };
   },
+  scrollOn,
+  suggestions,
   pageText,
   extractDom: operation => extract({ ...operation, region: undefined }),
   extractRegion: extract,

@@ -10,6 +10,8 @@ interface Memory {
   filled?: HTMLInputElement | HTMLTextAreaElement;
   /** What pages have made of the fields' texts when they were left. */
   formatted: WeakMap<Element, string>;
+  /** The boxes that a search has scrolled, with where each stood, and whether it has begun again from the top. */
+  scrolled: Map<Element, { start: number; isAbove: boolean }>;
   /** The elements of listed items, by the ids under which the runner knows them. */
   items: { document: string; last: number; ids: WeakMap<Element, string>; elements: Map<string, WeakRef<Element>> };
 }
@@ -21,6 +23,7 @@ export function memory(): Memory {
   page[key] ??= {
     openers: [],
     formatted: new WeakMap(),
+    scrolled: new Map(),
     items: { document: Math.random().toString(36).slice(2), last: 0, ids: new WeakMap(), elements: new Map() },
   };
   return page[key];

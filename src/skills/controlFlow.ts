@@ -12,6 +12,7 @@ import { type SkillRun, toFlow } from './skillRun';
 import { executeStepWithDiagnostics } from './stepFrame';
 import { execStep, skippedEntry } from './steps';
 import { entryOf } from './steps/entry';
+import { createListTabs } from './tabs';
 import { resolveStepInputs, subst } from './variables';
 import { waitMs } from './waitTimes';
 
@@ -134,15 +135,18 @@ async function execForEach(stored: BrowserSkillStep, run: SkillRun): Promise<Tra
   const children: TraceEntry[] = [];
   const counter = { iterations: 0, passedOver: 0 };
   const filters: (StepLocator & { desc?: string })[] = Array.isArray(step.filters) && step.filters.length > 0 ? step.filters : [{}];
+  const tabs = createListTabs(run);
   for (const filter of filters) {
     await run.gate();
+    await tabs.toList();
     if (filter?.text || filter?.css || filter?.xpath) {
       const switched = await switchFilter(step, filter, run);
       if (isBlockingFailure(run.appendTrace(children, switched))) break;
       await run.waitDuration(waitMs.afterFilter);
     }
-    await runOneFilter({ step, run, trace: children, counter, runContainer: execControlStep });
+    await runOneFilter({ step, run, trace: children, counter, tabs, runContainer: execControlStep });
   }
+  await tabs.end();
   const { iterations, passedOver } = counter;
   if (passedOver > 0 && iterations === 0) {
     const error = `列表有 ${passedOver} 条，都没有找到要操作的内容`;

@@ -1,4 +1,5 @@
 import { expect } from 'vitest';
+import type { SkillRunResult } from '../../common/skill/run';
 import {
   click,
   counted,
@@ -19,6 +20,10 @@ import { setUpRunner } from './testing/run';
 const vanishing = (names: string[], shown: number) => `<ul id=list></ul><script>let names = ${JSON.stringify(names)};
   const draw = () => { list.innerHTML = names.slice(0, ${shown}).map(name => '<li><b>' + name + '</b> <button onclick="done(this)">通过</button></li>').join(''); }; draw();
   function done(button) { const name = button.parentNode.querySelector('b').textContent; ${send('name')}; names = names.filter(one => one !== name); draw(); }</script>`;
+
+/** What a list's items have given. */
+const valuesOf = ({ runTrace }: SkillRunResult) =>
+  runTrace.flatMap(({ children = [] }) => children.flatMap(({ action, value }) => (action === 'extract' ? [value] : [])));
 
 /** A list of one item, and what its pager does. */
 const paged = (
@@ -41,6 +46,59 @@ const sites: Record<string, EverydaySite> = {
     steps: [open('/a'), loop(['ok']), click('ok', '通过', inItem('通过'))],
     received: ['甲', '乙', '丙', '丁', '戊', '己'],
     told: '执行完成',
+  },
+  'a list that loads more while it is scrolled is read to its end': {
+    pages: {
+      '/a': `<ul id=list></ul><p id=end>加载中</p><script>
+        let count = 0;
+        const more = () => { for (let at = 0; at < 20 && count < 50; at++) list.insertAdjacentHTML('beforeend', '<li style="height: 60px"><b>第' + ++count + '条</b></li>'); };
+        more();
+        let isBusy = false;
+        new IntersectionObserver(([{ isIntersecting }]) => {
+          if (!isIntersecting || isBusy || count === 50) return;
+          isBusy = true;
+          fetch('/more').then(() => { more(); isBusy = false; });
+        }).observe(end);</script>`,
+      '/more': { delayMs: 700 },
+    },
+    steps: [open('/a'), loop(['read']), read],
+    received: [],
+    told: '执行完成',
+    also: result => expect(valuesOf(result)).toEqual(Array.from({ length: 50 }, (_, at) => `第${at + 1}条`)),
+  },
+  'a list that draws only what is in view is read up to the limit': {
+    pages: {
+      '/a': `<div id=box style="height: 900px; overflow: auto"><ul id=all style="height: 15000px; position: relative"></ul></div><script>
+        const draw = () => {
+          const first = Math.floor(box.scrollTop / 30);
+          all.innerHTML = Array.from({ length: Math.min(32, 500 - first) }, (_, at) => first + at).map(at =>
+            '<li style="position: absolute; top: ' + at * 30 + 'px"><b>第' + (at + 1) + '条</b></li>').join('');
+        };
+        box.onscroll = () => requestAnimationFrame(draw);
+        draw();</script>`,
+    },
+    steps: [open('/a'), loop(['read']), read],
+    received: [],
+    told: '部分任务已完成：后面还有更多内容没有处理',
+    also: result => expect(valuesOf(result)).toEqual(Array.from({ length: 200 }, (_, at) => `第${at + 1}条`)),
+  },
+  'items whose details open in other tabs': {
+    pages: {
+      '/a': list(['甲', '乙', '丙'], '', '<button onclick="names = [\'丁\']; draw()">下一页</button>'),
+      '/detail': `<ul><li><b>明细</b></li></ul><button onclick="${send(`'saved' + location.search`)}">保存</button><h1>明细</h1>`,
+    },
+    steps: [
+      open('/a'),
+      loop(['read', 'view', 'save'], { until: { next: { text: '下一页' } } }),
+      read,
+      { id: 'view', action: 'tab', command: 'new', url: '/detail?{{loopIndex}}' },
+      click('save', '保存'),
+      { id: 'there', action: 'extract', locator: { css: 'h1' }, collectInto: 'seen', outputMode: 'variable' },
+      seen,
+    ],
+    received: ['saved?1', 'saved?2', 'saved?3', 'saved?4'],
+    told: '执行完成',
+    also: result => expect(resultOf(result)).toEqual(['甲', '乙', '丙', '丁', '明细']),
   },
   'records that are done already are passed over, and the user is told': {
     pages: {

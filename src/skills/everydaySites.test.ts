@@ -129,6 +129,30 @@ const sites: Record<string, EverydaySite> = {
         ['1', '2'].map(n => `网站询问“确定提交订单 ${n}？”，没有人回答，已取消。请手动执行一次并作出选择，以后会同样回答`),
       ),
   },
+  'a row far down in a table that draws only what is in view': {
+    pages: {
+      '/a': `<div id=box style="height: 300px; overflow: auto"><div style="height: 12000px; position: relative" id=all></div></div><script>
+        const draw = () => {
+          const first = Math.floor(box.scrollTop / 30);
+          all.innerHTML = Array.from({ length: 12 }, (_, at) => first + at).map(at => '<p style="position: absolute; margin: 0; top: ' + at * 30 +
+            'px"><button onclick="' + ${JSON.stringify(send("'row-' + this.textContent").replaceAll('"', "'"))} + '">单号' + at + '</button></p>').join('');
+        };
+        box.onscroll = () => requestAnimationFrame(draw);
+        draw();</script>`,
+    },
+    steps: [open('/a'), click('row', '单号340', { waitForMs: 4000 })],
+    received: ['row-单号340'],
+    told: '执行完成',
+  },
+  'a field that an agreement enables at its end': {
+    pages: {
+      '/a': `<div style="height: 100px; overflow: auto" onscroll="if (scrollTop + clientHeight >= scrollHeight - 2) agree.disabled = false">
+        <p style="height: 900px">协议</p></div><button id=agree disabled onclick="${send(`'agreed'`)}">同意</button>`,
+    },
+    steps: [open('/a'), click('agree', '同意', { waitForMs: 4000 })],
+    received: ['agreed'],
+    told: '执行完成',
+  },
   'a missing button isn’t replaced by one that says more': {
     pages: { '/a': `<button onclick="${send(`'all'`)}">删除全部</button>` },
     steps: [open('/a'), click('del', '删除')],
@@ -306,6 +330,32 @@ const sites: Record<string, EverydaySite> = {
     rows: ['海丰7', '海丰8', '温州瓯江4号店'].map(inputStep2 => ({ n: '1', inputStep2 })),
     received: ['宁波海丰7号店', '宁波海丰8号店', '温州瓯江4号店'],
     told: '执行完成：3 条全部执行成功',
+  },
+  'a suggestion that was found by pinyin is the only one shown for each row': {
+    pages: {
+      '/a': `<input id=q><div class=dropdown><ul id=list></ul></div><p id=who></p><script>
+        const people = { 张三: 'zs', 李四: 'ls', 王五: 'ww', 王武: 'ww' };
+        q.oninput = () => setTimeout(() => {
+          const found = Object.keys(people).filter(name => people[name] === q.value);
+          list.innerHTML = [...(found.length ? found : ['无匹配数据']), '新建客户'].map(name => '<li class=option>' + name + '</li>').join('');
+        }, 300);
+        list.onclick = ({ target }) => { ${send('target.textContent')}; list.innerHTML = ''; };</script>`,
+    },
+    steps: parameterizeRecordedInputs({
+      steps: [
+        open('/a'),
+        { id: 'q', action: 'input', locator: { css: '#q' }, value: 'zs' },
+        { id: 'choose', action: 'click', locator: { tag: 'li', css: 'li.option', domText: '张三' } },
+      ],
+    }).steps,
+    rows: ['zs', 'ls', 'ww', 'xx'].map(inputStep2 => ({ n: '1', inputStep2 })),
+    received: ['张三', '李四'],
+    told: '部分任务已完成：2 条成功，2 条失败',
+    also: ({ batch }) =>
+      expect(batch?.items.slice(2).map(({ error }) => error)).toEqual([
+        '“ww”有 2 个候选项：“王五”、“王武”，请填写更完整的内容',
+        '没有找到“xx”的候选项',
+      ]),
   },
   'a record that isn’t there is not replaced by the one that was taught': {
     pages: {

@@ -12,6 +12,7 @@ import type { Flow, Narrowing, SkillRun } from './skillRun';
 import { beginEvidence, pauseAfterDebugStep, reachBreakpoint } from './stepFrame';
 import { execStep } from './steps';
 import { entryOf } from './steps/entry';
+import type { ListTabs } from './tabs';
 import { awaitTypedSearch } from './typedFields';
 import { resolveStepInputs } from './variables';
 import { waitMs } from './waitTimes';
@@ -62,6 +63,7 @@ interface Pass {
   /** Gets every result. */
   trace: TraceEntry[];
   counter: { iterations: number; passedOver: number };
+  tabs: ListTabs;
   /** Runs a branch, a loop or a sub-flow inside the list's body. */
   runContainer: RunStep;
 }
@@ -164,10 +166,11 @@ export async function runOneFilter(pass: Pass): Promise<void> {
       await fail({ reason: 'miss', error: `列表只有 ${total} 条，没有第 ${named.join('、')} 条`, items: 0 });
       return;
     }
-    const ended = await runPage(pass, list, { page, items, picked, refills: !named && step.mode !== 'stride' });
+    const ended = await runPage(pass, list, { page, items, picked, refills: !named && step.mode !== 'stride', isFull: total > maxItems });
     if (total > maxItems && !named) note(pass, 'limit', `列表有 ${total} 条，只处理了前 ${maxItems} 条`, { leftOut: total - maxItems });
     if (ended || !mayPage) return;
 
+    await pass.tabs.toList();
     const asLeft = (await list.read()).items;
     left.push({ sig, items: asLeft });
     const before = await list.fingerprint();
@@ -191,11 +194,17 @@ interface PageWork {
   picked: number[];
   /** Whether items that move up while others disappear are processed too. */
   refills: boolean;
+  /** Whether the limit has already left out some. */
+  isFull: boolean;
 }
 
 /** Runs the body for a page's selected items; returns true if the loop should end. */
-async function runPage(pass: Pass, list: ReturnType<typeof createShownList>, { page, items, picked, refills }: PageWork): Promise<boolean> {
-  const { step, run } = pass;
+async function runPage(
+  pass: Pass,
+  list: ReturnType<typeof createShownList>,
+  { page, items, picked, refills, isFull }: PageWork,
+): Promise<boolean> {
+  const { step, run, tabs } = pass;
   const known = [...items];
   // A list that is only read doesn't change because of it.
   const mayChange = mayChangePage(bodyOf(step, run));
@@ -203,13 +212,22 @@ async function runPage(pass: Pass, list: ReturnType<typeof createShownList>, { p
   let work = picked.map(index => items[index]);
   while (work.length > 0) {
     for (const [place, item] of work.entries()) {
+      await tabs.beforeItem();
       // The item may have gone with an earlier one.
       if (mayChange && place > 0 && (await list.holds(item)) === false) continue;
       if (await isPassedOver(pass, list, item)) continue;
       finishedLeave ||= mayChange && place > 0 && place < 4 && hasMovedUp(item, (await list.read()).items);
       if (await runItem(pass, item, { item: place + 1, itemCount: work.length, page })) return true;
     }
-    if (!mayChange || !refills || known.length >= maxItems * maxPages) return false;
+    if (!refills || known.length >= maxItems * maxPages || (!mayChange && isFull)) return false;
+    await tabs.toList();
+    if (!mayChange) {
+      const { items: more, isCut } = await list.readOn(known);
+      if (isCut) note(pass, 'limit', `列表还在加载更多，只处理了前 ${maxItems} 条`, { isCut });
+      work = more;
+      known.push(...more);
+      continue;
+    }
     await run.requests.settled(run.page());
     const movedUp = itemsMovedUp(known, (await list.read()).items, finishedLeave);
     work = movedUp.filter(item => !seemsToChange(known, item));

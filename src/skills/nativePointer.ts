@@ -78,14 +78,15 @@ export async function movePointer(
   return { ok: move.inputEventApplied || move.cdpApplied, focused: focusedBefore, ...move, error };
 }
 
-/** Moves the mouse over the menu that hides a target; nothing happens if there is no such menu, or if the mouse is on it already. */
-export async function openMenuOf(run: SkillRun, page: WebContents, locator: StepLocator) {
-  if (locator.inFrame) return; // a point inside a frame is relative to the frame, not to the page
+/** Moves the mouse over the menu that hides a target, unless it is there already. Returns false if there is no such menu. */
+export async function openMenuOf(run: SkillRun, page: WebContents, locator: StepLocator): Promise<boolean> {
+  if (locator.inFrame) return false; // a point inside a frame is relative to the frame, not to the page
   const look = () => run.operate(page, { kind: 'hiddenUnder', locator });
   const menu = await look();
-  if (menu.status !== 'ok' || menu.hovered) return;
+  if (menu.status !== 'ok' || menu.hovered) return menu.status === 'ok';
   await movePointer(run, page, menu, async () => {
     const now = await look();
     return now.status !== 'ok' || now.hovered;
   });
+  return true;
 }

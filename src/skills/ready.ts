@@ -4,6 +4,7 @@ import type { PreparedTarget, ProbeMatch, StepLocator } from '../../common/skill
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import { loadingBaseline } from './lastAction';
 import { openMenuOf } from './nativePointer';
+import { createScrollSearch } from './scrollSearch';
 import { limitOf, settle } from './settle';
 import type { SkillRun } from './skillRun';
 import { goToTaughtTab } from './tabs';
@@ -70,9 +71,13 @@ export async function waitForTarget(
   /** Since when the page has stood still without the target. */
   let missing: { since: number; at: string } | undefined;
   let isHidden = false;
+  /** Whether no form of the locator finds it. */
+  let isNowhere = false;
+  const scrolling = createScrollSearch(run, page, locator);
   const isThere = await settle(run, {
     limitMs,
     everyMs: waitMs.look,
+    isUnderWay: scrolling.isUnderWay,
     async look() {
       const at = addressOf(page);
       if (missing?.at !== at) missing = undefined;
@@ -81,13 +86,15 @@ export async function waitForTarget(
       const answer = await run.operate(page, { kind: 'targetState', ...operation, ...(anyForm && { anyForm }) });
       const isLoading = answer.status !== 'ok' || answer.busy || answer.readyState === 'loading';
       isHidden = answer.status === 'ok' && answer.count === 0;
+      isNowhere = isHidden && (anyForm || scrolling.isUnderWay());
       missing = isHidden && !isLoading ? (missing ?? { since: Date.now(), at }) : anyForm ? missing : undefined;
       if (isLoading || isHidden) return undefined;
       return { found: true, stableMs: waitMs.stableTarget, sign: `${at}|${answer.targetSignature}` };
     },
     async onWait(isFirst) {
       if (isFirst) run.progress({ stage: 'waiting-for-page', stepId: step.id, intent: step.intent ?? '', timeoutMs: limitMs });
-      if (isHidden && Date.now() - startedAt >= waitMs.beforeOpeningMenu) await openMenuOf(run, page, locator!);
+      if (!isHidden || Date.now() - startedAt < waitMs.beforeOpeningMenu) return;
+      if (!(await openMenuOf(run, page, locator!)) && isNowhere && !run.requests.isPending(page)) await scrolling.goOn();
     },
   });
   return isThere ?? false;

@@ -172,7 +172,7 @@ test.concurrent('a click after which the site asks a question is not repeated', 
   const { run } = await setup.open(`${site.origin}/asks`);
   const remove: BrowserSkillStep = { id: 'remove', action: 'click', locator: { text: '删除' }, retryCount: 2 };
   const result = await run([remove], { captureSnapshots: false, domSnapshotPolicy: 'off' });
-  expect(result.runTrace).toMatchObject([{ reason: 'unanswered-question', attempts: 1, error: expect.stringContaining('“确定删除？”') }]);
+  expect(result.runTrace).toMatchObject([{ reason: 'refused', attempts: 1, error: expect.stringContaining('“确定删除？”') }]);
 });
 
 test.concurrent('an option that depends on another field is waited for', async () => {

@@ -62,6 +62,26 @@ export function createShownList(step: BrowserSkillStep, run: SkillRun) {
       step.over = { ...step.over, css: found.sel };
       return { ...(await read()), selector: found.sel };
     },
+    /** The items that the list loads or draws only when it is scrolled on, up to the limit; none at its end. */
+    async readOn(known: readonly ListItem[]): Promise<{ items: ListItem[]; isCut?: true }> {
+      const page = run.page();
+      const scrolled = await run.operate(page, { kind: 'scrollOn', ...shown() });
+      if (scrolled.status !== 'ok' || !scrolled.moved) return { items: [] };
+      const more = await settle(run, {
+        limitMs: waitMs.afterListScrolling,
+        everyMs: waitMs.lookAtLoading,
+        isUnderWay: () => run.requests.isPending(page),
+        async look() {
+          const now = await read();
+          const items = itemsBelow(known, now.items);
+          const sign = `${now.total} ${items.at(-1)?.text}`;
+          return items.length > 0 || now.total > maxItems ? { found: items, stableMs: waitMs.stableDrawing, sign } : undefined;
+        },
+      });
+      if (!more) return { items: [] };
+      const items = more.slice(0, maxItems - known.length);
+      return items.length < more.length || known.length >= maxItems ? { items, isCut: true } : { items };
+    },
     /** The number of items once the list is stable; undefined on timeout. */
     ready(): Promise<number | undefined> {
       const page = run.page();
@@ -120,6 +140,13 @@ export function createShownList(step: BrowserSkillStep, run: SkillRun) {
 export function sharesItem(one: readonly ListItem[], other: readonly ListItem[]): boolean {
   const texts = new Set(one.map(({ text }) => text));
   return other.some(({ text }) => texts.has(text));
+}
+
+/** The items after the last known one. A list may show the known ones still, some of them, or none. */
+export function itemsBelow(known: readonly ListItem[], now: readonly ListItem[]): ListItem[] {
+  for (let shared = Math.min(known.length, now.length); shared > 0; shared--)
+    if (known.slice(-shared).every(({ text }, at) => text === now[at].text)) return now.slice(shared);
+  return now.filter(item => !sharesItem(known, [item]));
 }
 
 const asShown = ({ id = '', text = '' }: ListItem) => ({ id, text });

@@ -190,7 +190,7 @@ export function takeQuestions(run: SkillRun): Partial<TraceEntry> {
     open.kind === 'prompt'
       ? `网站要求输入内容（${open.text}），任务无法填写，已取消`
       : `网站询问“${open.text}”，没有人回答，已取消。请手动执行一次并作出选择，以后会同样回答`;
-  return { ok: false, reason: 'unanswered-question', isUnanswered: true, error };
+  return { ok: false, reason: 'refused', error };
 }
 
 /** Such clicks may well lead to a page with a field for a password. */

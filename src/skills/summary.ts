@@ -18,7 +18,7 @@ const isDone = ({ ok, skipped, action, path }: TraceEntry) =>
 /** What the steps of a trace add up to. */
 function readTrace(trace: TraceEntry[]) {
   const counts = { fastSteps: 0, escalatedSteps: 0, failedSteps: 0, skippedSteps: 0, continuedSteps: 0 };
-  const found = { ...counts, processedItems: 0, failedItems: 0, leftOut: 0, passedOver: 0, done: 0 };
+  const found = { ...counts, processedItems: 0, failedItems: 0, leftOut: 0, isCut: false, passedOver: 0, done: 0 };
   const checks: TraceEntry[] = [];
   let doubts: TraceEntry[] = [];
   const failures: FailedStep[] = [];
@@ -33,6 +33,7 @@ function readTrace(trace: TraceEntry[]) {
       return;
     }
     found.leftOut += Number(entry.leftOut) || 0;
+    found.isCut ||= entry.isCut === true;
     found.passedOver += Number(entry.passedOver) || 0;
     // A recovered list reports how many items it has, not how many were processed.
     if (entry.action === 'forEach' && entry.path !== 'recovered') {
@@ -72,14 +73,14 @@ function doubtNote(doubts: TraceEntry[]): string {
 
 /** Summarizes a run as counts, as the one verdict that every screen shows, and as a sentence for the assistant. */
 export function summarize(trace: TraceEntry[], meta: NonNullable<BrowserSkillSpec['meta']> = {}): SkillRunSummary {
-  const { checks, doubts, failures, processedItems, failedItems, leftOut, passedOver, done, ...counts } = readTrace(trace);
+  const { checks, doubts, failures, processedItems, failedItems, leftOut, isCut, passedOver, done, ...counts } = readTrace(trace);
   const { fastSteps, escalatedSteps, failedSteps, skippedSteps, continuedSteps } = counts;
   const missed = checks.filter(({ outcomeReached }) => outcomeReached !== true);
   const allItemsFailed = processedItems > 0 && failedItems >= processedItems;
 
   function statusOf(): SkillRunStatus {
     if (failedSteps > 0 || allItemsFailed) return done > 0 ? 'partial' : 'failed';
-    if (leftOut > 0) return 'partial';
+    if (leftOut > 0 || isCut) return 'partial';
     return missed.length + doubts.length > 0 ? 'needs_confirmation' : 'success';
   }
   function noteOf(): string {
@@ -88,6 +89,7 @@ export function summarize(trace: TraceEntry[], meta: NonNullable<BrowserSkillSpe
       missed.length > 0 && (checks.length > 1 && named.length > 0 ? `${unconfirmed}（${named.join('、')}）` : unconfirmed),
       doubts.length > 0 && doubtNote(doubts),
       leftOut > 0 && `还有 ${leftOut} 条没有处理`,
+      isCut && '后面还有更多内容没有处理',
       passedOver > 0 && processedItems > 0 && `跳过了 ${passedOver} 条：其中没有要操作的内容`,
       allItemsFailed && `列表中的 ${processedItems} 条都没有完成`,
       continuedSteps > 0 &&

@@ -74,3 +74,45 @@ export async function resetTabs(run: SkillRun): Promise<void> {
   state.primary = shown.id;
   if (initial.size === 0) initial.add(shown.id);
 }
+
+/** Keeps a list's own tab for it while its items open others. The flow goes on where the last item has ended. */
+export function createListTabs(run: SkillRun) {
+  const { browser } = run;
+  const page = run.page();
+  const own = browser.listAutomationTabs().find(({ active }) => active)?.id;
+  const atStart = new Set(browser.listAutomationTabs().map(({ id }) => id));
+  let last: string | undefined;
+
+  /** The user may open tabs meanwhile, in the main window's browser. */
+  function openedByItems() {
+    const ofPage = browser.tabsOpenedBy?.(page).map(({ id }) => String(id));
+    return browser.listAutomationTabs().filter(({ id }) => !atStart.has(id) && (ofPage?.includes(id) ?? true));
+  }
+  async function show(id: string | undefined): Promise<boolean> {
+    const tab = browser.listAutomationTabs().find(tab => tab.id === id);
+    if (!tab || tab.active) return false;
+    await browser.switchAutomationTab(tab.id);
+    await run.requests.followLoad(run.page());
+    return true;
+  }
+
+  const tabs = {
+    /** Call to see whether the list has more. */
+    async toList() {
+      const now = browser.listAutomationTabs().find(({ active }) => active)?.id;
+      if (await show(own)) last = now;
+    },
+    /** Call before the next item: what earlier ones have opened is closed. */
+    async beforeItem() {
+      await tabs.toList();
+      last = undefined;
+      const opened = openedByItems();
+      for (const { id } of opened) await browser.closeAutomationTab(id).catch(() => undefined); // it has just closed itself
+      if (opened.length > 0) noteTabs(run);
+    },
+    /** Call when the list is done. */
+    end: () => show(last),
+  };
+  return tabs;
+}
+export type ListTabs = ReturnType<typeof createListTabs>;

@@ -46,12 +46,18 @@ export const waitMs = {
   /** Before an action whose target was missing or not unique is tried once more. */
   beforeRetry: 600,
   afterScrolling: 80,
+  /** Lists that load or draw more when they are scrolled do so within this time. */
+  afterListScrolling: 400,
+  /** How long new items must stay the same. */
+  stableDrawing: 200,
   /** On a page that stands still, the other forms of a locator count after this time. They may also fit the page that is being left. */
   beforeOtherForms: 2_000,
   /** An item of a list that lacks a step's target for this time, on a page that stands still, is passed over. */
   missingInItem: 1_500,
   /** A target that is hidden for longer is in a menu that opens under the pointer. */
   beforeOpeningMenu: 1_000,
+  /** One that is missing for longer may have to be scrolled to. */
+  beforeScrolling: 2_000,
   afterHover: 500,
   afterToggle: 400,
   afterMouseMove: 32,

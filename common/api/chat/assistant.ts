@@ -127,11 +127,15 @@ export const assistantTable = {
   /** Stops the running reply, then claims and returns the message. */
   guidePendingMessage: operation(`POST ${session}/pending-messages/:pendingId/guide`)
     .takes<undefined>()
+    .keyed()
     .returns<{ guided: boolean; message?: AssistantPendingMessage }>(),
+  /** Without `pendingId`, the first message that waits. */
   claimPendingMessage: operation(`POST ${session}/pending-messages/claim-next`, (id: string, pendingId?: string) => ({
     path: { id },
     body: { id: pendingId },
-  })).returns<{ message?: AssistantPendingMessage }>(),
+  }))
+    .keyed()
+    .returns<{ message?: AssistantPendingMessage }>(),
   finishPendingMessage: operation(`POST ${session}/pending-messages/:pendingId/finish`)
     .takes<{ claimToken: string | undefined; sentMessageId?: string; discard?: boolean }>()
     .returns<{ finished: boolean }>(),

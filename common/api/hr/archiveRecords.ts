@@ -154,6 +154,8 @@ export interface HrEmployeeTag {
 
 export interface HrEmployeeArchive extends HrEmployeeArchivePayload {
   id: string;
+  /** Different after every change. A server that has it refuses an update which names an older one. */
+  version?: string;
   tags: Pick<HrEmployeeTag, 'id' | 'name' | 'description'>[];
 }
 

@@ -123,7 +123,10 @@ export const employeeArchivesTable = {
     .returns<ArchiveAnswer>(),
   updateHrEmployeeArchive: operation(
     'PUT /api/enterprise/hr/archives/:id',
-    (id: string, payload: HrEmployeeArchivePayload, options?: LeaderOptions) => ({ path: { id }, body: { ...payload, ...options } }),
+    (id: string, payload: HrEmployeeArchivePayload & { version?: string }, options?: LeaderOptions) => ({
+      path: { id },
+      body: { ...payload, ...options },
+    }),
   ).returns<ArchiveAnswer>(),
   deleteHrEmployeeArchive: operation('DELETE /api/enterprise/hr/archives/:id').takes<undefined>().returns<object>(),
 

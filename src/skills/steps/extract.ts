@@ -1,10 +1,12 @@
-import { isRecord, listOf, messageOf } from '../../../common/looseValues';
+import { isRecord, listOf, messageOf, recordOf } from '../../../common/looseValues';
+import type { CutData } from '../../../common/scrape/browserDom';
 import type { PageAnswer, PageOperation, StepLocator } from '../../../common/skill/pageOperations';
 import type { BrowserSkillStep } from '../../../common/skill/spec';
 import { aiAnalyze } from '../aiAnalyze';
 import { collectIntoFile, extractWritesFile, prepareCollection, rememberCollectedValue } from '../records/collections';
 import { writeExtractionDiagnostics } from '../records/extractionDiagnostics';
 import { fileErrorOf } from '../records/fileErrors';
+import { createScrollSearch } from '../scrollSearch';
 import { limitOf, settle } from '../settle';
 import type { SkillRun } from '../skillRun';
 import { waitMs } from '../waitTimes';
@@ -79,8 +81,9 @@ async function extractPage(step: BrowserSkillStep, run: SkillRun) {
     if (problem) return entry({ path: 'scrapling', ok: false, reason: 'no-data', error: problem.sentence });
     // Ask for the folder first: what was read for minutes must not depend on the answer.
     await openCollection({ ...step, outputFormat: 'json' }, run);
+    const maxPages = between(1, step.maxPages, 50, 20);
     const answer = await run.services.steps.scrape(
-      { action: 'extract', paginate: step.paginate === true, maxPages: between(1, step.maxPages, 50, 20), timeoutMs },
+      { action: 'extract', paginate: step.paginate === true, maxPages, timeoutMs },
       {
         browserView: run.browser,
         signal: run.signal,
@@ -98,7 +101,10 @@ async function extractPage(step: BrowserSkillStep, run: SkillRun) {
     }
     await saveExtractValue({ ...step, outputFormat: 'json' }, run, value);
     run.progress({ stage: 'collection-complete', ...base, engine, collected, pages });
-    return entry({ path: engine, ok: true, value, collected, pages, ...namesOf(step), error: '' });
+    const { isCut, leftOut } = recordOf<CutData>(value);
+    const isWanted = Boolean(step.maxPages) && pages === maxPages; // the user has chosen to read no more
+    const cut = leftOut ? { leftOut } : isCut && !isWanted ? { isCut } : {};
+    return entry({ path: engine, ok: true, value, collected, pages, ...cut, ...namesOf(step), error: '' });
   } catch (error) {
     return entry({ path: 'scrapling', ok: false, error: messageOf(error) });
   } finally {
@@ -171,6 +177,7 @@ export async function waitForExtractValue(step: BrowserSkillStep, run: SkillRun,
   const page = run.page();
   const isEmpty = (answer: Value) => answer.status === 'miss' && answer.reason === 'empty-field';
   let last: Value = { status: 'miss' };
+  const scrolling = createScrollSearch(run, page, reading.locator);
   const found = await settle(run, {
     limitMs: timeoutMs,
     everyMs: waitMs.look,
@@ -181,8 +188,11 @@ export async function waitForExtractValue(step: BrowserSkillStep, run: SkillRun,
       if (!isEmpty(last) || run.requests.isIncomplete(page)) return undefined;
       return { found: nothing, stableMs: run.requests.quietMs(page) < waitMs.lateData ? Number.POSITIVE_INFINITY : waitMs.emptyField };
     },
-    isUnderWay: () => isEmpty(last) && run.requests.isIncomplete(page),
-    onWait: isFirst => isFirst && run.progress({ stage: 'waiting-for-data', stepId: step.id, intent: step.intent ?? '', timeoutMs }),
+    isUnderWay: () => (isEmpty(last) && run.requests.isIncomplete(page)) || scrolling.isUnderWay(),
+    async onWait(isFirst) {
+      if (isFirst) run.progress({ stage: 'waiting-for-data', stepId: step.id, intent: step.intent ?? '', timeoutMs });
+      if (last.status === 'miss' && !isEmpty(last) && !run.requests.isPending(page)) await scrolling.goOn();
+    },
   });
   return found ?? (isEmpty(last) ? nothing : last);
 }

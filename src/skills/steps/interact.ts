@@ -9,6 +9,7 @@ import { progressIntent } from '../progress';
 import { locatorFailureEvidence, type Prepared, prepareInteractiveTarget } from '../ready';
 import { askUntil, limitOf } from '../settle';
 import type { SkillRun } from '../skillRun';
+import { followSuggestion } from '../suggestion';
 import { noteTyped } from '../typedFields';
 import { holdsSecret, resolveStepInputs, subst } from '../variables';
 import { waitMs } from '../waitTimes';
@@ -72,7 +73,9 @@ function createInteraction(step: BrowserSkillStep, run: SkillRun, page: WebConte
 }
 
 /** Clicks, types or selects once the page is ready, and checks that the action took effect. */
-export const interact: PageStepHandler = async (step, run, page) => {
+export const interact: PageStepHandler = async (given, run, page) => {
+  const step = await followSuggestion(given, run, page);
+  if (typeof step === 'string') return entryOf(given)({ ok: false, reason: 'ambiguous', error: step });
   const interaction = createInteraction(step, run, page);
   const { locator, value, intent, action, skip, toggleState } = interaction;
   run.progress({ stage: 'step', stepId: step.id, action, intent });

@@ -1,8 +1,9 @@
 import type { ReactNode } from 'react';
 import { afterEach, expect, test, vi } from 'vitest';
-import { bookkeepingApi, financeApi } from '../api';
+import { bookkeepingApi, enterpriseApi, financeApi } from '../api';
 import { supplyChainApi } from '../api/supplyChain';
 import { FinanceApp } from '../applications/finance/FinanceApp';
+import { AttendanceManagementPage } from '../applications/hr/attendance/AttendanceManagementPage';
 import { SupplyChainApp } from '../applications/supplyChain/SupplyChainApp';
 import { currentBeijingValue, toBeijingValue } from '../kit';
 import { button, field, row } from '../testing/lostBooking';
@@ -131,6 +132,24 @@ const forms: Form[] = [
     },
     dates: ['计划开工日期'],
     submit: '保存草稿',
+  },
+  {
+    name: 'a clock-in rule',
+    shows: <AttendanceManagementPage canManage activeTab="rules" />,
+    client: enterpriseApi,
+    operation: 'createHrAttendanceRule',
+    async open() {
+      await button('新建规则').click();
+      await field('规则名称').fill('夜班');
+      await button('选择员工').click();
+      const picker = page.getByRole('dialog', { name: '选择适用员工' });
+      await picker.getByText('林晓').first().click();
+      await picker.getByRole('button', { name: /^确/ }).click();
+      await button('添加地点').click();
+      await field('地点名称').fill('总部');
+    },
+    dates: ['生效日期'],
+    submit: '保存规则',
   },
 ];
 

@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import {
   cloneArchivePayload,
   employeeArchivesTable,
@@ -46,14 +47,17 @@ export const hrArchives: Area = kit => {
       const employed = all.filter(archive => archive.employment.employmentStatus !== 'resigned').length;
       return { overview: { total: all.length, employed, drafts: drafts.all(team).length } };
     },
-    getHrEmployeeArchive: call => ({ archive: archives.find(reader(call).team, call.params.id) }),
+    getHrEmployeeArchive: call => ({ archive: withVersion(archives.find(reader(call).team, call.params.id)) }),
     createHrEmployeeArchive(call) {
       const { team } = writer(call);
       return { archive: archives.find(team, archives.save(team, call.body ?? {})) };
     },
     updateHrEmployeeArchive(call) {
       const { team } = reader(call);
-      return { archive: archives.find(team, archives.save(team, call.body ?? {}, call.params.id)) };
+      const { version, ...payload } = call.body ?? {};
+      if (version && version !== withVersion(archives.find(team, call.params.id)).version)
+        throw new Refusal(409, '员工档案已被其他人修改，请刷新后重试', 'VERSION_CONFLICT');
+      return { archive: withVersion(archives.find(team, archives.save(team, payload, call.params.id))) };
     },
     deleteHrEmployeeArchive(call) {
       const { team } = reader(call);
@@ -90,6 +94,14 @@ export const hrArchives: Area = kit => {
     },
   });
 };
+
+/** The fields' order is no difference. */
+const inOrder = (_name: string, value: unknown) =>
+  value && typeof value === 'object' && !Array.isArray(value) ? Object.fromEntries(Object.entries(value).sort()) : value;
+const withVersion = (archive: HrEmployeeArchive): HrEmployeeArchive => ({
+  ...archive,
+  version: createHash('sha1').update(JSON.stringify(archive, inOrder)).digest('hex'),
+});
 
 function draftFields({ user }: Caller, body: HrDraftFields | undefined) {
   if (!body?.payload) throw new Refusal(400, '缺少草稿内容', 'FIELD_REQUIRED');

@@ -170,6 +170,12 @@ test('a purchase is ordered, received for inspection and paid once', async () =>
   await page.getByRole('switch', { name: '需要质检' }).click();
   await button('确认收货').click();
   await button('登记付款').click();
+  await field('付款金额').fill('100.01');
+  const pay = vi.spyOn(supplyChainApi, 'createPaymentRecord');
+  await button('确认付款').click();
+  await shows('付款金额不能超过未付金额');
+  expect(pay).not.toHaveBeenCalled();
+  pay.mockRestore();
   await field('付款金额').fill('30');
   loseAnswer(supplyChainApi, 'createPaymentRecord');
   await button('确认付款').click();

@@ -65,6 +65,30 @@ test.each<[string, unknown, unknown, unknown, unknown, Partial<{ clashes: string
     { others: ['other'] },
   ],
   ['entries without keys', [{ n: 1 }], [{ n: 2 }], [{ n: 1 }, { n: 3 }], [{ n: 2 }], { clashes: [''] }],
+  [
+    'entries without keys that both have added',
+    [{ name: '甲', phone: '1' }],
+    [{ name: '甲', phone: '1' }, { name: '乙' }, { name: '丁' }],
+    [{ name: '甲', phone: '1' }, { name: '丙' }, { name: '丁' }],
+    [{ name: '甲', phone: '1' }, { name: '乙' }, { name: '丙' }, { name: '丁' }],
+    { others: ['{"name":"丙"}'], options: { keyless: [''] } },
+  ],
+  [
+    'entries without keys: one changed by each, one by both, one removed',
+    [{ name: '甲', phone: '1' }, { name: '乙', phone: '2' }, { name: '丙', phone: '3' }, { name: '丁' }],
+    [
+      { name: '甲', phone: '1a' },
+      { name: '乙', phone: '2' },
+      { name: '丙', phone: '3a' },
+    ],
+    [{ name: '甲', phone: '1' }, { name: '乙', phone: '2b' }, { name: '丙', phone: '3b' }, { name: '丁' }],
+    [
+      { name: '甲', phone: '1a' },
+      { name: '乙', phone: '2b' },
+      { name: '丙', phone: '3a' },
+    ],
+    { clashes: ['2.phone'], others: ['1.phone'], options: { keyless: [''] } },
+  ],
   ['a value that the server empties', { a: '' }, { a: '' }, { a: null }, { a: null }],
 ])('%s', (_behaviour, opened, typed, current, value, { clashes = [], others = [], options } = {}) => {
   const merged = mergeChanges(opened, typed, current, options);

@@ -15,6 +15,8 @@ export interface MergeOptions {
   single?: readonly string[];
   /** Fields that identify the entries of a list besides `id`, `clientKey` and `key`. */
   entryKeys?: readonly string[];
+  /** Lists whose entries have no key at all: they are told apart by what they hold. */
+  keyless?: readonly string[];
 }
 
 export interface Merged<Value> {
@@ -36,7 +38,7 @@ export function mergeChanges<Value>(
   opened: Value,
   typed: Value,
   current: Value,
-  { takesTheirs, single = [], entryKeys = [] }: MergeOptions = {},
+  { takesTheirs, single = [], entryKeys = [], keyless = [] }: MergeOptions = {},
 ) {
   const identity = ['id', 'clientKey', 'key', ...entryKeys];
   const clashes: Clash[] = [];
@@ -56,7 +58,9 @@ export function mergeChanges<Value>(
     if (isFields(typed) && isFields(current)) return mergeFields(isFields(opened) ? opened : {}, typed, current, path);
     const isSingle = single.includes(path.join('.'));
     if (!isSingle && Array.isArray(typed) && Array.isArray(current)) {
-      const lists = [Array.isArray(opened) ? opened : [], typed, current].map((list, side) => keyed(list, side, identity));
+      const start = Array.isArray(opened) ? opened : [];
+      const isKeyless = keyless.includes(path.join('.'));
+      const lists = [start, typed, current].map((list, side) => (isKeyless ? keyedByContent(start, list) : keyed(list, side, identity)));
       if (lists.every(list => list !== undefined)) return mergeLists(lists as [Entries, Entries, Entries], path);
     }
     if (isSame(typed, current)) return current;
@@ -126,6 +130,44 @@ function keyed(list: unknown[], side: number, identity: string[]): Entries | und
   const known = new Map(entries);
   return known.size === list.length && !known.has('') ? known : undefined;
 }
+
+/**
+ * A list by the entries that it started from: an entry belongs to the one that it equals or, if it was changed, to the one with which it has
+ * most in common. A new entry has its content as key, so that the same one added by two people counts once.
+ */
+function keyedByContent(start: unknown[], list: unknown[]): Entries {
+  const free = new Set(start.keys());
+  const keys = new Map<number, string>();
+  const take = (index: number, from: number) => {
+    free.delete(from);
+    keys.set(index, `${from}`);
+  };
+  for (const [index, entry] of list.entries()) {
+    const equal = [...free].find(from => isSame(start[from], entry));
+    if (equal !== undefined) take(index, equal);
+  }
+  const pairs = [...list.keys()]
+    .filter(index => !keys.has(index))
+    .flatMap(index => [...free].map(from => ({ index, from, common: inCommon(start[from], list[index]) })))
+    .filter(({ common }) => common > 0)
+    .toSorted((one, other) => other.common - one.common);
+  for (const { index, from } of pairs) if (free.has(from) && !keys.has(index)) take(index, from);
+  const known = new Set(keys.values());
+  return new Map(
+    list.map((entry, index) => {
+      let key = keys.get(index) ?? JSON.stringify(plain(entry) ?? '');
+      while (!keys.has(index) && known.has(key)) key += ' ';
+      known.add(key);
+      return [key, entry];
+    }),
+  );
+}
+
+/** The number of filled fields that two entries share. */
+const inCommon = (one: unknown, other: unknown): number =>
+  isFields(one) && isFields(other)
+    ? Object.keys(one).filter(name => plain(one[name]) !== undefined && isSame(one[name], other[name])).length
+    : 0;
 
 const commonKeys = (one: Entries, other: Entries) => [...one.keys()].filter(key => other.has(key));
 

@@ -33,10 +33,12 @@ export interface SaveCall {
   store<Row>(stored: Row | undefined, make: (key: RequestKey) => Promise<Row>, change: (stored: Row) => Promise<Row>): Promise<Row>;
 }
 
+type ToastTone = 'success' | 'info' | 'error';
+
 export interface SaveOptions<Input, Value> {
   success?: string | ((value: Value, input: Input) => string);
-  /** For a success that only starts something. */
-  successTone?: 'success' | 'info';
+  /** `info` for a success that only starts something; a function for one that can be partly a failure. */
+  successTone?: ToastTone | ((value: Value) => ToastTone);
   /** The error shown if the server gives no message. */
   failure?: string;
   /** `caller`: the caller shows the error in place, instead of a toast. */
@@ -172,7 +174,9 @@ export function useSave<Input, Value>(
 /** A stored change is still a success if its message can't be built from an unexpected response. */
 function reportSuccess<Input, Value>({ success, successTone = 'success' }: SaveOptions<Input, Value>, value: Value, input: Input): void {
   try {
-    toast[successTone]((typeof success === 'function' ? success(value, input) : success) ?? '');
+    toast[typeof successTone === 'function' ? successTone(value) : successTone](
+      (typeof success === 'function' ? success(value, input) : success) ?? '',
+    );
   } catch (error) {
     console.error(error);
   }

@@ -10,7 +10,7 @@ import { ConfirmDialog } from '../layout';
 import { askWith } from './questions';
 
 /** A stored record that others may change while its form is open. */
-export interface StoredRecord<Form> extends Pick<MergeOptions, 'single' | 'entryKeys'> {
+export interface StoredRecord<Form> extends Pick<MergeOptions, 'single' | 'entryKeys' | 'keyless'> {
   /** Reads the record again and returns it as the form's values. */
   read(): Promise<Form>;
   /** Its parts belong together, so others' changes are never combined with the user's without asking. */
@@ -41,13 +41,13 @@ export async function overStored<Form>(opened: Form, typed: Form, stored: Stored
   } catch (cause) {
     return { ok: false, error: sentenceOf(cause, '读取最新内容失败，修改还没有保存，请重试'), reported: false, cause };
   }
-  const { single, entryKeys } = stored;
+  const { single, entryKeys, keyless } = stored;
   const start = startAfter(opened, sent, current);
-  const merged = mergeChanges(start, typed, current, { single, entryKeys });
+  const merged = mergeChanges(start, typed, current, { single, entryKeys, keyless });
   if (!merged.clashes.length && !(stored.whole && merged.others.length)) return { ok: true, value: { value: merged.value, current } };
   const theirs = await askWith<ReadonlySet<string>>(end => <ChangedMeanwhile merged={merged} stored={stored} end={end} />);
   if (!theirs) return wentBack;
-  const { value } = mergeChanges(start, typed, current, { single, entryKeys, takesTheirs: ({ path }) => theirs.has(keyOf(path)) });
+  const { value } = mergeChanges(start, typed, current, { single, entryKeys, keyless, takesTheirs: ({ path }) => theirs.has(keyOf(path)) });
   return { ok: true, value: { value, current } };
 }
 

@@ -1,9 +1,10 @@
 import { expect, test, vi } from 'vitest';
 import { enterpriseApi } from '../../api';
 import { type KnowledgeImportAnalysis, memberProfileApi } from '../../api/library';
+import { confirmLeaving } from '../../kit';
 import { KnowledgeUploadPanel, KnowledgeUploadProvider } from '../../shared/knowledgeUpload';
 import { choose, drop } from '../../testing/files';
-import { loseAnswer } from '../../testing/network';
+import { loseAnswer, mayBeSaved, sendAnyway } from '../../testing/network';
 import { prepared } from '../../testing/prepared';
 import { eventually, later, page } from '../../testing/render';
 import { meanwhile, renderSignedIn, type Somebody } from '../../testing/signedIn';
@@ -68,6 +69,11 @@ test('a folder can be dragged into another one but not below itself, and comes b
   await button('批量操作').click();
   await expect.element(button('Velin 同步')).toBeVisible();
   await page.getByRole('checkbox', { name: '产品资料' }).click();
+  vi.spyOn(enterpriseApi, 'batchDeleteKnowledgeItems').mockResolvedValueOnce({ deleted: 0, failed: 1 });
+  await button('批量删除').click();
+  await button('删除').click();
+  await expect.element(page.getByRole('alert').filter({ hasText: '已删除 0 项，1 项失败' })).toHaveClass(/error/i);
+  await expect.element(page.getByText('已选 1 项')).toBeVisible();
   await button('批量删除').click();
   await button('删除').click();
   await expect.element(page.getByText('已删除 1 项')).toBeVisible();
@@ -158,6 +164,42 @@ test('the late analysis of a closed import does not reach the next one', async (
   await button('确认入库').click();
   await button('新').click();
   await expect.element(page.getByRole('region', { name: '正文' })).toHaveTextContent('新的正文');
+});
+
+test('leaving asks while files are being uploaded, and only then', async () => {
+  const { area } = await openSpace();
+  const [stored, leave] = [later(), vi.fn()];
+  const create = enterpriseApi.createKnowledgeSourceFromFile;
+  vi.spyOn(enterpriseApi, 'createKnowledgeSourceFromFile').mockImplementationOnce(async (...sent) => {
+    await stored.promise;
+    return create(...sent);
+  });
+  drop(area, textFile('大文件.txt'));
+  await expect.element(page.getByText('1 个进行中')).toBeVisible();
+  confirmLeaving(leave);
+  await expect.element(page.getByText('还有 1 个文件没有上传完，离开后不会进入资料库。')).toBeVisible();
+  await button('取消').click();
+  expect(leave).not.toHaveBeenCalled();
+  stored.resolve();
+  await expect.element(page.getByText('1 个已完成')).toBeVisible();
+  confirmLeaving(leave);
+  expect(leave).toHaveBeenCalledOnce();
+});
+
+test('what was corrected after the response to an import was lost reaches the library', async () => {
+  await openSpace();
+  await button('AI 导入').click();
+  choose(textFile('纪要.txt', '旧的正文'));
+  await button('上传文件').click();
+  await button('解析文件').click();
+  loseAnswer(enterpriseApi, 'approveKnowledgeImport');
+  await button('确认入库').click();
+  await expect.element(page.getByText(mayBeSaved)).toBeVisible();
+  await page.getByRole('textbox', { name: '解析内容' }).fill('改正后的正文');
+  await button('确认入库').click();
+  await sendAnyway();
+  await button('纪要').click();
+  await expect.element(page.getByRole('region', { name: '正文' })).toHaveTextContent('改正后的正文');
 });
 
 test('a plain member only reads', async () => {

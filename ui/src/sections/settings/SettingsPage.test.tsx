@@ -131,6 +131,15 @@ test('members whose grant failed can be tried again, and a stored key is never r
   expect([domains[0].hasCredential, JSON.stringify(domains).includes('secret')]).toEqual([true, false]);
 });
 
+test('a switch of the team whose response was lost says so and then shows what is stored', async () => {
+  await openPage('enterprise');
+  loseAnswer(enterpriseApi, 'updateAiKnowledgeArchive');
+  const { enabled } = await enterpriseApi.getAiKnowledgeArchive();
+  await toggle('AI 资料库沉淀').click();
+  await expect.element(page.getByText(mayBeSaved)).toBeVisible();
+  await expect.poll(() => (toggle('AI 资料库沉淀').element() as HTMLInputElement).checked).toBe(!enabled);
+});
+
 test('a catalog switch shows the state in effect after a rejected save and after a lost response', async () => {
   await openPage('enterprise-ai-applications');
   failOnce(enterpriseApi, 'updateCatalogApplication', Object.assign(new Error(), { status: 409 }));

@@ -19,7 +19,7 @@ import { templateSelection } from './composer/textTriggers';
 import { AssistantEmptyState, type StarterPrompt } from './messages/emptyStates';
 import { LiveReplyRow, ReplyPlaceholderRow } from './messages/LiveReplyRow';
 import { MessageRow } from './messages/MessageRow';
-import { type Chat, isBusy, waitingMessages } from './store/chatState';
+import { type Chat, isBusy } from './store/chatState';
 import { loadOlderMessages, requestProcessDetails } from './store/messages';
 import { changeQueue, guideQueuedMessage } from './store/queue';
 import { continueReply, retryMessage, sendChatMessage } from './store/sending';
@@ -183,7 +183,9 @@ function OpenInteraction({ chat, sessionId }: { chat: Chat; sessionId: string })
 }
 
 function Queue({ chat, sessionId }: { chat: Chat; sessionId: string }) {
-  const items = waitingMessages(useChatState(chat, state => state.queue[sessionId]));
+  const queue = useChatState(chat, state => state.queue[sessionId]) ?? [];
+  // Another window may be delivering a claimed message, or the response to the claim was lost.
+  const items = queue.map(item => ({ ...item, sending: item.status === 'claimed' }));
   function edit(id: string) {
     const { content: start, attachments } = items.find(item => item.id === id)!;
     const question = {

@@ -21,7 +21,7 @@ import {
 } from '../../kit';
 import { DoneIcon } from './icons';
 import { useKnowledgeUpload, useUploadQueue } from './KnowledgeUploadProvider';
-import type { KnowledgeUploadTask } from './uploadQueue';
+import { isEnded, type KnowledgeUploadTask } from './uploadQueue';
 
 const statuses = codeTable(
   {
@@ -33,7 +33,6 @@ const statuses = codeTable(
   },
   '失败',
 );
-const isEnded = ({ status }: KnowledgeUploadTask) => status === 'done' || status === 'error';
 
 /** Floats above the page and its dialogs while the queue holds files. */
 export function KnowledgeUploadPanel() {

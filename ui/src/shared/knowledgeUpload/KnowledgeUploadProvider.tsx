@@ -1,7 +1,8 @@
 import { createContext, type ReactNode, useContext, useEffect, useState, useSyncExternalStore } from 'react';
 import { enterpriseApi, type RequestKey, uploadKnowledgeFile } from '../../api';
 import type { FileSourceFields } from '../../api/library';
-import { createUploadQueue, type UploadQueue } from './uploadQueue';
+import { useUnsavedEdits } from '../../kit';
+import { createUploadQueue, isEnded, type UploadQueue } from './uploadQueue';
 
 const QueueContext = createContext<UploadQueue | undefined>(undefined);
 
@@ -15,6 +16,14 @@ async function createItem(fields: FileSourceFields, requestKey: RequestKey) {
 export function KnowledgeUploadProvider({ children }: { children: ReactNode }) {
   const [queue] = useState(() => createUploadQueue({ upload: uploadKnowledgeFile, create: createItem }));
   useEffect(() => queue.stop, [queue]);
+  const going = useSyncExternalStore(queue.subscribe, () => queue.getState().uploadQueue.filter(task => !isEnded(task)).length);
+  useUnsavedEdits(
+    going > 0 && {
+      title: '放弃正在上传的文件？',
+      message: `还有 ${going} 个文件没有上传完，离开后不会进入资料库。`,
+      confirmText: '放弃上传',
+    },
+  );
   return <QueueContext value={queue}>{children}</QueueContext>;
 }
 

@@ -24,6 +24,8 @@ export interface KnowledgeUploadTask extends UploadTarget {
   error?: string;
 }
 
+export const isEnded = ({ status }: KnowledgeUploadTask) => status === 'done' || status === 'error';
+
 export interface UploadServer {
   upload(file: File, onProgress: (percent: number) => void, signal: AbortSignal): Promise<UploadedFile>;
   create(fields: FileSourceFields, requestKey: RequestKey): Promise<unknown>;

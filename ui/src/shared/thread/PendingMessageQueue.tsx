@@ -2,8 +2,8 @@ import { Box, DeleteIcon, EditIcon, fontSizes, IconButton, oneLine, panelRadius,
 import { GuideIcon } from './icons';
 
 interface PendingMessageQueueProps {
-  /** An entry that is `held` couldn't be sent and isn't sent by itself. */
-  items: { id: string; content: string; attachments?: unknown[]; held?: boolean }[];
+  /** An entry that is `held` couldn't be sent and isn't sent by itself; one that is `sending` can no longer be changed. */
+  items: { id: string; content: string; attachments?: unknown[]; held?: boolean; sending?: boolean }[];
   onGuide(id: string): void;
   onEdit(id: string): void;
   onDelete(id: string): void;
@@ -29,7 +29,7 @@ export function PendingMessageQueue({ items, onGuide, onEdit, onDelete }: Pendin
         待发送 · AI 完成后按顺序发送
       </Box>
       <Box data-code-pending-list="" sx={{ maxHeight: 160, overflowY: 'auto' }}>
-        {items.map(({ id, content, attachments = [], held }) => (
+        {items.map(({ id, content, attachments = [], held, sending }) => (
           <Box
             key={id}
             data-code-pending-item=""
@@ -38,9 +38,10 @@ export function PendingMessageQueue({ items, onGuide, onEdit, onDelete }: Pendin
             <Box sx={{ flex: 1, minWidth: 0 }}>
               <Box sx={{ ...oneLine, fontSize: 13 }}>{content || '请根据附件完成开发任务'}</Box>
               {held && <Box sx={caption}>发送失败，不会自动发送</Box>}
+              {sending && <Box sx={caption}>正在发送…</Box>}
               {attachments.length > 0 && <Box sx={caption}>{attachments.length} 个附件</Box>}
             </Box>
-            <Box data-pending-actions="" sx={{ display: 'flex' }}>
+            <Box data-pending-actions="" sx={{ display: sending ? 'none' : 'flex' }}>
               {actions.map(({ name, hint, label, Icon, act }) => (
                 <Tooltip key={name} title={hint} enterDelay={400}>
                   <IconButton size="small" aria-label={label} data-pending-action={name} onClick={() => act(id)}>

@@ -324,3 +324,33 @@ test('two people edit one archive or one draft, and a draft never undoes newer c
     bankAccount: { bankName: '农业银行' },
   });
 }, 120_000);
+
+test('a contact that a colleague adds while the archive is being sent stays beside the user’s', async () => {
+  const id = 'employee-7';
+  const archiveNow = async () => (await enterpriseApi.getHrEmployeeArchive(id)).archive;
+  await signInAs();
+  const before = await archiveNow();
+  await open();
+  await edit(before.base.realName ?? '');
+  await step('联系人与经历');
+  await button('新增紧急联系人').click();
+  await textbox('联系人姓名').last().fill('周晓');
+  const update = enterpriseApi.updateHrEmployeeArchive;
+  const sent = vi.spyOn(enterpriseApi, 'updateHrEmployeeArchive').mockImplementationOnce(async (...own) => {
+    await meanwhile(async () => {
+      const archive = await archiveNow();
+      await update(id, {
+        ...archive,
+        emergencyContacts: [...archive.emergencyContacts, { name: '林川' }],
+        contracts: [{ contractCompany: '青岚茶业' }],
+      });
+    });
+    return update(...own);
+  });
+  await press('保存');
+  await expect.poll(() => sent.mock.calls.length).toBe(2);
+  const names = async () => (await archiveNow()).emergencyContacts.map(({ name }) => name);
+  await expect.poll(names).toEqual(expect.arrayContaining(['林川', '周晓']));
+  expect(await names()).toHaveLength(before.emergencyContacts.length + 2);
+  expect((await archiveNow()).contracts).toMatchObject([{ contractCompany: '青岚茶业' }]);
+}, 120_000);

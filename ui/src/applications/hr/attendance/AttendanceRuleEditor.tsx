@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { HrAttendanceRule, HrAttendanceRulePayload } from '../../../../../common/api/hr';
 import { ApiError, enterpriseApi } from '../../../api';
-import { Box, Button, isHrFeatureEnabled, NoticeAlert, toast, useChanges, useOverStored, useSave } from '../../../kit';
+import { Box, Button, isHrFeatureEnabled, NoticeAlert, toast, useChanges, useOverStored, useSave, useToday } from '../../../kit';
 import { AttendanceSpecialDaysEditor } from './AttendanceSpecialDaysEditor';
 import { AttendanceDrawer } from './pieces';
 import { attendanceRules, ruleProblem, storedRule, toAttendanceRuleForm } from './ruleForm';
@@ -16,8 +16,10 @@ interface AttendanceRuleEditorProps {
 }
 
 export function AttendanceRuleEditor({ rule, readOnly = false, onClose, onSaved }: AttendanceRuleEditorProps) {
-  const [form, setForm] = useState(() => toAttendanceRuleForm(rule));
-  const { changed } = useChanges(form);
+  const [entered, setForm] = useState(() => toAttendanceRuleForm(rule));
+  const { changed } = useChanges(entered);
+  const today = useToday();
+  const form = { ...entered, effectiveFrom: entered.effectiveFrom || today };
   const [coverage, setCoverage] = useState('');
 
   const save = useSave(

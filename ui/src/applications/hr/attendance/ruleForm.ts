@@ -8,7 +8,7 @@ import {
   type HrAttendanceSpecialDay,
 } from '../../../../../common/api/hr';
 import { enterpriseApi } from '../../../api';
-import { currentBeijingValue, findInList, type StoredRecord } from '../../../kit';
+import { findInList, type StoredRecord } from '../../../kit';
 
 /** The cache name of the rule list. */
 export const attendanceRules = 'hr-attendance-rules';
@@ -16,6 +16,7 @@ export const repeatedDateText = '该规则已配置此日期';
 
 type SubjectType = HrAttendanceAssignment['subjectType'];
 
+/** A new rule begins on the current day, until the user picks another one. */
 export function toAttendanceRuleForm(rule?: HrAttendanceRule): HrAttendanceRulePayload {
   const config = rule?.config ?? createFixedAttendanceRuleConfig();
   return {
@@ -23,7 +24,7 @@ export function toAttendanceRuleForm(rule?: HrAttendanceRule): HrAttendanceRuleP
     ruleType: rule?.ruleType ?? 'fixed',
     ruleStatus: rule?.ruleStatus ?? 'draft',
     priority: rule?.priority ?? 100,
-    effectiveFrom: rule?.effectiveFrom ?? currentBeijingValue('date'),
+    effectiveFrom: rule?.effectiveFrom ?? '',
     effectiveTo: rule?.effectiveTo ?? null,
     timeZone: 'Asia/Shanghai',
     config: { ...config, workdays: config.workdays ?? defaultWorkdays() },

@@ -10,6 +10,7 @@ const toBatch = (entries: Entry[]): KnowledgeBatch => ({
   sources: entries.filter(entry => entry.type === 'source').map(idOf),
 });
 const batchText = (verb: string, done: number, failed: number) => `已${verb} ${done} 项${failed > 0 ? `，${failed} 项失败` : ''}`;
+const batchTone = ({ failed }: { failed: number }) => (failed > 0 ? 'error' : 'success');
 const deletion = (title: string, what: string, note = '删除后可以在回收站恢复。') => ({
   title,
   message: `确定删除${what}吗？`,
@@ -29,10 +30,15 @@ export function useBrowserActions({ dataSource, space, goTo, setPosition, setSel
       setSelection(selected => selected && new Map());
       return answer;
     };
-  const endingBatch = <Answer>(answer: Answer) => {
-    setSelection(undefined);
-    return answer;
-  };
+  /** The response doesn't name what has failed: it is what the list still shows, and all of it if nothing was done. */
+  const afterBatch =
+    <Answer extends { failed: number }>(entries: Entry[]) =>
+    (answer: Answer) => {
+      if (answer.failed >= entries.length) return answer;
+      afterRemoval(entries)(answer);
+      if (answer.failed === 0) setSelection(undefined);
+      return answer;
+    };
 
   const deleteSpace = useSave(
     knowledgeData,
@@ -78,15 +84,15 @@ export function useBrowserActions({ dataSource, space, goTo, setPosition, setSel
     ({ entries, target }: { entries: Entry[]; target?: KnowledgeFolder }) =>
       enterpriseApi
         .batchMoveKnowledgeItems({ ...toBatch(entries), targetSpaceId: spaceId, targetFolderId: target?.id })
-        .then(afterRemoval(entries))
-        .then(endingBatch),
-    { success: ({ moved, failed }) => batchText('移动', moved, failed), failure: '移动失败' },
+        .then(afterBatch(entries)),
+    { success: ({ moved, failed }) => batchText('移动', moved, failed), successTone: batchTone, failure: '移动失败' },
   );
   const batchDelete = useSave(
     knowledgeData,
-    (entries: Entry[]) => enterpriseApi.batchDeleteKnowledgeItems(toBatch(entries)).then(afterRemoval(entries)).then(endingBatch),
+    (entries: Entry[]) => enterpriseApi.batchDeleteKnowledgeItems(toBatch(entries)).then(afterBatch(entries)),
     {
       success: ({ deleted, failed }) => batchText('删除', deleted, failed),
+      successTone: batchTone,
       failure: '批量删除失败',
     },
   );

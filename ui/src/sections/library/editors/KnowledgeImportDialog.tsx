@@ -94,9 +94,17 @@ function useImport(editor: EditorProps) {
     return () => own.abort();
   }, []);
   const fields = { title: values.title.trim(), content: values.content.trim(), tags: splitListInput(values.tags) };
-  const approval = useSave(knowledgeData, (id: string, call) => enterpriseApi.approveKnowledgeImport(id, fields, call.requestKey), {
-    failure: '确认入库失败',
-  });
+  const approval = useSave(
+    knowledgeData,
+    ({ importId, ...item }: typeof fields & { importId: string }, call) =>
+      // An item that a lost response has left in the library takes over what the user has corrected since.
+      call.store<{ source: { id: string } }>(
+        undefined,
+        key => enterpriseApi.approveKnowledgeImport(importId, item, key),
+        ({ source }) => enterpriseApi.updateKnowledgeSource(source.id, item),
+      ),
+    { failure: '确认入库失败' },
+  );
 
   async function choose() {
     const [chosen] = await chooseFiles({ accept: formats.join(',') });
@@ -137,7 +145,7 @@ function useImport(editor: EditorProps) {
 
   async function approve() {
     const { signal } = opening.current;
-    if (!jobId || !(await approval.run(jobId)).ok || signal.aborted) return;
+    if (!jobId || !(await approval.run({ importId: jobId, ...fields })).ok || signal.aborted) return;
     editor.onSaved?.();
     editor.onClose();
   }

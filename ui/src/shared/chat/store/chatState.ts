@@ -122,6 +122,8 @@ export function createChat(surroundings: ChatSurroundings) {
     endedTraces: new Set<string>(),
     /** How often the server has answered `disconnected` for each reply. */
     disconnects: new Map<string, number>(),
+    /** The queued messages that this page delivers: they are shown in the thread. */
+    delivering: new Set<string>(),
     /** The texts that wait for a stop, a new session or the queue; they are still in the composer. */
     accepting: new Set<string>(),
     /** Aborted when the user leaves the viewed session. */

@@ -1,20 +1,37 @@
 import { onceWithRetry } from '../../../../../common/onceWithRetry';
+import { isUnanswered } from '../../../api';
 import type { AssistantPendingMessage } from '../../../api/chat';
 import type { Chat } from './chatState';
+
+const retryPauseMs = 3000;
+
+/** Repeats a request whose response is lost until the server answers, or until the workspace is closed. */
+export async function untilAnswered<Answer>(chat: Chat, send: () => Promise<Answer>): Promise<Answer> {
+  for (;;) {
+    try {
+      return await send();
+    } catch (error) {
+      if (chat.closed || !isUnanswered(error)) throw error;
+    }
+    await new Promise(done => setTimeout(done, retryPauseMs));
+  }
+}
 
 /** Reads a session's queue again, silently: the next refresh tries again. */
 export async function refreshPendingQueue(chat: Chat, sessionId: string): Promise<void> {
   const before = chat.get().queue[sessionId];
   const answer = await chat.api.listPendingMessages(sessionId).catch(() => undefined);
   if (!answer || chat.closed) return;
+  const messages = answer.messages.filter(({ id }) => !chat.delivering.has(id));
   // The response may lack messages that were queued or sent while it was in flight.
   if (chat.get().queue[sessionId] !== before) return refreshPendingQueue(chat, sessionId);
-  if (JSON.stringify(answer.messages) !== JSON.stringify(before)) chat.put('queue', sessionId, answer.messages);
+  if (JSON.stringify(messages) !== JSON.stringify(before)) chat.put('queue', sessionId, messages);
 }
 
 /** Removes a claimed message from the local queue, and reports its outcome to the server exactly once. */
 export function createDelivery(chat: Chat, sessionId: string, { id, claimToken }: AssistantPendingMessage) {
   let sentMessageId: string | undefined;
+  chat.delivering.add(id);
   chat.put(
     'queue',
     sessionId,
@@ -41,6 +58,7 @@ export function createDelivery(chat: Chat, sessionId: string, { id, claimToken }
         return false;
       }
       const answer = await chat.api.finishPendingMessage(sessionId, id, { claimToken, discard: true }).catch(() => undefined);
+      chat.delivering.delete(id);
       await refreshPendingQueue(chat, sessionId);
       return answer?.finished === true;
     },

@@ -1,7 +1,8 @@
 import { closeOpenSteps } from '../../../../../common/assistantReply';
+import { newRequestKey } from '../../../api';
 import type { AssistantPendingMessage } from '../../../api/chat';
 import { type Chat, type ChatState, isBusy, waitingMessages } from './chatState';
-import { refreshPendingQueue } from './delivery';
+import { refreshPendingQueue, untilAnswered } from './delivery';
 import { finishReply, reloadMessages } from './replies';
 import { sendChatMessage } from './sending';
 
@@ -20,9 +21,13 @@ function deliver(chat: Chat, sessionId: string, claimed: AssistantPendingMessage
 }
 
 export async function claimNextMessage(chat: Chat, sessionId: string): Promise<void> {
+  const [next] = waitingMessages(chat.get().queue[sessionId]);
+  if (!next) return;
   chat.set({ claiming: true });
-  // A failed claim delivers nothing; the next idle second tries again.
-  const answer = await chat.api.claimPendingMessage(sessionId).catch(() => undefined);
+  // Named, since a server that ignores the key would answer a repeated claim with the message after it.
+  const key = newRequestKey();
+  // A refused claim delivers nothing; the next idle second tries again.
+  const answer = await untilAnswered(chat, () => chat.api.claimPendingMessage(sessionId, next.id, key)).catch(() => undefined);
   if (answer?.message) deliver(chat, sessionId, answer.message);
   chat.set({ claiming: false });
   await refreshPendingQueue(chat, sessionId);
@@ -45,7 +50,8 @@ export async function guideQueuedMessage(chat: Chat, pendingId: string): Promise
 
   let guided = false;
   try {
-    const answer = await chat.api.guidePendingMessage(sessionId, pendingId);
+    const key = newRequestKey();
+    const answer = await untilAnswered(chat, () => chat.api.guidePendingMessage(sessionId, pendingId, key));
     guided = answer.guided === true;
     if (guided && answer.message) deliver(chat, sessionId, answer.message);
   } catch (error) {

@@ -15,10 +15,10 @@ import { isMentioned, mentionStart } from '../../mentions';
 import { isLocalMessage } from '../../thread/mergeServerMessages';
 import { type Chat, changeMetadata, isBusy } from './chatState';
 import { buildClientContext } from './clientContext';
-import { createDelivery } from './delivery';
+import { createDelivery, untilAnswered } from './delivery';
 import { newDraftKey } from './drafts';
-import { markUndelivered } from './messages';
-import { asEnded, discardReply, finishReply, reloadMessages, settleBrokenReply, showLiveReply } from './replies';
+import { fetchLatestPage, markUndelivered, takeLatestPage } from './messages';
+import { asEnded, discardReply, finishReply, handOver, reloadMessages, settleBrokenReply, showLiveReply } from './replies';
 import { dropSession, hasDefaultTitle, putSessions, refreshSessions, viewSession } from './sessions';
 
 interface OutgoingMessage {
@@ -43,7 +43,6 @@ const aliasMention = new RegExp(`${mentionStart}${assistantAlias}(?![A-Za-z0-9])
 
 const stopPollMs = 100;
 const maxStopPolls = 50;
-const arrivalPollMs = 3000;
 const titleLength = 24;
 
 /** Resolves when the reply has ended, or when the message was queued, stored or refused. It reports its own failures. */
@@ -124,17 +123,17 @@ function knownTexts(chat: Chat, sessionId: string): (text: SentText) => boolean 
  * then the text stays in the composer, and sending it again could have it answered twice.
  */
 async function hasArrived(chat: Chat, sessionId: string, isIt: (text: SentText) => boolean): Promise<boolean> {
+  await readUntilAnswered(chat, sessionId);
+  return textsOf(chat, sessionId).some(isIt);
+}
+
+/** Reads the session's queue and messages: only after that is it known whether something whose response was lost has arrived. */
+async function readUntilAnswered(chat: Chat, sessionId: string): Promise<void> {
   chat.toast.info('没有收到服务器的答复，正在确认消息是否已发送…');
-  while (!chat.closed) {
-    const queue = await chat.api.listPendingMessages(sessionId).catch(() => undefined);
-    if (queue) {
-      chat.put('queue', sessionId, queue.messages);
-      await reloadMessages(chat, sessionId);
-      return textsOf(chat, sessionId).some(isIt);
-    }
-    await new Promise(done => setTimeout(done, arrivalPollMs));
-  }
-  return false;
+  const read = () => Promise.all([chat.api.listPendingMessages(sessionId), fetchLatestPage(chat, sessionId)]);
+  const [queue, page] = (await untilAnswered(chat, read).catch(() => undefined)) ?? [];
+  if (queue) chat.put('queue', sessionId, queue.messages);
+  if (page && takeLatestPage(chat, sessionId, page)) handOver(chat, sessionId, page.run);
 }
 
 /** Creates a session, opens it without loading and returns its id; the empty id on failure. */
@@ -189,9 +188,8 @@ async function postToGroup(chat: Chat, sessionId: string, request: StreamRequest
     if (message) replaceByStored(chat, sessionId, localId, message);
     void refreshSessions(chat);
   } catch (error) {
-    chat.report(error, '发送失败');
-    await reloadMessages(chat, sessionId); // the request may have succeeded with only its response lost
-    markUndelivered(chat, sessionId, localId);
+    if (isUnanswered(error)) await readUntilAnswered(chat, sessionId);
+    if (!chat.closed && markUndelivered(chat, sessionId, localId)) chat.report(error, '发送失败');
   }
 }
 

@@ -10,7 +10,16 @@ import { isEqual, isHrFeatureEnabled, type StoredRecord, statusOf, toast, useOve
 import { archiveChangeTexts } from '../model/archiveChanges';
 import { editorStepToDraftStep } from '../model/editorSteps';
 
-type Submission = { payload: HrEmployeeArchivePayload; confirmed: boolean };
+interface Submission {
+  payload: HrEmployeeArchivePayload;
+  confirmed: boolean;
+  draft?: HrEmployeeArchiveDraft;
+  /** Of the stored archive below the payload. */
+  version?: string;
+}
+
+/** How often an archive is merged again that others keep changing. */
+const maxMerges = 3;
 
 interface EditorStart {
   archiveId?: string;
@@ -87,7 +96,7 @@ export function useArchiveSaving({ archiveId, initialPayload, draft: givenDraft,
 
   const submission = useSave(
     'hr-archives',
-    async ({ payload, confirmed, draft }: Submission & { draft?: HrEmployeeArchiveDraft }, call) => {
+    async ({ payload, confirmed, draft, version }: Submission, call) => {
       const options = { departmentLeaderReplacementConfirmed: confirmed };
       const { archive } = await call.store<{ archive: { id: string } }>(
         archiveId ? { archive: { id: archiveId } } : undefined,
@@ -95,7 +104,7 @@ export function useArchiveSaving({ archiveId, initialPayload, draft: givenDraft,
           draft
             ? enterpriseApi.submitHrEmployeeArchiveDraft(draft.id, { ...payload, version: draft.version }, options, key)
             : enterpriseApi.createHrEmployeeArchive(payload, options, key),
-        stored => enterpriseApi.updateHrEmployeeArchive(stored.archive.id, payload, options),
+        stored => enterpriseApi.updateHrEmployeeArchive(stored.archive.id, { ...payload, version }, options),
       );
       // A draft saved during this edit is now outdated, and submitting it later would undo the newer changes.
       // The archive is saved either way, so a draft that can't be deleted just stays in the drafts box.
@@ -116,7 +125,7 @@ export function useArchiveSaving({ archiveId, initialPayload, draft: givenDraft,
   }
 
   /** Returns the saved archive's id, or undefined after a failure or a conflict. */
-  async function submit({ payload, confirmed }: Submission): Promise<string | undefined> {
+  async function submit({ payload, confirmed }: Submission, merges = 1): Promise<string | undefined> {
     let latest: { payload: HrEmployeeArchivePayload; draft?: HrEmployeeArchiveDraft } | undefined = { payload, draft };
     if (!archiveId && draftSave.unanswered) {
       // That draft's id and version are needed first: without them it would be left behind, or the submission refused as outdated.
@@ -127,19 +136,26 @@ export function useArchiveSaving({ archiveId, initialPayload, draft: givenDraft,
       if (latest) latest.draft ??= draft;
     }
     const editedArchive = archiveId ?? draft?.archiveId;
+    let version: string | undefined;
     const merged =
       latest && editedArchive !== undefined
         ? await overLatest('archive', latest.payload, {
-            read: async () => cloneArchivePayload((await enterpriseApi.getHrEmployeeArchive(editedArchive)).archive),
+            async read() {
+              const { archive } = await enterpriseApi.getHrEmployeeArchive(editedArchive);
+              version = archive.version;
+              return cloneArchivePayload(archive);
+            },
           })
         : latest?.payload;
     if (!latest || !merged) return undefined;
     setDraft(latest.draft);
-    const outcome = await submission.run({ payload: merged, confirmed, draft: latest.draft });
+    const outcome = await submission.run({ payload: merged, confirmed, draft: latest.draft, version });
     if (outcome.ok) {
       setConflicts([]);
       return outcome.value;
     }
+    // Somebody else has saved since the archive was read.
+    if (isChangedSince(outcome.cause) && merges < maxMerges) return submit({ payload: merged, confirmed }, merges + 1);
     const found = leaderConflictsOf(outcome.cause);
     if (found.length > 0 && isHrFeatureEnabled('department')) setConflicts(found);
     else toast.error(outcome.error);
@@ -165,6 +181,8 @@ async function readDraft(id: string): Promise<HrEmployeeArchiveDraft | undefined
     throw error;
   }
 }
+
+const isChangedSince = (error: unknown) => error instanceof ApiError && error.code === 'VERSION_CONFLICT';
 
 const leaderConflictsOf = (error: unknown): HrLeaderConflict[] =>
   error instanceof ApiError && error.code === 'HR_DEPARTMENT_LEADER_CONFLICT' && Array.isArray(error.conflicts) ? error.conflicts : [];

@@ -37,8 +37,9 @@ const otherLabels: Partial<Record<string, string>> = {
 const fieldAt = (path: string[]) => tables[path[0]]?.find(({ key }) => key === path.at(-1));
 
 /** Names and shows what two people have changed in the same archive or draft. */
-export const archiveChangeTexts: Pick<StoredRecord<unknown>, 'entryKeys' | 'labelOf' | 'textOf'> = {
+export const archiveChangeTexts: Pick<StoredRecord<unknown>, 'entryKeys' | 'keyless' | 'labelOf' | 'textOf'> = {
   entryKeys: ['userId', 'fileUrl'],
+  keyless: ['emergencyContacts', 'contracts'],
   labelOf: path => fieldAt(path)?.label ?? otherLabels[path.at(-1) ?? ''] ?? otherLabels[path[0]],
   textOf(value, path) {
     const name = path.at(-1);
