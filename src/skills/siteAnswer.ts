@@ -45,6 +45,11 @@ export async function lookBefore(step: BrowserSkillStep, run: SkillRun, page: We
   return { hasDialog: dialog?.status === 'ok' && dialog.present, address: addressOf(page), shown };
 }
 
+/** Call when something else is done to the page: what it says from then on may be about that. */
+export function forgetLastAnswer(run: SkillRun) {
+  lastAsked(run).asked = undefined;
+}
+
 /** What a page has said about the action before this one only after its step had ended: forms check their fields in the background. */
 export function lateRefusal(run: SkillRun, page: WebContents, { shown }: PageBefore): Partial<TraceEntry> | undefined {
   const { asked } = lastAsked(run);
