@@ -10,7 +10,7 @@ const { teach, replay } = setUpTeaching(office.answer);
 
 interface Task {
   name: string;
-  work(clerk: Clerk): Promise<unknown>;
+  work(clerk: Clerk, library: string): Promise<unknown>;
   /** What the server has accepted after the demonstration. */
   accepted: string[];
   /** What has changed before the run. */
@@ -25,21 +25,28 @@ const libraries = ['element-plus', 'ant-design', 'layui'];
 
 const tasks: Task[] = [
   {
-    name: 'a new order, while there are other customers',
-    async work({ press, choose, enter, fill, type, read }) {
+    name: 'a new order with every kind of field, while there are other customers',
+    async work({ press, choose, enter, fill, type, read }, library) {
       await press('新建');
       await read('新建出库单');
       await enter('客户');
       type('云溪');
       await press('云溪茶庄');
       await choose('仓库', '二号仓');
+      await choose('地区', '浙江');
+      if (library === 'layui') await enter('地区', 230); // it has a list for each level
+      await press('宁波');
+      await enter('出库日期');
+      await press('18');
+      await enter('数量', 80);
+      type('2');
       await press('送货');
       await enter('加急');
       await fill('备注', '尽快');
       await press('保存');
       await read('CK20260013');
     },
-    accepted: ['新建 云溪茶庄 二号仓   1 加急 送货 尽快'],
+    accepted: [`新建 云溪茶庄 二号仓 浙江/宁波 ${new Date().toLocaleDateString('sv').slice(0, 8)}18 12 加急 送货 尽快`],
     meanwhile: () => office.addCustomer('云溪茶行'),
   },
   {
@@ -85,7 +92,7 @@ test.each(cases)('$library: $name', async ({ library, annotates, work, accepted,
   const demonstrate = async (person: Person) => {
     const clerk = clerkAt(person);
     await clerk.read('CK20260001');
-    await work(clerk);
+    await work(clerk, library);
     await expect.poll(office.accepted).toEqual(accepted);
   };
   const recording = await teach(`/${library}`, demonstrate, { annotates });

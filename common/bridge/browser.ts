@@ -171,7 +171,8 @@ export const browserBridge = {
     sourceUrl,
     version,
   })).returns<Done & { id?: string; reloaded?: boolean; loginRequired?: boolean }>(),
-  reloadNavView: invoke('browser:reloadNavView', pass<string>()).returns<Done>(),
+  /** `mustReopen`: the page has crashed for good. */
+  reloadNavView: invoke('browser:reloadNavView', pass<string>()).returns<Done & { mustReopen?: boolean }>(),
   closeNavView: invoke('browser:closeNavView', pass<string>()).returns<Done>(),
   pickStart: invoke('browser:pickStart', (navId: string, selections: HideRegionSelection[]) => ({ navId, selections })).returns<Done>(),
   pickStop: invoke('browser:pickStop').returns<Done & { selections: HideRegionSelection[] }>(),

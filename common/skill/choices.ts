@@ -1,7 +1,9 @@
+import type { UiSnapshot } from '../locator';
+import { inFormOf } from './dateForm';
 import { shownNameOf } from './fieldName';
 import { indexSteps } from './run';
 import type { BrowserSkillSpec, BrowserSkillStep, ParamDefinition, Variables } from './spec';
-import { hasPlaceholder, textOf } from './values';
+import { hasPlaceholder, listOf, recordOf, textOf } from './values';
 
 type Changes = Partial<BrowserSkillStep>;
 
@@ -15,7 +17,17 @@ interface RecordedChoice {
 
 const entryRole = /^(option|menuitem|menuitemradio|menuitemcheckbox|treeitem)$/;
 const entryClass = /option|tree-?node/i;
-const calendarClass = /date|calendar|picker/i;
+const calendarClass = /(?<![a-z])date|laydate|calendar|picker/i;
+
+/** A step as these rules read it: other versions may have stored its fields in another form. */
+function readStep(step: BrowserSkillStep): BrowserSkillStep {
+  const ui = recordOf<UiSnapshot>(step.ui);
+  const ancestors = listOf(ui.ancestors).map(one => {
+    const { tag, role, cls } = recordOf(one);
+    return { tag: textOf(tag), role: textOf(role), cls: listOf(cls).map(textOf) };
+  });
+  return { ...step, locator: recordOf(step.locator), ui: { ...ui, ancestors } as UiSnapshot };
+}
 
 const classesAround = ({ ui }: BrowserSkillStep, levels: number) => (ui?.ancestors ?? []).slice(0, levels);
 const shownBy = ({ locator = {} }: BrowserSkillStep) => textOf(locator.domText || locator.text).trim();
@@ -23,7 +35,7 @@ const shownBy = ({ locator = {} }: BrowserSkillStep) => textOf(locator.domText |
 /** Whether a click chooses an entry of a list that the page has drawn. */
 function isEntry(step: BrowserSkillStep): boolean {
   const { role = '', tag = '', css = '' } = step.locator ?? {};
-  const own = { role, tag, cls: [css.split(' > ').at(-1) ?? ''] };
+  const own = { role, tag, cls: [textOf(css).split(' > ').at(-1) ?? ''] };
   return [own, ...classesAround(step, 2)].some(
     one => entryRole.test(one.role) || /^(li|dd)$/.test(one.tag) || one.cls.some(name => entryClass.test(name)),
   );
@@ -34,73 +46,112 @@ const isInCalendar = (step: BrowserSkillStep) =>
   step.locator?.tag !== 'input' && classesAround(step, 6).some(({ cls }) => cls.some(name => calendarClass.test(name)));
 const isDay = (step: BrowserSkillStep) => /^\d{1,2}$/.test(shownBy(step));
 
-/** The steps from a place on that pass a test. */
-function following(steps: BrowserSkillStep[], place: number, test: (step: BrowserSkillStep) => boolean): BrowserSkillStep[] {
-  const end = steps.findIndex((step, index) => index >= place && !(step.action === 'click' && test(step)));
-  return steps.slice(place, end < 0 ? undefined : end);
+/** The clicks at the beginning that pass a test. */
+function leading(steps: BrowserSkillStep[], test: (step: BrowserSkillStep) => boolean): BrowserSkillStep[] {
+  const end = steps.findIndex(step => !isClick(step) || !test(step));
+  return steps.slice(0, end < 0 ? undefined : end);
 }
 
-const entryCalled = ({ locator = {} }: BrowserSkillStep, value: string): Changes => {
-  const { tag, role, scope, inFrame, frameUrl } = locator;
-  return { intent: `选择「${value}」`, locator: { tag, role, scope, inFrame, frameUrl, domText: value } };
+/** Chooses the entry with another text. Whatever else would lead to the recorded entry goes. */
+function entryCalled(step: BrowserSkillStep, value: string): Changes {
+  if (step.action === 'select') return { intent: `选择「${value}」`, value: '', optionText: value };
+  const { tag, role, scope, inFrame, frameUrl, toggle, wantChecked } = step.locator ?? {};
+  const text = shownBy(step) ? { domText: value } : { labelText: value };
+  return { intent: `选择「${value}」`, locator: { tag, role, scope, inFrame, frameUrl, toggle, wantChecked, ...text } };
+}
+
+interface FoundChoice {
+  definition: ParamDefinition;
+  changes: RecordedChoice['changes'];
+  /** How many steps belong to it. */
+  length: number;
+}
+type Finder = (steps: BrowserSkillStep[], name: string) => FoundChoice | undefined;
+
+/** No choice takes more steps. */
+const maxLength = 30;
+const isClick = (step?: BrowserSkillStep) => step?.action === 'click';
+
+/** Whether a click opens a menu of commands rather than the list of a field. */
+const opensMenu = ({ locator }: BrowserSkillStep) =>
+  /^(a|button)$/.test(locator?.tag ?? '') && !/^(combobox|listbox)$/.test(locator?.role ?? '');
+
+/** The steps that choose in the list at the beginning: the one of a native list, or the clicks on a drawn one's entries. */
+function entriesAt([field, ...others]: BrowserSkillStep[]): BrowserSkillStep[] {
+  if (field?.action === 'select') return hasPlaceholder(textOf(field.optionText)) ? [] : [field];
+  return isClick(field) && !isEntry(field) && !opensMenu(field) ? leading(others, isEntry) : [];
+}
+
+/** Lists without a caption belong to the one before them: the towns beside the provinces. */
+const findList: Finder = (steps, name) => {
+  const entries = entriesAt(steps);
+  if (entries.length === 0) return undefined;
+  const lengthOf = (list: BrowserSkillStep[]) => list.length + (list[0].action === 'select' ? 0 : 1);
+  let length = lengthOf(entries);
+  while (steps[0].ui?.caption && steps[length] && !steps[length].ui?.caption && !steps[length].locator?.labelText) {
+    const more = entriesAt(steps.slice(length));
+    if (more.length === 0) break;
+    entries.push(...more);
+    length += lengthOf(more);
+  }
+  const levels = entries.length;
+  const valueAt = (level: number) => `{{${levels > 1 ? `${levelsName(name)}.${level}` : name}}}`;
+  return {
+    definition: { choice: 'option', levels },
+    changes: Object.fromEntries(entries.map((entry, level) => [entry.id, entryCalled(entry, valueAt(level))])),
+    length,
+  };
 };
 
-/** What a step chooses, together with those right after it, and how they choose another value. */
-function choiceAt(steps: BrowserSkillStep[], place: number, name: string): Omit<RecordedChoice, 'name'> | undefined {
-  const step = steps[place];
+const findCalendar: Finder = ([field, ...others], name) => {
+  const days = isClick(field) ? leading(others, isInCalendar) : [];
+  if (days.filter(isDay).length !== 1) return undefined;
+  const [first, ...unused] = days;
+  return {
+    definition: { choice: 'date' },
+    changes: {
+      // Without its surroundings the step counts as not recorded: a read-only field shows what it is given, but the page doesn't know of it.
+      [field.id]: { action: 'input', intent: `填入「{{${name}}}」`, value: `{{${name}}}`, ui: undefined },
+      // Enter could also submit the form.
+      [first.id]: { action: 'key', intent: '确认日期', key: 'Tab', locator: field.locator },
+      ...Object.fromEntries(unused.map(({ id }) => [id, { enabled: false }])),
+    },
+    length: days.length + 1,
+  };
+};
+
+const findToggle: Finder = ([step], name) => {
   const { id, action, locator = {}, ui } = step;
-  const description = shownNameOf(locator, ui);
-  if (!description) return undefined;
   const value = `{{${name}}}`;
-  const common = { type: 'string', description, source: 'recorded-choice', stepId: String(id) };
-
-  if (action === 'select' && !hasPlaceholder(textOf(step.optionText)))
-    return {
-      definition: { ...common, choice: 'option' },
-      changes: { [id]: { intent: `在「${description}」选择「${value}」`, value: '', optionText: value } },
-    };
-  if (action === 'check' || (action === 'click' && typeof locator.wantChecked === 'boolean'))
-    return {
-      definition: { ...common, type: 'boolean', choice: 'switch' },
-      changes: { [id]: action === 'check' ? { checked: value } : { locator: { ...locator, wantChecked: value as unknown as boolean } } },
-    };
-  if (action !== 'click' || isEntry(step)) return undefined;
-
-  const inCalendar = following(steps, place + 1, isInCalendar);
-  if (inCalendar.filter(isDay).length === 1) {
-    const [first, ...others] = inCalendar;
-    return {
-      definition: { ...common, choice: 'date' },
-      changes: {
-        ...Object.fromEntries(others.map(other => [other.id, { enabled: false }])),
-        [id]: { action: 'input', intent: `在「${description}」填入「${value}」`, value },
-        // Enter could also submit the form.
-        [first.id]: { action: 'key', intent: '确认日期', key: 'Tab', locator },
-      },
-    };
-  }
-  const entries = following(steps, place + 1, isEntry);
-  const levels = entries.length;
-  const valueAt = (level: number) => (levels > 1 ? `{{${levelsName(name)}.${level}}}` : value);
-  return levels === 0
-    ? undefined
-    : {
-        definition: { ...common, choice: 'option', levels },
-        changes: Object.fromEntries(entries.map((entry, level) => [entry.id, entryCalled(entry, valueAt(level))])),
-      };
-}
+  if (action === 'check') return { definition: { type: 'boolean', choice: 'switch' }, changes: { [id]: { checked: value } }, length: 1 };
+  if (!isClick(step) || typeof locator.wantChecked !== 'boolean') return undefined;
+  const ownText = shownBy(step) || textOf(locator.labelText).trim();
+  // The caption of a radio button is the question that it answers.
+  if (locator.wantChecked && ownText && ui?.caption && ui.caption !== ownText)
+    return { definition: { description: ui.caption, choice: 'option' }, changes: { [id]: entryCalled(step, value) }, length: 1 };
+  const changed = { ...locator, wantChecked: value as unknown as boolean };
+  return { definition: { type: 'boolean', choice: 'switch' }, changes: { [id]: { locator: changed } }, length: 1 };
+};
 
 /**
- * The choices of a demonstration that can be repeated with another value: in native and drawn lists, also those that follow one another, in
- * calendars, and with switches. What was typed to find an entry is a parameter already.
+ * The choices of a demonstration that can be repeated with another value: in native and drawn lists, in calendars, with switches and radio
+ * buttons. What was typed to find an entry is a parameter already.
  */
 export function recordedChoices(spec: Pick<BrowserSkillSpec, 'steps'>): RecordedChoice[] {
   const steps = indexSteps(spec).topLevel.filter(({ enabled }) => enabled !== false);
-  return steps.flatMap((step, place) => {
-    const name = `choiceStep${spec.steps.indexOf(step) + 1}`;
-    const choice = choiceAt(steps, place, name);
-    return choice ? { name, ...choice } : [];
-  });
+  const choices: RecordedChoice[] = [];
+  for (let place = 0; place < steps.length; ) {
+    const step = readStep(steps[place]);
+    const name = `choiceStep${spec.steps.indexOf(steps[place]) + 1}`;
+    const description = shownNameOf(step.locator, step.ui);
+    const rest = steps.slice(place, place + maxLength).map(readStep);
+    const found = description ? (findToggle(rest, name) ?? findCalendar(rest, name) ?? findList(rest, name)) : undefined;
+    place += found?.length ?? 1;
+    if (!found) continue;
+    const common = { type: 'string', description, source: 'recorded-choice', stepId: String(step.id) };
+    choices.push({ name, definition: { ...common, ...found.definition }, changes: found.changes });
+  }
+  return choices;
 }
 
 /** The variable with the parts of a value that is chosen in several lists. */
@@ -109,7 +160,7 @@ const levelsName = (name: string) => `${name}Levels`;
 /** The names of the entries to choose one after the other: 浙江省/杭州市 or 浙江省 杭州市. */
 export const levelsOf = (value: unknown) =>
   textOf(value)
-    .split(/[\s/\\>＞→、,，-]+/)
+    .split(/[\s/\\>＞→、,，:：-]+/)
     .filter(Boolean);
 
 /** A flow and its rows, changed so that the rows make their own choices. */
@@ -117,9 +168,13 @@ export function withRowChoices(spec: BrowserSkillSpec, rows: Variables[]): { spe
   const made = recordedChoices(spec).filter(({ name }) => rows.some(row => textOf(row[name])));
   if (made.length === 0) return { spec, rows };
   const changes: RecordedChoice['changes'] = Object.assign({}, ...made.map(choice => choice.changes));
-  const inLevels = made.filter(({ definition }) => Number(definition.levels) > 1);
+  const valuesOf = (row: Variables) =>
+    made.flatMap(({ name, definition: { choice, levels = 1 } }) => {
+      if (levels > 1) return [[levelsName(name), levelsOf(row[name])]];
+      return choice === 'date' ? [[name, inFormOf('2000-01-01', row[name])]] : [];
+    });
   return {
     spec: { ...spec, steps: spec.steps.map(step => (changes[step?.id] ? { ...step, ...changes[step.id] } : step)) },
-    rows: rows.map(row => ({ ...row, ...Object.fromEntries(inLevels.map(({ name }) => [levelsName(name), levelsOf(row[name])])) })),
+    rows: rows.map(row => ({ ...row, ...Object.fromEntries(valuesOf(row)) })),
   };
 }

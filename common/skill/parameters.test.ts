@@ -83,3 +83,42 @@ test.each<[string, string, Partial<ElementLocator>, Partial<UiSnapshot> | undefi
   const step = { id: 'a', action: 'input', value: '1', intent, locator, ui } as BrowserSkillStep;
   expect(skillParamFields(parameterizeRecordedInputs({ steps: [step] }))[0].description).toBe(name);
 });
+
+test('steps that were stored in another form are left as they are', () => {
+  const odd = [
+    null,
+    { id: 'a', action: 'click', locator: null, ui: { caption: 1, ancestors: [null, { cls: 'x' }], siblings: [null] } },
+    { id: 'b', action: 'click', locator: { css: 7, labelText: {}, wantChecked: true }, ui: null },
+    { id: 'c', action: 'select', locator: 'x' },
+  ] as unknown as BrowserSkillStep[];
+  expect(parameterizeRecordedInputs({ steps: [...odd, { id: 'd', action: 'input', value: '1', locator: null } as never] }).steps).toEqual([
+    ...odd,
+    { id: 'd', action: 'input', value: '{{inputStep5}}', locator: null },
+  ]);
+});
+
+test('lines that were typed one by one are one value; different fields with the same name are numbered', () => {
+  const type = (value: string, xpath: string) => ({ action: 'input', value, locator: { tag: 'textarea', labelText: '备注', xpath } });
+  const enter = { action: 'key', key: 'Enter' };
+  const recorded = [
+    type('甲', 'a'),
+    enter,
+    type('甲\n乙', 'a'),
+    enter,
+    enter,
+    type('甲\n乙\n\n丙', 'a'),
+    enter,
+    type('丁', 'b'),
+    type('戊', 'a'),
+  ];
+  const { steps, params, ...spec } = parameterizeRecordedInputs({
+    steps: recorded.map((step, index) => ({ ...step, id: String(index) })) as BrowserSkillStep[],
+  });
+  expect(steps.map(({ enabled }) => enabled !== false)).toEqual([false, false, false, false, false, true, true, true, true]);
+  expect(Object.values(params!)).toEqual(['甲\n乙\n\n丙', '丁', '戊']);
+  expect(skillParamFields({ params, ...spec }).map(({ description, multiline }) => [description, multiline])).toEqual([
+    ['备注', true],
+    ['备注（2）', true],
+    ['备注', true],
+  ]);
+});

@@ -42,6 +42,12 @@ function fieldAround(element: Element): { box: Element; input: Element } | undef
   return undefined;
 }
 
+/** The field that a click on an element has entered: libraries put icons and frames around it. */
+export function enteredField(element: Element): HTMLElement {
+  const isOwn = element.matches(`${control}, [tabindex]`) || (element as HTMLElement).isContentEditable;
+  return ((!isOwn && fieldAround(element)?.input) || element) as HTMLElement;
+}
+
 /** The first of the radio buttons from which one is chosen. */
 function firstChoice(radio: Element): Element {
   const name = radio.getAttribute('name');

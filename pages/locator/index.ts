@@ -1,4 +1,5 @@
 export * from './build';
+export * from './caption';
 export * from './components';
 export * from './context';
 export * from './controls';

@@ -1,6 +1,6 @@
 import type { ActionAnswer, ActionResult, ListItem, PageOperations, PreparedTarget, StepLocator } from '../../common/skill/pageOperations';
 import { isAtOneOf } from '../../common/skill/recordedSites';
-import { checkedStateOf, innermost, isReachable, isShown, isShownOrIcon, isVisible, queryAll, tagOf } from '../locator';
+import { checkedStateOf, enteredField, innermost, isReachable, isShown, isShownOrIcon, isVisible, queryAll, tagOf } from '../locator';
 import { fileInputOpenedBy } from '../tab/fileChooserGuard';
 import { candidates, hiddenTarget, type Pick, pick, renderedText, withRoot } from './candidates';
 import { inFieldFormat, isFormatOf, isSameValue } from './fieldValues';
@@ -103,7 +103,7 @@ export function changedFields({ fields }: PageOperations['changedFields'][0]): P
   const elements = fields.map(field => {
     const root = rootFor(field);
     const target = root && pick(field.locator, root);
-    return target?.status === 'hit' ? (target.element as HTMLElement) : undefined;
+    return target?.status === 'hit' ? enteredField(target.element) : undefined;
   });
   const changed = elements.flatMap((element, place) => {
     const isOther = (fields[place].document ?? memory().items.document) !== memory().items.document;
@@ -144,7 +144,7 @@ function act(element: Element, { action, value, isRecorded, optionText, locator 
   const { loading: loadingState } = loadingAround(element);
   let result: ActionResult = {};
   if (action === 'input' || action === 'select') leaveFilledField(element);
-  if (action === 'input') result = typeText(element as HTMLElement, { value, isRecorded });
+  if (action === 'input') result = typeText(enteredField(element), { value, isRecorded });
   else if (action === 'select') result = chooseOption(element, value, optionText);
   else if (locator?.toggle && typeof locator.wantChecked === 'boolean' && checkedStateOf(element) === locator.wantChecked)
     result = { skipped: 'already-in-target-state' };

@@ -304,7 +304,8 @@ export function pick(locator: StepLocator | null | undefined, root: Root): Pick 
   if (kept.status === 'hit') return kept;
   for (const fallback of fallbacks) {
     const result = pickSingle(fallback, root);
-    if (result.status === 'hit' && !isOtherOption(result.element, primary)) return result;
+    const saying = fallback.domText || fallback.text ? fallback : primary;
+    if (result.status === 'hit' && !isOtherOption(result.element, saying)) return result;
     if (kept.status === 'miss' && result.status === 'ambiguous') kept = result;
   }
   return kept;

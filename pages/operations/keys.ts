@@ -1,5 +1,6 @@
 // Replays a key press with the same events, in the same order, as a real one.
 import type { PageOperations } from '../../common/skill/pageOperations';
+import { enteredField } from '../locator';
 import { pickIn } from './actions';
 import { candidates } from './candidates';
 import { moveFocus } from './pointer';
@@ -50,7 +51,7 @@ export function pressKey({
   // A key whose target is missing must not reach another field, unless that is one of several possible targets.
   const isMeant = target?.status === 'ambiguous' && focused && candidates(locator ?? {}, document).includes(focused);
   if (target && target.status !== 'hit' && !isMeant) return { status: target.status, count: target.count };
-  const element = (target?.status === 'hit' && target.element) || focused || document.body;
+  const element = (target?.status === 'hit' && enteredField(target.element)) || focused || document.body;
   if (!element.contains(document.activeElement)) moveFocus(element);
   const described = describeKey(key);
   const init = { key, code: code || described.code, metaKey, ctrlKey, altKey, shiftKey, bubbles: true, cancelable: true, composed: true };
@@ -60,6 +61,8 @@ export function pressKey({
   const character = metaKey || ctrlKey || altKey ? 0 : key === 'Enter' ? 13 : key.length === 1 ? key.charCodeAt(0) : 0;
   const isLeftToBrowser = send('keydown', described.keyCode) && (!character || send('keypress', character, character));
   if (isLeftToBrowser && key === 'Enter') submitForm(element);
+  // What the next field would open could cover the page.
+  if (isLeftToBrowser && key === 'Tab') moveFocus(document.body);
   send('keyup', described.keyCode);
   return { status: 'ok' };
 }

@@ -80,6 +80,12 @@ describe('a target', () => {
       { status: 'miss', count: 0 },
     ],
     [
+      'an option whose whole text was typed, where a part of another was taught',
+      `<ul ${box(0, 0, 300, 200)}><li id=tea role=option>青岚茶业</ul>`,
+      { tag: 'li', domText: '青岚茶业茶庄', css: 'li', fallbacks: [{ tag: 'li', domText: '青岚茶业' }] },
+      'tea',
+    ],
+    [
       'a field in the recorded place is the target, whatever it shows',
       '<div id=f>二号仓</div>',
       { domText: '请选择', xpath: '/html/body/div' },
@@ -247,6 +253,13 @@ describe('an action', () => {
       { kind: 'visualClick', x: 5, y: 5 },
       { status: 'ok', tag: 'path' },
       '1',
+    ],
+    [
+      'Tab leaves the field beside the icon that was clicked',
+      '<span><i style="display:inline-block;width:9px;height:9px"></i><input onkeydown="value = event.key" onblur="document.title = value">',
+      { kind: 'key', key: 'Tab', locator: { css: 'i' } },
+      { status: 'ok' },
+      'Tab',
     ],
     ['the default key is Enter', '<body onkeydown="document.title = event.key">', { kind: 'key', key: '' }, { status: 'ok' }, 'Enter'],
     [

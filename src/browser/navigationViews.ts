@@ -16,8 +16,8 @@ interface NavView {
   version?: string;
   /** Whether the page's process has ended since it was opened. */
   hasCrashed: boolean;
-  /** The address that is loaded again only when the user asks for it, since the page kept crashing. */
-  givenUp?: string;
+  /** The page kept crashing, and now says so. */
+  isGivenUp?: boolean;
   style: ReturnType<typeof createPageStyle>;
 }
 
@@ -67,11 +67,13 @@ export function createNavigationViews(options: Options) {
       onNewWindow: options.onNewWindow,
       onClosed: () => forget(view),
       // A hosted application has no tab whose title would say what happened.
-      async onGivenUp({ contents }) {
+      onGivenUp({ contents }) {
         const url = contents.getURL();
-        view.givenUp = url;
-        await contents.loadURL('about:blank');
-        await callInPage(contents, pageCall('showLoadFailure', { url, reason: 'CRASHED' }));
+        view.isGivenUp = true;
+        contents
+          .loadURL('about:blank')
+          .then(() => callInPage(contents, pageCall('showLoadFailure', { url, reason: 'CRASHED' })))
+          .catch(() => {}); // the application was closed meanwhile
       },
     });
     const rules = { hideSiteNav: false, hideRules: [], origin: '' };
@@ -160,11 +162,9 @@ export function createNavigationViews(options: Options) {
     reload(navId: string) {
       const view = views.get(navId);
       if (!view) return { ok: false, error: '应用网页尚未加载完成' };
+      if (view.isGivenUp) return { ok: false, mustReopen: true };
       try {
-        if (view.givenUp)
-          void load(view.page, view.givenUp).catch(() => {}); // the page shows what went wrong
-        else view.page.contents.reload();
-        view.givenUp = undefined;
+        view.page.contents.reload();
         return { ok: true };
       } catch (error) {
         log('error', `[browser] 刷新应用失败：${(error as Error).message}`);

@@ -102,7 +102,7 @@ test('an application that is still opening when the user goes elsewhere is not s
   await ask(browserBridge.closeNavView, 'left');
 });
 
-test('a hosted application that keeps crashing says so, until it is refreshed', async () => {
+test('a hosted application that keeps crashing says so, and has to be opened again', async () => {
   const { ask, browserView } = browser;
   await ask(browserBridge.openNavView, { navId: 'weak', url: address('/crm'), sourceUrl: address('/crm'), deferAttach: true });
   await ask(browserBridge.setViewOwner, 'nav:weak');
@@ -116,8 +116,7 @@ test('a hosted application that keeps crashing says so, until it is refreshed', 
     page.debugger.detach();
     await expect.poll(text).toContain(after);
   }
-  await ask(browserBridge.reloadNavView, 'weak');
-  await expect.poll(text).toContain('内容');
+  expect(await ask(browserBridge.reloadNavView, 'weak')).toEqual({ ok: false, mustReopen: true });
   await ask(browserBridge.closeNavView, 'weak');
 });
 

@@ -26,6 +26,17 @@ describe('events become steps', () => {
       [['click', 0]],
     ],
     [
+      'clicks on two entries of a list are two steps, however fast',
+      [
+        [0, { ...click, element: on('li', { xpath: '//li[1]' }) }],
+        [200, { ...click, element: on('li', { xpath: '//li[2]' }) }],
+      ],
+      [
+        ['click', 0],
+        ['click', 200],
+      ],
+    ],
+    [
       'slower clicks are two steps',
       [
         [0, click],

@@ -56,10 +56,11 @@ function iterationOf({ requested, continuation, endBefore, over, count: found, m
   };
 }
 
-/** Fields in different documents are never the same, even if their selectors match. */
+/** Elements in different documents are never the same, even if their selectors match. Neither are the entries of a list, which share one. */
 function targetsSameElement(step: RecordedStep | undefined, event: Pick<RecordEvent, 'element'>): step is RecordedStep {
   const [one, other] = [step?.element, event.element];
-  return !!one && !!other && one.cssSelector === other.cssSelector && (one.frameUrl ?? '') === (other.frameUrl ?? '');
+  if (!one || !other) return false;
+  return one.cssSelector === other.cssSelector && one.xpath === other.xpath && (one.frameUrl ?? '') === (other.frameUrl ?? '');
 }
 
 /** Some pages draw a form anew after each letter, and give its fields new ids each time. */
@@ -98,7 +99,9 @@ export function addEvent(steps: RecordedStep[], event: RecordEvent, ts: number):
         const { iteration } = last;
         return complete({ ...annotation(), ...(iteration && { iteration }) });
       }
-      if (last?.type === 'click' && targetsSameElement(last, event) && ts - last.ts < 300) return false;
+      // The entries of two lists that open one after the other can have the same selector.
+      if (last?.type === 'click' && targetsSameElement(last, event) && last.element?.xpath === element?.xpath && ts - last.ts < 300)
+        return false;
       return append({ element, ui, ...(event.point && { point: event.point }), ...annotation() });
     case 'input': {
       const { value = '', valueSource } = event;

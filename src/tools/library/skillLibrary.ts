@@ -74,7 +74,10 @@ export function createSkillLibrary({ userDataDir, homeDir = homedir(), userId = 
       write();
     }
     if (runBy === user) return;
-    for (const item of unmanagedSkills(folders, entries.skills)) attempt(item.name, log, () => takeOver({ ...item, userId: runBy }));
+    // Until now the engine had them in every run.
+    const assistants: Assistant[] = ['desktop', 'code'];
+    for (const item of unmanagedSkills(folders, entries.skills))
+      attempt(item.name, log, () => takeOver({ ...item, assistants, userId: runBy }));
   }
 
   function entriesOf(kind: Kind) {

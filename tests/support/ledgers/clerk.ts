@@ -28,10 +28,10 @@ export function clerkAt({ click, press, type, key, until, choose: nameStep, answ
         return line && [...document.querySelectorAll('[class*=switch]')].find(one => isReachable(one) && Math.abs(heightOf(one) - heightOf(line)) < 12);
       })()`),
     /** Clicks right of a caption, where its field is. */
-    async enter(caption: string) {
+    async enter(caption: string, distance = 30) {
       const place = `(() => {${eyes}
         const label = all(${JSON.stringify(caption)}).findLast(one => !one.closest('tr'));
-        return label ? { x: Math.round(label.getBoundingClientRect().right) + 30, y: heightOf(label) } : 0;
+        return label ? { x: Math.round(label.getBoundingClientRect().right) + ${distance}, y: heightOf(label) } : 0;
       })()`;
       // A dialog that is opening still moves, and a list that is closing still covers what is below it.
       const isSteady = `(() => {

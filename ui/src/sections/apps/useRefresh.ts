@@ -20,6 +20,7 @@ export function useRefresh() {
     if (!qiwu || !isHosted(application)) return remount(application.appKey);
     if (!qiwu.browser) throw new Error('当前客户端不支持刷新应用');
     const answer = await qiwu.browser.reloadNavView(viewIdOf(application));
+    if (answer.mustReopen) return remount(application.appKey);
     if (!answer.ok) throw new Error(answer.error || '应用网页尚未加载完成');
   }
 

@@ -93,6 +93,13 @@ function RepeatsDialog({ skillName, notices, onCancel, onStart }: RunSkillDialog
   );
 }
 
+const maxColumns = 6;
+const nameColumns = (names: string[]) =>
+  names
+    .slice(0, maxColumns)
+    .map(name => `“${name}”`)
+    .join('') + (names.length > maxColumns ? ` 等 ${names.length} 列` : '');
+
 async function countMissingFiles(paths: string[]): Promise<number> {
   if (paths.length === 0 || !qiwu) return 0;
   const { existing, checked = paths } = await qiwu.localArtifactStatus(paths);
@@ -141,7 +148,7 @@ function ValuesDialog({ skillId, skillName, fields, defaults, rows, notices, onC
     <>
       {unused.length > 0 && (
         <Typography color="warning" sx={{ flexBasis: '100%' }}>
-          {`表格中的${unused.map(name => `“${name}”`).join('')}没有用到，每条都会使用录制时的内容`}
+          {`表格中的${nameColumns(unused)}没有用到，每条都会使用录制时的内容`}
         </Typography>
       )}
       <FormControlLabel

@@ -4,6 +4,9 @@ import { textOf } from '../../../../../common/skill/values';
 import { ChoiceInput, TextInput } from '../editor/fields';
 import { isPathField, pathsOf, shownFileName, shownValue } from './runRows';
 
+/** As high as a field with one line. */
+const twoLines = { rows: 2, sx: { '& .MuiInputBase-root': { py: 0.5 }, '& textarea': { fontSize: 12, lineHeight: 1.25 } } };
+
 interface ValueInputProps {
   field: RunParamField;
   value: unknown;
@@ -26,17 +29,18 @@ export function ValueInput({ field, value, onChange, label, inCell, ...rest }: V
   // Of a long path, the field would show only the beginning.
   const shown = field.type === 'file' ? pathsOf(value).map(shownFileName) : value;
   const htmlInput = {
-    title: isPathField(field) ? shownValue(value) : undefined,
+    title: isPathField(field) || (hasLines && inCell) ? shownValue(value) : undefined,
     readOnly: isPathField(field),
     ...(inCell && { 'aria-label': label }),
     ...(field.type === 'number' && { inputMode: 'decimal' as const }),
   };
+  const cellLines = textOf(value).includes('\n') ? twoLines : { rows: 1 };
   return (
     <TextInput
       {...shared}
       {...(field.secret
         ? { type: 'password', autoComplete: 'new-password' }
-        : (hasLines || (field.type === 'json' && !inCell)) && { multiline: true, ...(inCell ? { rows: 1 } : { minRows: 3, maxRows: 12 }) })}
+        : (hasLines || (field.type === 'json' && !inCell)) && { multiline: true, ...(inCell ? cellLines : { minRows: 3, maxRows: 12 }) })}
       value={shownValue(shown)}
       slotProps={{ htmlInput }}
     />

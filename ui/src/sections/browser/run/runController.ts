@@ -4,7 +4,7 @@ import { messageOf } from '../../../../../common/looseValues';
 import { countRows, withBatch } from '../../../../../common/skill/batch';
 import { computerAccessOf } from '../../../../../common/skill/computerAccess';
 import { isAsked, parameterizeRecordedInputs, type RunParamField, skillParamFields } from '../../../../../common/skill/parameters';
-import { type SkillBatchItem, type SkillRunSummary } from '../../../../../common/skill/run';
+import type { SkillBatchItem, SkillRunSummary } from '../../../../../common/skill/run';
 import type { BrowserSkillSpec } from '../../../../../common/skill/spec';
 import { isRecord, listOf, recordOf, textOf } from '../../../../../common/skill/values';
 import { endStatusOf, verdictLine, verdictOf } from '../../../../../common/skill/verdict';

@@ -7,6 +7,7 @@ import {
   buildRunSpecFromPlan,
   fitPlanToFields,
   keepLocalPlanFiles,
+  rowsToRepeat,
   stepIdsOf,
   stripLocalPlanFiles,
   stripPlanSecrets,
@@ -66,6 +67,24 @@ test('after steps were inserted and removed, a plan still types each value into 
     batchRows: [{ inputStep1: '录制的note', inputStep2: '录制的stock', inputStep3: '龙井' }],
   });
   expect(() => buildRunSpecFromPlan(now, plan({ rows: [{ inputStep1: '' }] }))).toThrow('没有可以执行的数据');
+});
+
+test('what a sheet has chosen stays with its rows in a saved plan, and when failed rows are run again', () => {
+  const chosen = (...ids: string[]) =>
+    parameterizeRecordedInputs({
+      steps: [
+        ...ids.map((id): BrowserSkillStep => ({ id, action: 'input', value: id })),
+        { id: 'level', action: 'select', optionText: '普通', locator: { labelText: '客户等级' } },
+      ],
+    });
+  const [then, now] = [chosen('name'), chosen('note', 'name')];
+  const rows = [{ inputStep1: '龙井', choiceStep2: '金牌' }];
+  const stepIdByField = stepIdsOf(skillParamFields(then));
+  const fields = skillParamFields(now);
+  const repeated = rowsToRepeat({ items: [{ ok: false, values: rows[0] }], stepIdByField } as never, false, fields).rows;
+  expect(repeated).toEqual([{ inputStep2: '龙井', choiceStep3: '金牌' }]);
+  const spec = buildRunSpecFromPlan(now, fitPlanToFields(plan({ rows, stepIdByField }), fields));
+  expect([spec.steps[2].optionText, spec.runtime]).toMatchObject(['{{choiceStep3}}', { batchRows: [{ choiceStep3: '金牌' }] }]);
 });
 
 test('a file that a colleague names as a default is the flow’s own decision, unless the user has chosen another', () => {

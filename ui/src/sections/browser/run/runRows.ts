@@ -1,7 +1,8 @@
 import type { RunRow } from '../../../../../common/api/browser';
 import { isJson } from '../../../../../common/looseValues';
 import { nameRows } from '../../../../../common/skill/batch';
-import { withRowChoices } from '../../../../../common/skill/choices';
+import { levelsOf, withRowChoices } from '../../../../../common/skill/choices';
+import { inFormOf } from '../../../../../common/skill/dateForm';
 import { subjectOf } from '../../../../../common/skill/fieldName';
 import { fieldLabel, isAsked, type RunParamField } from '../../../../../common/skill/parameters';
 import type { SkillBatchItem } from '../../../../../common/skill/run';
@@ -32,7 +33,7 @@ export const filePathsOf = (rows: RunRow[], fields: RunParamField[]) => [
 export const fieldsInUse = (fields: RunParamField[], rows: RunRow[]) =>
   fields.flatMap(field => {
     if (isAsked(field)) return field;
-    return rows.some(row => Object.hasOwn(row, field.name)) ? { ...field, required: true } : [];
+    return rows.some(row => row[field.name] !== undefined) ? { ...field, required: true } : [];
   });
 
 export function emptyRunRow(fields: RunParamField[], defaults: RunRow = {}): RunRow {
@@ -52,6 +53,9 @@ export function validateRunRow(row: RunRow, fields: RunParamField[]): string[] {
     const label = fieldLabel(field);
     const text = textOf(value).trim();
     if (Array.isArray(value) ? value.length === 0 : !text) return field.required ? `缺少${label}` : [];
+    if (field.choice === 'date' && !/^\d{4}\D+\d{1,2}\D+\d{1,2}/.test(text)) return `${label}不是日期`;
+    const { levels = 1 } = field;
+    if (levels > 1 && levelsOf(text).length !== levels) return `${label}要分 ${levels} 级填写，用“/”隔开`;
     if (field.type === 'number' && !Number.isFinite(Number(text))) return `${label}不是有效数字`;
     return field.type === 'json' && !isJson(text) ? `${label}不是有效 JSON` : [];
   });
@@ -80,7 +84,8 @@ export function toRunSpec(given: BrowserSkillSpec, request: RunRequest, skill?: 
   const { mode } = request;
   const { spec, rows } = withRowChoices(given, request.rows);
   const params = recordOf(spec.params);
-  const filled = rows.map(row => ({ ...params, ...row }));
+  const asTaught = (row: RunRow) => Object.fromEntries(Object.entries(row).map(([name, value]) => [name, inFormOf(params[name], value)]));
+  const filled = rows.map(row => ({ ...params, ...asTaught(row) }));
   const named = skill ? { ...spec, meta: { ...spec.meta, skillId: skill.id, name: skill.name } } : spec;
   // The runner asks about files that the flow's author names as a default. A stored flow's own `runtime` must not count.
   const runtime = { defaults: params };

@@ -72,6 +72,11 @@ test.each<[string, string[], number | undefined, string[]]>([
   expect([sheet.headerLine, Object.values(readSheetRows(sheet, payment, {}).rows[0])]).toEqual([headerLine, first]);
 });
 
+test('the sum below the rows is none of them', () => {
+  const cells = [...goods, ' / 合 计： / 50', '制表人 / 林晓 / 12月'].map(line => line.split(' / '));
+  expect(readSheetRows(readSheetColumns(cells, payment, {}), payment, {}).rows).toHaveLength(2);
+});
+
 test('a header that the user has moved names the columns anew', () => {
   const lines = [['名单'], ['乙', '甲', '乙'], ['1', '2', '3']];
   const [one, other] = [field('a', { description: '甲' }), field('b', { description: '乙（2）' })];

@@ -52,8 +52,14 @@ function findHeaderLine(lines: string[][], fields: RunParamField[], hints: Heade
   return most > 0 ? counts.indexOf(most) : undefined;
 }
 
+/** The sum below the rows, and who has made the sheet, are no rows. */
+const maxFooterLines = 3;
+const isTotal = (line: string[]) => /^(合计|总计|小计|共计|总和)[:：]?$/.test(line.find(Boolean)?.replace(/\s/g, '') ?? '');
+
 export function readSheetColumns(cells: unknown[][], fields: RunParamField[], hints: HeaderByField): ParsedSheet {
-  const lines = cells.map(line => Array.from(line, cell => textOf(cell).trim())).filter(line => line.some(Boolean));
+  const all = cells.map(line => Array.from(line, cell => textOf(cell).trim())).filter(line => line.some(Boolean));
+  const total = all.findIndex((line, place) => place > 0 && place >= all.length - maxFooterLines && isTotal(line));
+  const lines = total < 0 ? all : all.slice(0, total);
   return withHeaderLine(lines, lines.length > 0 ? findHeaderLine(lines, fields, hints) : -1);
 }
 
@@ -88,11 +94,16 @@ export function readSheetRows(sheet: ParsedSheet, fields: RunParamField[], hints
   return { rows: remapSheetRows(sheet, fields, headerByField), headerByField };
 }
 
+const on = /^(true|是|1|y|yes|on|有|开|开启|启用|√|✓|✔)$/i;
+const off = /^(false|否|0|n|no|off|无|关|关闭|停用|×|✗|x)$/i;
+/** The state of a switch; empty if the cell says neither. */
+const readState = (cell: string) => (on.test(cell) ? 'true' : off.test(cell) ? 'false' : '');
+
 export function remapSheetRows(sheet: ParsedSheet, fields: RunParamField[], headerByField: HeaderByField): RunRow[] {
   const columns = fields
     .map(field => ({ field, column: sheet.headers.indexOf(headerByField[field.name]) }))
     .filter(({ field, column }) => isAsked(field) || column >= 0);
-  const read = ({ type }: RunParamField, cell = '') => (type === 'boolean' ? String(/^(true|是|1|y|yes)$/i.test(cell)) : cell);
+  const read = (field: RunParamField, cell = '') => (field.type === 'boolean' ? readState(cell || (isAsked(field) ? '否' : '')) : cell);
   return sheet.lines
     .slice(firstRowOf(sheet))
     .map(line => Object.fromEntries(columns.map(({ field, column }) => [field.name, read(field, line[column])])));

@@ -1,0 +1,136 @@
+// What a person has shown once is done for each line of a sheet, read as the run dialog reads it. What the sites have received judges the run.
+import { expect, test } from 'vitest';
+import type { Recording } from '../common/recording';
+import { parameterizeRecordedInputs, skillParamFields } from '../common/skill/parameters';
+import { compileRecording } from '../standins/server/areas/browser/compileRecording';
+import { readSheet } from '../ui/src/kit/format/sheets';
+import { fieldsInUse, toRunSpec, validateRunRow } from '../ui/src/sections/browser/run/runRows';
+import { readSheetColumns, readSheetRows, unusedColumns } from '../ui/src/sections/browser/run/sheetRows';
+import { clerkAt } from './support/ledgers/clerk';
+import { createOffice } from './support/ledgers/office';
+import { type Person, setUpTeaching } from './support/taughtPages';
+
+interface TaughtForm {
+  name: string;
+  fields: string;
+  teach(person: Person): Promise<unknown>;
+  sheet: string;
+  sent: string[];
+  /** The columns that can't be used, of which the dialog tells. */
+  unused?: string[];
+}
+
+const fieldOf = (name: string) => `document.forms[0].${name}`;
+const forms: TaughtForm[] = [
+  {
+    name: 'an old form whose captions stand beside the fields',
+    fields: '收款单位：<input name=payee><br>数量 <input name=qty> 单价 <input name=price>',
+    async teach({ click, type }) {
+      for (const [name, text] of Object.entries({ payee: 'Acme', qty: '5', price: '30' })) {
+        await click(fieldOf(name));
+        type(text);
+      }
+    },
+    sheet: '12月付款\n单价\t收款单位\t数量\n9\t青岚茶业\t20\n8\t云溪茶庄\t30',
+    sent: ['青岚茶业/20/9', '云溪茶庄/30/8'],
+  },
+  {
+    name: 'a table of fields, and browser lists, dates and choices',
+    fields: `<table><tr><th>品名<th>数量<th>备注<tr><td>龙井<td><input name=qty placeholder=请输入><td><textarea name=note></textarea><button type=button>删除</button></table>
+      客户等级 <select name=level><option value=1>普通<option value=2>银牌<option value=3>金牌</select> <label><input type=checkbox name=urgent value=加急> 加急</label>
+      结算方式 <label><input type=radio name=pay value=现结>现结</label> <label><input type=radio name=pay value=月结>月结</label>
+      截止日期 <input type=date name=until>`,
+    async teach({ click, type, key, until }) {
+      await click(fieldOf('qty'));
+      type('5');
+      await until(`(${fieldOf('level')}.focus(), true)`);
+      key('Down');
+      await until(`${fieldOf('level')}.value === '2'`);
+      await click(fieldOf('urgent'));
+      await click(`${fieldOf('pay')}[1].parentNode`);
+      await click(fieldOf('note'));
+      type('a');
+      type('\r');
+      type('b');
+      await until(`${fieldOf('note')}.value.startsWith('a') && ${fieldOf('note')}.value.endsWith('b')`);
+    },
+    sheet: '结算方式\t备注\t加急\t客户等级\t数量\t经办人\n现结\t"两行\n备注"\t否\t金牌\t20\t林晓\n月结\t无\t是\t普通\t30\t王敏',
+    sent: ['20/两行\n备注/3/现结/', '30/无/1/加急/月结/'],
+    unused: ['经办人'],
+  },
+];
+
+const page = (
+  fields: string,
+) => `<!doctype html><meta charset="utf-8"><title>登记</title><form>${fields}<p><button id=save>保存</button></form><script>
+  document.forms[0].onsubmit = event => {
+    event.preventDefault();
+    const sent = [...new FormData(event.target).values()].join('/').replaceAll('\\r', '');
+    localStorage[location.pathname] = JSON.stringify([...JSON.parse(localStorage[location.pathname] ?? '[]'), sent]);
+    document.title = '已登记';
+  };</script>`;
+const office = createOffice();
+const { teach, replay } = setUpTeaching(request => {
+  const form = forms[Number(/^\/form\/(\d+)$/.exec(request.url ?? '')?.[1])];
+  return form ? page(form.fields) : office.answer(request);
+});
+
+/** Runs a demonstration for each line of a sheet. */
+async function runSheet(recording: Recording, cells: string[][], unused: string[] = []) {
+  const spec = parameterizeRecordedInputs(compileRecording(recording));
+  const fields = skillParamFields(spec);
+  const sheet = readSheetColumns(cells, fields, {});
+  const { rows, headerByField } = readSheetRows(sheet, fields, {});
+  expect(unusedColumns(sheet, fields, headerByField)).toEqual(unused);
+  expect(rows.flatMap(row => validateRunRow(row, fieldsInUse(fields, rows)))).toEqual([]);
+  const { result, see } = await replay(toRunSpec(spec, { mode: 'batch', rows }));
+  expect(result.runTrace.filter(({ ok }) => !ok)).toEqual([]);
+  return see;
+}
+
+test.each(forms)('$name', async ({ teach: work, sheet, sent, unused }) => {
+  const place = forms.findIndex(form => form.sheet === sheet);
+  const recording = await teach(`/form/${place}`, async person => {
+    await work(person);
+    await person.click('save');
+    await person.until(`document.title === '已登记'`);
+  });
+  const see = await runSheet(recording, await readSheet(sheet), unused);
+  expect(await see('JSON.parse(localStorage[location.pathname])')).toEqual(sent);
+});
+
+test.each(['element-plus', 'ant-design', 'layui'])('every kind of field of %s follows the sheet', async library => {
+  office.restart();
+  const recording = await teach(`/${library}`, async person => {
+    const { press, read, enter, choose, fill } = clerkAt(person);
+    await read('CK20260001');
+    await press('新建');
+    await read('新建出库单');
+    await fill('客户', '云溪');
+    await press('云溪茶庄');
+    await choose('仓库', '二号仓');
+    await choose('地区', '浙江');
+    if (library === 'layui') await person.click(`document.querySelector('.layui-layer [placeholder=请选择市]')`);
+    await press('宁波');
+    await enter('出库日期');
+    await press('15');
+    await enter('加急');
+    await press('送货');
+    await fill('备注', '小心');
+    await press('保存');
+    await read('CK20260013');
+  });
+  office.restart();
+  const sheet = `出库计划
+    序号,加急,仓库,备注,出库日期,客户,配送方式,地区
+    1,否,三号仓,轻放,2026/12/9,青岚茶业,自提,江苏/南京
+    2,是,一号仓,急件,2027-1-20,松风茶馆,送货,浙江 杭州`;
+  await runSheet(
+    recording,
+    sheet.split('\n').map(line => line.trim().split(',')),
+  );
+  expect(office.accepted()).toEqual([
+    '新建 青岚茶业 三号仓 江苏/南京 2026-12-09 1 普通 自提 轻放',
+    '新建 松风茶馆 一号仓 浙江/杭州 2027-01-20 1 加急 送货 急件',
+  ]);
+});
