@@ -50,7 +50,7 @@ const tasks: Task[] = [
     meanwhile: () => office.addCustomer('云溪茶行'),
   },
   {
-    name: 'an order is approved',
+    name: 'an order is approved, while its customer has sent another one',
     async work({ press, read }) {
       await press('通过', 'CK20260003');
       await read('确定通过吗？');
@@ -58,6 +58,7 @@ const tasks: Task[] = [
       await read('操作成功');
     },
     accepted: ['通过 CK20260003'],
+    meanwhile: () => office.addOrder('CK20260013', '云溪茶具'),
   },
   {
     name: 'a switch that is on already stays on',

@@ -114,6 +114,7 @@ test.each(['element-plus', 'ant-design', 'layui'])('every kind of field of %s fo
     await press('宁波');
     await enter('出库日期');
     await press('15');
+    await person.until(`document.querySelector('[placeholder=选择日期]').value.endsWith('-15')`);
     await enter('加急');
     await press('送货');
     await fill('备注', '小心');

@@ -8,6 +8,15 @@ const fixedPart = '[class*="table-fixed"], [class*="table__fixed"]';
 /** The part with the fixed columns that an element is in. */
 export const fixedPartOf = (element: Element) => element.closest(fixedPart);
 
+/** Whether a cell of the whole table lies under the fixed columns, where another copy of it is shown. */
+export function isUnderFixedColumns(cell: Element): boolean {
+  const column = cell.matches('td') && cell.getAttribute('data-key');
+  if (!column || fixedPartOf(cell)) return false;
+  const table = cell.closest('[class*="table-main"]');
+  const parts = Array.from(table?.parentElement?.children ?? []).filter(part => part.matches(fixedPart));
+  return parts.some(part => part.querySelector(`td[data-key="${CSS.escape(column)}"]`));
+}
+
 /** The row of the whole table that continues a row of the fixed columns; any other element is whole itself. */
 export function wholeRowOf(row: Element): Element {
   const part = row.matches('tr') ? fixedPartOf(row) : null;

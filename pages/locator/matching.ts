@@ -3,6 +3,7 @@ import { fingerprint } from './build';
 import { isElement, matchesRelation, modalSurfaceOf, readDistance } from './context';
 import { contentOf, labelTextOf, roleOf } from './controls';
 import { type Dialect, recorderDialect } from './dialect';
+import { isUnderFixedColumns } from './fixedColumns';
 import { queryAll, tagOf } from './paths';
 import { boxOf, remembered } from './readOnce';
 
@@ -54,7 +55,7 @@ function isConcealedByStyle(element: Element): boolean {
   return Number(style.zIndex) < 0 && style.position !== 'static' && isBehindPage(element);
 }
 
-const isConcealed = (element: Element) => isMarkedHidden(element) || isConcealedByStyle(element);
+const isConcealed = (element: Element) => isMarkedHidden(element) || isUnderFixedColumns(element) || isConcealedByStyle(element);
 
 const isInConcealed: (element: Element) => boolean = remembered(
   element => isConcealed(element) || (element.parentElement !== null && isInConcealed(element.parentElement)),

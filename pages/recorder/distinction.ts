@@ -9,6 +9,7 @@ import {
   roleOf,
   semanticCandidates,
   shownAmong,
+  wholeRowOf,
 } from '../locator';
 
 type Distinction = Pick<ElementLocator, 'anchors' | 'matchPolicy' | 'matchIndex'>;
@@ -16,6 +17,8 @@ const maxTries = 6;
 /** A label of this length may have been truncated. */
 const labelLimit = recorderDialect.labelLimit;
 const tableRow = 'tr, [role="row"]';
+/** A number such as CK20260003 or that of a telephone, not a date or an amount. */
+const recordNumber = /^([a-z]+[-\w]*\d{4,}|\d{9,})$/i;
 const labels = 'a, td, th, h1, h2, h3, h4, h5, h6, strong, b, span, label, p, div';
 
 const fields = 'textarea, select, input:not([type="button" i], [type="submit" i], [type="reset" i], [type="image" i]), [contenteditable]';
@@ -84,12 +87,15 @@ export function distinctionOf(element: Element, twins: Element[], locate: (eleme
   let own: Element = element;
   while (own.parentElement && !twins.some(twin => twin !== element && own.parentElement?.contains(twin))) own = own.parentElement;
   const repeated = new Set(twins.map(twin => twin.textContent));
-  const neighbours = [own, ...queryAll(own, labels)].filter(one => {
+  const neighbours = [own, ...queryAll(wholeRowOf(own), labels)].filter(one => {
     const text = one.textContent;
     return isName(text) && !repeated.has(text) && !element.contains(one) && one.childElementCount < 3 && isHitTestVisible(one);
   });
-  // Amounts and dates change: texts without numbers come first, and all of the record's text last.
-  const rankOf = (one: Element) => (!/\d/.test(one.textContent ?? '') ? 0 : one === own ? 2 : 1);
+  // A record's number tells it from others of the same name. Amounts and dates change, so all of a text that holds some comes last.
+  const rankOf = (one: Element) => {
+    const text = one.textContent?.trim() ?? '';
+    return recordNumber.test(text) ? 0 : !/\d/.test(text) ? 1 : one === own ? 3 : 2;
+  };
   neighbours.sort((one, other) => rankOf(one) - rankOf(other));
   for (const neighbour of neighbours.filter((one, place) => place < maxTries || one === own)) {
     const anchor = anchorOf(element, neighbour, twins, locate(neighbour));

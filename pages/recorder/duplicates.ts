@@ -83,18 +83,11 @@ export function createDuplicates({ session, layers, focus, bar, onDropped }: Opt
 
   const rivalsOf = (element: Element, locator: ElementLocator | null) => session.rivalsOf(element, twinsOf(element, locator));
 
-  /** The duplicates without those that the whole table keeps under its fixed columns. */
-  function inSameHalf(element: Element, rivals: Element[]): Element[] {
-    const part = fixedPartOf(element);
-    const own = part ? rivals.filter(rival => part.contains(rival)) : [];
-    return own.length > 1 ? own : rivals;
-  }
-
   /** The duplicates of the chosen element, and the repeated container around them. */
   const repeatedItem = (element: Element) => readOnce(() => findRepeatedItem(element));
   function findRepeatedItem(element: Element): ItemSelectorHint | null {
     const locator = locate(element);
-    const rivals = inSameHalf(element, rivalsOf(element, locator));
+    const rivals = rivalsOf(element, locator);
     const hint = rivals.length ? deriveItemSelector(element, rivals) : null;
     if (!hint) return null;
     return { sel: narrowestRange(hint.sel, rivals), count: rivals.length, matchedIndex: positionOf(element, rivals, locator) };

@@ -79,8 +79,12 @@ export function shrinkToFit(recording: Recording, log: (message: string) => void
     if (size <= RECORDING_BUDGET) return recording;
     const steps = recording.steps.filter(step => step.ui);
     for (const step of steps) {
-      if (stage === 'ui') delete step.ui;
-      else if (step.ui) delete step.ui[stage as keyof typeof step.ui];
+      if (stage === 'ui') {
+        // Without its caption, a field would be called by its internal name.
+        const { caption } = step.ui ?? {};
+        if (caption) step.ui = { caption } as RecordedStep['ui'];
+        else delete step.ui;
+      } else if (step.ui) delete step.ui[stage as keyof typeof step.ui];
     }
     size = sizeOf(recording);
     if (steps.length) log(`录制过大，已精简 ${stage}（当前 ${size} 字符）`);

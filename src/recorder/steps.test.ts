@@ -211,6 +211,10 @@ describe('a recording stays within its size', () => {
     expect(steps.map(({ ui }) => ui)).toEqual(Array(4).fill({ nearby: 'n' }));
     expect(log.mock.calls).toEqual([[expect.stringMatching(/^录制过大，已精简 interactive（当前 \d+ 字符）$/)]]);
   });
+  test('the name of a field is kept', () => {
+    const { steps } = shrinkToFit(big({ ui: { title: text, caption: '单价' } }), () => {});
+    expect(steps.map(({ ui }) => ui)).toEqual(Array(4).fill({ caption: '单价' }));
+  });
   test('then optional element details are dropped, but never steps', () => {
     const recording = shrinkToFit(big({ element: { cssSelector: '#a', classes: text }, ui: null }), () => {});
     expect(recording.steps.map(({ element }) => element)).toEqual(Array(4).fill({ cssSelector: '#a' }));

@@ -126,6 +126,10 @@ export function createOffice() {
     addCustomer(name: string) {
       customers = [name, ...customers];
     },
+    /** Adds an order, which the ledger shows first. */
+    addOrder(code: string, customer: string) {
+      orders.unshift({ ...firstOrders()[0], id: orders.length + 1, code, customer });
+    },
     /** Switches an order on. */
     enable(code: string) {
       for (const order of orders) order.enabled ||= order.code === code;

@@ -23,14 +23,15 @@ import {
   uiColors,
   useWindowShortcut,
 } from '../../kit';
-import { amountColor, amountOf, BOOKKEEPING_ENTRY_TYPES, cleanAmount, hasDueDate, listMissingDraftFields } from './bookkeeping';
+import { amountColor, amountOf, BOOKKEEPING_ENTRY_TYPES, cleanAmount, hasDueDate, listMissingDraftFields, noOptions } from './bookkeeping';
 import { CreatableSelect } from './CreatableSelect';
 import { useArchiveQuickCreate } from './useArchiveQuickCreate';
 import { voucherTiles } from './vouchers';
 
 interface EntryConfirmCardProps {
   draft: BookkeepingEntryDraft;
-  options: BookkeepingOptions;
+  /** Absent until they are loaded. */
+  options?: BookkeepingOptions;
   submitting: boolean;
   /** Uploads further vouchers; the draft can't be left until they are attached. */
   vouchers: Pick<FileIntake<string>, 'busy' | 'choose'>;
@@ -246,7 +247,7 @@ function AmountField({
 }
 
 function ArchiveFields({ draft, options, onChange }: Pick<EntryConfirmCardProps, 'draft' | 'options' | 'onChange'>) {
-  const { companies, accounts, subjects, partners } = options;
+  const { companies, accounts, subjects, partners } = options ?? noOptions;
   const { createCompany, createAccount } = useArchiveQuickCreate();
   const create = (make: typeof createCompany | typeof createAccount) => async (name: string) => {
     const made = await make(name);
@@ -261,17 +262,17 @@ function ArchiveFields({ draft, options, onChange }: Pick<EntryConfirmCardProps,
       <CreatableSelect
         label="公司主体"
         placeholder="选择或输入新建"
-        required={companies.length > 0}
+        required={!options || companies.length > 0}
         value={idText(draft.companyId)}
         options={companies.map(choiceOf)}
         onCreate={create(createCompany)}
         onChange={(value, option) => onChange({ companyId: value ? Number(value) : undefined, companyName: option?.label })}
-        helperText={companies.length ? undefined : newHint}
+        helperText={options && !companies.length ? newHint : undefined}
       />
       <CreatableSelect
         label="银行账户"
         placeholder="选择或输入新建"
-        required={accounts.length > 0}
+        required={!options || accounts.length > 0}
         value={idText(draft.accountId)}
         options={accounts.map(account => ({ value: String(account.id), label: accountLabel(account) }))}
         onCreate={create(createAccount)}
@@ -281,7 +282,7 @@ function ArchiveFields({ draft, options, onChange }: Pick<EntryConfirmCardProps,
             accountName: value ? (accounts.find(({ id }) => String(id) === value)?.name ?? option?.label) : undefined,
           })
         }
-        helperText={accounts.length ? undefined : newHint}
+        helperText={options && !accounts.length ? newHint : undefined}
       />
       <SearchSelect
         label="往来企业"
@@ -297,11 +298,11 @@ function ArchiveFields({ draft, options, onChange }: Pick<EntryConfirmCardProps,
       />
       <SearchSelect
         label="会计科目"
-        required={subjects.length > 0}
+        required={!options || subjects.length > 0}
         value={draft.subjectCode ?? ''}
         options={subjects.map(({ code, name }) => ({ value: code, label: name }))}
         onChange={code => onChange({ subjectCode: code || undefined, subjectName: subjects.find(subject => subject.code === code)?.name })}
-        helperText={subjects.length ? undefined : '请先建立会计科目'}
+        helperText={options && !subjects.length ? '请先建立会计科目' : undefined}
       />
     </Box>
   );

@@ -126,7 +126,7 @@ export function QuickEntryPage() {
         <OptionsNotices answer={answer} />
         <EntryConfirmCard
           draft={draft}
-          options={options}
+          options={answer.value}
           submitting={booking.busy}
           vouchers={vouchers}
           index={position + 1}

@@ -68,6 +68,7 @@ describe('after an income from a customer, the next entry takes over', () => {
 test('only what can be chosen is required', () => {
   const draft = { ...newManualDraft('income'), entryDate: '2026-01-02', amount: 0 };
   expect(listMissingDraftFields(draft, noOptions)).toEqual(['金额', '往来企业']);
+  expect(listMissingDraftFields(draft, undefined)).toEqual(['金额', '公司主体', '银行账户', '会计科目', '往来企业']); // still loading
   expect(listMissingDraftFields({ ...draft, amount: 0.01 }, { ...noOptions, subjects: [subject] })).toEqual(['会计科目', '往来企业']);
 });
 

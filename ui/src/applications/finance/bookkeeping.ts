@@ -105,15 +105,16 @@ export function changeDraft(
   return prefill({ ...next, subjectCode: undefined, subjectName: undefined }, options, isRead);
 }
 
-/** The missing fields that still block booking. */
-export function listMissingDraftFields(draft: BookkeepingEntryDraft, { companies, accounts, subjects }: BookkeepingOptions): string[] {
+/** The missing fields that still block booking. Until the options are known, whatever they may offer is required. */
+export function listMissingDraftFields(draft: BookkeepingEntryDraft, options?: BookkeepingOptions): string[] {
+  const isOffered = (list: 'companies' | 'accounts' | 'subjects') => !options || options[list].length > 0;
   const rules: [missing: boolean, label: string][] = [
     [!draft.entryType, '记账类型'],
     [!(Number(draft.amount) > 0), '金额'],
     [!draft.entryDate, '日期'],
-    [companies.length > 0 && !draft.companyId, '公司主体'],
-    [accounts.length > 0 && !draft.accountId, '银行账户'],
-    [subjects.length > 0 && !draft.subjectCode, '会计科目'],
+    [isOffered('companies') && !draft.companyId, '公司主体'],
+    [isOffered('accounts') && !draft.accountId, '银行账户'],
+    [isOffered('subjects') && !draft.subjectCode, '会计科目'],
     [!draft.counterpartyName, '往来企业'],
   ];
   return rules.filter(([missing]) => missing).map(([, label]) => label);

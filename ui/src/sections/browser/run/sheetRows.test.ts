@@ -72,6 +72,16 @@ test.each<[string, string[], number | undefined, string[]]>([
   expect([sheet.headerLine, Object.values(readSheetRows(sheet, payment, {}).rows[0])]).toEqual([headerLine, first]);
 });
 
+test('a column without a name that was chosen last time doesn’t replace the one with the field’s name', () => {
+  const cells = [
+    ['', '数量', '单价'],
+    ['1', '20', '9'],
+  ];
+  const hints = { inputStep2: '第 1 列', inputStep3: '第 1 列' };
+  const { rows } = readSheetRows(readSheetColumns(cells, payment, hints), payment, hints);
+  expect(rows).toEqual([{ inputStep2: '1', inputStep3: '20', inputStep4: '9' }]);
+});
+
 test('the sum below the rows is none of them', () => {
   const cells = [...goods, ' / 合 计： / 50', '制表人 / 林晓 / 12月'].map(line => line.split(' / '));
   expect(readSheetRows(readSheetColumns(cells, payment, {}), payment, {}).rows).toHaveLength(2);

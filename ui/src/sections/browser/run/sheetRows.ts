@@ -78,14 +78,17 @@ export function withHeaderLine(lines: string[][], headerLine?: number): ParsedSh
 export const firstRowOf = ({ headerLine = -1 }: ParsedSheet) => headerLine + 1;
 
 export function readSheetRows(sheet: ParsedSheet, fields: RunParamField[], hints: HeaderByField) {
-  const { headers, headerLine = -1 } = sheet;
-  const named = (field: RunParamField) => namesOf(field, hints).flatMap(name => headers.find(header => plain(header) === name) ?? [])[0];
+  const { headers, headerLine = -1, lines } = sheet;
+  const written = headers.filter((_, index) => lines[headerLine]?.[index]);
+  const named = (field: RunParamField) => namesOf(field, hints).flatMap(name => written.find(header => plain(header) === name) ?? [])[0];
   const chosen: (string | undefined)[] = fields.map(named);
-  const byLength = headers.toSorted((one, other) => plain(other).length - plain(one).length);
+  const byLength = written.toSorted((one, other) => plain(other).length - plain(one).length);
   for (const [index, field] of fields.entries())
     chosen[index] ??= byLength.find(header => !chosen.includes(header) && isAlike(field, header));
   for (const [index, field] of fields.entries())
     chosen[index] ??= byLength.findLast(header => !chosen.includes(header) && isMoreExact(field, header));
+  // Last time's column without a name is taken only if no other fits.
+  for (const [index, field] of fields.entries()) chosen[index] ??= headers.find(header => header === hints[field.name]);
   const inOrder = fields.filter(isAsked);
   const columnOf = (field: RunParamField, index: number) => (headerLine < 0 ? headers[inOrder.indexOf(field)] : chosen[index]);
   const headerByField = Object.fromEntries(
