@@ -30,6 +30,8 @@ beforeAll(async () => {
       css: 'form { margin: 60px; display: grid } button { padding: 9px }',
     }),
     '/save': 'ok',
+    '/ask': `<title>询问</title><input id=n><button onclick="if (confirm('删除订单 ' + n.value + '？')) fetch('/deleted?' + n.value)">删除</button>`,
+    '/deleted': 'ok',
     '/done': `<title>订单</title><p>下单成功</p><b></b><script>
       setTimeout(() => fetch('/order').then(answer => answer.text()).then(text => { document.querySelector('b').textContent = text; }), 400)</script>`,
     '/order': { body: '单号0001', delayMs: 5000 },
@@ -102,4 +104,28 @@ test('a demonstration is replayed, even after the page’s layout has changed', 
   const saved = site.requests.filter(request => request.includes('/save?'));
   expect(saved).toHaveLength(3);
   expect(new Set(saved).size).toBe(1);
+});
+
+test('the user of a run answers the question of a site once; a scheduled run does the same', async () => {
+  const { page } = await app.page('主界面');
+  await page.evaluate(url => qiwu.browser.newTab(url), `${site.origin}/ask`);
+  const { page: asking } = await app.page('询问');
+  for (const { context } of [page, asking].map(one => ({ context: one.context() }))) context.on('dialog', () => {}); // left to the application
+  const spec = (names: string[]) =>
+    JSON.stringify({
+      meta: { name: '删除', paramDefinitions: { n: { required: true } } },
+      runtime: { batchRows: names.map(n => ({ n })) },
+      steps: [
+        { id: 'open', action: 'navigate', url: `${site.origin}/ask` },
+        { id: 'type', action: 'input', locator: { css: '#n' }, value: '{{n}}' },
+        { id: 'delete', action: 'click', locator: { text: '删除' } },
+      ],
+    });
+  const started = page.evaluate(text => qiwu.browser.runSkillInWindow(text), spec(['1', '2']));
+  const questions = async () => (await app.desktop.desk()).dialogs;
+  await expect.poll(async () => (await questions()).map(({ message }) => message), { timeout: 60_000 }).toEqual(['删除订单 1？']);
+  await app.desktop.answerDialog((await questions())[0].id, { button: '确定' });
+  const results = [await started, await page.evaluate(text => qiwu.browser.runSkillInWindow(text, { isScheduled: true }), spec(['3']))];
+  expect(results.map(({ result }) => JSON.parse(result ?? '{}').status)).toEqual(['success', 'success']);
+  expect(site.requests.filter(request => request.includes('/deleted'))).toEqual(['1', '2', '3'].map(n => `GET /deleted?${n}`));
 });

@@ -230,8 +230,7 @@ const cases: TaughtPage[] = [
       );
       await answer('忽略重复，继续使用');
     },
-    outcome: ['listed', ['龙井 52 号'], []],
-    fails: true,
+    outcome: ['listed', ['龙井 52 号']],
   },
 ];
 

@@ -37,7 +37,7 @@ export interface Operation<Args extends Values, Input extends Sent, Answer, Kind
 }
 
 /** How pages treat a request whose response was lost. */
-export interface KeyRule<Field = string> {
+interface KeyRule<Field = string> {
   /** Every server honours the key, so that repeating the request is safe. Otherwise a server may ignore it. */
   honoured?: boolean;
   /** The fields of the body that name the record, if the path doesn't. */

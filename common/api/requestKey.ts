@@ -37,6 +37,7 @@ export class RequestKey {
 
 /** The key of a booking whose figures were compared with the stored ones: only `useBooking` has one. */
 export class BookingKey extends RequestKey {
+  /** Keeps other keys from being accepted in its place. */
   private readonly checked = true;
 
   constructor(key: RequestKey) {

@@ -1,8 +1,9 @@
+import type { UiSnapshot } from '../locator';
 import { inFormOf } from './dateForm';
 import { shownNameOf } from './fieldName';
 import { indexSteps } from './run';
 import type { BrowserSkillSpec, BrowserSkillStep, ParamDefinition, Variables } from './spec';
-import { hasPlaceholder, textOf } from './values';
+import { hasPlaceholder, listOf, recordOf, textOf } from './values';
 
 type Changes = Partial<BrowserSkillStep>;
 
@@ -18,13 +19,23 @@ const entryRole = /^(option|menuitem|menuitemradio|menuitemcheckbox|treeitem)$/;
 const entryClass = /option|tree-?node/i;
 const calendarClass = /(?<![a-z])date|laydate|calendar|picker/i;
 
+/** A step as these rules read it: other versions may have stored its fields in another form. */
+function readStep(step: BrowserSkillStep): BrowserSkillStep {
+  const ui = recordOf<UiSnapshot>(step.ui);
+  const ancestors = listOf(ui.ancestors).map(one => {
+    const { tag, role, cls } = recordOf(one);
+    return { tag: textOf(tag), role: textOf(role), cls: listOf(cls).map(textOf) };
+  });
+  return { ...step, locator: recordOf(step.locator), ui: { ...ui, ancestors } as UiSnapshot };
+}
+
 const classesAround = ({ ui }: BrowserSkillStep, levels: number) => (ui?.ancestors ?? []).slice(0, levels);
 const shownBy = ({ locator = {} }: BrowserSkillStep) => textOf(locator.domText || locator.text).trim();
 
 /** Whether a click chooses an entry of a list that the page has drawn. */
 function isEntry(step: BrowserSkillStep): boolean {
   const { role = '', tag = '', css = '' } = step.locator ?? {};
-  const own = { role, tag, cls: [css.split(' > ').at(-1) ?? ''] };
+  const own = { role, tag, cls: [textOf(css).split(' > ').at(-1) ?? ''] };
   return [own, ...classesAround(step, 2)].some(
     one => entryRole.test(one.role) || /^(li|dd)$/.test(one.tag) || one.cls.some(name => entryClass.test(name)),
   );
@@ -57,12 +68,18 @@ interface FoundChoice {
 }
 type Finder = (steps: BrowserSkillStep[], name: string) => FoundChoice | undefined;
 
+/** No choice takes more steps. */
+const maxLength = 30;
 const isClick = (step?: BrowserSkillStep) => step?.action === 'click';
+
+/** Whether a click opens a menu of commands rather than the list of a field. */
+const opensMenu = ({ locator }: BrowserSkillStep) =>
+  /^(a|button)$/.test(locator?.tag ?? '') && !/^(combobox|listbox)$/.test(locator?.role ?? '');
 
 /** The steps that choose in the list at the beginning: the one of a native list, or the clicks on a drawn one's entries. */
 function entriesAt([field, ...others]: BrowserSkillStep[]): BrowserSkillStep[] {
   if (field?.action === 'select') return hasPlaceholder(textOf(field.optionText)) ? [] : [field];
-  return isClick(field) && !isEntry(field) ? leading(others, isEntry) : [];
+  return isClick(field) && !isEntry(field) && !opensMenu(field) ? leading(others, isEntry) : [];
 }
 
 /** Lists without a caption belong to the one before them: the towns beside the provinces. */
@@ -124,10 +141,10 @@ export function recordedChoices(spec: Pick<BrowserSkillSpec, 'steps'>): Recorded
   const steps = indexSteps(spec).topLevel.filter(({ enabled }) => enabled !== false);
   const choices: RecordedChoice[] = [];
   for (let place = 0; place < steps.length; ) {
-    const step = steps[place];
-    const name = `choiceStep${spec.steps.indexOf(step) + 1}`;
+    const step = readStep(steps[place]);
+    const name = `choiceStep${spec.steps.indexOf(steps[place]) + 1}`;
     const description = shownNameOf(step.locator, step.ui);
-    const rest = steps.slice(place);
+    const rest = steps.slice(place, place + maxLength).map(readStep);
     const found = description ? (findToggle(rest, name) ?? findCalendar(rest, name) ?? findList(rest, name)) : undefined;
     place += found?.length ?? 1;
     if (!found) continue;

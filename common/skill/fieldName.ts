@@ -1,5 +1,5 @@
 import type { ElementLocator, UiSnapshot } from '../locator';
-import { listOf, textOf } from './values';
+import { isRecord, listOf, recordOf, textOf } from './values';
 
 const asName = (text: unknown) =>
   textOf(text)
@@ -21,12 +21,12 @@ const control = /^(button|a|input|select|textarea)$/;
  * description also where they lack the caption that the recorder finds in the page.
  */
 function textBeside({ siblings, ancestors }: Partial<UiSnapshot>, xpath = ''): string {
-  const around = listOf<NonNullable<UiSnapshot['siblings']>[number]>(siblings);
+  const around = listOf(siblings).filter(isRecord);
   const place = around.findIndex(({ isTarget }) => isTarget);
-  const beside = around.slice(0, Math.max(0, place)).findLast(({ tag, text }) => !control.test(tag) && isCaption(asName(text)));
+  const beside = around.slice(0, Math.max(0, place)).findLast(({ tag, text }) => !control.test(textOf(tag)) && isCaption(asName(text)));
   if (beside) return asName(beside.text);
   let inside = asName(around[place]?.text);
-  for (const { tag, text } of listOf<NonNullable<UiSnapshot['ancestors']>[number]>(ancestors)) {
+  for (const { tag, text } of listOf(ancestors).filter(isRecord)) {
     const cell = tag === 'tr' ? Number(/.*\/t[dh]\[(\d+)\]/.exec(xpath)?.[1] ?? 1) : 0;
     if (cell === 1) return ''; // the other cells come after the field: they are its row's data and buttons
     const all = asName(cell ? textOf(text).split('\t')[cell - 2] : text);
@@ -42,5 +42,5 @@ function textBeside({ siblings, ancestors }: Partial<UiSnapshot>, xpath = ''): s
 export function shownNameOf(field: Partial<ElementLocator> = {}, ui?: Partial<UiSnapshot> | null): string {
   const { labelText, ariaLabel, placeholder, xpath, fallbacks } = field;
   const names = [labelText, ui?.caption, ariaLabel, placeholder].map(asName);
-  return names.find(subjectOf) ?? textBeside(ui ?? {}, xpath ?? listOf<Partial<ElementLocator>>(fallbacks).at(-1)?.xpath);
+  return names.find(subjectOf) ?? textBeside(ui ?? {}, xpath ?? recordOf<ElementLocator>(listOf(fallbacks).at(-1)).xpath);
 }

@@ -84,6 +84,19 @@ test.each<[string, string, Partial<ElementLocator>, Partial<UiSnapshot> | undefi
   expect(skillParamFields(parameterizeRecordedInputs({ steps: [step] }))[0].description).toBe(name);
 });
 
+test('steps that were stored in another form are left as they are', () => {
+  const odd = [
+    null,
+    { id: 'a', action: 'click', locator: null, ui: { caption: 1, ancestors: [null, { cls: 'x' }], siblings: [null] } },
+    { id: 'b', action: 'click', locator: { css: 7, labelText: {}, wantChecked: true }, ui: null },
+    { id: 'c', action: 'select', locator: 'x' },
+  ] as unknown as BrowserSkillStep[];
+  expect(parameterizeRecordedInputs({ steps: [...odd, { id: 'd', action: 'input', value: '1', locator: null } as never] }).steps).toEqual([
+    ...odd,
+    { id: 'd', action: 'input', value: '{{inputStep5}}', locator: null },
+  ]);
+});
+
 test('lines that were typed one by one are one value; different fields with the same name are numbered', () => {
   const type = (value: string, xpath: string) => ({ action: 'input', value, locator: { tag: 'textarea', labelText: '备注', xpath } });
   const enter = { action: 'key', key: 'Enter' };

@@ -86,7 +86,7 @@ export function parameterizeRecordedInputs(spec: BrowserSkillSpec): BrowserSkill
       source: 'recorded-input',
       ...(step.id !== undefined && { stepId: String(step.id) }),
       ...(isSecretInput(step) && { secret: true }),
-      ...((step.locator?.tag === 'textarea' || step.value.includes('\n')) && { multiline: true }),
+      ...((recordOf(step.locator).tag === 'textarea' || step.value.includes('\n')) && { multiline: true }),
     };
     return { ...step, value: `{{${name}}}` };
   });
@@ -94,8 +94,10 @@ export function parameterizeRecordedInputs(spec: BrowserSkillSpec): BrowserSkill
   return { ...spec, params, meta: { ...recordOf(spec.meta), paramDefinitions }, steps };
 }
 
-const placeOf = ({ locator = {} }: BrowserSkillStep) =>
-  [locator.frameUrl, locator.xpath ?? listOf<Partial<ElementLocator>>(locator.fallbacks).at(-1)?.xpath ?? locator.css].join(' ');
+function placeOf({ locator }: BrowserSkillStep): string {
+  const { frameUrl, xpath, css, fallbacks } = recordOf<ElementLocator>(locator);
+  return [frameUrl, xpath ?? recordOf<ElementLocator>(listOf(fallbacks).at(-1)).xpath ?? css].join(' ');
+}
 
 /**
  * The steps that have typed only the first lines of a text, and the Enter that began the next one: some recordings have a step for each line.

@@ -1,3 +1,14 @@
+/** How far a box has been searched by scrolling. */
+export interface BoxSearch {
+  /** Where it stood. */
+  start: number;
+  /** Whether the search has begun again from the top. */
+  isAbove: boolean;
+  /** What it held in the last view, and in how many views before. */
+  text: string;
+  sameViews: number;
+}
+
 /** State that one operation leaves for the next in the same document. */
 interface Memory {
   /** The element that the replayed pointer is over. */
@@ -10,8 +21,8 @@ interface Memory {
   filled?: HTMLInputElement | HTMLTextAreaElement;
   /** What pages have made of the fields' texts when they were left. */
   formatted: WeakMap<Element, string>;
-  /** The boxes that a search has scrolled, with where each stood, and whether it has begun again from the top. */
-  scrolled: Map<Element, { start: number; isAbove: boolean }>;
+  /** The boxes that the present search has scrolled. */
+  scrolled: Map<Element, BoxSearch>;
   /** The elements of listed items, by the ids under which the runner knows them. */
   items: { document: string; last: number; ids: WeakMap<Element, string>; elements: Map<string, WeakRef<Element>> };
 }

@@ -2,10 +2,12 @@ import type { PageOperations } from '../../common/skill/pageOperations';
 import { isVisible, queryAll } from '../locator';
 import { levelOf } from './dialogs';
 import { itemsOf } from './items';
-import { memory } from './memory';
+import { type BoxSearch, memory } from './memory';
+import { rootFor } from './readiness';
 
 /** The next view shows the end of the last one again. */
 const viewShare = 0.8;
+const stillViews = 3;
 
 const scrolls = (element: Element) => {
   if (element.scrollHeight <= element.clientHeight + 1 || element.clientHeight === 0) return false;
@@ -15,10 +17,14 @@ const scrolls = (element: Element) => {
   return /auto|scroll|overlay/.test(overflowY) || (overflowY === 'hidden' && /virtual/i.test(element.getAttribute('class') ?? ''));
 };
 
-/** Scrolls a box down by one view; false if it is at its end. */
-function moveOn(box: Element): boolean {
+/** Scrolls a box down by one view, or to its end where its content has stayed the same for some views; false if it is there. */
+function moveOn(box: Element, search: BoxSearch): boolean {
   const before = box.scrollTop;
-  box.scrollTo({ top: before + Math.max(1, box.clientHeight * viewShare), behavior: 'instant' });
+  const text = box.textContent ?? '';
+  search.sameViews = text === search.text ? search.sameViews + 1 : 0;
+  search.text = text;
+  const by = search.sameViews < stillViews ? Math.max(1, box.clientHeight * viewShare) : box.scrollHeight;
+  box.scrollTo({ top: before + by, behavior: 'instant' });
   return box.scrollTop > before;
 }
 
@@ -34,18 +40,19 @@ function moveListOn(last: Element | undefined): boolean {
  * Pages draw, load or enable some things only when the user scrolls to them. Shows what follows the items of a list; without a list, one more view
  * of the page's boxes, one box after the other, what lies in front first. A box that isn't at its beginning is searched from there too.
  */
-export function scrollOn({ over, begins }: PageOperations['scrollOn'][0]): PageOperations['scrollOn'][1] {
+export function scrollOn({ over, begins, locator }: PageOperations['scrollOn'][0]): PageOperations['scrollOn'][1] {
   if (over) return { status: 'ok', moved: moveListOn(itemsOf(over).at(-1)) };
   if (begins) memory().scrolled = new Map();
   const { scrolled } = memory();
-  const boxes = queryAll(document, '*').filter(
+  const root = rootFor({ locator });
+  const boxes = (root ? queryAll(root, '*') : []).filter(
     element => scrolls(element) && (isVisible(element) || element === document.scrollingElement),
   );
   for (const box of boxes.sort((one, other) => levelOf(other) - levelOf(one))) {
-    const known = scrolled.get(box) ?? { start: box.scrollTop, isAbove: false };
+    const known = scrolled.get(box) ?? { start: box.scrollTop, isAbove: false, text: '', sameViews: 0 };
     scrolled.set(box, known);
     const isSearched = known.isAbove && box.scrollTop >= known.start;
-    if (!isSearched && moveOn(box)) return { status: 'ok', moved: true };
+    if (!isSearched && moveOn(box, known)) return { status: 'ok', moved: true };
     if (known.isAbove || known.start === 0) continue;
     known.isAbove = true;
     box.scrollTo({ top: 0, behavior: 'instant' });

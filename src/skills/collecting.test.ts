@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { SkillRunResult } from '../../common/skill/run';
 import type { BrowserSkillStep } from '../../common/skill/spec';
+import { verdictOf } from '../../common/skill/verdict';
 import { type Site, startSite } from '../../tests/support/site';
 import { openTestBrowser, setUpRunner } from './testing/run';
 
@@ -184,6 +185,17 @@ test('a whole page is stored as JSON, with notes on how it was read beside it', 
   expect(notes.attempts).toEqual([
     { stepId: 'page', stepName: '自动采集整页数据', engine: 'DO', fallbackReason: 'SC-runtime-failed', scError: 'no DO' },
   ]);
+});
+
+test.each([
+  ['rows that a limit has cut off', { leftOut: 4000, isCut: true }, {}, '部分任务已完成：还有 4000 条没有处理'],
+  ['pages beyond the usual limit', { isCut: true, pages: 20 }, {}, '部分任务已完成：后面还有更多内容没有处理'],
+  ['but not pages that nobody wants', { isCut: true, pages: 3 }, { maxPages: 3 }, '执行完成'],
+])('a whole page tells what is missing: %s', async (_what, cut, step, told) => {
+  const scrape = async () => JSON.stringify({ engine: 'browser-dom', rows: [['甲']], ...cut });
+  const { run } = await setup.open(`${site.origin}/fields`, {}, { scrape });
+  const { title, reason } = verdictOf(await run([{ id: 'page', action: 'extract', sourceMode: 'page', paginate: true, ...step }]));
+  expect([title, reason].filter(Boolean).join('：')).toBe(told);
 });
 
 test('data that was read isn’t lost because its folder can’t be used', async () => {

@@ -8,7 +8,7 @@ import { type Save, type SaveOptions, useSave } from './useSave';
 interface BookingOptions<Input, Row, Value> extends SaveOptions<Input, Value> {
   /** The record as the dialog was opened with it. */
   opened: Row;
-  read(): Promise<Row>;
+  read(opened: NoInfer<Row>): Promise<NoInfer<Row>>;
   /** What the booking rests on, and nothing else of the record: other parts may differ in every response. */
   figures(record: Row): unknown;
   send(input: Input, key: BookingKey, record: Row): Promise<Value>;
@@ -27,11 +27,11 @@ export function useBooking<Input, Row, Value>(
   refreshes: string,
   { opened, read, figures, send, ...options }: BookingOptions<Input, Row, Value>,
 ): Booking<Input, Row, Value> {
-  const record = useRecord(refreshes, useId(), read).value ?? opened;
+  const record = useRecord(refreshes, useId(), () => read(opened)).value ?? opened;
   const save = useSave(
     refreshes,
     async (input: Input, { requestKey }) => {
-      const current = await read().catch(cause => {
+      const current = await read(opened).catch(cause => {
         if (isUnanswered(cause)) throw new Error('读取最新数据失败，这次没有提交，请重试');
         throw cause;
       });

@@ -5,8 +5,9 @@ import { AssistantChatWorkspace } from '../../shared/chat';
 import { VideoTaskCard } from '../../shared/media/VideoTaskCard';
 import { drop, enterWhileComposing, picture } from '../../testing/files';
 import { loseAnswer, mayBeSaved } from '../../testing/network';
+import { prepared } from '../../testing/prepared';
 import { eventually, later, page, render, userEvent } from '../../testing/render';
-import { renderSignedIn } from '../../testing/signedIn';
+import { renderSignedIn, signInAs } from '../../testing/signedIn';
 import ChatSection from './wubao.section';
 
 const section = <ChatSection section="wubao" shown />;
@@ -39,6 +40,18 @@ test('a newcomer fills in a starter prompt, and the Enter of an input method sen
   await button('停止回复').click();
   await expect.element(thread.getByText('已暂停')).toBeVisible();
   await expect.element(thread.getByText(/收到：“改过了”/)).toBeVisible();
+});
+
+test('a queued message that is being delivered elsewhere stays in sight and can’t be changed', async () => {
+  const sessionId = 'chat-autumn-launch';
+  await signInAs('owner');
+  const queue = prepared(assistantApi);
+  const { message } = await queue.createPendingMessage(sessionId, { content: '再补一份报价' });
+  await queue.claimPendingMessage(sessionId, message.id);
+  await renderSignedIn(section, { at: { section: 'wubao', sessionId } });
+  await expect.element(page.getByText('再补一份报价')).toBeVisible();
+  await expect.element(page.getByText('正在发送…')).toBeVisible();
+  expect(button('删除待发送消息').elements()).toEqual([]);
 });
 
 test('an automation and at most six files go with a message, and the draft survives a reload', async () => {

@@ -18,7 +18,7 @@ export function useOpened<Value>(load: (id: string) => Promise<{ item: Value }>,
   return { value, open: (id: string) => open(id), close: () => open(undefined) };
 }
 
-export const readPurchaseOrder = async (id: string) => (await supplyChainApi.getPurchaseOrder(id)).item;
+export const readPurchaseOrder = async ({ id }: { id: string }) => (await supplyChainApi.getPurchaseOrder(id)).item;
 
 const noOptions: SupplyChainOptions = { warehouses: [], brands: [], groups: [] };
 

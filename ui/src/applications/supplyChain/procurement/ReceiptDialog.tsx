@@ -90,7 +90,7 @@ const problemsOf = ({ lines }: Form): Problems<Form> => [
 export function ReceiptDialog({ order: opened, onClose }: { order: PurchaseOrder; onClose(): void }) {
   const receive = useBooking(supplyData, {
     opened,
-    read: () => readPurchaseOrder(opened.id),
+    read: readPurchaseOrder,
     figures: ({ lines }) => lines.map(({ receivedQty, closedQty }) => [receivedQty, closedQty]),
     send({ warehouse, lines, ...head }: Form, requestKey) {
       const received = arriving(lines).map(({ key, openQty: _shown, ...line }) => ({ ...line, purchaseOrderLineId: key }));

@@ -55,9 +55,9 @@ const methods = ['银行转账', '支付宝', '微信', '现金', '承兑汇票'
 export function PaymentDialog({ order: opened, onClose }: Props) {
   const pay = useBooking(supplyData, {
     opened,
-    read: () => readPurchaseOrder(opened.id),
+    read: readPurchaseOrder,
     figures: ({ paidAmount }) => paidAmount,
-    send: (form: PaymentForm, key) => supplyChainApi.createPaymentRecord({ ...form, purchaseOrderId: opened.id }, key),
+    send: (form: PaymentForm, key, { id }) => supplyChainApi.createPaymentRecord({ ...form, purchaseOrderId: id }, key),
     success: '付款已登记',
     failure: '操作失败',
   });

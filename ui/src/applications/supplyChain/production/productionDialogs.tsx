@@ -30,7 +30,7 @@ export function MaterialDialog({ order: opened, kind, batches, onClose }: Props 
   const { title, success } = materialActions[kind];
   const book = useBooking(supplyData, {
     opened,
-    read: () => readOrder(opened),
+    read: readOrder,
     figures: ({ materials }) => materials.map(({ issuedQty, returnedQty, scrappedQty }) => [issuedQty, returnedQty, scrappedQty]),
     send: (form: MaterialForm, key) =>
       supplyChainApi.runProductionMaterialAction(opened.id, `${kind}-materials`, toMaterialBody(form, kind), key),
@@ -128,7 +128,7 @@ const completionFields: FieldDefinition<CompletionForm>[] = [
 export function CompletionDialog({ order: opened, onClose }: Props) {
   const complete = useBooking(supplyData, {
     opened,
-    read: () => readOrder(opened),
+    read: readOrder,
     figures: ({ completedQty }) => completedQty,
     send: (form: CompletionForm, key) => supplyChainApi.completeProductionOrder(opened.id, form, key),
     success: (_, form) => (form.inspectionRequired ? '已完工入库，等待检验' : '已完工入库'),

@@ -59,7 +59,7 @@ interface ShipmentForm {
 export function ShipmentDialog({ order: opened, onClose }: { order: SalesOrder; onClose(): void }) {
   const ship = useBooking(supplyData, {
     opened,
-    read: async () => (await supplyChainApi.getSalesOrder(opened.id)).item,
+    read: async ({ id }) => (await supplyChainApi.getSalesOrder(id)).item,
     figures: ({ lines }) => lines?.map(({ shippedQty, closedQty }) => [shippedQty, closedQty]),
     send({ shipmentDate, lines }: ShipmentForm, requestKey) {
       const shipped = filled(lines).map(({ key, qty }) => ({ salesOrderLineId: key, shippedQty: qty! }));
@@ -123,7 +123,7 @@ export function ReturnDialog({
 }) {
   const takeBack = useBooking(supplyData, {
     opened,
-    read: async () => (await supplyChainApi.getSalesShipment(opened.id)).item,
+    read: async ({ id }) => (await supplyChainApi.getSalesShipment(id)).item,
     figures: ({ lines }) => lines.map(({ returnedQty }) => returnedQty),
     send({ lines, ...form }: ReturnForm, requestKey) {
       const returned = filled(lines).map(({ key, qty }) => ({ shipmentLineId: key, returnQty: qty! }));

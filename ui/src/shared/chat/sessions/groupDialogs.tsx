@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useState } from 'react';
+import { useState } from 'react';
 import { enterpriseApi } from '../../../api';
 import { type AssistantSession, assistantApi } from '../../../api/chat';
 import {
@@ -13,29 +13,15 @@ import {
   LoadingBlock,
   OverlayFrame,
   oneLine,
-  saveErrorOf,
-  sentenceOf,
   TextField,
-  toast,
   uiColors,
+  useRecord,
+  useSave,
 } from '../../../kit';
 import { containsQuery } from '../composer/textTriggers';
 import { MemberPicture } from '../messages/AuthoredRow';
 
-/** Loads when the dialog opens and on `reload`. A failure is a toast and keeps what was loaded before. */
-function useLoaded<Value>(load: () => Promise<Value>, failure: string) {
-  const [loaded, setLoaded] = useState<{ value?: Value }>();
-  const reload = useCallback(async () => {
-    try {
-      setLoaded({ value: await load() });
-    } catch (error) {
-      toast.error(sentenceOf(error, failure));
-      setLoaded(known => known ?? {});
-    }
-  }, [load, failure]);
-  useEffect(() => void reload(), [reload]);
-  return { value: loaded?.value, loading: !loaded, reload };
-}
+const groupMembers = 'session-members';
 
 interface GroupMembersDialogProps {
   session: AssistantSession;
@@ -44,25 +30,19 @@ interface GroupMembersDialogProps {
 }
 
 export function GroupMembersDialog({ session: { id }, onClose, onChanged }: GroupMembersDialogProps) {
-  const load = useCallback(() => assistantApi.listSessionMembers(id), [id]);
-  const { value, loading, reload } = useLoaded(load, '加载群成员失败');
-  const [busy, setBusy] = useState(false);
+  const { value, loading } = useRecord(groupMembers, id, () => assistantApi.listSessionMembers(id), { failureText: '加载群成员失败' });
   const members = value?.members ?? [];
   const isOwner = (value?.viewerRole ?? members.find(({ isSelf }) => isSelf)?.role) === 'owner';
-
-  async function change(request: Promise<unknown>, success: string, failure: string) {
-    setBusy(true);
-    try {
-      await request;
-      toast.success(success);
-    } catch (error) {
-      toast.error(saveErrorOf(error, failure));
-    }
-    // The change may have been made although it failed: its response can be lost.
-    onChanged();
-    await reload();
-    setBusy(false);
-  }
+  const transfer = useSave(groupMembers, (userId: string) => assistantApi.transferSessionOwnership(id, userId).finally(onChanged), {
+    lock: groupMembers,
+    success: '已转让群主',
+    failure: '转让失败',
+  });
+  const remove = useSave(groupMembers, (userId: string) => assistantApi.removeSessionMember(id, userId).finally(onChanged), {
+    lock: groupMembers,
+    success: '已移除',
+    failure: '移除失败',
+  });
 
   return (
     <OverlayFrame
@@ -86,14 +66,10 @@ export function GroupMembersDialog({ session: { id }, onClose, onChanged }: Grou
           {role === 'owner' && <Chip color="warning" label="群主" />}
           {isOwner && !isSelf && role !== 'owner' && (
             <>
-              <Button disabled={busy} onClick={() => change(assistantApi.transferSessionOwnership(id, userId), '已转让群主', '转让失败')}>
+              <Button disabled={transfer.busy} onClick={() => transfer.run(userId)}>
                 转让
               </Button>
-              <Button
-                color="error"
-                disabled={busy}
-                onClick={() => change(assistantApi.removeSessionMember(id, userId), '已移除', '移除失败')}
-              >
+              <Button color="error" disabled={remove.busy} onClick={() => remove.run(userId)}>
                 移除
               </Button>
             </>
@@ -111,10 +87,8 @@ interface GroupMemberPickerProps {
   onConfirm(userIds: string[]): Promise<unknown>;
 }
 
-const loadTeamMembers = () => enterpriseApi.listMembers();
-
 export function GroupMemberPicker({ mode, onClose, onConfirm }: GroupMemberPickerProps) {
-  const { value, loading } = useLoaded(loadTeamMembers, '加载成员失败');
+  const { value, loading } = useRecord('team-members', 'all', () => enterpriseApi.listMembers(), { failureText: '加载成员失败' });
   const [query, setQuery] = useState('');
   const [selected, setSelected] = useState<string[]>([]);
   const [busy, setBusy] = useState(false);
