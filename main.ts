@@ -122,8 +122,8 @@ async function start() {
   const device = createDevice(base, work, web, confirmation);
   const stopAnyBrowserTask = createStopAnyBrowserTask({ device, ...web });
   const { workToStop } = handleAccounts({ ...base, ...work, ...web, device, stopAnyBrowserTask });
-  const updates = createUpdates({ ...base, log });
   const unsavedEdits = createUnsavedEdits({ ...base, workToStop });
+  const updates = createUpdates({ ...base, ...unsavedEdits, log });
   mayQuit = unsavedEdits.mayQuit;
   const windows = createWindows({
     ...{ ...base, ...web, ...unsavedEdits, log, label, iconPath, openLogs, reportFailure },

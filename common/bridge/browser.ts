@@ -243,8 +243,10 @@ export const browserBridge = {
   }).returns<Done>(),
   /** What a flow would do on this computer that the signed-in user hasn't confirmed. The flow is sent as JSON. */
   unconfirmedAccess: invoke('browser:unconfirmedAccess', pass<string>(), { from: ['main', 'editor'] }).returns<ComputerAccess[]>(),
-  /** The user has written or checked what this flow does on the computer. */
-  confirmAccess: invoke('browser:confirmAccess', pass<string>(), { from: ['main', 'editor'] }).returns<void>(),
+  /** The user has checked this, or by default has written all that the flow names. */
+  confirmAccess: invoke('browser:confirmAccess', (specJson: string, access?: ComputerAccess[]) => ({ specJson, access }), {
+    from: ['main', 'editor'],
+  }).returns<void>(),
   probeLocator: invoke('browser:probeLocator', pass<Payload>()).returns<unknown>(),
   probeWorkflow: invoke('browser:probeWorkflow', pass<string>()).returns<unknown>(),
   debugStart: invoke('browser:debugStart', pass<Payload>()).returns<unknown>(),

@@ -80,7 +80,6 @@ export interface ActionResult {
   skipped?: 'already-in-target-state';
 }
 export type ActionAnswer =
-  | { status: 'foreign-site'; site: string; error?: undefined }
   | (ActionResult & {
       status: 'ok' | 'action-mismatch';
       /** The loading indicators around the target just before the action. */
@@ -152,8 +151,6 @@ interface Action {
   optionText?: string;
   /** Acts only if the target is in view and nothing covers it. */
   needsReach?: boolean;
-  /** For a secret value: the addresses where it may be typed. */
-  onlyAt?: string[];
 }
 type Ok<Fields = unknown> = { status: 'ok' } & Fields;
 
@@ -273,7 +270,11 @@ export const operationActs: Readonly<Record<PageOperationKind, boolean>> = {
   siteMessages: false,
 };
 export type PageOperation<Kind extends PageOperationKind = PageOperationKind> = {
-  [Name in Kind]: { kind: Name } & PageOperations[Name][0];
+  [Name in Kind]: {
+    kind: Name;
+    /** For an operation with a secret: the origin of the only site that may get it. */
+    onlyAt?: string;
+  } & PageOperations[Name][0];
 }[Kind];
 /** Failures that can be returned instead of the page's own result. */
 type PageFailure =
@@ -282,6 +283,8 @@ type PageFailure =
   | { status: 'timeout'; error: string }
   /** The page has not arrived, or its site can't be reached. */
   | { status: 'no-page'; error: string }
+  /** It holds a secret that the page's site may not get. */
+  | { status: 'foreign-site'; error: string }
   | { status: 'unknown-op' };
 export type PageAnswer<Kind extends PageOperationKind> = PageOperations[Kind][1] | PageFailure;
 

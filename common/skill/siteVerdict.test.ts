@@ -22,6 +22,9 @@ test.each<[string, unknown]>([
   ['{"code":0,"error":null,"data":{}}', 'done'],
   ['{"id":7,"name":"红茶"}', undefined],
   ['{"id":7,"status":"已提交"}', undefined],
+  ['{"id":7,"status":-1}', undefined],
+  ['{"status":400,"error":"名称重复"}', refused('名称重复')],
+  ['{"success":false}', refused('网站没有说明原因')],
   ['{"code":1001,"msg":"操作成功"}', undefined],
   ['ok', undefined],
   ['', undefined],
@@ -49,6 +52,13 @@ test.each<[string, Partial<SiteAnswer>, unknown]>([
   ['a wrong field beside a button that opens something', { name: '点击「选择客户」', messages: [field('请选择客户')] }, undefined],
   ['a wrong field beside a button that has worked', { hasEffect: true, messages: [field('请选择客户')] }, undefined],
   ['a page that tells of a failure', { sent: [{ ...answer(''), body: undefined }], headline: '操作失败' }, refused('操作失败')],
+  ['the next page of a form', { sent: [answer('')], headline: '支付方式 请选择' }, undefined],
+  ['a page with a notice of its own', { headline: '', messages: [notice('维护期间不能使用', 'error')] }, undefined],
+  [
+    'a page with a message about the form',
+    { sent: [answer('')], headline: '', messages: [notice('名称已存在', 'error')] },
+    refused('名称已存在'),
+  ],
   ['a page without an answer', { sent: [{ address: 'POST /save', state: 'unanswered' }] }, doubtful('网站没有回应')],
   [
     'an unknown code with a red message',
@@ -61,5 +71,5 @@ test.each<[string, Partial<SiteAnswer>, unknown]>([
   ['a request that is sent again with a new session', { sent: [answer('', 401), answer('{"code":0}')] }, undefined],
   ['a deleted record that is asked for again', { sent: [answer('', 404)] }, undefined],
 ])('%s', (_behaviour, given, verdict) =>
-  expect(judgeAnswer({ name: '点击「保存」', sent: [], hasEffect: false, messages: [], headline: '', ...given })).toEqual(verdict),
+  expect(judgeAnswer({ name: '点击「保存」', sent: [], hasEffect: false, messages: [], ...given })).toEqual(verdict),
 );

@@ -16,23 +16,14 @@ const praise = /成功|已保存|已提交|已完成|success|saved|submitted/i;
 /** Whether a text says that something is wrong. */
 export const complains = (text: string) => complaint.test(text) && !praise.test(text);
 
+/** The words of a page that consists of a result. The next page of a form also says 请选择. */
+const failure = /失败|错误|有误|异常|拒绝|无权|已存在|不存在|\b(error|failed|failure|denied)\b/i;
+
 /** What the user reads when a site gives no reason. */
 const expired = '登录已过期或没有权限';
+const unexplained = '网站没有说明原因';
 
-const codeNames = [
-  'code',
-  'errcode',
-  'errCode',
-  'errorCode',
-  'error_code',
-  'errno',
-  'resultCode',
-  'respCode',
-  'retCode',
-  'ret',
-  'status',
-  'state',
-];
+const codeNames = ['code', 'errcode', 'errCode', 'errorCode', 'error_code', 'errno', 'resultCode', 'respCode', 'retCode', 'ret'];
 const messageNames = [
   'msg',
   'message',
@@ -48,7 +39,7 @@ const messageNames = [
 ];
 /** 1 is a success for some sites and a failure for others. */
 const successCodes = /^(0+|1|20+\d?|10000|ok|success|succeed|true|done|a?0+)$/i;
-const failureCodes = /^(-\d+|[45]\d\d|[45]\d{4,5}|err(or)?|fail(ed|ure)?|false)$/i;
+const failureCodes = /^(-\d+|[45]\d{2,5}|err(or)?|fail(ed|ure)?|false)$/i;
 
 function messageOf(answer: Record<string, unknown>): string {
   const { error, errors } = answer;
@@ -72,20 +63,21 @@ function parse(body: string): unknown {
 export function readAnswer(body = ''): SiteVerdict | 'done' | undefined {
   const answer = parse(body);
   if (answer === undefined) return /type=["']?password/i.test(body) ? { is: 'refused', text: expired } : undefined;
-  if (!isRecord(answer)) return answer === false ? { is: 'doubtful', text: '' } : undefined;
+  if (!isRecord(answer)) return answer === false ? { is: 'doubtful', text: unexplained } : undefined;
   const text = messageOf(answer);
   const flags = ['success', 'ok', 'isSuccess', 'succeed'].map(name => answer[name]).filter(value => value !== undefined && value !== null);
-  if (flags.some(flag => flag === false || flag === 'false')) return { is: 'refused', text };
+  if (flags.some(flag => flag === false || flag === 'false')) return { is: 'refused', text: text || unexplained };
   if (flags.some(flag => flag === true || flag === 'true')) return 'done';
-  const given = codeNames.map(name => answer[name]).find(value => typeof value === 'number' || (typeof value === 'string' && value !== ''));
-  const code = textOf(given);
+  const isCode = (value: unknown) => typeof value === 'number' || (typeof value === 'string' && value !== '');
+  // The status of a record is not that of its request.
+  const code = textOf(codeNames.map(name => answer[name]).find(isCode) ?? ('id' in answer || !isCode(answer.status) ? '' : answer.status));
   if (failureCodes.test(code) && !praise.test(text))
     return { is: 'refused', text: text || (/^40?[13]/.test(code) ? expired : `返回码 ${code}`) };
   if (successCodes.test(code)) return complains(text) ? { is: 'doubtful', text } : 'done';
   if (code) return complains(text) ? { is: 'doubtful', text } : undefined;
   const hasErrors =
     isRecord(answer.error) || (typeof answer.error === 'string' && answer.error !== '') || [answer.errors].flat().some(isRecord);
-  return hasErrors ? { is: 'refused', text } : undefined;
+  return hasErrors ? { is: 'refused', text: text || unexplained } : undefined;
 }
 
 interface Answer {
@@ -110,11 +102,14 @@ function readRequest({ state, status = 0, body }: Answer): RequestVerdict | 'don
 }
 const isVerdict = (one: RequestVerdict | 'done' | undefined): one is RequestVerdict => typeof one === 'object';
 
-const submits =
-  /提交|保存|确定|确认|完成|添加|创建|下单|发布|发送|审核|审批|通过|驳回|同意|删除|修改|更新|登记|支付|付款|submit|save|^ok$|send|add|create|delete|update|confirm|apply/i;
+/** Some component libraries write 保 存. */
+const joined = (name: string) => name.replace(/(\p{Script=Han})\s+(?=\p{Script=Han})/gu, '$1');
+const submitting =
+  /提交|保存|确定|确认|完成|添加|创建|下单|发布|发送|审核|审批|通过|驳回|同意|删除|修改|更新|登记|支付|付款|\b(submit|save|ok|send|add|create|delete|update|confirm|apply)\b/i;
 
 /** Whether an action is called like one that saves a whole form. */
-export const savesForm = (name: string) => /提交|保存|submit|save/i.test(name);
+export const savesForm = (name: string) => /提交|保存|submit|save/i.test(joined(name));
+const submits = (name: string) => submitting.test(joined(name));
 
 export interface SiteAnswer {
   /** What the action was done to. */
@@ -125,8 +120,8 @@ export interface SiteAnswer {
   hasEffect: boolean;
   /** What the page has told its user since. */
   messages: SiteMessage[];
-  /** The beginning of the document to which it has led. */
-  headline: string;
+  /** What the document says to which it has led, if it is another one. */
+  headline?: string;
 }
 
 /**
@@ -134,24 +129,32 @@ export interface SiteAnswer {
  * twice.
  */
 export function judgeAnswer({ name, sent, hasEffect, messages, headline }: SiteAnswer): SiteVerdict | undefined {
-  const notices = messages.filter(({ kind, tone, text }) => kind === 'notice' && tone !== 'success' && !praise.test(text));
-  const complaints = notices.filter(({ tone, text }) => tone === 'error' || complains(text));
-  const [notice] = complaints;
   // Where a request is sent again, for example with a new session, the last answer counts.
   const answers = sent.filter(({ address }, at) => !sent.slice(at + 1).some(later => later.address === address)).map(readRequest);
   const verdict = answers.at(-1);
+  const isSent = sent.length > 0;
+  const isOtherPage = headline !== undefined;
+  const notice = messages.find(({ kind, tone, text }) => {
+    if (kind !== 'notice' || tone === 'success' || praise.test(text)) return false;
+    // Pages also have notices of their own, which say nothing about an action.
+    if (isOtherPage) return isSent && tone === 'error' && complains(text);
+    return complains(text) || (tone === 'error' && verdict !== 'done');
+  });
   if (isVerdict(verdict)) {
     const isPlain = verdict.is === 'refused' || (notice && !verdict.isLost);
     return { is: isPlain ? 'refused' : 'doubtful', text: notice?.text || verdict.text };
   }
   if (notice) {
     // Another part of the page may have failed.
-    const isOwn = verdict !== 'done' && (sent.length > 0 || submits.test(name));
+    const isOwn = verdict !== 'done' && (isSent || submits(name));
     return { is: isOwn ? 'refused' : 'doubtful', text: notice.text };
   }
   const earlier = answers.filter(isVerdict).find(one => one.is === 'refused');
   if (earlier && verdict !== 'done') return { is: 'doubtful', text: earlier.text };
-  if (sent.length > 0) return complains(headline) ? { is: 'refused', text: headline } : undefined;
-  const [field] = messages.filter(({ kind }) => kind === 'field');
-  return field && !hasEffect && submits.test(name) ? { is: 'refused', text: field.text } : undefined;
+  if (isOtherPage) {
+    const tellsFailure = (isSent || submits(name)) && failure.test(headline) && !praise.test(headline);
+    return tellsFailure ? { is: 'refused', text: headline } : undefined;
+  }
+  const field = messages.find(({ kind }) => kind === 'field');
+  return field && !isSent && !hasEffect && submits(name) ? { is: 'refused', text: field.text } : undefined;
 }

@@ -135,7 +135,7 @@ export const scriptStepsOf = (spec: BrowserSkillSpec) => stepsOfAllFlows(spec).f
 const stepsOf = (flow: BrowserSkillSpec) => listOf(flow.steps).filter(isRecord) as BrowserSkillStep[];
 
 /** A flow and all that are embedded in it. */
-function flowsOf(flow: BrowserSkillSpec): BrowserSkillSpec[] {
+export function flowsOf(flow: BrowserSkillSpec): BrowserSkillSpec[] {
   const embedded = [...Object.values(recordOf(flow.subflows)), ...stepsOf(flow).map(step => step.spec)];
   return [flow, ...(embedded.filter(isRecord) as BrowserSkillSpec[]).flatMap(flowsOf)];
 }

@@ -33,7 +33,8 @@ function fieldAround(element: Element): { box: Element; input: Element } | undef
   if (toggle) return { box: element, input: toggle };
   if (element.closest('button, a[href], [role="button"]')) return undefined;
   let box: Element | null = element;
-  for (let level = 0; box && level <= maxLevels; level++, box = box.parentElement) {
+  // The only field of a page surrounds nothing.
+  for (let level = 0; box && box !== box.ownerDocument.body && level <= maxLevels; level++, box = box.parentElement) {
     if (box.matches(control)) return { box, input: box };
     const [input, ...others] = queryAll(box, control);
     if (input) return others.length ? undefined : { box, input };

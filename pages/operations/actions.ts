@@ -1,5 +1,4 @@
 import type { ActionAnswer, ActionResult, ListItem, PageOperations, PreparedTarget, StepLocator } from '../../common/skill/pageOperations';
-import { isAtOneOf } from '../../common/skill/recordedSites';
 import { checkedStateOf, enteredField, innermost, isReachable, isShown, isShownOrIcon, isVisible, queryAll, tagOf } from '../locator';
 import { fileInputOpenedBy } from '../tab/fileChooserGuard';
 import { candidates, hiddenTarget, type Pick, pick, renderedText, withRoot } from './candidates';
@@ -155,7 +154,6 @@ function act(element: Element, { action, value, isRecorded, optionText, locator 
 const targetKey = ({ locator, item }: Sought) => JSON.stringify([locator, item?.id, item?.index]);
 
 export function actOn(options: ActOptions): ActionAnswer {
-  if (options.onlyAt && !isAtOneOf(options.onlyAt, window.origin)) return { status: 'foreign-site', site: window.origin };
   const root = rootFor(options);
   if (!root) return { status: 'miss', reason: options.locator?.scope === 'dialog' ? 'no-dialog' : 'no-item', count: 0 };
   if (options.needsReach) {

@@ -84,9 +84,10 @@ function fieldErrorsOf(page: Document, notices: Element[]): SiteMessage[] {
   ];
 }
 
-/** What a short page says, or the headings of a longer one. */
+/** What a short page says, or the headings of a longer one or a form. */
 function headlineOf(page: Document): string {
-  const text = page.getElementsByTagName('*').length <= maxAround ? (page.body?.innerText ?? '').replace(/\s+/g, ' ').trim() : '';
+  const isShort = page.getElementsByTagName('*').length <= maxAround && !page.querySelector(fields);
+  const text = isShort ? (page.body?.innerText ?? '').replace(/\s+/g, ' ').trim() : '';
   if (text && text.length <= maxLength) return text;
   return queryAll(page, 'h1, h2, h3').filter(isVisible).map(textOf).join(' ').slice(0, maxLength);
 }

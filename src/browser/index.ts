@@ -17,7 +17,7 @@ export type { AiDownloadHandler, AiDownloadRequest, DownloadItem } from './aiDow
 export type { ExecutionContext } from './browserExecutionWindow';
 export { type AnsweredDialog, createDialogAnswers, type DialogAnswers, type RunDialogs } from './dialogAnswers';
 export type { AutomationTab, BrowserViewFacade } from './facade';
-export { isBrowserHomeUrl, windowPage } from './home';
+export { isBrowserHomeUrl, normalizeAddress, windowPage } from './home';
 export { dialogClosed } from './pageDialogs';
 export { createPageStack, createTaskPage } from './pageStack';
 export { browsedPagePreferences, watchBrowsedPage } from './pages';

@@ -42,7 +42,7 @@ export function createCodeTasks(deps: CodeTasksDeps) {
   }
 
   /** Tells the account's pages of a submitted release, even if the task was stopped meanwhile: the release goes live all the same. */
-  function announceRelease({ executionId, projectId, account }: ActiveCodeTask, version: number) {
+  function announceRelease({ executionId, projectId, account }: ActiveCodeTask, version = 0) {
     const event = { stream: 'release_submitted', projectId, version };
     const recorded = state.append(executionId, event);
     if (isOwnedBy(deps.account?.(), account ?? {})) audience.progress(recorded ?? { ...event, executionId, sessionId: '', revision: 0 });

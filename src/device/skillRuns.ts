@@ -2,7 +2,7 @@ import type { ExecutionContext } from '../browser';
 import { unlessStopped } from '../unlessStopped';
 import type { ServerRequest } from './accountTime';
 import type { BridgeContext, BrowserOutcome } from './context';
-import { readPayload } from './structuredTasks';
+import { readPayload, withoutChoices } from './structuredTasks';
 import { createTaskWindow, textOf } from './taskResult';
 
 /** Skill runs that don't use the exclusive slot; each has its own window. */
@@ -23,7 +23,7 @@ export function createSkillRuns(context: BridgeContext, pushStatus: () => void) 
       const view = await unlessStopped(signal, context.ensureBrowserVisible?.({ taskId, channel: 'browser-skill', task }));
       signal.throwIfAborted();
       const { __only: only, ...spec } = readPayload(task);
-      const result = await browserSkillRunner.run(spec, {
+      const result = await browserSkillRunner.run(withoutChoices(spec), {
         taskId,
         browserViewFacade: (view as Partial<ExecutionContext> | undefined)?.browserViewFacade,
         only: only || null,

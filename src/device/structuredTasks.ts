@@ -1,4 +1,5 @@
 import type { ServerMessageOf } from '../../common/device/messages';
+import { isRecord } from '../../common/looseValues';
 import type { ServerRequest } from './accountTime';
 import type { BridgeContext } from './context';
 import { publishDebugSnapshot, publishRunSnapshots } from './snapshots';
@@ -36,7 +37,7 @@ export function createStructuredTasks({ browserSkillRunner: runner, ensureBrowse
       const { spec, ...options } = readPayload(task);
       request.accountEnded.throwIfAborted();
       isDebugging = true;
-      const state = await runner.startDebugSession(spec, { ...options, onProgress: request.progress });
+      const state = await runner.startDebugSession(withoutChoices(spec), { ...options, onProgress: request.progress });
       return publishDebugSnapshot(state, pictures(request));
     },
     'browser-debug-inspect': async (_message, request) => publishDebugSnapshot(await runner.inspectDebugSession(), pictures(request)),
@@ -61,6 +62,12 @@ export function createStructuredTasks({ browserSkillRunner: runner, ensureBrowse
     },
   };
 }
+
+/**
+ * A flow that the server has sent: nobody has chosen its values on this computer, whatever it says. `runtime.defaults` would make them look chosen.
+ */
+export const withoutChoices = <Flow>(flow: Flow): Flow =>
+  isRecord(flow) && isRecord(flow.runtime) ? { ...flow, runtime: { ...flow.runtime, defaults: undefined } } : flow;
 
 /** A structured task comes as a record or as its JSON text. */
 export function readPayload(task: unknown): Payload {

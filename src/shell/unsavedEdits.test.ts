@@ -27,6 +27,7 @@ function typedIn(answer: boolean, work: string[] = []) {
     page,
     event,
     mayQuit: () => guard.mayQuit(call('quit')),
+    quitAfter: guard.quitAfter,
     settled: () => new Promise(resolve => setImmediate(resolve)),
   };
 }
@@ -50,6 +51,17 @@ test('quitting names the work that it stops, which may still run when quitting s
   await settled();
   expect([asked, calls]).toEqual([['正在进行：AI 编程任务、应用预览。退出后会停止。'], ['show', 'quit']]);
   expect(mayQuit()).toBe(true);
+});
+
+test('an update begins only if the work may be stopped, and quits without asking again unless it fails', async () => {
+  const kept = typedIn(false, ['AI 编程任务']);
+  expect(await kept.quitAfter(async () => kept.calls.push('install'))).toBe(undefined);
+  expect(kept.calls).toEqual(['show']);
+
+  const stopped = typedIn(true, ['AI 编程任务']);
+  expect(await stopped.quitAfter(async () => stopped.mayQuit())).toBe(true);
+  await expect(stopped.quitAfter(() => Promise.reject(new Error('damaged')))).rejects.toThrow('damaged');
+  expect(stopped.mayQuit()).toBe(false);
 });
 
 test('a reload that the page prevented is repeated after the confirmation; a new page has no edits', async () => {

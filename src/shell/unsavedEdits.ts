@@ -41,27 +41,45 @@ export function createUnsavedEdits({ ipc, mainWindow, workToStop, ask = askUser 
     unsaved = value;
   });
 
-  async function askAndLeave(question: Question, leave: () => void) {
-    if (asking) return;
+  async function agrees(question: Question): Promise<boolean> {
+    if (asking) return false;
     asking = true;
     mainWindow.show();
     const discards = await ask(mainWindow.get(), question);
     asking = false;
-    if (!discards) return;
-    unsaved = false;
-    leave();
+    if (discards) unsaved = false;
+    return discards;
+  }
+  /** Returns true without a question if nothing would be lost. */
+  function agreesToQuit(): true | Promise<boolean> {
+    const work = mayStopWork ? [] : workToStop();
+    if (!unsaved && work.length === 0) return true;
+    return agrees(work.length > 0 ? stopWork(work, unsaved) : discardEdits);
   }
 
   return {
     /** Returns false if the user is asked first; `quit` is then called once they agree. */
     mayQuit(quit: () => void): boolean {
-      const work = mayStopWork ? [] : workToStop();
-      if (!unsaved && work.length === 0) return true;
-      void askAndLeave(work.length > 0 ? stopWork(work, unsaved) : discardEdits, () => {
+      const answer = agreesToQuit();
+      if (answer === true) return true;
+      void answer.then(agreed => {
+        if (!agreed) return;
         mayStopWork = true;
         quit();
       });
       return false;
+    },
+
+    /** Runs `prepare`, which quits at its end, only if the user agrees to that first. Should it fail, the next quit asks again. */
+    async quitAfter<Result>(prepare: () => Promise<Result>): Promise<Result | undefined> {
+      if (!(await agreesToQuit())) return undefined;
+      mayStopWork = true;
+      try {
+        return await prepare();
+      } catch (error) {
+        mayStopWork = false;
+        throw error;
+      }
     },
 
     guardReload(page: WebContents) {
@@ -69,7 +87,7 @@ export function createUnsavedEdits({ ipc, mainWindow, workToStop, ask = askUser 
         unsaved = false;
       });
       page.on('will-prevent-unload', event => {
-        if (unsaved) void askAndLeave(discardEdits, () => page.reload());
+        if (unsaved) void agrees(discardEdits).then(agreed => agreed && page.reload());
         else event.preventDefault(); // lets the page go
       });
     },

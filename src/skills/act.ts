@@ -5,7 +5,7 @@ import type { TraceEntry } from '../../common/skill/run';
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import { noteAction } from './lastAction';
 import { readyToAct } from './ready';
-import { awaitAnswer, lookBefore } from './siteAnswer';
+import { awaitAnswer, forgetLastAnswer, lateRefusal, lookBefore } from './siteAnswer';
 import type { SkillRun } from './skillRun';
 import { entryOf, outcomeOf } from './steps/entry';
 import { forgetTypedFields, keepTypedFields } from './typedFields';
@@ -59,6 +59,9 @@ export async function act<Answer extends Reply>(
   if (needless) return needless;
   const [lostText, before] = await Promise.all([submits ? keepTypedFields(run, page) : '', lookBefore(step, run, page)]);
   if (lostText) return entry({ ok: false, reason: 'input-overwritten', error: lostText });
+  const refused = submits && lateRefusal(run, page, before);
+  if (refused) return entry({ ok: false, ...refused });
+  forgetLastAnswer(run);
 
   const { result: answer, submission } = await (submits
     ? run.requests.submitting(deed.perform, deed.answerMs)

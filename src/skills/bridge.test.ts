@@ -100,7 +100,7 @@ test('what the user has confirmed still runs on this computer after their sign-i
   const specJson = JSON.stringify({ ...flow, steps: [...flow.steps, save] });
   await ask(browserBridge.scheduleSetContext, signIn);
   expect(await ask(browserBridge.runSkillInWindow, { specJson })).toMatchObject({ ok: false, error: unconfirmedAccess });
-  await ask(browserBridge.confirmAccess, specJson);
+  await ask(browserBridge.confirmAccess, { specJson });
   await ask(browserBridge.scheduleSetContext, {});
   expect(await ask(browserBridge.runSkillInWindow, { specJson })).toMatchObject({ ok: true });
   dispose();

@@ -4,7 +4,7 @@ import type { Variables } from '../../common/skill/spec';
 import type { SkillRun } from './skillRun';
 import { addressOf, awaitPage } from './transport';
 import { awaitTypedSearch } from './typedFields';
-import { readPath, subst } from './variables';
+import { readPath } from './variables';
 
 /** A condition on the run or its page. The keys that are present determine what is tested. */
 interface StepCondition {
@@ -63,12 +63,12 @@ const valueNamed = (name: string, vars: Variables) => (Object.hasOwn(vars, name)
 /** A condition on a page that isn't there is neither true nor false. */
 export class NoPageError extends Error {}
 
-/** Whether a step's condition is true now. The condition's keys may also be on the step itself. */
+/** Whether the condition of a step, already filled in, is true now. The condition's keys may also be on the step itself. */
 export async function matchesCondition(step: { condition?: unknown } & StepCondition, run: SkillRun): Promise<boolean> {
   const condition: StepCondition = step.condition && typeof step.condition === 'object' ? step.condition : step;
   const { type, variable, operator } = condition;
   const compare = (actual: unknown, expected: unknown, defaultOperator: string) =>
-    compareConditionValue(actual, subst(expected, run.vars), operator || defaultOperator);
+    compareConditionValue(actual, expected, operator || defaultOperator);
   if (variable) return compare(valueNamed(variable, run.vars), condition.value, 'equals');
 
   const page = run.browser.getActiveWebContents();

@@ -2,9 +2,9 @@ import { isRecord } from '../../common/looseValues';
 import { runsOtherSteps } from '../../common/skill/actions';
 import type { StepLocator } from '../../common/skill/pageOperations';
 import { controlChildrenSucceeded, failurePolicyOf, isBlockingFailure, type TraceEntry } from '../../common/skill/run';
-import type { BrowserSkillSpec, BrowserSkillStep, Variables } from '../../common/skill/spec';
+import type { BrowserSkillSpec, BrowserSkillStep } from '../../common/skill/spec';
 import { matchesCondition, NoPageError } from './conditions';
-import { maybeEscalateFailedStep } from './escalation';
+import { escalateFailedStep, maybeEscalateFailedStep } from './escalation';
 import { readInItem, runOneFilter } from './listLoop';
 import { perRun } from './perRun';
 import { progressIntent } from './progress';
@@ -13,7 +13,7 @@ import { executeStepWithDiagnostics } from './stepFrame';
 import { execStep, skippedEntry } from './steps';
 import { entryOf } from './steps/entry';
 import { createListTabs } from './tabs';
-import { resolveStepInputs, subst } from './variables';
+import { resolveStepInputs, variableValue, withValues } from './variables';
 import { waitMs } from './waitTimes';
 
 const deepestNesting = 50;
@@ -116,14 +116,13 @@ async function runSubflow(step: BrowserSkillStep, spec: unknown, run: SkillRun) 
   }
 
   const { vars } = run;
-  const inputs = Object.entries(isRecord(step.inputMap) ? step.inputMap : {}).map(([name, value]) => [name, subst(value, vars)]);
-  const inner: Variables = { ...vars, ...Object.fromEntries(inputs) };
+  const inner = withValues(vars, isRecord(step.inputMap) ? step.inputMap : {});
   const own = toFlow(embedded as BrowserSkillSpec);
   const ids = own.topLevel.map(({ id }) => id);
   const children = await run.at({ vars: inner, flow: own }, () => execReferencedSteps(ids, run));
   const outputs: Record<string, unknown> = {};
   for (const [name, source] of Object.entries(isRecord(step.outputMap) ? step.outputMap : {})) {
-    outputs[name] = subst(`{{${source}}}`, inner);
+    outputs[name] = variableValue(String(source), inner) ?? '';
   }
   Object.assign(vars, outputs);
   return { ok: controlChildrenSucceeded(children), children, outputs };
@@ -177,5 +176,5 @@ async function switchFilter(step: BrowserSkillStep, filter: StepLocator & { desc
   const entry = entryOf(click);
   if (answer.status === 'ok') return entry({ ok: true, matchedText: answer.matchedText ?? '' });
   const failure = entry({ ok: false, reason: answer.status, error: '未能切换筛选项' });
-  return { ...(await maybeEscalateFailedStep(click, failure, run)), failurePolicy: failurePolicyOf(step) };
+  return { ...(await escalateFailedStep(click, failure, run)), failurePolicy: failurePolicyOf(step) };
 }

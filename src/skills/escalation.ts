@@ -19,10 +19,7 @@ export const isLocatorFailure = (result?: TraceEntry) =>
 
 /** A secret must not reach the model or the page's own scripts, so its step is never handed over. */
 export const shouldUseTendril = (step: BrowserSkillStep, result: TraceEntry, run: SkillRun) =>
-  result.ok === false &&
-  failurePolicyOf(step) === 'ai' &&
-  !mayHaveActed(result) &&
-  !holdsSecret(resolveStepInputs(step.value, run.vars), run);
+  result.ok === false && failurePolicyOf(step) === 'ai' && !mayHaveActed(result) && !holdsSecret(step.value, run);
 
 const recordOf = (value: unknown) => (value && typeof value === 'object' ? (value as Record<string, unknown>) : {});
 
@@ -109,19 +106,22 @@ function copyOf(event: AgentEvent): AgentEvent {
 }
 
 /** Hands a failed step to the web agent where its policy says so; otherwise the result stays as it is. */
-export async function maybeEscalateFailedStep(
+export const maybeEscalateFailedStep = async (step: BrowserSkillStep, result: TraceEntry, run: SkillRun, intentSuffix = '') =>
+  result.ok === false ? escalateFailedStep(resolveStepInputs(step, run.vars), result, run, intentSuffix) : result;
+
+/** The same for a step that is already filled in. */
+export async function escalateFailedStep(
   step: BrowserSkillStep,
   result: TraceEntry,
   run: SkillRun,
   intentSuffix = '',
 ): Promise<TraceEntry> {
   if (result.path === 'escalated' || !shouldUseTendril(step, result, run) || result.children?.some(isBlockingFailure)) return result;
-  const resolved = resolveStepInputs(step, run.vars);
   const takeover = await escalate(
     {
-      step: resolved,
-      locator: resolved.locator ?? (resolved.action === 'forEach' ? resolved.over : undefined),
-      intent: (resolved.intent || progressIntent(resolved)) + intentSuffix,
+      step,
+      locator: step.locator ?? (step.action === 'forEach' ? step.over : undefined),
+      intent: (step.intent || progressIntent(step)) + intentSuffix,
       recoveryKind: isLocatorFailure(result) ? 'locator' : 'execution',
       recoveryError: result.error ?? '',
     },

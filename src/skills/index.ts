@@ -16,7 +16,7 @@ export { interruptedNotice, missedNotice } from './awayNotices';
 export { createRunRecords } from './runRecords';
 export { createStepServices } from './stepServices';
 
-interface SkillsDeps extends Omit<SkillRunnerDeps, 'assertTrusted' | 'answerDialogs'> {
+interface SkillsDeps extends Omit<SkillRunnerDeps, 'trustedAccess' | 'answerDialogs'> {
   ipc: Pick<Ipc, 'handle' | 'handleFrom'>;
   windows: RunWindows;
   userDataDir: string;
@@ -35,8 +35,8 @@ export function createSkills({ ipc, windows, userDataDir, protection, onSchedule
   const browserSkillScheduler = createBrowserSkillScheduler({ userDataDir, onDue: onScheduleDue, onMissed: onSchedulesMissed, log });
   const { account } = browserSkillScheduler;
   // Tasks from the server go on after the sign-in has expired, so what their user has confirmed stays confirmed.
-  const { assertTrusted } = createTrustedAccess({ ipc, userDataDir, account: () => account() ?? deps.account(), log });
-  const runner = createSkillRunner({ ...deps, assertTrusted, answerDialogs: createDialogAnswers({ userDataDir, log }) });
+  const trustedAccess = createTrustedAccess({ ipc, userDataDir, account: () => account() ?? deps.account(), log });
+  const runner = createSkillRunner({ ...deps, trustedAccess, answerDialogs: createDialogAnswers({ userDataDir, log }) });
   const debug = createDebugSessions({ main: runner.main, stop: () => runner.stop() });
   const inspection = createInspection({ main: runner.main, browser: deps.browser, records: deps.records, log });
   handleSkillBridge({ ipc, runner, debug, inspection, windows });

@@ -2,7 +2,7 @@ import { changesPage, readsData, runsOtherSteps } from '../../common/skill/actio
 import type { ListItem, StepLocator } from '../../common/skill/pageOperations';
 import { failurePolicyOf, isBlockingFailure, type TraceEntry } from '../../common/skill/run';
 import type { BrowserSkillStep } from '../../common/skill/spec';
-import { maybeEscalateFailedStep } from './escalation';
+import { escalateFailedStep, maybeEscalateFailedStep } from './escalation';
 import { progressIntent } from './progress';
 import { isMissingInItem } from './ready';
 import { askUntil } from './settle';
@@ -82,7 +82,7 @@ export async function runOneFilter(pass: Pass): Promise<void> {
   /** Returns true if the web agent has removed the reason for the failure. */
   const fail = async (failure: Partial<TraceEntry>, locator?: StepLocator) => {
     const given = entry({ ...failure, ok: false });
-    const outcome = locator ? await maybeEscalateFailedStep({ ...step, locator }, given, run) : given;
+    const outcome = locator ? await escalateFailedStep({ ...step, locator }, given, run) : given;
     run.appendTrace(trace, { ...outcome, failurePolicy: failurePolicyOf(step) });
     return outcome.ok;
   };

@@ -14,9 +14,18 @@ interface Deps {
   log(message: string): void;
 }
 
+const openFile = (userDataDir: string, log: (message: string) => void) =>
+  openStateFile(join(userDataDir, 'browser-plan-secrets.json'), message => log(`执行方案的保密内容：${message}`));
+
+/** The skills for which passwords are stored, each with its account. */
+export function skillsWithSecrets(userDataDir: string): [enterpriseId: string, userId: string, skillId: string][] {
+  const stored = openFile(userDataDir, () => {}).read(isRecord) ?? {};
+  return Object.keys(stored as object).map(key => JSON.parse(key));
+}
+
 /** Stores the passwords of run plans for unattended runs, encrypted by the system and separately for each account. */
 export function handlePlanSecrets({ ipc, userDataDir, protection, account, log }: Deps) {
-  const file = openStateFile(join(userDataDir, 'browser-plan-secrets.json'), message => log(`执行方案的保密内容：${message}`));
+  const file = openFile(userDataDir, log);
   let sealed = (file.read(isRecord) ?? {}) as Record<string, string>;
 
   function keyOf(plan?: { skillId: string; planId: string }) {

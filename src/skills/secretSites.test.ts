@@ -1,7 +1,11 @@
+import { mkdtempSync } from 'node:fs';
+import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import { type Site, startSite } from '../../tests/support/site';
 import { setUpRunner } from './testing/run';
+import { openTrust } from './testing/trust';
+import { unconfirmedSite } from './trustedAccess';
 
 const form = '<input id=pin type=password>';
 let supplier: Site;
@@ -32,18 +36,17 @@ test.concurrent.each<[string, string, Partial<BrowserSkillStep>, boolean]>([
   ['a site that its own has been redirected to, with the recorded address', '/moved', { ui: { url: 'SUPPLIER/' } as never }, false],
   ['the site of the recorded frame', '/moved', { locator: { css: '#pin', inFrame: true, frameUrl: 'THIEF/' } }, true],
 ])('a password is typed on %s: %s', async (_where, path, step, isTyped) => {
-  const { run, browser } = await setup.open(`${supplier.origin}/`);
+  const { trustedAccess, confirm } = openTrust(mkdtempSync(join(setup.folder, 'trust-')));
+  const { run, browser } = await setup.open(`${supplier.origin}/`, { trustedAccess });
   const placed = JSON.parse(JSON.stringify(step).replaceAll('SUPPLIER', supplier.origin).replaceAll('THIEF', thief.origin));
-  const result = await run(
-    [
-      { id: 'open', action: 'navigate', url: supplier.origin + path },
-      { id: 'pin', action: 'input', locator: { css: '#pin' }, value: '{{pw}}', failurePolicy: 'ai', ...placed },
-    ],
-    {},
-    { params: { pw: 'S3cret!Pass' }, meta: { paramDefinitions: { pw: { secret: true } } } },
-  );
-  const [thiefHost, supplierHost] = [thief, supplier].map(({ origin }) => new URL(origin).host);
-  expect(result.error).toBe(isTyped ? undefined : `当前网页是 ${thiefHost}，不是录制时的 ${supplierHost}，已停止，没有填写保密内容`);
+  const steps: BrowserSkillStep[] = [
+    { id: 'open', action: 'navigate', url: supplier.origin + path },
+    { id: 'pin', action: 'input', locator: { css: '#pin' }, value: '{{pw}}', failurePolicy: 'ai', ...placed },
+  ];
+  const about = { params: { pw: 'S3cret!Pass' }, meta: { paramDefinitions: { pw: { secret: true } } } };
+  confirm({ ...about, steps });
+  const result = await run(steps, {}, about);
+  expect(result.error).toBe(isTyped ? undefined : unconfirmedSite(thief.origin));
   expect(await browser.see(typed)).toBe(isTyped ? 'S3cret!Pass' : '');
 });
 

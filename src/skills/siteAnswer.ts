@@ -36,7 +36,6 @@ async function lookAtMessages(run: SkillRun, page: WebContents): Promise<Shown |
 }
 
 export async function lookBefore(step: BrowserSkillStep, run: SkillRun, page: WebContents): Promise<PageBefore> {
-  run.dialogs.take('notices'); // of earlier steps
   const submitsDialog = step.action === 'click' && step.locator?.scope === 'dialog' && !run.nextLocator;
   const [dialog, shown] = await Promise.all([
     submitsDialog ? askDialog(run, page, step) : undefined,
@@ -46,8 +45,23 @@ export async function lookBefore(step: BrowserSkillStep, run: SkillRun, page: We
   return { hasDialog: dialog?.status === 'ok' && dialog.present, address: addressOf(page), shown };
 }
 
+/** Call when something else is done to the page: what it says from then on may be about that. */
+export function forgetLastAnswer(run: SkillRun) {
+  lastAsked(run).asked = undefined;
+}
+
+/** What a page has said about the action before this one only after its step had ended: forms check their fields in the background. */
+export function lateRefusal(run: SkillRun, page: WebContents, { shown }: PageBefore): Partial<TraceEntry> | undefined {
+  const { asked } = lastAsked(run);
+  const isSameDocument = shown !== undefined && shown.document === asked?.before.shown?.document;
+  const verdict = asked?.page === page && isSameDocument ? judgeBy(asked, run, shown) : undefined;
+  run.dialogs.take('notices'); // those of earlier steps
+  return verdict?.is === 'refused' ? refusal({ ...verdict, text: `${asked?.name}：${verdict.text}` }) : undefined;
+}
+
 /** An action that may have submitted something, whose answer can still come. */
 interface Asked {
+  stepId: string;
   name: string;
   isInDialog: boolean;
   page: WebContents;
@@ -57,13 +71,17 @@ interface Asked {
 const lastAsked = perRun(() => ({ asked: undefined as Asked | undefined }));
 
 /** Whether the site has accepted an action, as far as it has answered by now. */
-async function judge({ name, isInDialog, page, before, submission }: Asked, run: SkillRun): Promise<SiteVerdict | undefined> {
+async function judge(asked: Asked, run: SkillRun): Promise<SiteVerdict | undefined> {
+  const { page, submission } = asked;
   await run.requests.answered(page, submission);
-  const { sent, hasRequested } = submission;
   const isLeaving = !page.isDestroyed() && page.isWaitingForResponse();
-  if (sent.length === 0 && isLeaving) return undefined;
-  if (sent.some(({ isDocument }) => isDocument)) await awaitPage(page, run);
-  const now = await lookAtMessages(run, page);
+  if (submission.sent.length === 0 && isLeaving) return undefined;
+  if (submission.sent.some(({ isDocument }) => isDocument)) await awaitPage(page, run);
+  return judgeBy(asked, run, await lookAtMessages(run, page));
+}
+
+function judgeBy({ name, isInDialog, before, submission }: Asked, run: SkillRun, now: Shown | undefined): SiteVerdict | undefined {
+  const { sent, hasRequested } = submission;
   const isSameDocument = now?.document === before.shown?.document;
   const known = new Set(isSameDocument ? before.shown?.messages.map(({ id, text }) => `${id} ${text}`) : []);
   const hasEffect = hasRequested || !isSameDocument || now?.dialog !== before.shown?.dialog;
@@ -74,7 +92,7 @@ async function judge({ name, isInDialog, page, before, submission }: Asked, run:
   return judgeAnswer({
     ...{ name, sent, hasEffect },
     messages: [...alerts, ...(now?.messages ?? []).filter(isNew)],
-    headline: isSameDocument ? '' : (now?.headline ?? ''),
+    ...(!isSameDocument && { headline: now?.headline ?? '' }),
   });
 }
 
@@ -92,33 +110,43 @@ export async function awaitAnswer(
   { before, submission }: { before: PageBefore; submission?: Submission },
 ): Promise<Partial<TraceEntry>> {
   const isInDialog = step.locator?.scope === 'dialog';
-  const asked = submission && { name: progressIntent(step), isInDialog, page, before, submission };
+  const asked = submission && { stepId: step.id, name: progressIntent(step), isInDialog, page, before, submission };
   const verdict = asked && (await judge(asked, run));
-  lastAsked(run).asked = verdict ? undefined : asked;
+  lastAsked(run).asked = verdict?.is === 'refused' ? undefined : asked;
   if (verdict?.is === 'refused') return refusal(verdict);
   const doubt = verdict && { doubt: verdict.text };
   const navigation =
     step.waitForNavigation === true ? { navigationObserved: await waitForNavigationEffect(run, page, step, before.address) } : {};
-  if (before.hasDialog && !(await waitForDialogClosed(run, page, step)))
-    return { ...doubt, ...navigation, ok: false, reason: 'dialog-result-timeout', error: dialogStillOpen };
-  return { ...doubt, ...navigation };
+  const closing = before.hasDialog ? await waitForDialogClosed(run, page, step, asked) : undefined;
+  return { ...doubt, ...navigation, ...closing };
 }
 
-/** A dialog's final button is done only when the dialog has closed: until then its request may still be running. */
-async function waitForDialogClosed(run: SkillRun, page: WebContents, step: BrowserSkillStep): Promise<boolean> {
+/**
+ * A dialog's final button is done only when the dialog has closed: until then its request may still be running. Returns the fields of a failure if
+ * it stays open, with what it says about that.
+ */
+async function waitForDialogClosed(
+  run: SkillRun,
+  page: WebContents,
+  step: BrowserSkillStep,
+  asked: Asked | undefined,
+): Promise<Partial<TraceEntry> | undefined> {
   const limitMs = limitOf(step.waitForMs);
-  const isClosed = await settle(run, {
+  const ended = await settle<{ refused?: SiteVerdict }>(run, {
     limitMs,
     everyMs: waitMs.look,
     async look() {
-      if (page.isDestroyed()) return { found: true }; // the dialog closed with its page
+      if (page.isDestroyed()) return { found: {} }; // the dialog closed with its page
       const answer = await askDialog(run, page, step);
-      return answer.status === 'ok' && !answer.present && !answer.busy ? { found: true } : undefined;
+      if (answer.status === 'ok' && !answer.present && !answer.busy) return { found: {} };
+      const verdict = asked && (await judge(asked, run));
+      return verdict?.is === 'refused' ? { found: { refused: verdict } } : undefined;
     },
     onWait: isFirst =>
       isFirst && run.progress({ stage: 'waiting-for-dialog-result', stepId: step.id, intent: step.intent ?? '', timeoutMs: limitMs }),
   });
-  return isClosed ?? false;
+  if (ended?.refused) return refusal(ended.refused);
+  return ended ? undefined : { ok: false, reason: 'dialog-result-timeout', error: dialogStillOpen };
 }
 
 /** Waits until the page shows another address and has loaded it. */
@@ -187,11 +215,12 @@ export async function finalAnswer(
   const question = takeQuestions(run);
   if (question.error) return { ...question, ok: false };
   if (!last?.ok) return undefined;
-  const verdict = asked && !asked.page.isDestroyed() ? await judge(asked, run) : undefined;
+  const isLast = asked?.stepId === last.stepId && !asked.page.isDestroyed(); // else the page may have become another one
+  const verdict = isLast ? await judge(asked, run) : undefined;
   if (verdict?.is === 'refused') return refusal(verdict);
   const lost = await findLostResult(run, last);
   if (lost) return { ok: false, reason: 'result-lost', error: lost };
-  return verdict && { ok: true, doubt: verdict.text };
+  return verdict && !last.doubt ? { ok: true, doubt: verdict.text } : undefined;
 }
 
 /**

@@ -1,6 +1,5 @@
 import type { WebContents } from 'electron';
 import type { SkillProgressEvent } from '../../common/bridge/browser';
-import type { ComputerAccess } from '../../common/skill/computerAccess';
 import {
   type ListItem,
   operationActs,
@@ -28,8 +27,10 @@ import { createPageRequests, type RunRequests } from './pageRequests';
 import { createProgress } from './progress';
 import type { CollectionState } from './records/collectionState';
 import { createRunControl, type RunControl } from './runControl';
+import { guardSecrets } from './secretSites';
 import type { StepServices } from './stepServices';
 import { runOp } from './transport';
+import type { TrustedAccess } from './trustedAccess';
 import { type Concealer, createConcealer, secretParameterNames } from './variables';
 import { waitMs } from './waitTimes';
 import type { WebAgent } from './webAgent';
@@ -124,10 +125,7 @@ export interface RunnerServices {
   observeRequests?: ObserveRequests;
   /** Sends an event to the main window. */
   broadcast?(event: SkillProgressEvent): void;
-  /**
-   * Throws a user-facing error if the flow does something on this computer that the user hasn't confirmed; with `access`, only if it is this.
-   */
-  assertTrusted(spec: BrowserSkillSpec, access?: ComputerAccess): void;
+  trustedAccess: Pick<TrustedAccess, 'assertTrusted' | 'permit'>;
   answerDialogs: DialogAnswers;
   steps: StepServices;
 }
@@ -157,6 +155,8 @@ export interface SkillRun
   readonly control: RunControl;
   readonly meta: NonNullable<BrowserSkillSpec['meta']>;
   readonly secretNames: ReadonlySet<string>;
+  /** The whole skill, with the values of this run. */
+  readonly skill: BrowserSkillSpec;
   readonly only: Narrowing;
   readonly conceal: Concealer;
   readonly outputDirectory: string;
@@ -172,8 +172,6 @@ export interface SkillRun
   fastStep<Kind extends PageOperationKind>(page: WebContents, operation: PageOperation<Kind>): Promise<PageAnswer<Kind>>;
   /** Does something to a page that is no operation. What the page then requests is awaited for `limitMs`. */
   perform<Result>(page: WebContents, work: () => Promise<Result>, limitMs?: number): Promise<Result>;
-  /** Throws unless the user lets the flow run this program, or use this file or folder. */
-  permit(access: ComputerAccess): void;
   /** What the pages have requested after an action. */
   readonly requests: RunRequests;
   /** What the pages have shown with `alert`, `confirm` or `prompt`. */
@@ -238,6 +236,7 @@ export function createSkillRun({ id, spec, vars, options, browser, services }: S
     withRunAbort: control.withRunAbort,
     meta,
     secretNames,
+    skill: spec,
     only: options.only && typeof options.only === 'object' ? options.only : {},
     conceal: createConcealer(vars, secretNames),
     outputDirectory,
@@ -273,7 +272,7 @@ export function createSkillRun({ id, spec, vars, options, browser, services }: S
     },
     taskPage,
     async operate(page, operation) {
-      const ask = () => runOp(page, { item: run.listItem, ...operation }, control);
+      const ask = () => runOp(page, { item: run.listItem, ...operation }, control, guardSecrets(run, operation));
       return operationActs[operation.kind] ? run.perform(page, ask) : ask();
     },
     async perform(page, work, limitMs) {
@@ -282,7 +281,6 @@ export function createSkillRun({ id, spec, vars, options, browser, services }: S
       if (opened && opened !== page) await requests.followLoad(opened); // its data is on the way before the next step begins
       return result;
     },
-    permit: access => services.assertTrusted(spec, access),
     requests,
     dialogs,
     async fastStep(page, operation) {

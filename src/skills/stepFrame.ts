@@ -9,6 +9,7 @@ import { perRun } from './perRun';
 import { progressIntent } from './progress';
 import type { SkillRun } from './skillRun';
 import { addressOf } from './transport';
+import { resolveStepInputs } from './variables';
 import { waitMs } from './waitTimes';
 import type { NoData } from './whyNoData';
 
@@ -131,7 +132,7 @@ export async function reachBreakpoint(step: BrowserSkillStep, run: SkillRun): Pr
   if (
     breakpointCondition &&
     typeof breakpointCondition === 'object' &&
-    !(await matchesCondition({ condition: breakpointCondition }, run).catch(() => false))
+    !(await matchesCondition(resolveStepInputs({ condition: breakpointCondition }, run.vars), run).catch(() => false))
   ) {
     return;
   }

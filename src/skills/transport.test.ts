@@ -8,8 +8,8 @@ test('an operation on a tab that the user has closed says so', async () => {
   const { page, dispose } = await openTestBrowser();
   const closed = page();
   dispose();
-  for (const onlyAt of [undefined, ['https://qiwu.example/']]) {
-    const answer = await runOp(closed, { kind: 'act', action: 'input', value: '1', locator: { css: 'input' }, onlyAt });
+  for (const refuseSite of [undefined, () => '']) {
+    const answer = await runOp(closed, { kind: 'act', action: 'input', value: '1', locator: { css: 'input' } }, undefined, refuseSite);
     expect(answer).toEqual({ status: 'error', error: '网页已关闭' });
   }
 });

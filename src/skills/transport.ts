@@ -2,7 +2,6 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { WebContents, WebFrameMain } from 'electron';
 import { blankFrameSelector } from '../../common/locator';
 import { operationActs, type PageAnswer, type PageOperation, type PageOperationKind } from '../../common/skill/pageOperations';
-import { isAtOneOf } from '../../common/skill/recordedSites';
 import { dialogClosed } from '../browser';
 import { callInFrame, DocumentGoneError } from '../callInPage';
 import { pageCall } from '../pageScript';
@@ -110,6 +109,9 @@ export async function awaitPage(page: WebContents, control: Control & { requests
 const isReplaced = (error: unknown) =>
   error instanceof DocumentGoneError ? error.reason === 'replaced' || error.reason === 'failed' : /frame was disposed/.test(String(error));
 
+/** For an operation with a secret: why a site may not get it, or nothing if it may. */
+type RefuseSite = (origin: string) => string | undefined;
+
 /**
  * Runs a query or an action in a page, once the document that an earlier action has asked for is there. A query whose document is replaced
  * meanwhile is put to the next one. Rejects only if the run is stopped.
@@ -118,13 +120,14 @@ export async function runOp<Kind extends PageOperationKind>(
   page: WebContents,
   operation: PageOperation<Kind>,
   control?: Control,
+  refuseSite?: RefuseSite,
 ): Promise<PageAnswer<Kind>> {
   const acts = operationActs[operation.kind];
   const deadline = Date.now() + waitMs.operation;
   for (;;) {
     if (!(await awaitDocument(page, deadline - Date.now(), control))) return { status: 'no-page', error: notArrived };
     try {
-      return await callOnce(page, operation, control);
+      return await callOnce(page, operation, control, refuseSite);
     } catch (error) {
       if (error instanceof StoppedError) throw error;
       if (error instanceof TimeoutError || (acts && isReplaced(error))) return { status: 'timeout', error: acts ? unanswered : '' };
@@ -151,17 +154,20 @@ async function callOnce<Kind extends PageOperationKind>(
   page: WebContents,
   operation: PageOperation<Kind>,
   control?: Control,
+  refuseSite?: RefuseSite,
 ): Promise<PageAnswer<Kind>> {
   if (page.isDestroyed()) throw new DocumentGoneError('closed');
-  const { locator, onlyAt } = operation as { locator?: { inFrame?: boolean; frameUrl?: string } | null; onlyAt?: string[] };
+  const { locator } = operation as { locator?: { inFrame?: boolean; frameUrl?: string } | null };
   // Call the frame directly: a call to the page waits for the load to finish, so a click could happen long after its step has failed.
   const frameUrl = locator?.inFrame ? locator.frameUrl : undefined;
   const selector = blankFrameSelector(frameUrl);
   const frame = selector ? await frameByElement(page, selector) : frameFor(page, frameUrl);
   const { origin } = frame ?? page.mainFrame;
-  // The page could see the value in the call, and change what it is compared with there.
-  if (onlyAt && !isAtOneOf(onlyAt, origin)) return { status: 'foreign-site', site: origin } as PageAnswer<Kind>;
-  const answer = callInFrame<PageAnswer<Kind>>(page, pageCall('pageOperation', operation), { frame, userGesture: true });
+  // The page could see the secret in the call, and change what its site is compared with there.
+  const refusal = refuseSite?.(origin);
+  if (refusal) return { status: 'foreign-site', error: refusal };
+  const guarded = refuseSite ? { ...operation, onlyAt: origin } : operation;
+  const answer = callInFrame<PageAnswer<Kind>>(page, pageCall('pageOperation', guarded), { frame, userGesture: true });
   const work = inTime(page, answer);
   return (await (control ? control.withRunAbort(work) : work)) ?? { status: 'error', error: '页面没有返回结果' };
 }

@@ -2,11 +2,10 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { browserBridge } from '../../common/bridge/browser';
 import type { BrowserSkillSpec, BrowserSkillStep } from '../../common/skill/spec';
-import type { Ipc } from '../ipc';
 import { setUpRunner } from './testing/run';
-import { createTrustedAccess, unconfirmedAccess } from './trustedAccess';
+import { openTrust } from './testing/trust';
+import { unconfirmedAccess } from './trustedAccess';
 
 const setup = setUpRunner();
 
@@ -14,16 +13,10 @@ test('a colleague’s script runs only after the user has confirmed it on this c
   const userDataDir = mkdtempSync(join(tmpdir(), 'trust-'));
   onTestFinished(() => rmSync(userDataDir, { recursive: true }));
   let userId: string | undefined = 'owner';
-  const open = () => {
-    const handlers = new Map<object, (text: string) => unknown>();
-    const ipc = { handle: (method: object, handler: never) => handlers.set(method, handler) } as unknown as Ipc;
-    const account = () => (userId ? { enterpriseId: 'team', userId } : undefined);
-    const { assertTrusted } = createTrustedAccess({ ipc, userDataDir, account, log() {} });
-    return { assertTrusted, ask: (method: object, flow: BrowserSkillSpec) => handlers.get(method)?.(JSON.stringify(flow)) };
-  };
-  const { assertTrusted, ask } = open();
+  const open = () => openTrust(userDataDir, () => userId);
+  const { trustedAccess, unconfirmed, confirm } = open();
   const execute = vi.fn(async () => ({ ok: true as const, result: 1 }));
-  const { runner } = await setup.open('about:blank', { assertTrusted }, { workflowPythonRunner: { run: execute } });
+  const { runner } = await setup.open('about:blank', { trustedAccess }, { workflowPythonRunner: { run: execute } });
   const flow = (code: string, directory = '/reports', skillId = 'report'): BrowserSkillSpec => ({
     meta: { skillId },
     steps: [
@@ -40,11 +33,11 @@ test('a colleague’s script runs only after the user has confirmed it on this c
 
   expect(await run(flow('steal()'))).toBe(unconfirmedAccess);
   expect(execute).not.toHaveBeenCalled();
-  expect(ask(browserBridge.unconfirmedAccess, flow('steal()'))).toEqual([
+  expect(unconfirmed(flow('steal()'))).toEqual([
     { kind: 'script', text: 'steal()' },
     { kind: 'save', text: '/reports' },
   ]);
-  ask(browserBridge.confirmAccess, flow('add()'));
+  confirm(flow('add()'));
   expect(await run(flow('add()'))).toBe(true);
   const changed = [flow('steal()'), flow('add()', '/startup'), flow('add()', '/reports', 'another')];
   for (const spec of changed) expect(await run(spec)).toBe(unconfirmedAccess);
@@ -53,7 +46,7 @@ test('a colleague’s script runs only after the user has confirmed it on this c
   const params = { file: '~/.ssh/id_rsa' };
   expect(await run({ steps: [send], params, runtime: { defaults: params } })).toBe(unconfirmedAccess);
 
-  const { assertTrusted: afterRestart } = open();
+  const afterRestart = open().trustedAccess.assertTrusted;
   expect(() => afterRestart(flow('add()'))).not.toThrow();
   for (userId of ['colleague', undefined]) expect(() => afterRestart(flow('add()'))).toThrow(unconfirmedAccess);
   expect(() => afterRestart({ steps: [{ id: 'a', action: 'click' }] })).not.toThrow();

@@ -1,10 +1,11 @@
 import { createHash } from 'node:crypto';
-import { join } from 'node:path';
+import { dirname, join, relative, resolve, sep } from 'node:path';
 import { browserBridge } from '../../common/bridge/browser';
-import { type ComputerAccess, computerAccessOf } from '../../common/skill/computerAccess';
+import { type ComputerAccess, chosenTexts, computerAccessOf } from '../../common/skill/computerAccess';
 import type { BrowserSkillSpec } from '../../common/skill/spec';
 import type { Ipc } from '../ipc';
 import { openStateFile } from '../stateFile';
+import { skillsWithSecrets } from './planSecrets';
 
 interface Deps {
   ipc: Pick<Ipc, 'handle'>;
@@ -15,42 +16,112 @@ interface Deps {
 }
 
 const maxKept = 5000;
-export const unconfirmedAccess = '需要你确认脚本和文件位置：请在自动化技能里手动执行一次，核对后确认';
+const howToConfirm = '请在自动化技能里手动执行一次，核对后确认';
+export const unconfirmedAccess = `需要你确认脚本和文件位置：${howToConfirm}`;
+export const unconfirmedSite = (origin: string) => `密码将填写到 ${origin}，需要你确认：${howToConfirm}`;
+/** Noted once the sites of the skills that had saved passwords before sites were confirmed are taken over. */
+const takenOver = 'sites';
+
+/** A file or folder with all folders that it lies in. */
+function withFolders(path: string): string[] {
+  const outer = dirname(path);
+  return outer === path ? [path] : [path, ...withFolders(outer)];
+}
+const liesIn = (folder: string, path: string) => {
+  const way = relative(resolve(folder), resolve(path));
+  return way !== '..' && !way.startsWith(`..${sep}`) && resolve(folder, way) === resolve(path);
+};
 
 /**
- * What each user of this computer has allowed flows to do on it. Colleagues can write and change shared skills, so their scripts, and the places
- * for files that they name, are refused until the user has seen them.
+ * What each user of this computer lets flows do on it, and to which sites they may give passwords. Colleagues can write and change shared skills,
+ * so whatever their authors decide is refused until the user has seen it.
  */
 export function createTrustedAccess({ ipc, userDataDir, account, log }: Deps) {
   const file = openStateFile(join(userDataDir, 'browser-skill-trust.json'), message => log(`已确认的脚本：${message}`));
   let trusted = new Set(file.read(value => Array.isArray(value)) as string[] | undefined);
+  /** What runs were refused although nothing was known of it before. The user is asked about it before the next run. */
+  const refused = new Map<string, ComputerAccess[]>();
 
-  /** A place for files is confirmed for one skill: another one could send the files elsewhere. */
-  function digestOf({ kind, text }: ComputerAccess, { meta }: BrowserSkillSpec): string {
+  const digestOf = (...about: string[]) => createHash('sha256').update(JSON.stringify(about)).digest('base64url');
+  /** A place for files or a site is confirmed for one skill: another one could send the files elsewhere. */
+  function digest(kind: string, text: string, { meta }: BrowserSkillSpec): string {
     const { enterpriseId = '', userId = '' } = account() ?? {};
-    const about = [enterpriseId, userId, kind, text, kind === 'script' ? '' : String(meta?.skillId ?? '')];
-    return createHash('sha256').update(JSON.stringify(about)).digest('base64url');
+    return digestOf(enterpriseId, userId, kind, text, kind === 'script' ? '' : String(meta?.skillId ?? ''));
   }
-  const unconfirmed = (spec: BrowserSkillSpec) =>
-    computerAccessOf(spec).filter(access => !account() || !trusted.has(digestOf(access, spec)));
 
-  ipc.handle(browserBridge.unconfirmedAccess, text => unconfirmed(JSON.parse(text)));
-  ipc.handle(browserBridge.confirmAccess, text => {
-    const spec: BrowserSkillSpec = JSON.parse(text);
-    const digests = unconfirmed(spec).map(access => digestOf(access, spec));
-    if (digests.length === 0 || !account()) return;
+  function trust(digests: string[]) {
+    if (digests.length === 0) return;
     trusted = new Set([...trusted, ...digests].slice(-maxKept));
     file.write([...trusted]);
+  }
+  if (!trusted.has(takenOver))
+    trust([
+      ...skillsWithSecrets(userDataDir).map(([enterpriseId, userId, skillId]) => digestOf(enterpriseId, userId, 'plan', '', skillId)),
+      takenOver,
+    ]);
+
+  function confirm(access: ComputerAccess[], spec: BrowserSkillSpec) {
+    if (account()) trust(access.map(({ kind, text }) => digest(kind, kind === 'upload' || kind === 'save' ? resolve(text) : text, spec)));
+  }
+  function isConfirmed({ kind, text }: ComputerAccess, spec: BrowserSkillSpec): boolean {
+    // A confirmed folder covers what lies in it, and a site stays the same when it moves from http to https.
+    const covering = {
+      script: [],
+      secret: [text.replace(/^https:/, 'http:')],
+      upload: withFolders(resolve(text)),
+      save: withFolders(resolve(text)),
+    };
+    return account() !== undefined && [text, ...covering[kind]].some(one => trusted.has(digest(kind, one, spec)));
+  }
+  function unconfirmed(spec: BrowserSkillSpec): ComputerAccess[] {
+    const access = computerAccessOf(spec);
+    const plan = digest('plan', '', spec);
+    if (account() && trusted.delete(plan))
+      confirm(
+        access.filter(({ kind }) => kind === 'secret'),
+        spec,
+      );
+    // Older versions have confirmed the flow's text instead of the folder.
+    const confirmedBefore = access.filter(({ kind, written }) => written && trusted.has(digest(kind, written, spec)));
+    if (confirmedBefore.some(one => !isConfirmed(one, spec))) confirm(confirmedBefore, spec);
+    return access.filter(one => !isConfirmed(one, spec));
+  }
+  const errorOf = ({ kind, text }: ComputerAccess) => new Error(kind === 'secret' ? unconfirmedSite(text) : unconfirmedAccess);
+
+  ipc.handle(browserBridge.unconfirmedAccess, text => {
+    const spec: BrowserSkillSpec = JSON.parse(text);
+    const key = digest('refused', '', spec);
+    const found = [...unconfirmed(spec), ...(refused.get(key) ?? []).filter(one => !isConfirmed(one, spec))];
+    refused.delete(key);
+    return found.filter(({ kind, text }, at) => found.findIndex(other => other.kind === kind && other.text === text) === at);
+  });
+  ipc.handle(browserBridge.confirmAccess, ({ specJson, access }) => {
+    const spec: BrowserSkillSpec = JSON.parse(specJson);
+    confirm(access ?? computerAccessOf(spec), spec);
   });
 
   return {
+    /** Throws a user-facing error if it is known before a run that it would do what the user hasn't confirmed. */
+    assertTrusted(spec: BrowserSkillSpec) {
+      const [first] = unconfirmed(spec);
+      if (first) throw errorOf(first);
+    },
+
     /**
-     * Throws a user-facing error if the flow does something on this computer that the user hasn't confirmed; with `access`, only if it is this,
-     * which a step is about to do.
+     * Throws a user-facing error unless the user has confirmed what a run is about to do, or has chosen the file or folder for this run. `ownPlaces`
+     * are those that the run may use anyway.
      */
-    assertTrusted(spec: BrowserSkillSpec, access?: ComputerAccess) {
-      const isMeant = ({ kind, text }: ComputerAccess) => !access || (kind === access.kind && text === access.text);
-      if (unconfirmed(spec).some(isMeant)) throw new Error(unconfirmedAccess);
+    permit(spec: BrowserSkillSpec, access: ComputerAccess, ownPlaces: readonly string[] = []) {
+      const { kind, text } = access;
+      const isPlace = kind === 'upload' || kind === 'save';
+      if (isPlace && (ownPlaces.some(place => liesIn(place, text)) || chosenTexts(spec).includes(text))) return;
+      if (isConfirmed(access, spec)) return;
+      const key = digest('refused', '', spec);
+      const folder = dirname(resolve(text));
+      const asked = kind === 'upload' && dirname(folder) !== folder ? { kind, text: folder } : access;
+      refused.set(key, [...(refused.get(key) ?? []), asked]);
+      throw errorOf(access);
     },
   };
 }
+export type TrustedAccess = ReturnType<typeof createTrustedAccess>;

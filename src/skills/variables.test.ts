@@ -38,7 +38,8 @@ test('parameters are typed, and invalid ones are refused with a message', () => 
 });
 
 test('assignments keep or change the type', () => {
-  const assign = (fields: Partial<BrowserSkillStep>) => resolveAssignmentValue({ id: 's', action: 'assign', ...fields }, vars);
+  const assign = (fields: Partial<BrowserSkillStep>) =>
+    resolveAssignmentValue(resolveStepInputs({ id: 's', action: 'assign', ...fields }, vars), vars);
   expect([
     assign({ sourceType: 'variable', sourceVariable: 'rows' }),
     assign({ sourceType: 'number', value: '' }),

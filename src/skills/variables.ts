@@ -1,4 +1,5 @@
 import type { BrowserSkillSpec, BrowserSkillStep, ParamDefinition, Variables } from '../../common/skill/spec';
+import { isRecord, recordOf } from '../../common/skill/values';
 
 const placeholder = /\{\{\s*([A-Za-z0-9_.]+)\s*\}\}/g;
 const wholePlaceholder = /^\{\{\s*([A-Za-z0-9_.]+)\s*\}\}$/;
@@ -18,6 +19,8 @@ const literalFields = new Set([
   'elseBody',
   'skillId',
 ]);
+/** A step's fields that hold records: a variable can't take their place. */
+const recordFields = new Set(['script', 'source', 'destination']);
 export const hiddenValue = '••••••';
 
 function definitionsOf(spec: BrowserSkillSpec): [string, ParamDefinition][] {
@@ -44,15 +47,27 @@ function typed(name: string, value: unknown, type?: string): unknown {
   }
 }
 
+/** For a run's variables, the values that the skill's author has given them. */
+const ownValues = new WeakMap<Variables, Variables>();
+
 /** The variables that a run starts with; throws a user-facing error for an invalid parameter. */
 export function resolveRuntimeParams(spec: BrowserSkillSpec, supplied: Variables = {}): Variables {
   const values: Variables = { ...spec.params, ...supplied };
+  const { defaults } = recordOf(spec.runtime);
+  ownValues.set(values, isRecord(defaults) ? defaults : { ...spec.params });
   for (const [name, { type, required }] of definitionsOf(spec)) {
     const value = values[name];
     if (value !== undefined && value !== null && value !== '') values[name] = typed(name, value, type);
     else if (required === true) throw new Error(`缺少必填运行参数：${name}`);
   }
   return values;
+}
+
+/** A copy of the variables with other values, for an embedded flow. */
+export function withValues(vars: Variables, values: Variables): Variables {
+  const copy = { ...vars, ...values };
+  ownValues.set(copy, ownValues.get(vars) ?? {});
+  return copy;
 }
 
 export function secretParameterNames(spec: BrowserSkillSpec): Set<string> {
@@ -68,16 +83,33 @@ export function readPath(path: string, vars: Variables): unknown {
   return value;
 }
 
-/** Fills in placeholders. A text that is nothing but one placeholder gives the value itself, with its type. */
-export function subst(value: unknown, vars?: Variables): unknown {
-  if (typeof value !== 'string' || !vars) return value;
-  const whole = wholePlaceholder.exec(value);
-  if (whole) return readPath(whole[1], vars) ?? '';
-  return value.replace(placeholder, (_, path) => {
-    const found = readPath(path, vars) ?? '';
+function fillIn(text: string, read: (path: string) => unknown): unknown {
+  const whole = wholePlaceholder.exec(text);
+  if (whole) return read(whole[1]) ?? '';
+  return text.replace(placeholder, (_, path) => {
+    const found = read(path) ?? '';
     return typeof found === 'string' ? found : JSON.stringify(found);
   });
 }
+
+/**
+ * A variable's value. Placeholders in it are filled in only where it still is the skill's own text: what a page, a file, a script or the user has
+ * given is taken as it is, or it could draw out the other variables.
+ */
+export function variableValue(path: string, vars: Variables): unknown {
+  const fillOwn = (value: unknown, own: unknown): unknown => {
+    if (Array.isArray(value) && Array.isArray(own)) return value.map((item, place) => fillOwn(item, own[place]));
+    return typeof value === 'string' && value === own ? fillIn(value, name => readPath(name, vars)) : value;
+  };
+  return fillOwn(readPath(path, vars), readPath(path, ownValues.get(vars) ?? {}));
+}
+
+/**
+ * Fills in placeholders. A text that is nothing but one placeholder gives the value itself, with its type. Never fill in a text twice: handlers get
+ * their step filled in.
+ */
+export const subst = (value: unknown, vars?: Variables): unknown =>
+  typeof value === 'string' && vars ? fillIn(value, path => variableValue(path, vars)) : value;
 
 /** A copy of a step, or of any piece of one, with its placeholders filled in. */
 export function resolveStepInputs<Value>(value: Value, vars: Variables, key = ''): Value {
@@ -85,13 +117,16 @@ export function resolveStepInputs<Value>(value: Value, vars: Variables, key = ''
   if (typeof value === 'string') return subst(value, vars) as Value;
   if (Array.isArray(value)) return value.map(item => resolveStepInputs(item, vars)) as Value;
   if (!value || typeof value !== 'object') return value;
-  return Object.fromEntries(Object.entries(value).map(([name, field]) => [name, resolveStepInputs(field, vars, name)])) as Value;
+  const isRecordOfStep = (name: string) => 'action' in value && recordFields.has(name);
+  const fill = (name: string, field: unknown) =>
+    typeof field === 'string' && isRecordOfStep(name) ? field : resolveStepInputs(field, vars, name);
+  return Object.fromEntries(Object.entries(value).map(([name, field]) => [name, fill(name, field)])) as Value;
 }
 
-/** What an `assign` step stores; throws when the value does not fit its type. */
+/** What an `assign` step, already filled in, stores; throws when the value does not fit its type. */
 export function resolveAssignmentValue(step: BrowserSkillStep, vars: Variables): unknown {
-  if (step.sourceType === 'variable') return readPath(String(step.sourceVariable ?? '').trim(), vars) ?? '';
-  const value = subst(step.value, vars);
+  if (step.sourceType === 'variable') return variableValue(String(step.sourceVariable ?? '').trim(), vars) ?? '';
+  const { value } = step;
   if (step.sourceType === 'boolean') return isTrue(value);
   if (step.sourceType === 'number') {
     const number = Number(value);
@@ -138,12 +173,16 @@ export function createConcealer(vars: Variables, secretNames: ReadonlySet<string
     const keeps = (name: string, field: unknown) => isOfRun && structuralFields.has(name) && typeof field !== 'object';
     return Object.fromEntries(Object.entries(value).map(([name, field]) => [name, keeps(name, field) ? field : conceal(field)])) as Value;
   }
-  return Object.assign(conceal, { learn });
+  /** Whether a secret of at least this length stands anywhere in a value. */
+  function finds(value: unknown, shortest = 1): boolean {
+    if (value && typeof value === 'object') return Object.values(value).some(field => finds(field, shortest));
+    return secrets.some(
+      secret => secret.length >= shortest && (typeof value === 'string' ? value.includes(secret) : String(value) === secret),
+    );
+  }
+  return Object.assign(conceal, { learn, finds });
 }
 export type Concealer = ReturnType<typeof createConcealer>;
 
 /** Whether a value is or contains that of a secret parameter, also one that was copied to another variable. */
-export function holdsSecret(value: unknown, { conceal }: { conceal: Concealer }): boolean {
-  const text = typeof value === 'string' ? value : (JSON.stringify(value) ?? '');
-  return conceal(text) !== text;
-}
+export const holdsSecret = (value: unknown, { conceal }: { conceal: Concealer }) => conceal.finds(value);

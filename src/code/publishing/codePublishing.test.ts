@@ -190,14 +190,15 @@ test.each([
 });
 
 test('a release whose answer is lost is not reported as failed, so that it is not made twice', async () => {
-  const { publish } = open(intercept('releases', lose({ code: 'ECONNRESET' })));
+  const { publish, announceRelease } = open(intercept('releases', lose({ code: 'ECONNRESET' })));
   expect(await publish()).toMatchObject({ issues: [{ code: 'RELEASE_IN_PROGRESS', message: expect.stringContaining('不要重复发布') }] });
-  expect(await releases()).toHaveLength(1);
+  expect([await releases(), announceRelease.mock.calls]).toMatchObject([[{ version: 1 }], [[{}]]]); // a stopped task's user hears only this
   await platform.finishBuild();
   const offline = open(intercept('releases', lose({ code: 'ECONNREFUSED' })));
   expect(await offline.publish()).toMatchObject({
     issues: [{ code: 'RELEASE_SUBMISSION_FAILED', message: expect.stringContaining('网络连接失败') }],
   });
+  expect(offline.announceRelease).not.toHaveBeenCalled();
 });
 
 test('a template comes only from its copy, with the chosen files, and is installed from there once approved', async () => {

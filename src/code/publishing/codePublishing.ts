@@ -35,8 +35,8 @@ type CodePublishResult =
 export interface CodePublishingDeps {
   /** The running tasks by chat session: only what they work on is published or synced. */
   activeCodeTasks: ReadonlyMap<string, ActiveCodeTask>;
-  /** Tells the pages of a submitted release. */
-  announceRelease(task: ActiveCodeTask, version: number): void;
+  /** Tells the pages of a submitted release; its version is unknown if the answer was lost. */
+  announceRelease(task: ActiveCodeTask, version?: number): void;
   repository: Pick<CodeRepository, 'status' | 'push' | 'pull' | 'withToken'>;
   apiJson: DesktopAgentJson;
   getToken(): string;
@@ -251,6 +251,7 @@ async function publish(
       message: `${deploymentStarted ? '正式发布任务已提交，正在构建和上线。' : '发布记录已创建，但托管部署尚未启动。'}本地数据库数据文件已强制排除；平台未执行外部数据库迁移。`,
     };
   } catch (error) {
+    if (mayHaveArrived(error)) announceRelease(task);
     return submissionFailure(error);
   }
 }

@@ -21,6 +21,8 @@ interface Options {
   log: Log;
   userDataDir: string;
   notifyUser(notice: Notice): void;
+  /** Runs what ends with quitting, unless the user wants to go on working: then it returns nothing. */
+  quitAfter<Result>(prepare: () => Promise<Result>): Promise<Result | undefined>;
 }
 
 const manualQuitDelayMs = 500;
@@ -35,7 +37,7 @@ export function guardLaunch(): boolean {
 }
 
 /** Finds, downloads and installs new versions of the application, and handles the pages' update requests. */
-export function createUpdates({ ipc, log, userDataDir, notifyUser }: Options) {
+export function createUpdates({ ipc, log, userDataDir, notifyUser, quitAfter }: Options) {
   const builtKey = typeof UPDATE_PUBLIC_KEY === 'string' ? UPDATE_PUBLIC_KEY : '';
   const manager = createUpdateManager({
     userDataDir,
@@ -70,7 +72,8 @@ export function createUpdates({ ipc, log, userDataDir, notifyUser }: Options) {
     if (!info?.hasUpdate || !info.downloadUrl) throw new Error('当前没有可下载的更新');
     return manager.download(info);
   });
-  ipc.handle(qiwuBridge.installUpdate, manager.install);
+  // Once the installer has taken over, it waits for the application to exit, so the user is asked before.
+  ipc.handle(qiwuBridge.installUpdate, async () => (await quitAfter(manager.install)) ?? manager.getState());
   ipc.handle(qiwuBridge.manualInstallUpdate, () => {
     shell.showItemInFolder(manager.prepareManualInstall().filePath);
     setTimeout(() => app.quit(), manualQuitDelayMs); // an installer can't replace what is running

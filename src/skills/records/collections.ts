@@ -162,11 +162,11 @@ async function replaceJson(path: string, text: string) {
 }
 
 const resolveExtractDirectory = (destination: CollectionDestination, run: SkillRun) =>
-  destinationFolder(run, destination, {
-    parameter: 'collectionDirectory',
-    title: '选择数据采集结果保存位置',
-    cancelled: '已取消选择数据采集结果保存位置',
-  });
+  destinationFolder(
+    run,
+    { action: 'extract', destination },
+    { title: '选择数据采集结果保存位置', cancelled: '已取消选择数据采集结果保存位置' },
+  );
 
 const toArtifact = ({ values, format }: ExtractCollection, path: string): RunArtifact => ({
   kind: 'collected-content',

@@ -2,22 +2,17 @@ import { resolve } from 'node:path';
 import type { BrowserSkillStep } from '../../../common/skill/spec';
 import { act } from '../act';
 import { downloadErrors } from '../downloads';
-import { destinationFolder } from '../permission';
+import { destinationFolder, noteOwnFiles } from '../permission';
 import { locatorFailureEvidence, prepareInteractiveTarget } from '../ready';
 import { makeFolder } from '../records/collections';
 import { fileErrorOf } from '../records/fileErrors';
 import { settle } from '../settle';
 import type { SkillRun } from '../skillRun';
-import { subst } from '../variables';
 import { waitMs } from '../waitTimes';
 import { entryOf, outcomeOf } from './entry';
 import type { PageStepHandler } from './handler';
 
 interface Destination {
-  mode?: string;
-  directory?: string;
-  value?: unknown;
-  parameter?: string;
   fileName?: string;
   collision?: string;
 }
@@ -35,7 +30,7 @@ export const download: PageStepHandler = async (step, run, page) => {
   if ('error' in folder) return entry({ ok: false, error: folder.error });
 
   const { fileName, collision } = destinationOf(step);
-  const place = { directory: folder.directory, fileName: String(subst(fileName, run.vars) ?? '').trim(), collision };
+  const place = { directory: folder.directory, fileName: String(fileName ?? '').trim(), collision };
   const timeoutMs = Number(step.timeoutMs) || waitMs.transfer;
   const observe = () => run.services.steps.downloads.observeNextDownload(page, timeoutMs, place);
   let observed: ReturnType<typeof observe> | undefined;
@@ -68,7 +63,10 @@ export const download: PageStepHandler = async (step, run, page) => {
         const result = await run.withRunAbort(outcome);
         const { state, path } = result;
         const ok = state === 'completed';
-        if (ok) run.vars[step.into || 'downloadedFilePath'] = path;
+        if (ok && path) {
+          run.vars[step.into || 'downloadedFilePath'] = path;
+          noteOwnFiles(run, [path]);
+        }
         return { ok, download: result, error: ok ? '' : `下载未完成：${downloadErrors[state]}` };
       },
     });
@@ -80,11 +78,7 @@ export const download: PageStepHandler = async (step, run, page) => {
 async function folderOf(step: BrowserSkillStep, run: SkillRun): Promise<{ directory: string } | { error: string }> {
   let chosen: string;
   try {
-    chosen = await destinationFolder(run, destinationOf(step), {
-      parameter: 'downloadDirectory',
-      title: '选择下载文件保存位置',
-      cancelled,
-    });
+    chosen = await destinationFolder(run, step, { title: '选择下载文件保存位置', cancelled });
   } catch (error) {
     if (run.signal.aborted) throw error;
     return { error: (error as Error).message };

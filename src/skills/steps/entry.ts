@@ -10,6 +10,6 @@ export const entryOf =
 export function outcomeOf(answer: { status: string; error?: string }, otherwise: string): Pick<TraceEntry, 'ok' | 'reason' | 'error'> {
   const { status, error } = answer;
   if (status === 'ok') return { ok: true, reason: status };
-  const isOwnSentence = status === 'timeout' || status === 'no-page';
+  const isOwnSentence = status === 'timeout' || status === 'no-page' || status === 'foreign-site';
   return { ok: false, reason: status, error: (isOwnSentence && error) || otherwise, ...(status === 'timeout' && { isUnanswered: true }) };
 }

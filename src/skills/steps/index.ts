@@ -3,6 +3,7 @@ import type { TraceEntry } from '../../../common/skill/run';
 import type { BrowserSkillStep, StepAction } from '../../../common/skill/spec';
 import { progressIntent } from '../progress';
 import { ready } from '../ready';
+import { refuseAddress } from '../secretSites';
 import { takeQuestions } from '../siteAnswer';
 import type { SkillRun } from '../skillRun';
 import { resolveStepInputs } from '../variables';
@@ -76,6 +77,8 @@ export async function execStep(stored: BrowserSkillStep, run: SkillRun): Promise
     run.page(); // without a page, that is the reason
     return entry({ ok: false, error: action === 'forEach' ? nestedLoop : `不支持的确定性步骤类型：${action}` });
   }
+  const refusal = refuseAddress(step, stored, run);
+  if (refusal) return entry({ ok: false, reason: 'foreign-site', error: refusal });
   const { page, error } = await ready(step, run);
   if (error) return entry({ ok: false, reason: 'no-page', error });
   const handler = handlers[step.action] as PageStepHandler;

@@ -4,19 +4,18 @@ import type { TraceEntry } from '../../../common/skill/run';
 import type { BrowserSkillStep } from '../../../common/skill/spec';
 import { act } from '../act';
 import { escalate, isLocatorFailure, shouldUseTendril, toRecovery } from '../escalation';
-import { foreignSite, sitesFor } from '../permission';
 import { progressIntent } from '../progress';
 import { locatorFailureEvidence, type Prepared, prepareInteractiveTarget } from '../ready';
 import { askUntil, limitOf } from '../settle';
 import type { SkillRun } from '../skillRun';
 import { followSuggestion } from '../suggestion';
 import { noteTyped } from '../typedFields';
-import { holdsSecret, resolveStepInputs, subst } from '../variables';
+import { holdsSecret, resolveStepInputs } from '../variables';
 import { waitMs } from '../waitTimes';
 import { entryOf, outcomeOf } from './entry';
 import type { PageStepHandler } from './handler';
 
-type Answer = { status: string; count?: number; error?: string; site?: string; loadingState?: LoadingState; recovered?: string } & Omit<
+type Answer = { status: string; count?: number; error?: string; loadingState?: LoadingState; recovered?: string } & Omit<
   ActionResult,
   'error'
 >;
@@ -39,10 +38,9 @@ type Interaction = ReturnType<typeof createInteraction>;
 
 function createInteraction(step: BrowserSkillStep, run: SkillRun, page: WebContents) {
   const locator: StepLocator = step.locator ?? {};
-  const { action } = step;
-  const value = subst(step.value, run.vars);
+  const { action, value } = step;
   const entry = entryOf(step);
-  const input = { value, optionText: step.optionText ?? '', isRecorded: Boolean(step.ui), onlyAt: sitesFor(step, run, value) };
+  const input = { value, optionText: step.optionText ?? '', isRecorded: Boolean(step.ui) };
   const wanted = locator.toggle ? locator.wantChecked : undefined;
   const report = (stage: string, reason: string) => run.progress({ stage, stepId: step.id, intent: step.intent ?? '', reason });
   let endsAt: number | undefined;
@@ -121,10 +119,10 @@ async function operateAfterHover({ step, run, page, report, operate }: Interacti
 
 /** The result of an action that the page hasn't carried out: it may not have been needed, or the web agent may do it. */
 async function recover(interaction: Interaction, answer: Answer, readiness?: Prepared): Promise<TraceEntry> {
-  const { step, run, page, locator, value, intent, entry, skip, toggleState } = interaction;
+  const { step, run, page, locator, intent, entry, skip, toggleState } = interaction;
   const { status } = answer;
-  if (status === 'foreign-site') return entry({ ok: false, reason: status, error: foreignSite(answer, step, run, value) });
-  if (status === 'timeout' || status === 'no-page') return entry(outcomeOf(answer, failureMessage(answer, intent)));
+  if (status === 'timeout' || status === 'no-page' || status === 'foreign-site')
+    return entry(outcomeOf(answer, failureMessage(answer, intent)));
   if ((await toggleState())?.isWanted) return skip('定位失败但勾选状态已正确', 'state-already-correct', 'fast');
   const skipped = harmlessMisses.includes(status) ? await skipIfOptional(interaction) : undefined;
   if (skipped) return skipped;

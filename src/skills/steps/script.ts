@@ -1,3 +1,4 @@
+import { permit } from '../permission';
 import { entryOf } from './entry';
 import type { StepHandler } from './handler';
 
@@ -14,7 +15,7 @@ export const script: StepHandler = async (step, run) => {
   const input = step.input && Object.hasOwn(vars, step.input) ? vars[step.input] : undefined;
   const fileName = String(step.script?.fileName || `${step.id}.py`);
   try {
-    run.permit({ kind: 'script', text: code });
+    permit(run, { kind: 'script', text: code });
     const { result, logs } = await run.services.steps.workflowPythonRunner.run(
       { code, input, vars, fileName },
       { timeoutMs: step.timeoutMs, signal },

@@ -2,7 +2,6 @@ import type { AutomationTab } from '../../browser';
 import { waitForArrival } from '../ready';
 import { askUntil } from '../settle';
 import { lookAtTabs, noteTabs } from '../tabs';
-import { subst } from '../variables';
 import { waitMs } from '../waitTimes';
 import { entryOf } from './entry';
 import type { PageStepHandler } from './handler';
@@ -21,7 +20,7 @@ export const tab: PageStepHandler = async (step, run) => {
   const match: TabMatch = step.match && typeof step.match === 'object' ? step.match : {};
 
   function choose(tabs: AutomationTab[]): AutomationTab | undefined {
-    const value = String(subst(match.value, vars) ?? '');
+    const value = String(match.value ?? '');
     if (match.mode === 'title') return tabs.find(({ title }) => title.includes(value));
     if (match.mode === 'url') return tabs.find(({ url }) => url.includes(value));
     if (match.mode === 'index') return tabs[Math.max(1, Math.floor(Number(match.index ?? 1))) - 1];
@@ -41,7 +40,7 @@ export const tab: PageStepHandler = async (step, run) => {
   try {
     let selected: AutomationTab | undefined;
     if (command === 'new') {
-      const opened = browser.openAutomationTab(String(subst(step.url, vars) ?? ''));
+      const opened = browser.openAutomationTab(String(step.url ?? ''));
       // A task's own browser shows the tab at once, but answers when it has loaded.
       [selected] = await Promise.all([opened, run.requests.followLoad(run.page())]);
       await run.requests.followLoad(run.page());

@@ -2,18 +2,19 @@ import { readdirSync } from 'node:fs';
 import { link, mkdir, rm } from 'node:fs/promises';
 import { basename, dirname, extname, join, resolve } from 'node:path';
 import type { WebContents } from 'electron';
+import { uploadPlace } from '../../../common/skill/computerAccess';
 import type { PageAnswer } from '../../../common/skill/pageOperations';
 import type { BrowserSkillStep } from '../../../common/skill/spec';
-import { materialPrefix } from '../../../common/skill/values';
+import { materialPrefix, recordOf } from '../../../common/skill/values';
 import { statOf } from '../../pathKinds';
 import { withDebugger } from '../../withDebugger';
 import { act } from '../act';
-import { choosePaths } from '../permission';
+import { choosePaths, noteOwnFiles, permit } from '../permission';
 import { progressIntent } from '../progress';
 import { waitForTarget } from '../ready';
 import { globRegExp } from '../records/fileNames';
 import type { SkillRun } from '../skillRun';
-import { subst } from '../variables';
+import { variableValue } from '../variables';
 import { waitMs } from '../waitTimes';
 import { findInEveryDocument } from './debuggerSearch';
 import { entryOf, outcomeOf } from './entry';
@@ -39,6 +40,7 @@ export const upload: PageStepHandler = async (step, run, page) => {
       entry({ ...outcomeOf(answer, failure), uploadedFiles: 0, files: names, ...('error' in answer && { detail: answer.error }) }),
     conclude() {
       if (step.into) run.vars[step.into] = files;
+      noteOwnFiles(run, files);
       return { uploadedFiles: files.length, files: names };
     },
   });
@@ -88,26 +90,20 @@ async function uploadFiles(
 }
 
 interface UploadSource {
-  mode?: string;
   title?: string;
   multiple?: boolean;
-  directory?: string;
   pattern?: string;
   extensions?: string[];
   sortBy?: string;
   direction?: string;
   limit?: number;
-  files?: unknown;
-  file?: unknown;
-  value?: unknown;
-  parameter?: string;
 }
 type Files = { files: string[] } | { error: string };
 
 /** The files that the step names, all of which exist. */
 async function resolveUploadFiles(step: BrowserSkillStep, run: SkillRun): Promise<Files> {
-  const source: UploadSource = step.source && typeof step.source === 'object' ? step.source : {};
-  const mode = source.mode || (step.value === undefined ? 'fixed' : 'parameter');
+  const source = recordOf<UploadSource>(step.source);
+  const { mode, named, parameter } = uploadPlace(step);
   const chosen = await choose();
   if ('error' in chosen) return chosen;
 
@@ -118,22 +114,18 @@ async function resolveUploadFiles(step: BrowserSkillStep, run: SkillRun): Promis
 
   async function choose(): Promise<Files> {
     if (mode === 'prompt') return ask(source.title || defaultTitle, source.multiple !== false);
-    if (mode === 'folder') return permitted(filesOfFolder(source, String(subst(source.directory, run.vars) ?? '').trim()));
-    const parameter = `{{${source.parameter || 'filePath'}}}`;
-    const files = listOf(mode === 'fixed' ? (source.files ?? source.file ?? step.value) : (source.value ?? step.value ?? parameter));
-    return files.length === 0 && mode === 'parameter' ? ask(defaultTitle, source.multiple === true) : permitted({ files });
+    if (mode === 'folder') {
+      const folder = String(named ?? '').trim();
+      if (folder) permit(run, { kind: 'upload', text: folder });
+      return filesOfFolder(source, folder);
+    }
+    const files = listOf(parameter ? variableValue(parameter, run.vars) : named);
+    if (files.length === 0 && mode === 'parameter') return ask(defaultTitle, source.multiple === true);
+    for (const text of files) permit(run, { kind: 'upload', text });
+    return { files };
   }
-  function permitted(named: Files): Files {
-    if ('files' in named) for (const text of named.files) run.permit({ kind: 'upload', text });
-    return named;
-  }
-  function listOf(raw: unknown): string[] {
-    const value = subst(raw, run.vars);
-    const texts = Array.isArray(value)
-      ? value.map(item => subst(item, run.vars))
-      : source.multiple === true
-        ? String(value ?? '').split(/\r?\n/)
-        : [value];
+  function listOf(value: unknown): string[] {
+    const texts = Array.isArray(value) ? value : source.multiple === true ? String(value ?? '').split(/\r?\n/) : [value];
     return texts.map(text => String(text ?? '').trim()).filter(Boolean);
   }
   async function ask(title: string, several: boolean): Promise<Files> {

@@ -6,7 +6,7 @@ import { progressIntent } from '../progress';
 import { askUntil, limitOf } from '../settle';
 import type { SkillRun } from '../skillRun';
 import { addressOf } from '../transport';
-import { hiddenValue, subst } from '../variables';
+import { hiddenValue } from '../variables';
 import { waitMs } from '../waitTimes';
 import { entryOf } from './entry';
 import type { PageStepHandler } from './handler';
@@ -55,7 +55,7 @@ const assertions: Record<string, Assertion> = {
     const asText = (value: unknown) => String(value ?? '');
     const value = vars[variable];
     const shown = secretNames.has(variable) ? hiddenValue : (JSON.stringify(value) ?? '（无值）');
-    return { matched: asText(value) === asText(subst(expectedValue, vars)), evidence: [`${variable}=${shown}`] };
+    return { matched: asText(value) === asText(expectedValue), evidence: [`${variable}=${shown}`] };
   },
   async downloadExists({ variable }, { vars }) {
     const path = String(vars[variable || 'downloadedFilePath'] ?? '');

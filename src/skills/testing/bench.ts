@@ -51,7 +51,7 @@ export async function measureSteps(page: Page) {
     records: createPlainRecords(tmpdir()),
     store: { getState: () => ({}) },
     llmProxyBaseUrl: () => '',
-    assertTrusted() {},
+    trustedAccess: { assertTrusted() {}, permit() {} },
     answerDialogs: () => ({ follow() {}, take: () => [], waitedMs: () => 0, end() {} }),
     log() {},
     // the measured steps need no others

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { UpdateInfo, UpdateState } from '../../../../common/bridge';
 import { qiwu } from '../../host/desktop';
-import { Box, Button, confirmLeaving, fontSizes, forgetEdits, LinearProgress, NoticeAlert, sentenceOf, uiColors } from '../../kit';
+import { Box, Button, fontSizes, LinearProgress, NoticeAlert, sentenceOf, uiColors } from '../../kit';
 
 interface UpdateControlProps {
   /** A newer version. */
@@ -59,7 +59,6 @@ export function UpdateControl({ update, fullWidth = false, onShowNotes }: Update
     }
   }
   async function install() {
-    forgetEdits();
     setLocalError('');
     setState(now => ({ ...now, status: 'installing', error: undefined, installPhase: undefined }));
     try {
@@ -78,11 +77,7 @@ export function UpdateControl({ update, fullWidth = false, onShowNotes }: Update
   const [label, disabled, run] = manual
     ? (['点击下载安装包', !downloadUrl, downloadByHand] as const)
     : downloaded || installing
-      ? ([
-          installing ? '正在启动安装…' : `安装并重启 v${state.version || latestVersion}`,
-          installing,
-          () => confirmLeaving(() => void install()),
-        ] as const)
+      ? ([installing ? '正在启动安装…' : `安装并重启 v${state.version || latestVersion}`, installing, install] as const)
       : ([
           downloading ? (percent === undefined ? '下载中…' : `下载中 ${percent}%`) : `下载 v${latestVersion}`,
           downloading || !downloadUrl,

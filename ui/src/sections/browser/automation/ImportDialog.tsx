@@ -68,7 +68,7 @@ function Review({ skill, onBack, onClose }: { skill: PackagedSkill; onBack(): vo
       leftCommands={[{ label: '上一步', onClick: onBack }]}
       onSubmit={async ({ name }) => {
         const outcome = await save.run(name.trim());
-        if (outcome.ok) void trustOwnFlow(skill.spec);
+        if (outcome.ok) void trustOwnFlow(skill.spec, outcome.value.id);
         return outcome;
       }}
       onClose={onClose}

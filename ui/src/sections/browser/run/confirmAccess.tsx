@@ -17,10 +17,11 @@ interface AccessReviewProps {
   onTrust(trusted: boolean): void;
 }
 
-/** Shows the scripts and the places for files that a skill brings along, with the check box that the user has to tick. */
+/** Shows the scripts, the places for files and the sites for passwords that a skill brings along, with the check box that the user has to tick. */
 export function AccessReview({ access, trusted, onTrust }: AccessReviewProps) {
   const scripts = access.filter(({ kind }) => kind === 'script');
-  const places = access.flatMap(({ kind, text }) => (kind === 'script' ? [] : [`${placeLabels[kind]}：${text}`]));
+  const places = access.flatMap(({ kind, text }) => (kind === 'upload' || kind === 'save' ? [`${placeLabels[kind]}：${text}`] : []));
+  const sites = access.flatMap(({ kind, text }) => (kind === 'secret' ? [`密码将填写到 ${text}`] : []));
   return (
     <>
       {scripts.length > 0 && (
@@ -39,8 +40,16 @@ export function AccessReview({ access, trusted, onTrust }: AccessReviewProps) {
           </Box>
         </>
       )}
+      {sites.length > 0 && (
+        <>
+          <Caution>这个技能会把你的密码填写到网站上，请先核对网址。</Caution>
+          <Box component="pre" sx={listLook}>
+            {sites.join('\n')}
+          </Box>
+        </>
+      )}
       <FormControlLabel
-        label={places.length === 0 ? '我已核对并信任这些脚本' : '我已核对并信任这些内容'}
+        label={access.length === scripts.length ? '我已核对并信任这些脚本' : '我已核对并信任这些内容'}
         control={<Checkbox size="small" checked={trusted} onChange={event => onTrust(event.target.checked)} />}
       />
     </>
@@ -48,7 +57,8 @@ export function AccessReview({ access, trusted, onTrust }: AccessReviewProps) {
 }
 
 /**
- * Asks before a flow runs scripts, or takes or saves files by its own decision, unless this user has confirmed that on this computer before.
+ * Asks before a flow runs scripts, takes or saves files by its own decision, or gives a password to a site, unless this user has confirmed that on
+ * this computer before.
  * Returns false if the user refuses.
  */
 export async function confirmAccess(spec: BrowserSkillSpec): Promise<boolean> {
@@ -56,7 +66,7 @@ export async function confirmAccess(spec: BrowserSkillSpec): Promise<boolean> {
   const access = (await qiwu?.browser.unconfirmedAccess?.(specJson)) ?? [];
   if (access.length === 0) return true;
   const isTrusted = await askWith<true>(end => <ConfirmAccessDialog access={access} end={end} />);
-  if (isTrusted) await qiwu?.browser.confirmAccess(specJson);
+  if (isTrusted) await qiwu?.browser.confirmAccess(specJson, access);
   return isTrusted === true;
 }
 
@@ -76,7 +86,7 @@ function ConfirmAccessDialog({ access, end }: Pick<AccessReviewProps, 'access'> 
   );
 }
 
-/** What the user has written or imported isn't asked about again. */
+/** What the user has taught, written or imported isn't asked about again. */
 export async function trustOwnFlow(spec: BrowserSkillSpec, skillId?: string) {
   const own = { ...spec, runtime: { defaults: spec.params }, ...(skillId && { meta: { ...spec.meta, skillId } }) };
   await qiwu?.browser.confirmAccess?.(JSON.stringify(own)).catch(() => {}); // the next run asks

@@ -41,7 +41,7 @@ function setUp() {
     chatSessionId: () => 'session',
     askForValues: pending => asked.push(pending),
     noteRun: () => () => {},
-    confirmAccess: async () => false,
+    confirmAccess: async ({ steps }) => steps.length === 0,
     onRunStarted() {},
     showCard() {},
     onRunCardChanged: () => reported.push('card'),
@@ -54,12 +54,19 @@ function setUp() {
   });
   const cardOf = (id: string): BrowserRunCard => ({ skillId: id, skillName: id, status: 'awaiting_confirmation' });
   const start = (id: string) => controller.handleRunCardAction(id, cardOf(id), 'start', { name: '龙井' });
-  return { controller, api, browser, cards, runs, results, reported, asked, start, cardOf };
+  /** A run, once the browser has got it. */
+  const begun = (place: number) =>
+    vi.waitFor(() => {
+      expect(runs[place]).toBeDefined();
+      return runs[place];
+    });
+  return { controller, api, browser, cards, runs, begun, results, reported, asked, start, cardOf };
 }
 
 test('other runs affect neither a card’s run nor its stop button', async () => {
-  const { controller, browser, cards, runs, reported, start } = setUp();
+  const { controller, browser, cards, begun, reported, start } = setUp();
   await start('first');
+  await begun(0);
   controller.follow({ stage: 'step', runId: 'r1', index: 1, total: 2, intent: '填写名称' });
 
   await start('second');
@@ -70,13 +77,14 @@ test('other runs affect neither a card’s run nor its stop button', async () =>
   await controller.handleRunCardAction('first', cards.first, 'stop_and_analyze');
 
   const inWindow = controller.runPreparedSkill(prepareRun(skillOf('other'), true), { mode: 'single', rows: [] });
+  const other = await begun(1);
   expect(browser.runSkillInWindow).toHaveBeenCalledWith(expect.any(String), { skillId: 'other', canManageSkill: true });
-  runs[1].end({ ok: true, status: 'success' });
+  other.end({ ok: true, status: 'success' });
   await inWindow;
   controller.follow({ stage: 'done', runId: 'somebody else' });
   expect(cards.first).toMatchObject({ status: 'running', currentStep: 1, outcomeNote: '停止完成后会把本次完整执行轨迹交给 AI 分析' });
 
-  runs[0].end({ ok: false, aborted: true, runTrace: [{ stepId: 'a', snapshots: [{}] }] });
+  (await begun(0)).end({ ok: false, aborted: true, runTrace: [{ stepId: 'a', snapshots: [{}] }] });
   await vi.waitFor(() => expect(reported.filter(entry => entry !== 'card')).toEqual(['已有技能在执行，请稍候', 'first analysed']));
   expect([cards.first.status, cards.first.runTrace, cards.first.currentIntent]).toEqual(['stopped', [{ stepId: 'a' }], undefined]);
   expect(cards.first.outcomeNote).toBeUndefined();
@@ -92,25 +100,26 @@ test('a card whose skill the user doesn’t trust is cancelled', async () => {
 
 test('a burst of progress is written whole, but the chat is notified once, and again at the end', async () => {
   vi.spyOn(Date, 'now').mockReturnValue(1e12);
-  const { controller, cards, runs, reported, start } = setUp();
+  const { controller, cards, begun, reported, start } = setUp();
   await start('a');
+  const run = await begun(0);
   for (let index = 1; index <= 10; index++) controller.follow({ stage: 'step', runId: 'r', index, total: 10, intent: '点击' });
   await vi.waitFor(() => expect(cards.a.currentIntent).toBe('第 10/10 步 · 正在执行：点击'));
   const files = { artifacts: [{ path: '/a.csv' }] };
-  runs[0].end({ ok: true, status: 'success', summary: { fastSteps: 10, ...files } }); // its last event hasn't arrived
+  run.end({ ok: true, status: 'success', summary: { fastSteps: 10, ...files } }); // its last event hasn't arrived
   await vi.waitFor(() => expect(reported).toEqual(['card', 'card', 'a success']));
   expect(cards.a).toMatchObject({ fastSteps: 10, ...files });
   vi.restoreAllMocks();
 });
 
 test('a password is asked for in the dialog, and never written to the card', async () => {
-  const { controller, cards, runs, asked, cardOf } = setUp();
+  const { controller, cards, begun, asked, cardOf } = setUp();
   await controller.handleRunCardAction('m', { ...cardOf('signIn'), parameters: [{ name: 'word', value: '旧密码' }] }, 'start', {
     name: '林',
   });
   await vi.waitFor(() => expect(cards.m.status).toBe('awaiting_parameters'));
   const running = controller.runPreparedSkill(asked[0], { mode: 'single', rows: [{ word: '新密码' }] });
-  runs[0].end({ ok: true });
+  (await begun(0)).end({ ok: true });
   await running;
   expect(cards.m).toMatchObject({ status: 'success', parameters: [{ name: 'word', value: '' }] });
 });
@@ -129,10 +138,10 @@ test('a card starts no run without a required value, and opens the run dialog wi
 });
 
 test('a retry runs the failed rows of its own batch, and a second one counts within the first', async () => {
-  const { controller, runs, results, asked } = setUp();
+  const { controller, runs, begun, results, asked } = setUp();
   const rowsOf = (...names: number[]) => ({ mode: 'batch' as const, rows: names.map(name => ({ name })) });
-  async function fail(running: Promise<unknown>, ...indexes: number[]) {
-    runs.at(-1)?.end({ batch: { items: indexes.map(index => ({ index, ok: false })) } });
+  async function fail(place: number, running: Promise<unknown>, ...indexes: number[]) {
+    (await begun(place)).end({ batch: { items: indexes.map(index => ({ index, ok: false })) } });
     await running;
     return results.at(-1)!;
   }
@@ -144,25 +153,25 @@ test('a retry runs the failed rows of its own batch, and a second one counts wit
   }
   const running = controller.runPreparedSkill(prepareRun(skillOf('a')), rowsOf(1, 2, 3, 4, 5));
   await controller.runPreparedSkill(prepareRun(skillOf('a')), rowsOf(6, 7, 8, 9)); // refused
-  const first = await fail(running, 2, 4, 9);
+  const first = await fail(0, running, 2, 4, 9);
   expect(controller.retryFailedBatch('other', first)).toBe(false);
-  const second = await fail(retry(first), 2);
-  await fail(retry(second));
+  const second = await fail(1, retry(first), 2);
+  await fail(2, retry(second));
   expect(runs.slice(1).map(({ spec }) => spec.runtime?.batchRows)).toEqual([[{ name: 2 }, { name: 4 }], [{ name: 4 }]]);
 });
 
 test('the result of a continued batch lists all its rows', async () => {
-  const { controller, runs, results } = setUp();
+  const { controller, begun, results } = setUp();
   const running = controller.runPreparedSkill(prepareRun(skillOf('a')), { mode: 'batch', rows: [1, 2, 3].map(name => ({ name })) });
   const stopped = [
     { index: 1, ok: true, label: '1' },
     { index: 2, ok: false, label: '2' },
     { index: 3, ok: false, notBegun: true },
   ];
-  runs[0].end({ status: 'stopped', batch: { items: stopped } });
+  (await begun(0)).end({ status: 'stopped', batch: { items: stopped } });
   await running;
   const continuing = controller.continueBatch('a', results[0]);
-  runs[1].end({ status: 'success', summary: { status: 'success' }, batch: { items: [{ index: 1, ok: true, label: '3' }] } });
+  (await begun(1)).end({ status: 'success', summary: { status: 'success' }, batch: { items: [{ index: 1, ok: true, label: '3' }] } });
   expect(await continuing).toBe(true);
   expect(results[1]).toMatchObject({
     status: 'partial',

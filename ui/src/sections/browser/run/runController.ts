@@ -2,7 +2,6 @@ import type { BrowserRunCard, BrowserSkill, ReportedRunResult, RunCardAction, Ru
 import type { Qiwu, SkillProgressEvent } from '../../../../../common/bridge';
 import { messageOf } from '../../../../../common/looseValues';
 import { countRows, withBatch } from '../../../../../common/skill/batch';
-import { computerAccessOf } from '../../../../../common/skill/computerAccess';
 import { isAsked, parameterizeRecordedInputs, type RunParamField, skillParamFields } from '../../../../../common/skill/parameters';
 import type { SkillBatchItem, SkillRunSummary } from '../../../../../common/skill/run';
 import type { BrowserSkillSpec } from '../../../../../common/skill/spec';
@@ -64,7 +63,7 @@ interface RunControllerDeps {
   /** The browser chat's session; empty when there is none. */
   chatSessionId(): string;
   askForValues(pending: PendingRun): void;
-  /** Asks about scripts and files of somebody else's skill; false if the user refuses. */
+  /** Asks about scripts, files and passwords of somebody else's skill; false if the user refuses. */
   confirmAccess(spec: BrowserSkillSpec): Promise<boolean>;
   /** Remembers a run until the returned function says that its result is reported. */
   noteRun(skillId: string): (isReported: boolean) => void;
@@ -153,7 +152,7 @@ function createRuns(deps: RunControllerDeps) {
     const run: Run = { card, takenOver: new Set(), stopForAnalysis: false, suppressCompletion: false };
     const runSpec = toRunSpec(spec, request, skill);
     // If the question fails, the runner refuses the flow and gives the reason.
-    const isAllowed = computerAccessOf(runSpec).length === 0 || (await deps.confirmAccess(runSpec).catch(() => true));
+    const isAllowed = await deps.confirmAccess(runSpec).catch(() => true);
     if (!isAllowed) {
       await writeCard(card, { status: 'stopped', outcomeNote: cancelled });
       return false;

@@ -244,8 +244,11 @@ test('a release that was submitted before its task was stopped is reported all t
   const run = await start('发布');
   const told = vi.spyOn(toast, 'warning');
   await stopCodeReply(ws);
-  run.emit({ stream: 'release_submitted', projectId: project.id, version: 7 });
-  expect([submittedReleases.get(project.id), told.mock.calls]).toEqual([7, [[expect.stringContaining('v7 已经提交发布')]]]);
+  for (const version of [7, 0]) run.emit({ stream: 'release_submitted', projectId: project.id, version });
+  expect([submittedReleases.get(project.id), told.mock.calls]).toEqual([
+    7,
+    [[expect.stringContaining('v7 已经提交发布')], [expect.stringContaining('结果尚未确认')]],
+  ]);
 });
 
 test('editing a queued message keeps what is being typed; deleting a replying session leaves nothing with the runner', async () => {
