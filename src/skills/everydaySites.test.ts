@@ -104,6 +104,29 @@ const sites: Record<string, EverydaySite> = {
     received: [],
     told: /^执行失败：未找到要按键的输入框/,
   },
+  ...Object.fromEntries(
+    [
+      { does: 'that says what was done', says: "'<p>消息已发送</p>'", told: '执行完成' },
+      {
+        does: 'whose field is wrong',
+        says: `'<input class=is-error><p class="el-form-item__error">手机号不对</p>'`,
+        told: /^执行失败：点击后弹窗/,
+      },
+      { does: 'that stays as it was', says: 'd.innerHTML', told: /^执行失败：点击后弹窗/ },
+    ].map(({ does, says, told }): [string, EverydaySite] => [
+      `a dialog ${does} once the site has answered`,
+      {
+        pages: {
+          '/a': `<div id=d role=dialog style="position: fixed; inset: 50px; z-index: 9"><input><button onclick="send()">发送</button></div><script>
+            const send = async () => { await fetch('/do/order', { method: 'POST' }); d.innerHTML = ${says}; };</script>`,
+          '/do/order': '',
+        },
+        steps: [open('/a'), click('send', '发送', { locator: { tag: 'button', text: '发送', scope: 'dialog' }, waitForMs: 4000 })],
+        received: ['order'],
+        told,
+      },
+    ]),
+  ),
   'a key that opens a dialog of the page isn’t sent again': {
     pages: { '/a': `<input id=n onkeydown="${send(`'order'`)}; alert('已提交')">` },
     steps: [open('/a'), { id: 'enter', action: 'key', key: 'Enter', locator: { css: '#n' }, retryCount: 2 }],

@@ -24,8 +24,8 @@ const dialogStillOpen = '点击后弹窗在等待时间内没有关闭，无法�
 /** The page before an action, against which the answer is told. */
 export interface PageBefore {
   address: string;
-  /** Whether the action should close a dialog. */
-  hasDialog: boolean;
+  /** What the dialog says that the action should close. */
+  dialog?: string;
   shown?: Shown;
 }
 type Shown = Extract<PageAnswer<'siteMessages'>, { status: 'ok' }>;
@@ -42,7 +42,7 @@ export async function lookBefore(step: BrowserSkillStep, run: SkillRun, page: We
     maySubmit(step.action) ? lookAtMessages(run, page) : undefined,
     maySubmit(step.action) && noteExpectedTexts(run, page),
   ]);
-  return { hasDialog: dialog?.status === 'ok' && dialog.present, address: addressOf(page), shown };
+  return { ...(dialog?.status === 'ok' && dialog.present && { dialog: dialog.text }), address: addressOf(page), shown };
 }
 
 /** Call when something else is done to the page: what it says from then on may be about that. */
@@ -117,13 +117,13 @@ export async function awaitAnswer(
   const doubt = verdict && { doubt: verdict.text };
   const navigation =
     step.waitForNavigation === true ? { navigationObserved: await waitForNavigationEffect(run, page, step, before.address) } : {};
-  const closing = before.hasDialog ? await waitForDialogClosed(run, page, step, asked) : undefined;
+  const closing = before.dialog !== undefined ? await waitForDialogClosed(run, page, step, asked) : undefined;
   return { ...doubt, ...navigation, ...closing };
 }
 
 /**
- * A dialog's final button is done only when the dialog has closed: until then its request may still be running. Returns the fields of a failure if
- * it stays open, with what it says about that.
+ * A dialog's final button is done only when the dialog has closed, or shows something else once the site has accepted what was sent: until then
+ * its request may still be running. Returns the fields of a failure if it stays as it was, with what it says about that.
  */
 async function waitForDialogClosed(
   run: SkillRun,
@@ -132,7 +132,7 @@ async function waitForDialogClosed(
   asked: Asked | undefined,
 ): Promise<Partial<TraceEntry> | undefined> {
   const limitMs = limitOf(step.waitForMs);
-  const ended = await settle<{ refused?: SiteVerdict }>(run, {
+  const ended = await settle<{ verdict?: SiteVerdict }>(run, {
     limitMs,
     everyMs: waitMs.look,
     async look() {
@@ -140,13 +140,23 @@ async function waitForDialogClosed(
       const answer = await askDialog(run, page, step);
       if (answer.status === 'ok' && !answer.present && !answer.busy) return { found: {} };
       const verdict = asked && (await judge(asked, run));
-      return verdict?.is === 'refused' ? { found: { refused: verdict } } : undefined;
+      if (verdict?.is === 'refused') return { found: { verdict } };
+      const isAnswered = answer.status === 'ok' && !answer.busy && answer.text !== asked?.before.dialog;
+      if (!asked?.submission.sent.length || !isAnswered || (await hasFieldErrors(asked, run))) return undefined;
+      return { found: { verdict }, stableMs: waitMs.answeredDialog, sign: answer.text };
     },
     onWait: isFirst =>
       isFirst && run.progress({ stage: 'waiting-for-dialog-result', stepId: step.id, intent: step.intent ?? '', timeoutMs: limitMs }),
   });
-  if (ended?.refused) return refusal(ended.refused);
-  return ended ? undefined : { ok: false, reason: 'dialog-result-timeout', error: dialogStillOpen };
+  if (ended?.verdict?.is === 'refused') return refusal(ended.verdict);
+  if (ended) return ended.verdict && { doubt: ended.verdict.text };
+  return { ok: false, reason: 'dialog-result-timeout', error: dialogStillOpen };
+}
+
+/** Whether the page says about a field that it is wrong. Forms may ask the site about one before they send anything. */
+async function hasFieldErrors({ page }: Asked, run: SkillRun): Promise<boolean> {
+  const now = await lookAtMessages(run, page);
+  return now?.messages.some(({ kind }) => kind === 'field') ?? false;
 }
 
 /** Waits until the page shows another address and has loaded it. */

@@ -33,6 +33,8 @@ export const waitMs = {
   /** How long what is waited for must stay the same. */
   stableTarget: 500,
   stableDialog: 400,
+  /** A dialog that shows something else after it was submitted may be about to close. */
+  answeredDialog: 2_000,
   stableDocument: 300,
   /** A list may be redrawn after every item, so a missing item isn't gone at once. */
   stableList: 1_000,
