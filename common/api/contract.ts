@@ -69,18 +69,30 @@ type Asks<Route extends string> = Route extends `GET ${string}` | `DELETE ${stri
 type Packed<Route extends string, Input> = Asks<Route> extends true ? { query: Input } : { body: Input };
 
 /** An operation under construction; its methods declare the input and output types. */
-interface Draft<Route extends string, Args extends Values, Input extends Sent> extends Operation<Args, Input, unknown> {
+type Draft<Route extends string, Args extends Values, Input extends Sent> = InputDraft<Route, Args, Input> &
+  (Route extends `POST ${string}` ? UnkeyedDraft<Args, Input> : OutputDraft<Args, Input>);
+
+interface InputDraft<Route extends string, Args extends Values, Input extends Sent> {
   /** The type of the filter record (GET, DELETE) or body that follows the ids; `undefined`: there is none. */
   takes<Value>(): Draft<Route, [...IdsOf<Route>, ...InputOf<Value>], Packed<Route, Value>>;
   /** For whatever creates, sends, runs or charges: adds a last argument, the idempotency key. */
-  keyed(rule?: KeyRule<FieldOf<Input>>): Draft<Route, [...Args, requestKey: RequestKey], Input>;
+  keyed(rule?: KeyRule<FieldOf<Input>>): OutputDraft<[...Args, requestKey: RequestKey], Input>;
   /** The same where the key is sent in the body. */
   keyedIn<Field extends string>(
     place: KeyField<Field>,
     rule?: KeyRule<FieldOf<Input>>,
-  ): Draft<Route, [...Args, requestKey: RequestKey], Input & { body: Record<Field, string> }>;
+  ): OutputDraft<[...Args, requestKey: RequestKey], Input & { body: Record<Field, string> }>;
   /** For a booking on a stored record, which must rest on the figures that the user has seen. `useBooking` has its key. */
-  books(...rule: BookingRule<Route, FieldOf<Input>>): Draft<Route, [...Args, requestKey: BookingKey], Input>;
+  books(...rule: BookingRule<Route, FieldOf<Input>>): OutputDraft<[...Args, requestKey: BookingKey], Input>;
+}
+
+/** Every POST has to say how it is repeated: with a key, as a booking, or without one. */
+interface UnkeyedDraft<Args extends Values, Input extends Sent> {
+  /** For what only reads or checks something, sets a state that a repetition sets again, or is recognised by what it sends. */
+  unkeyed(): OutputDraft<Args, Input>;
+}
+
+interface OutputDraft<Args extends Values, Input extends Sent> extends Operation<Args, Input, unknown> {
   returns<Answer>(): Operation<Args, Input, Answer>;
   /** Responds with the bytes of a file. */
   returnsFile(): Operation<Args, Input, never, 'file'>;
@@ -111,6 +123,7 @@ function draftOf(route: string, pack: (...args: never[]) => Sent, key?: KeyRule)
     keyed,
     keyedIn: (place: KeyField, rule: KeyRule = {}) => keyed({ ...rule, place }),
     books: keyed,
+    unkeyed: () => draft,
     returns: () => draft,
     returnsFile: () => ({ ...draft, kind: 'file' }),
     streams: () => ({ ...draft, kind: 'events' }),

@@ -51,6 +51,8 @@ test('a booking doesn’t compile without its key, its record or its check', () 
     payment.books();
     // @ts-expect-error: no field of the payment
     payment.books({ record: ['order'] });
+    // @ts-expect-error: a POST that says nothing about its repetition
+    payment.returns();
   };
   expect(refused).toBeTypeOf('function');
 });

@@ -97,7 +97,7 @@ interface Tea {
 
 const teaTable = {
   change: operation('PUT /api/tea/:id').takes<Partial<Tea>>().returns<Tea>(),
-  add: operation('POST /api/tea').takes<{ name: string }>().returns<Tea>(),
+  add: operation('POST /api/tea').takes<{ name: string }>().unkeyed().returns<Tea>(),
   watch: operation('GET /api/tea/watch').takes<undefined>().streams<{ number: number }>(),
 };
 const team = { id: 'team-qinglan' };

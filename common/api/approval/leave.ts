@@ -182,7 +182,9 @@ export const leaveTable = {
   downloadHrLeaveBalanceImportTemplate: operation('GET /api/enterprise/hr/leave/balances/import-template').takes<undefined>().returnsFile(),
   validateHrLeaveBalanceImport: operation('POST /api/enterprise/hr/leave/balances/import/validate', (file: FormFile) => ({
     form: { file },
-  })).returns<HrLeaveBalanceImport>(),
+  }))
+    .unkeyed()
+    .returns<HrLeaveBalanceImport>(),
   applyHrLeaveBalanceImport: operation('POST /api/enterprise/hr/leave/balances/import/apply', (validationToken: string) => ({
     body: { validationToken },
   }))

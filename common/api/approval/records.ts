@@ -117,6 +117,6 @@ export const approvalRecordsTable = {
     .takes<ApprovalExportRequest>()
     .keyed()
     .returns<{ job: ApprovalExportJob }>(),
-  cancelApprovalExport: operation('POST /api/enterprise/approval/exports/:id/cancel').takes<undefined>().returns<object>(),
+  cancelApprovalExport: operation('POST /api/enterprise/approval/exports/:id/cancel').takes<undefined>().unkeyed().returns<object>(),
   downloadApprovalExport: operation('GET /api/enterprise/approval/exports/:id/file').takes<undefined>().returnsFile(),
 };

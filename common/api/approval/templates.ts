@@ -145,6 +145,7 @@ export const approvalTemplatesTable = {
     .returns<OneTemplate>(),
   validateApprovalTemplate: operation('POST /api/enterprise/approval/templates/:id/validate')
     .takes<ApprovalTemplateDraft>()
+    .unkeyed()
     .returns<object>(),
   publishApprovalTemplate: operation('POST /api/enterprise/approval/templates/:id/publish', (id: string, draftRevision: number) => ({
     path: { id },

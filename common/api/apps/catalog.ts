@@ -103,6 +103,7 @@ export const applicationsTable = {
     .returns<{ applications: AiApplication[]; requestedApplication?: AiApplication; pagination: Pagination }>(),
   recordApplicationUsage: operation('POST /api/enterprise/ai-apps/:appKey/usage')
     .takes<undefined>()
+    .unkeyed()
     .returns<{ usage: { useCount: number } }>(),
   getAiApplicationConfig: operation('GET /api/enterprise/ai-apps/config')
     .takes<undefined>()
@@ -128,7 +129,9 @@ export const applicationsTable = {
   resolveCatalogCustomApplicationUrl: operation(
     'POST /api/enterprise/application-catalog/custom-applications/:appKey/url',
     (appKey: string, requestedUrl?: string) => ({ path: { appKey }, body: { requestedUrl } }),
-  ).returns<NavTarget>(),
+  )
+    .unkeyed()
+    .returns<NavTarget>(),
   createApplicationCategory: operation('POST /api/enterprise/application-catalog/categories')
     .takes<ApplicationCategoryFields>()
     .keyed()

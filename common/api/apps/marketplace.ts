@@ -127,7 +127,9 @@ export const marketplaceTable = {
     .returns<{ created: boolean; installation: SaasInstallation }>(),
   resolveSaasShareCode: operation('POST /api/enterprise/saas-apps/share-codes/resolve', (code: string) => ({
     body: { code },
-  })).returns<SaasSharePreview>(),
+  }))
+    .unkeyed()
+    .returns<SaasSharePreview>(),
   installSaasApplication: operation('POST /api/enterprise/saas-apps/install', (code: string, manifestHash: string) => ({
     body: { code, manifestHash },
   }))
@@ -136,15 +138,21 @@ export const marketplaceTable = {
   upgradeSaasApplication: operation(
     'POST /api/enterprise/saas-apps/:id/upgrade',
     (id: string, versionId: string, manifestHash: string) => ({ path: { id }, body: { versionId, manifestHash } }),
-  ).returns<{ installation: SaasInstallation }>(),
+  )
+    .unkeyed()
+    .returns<{ installation: SaasInstallation }>(),
   updateSaasApplicationLifecycle: operation('POST /api/enterprise/saas-apps/:id/lifecycle', (id: string, action: SaasLifecycleAction) => ({
     path: { id },
     body: { action },
-  })).returns<{ installation: SaasInstallation }>(),
+  }))
+    .unkeyed()
+    .returns<{ installation: SaasInstallation }>(),
   createSaasRuntimeSession: operation('POST /api/enterprise/saas-apps/:id/runtime-session', (id: string, url?: string) => ({
     path: { id },
     body: { url },
-  })).returns<AppRuntimeSession>(),
+  }))
+    .unkeyed()
+    .returns<AppRuntimeSession>(),
   startSaasDeployment: operation('POST /api/enterprise/saas-apps/:id/deployment')
     .takes<undefined>()
     .keyed()

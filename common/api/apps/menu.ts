@@ -62,5 +62,8 @@ export const desktopMenuTable = {
       body: { items, order, hiddenBuiltinKeys },
     }),
   ).returns<DesktopNav>(),
-  resolveDesktopNavTarget: operation('POST /api/enterprise/desktop-nav/items/:itemId/target').takes<undefined>().returns<NavTarget>(),
+  resolveDesktopNavTarget: operation('POST /api/enterprise/desktop-nav/items/:itemId/target')
+    .takes<undefined>()
+    .unkeyed()
+    .returns<NavTarget>(),
 };

@@ -99,7 +99,9 @@ export const registryTable = {
   })).returns<BusinessRegistryData>(),
   quoteBusinessDataQuery: operation('POST /api/enterprise/business-data/quote', (scopes: BusinessDataScope[], subjectId: string) => ({
     body: { scopes, subjectId },
-  })).returns<BusinessDataQuote>(),
+  }))
+    .unkeyed()
+    .returns<BusinessDataQuote>(),
   paidQueryBusinessData: operation(
     'POST /api/enterprise/business-data/query',
     (scopes: BusinessDataScope[], creditLimit: number, subjectId: string) => ({ body: { scopes, creditLimit, subjectId } }),
@@ -119,7 +121,9 @@ export const registryTable = {
   createEnterpriseLicenseDownload: operation(
     'POST /api/enterprise/business-data/licenses/:id/downloads',
     (id: string, request: LicenseDownloadRequest, subjectId: string) => ({ path: { id }, query: { subjectId }, body: request }),
-  ).returns<{ downloadId: string; fileName?: string }>(),
+  )
+    .unkeyed()
+    .returns<{ downloadId: string; fileName?: string }>(),
 };
 
 /** Reached through `downloadLicenseFile`. */

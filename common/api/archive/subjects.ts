@@ -46,7 +46,9 @@ export const subjectsTable = {
     .returns<{ profile: ArchiveSubjectProfile }>(),
   recognizeEnterpriseProfile: operation('POST /api/enterprise/archive/recognize', (imageUrls: string[]) => ({
     body: { imageUrls },
-  })).returns<{
-    fields: Record<string, string>;
-  }>(),
+  }))
+    .unkeyed()
+    .returns<{
+      fields: Record<string, string>;
+    }>(),
 };

@@ -108,10 +108,14 @@ export const assetsTable = {
   deleteAsset: operation('DELETE /api/enterprise/asset-management/assets/:id', onlyId).keyed().returns<object>(),
   uploadAssetPhoto: operation('POST /api/enterprise/asset-management/photos', (file: FormFile) => ({
     form: { file },
-  })).returns<AssetImage>(),
+  }))
+    .unkeyed()
+    .returns<AssetImage>(),
   recognizeAssetPhoto: operation('POST /api/enterprise/asset-management/photos/recognize', (fileUrl: string) => ({
     body: { fileUrl },
-  })).returns<AssetRecognitionResult>(),
+  }))
+    .unkeyed()
+    .returns<AssetRecognitionResult>(),
 
   listAssetUnits: operation('GET /api/enterprise/asset-management/assets/:id/units')
     .takes<PageQuery & { status?: AssetUnitStatus }>()

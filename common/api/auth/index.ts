@@ -45,11 +45,13 @@ export interface Credentials {
 }
 
 export const authTable = {
-  register: operation('POST /api/enterprise/auth/register').takes<Registration>().returns<EnterpriseSession>(),
-  login: operation('POST /api/enterprise/auth/login').takes<Credentials>().returns<EnterpriseSession | ChoiceAnswer>(),
+  register: operation('POST /api/enterprise/auth/register').takes<Registration>().unkeyed().returns<EnterpriseSession>(),
+  login: operation('POST /api/enterprise/auth/login').takes<Credentials>().unkeyed().returns<EnterpriseSession | ChoiceAnswer>(),
   createScanLogin: operation('POST /api/enterprise/auth/scan-login', (createNewAccount: boolean = false) => ({
     body: { createNewAccount },
-  })).returns<ScanLoginTicket>(),
+  }))
+    .unkeyed()
+    .returns<ScanLoginTicket>(),
   pollScanLogin: operation('GET /api/enterprise/auth/scan-login/:id').takes<undefined>().returns<ScanLoginTicket>(),
   getMe: operation('GET /api/enterprise/auth/me').takes<undefined>().returns<EnterpriseSession>(),
   updateMe: operation('PATCH /api/enterprise/auth/me').takes<{ displayName: string; avatarUrl?: string }>().returns<EnterpriseSession>(),
@@ -58,9 +60,13 @@ export const authTable = {
     .returns<{ enterprises: (EnterpriseChoice & { role: TeamRole; logoUrl: string })[] }>(),
   acceptEnterpriseInvite: operation('POST /api/auth/enterprise-invites/accept', (inviteCode: string) => ({
     body: { inviteCode },
-  })).returns<{ token: string; enterpriseName: string }>(),
+  }))
+    .unkeyed()
+    .returns<{ token: string; enterpriseName: string }>(),
   switchEnterprise: operation('POST /api/enterprise/auth/switch-enterprise', (enterpriseId: string) => ({
     body: { enterpriseId },
-  })).returns<EnterpriseSession>(),
-  logout: operation('POST /api/enterprise/auth/logout').takes<undefined>().returns<object>(),
+  }))
+    .unkeyed()
+    .returns<EnterpriseSession>(),
+  logout: operation('POST /api/enterprise/auth/logout').takes<undefined>().unkeyed().returns<object>(),
 };

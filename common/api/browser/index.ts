@@ -81,7 +81,9 @@ export const browserAgentTable = {
   reportBrowserSkillRun: operation('POST /api/browser-agent/skills/:id/runs', (id: string, result: ReportedRunResult) => ({
     path: { id },
     body: { result },
-  })).returns<{ runId: string; recoveryIds: string[] }>(),
+  }))
+    .unkeyed()
+    .returns<{ runId: string; recoveryIds: string[] }>(),
   listBrowserSkillRuns: operation('GET /api/browser-agent/runs', ({ page, pageSize }: PageQuery = {}) => ({
     query: { page: Math.max(1, Number(page) || 1), pageSize: clamp(Number(pageSize) || 20, 1, 50) },
   })).returns<{ runs: BrowserSkillRun[]; running: RunningBrowserTask[]; hasMore: boolean; page: number }>(),

@@ -33,10 +33,10 @@ export const assistantAdminTable = {
   listPendingAiAssistantMcpServers: operation('GET /api/enterprise/ai-assistant/mcp-servers/pending').returns<{
     servers: AssistantExtension[];
   }>(),
-  approveAiAssistantMcpServer: operation('POST /api/enterprise/ai-assistant/mcp-servers/*id/approve').returns<{
+  approveAiAssistantMcpServer: operation('POST /api/enterprise/ai-assistant/mcp-servers/*id/approve').unkeyed().returns<{
     server: AssistantExtension;
   }>(),
-  rejectAiAssistantMcpServer: operation('POST /api/enterprise/ai-assistant/mcp-servers/*id/reject').returns<{
+  rejectAiAssistantMcpServer: operation('POST /api/enterprise/ai-assistant/mcp-servers/*id/reject').unkeyed().returns<{
     server: AssistantExtension;
   }>(),
   listAiAssistantMcpGrants: operation('GET /api/enterprise/ai-assistant/mcp-grants').returns<{ grants: AssistantGrant[] }>(),

@@ -70,6 +70,7 @@ export const assistantTable = {
   getFeature: operation(`GET ${base}/feature`).takes<{ scene?: string }>().returns<{ assistant?: AssistantProfile }>(),
   relayAttachment: operation(`POST ${base}/relay-attachment`)
     .takes<{ url: string; name?: string; mimeType?: string }>()
+    .unkeyed()
     .returns<RelayedAttachment>(),
 
   /** The first page also holds every pinned session. */
@@ -107,13 +108,17 @@ export const assistantTable = {
   stopStream: operation(`POST ${session}/messages/stream/stop`, (id: string, traceId: string) => ({
     path: { id },
     body: { traceId },
-  })).returns<unknown>(),
+  }))
+    .unkeyed()
+    .returns<unknown>(),
 
   getInteraction: operation(`GET ${session}/interaction`).takes<undefined>().returns<{ interaction?: AssistantInteraction }>(),
   resolveInteraction: operation(
     `POST ${session}/interactions/:interactionId/resolve`,
     (id: string, interactionId: string, answer: InteractionAnswer) => ({ path: { id, interactionId }, body: { answer } }),
-  ).returns<{ resolved: boolean }>(),
+  )
+    .unkeyed()
+    .returns<{ resolved: boolean }>(),
 
   listPendingMessages: operation(`GET ${session}/pending-messages`).takes<undefined>().returns<{ messages: AssistantPendingMessage[] }>(),
   createPendingMessage: operation(`POST ${session}/pending-messages`)
@@ -138,6 +143,7 @@ export const assistantTable = {
     .returns<{ message?: AssistantPendingMessage }>(),
   finishPendingMessage: operation(`POST ${session}/pending-messages/:pendingId/finish`)
     .takes<{ claimToken: string | undefined; sentMessageId?: string; discard?: boolean }>()
+    .unkeyed()
     .returns<{ finished: boolean }>(),
 
   createBrowserRunCard: operation(`POST ${session}/browser-run-cards`, (id: string, card: BrowserRunCard) => ({
@@ -169,13 +175,15 @@ export const assistantTable = {
   transferSessionOwnership: operation(`POST ${session}/ownership`, (id: string, userId: string) => ({
     path: { id },
     body: { userId },
-  })).returns<{ session: AssistantSession }>(),
-  disbandGroupSession: operation(`POST ${session}/disband`).takes<undefined>().returns<unknown>(),
+  }))
+    .unkeyed()
+    .returns<{ session: AssistantSession }>(),
+  disbandGroupSession: operation(`POST ${session}/disband`).takes<undefined>().unkeyed().returns<unknown>(),
 };
 
 /** Event streams, which the assistant client reads with its own streaming functions. */
 export const assistantStreams = {
-  streamAssistantMessage: operation(`POST ${session}/messages/stream`).takes<StreamRequest>().streams<AssistantStreamEvent>(),
+  streamAssistantMessage: operation(`POST ${session}/messages/stream`).takes<StreamRequest>().unkeyed().streams<AssistantStreamEvent>(),
   attachAssistantStream: operation(`GET ${session}/messages/stream/attach`)
     .takes<{ traceId: string; afterSeq: number }>()
     .streams<AssistantStreamEvent>(),

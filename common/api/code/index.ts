@@ -187,6 +187,7 @@ export const codeTable = {
     .returns<CodeProjectCollaboration>(),
   addCodeProjectMember: operation('POST /api/enterprise/code/projects/:projectId/members')
     .takes<{ userId: string; role: CodeProjectRole }>()
+    .unkeyed()
     .returns<{ member: { userId: string } }>(),
   listCodeProjectMemberCandidates: operation('GET /api/enterprise/code/projects/:projectId/member-candidates')
     .takes<undefined>()
@@ -207,6 +208,7 @@ export const codeTable = {
   deleteCodeSession: operation('DELETE /api/enterprise/code/projects/:projectId/sessions/:sessionId').takes<undefined>().returns<object>(),
   markCodeSessionRead: operation('POST /api/enterprise/code/projects/:projectId/sessions/:sessionId/read')
     .takes<undefined>()
+    .unkeyed()
     .returns<object>(),
   listCodeSessionMessages: operation(
     'GET /api/enterprise/code/projects/:projectId/sessions/:sessionId/messages',
@@ -221,6 +223,7 @@ export const codeTable = {
     .returns<{ message: CodeSessionMessage }>(),
   appendCodeSessionMessage: operation('POST /api/enterprise/code/projects/:projectId/sessions/:sessionId/messages')
     .takes<NewCodeSessionMessage>()
+    .unkeyed()
     .returns<{ message: CodeSessionMessage; sessionTitle?: string }>(),
   getCodeSessionTaskState: operation('GET /api/enterprise/code/projects/:projectId/sessions/:sessionId/task-state')
     .takes<undefined>()
@@ -228,10 +231,12 @@ export const codeTable = {
   /** `available`: one of the user's computers is online. `found`: one of them is running the task and will store its result. */
   stopCodeSessionTask: operation('POST /api/enterprise/code/projects/:projectId/sessions/:sessionId/stop')
     .takes<undefined>()
+    .unkeyed()
     .returns<{ available: boolean; found?: boolean }>(),
 
   createCodeDevelopmentSession: operation('POST /api/enterprise/code/projects/:projectId/development-session')
     .takes<undefined>()
+    .unkeyed()
     .returns<{ session: { token: string; appId: string } }>(),
   createCodeRuntimeSession: operation(
     'POST /api/enterprise/code/applications/:applicationId/runtime-session',
@@ -239,7 +244,9 @@ export const codeTable = {
       path: { applicationId },
       body: { url },
     }),
-  ).returns<AppRuntimeSession>(),
+  )
+    .unkeyed()
+    .returns<AppRuntimeSession>(),
   getCodeAssistantConfig: operation('GET /api/enterprise/code/assistant')
     .takes<undefined>()
     .returns<{ assistant?: Partial<CodeAssistantProfile> }>(),
@@ -259,6 +266,7 @@ export const codeTable = {
   listCodeReleases: operation('GET /api/enterprise/code/releases').takes<undefined>().returns<{ releases: CodeRelease[] }>(),
   checkCodeRelease: operation('POST /api/enterprise/code/releases/:releaseId/check')
     .takes<undefined>()
+    .unkeyed()
     .returns<{ release: CodeRelease; checked: { status: string } }>(),
   deployCodeRelease: operation('POST /api/enterprise/code/releases/:releaseId/deploy')
     .takes<CodeDeployment>()
@@ -283,12 +291,15 @@ export const codeTable = {
   rollbackCodeProjectTemplate: operation(
     'POST /api/enterprise/code/projects/:projectId/templates/:templateId/rollback',
     (projectId: string, templateId: string, versionId: string) => ({ path: { projectId, templateId }, body: { versionId } }),
-  ).returns<object>(),
+  )
+    .unkeyed()
+    .returns<object>(),
   getCodeAppPublicAccess: operation('GET /api/enterprise/code/projects/:projectId/public-access')
     .takes<undefined>()
     .returns<{ access: CodeAppPublicAccess; canManage: boolean }>(),
   submitCodeAppPublicAccess: operation('POST /api/enterprise/code/projects/:projectId/public-access')
     .takes<undefined>()
+    .unkeyed()
     .returns<{ access: CodeAppPublicAccess }>(),
   cancelCodeAppPublicAccess: operation('DELETE /api/enterprise/code/projects/:projectId/public-access')
     .takes<undefined>()

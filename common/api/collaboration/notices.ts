@@ -44,11 +44,17 @@ export const noticesTable = {
   notifications: operation('GET /api/enterprise/collaboration/notifications', (limit: number = 50, knownIds: string[] = []) => ({
     query: { limit, knownIds: knownIds.join(',') },
   })).returns<{ notifications: ServerNotice[]; deletedIds: string[] }>(),
-  markNotificationRead: operation('POST /api/enterprise/collaboration/notifications/:id/read').takes<undefined>().returns<object>(),
+  markNotificationRead: operation('POST /api/enterprise/collaboration/notifications/:id/read')
+    .takes<undefined>()
+    .unkeyed()
+    .returns<object>(),
   markNotificationsRead: operation('POST /api/enterprise/collaboration/notifications/read-all', (scope?: string) => ({
     body: scope ? { scope } : undefined,
-  })).returns<object>(),
+  }))
+    .unkeyed()
+    .returns<object>(),
   resolveNotificationTarget: operation('POST /api/enterprise/notifications/target-context')
     .takes<NoticeContext>()
+    .unkeyed()
     .returns<{ target: NoticeTarget }>(),
 };

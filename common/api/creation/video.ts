@@ -200,6 +200,7 @@ export const videoTable = {
     .returns<{ tasks: VideoGenerationTask[] }>(),
   createVideoCreationConversation: operation('POST /api/enterprise/video-generation/conversations')
     .takes<VideoGenerationRequest>()
+    .unkeyed()
     .returns<{ conversation: VideoCreationConversation }>(),
   getVideoCreationConversation: operation('GET /api/enterprise/video-generation/conversations/:id')
     .takes<undefined>()
@@ -210,5 +211,6 @@ export const videoTable = {
 export const creationStreams = {
   streamVideoConversation: operation('POST /api/enterprise/video-generation/conversations/:id/messages/stream')
     .takes<Required<VideoConversationMessage>>()
+    .unkeyed()
     .streams<VideoConversationEvent>(),
 };

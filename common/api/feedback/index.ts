@@ -38,15 +38,19 @@ export interface FeedbackItem {
 }
 
 export const feedbackTable = {
-  uploadImage: operation('POST /api/feedback/images', (file: FormFile) => ({ form: { file } })).returns<{ id: string }>(),
+  uploadImage: operation('POST /api/feedback/images', (file: FormFile) => ({ form: { file } }))
+    .unkeyed()
+    .returns<{ id: string }>(),
   image: operation('GET /api/feedback/images/:id').takes<undefined>().returnsFile(),
   categories: operation('GET /api/feedback/categories').takes<undefined>().returns<{ items: FeedbackCategory[] }>(),
   list: operation('GET /api/feedback', (page: number = 1, search: string = '') => ({
     query: { page, pageSize: feedbackPageSize, search },
   })).returns<{ items: FeedbackItem[]; total: number }>(),
-  create: operation('POST /api/feedback').takes<FeedbackSubmission>().returns<{ item: FeedbackItem }>(),
+  create: operation('POST /api/feedback').takes<FeedbackSubmission>().unkeyed().returns<{ item: FeedbackItem }>(),
   vote: operation('POST /api/feedback/:id/vote', (id: string, vote: FeedbackVote, resolutionVersion: number) => ({
     path: { id },
     body: { vote, resolutionVersion },
-  })).returns<object>(),
+  }))
+    .unkeyed()
+    .returns<object>(),
 };

@@ -199,7 +199,9 @@ export const bookkeepingTable = {
     .returns<FinanceEnvelope<BookkeepingOptions>>(),
   recognize: operation('POST /api/enterprise/finance/bookkeeping/recognize', (voucherUrls: string[], hint?: string) => ({
     body: { voucherUrls, hint },
-  })).returns<FinanceEnvelope<{ drafts?: BookkeepingEntryDraft[] }>>(),
+  }))
+    .unkeyed()
+    .returns<FinanceEnvelope<{ drafts?: BookkeepingEntryDraft[] }>>(),
   createEntry: operation('POST /api/enterprise/finance/bookkeeping/entries')
     .takes<BookkeepingEntryBody>()
     .keyed()

@@ -152,15 +152,19 @@ export const employeeArchivesTable = {
 
   parseHrEmployeeArchiveDocument: operation('POST /api/enterprise/hr/archive-reading/document')
     .takes<{ documentType: HrArchiveDocumentType; fileUrl: string }>()
+    .unkeyed()
     .returns<{ result: HrArchiveDocumentParseResult }>(),
   parseHrEmployeeArchiveText: operation('POST /api/enterprise/hr/archive-reading/text')
     .takes<{ text: string }>()
+    .unkeyed()
     .returns<{ result: HrArchiveProfileParseResult }>(),
   parseHrEmployeeArchiveResumes: operation('POST /api/enterprise/hr/archive-reading/resumes')
     .takes<{ files: HrArchiveFile[] }>()
+    .unkeyed()
     .returns<{ result: { results: (HrFileReading & { result?: HrArchiveProfileParseResult; error?: string })[] } }>(),
   parseHrEmployeeArchiveContracts: operation('POST /api/enterprise/hr/archive-reading/contracts')
     .takes<{ files: HrArchiveFile[] }>()
+    .unkeyed()
     .returns<{ result: { results: (HrFileReading & { contract?: HrArchiveContract })[] } }>(),
 
   listHrEmployeeTags: operation('GET /api/enterprise/hr/tags').takes<PageQuery & { keyword?: string }>().returns<ItemPage<HrEmployeeTag>>(),
@@ -171,7 +175,10 @@ export const employeeArchivesTable = {
   listHrEmployeeLifecycleTasks: operation('GET /api/enterprise/hr/lifecycle-tasks')
     .takes<PageQuery & { keyword?: string; taskType?: string; taskStatus?: string }>()
     .returns<ItemPage<HrEmployeeLifecycleTask>>(),
-  ignoreHrEmployeeLifecycleTask: operation('POST /api/enterprise/hr/lifecycle-tasks/:id/ignore').takes<undefined>().returns<object>(),
+  ignoreHrEmployeeLifecycleTask: operation('POST /api/enterprise/hr/lifecycle-tasks/:id/ignore')
+    .takes<undefined>()
+    .unkeyed()
+    .returns<object>(),
   getHrEmployeeLifecyclePendingCount: operation('GET /api/enterprise/hr/lifecycle-tasks/pending-count')
     .takes<undefined>()
     .returns<{ count: number }>(),

@@ -201,6 +201,7 @@ export const attendanceTable = {
   ).returns<RuleAnswer>(),
   previewHrAttendanceRuleCoverage: operation('POST /api/enterprise/hr/attendance/rules/coverage')
     .takes<{ ruleId?: string } & Pick<HrAttendanceRulePayload, 'priority' | 'assignments'>>()
+    .unkeyed()
     .returns<HrAttendanceRuleCoverage>(),
   listHrAttendanceDaily: operation('GET /api/enterprise/hr/attendance/daily')
     .takes<PageQuery & { startDate: string; endDate: string; keyword?: string; exceptionCode?: string }>()
@@ -211,10 +212,14 @@ export const attendanceTable = {
   listHrAttendanceMonthlyDepartments: operation('GET /api/enterprise/hr/attendance/monthly/departments')
     .takes<MonthQuery>()
     .returns<{ items: HrAttendanceMonthlyDepartmentSummary[] }>(),
-  settleHrAttendanceMonth: operation('POST /api/enterprise/hr/attendance/monthly/settle').takes<MonthQuery>().returns<object>(),
-  recalculateHrAttendanceMonth: operation('POST /api/enterprise/hr/attendance/monthly/recalculate').takes<MonthQuery>().returns<object>(),
+  settleHrAttendanceMonth: operation('POST /api/enterprise/hr/attendance/monthly/settle').takes<MonthQuery>().unkeyed().returns<object>(),
+  recalculateHrAttendanceMonth: operation('POST /api/enterprise/hr/attendance/monthly/recalculate')
+    .takes<MonthQuery>()
+    .unkeyed()
+    .returns<object>(),
   unlockHrAttendanceMonth: operation('POST /api/enterprise/hr/attendance/monthly/unlock')
     .takes<MonthQuery & { reason: string }>()
+    .unkeyed()
     .returns<object>(),
   exportHrAttendanceMonth: operation('GET /api/enterprise/hr/attendance/monthly/export').takes<MonthQuery>().returnsFile(),
   listHrAttendanceCorrections: operation('GET /api/enterprise/hr/attendance/corrections')
@@ -222,5 +227,6 @@ export const attendanceTable = {
     .returns<ItemPage<HrAttendanceCorrection>>(),
   reviewHrAttendanceCorrection: operation('POST /api/enterprise/hr/attendance/corrections/:id/review')
     .takes<{ decision: 'approve' | 'reject'; reviewComment?: string }>()
+    .unkeyed()
     .returns<object>(),
 };

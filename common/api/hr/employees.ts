@@ -51,5 +51,7 @@ export const employeesTable = {
   clearEmployeePickerRecents: operation('DELETE /api/enterprise/employee-picker/recents').takes<undefined>().returns<object>(),
   resolveEmployeePickerItems: operation('POST /api/enterprise/employee-picker/resolve', (ids: string[]) => ({
     body: { ids },
-  })).returns<{ items: EmployeePickerItem[]; unavailableCount: number }>(),
+  }))
+    .unkeyed()
+    .returns<{ items: EmployeePickerItem[]; unavailableCount: number }>(),
 };

@@ -114,6 +114,7 @@ export const payTable = {
   deleteHrPayrollFormula: operation('DELETE /api/enterprise/hr/payroll/formulas/:id').returns<object>(),
   assistHrPayrollFormulaDraft: operation('POST /api/enterprise/hr/payroll/formulas/assist')
     .takes<{ messages: { role: 'user'; content: string }[] }>()
+    .unkeyed()
     .returns<{ snapshot: PayrollFormulaDraftSnapshot }>(),
   listHrPayrollFormulaAssignmentOptions: operation('GET /api/enterprise/hr/payroll/assignment-options', (formulaId?: string) => ({
     query: { formulaId },

@@ -73,11 +73,12 @@ export const performanceTable = {
     .returns<{ cycle: HrPerformanceCycle }>(),
   previewHrPerformanceCycle: operation('POST /api/enterprise/hr/performance/cycles/preview')
     .takes<HrPerformanceCycleScope>()
+    .unkeyed()
     .returns<HrPerformanceCyclePreview>(),
   getHrPerformanceAssessment: operation('GET /api/enterprise/hr/performance/assessments/:id').returns<{
     assessment: HrPerformanceAssessment;
   }>(),
-  resetHrPerformanceAssessment: operation('POST /api/enterprise/hr/performance/assessments/:id/reset').returns<object>(),
+  resetHrPerformanceAssessment: operation('POST /api/enterprise/hr/performance/assessments/:id/reset').unkeyed().returns<object>(),
   listHrPerformanceResults: operation(
     'GET /api/enterprise/hr/performance/results',
     ({ cycleMonth, departmentId, query, page, pageSize }: PageQuery & Partial<PerformanceResultsQuery> = {}) => ({

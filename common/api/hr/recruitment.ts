@@ -56,6 +56,7 @@ export const recruitmentTable = {
   ).returns<object>(),
   generateHrRecruitmentJobDescription: operation('POST /api/enterprise/hr/recruitment/job-description')
     .takes<HrJobOutline>()
+    .unkeyed()
     .returns<{ jobDescription: string }>(),
 
   listHrRecruitmentCandidates: operation('GET /api/enterprise/hr/recruitment/candidates')
@@ -74,12 +75,15 @@ export const recruitmentTable = {
     .returns<object>(),
   reparseHrRecruitmentCandidate: operation('POST /api/enterprise/hr/recruitment/candidates/:id/reparse')
     .takes<undefined>()
+    .unkeyed()
     .returns<object>(),
   passHrRecruitmentCandidateScreening: operation('POST /api/enterprise/hr/recruitment/candidates/:id/pass')
     .takes<undefined>()
+    .unkeyed()
     .returns<object>(),
   rejectHrRecruitmentCandidateScreening: operation('POST /api/enterprise/hr/recruitment/candidates/:id/reject')
     .takes<undefined>()
+    .unkeyed()
     .returns<object>(),
   getHrRecruitmentResumePreviewManifest: operation('GET /api/enterprise/hr/recruitment/candidates/:id/resume/preview')
     .takes<undefined>()
@@ -96,16 +100,21 @@ export const recruitmentTable = {
   listHrRecruitmentEmailResumes: operation('GET /api/enterprise/hr/recruitment/email-resumes')
     .takes<PageQuery & { mailboxId: string; reviewStatus: HrReviewStatus; keyword?: string }>()
     .returns<ItemPage<HrRecruitmentEmailResume> & { counts: Record<HrReviewStatus, number> }>(),
-  syncHrRecruitmentEmailResumes: operation('POST /api/enterprise/hr/recruitment/email-resumes/sync').takes<undefined>().returns<object>(),
+  syncHrRecruitmentEmailResumes: operation('POST /api/enterprise/hr/recruitment/email-resumes/sync')
+    .takes<undefined>()
+    .unkeyed()
+    .returns<object>(),
   acceptHrRecruitmentEmailResume: operation('POST /api/enterprise/hr/recruitment/email-resumes/:id/accept')
     .takes<undefined>()
     .keyed()
     .returns<{ duplicate: boolean }>(),
   rejectHrRecruitmentEmailResume: operation('POST /api/enterprise/hr/recruitment/email-resumes/:id/reject')
     .takes<undefined>()
+    .unkeyed()
     .returns<object>(),
   reparseHrRecruitmentEmailResume: operation('POST /api/enterprise/hr/recruitment/email-resumes/:id/reparse')
     .takes<undefined>()
+    .unkeyed()
     .returns<object>(),
   getHrRecruitmentEmailResumePreviewManifest: operation('GET /api/enterprise/hr/recruitment/email-resumes/:id/preview')
     .takes<undefined>()
@@ -160,6 +169,7 @@ export const recruitmentTable = {
   deleteHrRecruitmentMailbox: operation('DELETE /api/enterprise/hr/recruitment/mailboxes/:id').takes<undefined>().returns<object>(),
   testHrRecruitmentMailboxDraft: operation('POST /api/enterprise/hr/recruitment/mailboxes/test')
     .takes<HrMailboxFields & { id?: string }>()
+    .unkeyed()
     .returns<HrMailboxTest>(),
   listHrOfferTemplates: operation('GET /api/enterprise/hr/recruitment/offer-templates')
     .takes<undefined>()

@@ -232,6 +232,7 @@ export const legalTable = {
   deleteLegalContract: operation('DELETE /api/enterprise/legal-compliance/contracts/:id').takes<undefined>().returns<object>(),
   identifyLegalContractParties: operation('POST /api/enterprise/legal-compliance/contract-reviews/parties')
     .takes<{ fileUrl: string; fileName: string }>()
+    .unkeyed()
     .returns<{ parties: ContractParty[] }>(),
 
   listLegalIntellectualProperties: operation('GET /api/enterprise/legal-compliance/intellectual-properties')
@@ -271,6 +272,7 @@ export const legalTable = {
 
   recognizeLegalComplianceFiles: operation('POST /api/enterprise/legal-compliance/recognize')
     .takes<LegalRecognitionRequest>()
+    .unkeyed()
     .returns<{ items: LegalRecognitionItem[]; warnings: string[] }>(),
 };
 
@@ -278,5 +280,6 @@ export const legalTable = {
 export const legalStreams = {
   streamContractReview: operation('POST /api/enterprise/legal-compliance/contract-reviews/conversation/stream')
     .takes<ContractReviewRequest>()
+    .unkeyed()
     .streams<ContractReviewStreamEvent>(),
 };

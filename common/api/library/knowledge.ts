@@ -121,7 +121,7 @@ export const knowledgeTable = {
     .returns<{ space: KnowledgeSpace }>(),
   updateKnowledgeSpace: operation('PATCH /api/enterprise/knowledge-spaces/*id').takes<SpaceFields>().returns<{ space: KnowledgeSpace }>(),
   deleteKnowledgeSpace: operation('DELETE /api/enterprise/knowledge-spaces/*id').takes<undefined>().returns<object>(),
-  restoreKnowledgeSpace: operation('POST /api/enterprise/knowledge-spaces/*id/restore').takes<undefined>().returns<object>(),
+  restoreKnowledgeSpace: operation('POST /api/enterprise/knowledge-spaces/*id/restore').takes<undefined>().unkeyed().returns<object>(),
 
   listKnowledgeFolders: operation('GET /api/enterprise/knowledge-folders').takes<FolderFilters>().returns<{ folders: KnowledgeFolder[] }>(),
   createKnowledgeFolder: operation('POST /api/enterprise/knowledge-folders')
@@ -132,7 +132,7 @@ export const knowledgeTable = {
     .takes<{ name: string }>()
     .returns<{ folder: KnowledgeFolder }>(),
   deleteKnowledgeFolder: operation('DELETE /api/enterprise/knowledge-folders/*id').takes<undefined>().returns<object>(),
-  restoreKnowledgeFolder: operation('POST /api/enterprise/knowledge-folders/*id/restore').takes<undefined>().returns<object>(),
+  restoreKnowledgeFolder: operation('POST /api/enterprise/knowledge-folders/*id/restore').takes<undefined>().unkeyed().returns<object>(),
   moveKnowledgeFolder: operation('PATCH /api/enterprise/knowledge-folders/*id/move').takes<MoveTarget>().returns<object>(),
 
   listKnowledgeSources: operation(
@@ -173,8 +173,11 @@ export const knowledgeTable = {
   updateKnowledgeSource: operation('PATCH /api/enterprise/knowledge-sources/*id')
     .takes<Partial<SourceFields>>()
     .returns<{ source: KnowledgeSource }>(),
-  recognizeKnowledgeSource: operation('POST /api/enterprise/knowledge-sources/*id/recognize').takes<undefined>().returns<object>(),
-  restoreKnowledgeSource: operation('POST /api/enterprise/knowledge-sources/*id/restore').takes<undefined>().returns<object>(),
+  recognizeKnowledgeSource: operation('POST /api/enterprise/knowledge-sources/*id/recognize')
+    .takes<undefined>()
+    .unkeyed()
+    .returns<object>(),
+  restoreKnowledgeSource: operation('POST /api/enterprise/knowledge-sources/*id/restore').takes<undefined>().unkeyed().returns<object>(),
   moveKnowledgeSource: operation('PATCH /api/enterprise/knowledge-sources/*id/move').takes<MoveTarget>().returns<object>(),
   reorderKnowledgeSource: operation('PATCH /api/enterprise/knowledge-sources/*id/reorder', (id: string, sortOrder: number) => ({
     path: { id },
@@ -184,6 +187,7 @@ export const knowledgeTable = {
 
   batchDeleteKnowledgeItems: operation('POST /api/enterprise/knowledge-items/batch-delete')
     .takes<KnowledgeBatch>()
+    .unkeyed()
     .returns<{ deleted: number; failed: number }>(),
   batchMoveKnowledgeItems: operation('PATCH /api/enterprise/knowledge-items/batch-move')
     .takes<KnowledgeBatch & MoveTarget>()
@@ -218,6 +222,7 @@ export const knowledgeTable = {
     .returns<{ entity: KnowledgeEntity }>(),
   analyzeKnowledgeImport: operation('POST /api/enterprise/knowledge-imports/analyze')
     .takes<FileSourceFields>()
+    .unkeyed()
     .returns<KnowledgeImportAnalysis>(),
   approveKnowledgeImport: operation('POST /api/enterprise/knowledge-imports/*id/approve')
     .takes<{ title: string; content: string; tags: string[] }>()

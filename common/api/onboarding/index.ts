@@ -20,13 +20,15 @@ export const onboardingTable = {
   getTask: operation('GET /api/enterprise/onboarding/tasks', (taskKey: string, client: OnboardingClient) => ({
     query: { taskKey, client },
   })).returns<{ task?: OnboardingTask }>(),
-  ensure: operation('POST /api/enterprise/onboarding/tasks', (taskKey: string) => ({ body: { taskKey } })).returns<{
-    task: OnboardingTask;
-  }>(),
-  complete: operation('POST /api/enterprise/onboarding/tasks/:id/complete').takes<undefined>().returns<object>(),
+  ensure: operation('POST /api/enterprise/onboarding/tasks', (taskKey: string) => ({ body: { taskKey } }))
+    .unkeyed()
+    .returns<{
+      task: OnboardingTask;
+    }>(),
+  complete: operation('POST /api/enterprise/onboarding/tasks/:id/complete').takes<undefined>().unkeyed().returns<object>(),
   getGuide: operation('GET /api/enterprise/onboarding/guide', (client: OnboardingClient) => ({ query: { client } })).returns<{
     guide: OnboardingGuide;
     scenarioKey: string;
   }>(),
-  resumeFromDesktop: operation('POST /api/enterprise/onboarding/tasks/:id/resume').takes<undefined>().returns<object>(),
+  resumeFromDesktop: operation('POST /api/enterprise/onboarding/tasks/:id/resume').takes<undefined>().unkeyed().returns<object>(),
 };

@@ -13,6 +13,6 @@ export interface RemoteDevice {
 /** Managers see all computers of the team, other members their own. */
 export const devicesTable = {
   listDevices: operation('GET /api/enterprise/devices').takes<undefined>().returns<{ devices: RemoteDevice[] }>(),
-  stopDeviceTask: operation('POST /api/enterprise/devices/:deviceId/stop').takes<undefined>().returns<object>(),
+  stopDeviceTask: operation('POST /api/enterprise/devices/:deviceId/stop').takes<undefined>().unkeyed().returns<object>(),
   unbindDevice: operation('DELETE /api/enterprise/devices/:deviceId').takes<undefined>().returns<object>(),
 };

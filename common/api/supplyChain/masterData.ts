@@ -195,7 +195,9 @@ export const masterDataTable = {
   createSupplyChainRecordByName: operation(
     `POST ${base}/records/:resource/by-name`,
     (resource: MasterResource | 'brands', name: string, extra?: Fields) => ({ path: { resource }, body: { ...extra, name } }),
-  ).returns<OneItem<NamedRecord>>(),
+  )
+    .unkeyed()
+    .returns<OneItem<NamedRecord>>(),
   loadSupplyChainOptions: operation(`GET ${base}/options`).takes<undefined>().returns<SupplyChainOptions>(),
 
   saveItemGroupCodeRule: operation(`PUT ${base}/groups/:id/code-rule`).takes<ItemCodeRule>().returns<object>(),
@@ -214,7 +216,9 @@ export const masterDataTable = {
       path: { id, versionId, state },
       body: {},
     }),
-  ).returns<object>(),
+  )
+    .unkeyed()
+    .returns<object>(),
 
   listDataSourceRecords: operation(`GET ${base}/data-source/records/:resource`).takes<MasterQuery>().returns<ItemPage<{ id: string }>>(),
   listDataSourceReferences: operation(`GET ${base}/data-source/references/:resource`)

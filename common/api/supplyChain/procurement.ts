@@ -174,8 +174,8 @@ export const procurementTable = {
   listPurchaseOrders: operation(`GET ${base}/purchase-orders`).takes<ListQuery>().returns<ItemPage<PurchaseOrder>>(),
   getPurchaseOrder: operation(`GET ${base}/purchase-orders/:id`).takes<undefined>().returns<Order>(),
   createPurchaseOrder: operation(`POST ${base}/purchase-orders`).takes<PurchaseOrderPayload>().keyed().returns<Order>(),
-  submitPurchaseOrder: operation(`POST ${base}/purchase-orders/:id/submit`, withoutContent).returns<Order>(),
-  closePurchaseOrder: operation(`POST ${base}/purchase-orders/:id/close`, withReason).returns<Order>(),
+  submitPurchaseOrder: operation(`POST ${base}/purchase-orders/:id/submit`, withoutContent).unkeyed().returns<Order>(),
+  closePurchaseOrder: operation(`POST ${base}/purchase-orders/:id/close`, withReason).unkeyed().returns<Order>(),
   createPurchaseReceipt: operation(`POST ${base}/purchase-orders/:id/receipts`)
     .takes<PurchaseReceipt>()
     .books({ honoured: true })

@@ -127,7 +127,7 @@ export const productionTable = {
     .takes<ProductionOrderPayload>()
     .keyed({ honoured: true })
     .returns<Order>(),
-  releaseProductionOrder: operation(`POST ${base}/production-orders/:id/release`, withoutContent).returns<Order>(),
+  releaseProductionOrder: operation(`POST ${base}/production-orders/:id/release`, withoutContent).unkeyed().returns<Order>(),
   runProductionMaterialAction: operation(
     `POST ${base}/production-orders/:id/:action`,
     (id: string, action: MaterialAction, body: MaterialActionBody) => ({ path: { id, action }, body }),
@@ -138,10 +138,11 @@ export const productionTable = {
     .takes<CompletionPayload>()
     .books({ honoured: true })
     .returns<Order>(),
-  closeProductionOrder: operation(`POST ${base}/production-orders/:id/close`, withReason).returns<Order>(),
-  cancelProductionOrder: operation(`POST ${base}/production-orders/:id/cancel`, withReason).returns<Order>(),
+  closeProductionOrder: operation(`POST ${base}/production-orders/:id/close`, withReason).unkeyed().returns<Order>(),
+  cancelProductionOrder: operation(`POST ${base}/production-orders/:id/cancel`, withReason).unkeyed().returns<Order>(),
   listProductionExceptions: operation(`GET ${base}/production-exceptions`).takes<ListQuery>().returns<ItemPage<ProductionException>>(),
   resolveProductionException: operation(`POST ${base}/production-exceptions/:id/resolve`)
     .takes<ExceptionResolution>()
+    .unkeyed()
     .returns<OneItem<ProductionException>>(),
 };

@@ -140,7 +140,9 @@ export const salesTable = {
       path: { id, action },
       body,
     }),
-  ).returns<OneItem<SalesOrder>>(),
+  )
+    .unkeyed()
+    .returns<OneItem<SalesOrder>>(),
   createSalesShipment: operation(`POST ${base}/sales-orders/:id/shipments`)
     .takes<ShipmentPayload>()
     .books()

@@ -171,7 +171,9 @@ export const stockTable = {
   getStockMovementDocument: operation(`GET ${base}/movements/:id`).takes<undefined>().returns<OneItem<StockMovementDocument>>(),
   recognizeStockMovementDocuments: operation(`POST ${base}/movements/recognize`, (fileUrls: string[], note: string) => ({
     body: { fileUrls, note },
-  })).returns<StockMovementRecognition>(),
+  }))
+    .unkeyed()
+    .returns<StockMovementRecognition>(),
   queryInventoryBalances: operation(`GET ${base}/inventory`).takes<InventoryQuery>().returns<InventoryBalancePage>(),
   getExpiryRules: operation(`GET ${base}/expiry-rules`).takes<undefined>().returns<OneItem<Partial<ExpiryRuleSettings>>>(),
   saveExpiryRules: operation(`PUT ${base}/expiry-rules`).takes<ExpiryRuleSettings>().returns<object>(),

@@ -100,6 +100,7 @@ export const teamTable = {
     .returns<{ invite: { code: string } }>(),
   createInviteMiniProgramCode: operation('POST /api/enterprise/invites/:code/mini-program-code')
     .takes<undefined>()
+    .unkeyed()
     .returns<{ imageDataUrl: string }>(),
   createMemberBindingCode: operation('POST /api/enterprise/members/:userId/binding-codes')
     .takes<{ expiresInDays: number }>()
@@ -107,6 +108,7 @@ export const teamTable = {
     .returns<{ bindingCode: { code: string } }>(),
   createMemberBindingMiniProgramCode: operation('POST /api/enterprise/binding-codes/:code/mini-program-code')
     .takes<undefined>()
+    .unkeyed()
     .returns<{ imageDataUrl: string }>(),
   getProfile: operation('GET /api/enterprise/profile').takes<undefined>().returns<{ enterprise: TeamProfile; canEdit: boolean }>(),
   updateProfile: operation('PATCH /api/enterprise/profile')

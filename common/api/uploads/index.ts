@@ -23,8 +23,10 @@ export interface CredentialRequest {
 export const uploadsTable = {
   createFileUploadCredential: operation('POST /api/enterprise/uploads/file-credential')
     .takes<CredentialRequest>()
+    .unkeyed()
     .returns<{ credential: UploadCredential }>(),
   createImageUploadCredential: operation('POST /api/enterprise/uploads/image-credential')
     .takes<CredentialRequest>()
+    .unkeyed()
     .returns<{ credential: UploadCredential }>(),
 };

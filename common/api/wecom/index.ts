@@ -63,8 +63,10 @@ export const wecomTable = {
   /** Departments and members that were already synced are kept. */
   deleteConnection: operation('DELETE /api/enterprise/wecom/connection/:id').takes<undefined>().returns<object>(),
   /** Without an id, every connection of the team. */
-  sync: operation('POST /api/enterprise/wecom/sync', (connectionId?: string) => ({ body: { connectionId } })).returns<{
-    result: WecomSyncResult;
-  }>(),
+  sync: operation('POST /api/enterprise/wecom/sync', (connectionId?: string) => ({ body: { connectionId } }))
+    .unkeyed()
+    .returns<{
+      result: WecomSyncResult;
+    }>(),
   directory: operation('GET /api/enterprise/wecom/directory').takes<undefined>().returns<WecomDirectory>(),
 };
