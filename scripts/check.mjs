@@ -7,6 +7,14 @@ const folders = ['common', 'src', 'pages', 'tendril', 'ui', 'standins', 'scripts
 
 const incremental = folder => ['--incremental', '--tsBuildInfoFile', `.cache/types/${folder}.tsbuildinfo`];
 
+const printed = new Set();
+/** The compiler's errors that weren't printed yet: those in `common/` come again in each folder that uses it. */
+function newErrors(output) {
+  const errors = output.split(/\n(?! )/).filter(error => !printed.has(error)); // indented lines explain the one above
+  for (const error of errors) printed.add(error);
+  return errors.join('\n');
+}
+
 function run(name, args) {
   return new Promise(done => {
     const child = spawn(process.execPath, args, { cwd: root });
@@ -14,7 +22,8 @@ function run(name, args) {
     child.stdout.on('data', data => (output += data));
     child.stderr.on('data', data => (output += data));
     child.on('close', code => {
-      if (code) console.error(`--- ${name}\n${output.trim()}`);
+      const shown = name.startsWith('types') ? newErrors(output.trim()) : output.trim();
+      if (code && (shown || !output)) console.error(`--- ${name}\n${shown}`);
       done(code === 0);
     });
   });

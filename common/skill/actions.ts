@@ -80,14 +80,14 @@ const descriptions = {
 
 export const stepActions = Object.keys(descriptions) as StepAction[];
 
-export const stepActionLabels = Object.fromEntries(stepActions.map(action => [action, descriptions[action].label])) as Record<
-  StepAction,
-  string
->;
-
 export const isStepAction = (action: string): action is StepAction => Object.hasOwn(descriptions, action);
 
 export const describeAction = (action: StepAction): ActionDescription => descriptions[action];
+
+export const stepActionLabels = Object.fromEntries(stepActions.map(action => [action, describeAction(action).label])) as Record<
+  StepAction,
+  string
+>;
 
 /** Whether an action does one of these things. One that only a newer version knows does none. */
 const does =
@@ -105,12 +105,18 @@ export const uses = (action: string, what: ActionDescription['computer']) =>
   isStepAction(action) && describeAction(action).computer === what;
 
 /** An action that a newer version has added is shown by its key. */
-export const stepActionLabel = (action: string) => (isStepAction(action) ? descriptions[action].label : action);
+export const stepActionLabel = (action: string) => (isStepAction(action) ? describeAction(action).label : action);
+
+type Descriptions = typeof descriptions;
+/** The actions that have one of these values in a column. */
+type ActionWith<Column extends keyof ActionDescription, Value> = {
+  [Action in keyof Descriptions]: Descriptions[Action] extends Record<Column, Value> ? Action : never;
+}[keyof Descriptions];
 
 /** The actions whose steps run without a page. */
-export type ActionWithoutPage = {
-  [Action in StepAction]: (typeof descriptions)[Action]['page'] extends 'none' ? Action : never;
-}[StepAction];
+export type ActionWithoutPage = ActionWith<'page', 'none'>;
+/** Those for which `maySubmit` is true. */
+export type SubmittingAction = ActionWith<'does', 'sets' | 'submits'>;
 
 /** The actions whose steps hold other steps in `body`, and `if` also in `elseBody`. */
 export type ContainerAction = Extract<StepAction, 'forEach' | 'if' | 'while'>;

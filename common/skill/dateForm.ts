@@ -1,7 +1,7 @@
 const date = /^(\d{4})([-/.年])(\d{1,2})(?:([-/.月])(\d{1,2}))?([月日]?)(?=$|[\sT])/;
 const midnight = /^[\sT]0?0:00(:00)?$/;
 
-/** A date as another one is written: a field that takes 2026-12-09 may refuse the 2026/12/9 of a spreadsheet. Other values stay as they are. */
+/** Writes a date in the form of a sample: a field that takes 2026-12-09 may refuse the 2026/12/9 of a spreadsheet. Other values stay as they are. */
 export function inFormOf(sample: unknown, value: unknown): unknown {
   if (typeof sample !== 'string' || typeof value !== 'string') return value;
   const text = value.normalize('NFKC').trim();

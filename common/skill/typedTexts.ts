@@ -12,7 +12,8 @@ type Locator = Partial<ElementLocator>;
 const buttons = /^(button|submit|reset)$/i;
 /** Unlike those of a field that opens a list. */
 const entryClass = /option(?!s)|suggest/i;
-const optionClass = /option|suggest|autocomplete|dropdown|select|popper/i;
+/** What component libraries call the lists that open below a field, and their entries. */
+export const optionClass = /option|suggest|autocomplete|dropdown|select|popper/i;
 const shownBy = ({ domText, text }: Locator) => textOf(domText || text).trim();
 /** A code such as DD20260023. A word such as 同意 may be a remark as well as a link. */
 const isCode = (text: string) => text.length > 3 && /\d/.test(text);

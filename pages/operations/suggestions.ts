@@ -1,14 +1,14 @@
 import type { PageOperations } from '../../common/skill/pageOperations';
+import { optionClass } from '../../common/skill/typedTexts';
 import { cssPath, innermost, isHitTestVisible, queryAll } from '../locator';
 import { renderedText } from './candidates';
 
 /** What libraries build the entries of their lists from; the first kind that is shown counts. */
 const kinds = ['[role="option"]', 'li, dd', '[class*="option" i], [class*="suggest" i]'];
-const listClass = /option|suggest|autocomplete|dropdown|select|popper/i;
 
 function isInList(element: Element): boolean {
   for (let node: Element | null = element, level = 0; node && level < 4; node = node.parentElement, level++)
-    if (listClass.test(node.getAttribute('class') ?? '') || node.getAttribute('role') === 'listbox') return true;
+    if (optionClass.test(node.getAttribute('class') ?? '') || node.getAttribute('role') === 'listbox') return true;
   return false;
 }
 

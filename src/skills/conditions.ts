@@ -2,7 +2,7 @@ import { toAmount } from '../../common/skill/amounts';
 import type { PageOperation, StepLocator } from '../../common/skill/pageOperations';
 import type { Variables } from '../../common/skill/spec';
 import type { SkillRun } from './skillRun';
-import { addressOf, awaitPage } from './transport';
+import { addressOf, awaitPage, notArrived } from './transport';
 import { awaitTypedSearch } from './typedFields';
 import { readPath } from './variables';
 
@@ -73,7 +73,7 @@ export async function matchesCondition(step: { condition?: unknown } & StepCondi
 
   const page = run.browser.getActiveWebContents();
   if (!page) return false;
-  if (!(await awaitPage(page, run))) throw new NoPageError('网页没有打开，网站没有响应');
+  if (!(await awaitPage(page, run))) throw new NoPageError(notArrived);
   await awaitTypedSearch(run, page);
   await run.requests.complete(page);
   const ask = async <Kind extends 'exists' | 'pageText'>(operation: PageOperation<Kind>) => {

@@ -2,6 +2,7 @@ import type { StepLocator } from '../../common/skill/pageOperations';
 import type { AgentAudit, Recovery, TraceEntry } from '../../common/skill/run';
 import { failurePolicyOf, isBlockingFailure } from '../../common/skill/run';
 import type { BrowserSkillStep } from '../../common/skill/spec';
+import { recordOf } from '../../common/skill/values';
 import { stoppedSentence } from '../../common/skill/verdict';
 import { TimeoutError, withTimeout } from '../withTimeout';
 import { progressIntent } from './progress';
@@ -20,8 +21,6 @@ export const isLocatorFailure = (result?: TraceEntry) =>
 /** A secret must not reach the model or the page's own scripts, so its step is never handed over. */
 export const shouldUseTendril = (step: BrowserSkillStep, result: TraceEntry, run: SkillRun) =>
   result.ok === false && failurePolicyOf(step) === 'ai' && !mayHaveActed(result) && !holdsSecret(step.value, run);
-
-const recordOf = (value: unknown) => (value && typeof value === 'object' ? (value as Record<string, unknown>) : {});
 
 /** What the agent did to the page, from what it reported. */
 function tendrilAudit(events: AgentEvent[]): AgentAudit {

@@ -29,7 +29,7 @@ export const loadingBaseline = (run: SkillRun, step?: BrowserSkillStep) => state
  * The loading indicators just before an action. The recorded state adds those that were permanently visible during recording, so that a
  * slower request still counts as new.
  */
-export function mergeLoadingBaselines(now: unknown, recorded: unknown): PageState {
+function mergeLoadingBaselines(now: unknown, recorded: unknown): PageState {
   const [live, old] = [now, recorded].map(state => (state && typeof state === 'object' ? (state as Partial<LoadingState>) : {}));
   const loaders = new Map<string, LoadingState['loaders'][number]>();
   for (const loader of [live, old].flatMap(state => (Array.isArray(state.loaders) ? state.loaders : []))) {

@@ -28,7 +28,7 @@ interface Cause {
 const noCause = (): Cause => ({ begunAt: 0, limitMs: 0, activeAt: 0, refused: new Map() });
 
 /** A request by which an action has sent something to the page's own site. */
-export interface SentRequest {
+interface SentRequest {
   address: string;
   isDocument: boolean;
   begunAt: number;
@@ -172,8 +172,8 @@ function readAnswer(request: Request | undefined, read: () => Promise<{ body?: s
 }
 
 /**
- * Addresses that didn't answer in time, with the time of an answer that came after all. Where a page waits for news, it requests the address
- * again as soon as it has an answer. Slow data is awaited again.
+ * Addresses that didn't answer in time, so that nothing waits for them any more, with the time of an answer that came after all. A page that waits
+ * for news requests the address again as soon as it has an answer. One that is requested later held slow data, and is awaited again.
  */
 function createUnanswered() {
   const never = Number.POSITIVE_INFINITY;

@@ -8,13 +8,11 @@ import { createScrollSearch } from './scrollSearch';
 import { limitOf, settle } from './settle';
 import type { SkillRun } from './skillRun';
 import { goToTaughtTab } from './tabs';
-import { addressOf, awaitDocument, awaitPage } from './transport';
+import { addressOf, awaitDocument, awaitPage, notArrived } from './transport';
 import { awaitTypedSearch, forgetTypedFields } from './typedFields';
 import { waitMs } from './waitTimes';
 
 // All that is awaited before a step begins: its page, and for a step that acts also its target. The table of actions says what each needs.
-
-const notArrived = '网页没有打开，网站没有响应';
 
 /** Waits for the page that a step needs. Throws if there is none. */
 export async function ready(step: BrowserSkillStep, run: SkillRun): Promise<{ page?: WebContents; error?: string }> {

@@ -143,7 +143,7 @@ export function sharesItem(one: readonly ListItem[], other: readonly ListItem[])
 }
 
 /** The items after the last known one. A list may show the known ones still, some of them, or none. */
-export function itemsBelow(known: readonly ListItem[], now: readonly ListItem[]): ListItem[] {
+function itemsBelow(known: readonly ListItem[], now: readonly ListItem[]): ListItem[] {
   for (let shared = Math.min(known.length, now.length); shared > 0; shared--)
     if (known.slice(-shared).every(({ text }, at) => text === now[at].text)) return now.slice(shared);
   return now.filter(item => !sharesItem(known, [item]));

@@ -12,7 +12,7 @@ import { progressIntent } from './progress';
 import { askDialog } from './ready';
 import { limitOf, settle } from './settle';
 import type { SkillRun } from './skillRun';
-import { addressOf, awaitDocument, awaitPage } from './transport';
+import { addressOf, awaitDocument, awaitPage, withoutQuery } from './transport';
 import { waitMs } from './waitTimes';
 import { whyNoData } from './whyNoData';
 
@@ -22,7 +22,7 @@ import { whyNoData } from './whyNoData';
 const dialogStillOpen = '点击后弹窗在等待时间内没有关闭，无法确认操作已经提交；已停止，避免继续误操作';
 
 /** The page before an action, against which the answer is told. */
-export interface PageBefore {
+interface PageBefore {
   address: string;
   /** What the dialog says that the action should close. */
   dialog?: string;
@@ -50,7 +50,7 @@ export function forgetLastAnswer(run: SkillRun) {
   lastAsked(run).asked = undefined;
 }
 
-/** What a page has said about the action before this one only after its step had ended: forms check their fields in the background. */
+/** A refusal of the previous action that the page has shown only after that step had ended: forms check their fields in the background. */
 export function lateRefusal(run: SkillRun, page: WebContents, { shown }: PageBefore): Partial<TraceEntry> | undefined {
   const { asked } = lastAsked(run);
   const isSameDocument = shown !== undefined && shown.document === asked?.before.shown?.document;
@@ -210,7 +210,6 @@ export function takeQuestions(run: SkillRun): Partial<TraceEntry> {
 
 /** Such clicks may well lead to a page with a field for a password. */
 const concernsAccounts = /登录|登入|登出|退出|注销|账号|帐号|密码|用户|员工|成员|(log|sign) ?(in|on|out|off)/i;
-const withoutQuery = (address: string) => address.split('?')[0];
 
 /**
  * What shows only after the last step of a run, a row or a list item: a message that comes late, or a page that tells that nothing was saved.

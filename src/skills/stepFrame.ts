@@ -1,3 +1,4 @@
+import { clamp } from '../../common/clamp';
 import { runsOtherSteps } from '../../common/skill/actions';
 import type { CapturePhase, DebugSessionState, DomSnapshotReference, StepSnapshot, TraceEntry } from '../../common/skill/run';
 import type { BrowserSkillStep } from '../../common/skill/spec';
@@ -12,8 +13,6 @@ import { addressOf } from './transport';
 import { resolveStepInputs } from './variables';
 import { waitMs } from './waitTimes';
 import type { NoData } from './whyNoData';
-
-const between = (low: number, value: unknown, high: number) => Math.min(high, Math.max(low, Number(value) || 0));
 
 /** A result after which the page may already have taken the action: repeating it could submit twice. */
 export const mayHaveActed = ({ reason, isUnanswered }: TraceEntry) =>
@@ -71,8 +70,8 @@ export async function executeStepWithDiagnostics(
   await run.options.inspectStep?.(step, run);
   await evidence.capture('before');
 
-  const retryCount = runsOtherSteps(step.action) ? 0 : Math.floor(between(0, step.retryCount, 10));
-  const retryDelayMs = between(0, step.retryDelayMs, 60_000) || 300;
+  const retryCount = runsOtherSteps(step.action) ? 0 : Math.floor(clamp(Number(step.retryCount) || 0, 0, 10));
+  const retryDelayMs = clamp(Number(step.retryDelayMs) || 0, 0, 60_000) || 300;
   for (let attempt = 1; ; attempt++) {
     const mayRetry = () => attempt <= retryCount && !run.signal.aborted;
     let error: string;

@@ -1,8 +1,8 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect } from 'vitest';
-import { maySubmit, stepActions } from '../../common/skill/actions';
-import type { BrowserSkillStep, StepAction } from '../../common/skill/spec';
+import type { SubmittingAction } from '../../common/skill/actions';
+import type { BrowserSkillStep } from '../../common/skill/spec';
 import { type EverydaySite, open, testEverydaySites } from './testing/everydaySites';
 import { setUpRunner } from './testing/run';
 
@@ -13,7 +13,7 @@ const file = join(setup.folder, '图.png');
 writeFileSync(file, 'x');
 
 /** A control that submits the form by `go()`, and the step that uses it. */
-const controls: Partial<Record<StepAction, [html: string, step: Partial<BrowserSkillStep>]>> = {
+const controls: Record<SubmittingAction, [html: string, step: Partial<BrowserSkillStep>]> = {
   click: ['<button onclick="go()">提交</button>', { locator: { tag: 'button', text: '提交' } }],
   check: ['<input id=c type=checkbox onchange="go()">', { locator: { css: '#c' } }],
   select: ['<select id=c onchange="go()"><option>草稿<option>提交</select>', { locator: { css: '#c' }, optionText: '提交' }],
@@ -31,8 +31,8 @@ const controls: Partial<Record<StepAction, [html: string, step: Partial<BrowserS
 };
 
 const json = { headers: { 'content-type': 'application/json' } };
-const siteWith = (action: StepAction): EverydaySite => {
-  const [control, step] = controls[action] ?? ['', {}];
+const siteWith = (action: SubmittingAction): EverydaySite => {
+  const [control, step] = controls[action];
   return {
     pages: {
       '/form': `<input id=n>${control}<script>
@@ -72,4 +72,4 @@ const siteWith = (action: StepAction): EverydaySite => {
   };
 };
 
-testEverydaySites(setup, Object.fromEntries(stepActions.filter(maySubmit).map(action => [action, siteWith(action)])));
+testEverydaySites(setup, Object.fromEntries((Object.keys(controls) as SubmittingAction[]).map(action => [action, siteWith(action)])));

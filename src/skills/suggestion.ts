@@ -11,8 +11,8 @@ const noSuggestion =
 const maxNamed = 5;
 
 /**
- * A suggestion was found by a code or by pinyin, so its own text fits only the taught value. For another one it is the only suggestion shown.
- * Returns the step with this target, or an error message.
+ * Where the taught suggestion was found by a code or by pinyin, its text fits only the taught value. For another value, takes the only suggestion
+ * that is shown. Returns the step with this target, or an error message.
  */
 export async function followSuggestion(step: BrowserSkillStep, run: SkillRun, page: WebContents): Promise<BrowserSkillStep | string> {
   const { foundBy, inFrame, frameUrl } = step.locator ?? {};

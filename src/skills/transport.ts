@@ -10,7 +10,8 @@ import type { RunRequests } from './pageRequests';
 import { type RunControl, StoppedError } from './runControl';
 import { waitMs } from './waitTimes';
 
-const withoutQuery = (address: string) => address.split('?')[0];
+/** What stands before the first question mark. Many sites name their pages after a `#` there. */
+export const withoutQuery = (address: string) => address.split('?')[0];
 function originOf(address: string): string | undefined {
   try {
     const { origin, protocol, host } = new URL(address);
@@ -56,7 +57,7 @@ type Control = Pick<RunControl, 'withRunAbort'>;
 
 /** A page that blocks on an action, usually to show its own dialog, may still carry it out later. */
 const unanswered = '点击后网页没有回应，可能有提示框在等待确认；已停止，避免重复点击';
-const notArrived = '网页没有打开，网站没有响应';
+export const notArrived = '网页没有打开，网站没有响应';
 
 /** The pages whose main frame is changing to another document. */
 const leaving = new WeakMap<WebContents, boolean>();

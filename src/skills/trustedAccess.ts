@@ -39,7 +39,7 @@ const liesIn = (folder: string, path: string) => {
 export function createTrustedAccess({ ipc, userDataDir, account, log }: Deps) {
   const file = openStateFile(join(userDataDir, 'browser-skill-trust.json'), message => log(`已确认的脚本：${message}`));
   let trusted = new Set(file.read(value => Array.isArray(value)) as string[] | undefined);
-  /** What runs were refused although nothing was known of it before. The user is asked about it before the next run. */
+  /** What runs were refused that couldn't be known before they started. The user is asked about it before the next run. */
   const refused = new Map<string, ComputerAccess[]>();
 
   const digestOf = (...about: string[]) => createHash('sha256').update(JSON.stringify(about)).digest('base64url');

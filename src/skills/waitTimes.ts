@@ -38,9 +38,9 @@ export const waitMs = {
   stableDocument: 300,
   /** A list may be redrawn after every item, so a missing item isn't gone at once. */
   stableList: 1_000,
-  /** A field that still shows nothing after this time is empty, */
+  /** A field that shows nothing for this time is empty. */
   emptyField: 1_000,
-  /** unless its page has just loaded or answered an action: some pages ask for their data only after a while, and so do slow computers. */
+  /** But not before its page has been quiet for this time: some pages, and slow computers, ask for the data only a while after loading. */
   lateData: 3_000,
   /** A field that the page has removed after typing doesn't come back after this time. */
   closingField: 2_000,

@@ -1,3 +1,4 @@
+import { clamp } from '../../../common/clamp';
 import { isRecord, listOf, messageOf, recordOf } from '../../../common/looseValues';
 import type { CutData } from '../../../common/scrape/browserDom';
 import type { PageAnswer, PageOperation, StepLocator } from '../../../common/skill/pageOperations';
@@ -14,8 +15,6 @@ import { whyNoData } from '../whyNoData';
 import { entryOf } from './entry';
 import type { PageStepHandler } from './handler';
 
-const between = (low: number, value: unknown, high: number, fallback: number) =>
-  Math.min(high, Math.max(low, Math.floor(Number(value)) || fallback));
 const unsaved = (error: unknown) => `已读取采集内容，但写入结果文件失败：${fileErrorOf(error)}`;
 
 /** Reads one value: of an element, of a part of one, of the whole page, or what the model finds in a text. */
@@ -75,13 +74,13 @@ async function extractPage(step: BrowserSkillStep, run: SkillRun) {
   const intent = step.intent || '自动采集整页数据';
   const base = { stepId: step.id, action: 'extract', intent };
   run.progress({ stage: 'scrape-page', ...base });
-  const timeoutMs = between(1000, step.waitForMs ?? step.timeoutMs, 240_000, waitMs.target);
+  const timeoutMs = clamp(Math.floor(Number(step.waitForMs ?? step.timeoutMs)) || waitMs.target, 1000, 240_000);
   try {
     const problem = await whyNoData(run);
     if (problem) return entry({ path: 'scrapling', ok: false, reason: 'no-data', error: problem.sentence });
     // Ask for the folder first: what was read for minutes must not depend on the answer.
     await openCollection({ ...step, outputFormat: 'json' }, run);
-    const maxPages = between(1, step.maxPages, 50, 20);
+    const maxPages = clamp(Math.floor(Number(step.maxPages)) || 20, 1, 50);
     const answer = await run.services.steps.scrape(
       { action: 'extract', paginate: step.paginate === true, maxPages, timeoutMs },
       {
