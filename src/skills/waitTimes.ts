@@ -40,7 +40,7 @@ export const waitMs = {
   stableList: 1_000,
   /** A field that shows nothing for this time is empty. */
   emptyField: 1_000,
-  /** But not before its page has been quiet for this time: some pages, and slow computers, ask for the data only a while after loading. */
+  /** An empty field counts only once its page has been quiet for this time: some pages, and slow computers, request data a while after loading. */
   lateData: 3_000,
   /** A field that the page has removed after typing doesn't come back after this time. */
   closingField: 2_000,
@@ -68,6 +68,6 @@ export const waitMs = {
   beforeRecount: 1_200,
   /** Pages search for what was typed, filter their lists or show suggestions shortly after typing stops. */
   suggestions: 800,
-  /** A page that overwrites a field does it again within this time. */
-  afterRetyping: 300,
+  /** A page that overwrites a field does it within this time after typing. */
+  overwriting: 300,
 };
