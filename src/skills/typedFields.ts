@@ -58,13 +58,15 @@ async function overwritten(run: SkillRun, page: WebContents, fields: RetypedFiel
  * returns an error message if the page then overwrites it a second time.
  */
 export async function keepTypedFields(run: SkillRun, page: WebContents): Promise<string> {
-  const { fields } = stateOf(run);
+  const { fields, lastTypedAt } = stateOf(run);
   if (fields.length === 0) return '';
+  const leftMs = lastTypedAt + waitMs.overwriting - Date.now();
+  if (leftMs > 0) await run.waitDuration(leftMs); // most steps have waited longer for their target
   const changed = await overwritten(run, page, fields);
   if (changed.length === 0) return '';
   for (const { locator, item, value } of changed)
     await run.operate(page, { kind: 'act', action: 'input', locator, item, value, isRecorded: true });
-  await run.waitDuration(waitMs.afterRetyping);
+  await run.waitDuration(waitMs.overwriting);
   const [lost] = await overwritten(run, page, changed);
   return lost ? `「${lost.intent}」填写的内容被网页改掉了，已停止，避免提交错误的内容` : '';
 }

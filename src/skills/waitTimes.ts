@@ -68,6 +68,6 @@ export const waitMs = {
   beforeRecount: 1_200,
   /** Pages search for what was typed, filter their lists or show suggestions shortly after typing stops. */
   suggestions: 800,
-  /** A page that overwrites a field does it again within this time. */
-  afterRetyping: 300,
+  /** A page that overwrites a field does it within this time after typing. */
+  overwriting: 300,
 };

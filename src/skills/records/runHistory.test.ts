@@ -6,6 +6,7 @@ import type { Account } from '../../../common/account';
 import type { SkillRunResult, TraceEntry } from '../../../common/skill/run';
 import { createRunRecords } from '../runRecords';
 import type { SkillRun } from '../skillRun';
+import { createConcealer } from '../variables';
 
 let userDataDir: string;
 const logged: string[] = [];
@@ -31,7 +32,7 @@ const runOf = (id: string, name = '对账', spec = {}) =>
     meta: { name, skillId: `skill-${name}` },
     outputDirectory: '/out',
     flow: { spec: { steps: [], ...spec } },
-    conceal: <Value>(value: Value) => value,
+    conceal: createConcealer({}, new Set()),
   }) as unknown as SkillRun;
 const resultOf = (error = '') =>
   ({
