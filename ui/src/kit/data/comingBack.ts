@@ -43,17 +43,22 @@ function isInSight({ meta }: Query): boolean {
   return home?.parentElement?.checkVisibility() ?? true;
 }
 
+/** Calls the listener when the user comes back to the window. Returns the function that ends this. */
+export function onComingBack(listener: () => void): () => void {
+  const check = () => {
+    if (document.visibilityState === 'visible') listener();
+  };
+  window.addEventListener('focus', check);
+  document.addEventListener('visibilitychange', check);
+  return () => {
+    window.removeEventListener('focus', check);
+    document.removeEventListener('visibilitychange', check);
+  };
+}
+
 /** Once for each window. */
 export function useFreshDataOnFocus(client: QueryClient): void {
-  useEffect(() => {
-    const read = () => document.visibilityState === 'visible' && readOldData(client);
-    window.addEventListener('focus', read);
-    document.addEventListener('visibilitychange', read);
-    return () => {
-      window.removeEventListener('focus', read);
-      document.removeEventListener('visibilitychange', read);
-    };
-  }, [client]);
+  useEffect(() => onComingBack(() => readOldData(client)), [client]);
 }
 
 /** For a part of the window that stays mounted while it is hidden. */

@@ -7,7 +7,6 @@ export { mergeChanges } from './mergeChanges';
 export { type Loaded, ownId } from './names';
 export * from './outcome';
 export * from './page';
-export { askToRepeat } from './unfinished';
 export * from './useBooking';
 export * from './useCachedUrls';
 export * from './useChanges';

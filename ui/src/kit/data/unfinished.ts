@@ -25,7 +25,7 @@ class StoredBefore extends Error {
 }
 
 /** Asks before something is sent again that may already have taken effect. */
-export const askToRepeat = (): Promise<boolean> => confirm(question);
+const askToRepeat = (): Promise<boolean> => confirm(question);
 
 const question = {
   title: '上次的操作可能已经生效',

@@ -1,4 +1,3 @@
-import { useId } from 'react';
 import { BookingKey } from '../../api';
 import { isEqual } from './isEqual';
 import { isUnanswered } from './outcome';
@@ -27,7 +26,7 @@ export function useBooking<Input, Row, Value>(
   refreshes: string,
   { opened, read, figures, send, ...options }: BookingOptions<Input, Row, Value>,
 ): Booking<Input, Row, Value> {
-  const record = useRecord(refreshes, useId(), () => read(opened)).value ?? opened;
+  const record = useRecord(refreshes, 'opened', () => read(opened)).value ?? opened;
   const save = useSave(
     refreshes,
     async (input: Input, { requestKey }) => {

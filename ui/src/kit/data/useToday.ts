@@ -1,5 +1,6 @@
 import { useSyncExternalStore } from 'react';
 import { currentBeijingValue } from '../format/beijingTime';
+import { onComingBack } from './comingBack';
 
 const checkEveryMs = 20_000;
 
@@ -9,11 +10,9 @@ export const useToday = (): string => useSyncExternalStore(watchClock, () => cur
 function watchClock(check: () => void): () => void {
   const timer = setInterval(check, checkEveryMs);
   // Timers are slow in a hidden window and stand still while the computer sleeps.
-  window.addEventListener('focus', check);
-  document.addEventListener('visibilitychange', check);
+  const stop = onComingBack(check);
   return () => {
     clearInterval(timer);
-    window.removeEventListener('focus', check);
-    document.removeEventListener('visibilitychange', check);
+    stop();
   };
 }

@@ -24,9 +24,7 @@ export function PromotionSection({ ambassador }: { ambassador: AmbassadorRecord 
     'ambassador-code',
     disabled ? undefined : `${kind}/${refreshes}`,
     () => ambassadorApi.getPromotionCode({ kind }),
-    {
-      once: true,
-    },
+    { once: true },
   );
   const code = answer.value?.code;
 

@@ -23,7 +23,7 @@ export function LeaveBalanceAdjustmentDialog({ item: opened, onClose }: { item: 
   const [reason, setReason] = useState('');
   const adjust = useBooking('leave-balances', {
     opened,
-    read: () => readBalance(opened),
+    read: readBalance,
     figures: ({ available }) => available,
     send: (adjustment: HrLeaveBalanceAdjustment, key) => enterpriseApi.adjustHrLeaveBalance(adjustment, key),
     success: '假期余额已调整',

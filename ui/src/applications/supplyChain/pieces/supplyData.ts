@@ -30,6 +30,8 @@ export function useSupplyOptions(fromSource = false) {
   const renewed = useRef<SupplyChainOptions>(undefined);
   return {
     options,
+    /** The same, but undefined until they have been read. */
+    loaded: record.value,
     error: record.error,
     reload: record.reload,
     /** For code that runs right after `renew`, before the next render. */

@@ -55,7 +55,7 @@ export function StockMovementEntry() {
   const form = {
     ...entered,
     businessDate: entered.businessDate ?? today,
-    warehouseId: entered.warehouseId ?? onlyWarehouse(references.options.warehouses),
+    warehouseId: entered.warehouseId ?? onlyWarehouse(references.loaded?.warehouses),
   };
   const { changed, settle } = useChanges(entered);
   const [recognition, setRecognition] = useState<StockMovementRecognition & { key: string }>();
@@ -204,6 +204,9 @@ function DirectionAndTotals({ form: { direction, lines }, set }: FormProps) {
   );
 }
 
+/** Shows an empty field, unlike the empty value, which is the default warehouse. */
+const notChosen = 'not-chosen';
+
 function HeadFields({ form, set, references }: FormProps & { references: ReturnType<typeof useSupplyOptions> }) {
   const inbound = form.direction === 'IN';
   const dateLabel = `${directions[form.direction].label}日期`;
@@ -231,7 +234,7 @@ function HeadFields({ form, set, references }: FormProps & { references: ReturnT
       <SearchSelect
         label="仓库"
         clearable={false}
-        value={form.warehouseId ?? ''}
+        value={form.warehouseId ?? notChosen}
         options={withEmpty('默认仓库（不存在时自动创建）', warehouses.map(warehouseChoice))}
         onChange={warehouseId => set({ warehouseId })}
         onCreate={name => createWarehouse(name).catch(failingWith('新建仓库失败'))}

@@ -32,14 +32,15 @@ export const fromDraft = (draft: MovementDraft, items?: SupplyChainItem[]): Move
   lines: draft.lines?.length ? draft.lines.map(line => fromDraftLine(line, items)) : [newLine()],
 });
 
-/** The id of a team's only active warehouse, which is preselected; otherwise empty. */
-export function onlyWarehouse(warehouses: Warehouse[]): string {
+/** The id of a team's only active warehouse, which is preselected; otherwise empty. Undefined until the warehouses are known. */
+export function onlyWarehouse(warehouses?: Warehouse[]): string | undefined {
+  if (!warehouses) return undefined;
   const [first, ...others] = warehouses.filter(({ status }) => status === 'ACTIVE');
   return first && others.length === 0 ? first.id : '';
 }
 
 /** What has to be filled in before the document can be posted. */
-export function missingIn({ direction, businessDate, lines }: MovementForm): string[] {
+export function missingIn({ direction, businessDate, warehouseId, lines }: MovementForm): string[] {
   const missing = lines.every(line => missingInLine(line, direction))
     ? [direction === 'IN' ? '商品与数量' : '已有商品与数量']
     : lines.flatMap((line, index) => {
@@ -47,6 +48,7 @@ export function missingIn({ direction, businessDate, lines }: MovementForm): str
         return parts ? [`第 ${index + 1} 条明细的${parts}`] : [];
       });
   if (direction === 'IN' && businessDate === '') missing.push('入库日期');
+  if (warehouseId === undefined) missing.push('仓库');
   return missing;
 }
 

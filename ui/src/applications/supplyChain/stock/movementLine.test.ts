@@ -40,7 +40,7 @@ test('a name that briefly matches an existing item while it is typed keeps none 
 test('a line is left out only when it is blank; any other that is not complete is named and prevents posting', () => {
   const gift = { ...newLine(), itemName: '赠品', qty: 1 };
   const lines = [gift, newLine(), { ...newLine(), itemName: '安吉白茶', unitCost: 52 }, { ...newLine(), qty: 2 }];
-  const form = { ...newMovementForm(), lines };
+  const form = { ...newMovementForm(''), lines };
   expect(missingIn(form)).toEqual(['第 3 条明细的数量', '第 4 条明细的商品']);
   const issued = [{ ...gift, itemId: 'g' }, newLine(), gift, { ...newLine(), itemName: '安吉白茶' }];
   expect(missingIn({ ...form, direction: 'OUT', lines: issued })).toEqual(['第 3 条明细的已有商品', '第 4 条明细的已有商品与数量']);
@@ -49,7 +49,7 @@ test('a line is left out only when it is blank; any other that is not complete i
 
 test('blank lines are not posted, a price of 0 is, and an outbound line needs an existing item', () => {
   const lines = [newLine(), { ...newLine(), itemName: '赠品', qty: 1, unitCost: 0, producedDate: '' }];
-  const form = { ...newMovementForm(), lines };
+  const form = { ...newMovementForm(''), lines };
   expect(toMovementPayload(form).lines).toEqual([{ itemName: '赠品', qty: 1, unitCost: 0 }]);
   expect(missingIn({ ...form, direction: 'OUT' })).toEqual(['已有商品与数量']);
 });
@@ -83,9 +83,13 @@ test.each([
   [['ACTIVE', 'INACTIVE'], '0'],
   [['ACTIVE', 'ACTIVE'], ''],
   [['INACTIVE'], ''],
-])('of warehouses that are %j, %j is preselected', (states, id) =>
-  expect(onlyWarehouse(states.map((status, index) => ({ id: String(index), status }) as Warehouse))).toBe(id),
-);
+  [undefined, undefined],
+])('of warehouses that are %j, %j is preselected; while they are unknown, the user has to choose', (states, id) => {
+  const warehouseId = onlyWarehouse(states?.map((status, index) => ({ id: String(index), status }) as Warehouse));
+  expect(warehouseId).toBe(id);
+  const lines = [{ ...newLine(), itemName: '赠品', qty: 1 }];
+  expect(missingIn({ ...newMovementForm(warehouseId), lines })).toEqual(id === undefined ? ['仓库'] : []);
+});
 
 test('a draft keeps its dates; where it has none, today is the day in Beijing', () => {
   vi.useFakeTimers({ now: new Date('2025-03-04T18:00:00Z') });
@@ -96,7 +100,7 @@ test('a draft keeps its dates; where it has none, today is the day in Beijing', 
   });
   const { remark, lines } = toMovementPayload(form);
   expect([remark, ...lines.map(line => line.producedDate)]).toEqual(['到货 加急', undefined, '2025-03-05']);
-  expect(missingIn(form)).toEqual(['第 2 条明细的数量', '入库日期']);
+  expect(missingIn({ ...form, warehouseId: '' })).toEqual(['第 2 条明细的数量', '入库日期']);
 });
 
 test.each([

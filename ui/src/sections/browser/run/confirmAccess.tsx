@@ -57,9 +57,8 @@ export function AccessReview({ access, trusted, onTrust }: AccessReviewProps) {
 }
 
 /**
- * Asks before a flow runs scripts, takes or saves files by its own decision, or gives a password to a site, unless this user has confirmed that on
- * this computer before.
- * Returns false if the user refuses.
+ * Asks before a flow runs scripts, takes or saves files by its own decision, or gives a password to a site, unless this user has confirmed
+ * that on this computer before. Returns false if the user refuses.
  */
 export async function confirmAccess(spec: BrowserSkillSpec): Promise<boolean> {
   const specJson = JSON.stringify(spec);

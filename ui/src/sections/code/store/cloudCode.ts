@@ -18,11 +18,10 @@ async function handOver(ws: Workspace, projectId: string, title: string, task: A
 /** Merges the cloud's code into a folder and sends the result back. */
 export async function syncToCloud(ws: Workspace, projectId: string, cwd: string, note: string): Promise<SyncResult> {
   if (!ws.bridge) throw new Error('请在桌面客户端中同步代码');
-  const isSecondWorkspace = cwd !== ws.projectOf(projectId)?.localPath;
   const { conflict, conflicts } = await ws.bridge.code.repositoryPull({
     cwd,
     projectId,
-    isSecondWorkspace,
+    isSecondWorkspace: ws.isSecondWorkspace(projectId, cwd),
     preserveLocalCommitMessage: note,
   });
   if (conflict) {

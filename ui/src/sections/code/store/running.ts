@@ -139,7 +139,7 @@ async function buildRequest(
     ...profileSettings(ws.profile),
     templateSubmissionToolEnabled: isTemplate && templatePublishingEnabled,
     templateHistoryToolEnabled: templatePublishingEnabled,
-    isSecondWorkspace: !isTemplate && cwd !== ws.projectOf(projectId)?.localPath,
+    isSecondWorkspace: !isTemplate && ws.isSecondWorkspace(projectId, cwd),
     templateWorkspace: isTemplate,
     attachments: files,
   };

@@ -136,6 +136,7 @@ export function createWorkspace(environment: WorkspaceEnvironment) {
     releasesRevision: 0,
   });
   const runOf = (sessionId: string) => store.get().runs[sessionId] ?? noRun;
+  const projectOf = (projectId: string) => store.get().projects.find(({ id }) => id === projectId);
 
   return {
     ...environment,
@@ -173,7 +174,9 @@ export function createWorkspace(environment: WorkspaceEnvironment) {
     changeRun: (sessionId: string, change: Partial<SessionRun>) =>
       store.set({ runs: { ...store.get().runs, [sessionId]: { ...runOf(sessionId), ...change } } }),
     isOnScreen: (sessionId: string) => store.get().sessionId === sessionId,
-    projectOf: (projectId: string) => store.get().projects.find(({ id }) => id === projectId),
+    projectOf,
+    /** Whether a folder is not the project's own. */
+    isSecondWorkspace: (projectId: string, cwd: string) => cwd !== projectOf(projectId)?.localPath,
   };
 }
 export type Workspace = ReturnType<typeof createWorkspace>;
