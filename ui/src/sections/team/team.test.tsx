@@ -115,7 +115,7 @@ test('what failed to load is never shown as empty, and a demoted administrator i
   await renderSignedIn(<MembersSection />, { as: 'admin' });
   await expect.element(page.getByText('目录服务暂不可用').last()).toBeVisible();
   await expect.element(button('管理企业微信')).not.toBeInTheDocument();
-  await button('重新加载').last().click();
+  await button('重新加载').first().click();
   await expect.element(button('管理企业微信')).toBeVisible();
   await button('重新加载').click();
   await expect.element(button(/^总经办/)).toBeVisible();
