@@ -43,6 +43,7 @@ const forms: TaughtForm[] = [
     async teach({ click, type, key, until }) {
       await click(fieldOf('qty'));
       type('5');
+      await until(`${fieldOf('qty')}.value === '5'`);
       await until(`(${fieldOf('level')}.focus(), true)`);
       key('Down');
       await until(`${fieldOf('level')}.value === '2'`);
