@@ -1,6 +1,7 @@
 const identifyingAttributes = ['data-testid', 'data-test', 'data-cy', 'name', 'aria-label', 'placeholder'];
 const stateClass = /active|focus|hover|selected|checked|disabled|popover-open|dropdown-open|menu-open|css-|\d{4,}|(^|[-_])open($|[-_])/i;
 
+export const isElement = (value: unknown): value is Element => !!value && (value as Node).nodeType === 1;
 export const tagOf = (element: Element) => element.tagName.toLowerCase();
 /** A form's fields shadow its properties: with a field called "id", `form.id` is that field. */
 export const idOf = (element: Element) => element.getAttribute('id') ?? '';
@@ -94,4 +95,10 @@ export function xPath(element: Element): string {
     steps.unshift(tagOf(node) + (position ? `[${position}]` : ''));
   }
   return `/${steps.join('/')}`;
+}
+
+/** An element's box in the window, in whole pixels. */
+export function roundedBox(element: Element) {
+  const { left, top, width, height } = element.getBoundingClientRect();
+  return { x: Math.round(left), y: Math.round(top), w: Math.round(width), h: Math.round(height) };
 }

@@ -4,11 +4,11 @@ import { afterToggleSettles, checkedStateOf, isToggle, tagOf, uiSnapshot } from 
 import type { Layers } from '../overlay/layers';
 import type { AuxiliaryPick } from './auxiliaryPick';
 import type { Bar } from './bar';
-import { clearTextSelection, type NodeContext } from './context';
 import { createDuplicates } from './duplicates';
 import { replayClick } from './heldClick';
 import { DEFAULT_HOVER_DURATION_MS, type Hovers } from './hovers';
 import { type FormAnnotation, type Inputs, withDecision } from './inputs';
+import { clearTextSelection, type NodeContext } from './nodeContext';
 import type { MenuChoice } from './nodeMenu';
 import type { Notice } from './notice';
 import type { PageFocus } from './pageFocus';

@@ -1,8 +1,8 @@
 import { readOnce, uiSnapshot } from '../locator';
 import type { Layer } from '../overlay/layers';
 import { type AnnotationParts, createAnnotatedSteps } from './annotatedSteps';
-import { clearTextSelection, type NodeContext } from './context';
 import { identityOf } from './distinction';
+import { clearTextSelection, type NodeContext } from './nodeContext';
 import { showNodeMenu } from './nodeMenu';
 
 /** Holds a click or a text selection back while a menu asks the user what kind of step it is. */

@@ -2,11 +2,11 @@ import { isElement } from '../locator';
 import { listenInBlankFrames } from '../tab/blankFrames';
 import { type CaptureParts, swallow } from './captureParts';
 import { createClickCapture } from './clicks';
-import { selectionContext } from './context';
-import { createDragCapture, createScrollCapture } from './gestures';
 import { chosenByPointer, notRecordable } from './inputs';
 import { createKeyCapture } from './keys';
+import { selectionContext } from './nodeContext';
 import { createPressedChoices } from './pressedChoices';
+import { createDragCapture, createScrollCapture } from './scrollAndDrag';
 
 const selectedRange = () => {
   const selection = getSelection();

@@ -1,8 +1,8 @@
 import { clamp } from '../../common/clamp';
 import { clickTargetOf, isElement, recordedElement, tagOf } from '../locator';
 import { type CaptureParts, swallow } from './captureParts';
-import { clickContext, pointIn } from './context';
 import { isTextInputElement, notRecordable, opensOwnPicker, valueByPointer } from './inputs';
+import { clickContext, pointIn } from './nodeContext';
 import { sliderOf } from './sliders';
 import { transferActionOf } from './surfaces';
 
