@@ -8,7 +8,7 @@ import type {
   ReadinessSnapshot,
   StepLocator,
 } from '../../common/skill/pageOperations';
-import { describeLoader, isVisible, tagOf, visibleLoaders } from '../locator';
+import { describeLoader, isVisible, partsOfRow, tagOf, visibleLoaders } from '../locator';
 import { candidates, candidatesOfAnyForm, type Root, renderedText } from './candidates';
 import { topDialog } from './dialogs';
 import { findItem } from './items';
@@ -105,7 +105,10 @@ export function rootFor({ locator, item }: { locator?: StepLocator | null; item?
     // The list of a dialog's field is often outside the dialog, which older recordings don't say.
     return dialog && mayBeChosen(locator) && !candidates(locator, dialog).length ? document : dialog;
   }
-  return item && locator?.scope === 'loopItem' ? findItem(item) : document;
+  if (!item || locator?.scope !== 'loopItem') return document;
+  const found = findItem(item);
+  const parts = found ? partsOfRow(found) : [];
+  return parts.length > 1 ? (parts.find(part => candidates(locator, part).length) ?? found) : found;
 }
 
 function signatureOf(element: Element): string {
