@@ -2,8 +2,9 @@ import { readOnce, uiSnapshot } from '../locator';
 import type { Layer } from '../overlay/layers';
 import { type AnnotationParts, createAnnotatedSteps } from './annotatedSteps';
 import { identityOf } from './distinction';
-import { clearTextSelection, type NodeContext } from './nodeContext';
+import type { NodeContext } from './nodeContext';
 import { showNodeMenu } from './nodeMenu';
+import { clearTextSelection } from './textSelection';
 
 /** Holds a click or a text selection back while a menu asks the user what kind of step it is. */
 export function createAnnotations(parts: AnnotationParts) {

@@ -1,7 +1,5 @@
-import { clamp } from '../../common/clamp';
 import type { ElementLocator, LoadingBaseline, RegionRatios, UiSnapshot } from '../../common/locator';
 import type { LoopBoundary, PointRatios } from '../../common/recording';
-import { clip } from '../locator';
 import { toOwnWindow } from '../tab/blankFrames';
 import type { Identity } from './distinction';
 
@@ -34,31 +32,4 @@ export function clickContext(el: Element, { clientX, clientY }: MouseEvent): Nod
   const x = clientX || left;
   const y = clientY || bottom;
   return { kind: 'click', el, ...toOwnWindow(el, x, y), point: pointIn(el, x, y) };
-}
-
-/** The selected text, with its position inside the element that contains all of it. */
-export function selectionContext(): NodeContext | undefined {
-  const selection = getSelection();
-  if (!selection || selection.isCollapsed || !selection.rangeCount) return undefined;
-  const selectionText = clip(selection.toString(), 500);
-  const range = selection.getRangeAt(0);
-  const node = range.commonAncestorContainer;
-  const el = node instanceof Element ? node : node.parentElement;
-  if (!selectionText || !el) return undefined;
-  const box = range.getBoundingClientRect();
-  const outer = el.getBoundingClientRect();
-  if (!box.width || !box.height || !outer.width || !outer.height) return undefined;
-  const region = {
-    xRatio: clamp((box.left - outer.left) / outer.width, 0, 1),
-    yRatio: clamp((box.top - outer.top) / outer.height, 0, 1),
-    widthRatio: clamp(box.width / outer.width, 0.001, 1),
-    heightRatio: clamp(box.height / outer.height, 0.001, 1),
-  };
-  return { kind: 'selection', el, x: box.right, y: box.bottom, selectionText, region };
-}
-
-/** Removes a selection, but not the caret of a field in which the user is typing. */
-export function clearTextSelection() {
-  const selection = getSelection();
-  if (!selection?.isCollapsed) selection?.removeAllRanges();
 }
