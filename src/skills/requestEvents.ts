@@ -1,7 +1,7 @@
 import type { Debugger, WebContents } from 'electron';
 import { attachDebugger } from '../withDebugger';
-import { beginRequest, endRequest, leaveRequests, noteAnswer, type RequestLog, readAnswer, see } from './requestLog';
 import { attachFrames } from './debuggerSearch';
+import { beginRequest, endRequest, leaveRequests, noteAnswer, type RequestLog, readAnswer, see } from './requestLog';
 
 /** A page begins to load another document, or data, shortly after the action that causes it. */
 export const effectsBegun = 'new Promise(done => setTimeout(() => setTimeout(done)))';

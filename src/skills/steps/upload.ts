@@ -7,11 +7,11 @@ import { materialPrefix } from '../../../common/skill/values';
 import { statOf } from '../../pathKinds';
 import { withDebugger } from '../../withDebugger';
 import { act } from '../act';
+import { findInEveryDocument } from '../debuggerSearch';
 import { noteOwnFiles } from '../permission';
 import { waitForTarget } from '../ready';
 import type { SkillRun } from '../skillRun';
 import { waitMs } from '../waitTimes';
-import { findInEveryDocument } from '../debuggerSearch';
 import { entryOf, outcomeOf } from './entry';
 import type { HandlerOf } from './handler';
 
