@@ -9,10 +9,10 @@ const loadingElements = [
   ...['ant-spin-spinning', 'el-loading-mask', 'van-loading'].map(word => `[class*="${word}"]`),
 ].join(', ');
 /** The recorder's own layers, whose spinners are not the page's. */
-export const ownLayers = ['__qiwu_rec_hud', '__qiwu_rec_node_menu', '__qiwu_rec_duplicate_review'];
+const ownLayers = ['__qiwu_rec_hud', '__qiwu_rec_node_menu', '__qiwu_rec_duplicate_review'];
 
 /** The identity of a loading indicator, the same while recording and while replaying. */
-export function loaderSignature(element: Element): string {
+function loaderSignature(element: Element): string {
   const classes = Array.from(element.classList).filter(name => /load|spin|skeleton|progress|mask|busy/i.test(name));
   const parent = element.parentElement;
   const parentHint = parent ? `${tagOf(parent)}#${clip(idOf(parent), 48)}.${Array.from(parent.classList).slice(0, 2).join('.')}` : '';

@@ -8,7 +8,7 @@ import { isReachable, isShown, shownAmong } from './visibility';
 
 export type PartialLocator = Partial<ElementLocator>;
 
-export const genericPool = 'a, button, [role], input, select, textarea, [contenteditable="true"], label, li, td, th, p, span, strong, div';
+const genericPool = 'a, button, [role], input, select, textarea, [contenteditable="true"], label, li, td, th, p, span, strong, div';
 
 /**
  * A covered copy doesn't make an element a duplicate. But if there are real duplicates, covered ones count too, as they do for positions.
@@ -36,22 +36,23 @@ export function poolFor(tag: unknown): string {
   return /^[a-z][a-z0-9-]*$/.test(name) ? name : genericPool;
 }
 
+/** The element that is nearest to where one was recorded; undefined if that isn't known. */
+export function nearestTo(rect: PartialLocator['rect'], elements: Element[]): Element | undefined {
+  if (!rect) return undefined;
+  const distances = elements.map(element => {
+    const { left, top } = element.getBoundingClientRect();
+    return Math.hypot(left - (rect.x || 0), top - (rect.y || 0));
+  });
+  return elements[distances.indexOf(Math.min(...distances))];
+}
+
 /** Restricts matches to one dialog if the locator was recorded in one. */
-export function scopeSemanticCandidates(matches: Element[], locator: PartialLocator): Element[] {
+function scopeSemanticCandidates(matches: Element[], locator: PartialLocator): Element[] {
   if (locator.scope !== 'dialog') return matches;
   const all = matches.filter(modalSurfaceOf);
   const inDialogs = all.filter(isReachable); // skip dialogs covered by another
   if (inDialogs.length === 0) return [];
-  const { rect } = locator;
-  let chosen = inDialogs[inDialogs.length - 1];
-  if (rect) {
-    const distance = (element: Element) => {
-      const { left, top } = element.getBoundingClientRect();
-      return Math.hypot(left - (rect.x || 0), top - (rect.y || 0));
-    };
-    chosen = inDialogs.reduce((best, element) => (distance(element) < distance(best) ? element : best));
-  }
-  const surface = modalSurfaceOf(chosen);
+  const surface = modalSurfaceOf(nearestTo(locator.rect, inDialogs) ?? inDialogs.at(-1));
   return all.filter(element => modalSurfaceOf(element) === surface);
 }
 

@@ -6,7 +6,7 @@ export const tagOf = (element: Element) => element.tagName.toLowerCase();
 /** A form's fields shadow its properties: with a field called "id", `form.id` is that field. */
 export const idOf = (element: Element) => element.getAttribute('id') ?? '';
 
-export function escapeCss(value: string): string {
+function escapeCss(value: string): string {
   if (typeof CSS !== 'undefined' && CSS.escape) return CSS.escape(value);
   return value.replace(/[^a-zA-Z0-9_-]/g, '\\$&');
 }
@@ -21,7 +21,7 @@ export function queryAll(root: ParentNode, selector: string): Element[] {
 }
 
 /** Whether a selector matches an element and no other. Looks for the first match only, unless that is the element. */
-export function isUnique(selector: string, element: Element): boolean {
+function isUnique(selector: string, element: Element): boolean {
   const page = element.ownerDocument;
   try {
     return page.querySelector(selector) === element && page.querySelectorAll(selector).length === 1;
@@ -31,11 +31,11 @@ export function isUnique(selector: string, element: Element): boolean {
 }
 
 /** False for ids that component libraries and counters generate. */
-export function isStableId(id: string): boolean {
+function isStableId(id: string): boolean {
   return id !== '' && id.length < 80 && !/^(el-id-|rc-|mui-)/i.test(id) && !/\d{4,}|[0-9a-f]{12,}/i.test(id);
 }
 
-export function attributeSelector(element: Element): string {
+function attributeSelector(element: Element): string {
   for (const name of identifyingAttributes) {
     const value = element.getAttribute(name);
     if (!value || value.length > 120) continue;

@@ -21,7 +21,7 @@ function leadingText(element: Element, max: number): string {
   return clip(text, max);
 }
 
-export function elBrief(element: unknown, max = 40): ElementBrief | null {
+function elBrief(element: unknown, max = 40): ElementBrief | null {
   if (!isElement(element)) return null;
   const attribute = (name: string) => element.getAttribute(name) ?? '';
   const tag = tagOf(element);
@@ -34,7 +34,7 @@ export function elBrief(element: unknown, max = 40): ElementBrief | null {
   };
 }
 
-export function containerBrief(element: unknown): ContainerBrief | null {
+function containerBrief(element: unknown): ContainerBrief | null {
   const brief = elBrief(element, 60);
   if (!brief || !isElement(element)) return null;
   const classes = typeof element.className === 'string' ? element.className.split(/\s+/).filter(Boolean) : [];
