@@ -2,7 +2,7 @@ import type { LocatorRelation } from '../../common/locator';
 import { modalSurfaceOf } from './dialogs';
 import { boxOf } from './readOnce';
 
-const rowContainer = 'tr, [role="row"], .ant-table-row, .el-table__row, .arco-table-tr';
+export const tableRow = 'tr, [role="row"], .ant-table-row, .el-table__row, .arco-table-tr';
 const cellContainer = 'td, th, [role="cell"], [role="gridcell"], [aria-colindex]';
 /** The tolerance in pixels between centres for elements in the same row or column. */
 const alignment = 24;
@@ -21,8 +21,8 @@ function columnOf(element: Element): { table: Element; column: number } | undefi
 }
 
 export function inSameRow(one: Element, other: Element): boolean {
-  const row = one.closest(rowContainer);
-  return !!row && row === other.closest(rowContainer);
+  const row = one.closest(tableRow);
+  return !!row && row === other.closest(tableRow);
 }
 
 export function inSameColumn(one: Element, other: Element): boolean {

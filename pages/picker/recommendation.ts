@@ -12,6 +12,7 @@ import {
   relationBetween,
   renderedTextOf,
   semanticCandidates,
+  tableRow,
 } from '../locator';
 
 // Finds an element near the picked one that distinguishes it from its duplicates even when the page shows other data: a label, a fixed
@@ -19,7 +20,6 @@ import {
 
 const fieldGroup =
   'fieldset, [role="group"], .ant-form-item, .el-form-item, .arco-form-item, .MuiFormControl-root, .form-item, .form-group, .field-group';
-const tableRow = 'tr, [role="row"], .ant-table-row, .el-table__row, .arco-table-tr';
 const dataCell = 'td, [role="cell"], [role="gridcell"], [role="rowheader"]';
 const table = 'table, [role="grid"], [role="table"]';
 const labelElement = 'label, legend, th, dt, [role="columnheader"]';

@@ -1,7 +1,7 @@
 import { readOnce, uiSnapshot } from '../locator';
 import type { Layer } from '../overlay/layers';
 import { type AnnotationParts, createAnnotatedSteps } from './annotatedSteps';
-import { identityOf } from './distinction';
+import { identityOf } from './identity';
 import type { NodeContext } from './nodeContext';
 import { showNodeMenu } from './nodeMenu';
 import { clearTextSelection } from './textSelection';

@@ -1,7 +1,7 @@
 import type { ElementLocator, LoadingBaseline, RegionRatios, UiSnapshot } from '../../common/locator';
 import type { LoopBoundary, PointRatios } from '../../common/recording';
 import { toOwnWindow } from '../tab/blankFrames';
-import type { Identity } from './distinction';
+import type { Identity } from './identity';
 
 /** What the user is asked about: a held-back click, or selected text. */
 export interface NodeContext {

@@ -1,7 +1,8 @@
 import type { ItemSelectorHint, IterationEvidence, LocatorAnchor } from '../../common/locator';
 import { applyAnchors, deriveItemSelector, iterationEvidence, narrowestRange, readOnce, recorderDialect } from '../locator';
-import { distinctionOf, positionOf } from './distinction';
+import { distinctionOf } from './distinction';
 import type { RecorderSession } from './session';
+import { positionOf } from './twins';
 
 /** The record that is repeated around an element and its duplicates, such as a table's row; null if it has no duplicates. */
 export const repeatedItemOf = (element: Element, { rivalsOf, locate }: RecorderSession): ItemSelectorHint | null =>

@@ -1,7 +1,8 @@
 import type { ElementLocator, UiSnapshot } from '../../common/locator';
 import type { LoopBoundary, RecordEvent, RecorderPageApi, RecordingNode } from '../../common/recording';
 import { createSecrets, fingerprint, partsOfItemAround, readOnce, uiSnapshot } from '../locator';
-import { distinctionOf, twinsOf } from './distinction';
+import { distinctionOf } from './distinction';
+import { twinsOf } from './twins';
 
 /** The recording state of one document; each navigation starts with a new one. */
 export interface RecorderState {
