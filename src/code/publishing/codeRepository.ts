@@ -6,7 +6,7 @@ import { pipeline } from 'node:stream/promises';
 import type { ReadableStream } from 'node:stream/web';
 import type { CodeRepositoryStatus, CodeRepositoryPlace as Place, PullAnswer } from '../../../common/bridge/code';
 import { recordOf } from '../../../common/looseValues';
-import { rethrowConnectionError } from '../lostConnection';
+import { rethrowConnectionError } from '../../lostConnection';
 import { describeConflicts, secondVersions } from './binaryConflicts';
 import type { DesktopAgentJson } from './desktopAgentJson';
 import { isEmptyFolder, unpackTemplate } from './installTemplate';
@@ -21,7 +21,9 @@ import {
   ensureRepository,
   keepIgnoredFiles,
   keepMain,
+  keptMain,
   localHead,
+  restoreMain,
   unmergedPaths,
   workTreeChanges,
 } from './projectRepository';
@@ -142,19 +144,24 @@ function openRepository(
       }
       const changedFiles = await collectRepositoryChangedFiles(git, folder, expectedHeadCommitSha, headCommitSha);
       return withBundleFile(projectId, async file => {
-        const notice = await keepMain(git, folder, 'HEAD');
-        await git(folder, ['update-ref', 'refs/heads/main', 'HEAD']);
-        await git(folder, ['bundle', 'create', file, 'refs/heads/main']);
-        const answer = await post(`${pathOf(projectId)}/repository/push`, {
-          expectedHeadCommitSha,
-          headCommitSha,
-          commitMessage: message,
-          changedFiles,
-          additions: 0,
-          deletions: 0,
-          ...(await uploadBundle(projectId, file, signal)),
-        });
-        return { ...answer, ...(notice && { notice }) };
+        const backup = await keepMain(git, folder, 'HEAD');
+        try {
+          await git(folder, ['update-ref', 'refs/heads/main', 'HEAD']);
+          await git(folder, ['bundle', 'create', file, 'refs/heads/main']);
+          const answer = await post(`${pathOf(projectId)}/repository/push`, {
+            expectedHeadCommitSha,
+            headCommitSha,
+            commitMessage: message,
+            changedFiles,
+            additions: 0,
+            deletions: 0,
+            ...(await uploadBundle(projectId, file, signal)),
+          });
+          return { ...answer, ...(backup && { notice: keptMain(backup) }) };
+        } catch (error) {
+          if (backup) await restoreMain(git, folder, backup);
+          throw error;
+        }
       });
     },
 
@@ -188,7 +195,7 @@ function openRepository(
       await keepIgnoredFiles(git, folder);
       const databases = await keepDatabases(git, folder);
       if (!isToFill) await commitIndex(git, folder, '保留本机的数据库文件');
-      let notice: string | undefined;
+      let backup: string | undefined;
       const before = isToFill ? '' : await localHead(git, folder);
       if (before) {
         const merge = await git(folder, ['merge', '--no-edit', '--allow-unrelated-histories', cloudHead], true);
@@ -200,7 +207,7 @@ function openRepository(
         // A forced checkout writes every file but those that are skipped.
         const mark = (option: string) => databases.length > 0 && git(folder, ['update-index', option, '--', ...databases]);
         await mark('--skip-worktree');
-        notice = await keepMain(git, folder, cloudHead);
+        backup = await keepMain(git, folder, cloudHead);
         try {
           await git(folder, ['checkout', '--force', '--no-track', '-B', 'main', cloudHead]);
         } finally {
@@ -211,12 +218,12 @@ function openRepository(
       const fileCount = files.filter(path => existsSync(join(folder, path))).length;
       if (files.length > 0 && fileCount === 0) throw new Error('云端代码已下载，但未能写入所选文件夹，请检查文件夹权限后重试');
       const copies = before ? await secondVersions(git, folder, before) : [];
-      const message = [
-        fileCount ? `已拉取云端最新代码（${fileCount} 个文件）` : '已拉取云端最新代码',
-        ...(notice ? [notice] : []),
+      const notices = [
+        ...(backup ? [keptMain(backup)] : []),
         ...(copies.length > 0 ? [`有文件被双方同时修改，另一个版本也已保留：${copies.join('、')}`] : []),
-      ].join('。');
-      return { updated: true, headCommitSha, fileCount, message };
+      ];
+      const message = [fileCount ? `已拉取云端最新代码（${fileCount} 个文件）` : '已拉取云端最新代码', ...notices].join('。');
+      return { updated: true, headCommitSha, fileCount, message, ...(notices.length > 0 && { notice: notices.join('。') }) };
     },
 
     async installTemplate({ cwd, templateId, replacements }: { cwd: string; templateId: string; replacements?: unknown }) {

@@ -3,6 +3,7 @@ export { reportUiError } from '../../api';
 export { useFreshDataWhenShown } from './comingBack';
 export { isEqual } from './isEqual';
 export * from './LoadMoreSentinel';
+export * from './lostAnswer';
 export { mergeChanges } from './mergeChanges';
 export { type Loaded, ownId } from './names';
 export * from './outcome';

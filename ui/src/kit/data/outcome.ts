@@ -1,6 +1,4 @@
-import { isTechnical, isUnanswered, statusOf } from '../../api';
-
-export { isUnanswered, statusOf };
+import { isTechnical } from '../../api';
 
 /** How an action ended: with a success, with a refusal, or `unknown`, when no answer says whether it took effect. */
 export type Outcome<Value = unknown> = { ok: true; value: Value } | Failed;
@@ -25,13 +23,6 @@ export function sentenceOf(error: unknown, fallback: string): string {
   return isTechnical(error) ? fallback : errorMessageOf(error, fallback);
 }
 
-/** The message for a change that failed. A lost response is no failure: the user is told that the change may have been made. */
-export function saveErrorOf(cause: unknown, failure: string): string {
-  if (!isUnanswered(cause)) return sentenceOf(cause, failure);
-  const what = statusOf(cause) === undefined ? '没有收到答复' : sentenceOf(cause, '服务器出错');
-  return `${what}，操作可能已生效，请先核对`;
-}
-
 /** The user has stopped it. */
 export const isAbort = (cause: unknown): boolean => cause instanceof DOMException && cause.name === 'AbortError';
 
@@ -41,9 +32,3 @@ export const failingWith =
   (error: unknown): never => {
     throw new Error(sentenceOf(error, fallback), { cause: error });
   };
-
-/** A refusal (a status below 500) means that nothing was stored; after no response or a server error, it may have been. */
-export const isRefusal = (cause: unknown): boolean => (statusOf(cause) ?? 500) < 500;
-
-/** The server refused because the record was deleted or changed; reloading shows its current state. */
-export const isOutdated = (cause: unknown): boolean => [404, 409].includes(statusOf(cause) ?? 0);

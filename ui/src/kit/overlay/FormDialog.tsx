@@ -12,8 +12,8 @@ import { isComposing, sendsForm } from '../input/keys';
 import { Spinner, toast } from '../layout';
 import { type Command, CommandButton } from './commands';
 import { OverlayFrame, type OverlayProps } from './OverlayFrame';
-import { outcomeOf } from './outcome';
 import type { Question } from './questions';
+import { runAction } from './runAction';
 import { type StoredRecord, textsOfFields } from './storedRecord';
 import { useStoredForm } from './useStoredForm';
 
@@ -141,7 +141,7 @@ export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
     sending.current = true;
     setBusy(true);
     const latest = await latestValues();
-    const outcome = !latest.ok ? latest : findProblem(latest.value) ? stayOpen : await outcomeOf(() => send(latest.value));
+    const outcome = !latest.ok ? latest : findProblem(latest.value) ? stayOpen : await runAction(() => send(latest.value));
     sending.current = false;
     setBusy(false);
     if (outcome.ok) return openAfterSave && latest.ok ? form.reset(latest.value) : frame.onClose();
