@@ -1,9 +1,9 @@
 export * from '../../../../common/onceWithRetry';
 export { reportUiError } from '../../api';
 export { useFreshDataWhenShown } from './comingBack';
+export * from './errorTexts';
 export { isEqual } from './isEqual';
 export * from './LoadMoreSentinel';
-export * from './lostAnswer';
 export { mergeChanges } from './mergeChanges';
 export { type Loaded, ownId } from './names';
 export * from './outcome';

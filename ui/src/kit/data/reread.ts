@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { isUnanswered } from './lostAnswer';
 import { keyOf, refresh } from './names';
+import { isUnanswered } from './outcome';
 
 const firstPauseMs = 3_000;
 const maxPauseMs = 30_000;

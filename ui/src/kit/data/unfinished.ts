@@ -2,7 +2,7 @@ import { createContext } from 'react';
 import { type KeyedRequest, newRequestKey, RequestKey } from '../../api';
 import { confirm } from '../overlay/questions';
 import { isEqual } from './isEqual';
-import { isUnanswered, statusOf } from './lostAnswer';
+import { isUnanswered, statusOf } from './outcome';
 
 /**
  * The requests that may have taken effect although their response was lost, by operation and record. They belong to the window, so that

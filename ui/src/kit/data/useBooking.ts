@@ -1,6 +1,6 @@
 import { BookingKey } from '../../api';
 import { isEqual } from './isEqual';
-import { isUnanswered } from './lostAnswer';
+import { isUnanswered } from './outcome';
 import { useRecord } from './useRecord';
 import { type Save, type SaveOptions, useSave } from './useSave';
 

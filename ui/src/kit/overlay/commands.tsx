@@ -4,7 +4,7 @@ import { type ReactNode, useRef, useState } from 'react';
 import type { Outcome } from '../data/outcome';
 import { toast } from '../layout';
 import { confirm, type Question } from './questions';
-import { runAction } from './runAction';
+import { tryAction } from './tryAction';
 
 /**
  * One action for a button, a menu entry and a key. With `ask` it asks for confirmation first, and the dialog stays open until the action
@@ -33,7 +33,7 @@ export async function runCommand({ ask, danger, onClick }: Command): Promise<voi
     await confirm({ danger, ...question }, run);
     return;
   }
-  const outcome = await runAction(run);
+  const outcome = await tryAction(run);
   if (!outcome.ok && !outcome.reported) toast.error(outcome.error);
 }
 
