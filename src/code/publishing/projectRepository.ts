@@ -156,8 +156,8 @@ export const keptMain = (backup: string) => `本机 main 分支上有未合并�
 
 /** Undoes `keepMain` and the move after it, so that the next attempt keeps the commits again, and says so. */
 export async function restoreMain(git: Git, folder: string, backup: string): Promise<void> {
-  await git(folder, ['update-ref', 'refs/heads/main', `refs/heads/${backup}`]);
-  await git(folder, ['branch', '-D', backup]);
+  const { code } = await git(folder, ['update-ref', 'refs/heads/main', `refs/heads/${backup}`], true);
+  if (code === 0) await git(folder, ['branch', '-D', backup], true);
 }
 
 /**
