@@ -66,7 +66,7 @@ export function AiIntakeDialog<Draft extends object>({
 }: Props<Draft>) {
   const { step, busy, error, drafts } = reading;
   const { setFields } = reading;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the definitions are constants of a screen
+  // The definitions are constants of a screen.
   useEffect(() => setFields(fields), []);
 
   const listed = drafts.length > 1 || newDraft !== undefined;

@@ -106,7 +106,7 @@ function usePreviewSource(session: PreviewResourceSession, image: PreviewImage, 
   const [error, setError] = useState('');
   const [attempt, setAttempt] = useState(0);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another attempt loads the same image again
+  // Another attempt loads the same image again.
   useEffect(() => {
     let current = true;
     onLoadStart();

@@ -70,7 +70,7 @@ export class PageErrorBoundary extends Component<PageErrorBoundaryProps, { error
       >
         <Box
           component="pre"
-          // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard must be able to scroll a long trace
+          // The keyboard must be able to scroll a long trace.
           tabIndex={0}
           sx={{
             width: 'min(720px, 100%)',

@@ -193,7 +193,7 @@ function useEmployeeChoice({
   const latest = useLatest({ source, isChoosable, preset });
   const ids = preset.join('\n');
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: changed rules reapply the preset
+  // Changed rules reapply the preset.
   useEffect(() => {
     let current = true;
     setChosen([]);

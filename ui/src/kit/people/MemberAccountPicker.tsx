@@ -144,7 +144,7 @@ function usePickerState(value: RawTeamMember[], memberLoader: () => Promise<RawT
   const [loading, setLoading] = useState(true);
   const valueIds = uniqueIds(value.map(member => member.userId)).join('\n');
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: depends on the accounts in `value`, not on the array's identity
+  // Depends on the accounts in `value`, not on the array's identity.
   useEffect(() => {
     let current = true;
     setSearch('');
