@@ -8,6 +8,7 @@ import { DepartmentIcon, FolderIcon } from '../icons';
 import { cleanTokens, RegionalLoading, toast, uiColors } from '../layout';
 import { DialogButtons } from '../overlay/DialogButtons';
 import { OverlayFrame } from '../overlay/OverlayFrame';
+import { ChosenRow } from './ChosenRow';
 import { DepartmentPickerTreeRow } from './DepartmentPickerTreeRow';
 import {
   ancestorIds,
@@ -17,7 +18,6 @@ import {
   type HrDepartment,
   toggled,
 } from './departmentTree';
-import { ChosenRow } from './MemberAccountPicker';
 import { PickerSearch } from './PickerSearch';
 import { useConfirmation } from './useConfirmation';
 
