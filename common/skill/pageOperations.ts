@@ -217,6 +217,8 @@ export interface PageOperations {
       title: string;
     }>,
   ];
+  /** How often each text stands on the page, outside of notices. */
+  countTexts: [{ texts: string[] }, Ok<{ times: number[]; document: string }>];
   /** `document` and `dialog` identify what is shown; `headline` is what a short page says, or the headings of a longer one. */
   siteMessages: [unknown, Ok<{ document: string; dialog: string; headline: string; messages: SiteMessage[] }>];
   visualClick: [
@@ -267,6 +269,7 @@ export const operationActs: Readonly<Record<PageOperationKind, boolean>> = {
   checkState: false,
   deriveItems: false,
   verifyOutcome: false,
+  countTexts: false,
   siteMessages: false,
 };
 export type PageOperation<Kind extends PageOperationKind = PageOperationKind> = {

@@ -7,7 +7,7 @@ import { noteAction } from './lastAction';
 import { readyToAct } from './ready';
 import { awaitAnswer, forgetLastAnswer, lateRefusal, lookBefore } from './siteAnswer';
 import type { SkillRun } from './skillRun';
-import { entryOf, outcomeOf } from './steps/entry';
+import { entryOf, replyResult } from './steps/entry';
 import { forgetTypedFields, keepTypedFields } from './typedFields';
 
 /** What a page answers to an action. */
@@ -67,11 +67,11 @@ export async function act<Answer extends Reply>(
     ? run.requests.submitting(deed.perform, deed.answerMs)
     : { result: await deed.perform() });
   noteAction(run, step, { address: before.address, loading: answer.loadingState });
-  if (answer.status !== 'ok') return deed.recover ? deed.recover(answer) : entry(outcomeOf(answer, deed.failure));
+  if (answer.status !== 'ok') return deed.recover ? deed.recover(answer) : entry(replyResult(answer, deed.failure));
   if (endsForm(step.action)) forgetTypedFields(run);
 
   const { matchedText } = answer;
-  const result = { ...outcomeOf(answer, deed.failure), ...(matchedText !== undefined && { matchedText }) };
+  const result = { ...replyResult(answer, deed.failure), ...(matchedText !== undefined && { matchedText }) };
   const effects = await awaitAnswer(step, run, page, { before, submission });
   return entry({ ...result, ...effects, ...(effects.ok !== false && (await deed.conclude?.(answer))) });
 }

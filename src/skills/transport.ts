@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { WebContents, WebFrameMain } from 'electron';
 import { blankFrameSelector } from '../../common/locator';
+import { originOf } from '../../common/skill/originOf';
 import { operationActs, type PageAnswer, type PageOperation, type PageOperationKind } from '../../common/skill/pageOperations';
 import { dialogClosed } from '../browser';
 import { callInFrame, DocumentGoneError } from '../callInPage';
@@ -12,14 +13,6 @@ import { waitMs } from './waitTimes';
 
 /** What stands before the first question mark. Many sites name their pages after a `#` there. */
 export const withoutQuery = (address: string) => address.split('?')[0];
-function originOf(address: string): string | undefined {
-  try {
-    const { origin, protocol, host } = new URL(address);
-    return origin === 'null' ? host && `${protocol}//${host}` : origin;
-  } catch {
-    return undefined; // a relative address belongs to no site
-  }
-}
 
 /** The frame that shows a recorded address; undefined if that is the main frame. */
 function frameFor(page: WebContents, frameUrl?: string): WebFrameMain | undefined {
