@@ -185,7 +185,7 @@ export interface PageOperations {
   changedFields: [Place & { fields: TypedField[] }, Ok<{ changed: number[] }>];
   suggestions: [Place, Ok<{ entries: { text: string; css: string }[] }>];
   scroll: [{ x?: number; y?: number }, Ok];
-  /** Without a list, `begins` starts the search from the page's present state. */
+  /** With a list, `begins` shows its beginning again; without one, it starts the search from the page's present state. */
   scrollOn: [Place & { over?: ListSelector; begins?: boolean }, Ok<{ moved: boolean }>];
   pageText: [unknown, Ok<{ text: string }>];
   extractDom: [Target & ReadingRules, ReadValue | PickFailure];

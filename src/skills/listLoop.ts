@@ -151,7 +151,10 @@ export async function runOneFilter(pass: Pass): Promise<void> {
   for (let page = 1; ; page++) {
     await run.gate();
     await list.ready();
-    const { items, total } = page === 1 ? await readFirstPage() : await list.read();
+    const found = page === 1 ? await readFirstPage() : await list.read();
+    const named = namedItems(step, only);
+    const loadsOn = !next && !named && mayChangePage(bodyOf(step, run));
+    const { items, total, isCut = false } = loadsOn ? await list.readWhole(found) : found;
     if (page > 1 && total === 0 && (await isLost(page))) return;
     const sig = await list.fingerprint();
     if (left.some(earlier => earlier.sig === sig && sharesItem(earlier.items, items)))
@@ -161,13 +164,14 @@ export async function runOneFilter(pass: Pass): Promise<void> {
     if (total === 0) return;
 
     const picked = pickIndices(step, items.length, only);
-    const named = namedItems(step, only);
     if (named && picked.length === 0) {
       await fail({ reason: 'miss', error: `列表只有 ${total} 条，没有第 ${named.join('、')} 条`, items: 0 });
       return;
     }
     const ended = await runPage(pass, list, { page, items, picked, refills: !named && step.mode !== 'stride', isFull: total > maxItems });
-    if (total > maxItems && !named) note(pass, 'limit', `列表有 ${total} 条，只处理了前 ${maxItems} 条`, { leftOut: total - maxItems });
+    if (isCut) note(pass, 'limit', `列表还有更多，只处理了前 ${items.length} 条`, { isCut });
+    else if (total > maxItems && !named)
+      note(pass, 'limit', `列表有 ${total} 条，只处理了前 ${maxItems} 条`, { leftOut: total - maxItems });
     if (ended || !mayPage) return;
 
     await pass.tabs.toList();
