@@ -1,3 +1,4 @@
+import { isInCalendar, isInNamedList, isListEntry, recordedKinds } from '../../common/locator/listEntries';
 import type { ListItem, StepLocator } from '../../common/skill/pageOperations';
 import { candidates, type Pick, pick, type Root } from './candidates';
 import { topDialog } from './dialogs';
@@ -9,16 +10,18 @@ export interface Sought {
   item?: ListItem;
 }
 
-const optionClass = /option|dropdown|popper|cascader|picker/i;
-/** Whether a locator describes an entry of a list that a field opens, or a day of its calendar. */
-const isOption = ({ role, tag, css = '' }: StepLocator) => role === 'option' || /^(li|dd)$/.test(tag ?? '') || optionClass.test(css);
+/** Whether a locator may describe an entry of a list that a field opens, or a day of its calendar. */
+function mayBeChosen(locator: StepLocator): boolean {
+  const kinds = recordedKinds(locator);
+  return isListEntry(kinds, true) || isInNamedList(kinds) || isInCalendar(kinds);
+}
 
 /** The root in which a locator is looked for; none when it belongs to a dialog or a list item that isn't there. */
 export function rootFor({ locator, item }: Sought): Root | undefined {
   if (locator?.scope === 'dialog') {
     const dialog = topDialog();
     // The list of a dialog's field is often outside the dialog, which older recordings don't say.
-    return dialog && isOption(locator) && !candidates(locator, dialog).length ? document : dialog;
+    return dialog && mayBeChosen(locator) && !candidates(locator, dialog).length ? document : dialog;
   }
   return item && locator?.scope === 'loopItem' ? findItem(item) : document;
 }
