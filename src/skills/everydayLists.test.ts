@@ -80,7 +80,7 @@ const sites: Record<string, EverydaySite> = {
     received: Array.from({ length: 12 }, (_, at) => `${at + 1}`),
     told: '执行完成',
   },
-  'a list that draws only what is in view isn’t called done when only its beginning was processed': {
+  'a list that draws only what is in view is processed to its end': {
     pages: {
       '/a': `<div id=box style="height: 90px; overflow: auto"><ul id=all style="height: 300px; position: relative; margin: 0"></ul></div><script>
         const draw = () => {
@@ -93,8 +93,8 @@ const sites: Record<string, EverydaySite> = {
         function done(button) { const name = button.parentNode.querySelector('b').textContent; ${send('name')}; }</script>`,
     },
     steps: [open('/a'), loop(['ok']), click('ok', '通过', inItem('通过'))],
-    received: ['1', '2', '3'],
-    told: '部分任务已完成：后面还有更多内容没有处理',
+    received: Array.from({ length: 10 }, (_, at) => `${at + 1}`),
+    told: '执行完成',
   },
   'a list that draws only what is in view is read up to the limit': {
     pages: {

@@ -27,8 +27,10 @@ interface ListPage {
   items: ListItem[];
   /** Items beyond the limit included. */
   total: number;
-  /** There is more than the list shows. */
+  /** A limit has left out more. */
   isCut?: boolean;
+  /** What the list holds, if it draws only what is in view. */
+  whole?: readonly ListItem[];
 }
 
 /** The list of a loop step as the run's page shows it. */
@@ -83,8 +85,13 @@ export function createShownList(step: BrowserSkillStep, run: SkillRun) {
       if (known.length === beginning.items.length) return beginning;
       await run.operate(run.page(), { kind: 'scrollOn', ...shown(), begins: true });
       await run.waitDuration(waitMs.stableDrawing);
-      const whole = await read();
-      return { ...whole, isCut: more.isCut || whole.total !== known.length };
+      const again = await read();
+      return { ...again, isCut: more.isCut, ...(again.total < known.length && { whole: known }) };
+    },
+    /** The next items of a list that draws only what is in view. Those that aren't part of `whole` have come with the changes. */
+    async readDrawn(known: readonly ListItem[], whole: readonly ListItem[]): Promise<ListItem[]> {
+      const drawn = itemsBelow(known, (await read()).items).filter(item => sharesItem(whole, [item]));
+      return drawn.length > 0 ? drawn : (await readOn(known)).items.filter(item => sharesItem(whole, [item]));
     },
     /** Reads a first page again that seems empty, then searches for the list around the first body step's target. */
     async recover(): Promise<ListPage & { selector?: string }> {
