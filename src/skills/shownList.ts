@@ -84,8 +84,12 @@ export function createShownList(step: BrowserSkillStep, run: SkillRun) {
       } while (more.items.length > 0 && !more.isCut);
       if (known.length === beginning.items.length) return beginning;
       await run.operate(run.page(), { kind: 'scrollOn', ...shown(), begins: true });
-      await run.waitDuration(waitMs.stableDrawing);
-      const again = await read();
+      const again = await askUntil(run, {
+        limitMs: waitMs.dialog,
+        everyMs: waitMs.lookAtLoading,
+        ask: read,
+        isGood: ({ items }) => sharesItem(items.slice(0, 1), beginning.items.slice(0, 1)),
+      });
       return { ...again, isCut: more.isCut, ...(again.total < known.length && { whole: known }) };
     },
     /** The next items of a list that draws only what is in view. Those that aren't part of `whole` have come with the changes. */
