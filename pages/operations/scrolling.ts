@@ -42,7 +42,7 @@ function moveListBack(first: Element | undefined): boolean {
   for (let node = first?.parentElement; node && node !== document.scrollingElement; node = node.parentElement)
     if (scrolls(node)) boxes.push(node);
   for (const box of boxes) box.scrollTo({ top: 0, behavior: 'instant' });
-  first?.scrollIntoView({ block: 'center', behavior: 'instant' });
+  (boxes.at(-1) ?? first)?.scrollIntoView({ block: 'nearest', behavior: 'instant' });
   return true;
 }
 
