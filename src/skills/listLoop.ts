@@ -153,7 +153,7 @@ export async function runOneFilter(pass: Pass): Promise<void> {
     await list.ready();
     const found = page === 1 ? await readFirstPage() : await list.read();
     const named = namedItems(step, only);
-    const loadsOn = !next && !named && mayChangePage(bodyOf(step, run));
+    const loadsOn = !next && !named && step.mode !== 'stride' && mayChangePage(bodyOf(step, run));
     const { items, total, isCut = false, whole } = loadsOn ? await list.readWhole(found) : found;
     if (page > 1 && total === 0 && (await isLost(page))) return;
     const sig = await list.fingerprint();
@@ -168,9 +168,15 @@ export async function runOneFilter(pass: Pass): Promise<void> {
       await fail({ reason: 'miss', error: `列表只有 ${total} 条，没有第 ${named.join('、')} 条`, items: 0 });
       return;
     }
-    const refills = !named && step.mode !== 'stride';
-    const ended = await runPage(pass, list, { page, items, whole, picked, refills, isFull: total > maxItems });
-    if (isCut || (whole && !refills)) note(pass, 'limit', '列表还有更多，后面的没有处理', { isCut: true });
+    const ended = await runPage(pass, list, {
+      page,
+      items,
+      whole,
+      picked,
+      refills: !named && step.mode !== 'stride',
+      isFull: total > maxItems,
+    });
+    if (isCut) note(pass, 'limit', '列表还有更多，后面的没有处理', { isCut });
     else if (total > maxItems && !named)
       note(pass, 'limit', `列表有 ${total} 条，只处理了前 ${maxItems} 条`, { leftOut: total - maxItems });
     if (ended || !mayPage) return;
@@ -212,11 +218,12 @@ async function runPage(
   { page, items, whole, picked, refills, isFull }: PageWork,
 ): Promise<boolean> {
   const { step, run, tabs } = pass;
-  const known = [...items];
+  // Working on one item can take the others out of view.
+  const known = whole ? items.slice(0, 1) : [...items];
   // A list that is only read doesn't change because of it. Of one that draws only what is in view, it can't be seen.
   const mayChange = !whole && mayChangePage(bodyOf(step, run));
   let finishedLeave = false;
-  let work = picked.map(index => items[index]);
+  let work = whole ? [...known] : picked.map(index => items[index]);
   while (work.length > 0) {
     for (const [place, item] of work.entries()) {
       await tabs.beforeItem();
@@ -229,7 +236,8 @@ async function runPage(
     if (!refills || known.length >= maxItems * maxPages || (!mayChange && isFull)) return false;
     await tabs.toList();
     if (!mayChange) {
-      const { items: more, isCut } = whole ? { items: await list.readDrawn(known, whole) } : await list.readOn(known);
+      const next = whole && (await list.readNext(known, whole));
+      const { items: more, isCut } = whole ? { items: next ? [next] : [] } : await list.readOn(known);
       if (isCut) note(pass, 'limit', `列表还在加载更多，只处理了前 ${maxItems} 条`, { isCut });
       work = more;
       known.push(...more);

@@ -92,10 +92,10 @@ export function createShownList(step: BrowserSkillStep, run: SkillRun) {
       });
       return { ...again, isCut: more.isCut, ...(again.total < known.length && { whole: known }) };
     },
-    /** The next items of a list that draws only what is in view. Those that aren't part of `whole` have come with the changes. */
-    async readDrawn(known: readonly ListItem[], whole: readonly ListItem[]): Promise<ListItem[]> {
-      const drawn = itemsBelow(known, (await read()).items).filter(item => sharesItem(whole, [item]));
-      return drawn.length > 0 ? drawn : (await readOn(known)).items.filter(item => sharesItem(whole, [item]));
+    /** The item after the last known one, in a list that draws only what is in view. What isn't part of `whole` has come with the changes. */
+    async readNext(known: readonly ListItem[], whole: readonly ListItem[]): Promise<ListItem | undefined> {
+      const next = (items: readonly ListItem[]) => items.find(item => sharesItem(whole, [item]));
+      return next(itemsBelow(known, (await read()).items)) ?? next((await readOn(known)).items);
     },
     /** Reads a first page again that seems empty, then searches for the list around the first body step's target. */
     async recover(): Promise<ListPage & { selector?: string }> {
