@@ -1,5 +1,6 @@
 import { isInCalendar, isInNamedList, isListEntry, recordedKinds } from '../../common/locator/listEntries';
 import type { ListItem, StepLocator } from '../../common/skill/pageOperations';
+import { partsOfRow } from '../locator';
 import { candidates, type Pick, pick, type Root } from './candidates';
 import { topDialog } from './dialogs';
 import { findItem } from './items';
@@ -23,7 +24,10 @@ export function rootFor({ locator, item }: Sought): Root | undefined {
     // The list of a dialog's field is often outside the dialog, which older recordings don't say.
     return dialog && mayBeChosen(locator) && !candidates(locator, dialog).length ? document : dialog;
   }
-  return item && locator?.scope === 'loopItem' ? findItem(item) : document;
+  if (!item || locator?.scope !== 'loopItem') return document;
+  const found = findItem(item);
+  const parts = found ? partsOfRow(found) : [];
+  return parts.length > 1 ? (parts.find(part => candidates(locator, part).length) ?? found) : found;
 }
 
 /** A target in the current list item if that is its scope, else anywhere on the page. */

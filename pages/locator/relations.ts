@@ -1,0 +1,67 @@
+import type { LocatorRelation } from '../../common/locator';
+import { modalSurfaceOf } from './dialogs';
+import { boxOf } from './readOnce';
+
+export const tableRow = 'tr, [role="row"], .ant-table-row, .el-table__row, .arco-table-tr';
+const cellContainer = 'td, th, [role="cell"], [role="gridcell"], [aria-colindex]';
+/** The tolerance in pixels between centres for elements in the same row or column. */
+const alignment = 24;
+
+function centreOf(element: Element) {
+  const { left, top, width, height } = boxOf(element);
+  return { x: left + width / 2, y: top + height / 2 };
+}
+
+function columnOf(element: Element): { table: Element; column: number } | undefined {
+  const cell = element.closest(cellContainer);
+  const table = cell?.closest('table, [role="grid"], [role="table"]');
+  if (!cell || !table) return undefined;
+  const column = Number(cell.getAttribute('aria-colindex')) || Array.from(cell.parentElement?.children ?? []).indexOf(cell) + 1;
+  return column > 0 ? { table, column } : undefined;
+}
+
+export function inSameRow(one: Element, other: Element): boolean {
+  const row = one.closest(tableRow);
+  return !!row && row === other.closest(tableRow);
+}
+
+export function inSameColumn(one: Element, other: Element): boolean {
+  const here = columnOf(one);
+  const otherColumn = columnOf(other);
+  return !!here && !!otherColumn && here.table === otherColumn.table && here.column === otherColumn.column;
+}
+
+/** A target's relation to an auxiliary element. Containment is checked first: a user who picks a whole row means the container. */
+export function relationBetween(target: Element, auxiliary: Element): LocatorRelation {
+  if (auxiliary.contains(target)) return 'within';
+  if (target.contains(auxiliary)) return 'contains';
+  if (inSameRow(target, auxiliary)) return 'sameRow';
+  if (inSameColumn(target, auxiliary)) return 'sameColumn';
+  const from = centreOf(target);
+  const to = centreOf(auxiliary);
+  if (Math.abs(from.y - to.y) <= alignment) return 'sameRow';
+  if (Math.abs(from.x - to.x) <= alignment) return 'sameColumn';
+  return 'near';
+}
+
+/** The distance stored in an anchor with this relation. */
+export const anchorDistance = (relation: LocatorRelation) => (relation === 'near' ? 300 : alignment);
+
+/** A stored distance, where a missing, zero or unreadable one means 300. */
+export const readDistance = (value: unknown) => Number(value) || 300;
+
+/** Whether a candidate has the recorded relation to a reference element. */
+export function matchesRelation(target: Element, reference: Element, relation: string, maxDistance = 300): boolean {
+  const surface = modalSurfaceOf(reference);
+  if (surface && modalSurfaceOf(target) !== surface) return false;
+  if (relation === 'within') return reference.contains(target);
+  if (relation === 'contains') return target.contains(reference);
+  if (relation === 'near' && (reference.contains(target) || target.contains(reference))) return true;
+  if (relation === 'sameRow' && inSameRow(target, reference)) return true;
+  if (relation === 'sameColumn' && inSameColumn(target, reference)) return true;
+  const from = centreOf(target);
+  const to = centreOf(reference);
+  if (relation === 'sameRow') return Math.abs(from.y - to.y) <= alignment;
+  if (relation === 'sameColumn') return Math.abs(from.x - to.x) <= alignment;
+  return Math.hypot(from.x - to.x, from.y - to.y) <= maxDistance;
+}

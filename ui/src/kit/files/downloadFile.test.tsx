@@ -1,0 +1,47 @@
+import { expect, test, vi } from 'vitest';
+import { savedFile } from '../../testing/files';
+import { setToastSink } from '../layout';
+import { downloadFile, downloadFiles } from './downloadFile';
+import { exportSheet, readSheet } from './sheets';
+
+const collectToasts = () => {
+  const messages: string[] = [];
+  setToastSink((message, level) => messages.push(`${level}: ${message}`));
+  return messages;
+};
+
+test('a download is saved with the extension of its type; a refusal is reported', async () => {
+  const messages = collectToasts();
+  const address = URL.createObjectURL(new Blob(['x'], { type: 'image/png' }));
+  expect((await savedFile(() => downloadFile(address, '现场照片')))?.name).toBe('现场照片.png');
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  expect(await savedFile(() => downloadFile(`${location.origin}/__no_such_file__.bin`))).toBeUndefined();
+  expect(await savedFile(() => downloadFile(''))).toBeUndefined();
+  expect(messages[0]).toBe('success: 已开始下载');
+  expect(messages[2]).toBe('error: 下载失败：缺少下载地址');
+  expect(messages[1]).toMatch(/^error: 下载失败：/);
+});
+
+test('a batch of downloads is reported once, with its failures', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const messages = collectToasts();
+  const good = URL.createObjectURL(new Blob(['x'], { type: 'image/png' }));
+  await savedFile(() => downloadFiles([good, good], '张图片'));
+  await savedFile(() => downloadFiles([good, `${location.origin}/__no_such_file__.bin`], '张图片'));
+  expect(messages).toEqual(['success: 已开始下载 2 张图片', 'error: 已开始下载 1 张图片，另有 1 张图片下载失败']);
+});
+
+test('an exported sheet holds its texts as texts', async () => {
+  const rows = [
+    ['编号', '金额'],
+    ['007', '=1+1'],
+    ['008', 12.5],
+  ];
+  const file = await savedFile(() => exportSheet('记账流水明细-2025-03', '2025-03', rows, [16, 12]));
+  expect(file?.name).toBe('记账流水明细-2025-03.xlsx');
+  expect(await readSheet(new File([file!.content], file!.name))).toEqual([
+    ['编号', '金额'],
+    ['007', '=1+1'],
+    ['008', '12.5'],
+  ]);
+});
