@@ -6,6 +6,7 @@ export * from './controls';
 export * from './dialect';
 export * from './evidence';
 export * from './fixedColumns';
+export * from './listEntries';
 export * from './matching';
 export * from './paths';
 export * from './readOnce';

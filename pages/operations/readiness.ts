@@ -1,4 +1,5 @@
 import type { LoaderDescription, LoadingBaseline } from '../../common/locator';
+import { isInCalendar, isInNamedList, isListEntry, recordedKinds } from '../../common/locator/listEntries';
 import type {
   ListItem,
   LoaderState,
@@ -91,16 +92,18 @@ export function loadingAround(target?: Element, baseline?: Baseline) {
   return { loading, busy: document.readyState === 'loading' || loading.busy };
 }
 
-const optionClass = /option|dropdown|popper|cascader|picker/i;
-/** Whether a locator describes an entry of a list that a field opens, or a day of its calendar. */
-const isOption = ({ role, tag, css = '' }: StepLocator) => role === 'option' || /^(li|dd)$/.test(tag ?? '') || optionClass.test(css);
+/** Whether a locator may describe an entry of a list that a field opens, or a day of its calendar. */
+function mayBeChosen(locator: StepLocator): boolean {
+  const kinds = recordedKinds(locator);
+  return isListEntry(kinds, true) || isInNamedList(kinds) || isInCalendar(kinds);
+}
 
 /** The root in which a locator is looked for; none when it belongs to a dialog or a list item that isn't there. */
 export function rootFor({ locator, item }: { locator?: StepLocator | null; item?: ListItem }): Root | undefined {
   if (locator?.scope === 'dialog') {
     const dialog = topDialog();
     // The list of a dialog's field is often outside the dialog, which older recordings don't say.
-    return dialog && isOption(locator) && !candidates(locator, dialog).length ? document : dialog;
+    return dialog && mayBeChosen(locator) && !candidates(locator, dialog).length ? document : dialog;
   }
   return item && locator?.scope === 'loopItem' ? findItem(item) : document;
 }

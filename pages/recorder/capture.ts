@@ -16,7 +16,7 @@ const selectedRange = () => {
 
 /** Turns the user's actions in this document into recording events. Create it before the page's own scripts run. */
 export function createCapture(parts: CaptureParts) {
-  const { session, layers, hovers, inputs, duplicates, annotations, notice } = parts;
+  const { session, layers, hovers, inputs, picking, annotations, notice } = parts;
   const { state } = session;
   const clicks = createClickCapture(parts);
   const choices = createPressedChoices(session, inputs);
@@ -44,14 +44,14 @@ export function createCapture(parts: CaptureParts) {
     if (!isElement(event.target)) return;
     inputs.beforeChoice(event.target);
     inputs.beforePress(event.target);
-    if (event.button === 0 && !duplicates.isPicking()) choices.onPress(event.target, event);
+    if (event.button === 0 && !picking.isActive()) choices.onPress(event.target, event);
   }
 
   function onPointerUp(event: PointerEvent) {
     if (!isUserEvent(event)) return;
     choices.onRelease(event);
-    if (!annotations.isMenuOpen() && !duplicates.isPicking()) clicks.onRelease(event);
-    if (!state.annotationMode || annotations.isMenuOpen() || duplicates.isPicking()) return;
+    if (!annotations.isMenuOpen() && !picking.isActive()) clicks.onRelease(event);
+    if (!state.annotationMode || annotations.isMenuOpen() || picking.isActive()) return;
     const selected = selectedRange();
     if (!selected || selected.every((value, index) => value === oldSelection?.[index])) return;
     const context = selectionContext();
@@ -65,7 +65,7 @@ export function createCapture(parts: CaptureParts) {
   const onFileChooser = () => navigator.userActivation.isActive && notice.showHeldBack('upload');
 
   function onScroll() {
-    if (duplicates.isPicking()) duplicates.redraw();
+    picking.redraw();
     scrolling.onScroll();
   }
 
@@ -98,7 +98,7 @@ export function createCapture(parts: CaptureParts) {
     pointermove: (event: Event) => {
       if (!isUserEvent(event)) return;
       hovers.onPagePointerMove();
-      if (duplicates.isPicking()) duplicates.showCandidate(event);
+      picking.onPointerMove(event);
     },
     pointerdown: onPointerDown,
     pointerup: onPointerUp,
@@ -108,7 +108,7 @@ export function createCapture(parts: CaptureParts) {
   window.addEventListener('click', onClick, true);
   window.addEventListener(
     'dblclick',
-    event => isAttached && event.isTrusted && (annotations.isMenuOpen() || duplicates.isPicking()) && swallow(event),
+    event => isAttached && event.isTrusted && (annotations.isMenuOpen() || picking.isActive()) && swallow(event),
     true,
   );
 
@@ -126,7 +126,7 @@ export function createCapture(parts: CaptureParts) {
       isAttached = true;
       for (const [name, listener] of Object.entries(documentListeners)) document.addEventListener(name, listener as EventListener, true);
       window.addEventListener('scroll', onScroll, { capture: true, passive: true });
-      window.addEventListener('resize', duplicates.redraw);
+      window.addEventListener('resize', picking.redraw);
       window.addEventListener('blur', onWindowBlur);
       window.addEventListener('qiwu-file-chooser-blocked', onFileChooser);
       leaveBlankFrames = listenInBlankFrames({ ...documentListeners, click: onClick });
@@ -140,15 +140,14 @@ export function createCapture(parts: CaptureParts) {
       isAttached = false;
       for (const [name, listener] of Object.entries(documentListeners)) document.removeEventListener(name, listener as EventListener, true);
       window.removeEventListener('scroll', onScroll, true);
-      window.removeEventListener('resize', duplicates.redraw);
+      window.removeEventListener('resize', picking.redraw);
       window.removeEventListener('blur', onWindowBlur);
       window.removeEventListener('qiwu-file-chooser-blocked', onFileChooser);
       leaveBlankFrames();
       choices.forget();
       scrolling.reset();
       dragging.reset();
-      duplicates.close();
-      annotations.closeNodeMenu(true, true);
+      annotations.close();
       notice.hide();
       hovers.reset();
       state.activeIterationCapture = null;

@@ -25,7 +25,7 @@ const disabledButton = 'button:disabled, input:is([type="submit" i], [type="butt
 const notDraggable = '录制不能记下这种拖动，刚才的操作不会写进技能';
 
 /** Records the user's clicks, or holds them back while the user is asked about them. */
-export function createClickCapture({ session, hovers, inputs, duplicates, annotations, notice }: CaptureParts) {
+export function createClickCapture({ session, hovers, inputs, picking, annotations, notice }: CaptureParts) {
   const { state, report } = session;
   let lastClick: { at: number; target: EventTarget | null } | undefined;
   let press: Press | undefined;
@@ -57,9 +57,9 @@ export function createClickCapture({ session, hovers, inputs, duplicates, annota
   }
 
   function onClick(event: MouseEvent) {
-    if (duplicates.isPicking()) {
+    if (picking.isActive()) {
       swallow(event);
-      return duplicates.pickAuxiliary(event);
+      return picking.onClick(event);
     }
     if (annotations.isMenuOpen()) return swallow(event);
     if (isBrowserGenerated(event)) return;

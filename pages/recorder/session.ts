@@ -25,8 +25,11 @@ export interface RecorderSession {
   readonly api: RecorderPageApi;
   /** Sends one action. While a batch is being recorded, each one belongs to it. */
   report(event: Omit<RecordEvent, 'ts' | 'url'>): void;
-  /** The duplicates among which an element must be distinguished: those in its own item of the batch being recorded, else all. */
-  rivalsOf(element: Element, twins: Element[]): Element[];
+  /**
+   * The duplicates among which an element must be distinguished, itself included: those in its own item of the batch being recorded, else all.
+   * Empty if there are no others.
+   */
+  rivalsOf(element: Element): Element[];
   /** The locator of an element, without anything typed into a secret field. */
   locate(element: unknown): ElementLocator | null;
   /** Describes an element without asking the user: its locator, distinguished from duplicates, and the page around it. */
@@ -50,7 +53,7 @@ export function createRecorderState(): RecorderState {
 export function createSession(state: RecorderState, api: RecorderPageApi): RecorderSession {
   const { isSecret, withoutSecret } = createSecrets();
   const locate = (element: unknown) => withoutSecret(element, fingerprint(element));
-  function rivalsOf(element: Element, twins: Element[]) {
+  function rivalsAmong(twins: Element[], element: Element) {
     const { overCss } = state.activeIterationCapture ?? {};
     const item = overCss ? element.closest(overCss) : null;
     const rivals = item ? twins.filter(twin => item.contains(twin)) : twins;
@@ -61,12 +64,12 @@ export function createSession(state: RecorderState, api: RecorderPageApi): Recor
     api,
     isSecret,
     locate,
-    rivalsOf,
+    rivalsOf: element => rivalsAmong(twinsOf(element, locate(element)), element),
     describe: element =>
       readOnce(() => {
         const locator = locate(element);
         const twins = twinsOf(element, locator);
-        const distinction = distinctionOf(element, rivalsOf(element, twins), locate);
+        const distinction = distinctionOf(element, rivalsAmong(twins, element), locate);
         return { element: locator && { ...locator, ...distinction }, ui: uiSnapshot(element, twins) };
       }),
     report(event) {

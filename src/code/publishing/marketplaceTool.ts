@@ -1,13 +1,14 @@
+import { listOf, recordOf } from '../../../common/looseValues';
 import { mayHaveArrived } from '../../noConnection';
 import { type CodeTool, need, serverSettings } from '../interactionServer/tool';
-import { fieldsOf, inspectMarketplaceMedia, missingMaterials, savedMaterials } from './codeMarketplacePreflight';
+import { inspectMarketplaceMedia, missingMaterials, savedMaterials } from './codeMarketplacePreflight';
 import * as guidance from './marketplaceGuidance';
 
 const failure = '应用市场操作失败';
 
 /** The categories that administrators have enabled, by key and name. */
 function enabledCategories(categories: unknown) {
-  const all = (Array.isArray(categories) ? categories : []).map(fieldsOf);
+  const all = listOf(categories).map(category => recordOf(category));
   return all.filter(({ key, name, status }) => key && name && (!status || status === 'enabled')).map(({ key, name }) => ({ key, name }));
 }
 
@@ -87,7 +88,7 @@ export const marketplaceTool: CodeTool = {
         message: guidance.incompleteMaterials,
       };
     if (materialsConfirmed !== true) {
-      const application = fieldsOf(found.application);
+      const application = recordOf(found.application);
       const iconUrl = input.iconUrl || savedMaterials(application).iconUrl || application.iconUrl || '';
       return {
         success: false,
