@@ -4,16 +4,19 @@ import { afterToggleSettles, checkedStateOf, isToggle, tagOf, uiSnapshot } from 
 import type { Layers } from '../overlay/layers';
 import type { AuxiliaryPick } from './auxiliaryPick';
 import type { Bar } from './bar';
-import { clearTextSelection, type NodeContext } from './context';
 import { createDuplicates } from './duplicates';
 import { replayClick } from './heldClick';
-import { DEFAULT_HOVER_DURATION_MS, type Hovers } from './hovers';
-import { type FormAnnotation, type Inputs, withDecision } from './inputs';
+import { DEFAULT_HOVER_DURATION_MS } from './hoverReplay';
+import type { Hovers } from './hovers';
+import type { Inputs } from './inputs';
+import type { NodeContext } from './nodeContext';
 import type { MenuChoice } from './nodeMenu';
 import type { Notice } from './notice';
 import type { PageFocus } from './pageFocus';
 import { iterationContinuationEvidence, type RecorderSession } from './session';
 import { transferActionOf } from './surfaces';
+import { clearTextSelection } from './textSelection';
+import { type FormAnnotation, withDecision } from './valueSteps';
 
 export interface AnnotationParts {
   session: RecorderSession;

@@ -1,9 +1,10 @@
 import { readOnce, uiSnapshot } from '../locator';
 import type { Layer } from '../overlay/layers';
 import { type AnnotationParts, createAnnotatedSteps } from './annotatedSteps';
-import { clearTextSelection, type NodeContext } from './context';
-import { identityOf } from './distinction';
+import { identityOf } from './identity';
+import type { NodeContext } from './nodeContext';
 import { showNodeMenu } from './nodeMenu';
+import { clearTextSelection } from './textSelection';
 
 /** Holds a click or a text selection back while a menu asks the user what kind of step it is. */
 export function createAnnotations(parts: AnnotationParts) {

@@ -1,156 +1,38 @@
-import { isElement } from '../locator';
 import { listenInBlankFrames } from '../tab/blankFrames';
-import { type CaptureParts, swallow } from './captureParts';
-import { createClickCapture } from './clicks';
-import { selectionContext } from './context';
-import { createDragCapture, createScrollCapture } from './gestures';
-import { chosenByPointer, notRecordable } from './inputs';
-import { createKeyCapture } from './keys';
-import { createPressedChoices } from './pressedChoices';
+import type { CaptureParts } from './captureParts';
+import { createUserEvents } from './userEvents';
 
-const selectedRange = () => {
-  const selection = getSelection();
-  const range = selection?.isCollapsed === false && selection.rangeCount ? selection.getRangeAt(0) : undefined;
-  return range && ([range.startContainer, range.startOffset, range.endContainer, range.endOffset] as const);
-};
-
-/** Turns the user's actions in this document into recording events. Create it before the page's own scripts run. */
+/** Listens to the user in this document while it is recorded. Create it before the page's own scripts run. */
 export function createCapture(parts: CaptureParts) {
-  const { session, layers, hovers, inputs, picking, annotations, notice } = parts;
-  const { state } = session;
-  const clicks = createClickCapture(parts);
-  const choices = createPressedChoices(session, inputs);
-  const keys = createKeyCapture(parts);
-  const scrolling = createScrollCapture(session);
-  const dragging = createDragCapture(session);
-  let isAttached = false;
-  let oldSelection: ReturnType<typeof selectedRange>;
-  let leaveBlankFrames = () => {};
-  // Events dispatched by the page's scripts are not user actions.
-  const isUserEvent = (event: Event) => state.active && event.isTrusted && !layers.recorderUiEvent(event);
-
-  function onClick(event: MouseEvent) {
-    if (!isAttached || state.replayingClick || !isUserEvent(event)) return;
-    choices.forget();
-    clicks.onClick(event);
-  }
-
-  function onPointerDown(event: PointerEvent) {
-    if (!isUserEvent(event) || annotations.isMenuOpen()) return;
-    annotations.settle();
-    clicks.onPress(event);
-    // A selection that already existed doesn't open the menu again.
-    oldSelection = selectedRange();
-    if (!isElement(event.target)) return;
-    inputs.beforeChoice(event.target);
-    inputs.beforePress(event.target);
-    if (event.button === 0 && !picking.isActive()) choices.onPress(event.target, event);
-  }
-
-  function onPointerUp(event: PointerEvent) {
-    if (!isUserEvent(event)) return;
-    choices.onRelease(event);
-    if (!annotations.isMenuOpen() && !picking.isActive()) clicks.onRelease(event);
-    if (!state.annotationMode || annotations.isMenuOpen() || picking.isActive()) return;
-    const selected = selectedRange();
-    if (!selected || selected.every((value, index) => value === oldSelection?.[index])) return;
-    const context = selectionContext();
-    if (context) annotations.openNodeMenu(context);
-  }
-
-  /** A press in another frame or outside the page isn't seen here, but it ends the typing just as well. */
-  const onWindowBlur = ({ target }: Event) => target === window && inputs.beforeChoice();
-
-  /** The page has tried to open the system's file dialog. */
-  const onFileChooser = () => navigator.userActivation.isActive && notice.showHeldBack('upload');
-
-  function onScroll() {
-    picking.redraw();
-    scrolling.onScroll();
-  }
-
-  const documentListeners: Record<string, (event: never) => void> = {
-    change(event: Event) {
-      const { target } = event;
-      const isAskedAbout = state.annotationMode && isUserEvent(event) && isElement(target) && target.matches(chosenByPointer);
-      if (isAskedAbout) annotations.beforeValue(target, () => inputs.onChange(event));
-      else inputs.onChange(event);
-    },
-    input(event: InputEvent) {
-      // A field inside a component can't be found from outside.
-      if (isUserEvent(event) && event.composedPath()[0] !== event.target) notice.show(notRecordable);
-      else inputs.onInput(event);
-    },
-    compositionstart: inputs.onCompositionStart,
-    compositionend: inputs.onCompositionEnd,
-    focusin: ({ target }: Event) => {
-      if (!isElement(target)) return;
-      inputs.beforeFocus(target);
-      inputs.focused(target);
-    },
-    dragstart: dragging.onDragStart,
-    drop: dragging.onDrop,
-    keydown(event: KeyboardEvent) {
-      if (isUserEvent(event)) annotations.settle();
-      keys.onKeyDown(event);
-    },
-    pointerover: (event: Event) => isUserEvent(event) && hovers.onPagePointerOver(event),
-    pointermove: (event: Event) => {
-      if (!isUserEvent(event)) return;
-      hovers.onPagePointerMove();
-      picking.onPointerMove(event);
-    },
-    pointerdown: onPointerDown,
-    pointerup: onPointerUp,
-  };
+  const { session } = parts;
+  const events = createUserEvents(parts);
+  /** Set while this page is recorded. */
+  let listening: AbortController | undefined;
 
   // Registered before any of the page's listeners, or the page would act on a click that is held back.
-  window.addEventListener('click', onClick, true);
-  window.addEventListener(
-    'dblclick',
-    event => isAttached && event.isTrusted && (annotations.isMenuOpen() || picking.isActive()) && swallow(event),
-    true,
-  );
+  window.addEventListener('click', event => listening && events.onClick(event), true);
+  window.addEventListener('dblclick', event => listening && events.onDoubleClick(event), true);
 
   return {
-    /** Reports the user's actions that haven't been reported yet. */
-    flush() {
-      if (!isAttached) return;
-      annotations.settle();
-      choices.flush();
-      keys.flush();
-      inputs.flushFocusedInput();
-    },
     attach() {
-      if (isAttached) return;
-      isAttached = true;
-      for (const [name, listener] of Object.entries(documentListeners)) document.addEventListener(name, listener as EventListener, true);
-      window.addEventListener('scroll', onScroll, { capture: true, passive: true });
-      window.addEventListener('resize', picking.redraw);
-      window.addEventListener('blur', onWindowBlur);
-      window.addEventListener('qiwu-file-chooser-blocked', onFileChooser);
-      leaveBlankFrames = listenInBlankFrames({ ...documentListeners, click: onClick });
+      if (listening) return;
+      listening = new AbortController();
+      const options = { capture: true, signal: listening.signal };
+      for (const [name, listener] of Object.entries(events.inDocument)) document.addEventListener(name, listener as EventListener, options);
+      for (const [name, listener] of Object.entries(events.inWindow)) window.addEventListener(name, listener, options);
+      listenInBlankFrames({ ...events.inDocument, click: events.onClick }, listening.signal);
       for (const field of document.querySelectorAll('input[type="password" i]')) session.isSecret(field);
-      inputs.focused(document.activeElement);
-      scrolling.reset();
-      hovers.watch();
+      events.begin();
+    },
+    flush() {
+      if (listening) events.flush();
     },
     detach() {
-      if (!isAttached) return;
-      isAttached = false;
-      for (const [name, listener] of Object.entries(documentListeners)) document.removeEventListener(name, listener as EventListener, true);
-      window.removeEventListener('scroll', onScroll, true);
-      window.removeEventListener('resize', picking.redraw);
-      window.removeEventListener('blur', onWindowBlur);
-      window.removeEventListener('qiwu-file-chooser-blocked', onFileChooser);
-      leaveBlankFrames();
-      choices.forget();
-      scrolling.reset();
-      dragging.reset();
-      annotations.close();
-      notice.hide();
-      hovers.reset();
-      state.activeIterationCapture = null;
+      if (!listening) return;
+      listening.abort();
+      listening = undefined;
+      events.end();
+      session.state.activeIterationCapture = null;
     },
   };
 }

@@ -4,7 +4,7 @@ import { anchorFor, applyAnchors, iterationEvidence, recorderDialect } from '../
 import type { Layer, Layers } from '../overlay/layers';
 import { keepDuplicates, pickAuxiliary, showReview } from '../overlay/reviewDialog';
 import type { AuxiliaryPick } from './auxiliaryPick';
-import type { NodeContext } from './context';
+import type { NodeContext } from './nodeContext';
 import type { PageFocus } from './pageFocus';
 import { keepByPosition, repeatedItemOf } from './repeatedItem';
 import { questionOf, type ReviewState } from './reviewTexts';

@@ -1,6 +1,6 @@
 import { clickTargetOf, recordedElement } from '../locator';
-import type { NodeContext } from './context';
 import type { Hovers } from './hovers';
+import type { NodeContext } from './nodeContext';
 import type { RecorderState } from './session';
 
 const takesFocus = 'input, textarea, select, [contenteditable=""], [contenteditable="true"], [role="textbox"]';

@@ -1,7 +1,7 @@
 import type { RecordEvent } from '../../common/recording';
 import { isElement } from '../locator';
 import { type CaptureParts, swallow } from './captureParts';
-import { isTextInputElement, typedValue } from './inputs';
+import { isTextInputElement, typedValue } from './fields';
 
 const recordedKeys = new Set(['Enter', 'Tab', 'Escape', 'ArrowUp', 'ArrowDown', 'ArrowLeft', 'ArrowRight']);
 const choosingKeys = new Set(['Enter', 'ArrowUp', 'ArrowDown']);

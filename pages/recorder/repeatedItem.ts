@@ -1,18 +1,8 @@
 import type { ItemSelectorHint, IterationEvidence, LocatorAnchor } from '../../common/locator';
-import {
-  applyAnchors,
-  deriveItemSelector,
-  fixedPartOf,
-  isVisible,
-  iterationEvidence,
-  queryAll,
-  readOnce,
-  recorderDialect,
-  stableIterationClasses,
-  tagOf,
-} from '../locator';
-import { distinctionOf, positionOf } from './distinction';
+import { applyAnchors, deriveItemSelector, iterationEvidence, narrowestRange, readOnce, recorderDialect } from '../locator';
+import { distinctionOf } from './distinction';
 import type { RecorderSession } from './session';
+import { positionOf } from './twins';
 
 /** The record that is repeated around an element and its duplicates, such as a table's row; null if it has no duplicates. */
 export const repeatedItemOf = (element: Element, { rivalsOf, locate }: RecorderSession): ItemSelectorHint | null =>
@@ -44,24 +34,4 @@ function isInScrolledList({ parentElement, ownerDocument }: Element): boolean {
   for (let node = parentElement; node && node !== ownerDocument.body; node = node.parentElement)
     if (node.scrollTop > 0 && node !== ownerDocument.scrollingElement) return true;
   return false;
-}
-
-/**
- * The narrowest selector for the records that hold the repeated element. Headers match too, and so do records that lack the element because
- * they are done already.
- */
-function narrowestRange(sel: string, twins: Element[]): string {
-  const [first] = twins;
-  const kindOf = (element: Element) => [tagOf(element), ...stableIterationClasses(element).map(name => CSS.escape(name))].join('.');
-  const part = fixedPartOf(first);
-  const row = part ? `${kindOf(part)} tbody ${sel || 'tr'}` : sel;
-  if (!row) return '';
-  const wide = sel ? [sel, `tbody ${sel}`] : [];
-  const ranges = [...wide, `${row}:has(td)`, `${row}:has(${tagOf(first)})`, `${row}:has(${kindOf(first)})`];
-  const sizes = ranges.map(css => {
-    const items = new Set(queryAll(document, css).filter(isVisible));
-    return twins.every(twin => items.has(twin.closest(css) as Element)) ? items.size : Number.POSITIVE_INFINITY;
-  });
-  const smallest = Math.min(...sizes);
-  return Number.isFinite(smallest) ? ranges[sizes.indexOf(smallest)] : sel;
 }

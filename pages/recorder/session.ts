@@ -1,7 +1,8 @@
 import type { ElementLocator, UiSnapshot } from '../../common/locator';
 import type { LoopBoundary, RecordEvent, RecorderPageApi, RecordingNode } from '../../common/recording';
-import { createSecrets, fingerprint, readOnce, uiSnapshot } from '../locator';
-import { distinctionOf, twinsOf } from './distinction';
+import { createSecrets, fingerprint, partsOfItemAround, readOnce, uiSnapshot } from '../locator';
+import { distinctionOf } from './distinction';
+import { twinsOf } from './twins';
 
 /** The recording state of one document; each navigation starts with a new one. */
 export interface RecorderState {
@@ -55,8 +56,8 @@ export function createSession(state: RecorderState, api: RecorderPageApi): Recor
   const locate = (element: unknown) => withoutSecret(element, fingerprint(element));
   function rivalsAmong(twins: Element[], element: Element) {
     const { overCss } = state.activeIterationCapture ?? {};
-    const item = overCss ? element.closest(overCss) : null;
-    const rivals = item ? twins.filter(twin => item.contains(twin)) : twins;
+    const item = overCss ? partsOfItemAround(element, overCss) : [];
+    const rivals = item.length ? twins.filter(twin => item.some(part => part.contains(twin))) : twins;
     return rivals.length > 1 ? rivals : [];
   }
   return {
