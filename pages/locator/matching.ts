@@ -3,7 +3,7 @@ import { fingerprint } from './build';
 import { isElement, matchesRelation, modalSurfaceOf, readDistance } from './context';
 import { contentOf, labelTextOf, roleOf } from './controls';
 import { type Dialect, recorderDialect } from './dialect';
-import { isUnderFixedColumns } from './fixedColumns';
+import { isScrolledWithTable, isUnderFixedColumns } from './fixedColumns';
 import { queryAll, tagOf } from './paths';
 import { boxOf, remembered } from './readOnce';
 
@@ -108,7 +108,7 @@ function isScrolledOut(element: Element, x: number, y: number): boolean {
   for (let node = element.parentElement; node && node !== body; node = node.parentElement) {
     const { left, top, right, bottom } = node.getBoundingClientRect();
     if (x >= left && x < right && y >= top && y < bottom) continue;
-    if (right > left && bottom > top && /auto|scroll/.test(getComputedStyle(node).overflow)) return true;
+    if (right > left && bottom > top && (/auto|scroll/.test(getComputedStyle(node).overflow) || isScrolledWithTable(node))) return true;
   }
   return false;
 }

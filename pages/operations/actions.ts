@@ -1,5 +1,16 @@
 import type { ActionAnswer, ActionResult, ListItem, PageOperations, PreparedTarget, StepLocator } from '../../common/skill/pageOperations';
-import { checkedStateOf, enteredField, innermost, isReachable, isShown, isShownOrIcon, isVisible, queryAll, tagOf } from '../locator';
+import {
+  checkedStateOf,
+  enteredField,
+  innermost,
+  isReachable,
+  isShown,
+  isShownOrIcon,
+  isVisible,
+  queryAll,
+  tagOf,
+  wholeRowOf,
+} from '../locator';
 import { fileInputOpenedBy } from '../tab/fileChooserGuard';
 import { candidates, hiddenTarget, type Pick, pick, renderedText, withRoot } from './candidates';
 import { inFieldFormat, isFormatOf, isSameValue } from './fieldValues';
@@ -18,6 +29,9 @@ function scrollToCentre(element: Element) {
   // A menu that is open only under the pointer would close if the page moved away from it.
   const isInOpenMenu = memory().openers.some(opener => opener !== element && opener.contains(element) && isHovered(opener));
   const position = isInOpenMenu ? 'nearest' : 'center';
+  // The page moves a row's fixed columns together with the row.
+  const row = element.closest('tr');
+  if (row && wholeRowOf(row) !== row) wholeRowOf(row).scrollIntoView({ block: position, inline: 'nearest', behavior: 'instant' });
   element.scrollIntoView({ block: position, inline: position, behavior: 'instant' });
 }
 

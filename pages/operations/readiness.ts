@@ -7,7 +7,7 @@ import type {
   ReadinessSnapshot,
   StepLocator,
 } from '../../common/skill/pageOperations';
-import { describeLoader, isVisible, tagOf, visibleLoaders } from '../locator';
+import { describeLoader, isVisible, tagOf, visibleLoaders, wholeRowOf } from '../locator';
 import { candidates, candidatesOfAnyForm, type Root, renderedText } from './candidates';
 import { topDialog } from './dialogs';
 import { findItem } from './items';
@@ -102,7 +102,10 @@ export function rootFor({ locator, item }: { locator?: StepLocator | null; item?
     // The list of a dialog's field is often outside the dialog, which older recordings don't say.
     return dialog && isOption(locator) && !candidates(locator, dialog).length ? document : dialog;
   }
-  return item && locator?.scope === 'loopItem' ? findItem(item) : document;
+  if (!item || locator?.scope !== 'loopItem') return document;
+  const row = findItem(item);
+  const whole = row && wholeRowOf(row);
+  return whole !== row && locator && row && !candidatesOfAnyForm(locator, row).length ? whole : row;
 }
 
 function signatureOf(element: Element): string {
