@@ -210,8 +210,8 @@ test.for(['page', 'frame'])('a field is called by what the user reads beside it,
   const found = await page.evaluate(
     ([where, ...pages]) => {
       // The page's script also records in frames that have none.
-      const frame = where === 'frame' && document.body.appendChild(document.createElement('iframe'));
-      const shown = (frame && frame.contentDocument) || document;
+      const frame = where === 'frame' ? document.body.appendChild(document.createElement('iframe')) : undefined;
+      const shown = frame?.contentDocument ?? document;
       if (frame) frame.width = '1000';
       return pages.map(html => {
         shown.body.innerHTML = html;
