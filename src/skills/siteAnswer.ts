@@ -162,7 +162,7 @@ async function waitForDialogClosed(
   return { ok: false, reason: 'dialog-result-timeout', error: dialogStillOpen };
 }
 
-/** Waits until the page shows another address and has loaded it. */
+/** Waits until the page has loaded another address, or its own anew: many forms are sent to the address that shows them. */
 export async function waitForNavigationEffect(run: SkillRun, page: WebContents, step: BrowserSkillStep, before: string): Promise<boolean> {
   const limitMs = Math.min(30_000, limitOf(step.navigationTimeoutMs));
   let hasChanged = false;
@@ -171,7 +171,7 @@ export async function waitForNavigationEffect(run: SkillRun, page: WebContents, 
     everyMs: waitMs.lookAtLoading,
     async look() {
       if (page.isDestroyed()) return undefined;
-      hasChanged ||= before !== '' && addressOf(page) !== before;
+      hasChanged ||= before !== '' && (addressOf(page) !== before || run.requests.hasLeft(page));
       return hasChanged && !page.isLoading() ? { found: true, stableMs: waitMs.stableDocument } : undefined;
     },
     onWait: () => run.progress({ stage: 'waiting-for-navigation', stepId: step.id, timeoutMs: limitMs }),
