@@ -5,12 +5,12 @@ import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
 import { launchOptions } from './standins/chromium';
 import { moduleCache } from './tests/support/moduleCache';
-import { TourFirst } from './tests/support/sequencer';
+import { LongestFirst } from './tests/support/sequencer';
 import { uiServer } from './tests/support/uiServer';
 
 const root = import.meta.dirname;
-// Most test files start a multi-process browser, and a whole application starts two, so the test groups run one after another.
-const cores = availableParallelism();
+/** Most test files start programs of their own, and wait for them about as long as these compute. */
+const maxWorkers = Math.max(2, Math.round(availableParallelism() * 0.75));
 /** Long enough for a busy machine; a test that waits for a condition ends as soon as it holds. */
 const patience = 60_000;
 // The main process's code runs in tests on the stand-in desktop, as it does without Electron's binary.
@@ -25,8 +25,7 @@ function wholeApplication(name: string, which: { include: string[]; exclude?: st
     test: {
       name,
       ...which,
-      maxWorkers: Math.max(1, Math.round(cores / 3)),
-      sequence: { groupOrder: 2 },
+      maxWorkers,
       expect: { poll: { timeout: 60_000 } },
       testTimeout: 2 * patience,
       hookTimeout: 2 * patience,
@@ -42,15 +41,14 @@ export default defineConfig({
     hookTimeout: patience,
     // On a busy machine, the packages of the UI are bundled for more than a minute before its first page opens.
     browser: { connectTimeout: 10 * patience },
-    sequence: { sequencer: TourFirst },
+    sequence: { sequencer: LongestFirst },
     projects: [
       {
         resolve: { alias: electron },
         test: {
           name: 'node',
           env: { QIWU_TEST_ELECTRON: '' },
-          maxWorkers: Math.max(2, Math.ceil(cores / 2)),
-          sequence: { groupOrder: 0 },
+          maxWorkers,
           include: ['{common,src,pages,tendril,standins,scripts,ui}/**/*.test.ts'],
           expect: { poll: { timeout: 30_000 } },
           testTimeout: patience,
@@ -66,8 +64,8 @@ export default defineConfig({
         optimizeDeps: { entries: ['ui/src/**/*.{ts,tsx}', '!ui/src/**/*.test.ts'], force: true },
         test: {
           name: 'ui',
-          maxWorkers: Math.max(2, Math.ceil(cores / 2)),
-          sequence: { groupOrder: 1 },
+          maxWorkers,
+          sequence: { groupOrder: 1 }, // after all others, which would compete with it for the processor
           include: ['ui/**/*.test.tsx'],
           expect: { poll: { timeout: 30_000 } },
           setupFiles: [join(root, 'ui/src/testing/setUp.ts')],

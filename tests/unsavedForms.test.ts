@@ -17,7 +17,8 @@ const textFields =
 /** Opens the product at the development server as the owner of its company. */
 async function openProduct(address = '') {
   const server = await openServer({ ui: join(import.meta.dirname, '../build/ui') });
-  const page = await newPage();
+  // Several hundred dialogs open and close; without their transitions they do so at once.
+  const page = await newPage({ reducedMotion: 'reduce' });
   await page.addInitScript(() => localStorage.setItem('qiwuhe-enterprise-auth-token', 'development-sign-in'));
   await page.goto(`${server.origin}/${address}`);
   return page;

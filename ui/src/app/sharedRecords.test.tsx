@@ -171,5 +171,5 @@ test.each(Object.entries(cases))('%s keeps what two people have changed', { time
   await page.getByRole('textbox', { name: field }).first().fill('我的');
   await colleagueSaves();
   await button(save).click();
-  await expect.poll(read, { timeout: 15_000 }).toMatchObject(both);
+  await expect.poll(read).toMatchObject(both);
 });
