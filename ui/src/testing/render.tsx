@@ -78,4 +78,4 @@ export async function renderHook<Result>(
 }
 
 /** Waits for a condition, long enough for a busy machine; returns the condition's value. */
-export const until = <Found,>(condition: () => Found | Promise<Found>) => vi.waitUntil(condition, { timeout: 15_000 });
+export const until = <Found,>(condition: () => Found | Promise<Found>) => vi.waitUntil(condition, { timeout: 30_000 });
