@@ -1,4 +1,5 @@
-import { closeSync, existsSync, fsyncSync, openSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, renameSync } from 'node:fs';
+import { replaceFile } from './replaceFile';
 
 /**
  * A small JSON state file. It is written to a temporary file and renamed, so it is never half written. An unreadable file is moved aside
@@ -25,28 +26,15 @@ export function openStateFile(path: string, onFailure: (message: string) => void
 
     /** Returns false if the value could not be stored; the file then keeps its old content. */
     write(value: unknown): boolean {
-      const temporary = `${path}.new`;
       try {
         if (unreadable) renameSync(path, `${path}.damaged-${Date.now()}`);
         unreadable = false;
-        writeFileSync(temporary, JSON.stringify(value, null, 2), { mode: 0o600 });
-        const file = openSync(temporary, 'r+');
-        try {
-          fsyncSync(file);
-        } finally {
-          closeSync(file);
-        }
-        renameSync(temporary, path);
+        replaceFile(path, JSON.stringify(value, null, 2), { syncToDisk: true });
         failing = false;
         return true;
       } catch (error) {
         if (!failing) onFailure(`${path} 无法写入：${(error as Error).message}`);
         failing = true;
-        try {
-          rmSync(temporary, { force: true });
-        } catch {
-          // the folder is not writable
-        }
         return false;
       }
     },

@@ -69,7 +69,7 @@ async function openPage(sessionId = '') {
     toast: { info: told, error: told },
     sentenceOf: (error, fallback) => (error instanceof client.AssistantError ? error.message : fallback),
     remembered: { get: () => sessionId, set() {} },
-    isShown: () => true,
+    isInView: () => true,
   });
   const close = runChat(chat);
   onTestFinished(close);
@@ -293,7 +293,7 @@ test('in a group only a mention is answered; others’ messages arrive, and a di
   const { session } = await colleague.createSession('评审');
   await colleague.createGroupSession(session.id, [server.people.accounts[0].id]);
   const { chat, addNotice } = await openPage(session.id);
-  chat.isShown = () => false;
+  chat.isInView = () => false;
   await expect.poll(() => chat.get().members.length).toBe(2);
   await sendChatMessage(chat, { text: '大家好' });
   await colleague.sendMessage(session.id, { content: '@林晓 请看' });

@@ -52,6 +52,21 @@ const cases: TaughtPage[] = [
     outcome: ['saved', ['毛尖20'], teas.map(name => `${name}20`)],
   },
   {
+    name: 'a batch in a table whose fixed column is a table of its own',
+    annotates: true,
+    html: `<div class=grid-table-box style="display:flex">
+      <div class=grid-table-main><table>${teas.map(name => `<tr style="height:40px"><td>${name}</td><td><button class=mark>标记</button></td></tr>`).join('')}</table></div>
+      <div class=grid-table-fixed><table>${teas.map(() => '<tr style="height:40px"><td><button class=pass>通过</button></td></tr>').join('')}</table></div></div>
+      <script>window.done = []; onclick = ({ target }) => { if (target.tagName === 'BUTTON') {
+        const { rowIndex } = target.closest('tr'); done.push(target.textContent + document.querySelector('table').rows[rowIndex].cells[0].textContent); } }</script>`,
+    async teach({ clickAs, answer }) {
+      await clickAs('点击', `document.querySelectorAll('.pass')[2]`);
+      await answer('按顺序处理');
+      await clickAs('点击', `document.querySelectorAll('.mark')[2]`);
+    },
+    outcome: ['done', ['通过毛尖', '标记毛尖'], teas.flatMap(name => [`通过${name}`, `标记${name}`])],
+  },
+  {
     name: 'a batch with a dialog for each row, on all pages',
     annotates: true,
     html: `<table><tbody id=rows></table><button id=next>下一页</button>

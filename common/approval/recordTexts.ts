@@ -1,4 +1,5 @@
 import type { ApprovalInstanceStatus, ApprovalTemplateField } from '../api/approval';
+import { isRecord } from '../looseValues';
 
 export const approvalStatusLabels: Record<ApprovalInstanceStatus, string> = {
   pending: '审批中',
@@ -40,6 +41,5 @@ export function formatApprovalFieldValue(field: Pick<ApprovalTemplateField, 'typ
   return String(value);
 }
 
-const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null;
 const nameOf = (record: Record<string, unknown>, ...keys: string[]) =>
   String(keys.map(key => record[key]).find(Boolean) ?? JSON.stringify(record));

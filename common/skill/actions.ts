@@ -8,15 +8,15 @@ interface ActionDescription {
   category: '网页操作' | '文件' | '数据' | '验证' | '流程控制' | '高级操作';
   /**
    * What it does to a page: `reveals` (scrolls or moves the pointer), `fills` (only the page's own scripts react), `sets` (sets a field by a
-   * click, which may submit the form), `submits` (may submit what was filled in), `leaves` (opens another document or tab), `reads` (collects
-   * data), `checks`, or `nothing`. A container does what its steps do.
+   * click, which may submit the form), `submits` (may submit what was filled in), `confirms` (the same, and the last one in a dialog closes it),
+   * `leaves` (opens another document or tab), `reads` (collects data), `checks`, or `nothing`. A container does what its steps do.
    */
-  does: 'reveals' | 'fills' | 'sets' | 'submits' | 'leaves' | 'reads' | 'checks' | 'nothing' | 'contains';
+  does: 'reveals' | 'fills' | 'sets' | 'submits' | 'confirms' | 'leaves' | 'reads' | 'checks' | 'nothing' | 'contains';
   /** The page that it needs: `none`, one that is `open`, that has `arrived`, or that has also `searched` for what was typed last. */
   page: 'none' | 'open' | 'arrived' | 'searched';
   /** Where the step describes the elements that it works on: `element` is its locator, `optional` one that can be missing, `ends` those of a drag. */
   target: 'none' | 'element' | 'optional' | 'focus' | 'ends' | 'fields' | 'condition' | 'list';
-  /** What it uses on the user's computer. */
+  /** What it uses on the user's computer. The user is asked before it gets its files or runs its code. */
   computer: 'nothing' | 'takes files' | 'saves files' | 'runs code';
   /** It runs other steps: those in its `body`, or an embedded flow. */
   runs?: 'body' | 'flow';
@@ -32,7 +32,7 @@ const container = { does: 'contains', page: 'arrived', computer: 'nothing' } as 
 /** Every action of a step, in the order in which editor and recorder offer them. Runner, editor and recorder read here what it is. */
 const descriptions = {
   navigate: { label: '打开网页', category: '网页操作', does: 'leaves', page: 'open', target: 'none', computer: 'nothing' },
-  click: { label: '点击', category: '网页操作', does: 'submits', page: 'searched', target: 'element', computer: 'nothing' },
+  click: { label: '点击', category: '网页操作', does: 'confirms', page: 'searched', target: 'element', computer: 'nothing' },
   check: { label: '勾选/取消勾选', category: '网页操作', does: 'sets', page: 'searched', target: 'element', computer: 'nothing' },
   hover: { label: '鼠标悬停', category: '网页操作', does: 'reveals', page: 'searched', target: 'element', computer: 'nothing' },
   input: { label: '填写', category: '网页操作', does: 'fills', page: 'arrived', target: 'element', computer: 'nothing' },
@@ -95,10 +95,13 @@ const does =
   (action: string) =>
     isStepAction(action) && kinds.includes(describeAction(action).does);
 
-export const maySubmit = does('sets', 'submits');
+export const maySubmit = does('sets', 'submits', 'confirms');
+/** Whether what was filled in before is done with afterwards. */
+export const endsForm = does('submits', 'confirms');
+export const closesDialog = does('confirms');
 export const readsData = does('reads');
 /** Whether a page can show something else after a step, or after the steps that it runs. */
-export const changesPage = does('reveals', 'fills', 'sets', 'submits', 'leaves', 'contains');
+export const changesPage = does('reveals', 'fills', 'sets', 'submits', 'confirms', 'leaves', 'contains');
 
 /** Whether an action uses something of the user's computer. */
 export const uses = (action: string, what: ActionDescription['computer']) =>
@@ -116,7 +119,9 @@ type ActionWith<Column extends keyof ActionDescription, Value> = {
 /** The actions whose steps run without a page. */
 export type ActionWithoutPage = ActionWith<'page', 'none'>;
 /** Those for which `maySubmit` is true. */
-export type SubmittingAction = ActionWith<'does', 'sets' | 'submits'>;
+export type SubmittingAction = ActionWith<'does', 'sets' | 'submits' | 'confirms'>;
+/** What the steps of an action use on the user's computer. */
+export type ComputerUseOf<Action extends StepAction> = Descriptions[Action]['computer'];
 
 /** The actions whose steps hold other steps in `body`, and `if` also in `elseBody`. */
 export type ContainerAction = Extract<StepAction, 'forEach' | 'if' | 'while'>;

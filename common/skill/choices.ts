@@ -1,9 +1,10 @@
 import type { UiSnapshot } from '../locator';
+import { isInCalendar, isListEntry, recordedKinds } from '../locator/listEntries';
 import { inFormOf } from './dateForm';
 import { shownNameOf } from './fieldName';
 import { indexSteps } from './run';
 import type { BrowserSkillSpec, BrowserSkillStep, ParamDefinition, Variables } from './spec';
-import { hasPlaceholder, listOf, recordOf, textOf } from './values';
+import { hasPlaceholder, recordOf, textOf } from './values';
 
 type Changes = Partial<BrowserSkillStep>;
 
@@ -15,35 +16,16 @@ interface RecordedChoice {
   changes: Record<string, Changes>;
 }
 
-const entryRole = /^(option|menuitem|menuitemradio|menuitemcheckbox|treeitem)$/;
-const entryClass = /option|tree-?node/i;
-const calendarClass = /(?<![a-z])date|laydate|calendar|picker/i;
-
 /** A step as these rules read it: other versions may have stored its fields in another form. */
 function readStep(step: BrowserSkillStep): BrowserSkillStep {
-  const ui = recordOf<UiSnapshot>(step.ui);
-  const ancestors = listOf(ui.ancestors).map(one => {
-    const { tag, role, cls } = recordOf(one);
-    return { tag: textOf(tag), role: textOf(role), cls: listOf(cls).map(textOf) };
-  });
-  return { ...step, locator: recordOf(step.locator), ui: { ...ui, ancestors } as UiSnapshot };
+  return { ...step, locator: recordOf(step.locator), ui: recordOf(step.ui) as UiSnapshot };
 }
 
-const classesAround = ({ ui }: BrowserSkillStep, levels: number) => (ui?.ancestors ?? []).slice(0, levels);
 const shownBy = ({ locator = {} }: BrowserSkillStep) => textOf(locator.domText || locator.text).trim();
 
-/** Whether a click chooses an entry of a list that the page has drawn. */
-function isEntry(step: BrowserSkillStep): boolean {
-  const { role = '', tag = '', css = '' } = step.locator ?? {};
-  const own = { role, tag, cls: [textOf(css).split(' > ').at(-1) ?? ''] };
-  return [own, ...classesAround(step, 2)].some(
-    one => entryRole.test(one.role) || /^(li|dd)$/.test(one.tag) || one.cls.some(name => entryClass.test(name)),
-  );
-}
-
-/** Whether a click is made in a calendar that the page has drawn. */
-const isInCalendar = (step: BrowserSkillStep) =>
-  step.locator?.tag !== 'input' && classesAround(step, 6).some(({ cls }) => cls.some(name => calendarClass.test(name)));
+/** Whether a click chooses an entry of the list that the click before it has opened. */
+const isEntry = ({ locator, ui }: BrowserSkillStep) => isListEntry(recordedKinds(locator, ui), true);
+const isCalendarClick = ({ locator, ui }: BrowserSkillStep) => isInCalendar(recordedKinds(locator, ui));
 const isDay = (step: BrowserSkillStep) => /^\d{1,2}$/.test(shownBy(step));
 
 /** The clicks at the beginning that pass a test. */
@@ -104,7 +86,7 @@ const findList: Finder = (steps, name) => {
 };
 
 const findCalendar: Finder = ([field, ...others], name) => {
-  const days = isClick(field) ? leading(others, isInCalendar) : [];
+  const days = isClick(field) ? leading(others, isCalendarClick) : [];
   if (days.filter(isDay).length !== 1) return undefined;
   const [first, ...unused] = days;
   return {

@@ -1,4 +1,5 @@
 import type { ElementLocator } from '../locator';
+import { isInNamedList, isListEntry, recordedKinds } from '../locator/listEntries';
 import type { BrowserSkillStep } from './spec';
 import { isRecord, textOf } from './values';
 
@@ -10,30 +11,19 @@ export interface TypedText {
 type Locator = Partial<ElementLocator>;
 
 const buttons = /^(button|submit|reset)$/i;
-/** Unlike those of a field that opens a list. */
-const entryClass = /option(?!s)|suggest/i;
-/** What component libraries call the lists that open below a field, and their entries. */
-export const optionClass = /option|suggest|autocomplete|dropdown|select|popper/i;
 const shownBy = ({ domText, text }: Locator) => textOf(domText || text).trim();
 /** A code such as DD20260023. A word such as 同意 may be a remark as well as a link. */
 const isCode = (text: string) => text.length > 3 && /\d/.test(text);
 
-/** Whether a step chooses one of the suggestions that a field shows for what was typed. */
-function choosesOption({ locator = {}, ui }: BrowserSkillStep): boolean {
-  const classes = (ui?.ancestors ?? []).slice(0, 3).flatMap(({ cls }) => cls ?? []);
-  return locator.role === 'option' || locator.tag === 'li' || [locator.css ?? '', ...classes].some(name => optionClass.test(name));
+/** Whether a step chooses one of the suggestions that a field shows for what was typed, which the entry repeats. */
+function choosesSuggestion({ locator, ui }: BrowserSkillStep): boolean {
+  const kinds = recordedKinds(locator, ui);
+  // A link in a list without a name can also belong to the page's menu.
+  return isInNamedList(kinds) || isListEntry(kinds, locator?.tag !== 'a' || undefined);
 }
 
 /** Whether a step chooses an entry of a list that says something else than what was typed to find it, for example a code or pinyin. */
-function choosesFound({ action, locator = {}, ui }: BrowserSkillStep): boolean {
-  const around = (ui?.ancestors ?? []).slice(0, 3);
-  const own = { role: locator.role ?? '', tag: locator.tag ?? '', cls: [(locator.css ?? '').split(' > ').at(-1) ?? ''] };
-  const isEntry = [own, ...around.slice(0, 2)].some(
-    ({ role, cls }) => role === 'option' || (cls ?? []).some(name => entryClass.test(name)),
-  );
-  const isInList = /^(li|dd)$/.test(own.tag) && around.some(({ cls }) => (cls ?? []).some(name => optionClass.test(name)));
-  return action === 'click' && (isEntry || isInList);
-}
+const choosesFound = ({ action, locator, ui }: BrowserSkillStep) => action === 'click' && isListEntry(recordedKinds(locator, ui));
 
 /** Puts the placeholder where the typed text stands. Whatever else would lead to the recorded element, without comparing its text, goes. */
 function follow({ xpath: _path, textStable, fallbacks, ...locator }: Locator, typed: TypedText): Locator {
@@ -60,7 +50,7 @@ export function followTypedTexts(step: BrowserSkillStep, typed: TypedText[], las
   const own = { ...locator, ...(anchors && { anchors }) };
   const shown = shownBy(locator);
   const isButton = [locator.tag, locator.role, locator.type].some(kind => buttons.test(kind ?? ''));
-  const chosen = last && shown.includes(last.text) && choosesOption(step) ? last : undefined;
+  const chosen = last && shown.includes(last.text) && choosesSuggestion(step) ? last : undefined;
   const repeated = chosen ?? typed.findLast(({ text }) => text === shown && isCode(text));
   if (!repeated && !isButton && last && shown && choosesFound(step))
     return { ...step, locator: { ...own, foundBy: { typed: last.placeholder, taught: last.text } } };

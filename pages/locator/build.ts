@@ -1,8 +1,9 @@
 import { blankFrameUrl, type ElementLocator, type LocatorAnchor } from '../../common/locator';
-import { anchorDistance, isElement, modalSurfaceOf, relationBetween } from './context';
 import { checkedStateOf, contentOf, controlValue, drawnToggleOf, givenRoleOf, labelTextOf, renderedTextOf } from './controls';
 import { pickerDialect, recorderDialect } from './dialect';
-import { cssPath, idOf, tagOf, xPath } from './paths';
+import { modalSurfaceOf } from './dialogs';
+import { cssPath, idOf, isElement, tagOf, xPath } from './paths';
+import { anchorDistance, relationBetween } from './relations';
 
 const iconPart = 'svg, path, use, span, i';
 const interactive = 'button, a, input, select, textarea, label, [role="button"], [role="link"], [role="checkbox"], [role="option"]';

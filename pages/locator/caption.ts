@@ -1,8 +1,8 @@
 import { isToggle, labelTextOf, toggleControlOf } from './controls';
 import { compactText } from './dialect';
-import { isShown } from './matching';
 import { queryAll } from './paths';
 import { boxOf } from './readOnce';
+import { isShown } from './visibility';
 
 const control =
   'textarea, select, [contenteditable=""], [contenteditable="true"], input:not([type="hidden" i], [type="button" i], [type="submit" i], [type="reset" i], [type="image" i])';

@@ -1,4 +1,4 @@
-import { isElement } from './context';
+import { isElement } from './paths';
 
 const toggleInput = 'input[type="checkbox" i], input[type="radio" i]';
 const toggleRole = '[role="checkbox"], [role="switch"], [role="radio"]';
@@ -108,4 +108,27 @@ export function roleOf(element: Element): string {
   const { type } = element as HTMLInputElement;
   if (type === 'checkbox' || type === 'radio') return type;
   return type === 'file' ? 'input' : 'textbox';
+}
+
+/**
+ * Calls back once the control's state has settled: some libraries update it in a later task or the next frame. If the change makes the page
+ * navigate, calls back before the page is gone. The returned function ends the wait.
+ */
+export function afterToggleSettles(element: unknown, callback: () => void): () => void {
+  const control = toggleControlOf(element);
+  let timer: ReturnType<typeof setTimeout>;
+  const onChange = () => requestAnimationFrame(() => requestAnimationFrame(finish));
+  let done = false;
+  function finish() {
+    if (done) return;
+    done = true;
+    clearTimeout(timer);
+    control?.removeEventListener('change', onChange);
+    removeEventListener('beforeunload', finish);
+    callback();
+  }
+  control?.addEventListener('change', onChange);
+  addEventListener('beforeunload', finish);
+  timer = setTimeout(finish, 120);
+  return finish;
 }

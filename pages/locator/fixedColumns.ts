@@ -3,10 +3,13 @@ import { queryAll } from './paths';
 // Some libraries draw a table's fixed columns a second time, in a table of their own that lies over the whole one. Their buttons are pressed there,
 // while the rest of the record is only in the whole table.
 
-const fixedPart = '[class*="table-fixed"], [class*="table__fixed"]';
+const fixedPart = ':is([class*="table-fixed"], [class*="table__fixed"]):not(table)';
 
 /** The part with the fixed columns that an element is in. */
-export const fixedPartOf = (element: Element) => element.closest(fixedPart);
+export function fixedPartOf(element: Element): Element | null {
+  const part = element.closest(fixedPart);
+  return (part?.parentElement && fixedPartOf(part.parentElement)) ?? part;
+}
 
 /** Whether a cell of the whole table lies under the fixed columns, where another copy of it is shown. */
 export function isUnderFixedColumns(cell: Element): boolean {
@@ -17,11 +20,25 @@ export function isUnderFixedColumns(cell: Element): boolean {
   return parts.some(part => part.querySelector(`td[data-key="${CSS.escape(column)}"]`));
 }
 
-/** The row of the whole table that continues a row of the fixed columns; any other element is whole itself. */
-export function wholeRowOf(row: Element): Element {
-  const part = row.matches('tr') ? fixedPartOf(row) : null;
-  const rows = row.parentElement?.children;
-  if (!part?.parentElement || !rows) return row;
-  const bodies = queryAll(part.parentElement, 'tbody').filter(body => !fixedPartOf(body));
-  return bodies.find(({ children }) => children.length === rows.length)?.children[Array.from(rows).indexOf(row)] ?? row;
+/** The parts of a table's row, itself first: the rows in the same place of the tables in one frame. Any other element is whole itself. */
+export function partsOfRow(row: Element): Element[] {
+  const rows = row.matches('tr') ? row.parentElement?.children : undefined;
+  const part = rows && fixedPartOf(row);
+  const frame = part ? part.parentElement : rows && row.closest(`:has(> ${fixedPart})`);
+  if (!rows || !frame?.matches('[class*="table"]')) return [row];
+  const place = Array.from(rows).indexOf(row);
+  const others = queryAll(frame, 'tbody').filter(body => body.children !== rows && body.children.length === rows.length);
+  return [row, ...others.filter(body => part || fixedPartOf(body)).map(({ children }) => children[place])];
+}
+
+/** The row of the whole table that a row belongs to. */
+export const wholeRowOf = (row: Element): Element => partsOfRow(row).find(part => !fixedPartOf(part)) ?? row;
+
+/** The parts of the list's item that an element is in; none if it is in no item. */
+export function partsOfItemAround(element: Element, itemCss: string): Element[] {
+  const item = element.closest(itemCss);
+  if (item) return partsOfRow(item);
+  const row = element.closest('tr');
+  const parts = row ? partsOfRow(row) : [];
+  return parts.some(part => part.matches(itemCss)) ? parts : [];
 }

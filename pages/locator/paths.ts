@@ -1,11 +1,12 @@
 const identifyingAttributes = ['data-testid', 'data-test', 'data-cy', 'name', 'aria-label', 'placeholder'];
 const stateClass = /active|focus|hover|selected|checked|disabled|popover-open|dropdown-open|menu-open|css-|\d{4,}|(^|[-_])open($|[-_])/i;
 
+export const isElement = (value: unknown): value is Element => !!value && (value as Node).nodeType === 1;
 export const tagOf = (element: Element) => element.tagName.toLowerCase();
 /** A form's fields shadow its properties: with a field called "id", `form.id` is that field. */
 export const idOf = (element: Element) => element.getAttribute('id') ?? '';
 
-export function escapeCss(value: string): string {
+function escapeCss(value: string): string {
   if (typeof CSS !== 'undefined' && CSS.escape) return CSS.escape(value);
   return value.replace(/[^a-zA-Z0-9_-]/g, '\\$&');
 }
@@ -20,7 +21,7 @@ export function queryAll(root: ParentNode, selector: string): Element[] {
 }
 
 /** Whether a selector matches an element and no other. Looks for the first match only, unless that is the element. */
-export function isUnique(selector: string, element: Element): boolean {
+function isUnique(selector: string, element: Element): boolean {
   const page = element.ownerDocument;
   try {
     return page.querySelector(selector) === element && page.querySelectorAll(selector).length === 1;
@@ -30,11 +31,11 @@ export function isUnique(selector: string, element: Element): boolean {
 }
 
 /** False for ids that component libraries and counters generate. */
-export function isStableId(id: string): boolean {
+function isStableId(id: string): boolean {
   return id !== '' && id.length < 80 && !/^(el-id-|rc-|mui-)/i.test(id) && !/\d{4,}|[0-9a-f]{12,}/i.test(id);
 }
 
-export function attributeSelector(element: Element): string {
+function attributeSelector(element: Element): string {
   for (const name of identifyingAttributes) {
     const value = element.getAttribute(name);
     if (!value || value.length > 120) continue;
@@ -94,4 +95,10 @@ export function xPath(element: Element): string {
     steps.unshift(tagOf(node) + (position ? `[${position}]` : ''));
   }
   return `/${steps.join('/')}`;
+}
+
+/** An element's box in the window, in whole pixels. */
+export function roundedBox(element: Element) {
+  const { left, top, width, height } = element.getBoundingClientRect();
+  return { x: Math.round(left), y: Math.round(top), w: Math.round(width), h: Math.round(height) };
 }

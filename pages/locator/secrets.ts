@@ -1,6 +1,6 @@
 import type { ElementLocator } from '../../common/locator';
-import { isElement } from './context';
 import { isSecretControl } from './controls';
+import { isElement } from './paths';
 
 /** Tracks a document's secret fields, even after the page starts showing their content. */
 export function createSecrets() {

@@ -6,6 +6,7 @@ import {
   innermost,
   isElement,
   isHitTestVisible,
+  isOpenedEntry,
   isReachable,
   isShown,
   isShownOrIcon,
@@ -149,20 +150,6 @@ function labelled(recorded: string, scope: Scope): Element[] {
   return [];
 }
 
-const option = '[role="option"], li, dd, [role="menuitem"], [role="treeitem"]';
-
-/** Whether an element is an entry of a list that opens over the page. */
-function isOption(element: Element): boolean {
-  const entry = element.closest(option);
-  if (!entry || entry.textContent?.trim() !== element.textContent?.trim()) return false;
-  if (entry.matches('[role="option"]')) return true;
-  for (let node: Element | null = entry; node; node = node.parentElement) {
-    const { position } = getComputedStyle(node);
-    if (position === 'absolute' || position === 'fixed') return position === 'absolute';
-  }
-  return false;
-}
-
 /** Searches for an element whose path no longer matches, from most to least reliable; the first that finds anything wins. */
 function* fallbackSearches(locator: StepLocator, scope: Scope, meaning: ReturnType<typeof readMeaning>): Generator<Element[]> {
   const { root } = scope;
@@ -180,7 +167,7 @@ function* fallbackSearches(locator: StepLocator, scope: Scope, meaning: ReturnTy
     yield usable(scope, queryAll(root, '[placeholder]'), element => attributeOf(element, 'placeholder').includes(placeholder));
   if (ariaLabel) yield usable(scope, queryAll(root, '[aria-label]'), element => attributeOf(element, 'aria-label').includes(ariaLabel));
   // Another entry stands in an option's place once the list has changed. A field that showed 请选择 is still in its place.
-  if (xpath) yield evaluateXPath(xpath, scope).filter(element => !(recorded || text) || !isOption(element));
+  if (xpath) yield evaluateXPath(xpath, scope).filter(element => !(recorded || text) || !isOpenedEntry(element));
 }
 
 function search(locator: StepLocator, scope: Scope): Element[] {
@@ -292,9 +279,9 @@ function pickSingle(locator: StepLocator, root: Root): Pick {
 }
 
 /** Whether an element is an entry of a list with another text than the recorded one. */
-function isOtherOption(element: Element, locator: StepLocator): boolean {
+function isOtherEntry(element: Element, locator: StepLocator): boolean {
   const { recorded, text, hasRecordedText } = readMeaning(locator);
-  return !(recorded ? hasRecordedText(element) : saysOnly(renderedText(element), text)) && isOption(element);
+  return !(recorded ? hasRecordedText(element) : saysOnly(renderedText(element), text)) && isOpenedEntry(element);
 }
 
 /** One target, by the locator itself or by the first of its fallbacks that finds one. */
@@ -305,7 +292,7 @@ export function pick(locator: StepLocator | null | undefined, root: Root): Pick 
   for (const fallback of fallbacks) {
     const result = pickSingle(fallback, root);
     const saying = fallback.domText || fallback.text ? fallback : primary;
-    if (result.status === 'hit' && !isOtherOption(result.element, saying)) return result;
+    if (result.status === 'hit' && !isOtherEntry(result.element, saying)) return result;
     if (kept.status === 'miss' && result.status === 'ambiguous') kept = result;
   }
   return kept;

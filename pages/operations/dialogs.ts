@@ -18,7 +18,7 @@ function wholeDialog(element: Element): Element {
   return modalSurfaceOf(element) ?? element;
 }
 
-function isShown(dialog: Element): boolean {
+function isOpen(dialog: Element): boolean {
   const { left, right, width, height } = dialog.getBoundingClientRect();
   // A closed drawer is positioned outside the window, and a dialog's backdrop is empty.
   const hasContent = dialog.childElementCount > 0 || !!dialog.textContent?.trim();
@@ -37,7 +37,7 @@ export function levelOf(element: Element): number {
 /** The topmost dialog, so that steps in a dialog never hit a button of the same name behind it. */
 export function topDialog(): Element | undefined {
   const alike = queryAll(document, `body :is(${declared}, ${everySpelling})`).filter(isDialogLike);
-  const dialogs = [...new Set(alike.map(wholeDialog))].filter(isShown);
+  const dialogs = [...new Set(alike.map(wholeDialog))].filter(isOpen);
   let top: Element | undefined;
   let highest = -1;
   for (const dialog of dialogs) {

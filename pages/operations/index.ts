@@ -1,29 +1,21 @@
 import type { PageAnswer, PageOperation, PageOperationKind, PageOperations } from '../../common/skill/pageOperations';
 import whyNothingIsFound from '../calls/whyNothingIsFound';
 import { tagOf } from '../locator';
-import {
-  actOn,
-  changedFields,
-  checkState,
-  clickNext,
-  drag,
-  hiddenUnder,
-  hover,
-  hoverReveal,
-  hoverState,
-  markFileInput,
-  prepareTarget,
-  visualClick,
-} from './actions';
+import { actOn, checkState, clickNext, prepareTarget, visualClick } from './actions';
 import { candidates, renderedText, textsAround } from './candidates';
 import { dismissDialogs, topDialog } from './dialogs';
+import { drag } from './dragging';
+import { markFileInput } from './fileInputs';
+import { hiddenUnder, hover, hoverReveal, hoverState } from './hovering';
 import { itemsOf, listItems } from './items';
 import { pressKey } from './keys';
 import { deriveItems, itemText, listSig, listState, pageText, verifyOutcome } from './lists';
-import { collectLoadingState, isDisabled, loadingAround, readinessSnapshot, rootFor } from './readiness';
+import { collectLoadingState, isDisabled, loadingAround, readinessSnapshot } from './readiness';
 import { scrollOn } from './scrolling';
 import { siteMessages } from './siteMessages';
 import { suggestions } from './suggestions';
+import { rootFor } from './target';
+import { changedFields } from './typing';
 import { extract } from './values';
 
 const stillLoading = () => document.readyState === 'loading';

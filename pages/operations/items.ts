@@ -8,7 +8,7 @@ const maxTextLength = 400;
 
 /** The visible items of a list, in document order. A covered item still counts. */
 export function itemsOf({ css, text }: ListSelector = {}): Element[] {
-  return queryAll(document, css ?? '').filter(element => isVisible(element) && (!text || renderedText(element).includes(text)));
+  return queryAll(document, css ?? '').filter(element => isVisible(element) && (!text || renderedText(wholeRowOf(element)).includes(text)));
 }
 
 /** The whole text of an item, with a blank between its parts; a long one is cut, and the rest still counts. */

@@ -1,9 +1,9 @@
 // Replays a key press with the same events, in the same order, as a real one.
 import type { PageOperations } from '../../common/skill/pageOperations';
 import { enteredField } from '../locator';
-import { pickIn } from './actions';
 import { candidates } from './candidates';
 import { moveFocus } from './pointer';
+import { pickIn } from './target';
 
 /** Input types that don't prevent Enter from submitting a form without a button. */
 const notSubmitting = /^(button|checkbox|color|file|hidden|image|radio|range|reset|submit)$/;

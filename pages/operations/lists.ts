@@ -1,5 +1,5 @@
 import type { PageOperations } from '../../common/skill/pageOperations';
-import { isVisible, queryAll, shownNotices, tagOf } from '../locator';
+import { isVisible, queryAll, shownNotices, tagOf, wholeRowOf } from '../locator';
 import { candidates, renderedText } from './candidates';
 import { findItem, itemsOf } from './items';
 import { memory } from './memory';
@@ -45,7 +45,7 @@ export function pageText(): PageOperations['pageText'][1] {
 
 export function itemText(operation: PageOperations['itemText'][0]): PageOperations['itemText'][1] {
   const item = findItem(operation.item);
-  return item ? { status: 'ok', text: renderedText(item).slice(0, 2000) } : { status: 'miss', text: '' };
+  return item ? { status: 'ok', text: renderedText(wholeRowOf(item)).slice(0, 2000) } : { status: 'miss', text: '' };
 }
 
 function classesOf(element: Element): string[] {

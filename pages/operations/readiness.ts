@@ -1,16 +1,9 @@
 import type { LoaderDescription, LoadingBaseline } from '../../common/locator';
-import type {
-  ListItem,
-  LoaderState,
-  LoadingState,
-  PageOperations,
-  ReadinessSnapshot,
-  StepLocator,
-} from '../../common/skill/pageOperations';
+import type { LoaderState, LoadingState, PageOperations, ReadinessSnapshot } from '../../common/skill/pageOperations';
 import { describeLoader, isVisible, tagOf, visibleLoaders } from '../locator';
-import { candidates, candidatesOfAnyForm, type Root, renderedText } from './candidates';
+import { candidates, candidatesOfAnyForm, renderedText } from './candidates';
 import { topDialog } from './dialogs';
-import { findItem } from './items';
+import { rootFor } from './target';
 
 type Baseline = LoadingBaseline | LoadingState | null | undefined;
 
@@ -89,20 +82,6 @@ function scopeForTarget(target?: Element): Element | undefined {
 export function loadingAround(target?: Element, baseline?: Baseline) {
   const loading = collectLoadingState(target, scopeForTarget(target), baseline);
   return { loading, busy: document.readyState === 'loading' || loading.busy };
-}
-
-const optionClass = /option|dropdown|popper|cascader|picker/i;
-/** Whether a locator describes an entry of a list that a field opens, or a day of its calendar. */
-const isOption = ({ role, tag, css = '' }: StepLocator) => role === 'option' || /^(li|dd)$/.test(tag ?? '') || optionClass.test(css);
-
-/** The root in which a locator is looked for; none when it belongs to a dialog or a list item that isn't there. */
-export function rootFor({ locator, item }: { locator?: StepLocator | null; item?: ListItem }): Root | undefined {
-  if (locator?.scope === 'dialog') {
-    const dialog = topDialog();
-    // The list of a dialog's field is often outside the dialog, which older recordings don't say.
-    return dialog && isOption(locator) && !candidates(locator, dialog).length ? document : dialog;
-  }
-  return item && locator?.scope === 'loopItem' ? findItem(item) : document;
 }
 
 function signatureOf(element: Element): string {

@@ -3,7 +3,7 @@ import { isVisible, queryAll } from '../locator';
 import { levelOf } from './dialogs';
 import { itemsOf } from './items';
 import { type BoxSearch, memory } from './memory';
-import { rootFor } from './readiness';
+import { rootFor } from './target';
 
 /** The next view shows the end of the last one again. */
 const viewShare = 0.8;

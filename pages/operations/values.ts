@@ -2,7 +2,7 @@ import type { RegionRatios } from '../../common/locator';
 import type { PageOperations, ReadingRules, ReadValue } from '../../common/skill/pageOperations';
 import { contentOf, partsWithin, type ShownPart } from '../locator';
 import { pick, type Root, renderedText, withRoot } from './candidates';
-import { rootFor } from './readiness';
+import { rootFor } from './target';
 
 function shownValue(element: Element): string {
   const { value } = element as HTMLInputElement;

@@ -4,6 +4,7 @@ import {
   anchorDistance,
   anchorFor,
   applyAnchors,
+  nearestTo,
   type PartialLocator,
   pickerDialect,
   relationBetween,
@@ -32,14 +33,7 @@ const candidatesOf = (locator: PartialLocator) => semanticCandidates(locator, pi
 const filteredTargets = (locator: PartialLocator) => applyAnchors(candidatesOf(locator), locator.anchors, pickerDialect);
 
 /** The target from which a stored locator was taken. */
-function recordedTarget(targets: Element[], { rect }: PartialLocator): Element | undefined {
-  if (!rect || targets.length === 0) return targets[0];
-  const distance = (element: Element) => {
-    const { left, top } = element.getBoundingClientRect();
-    return Math.hypot(left - (rect.x || 0), top - (rect.y || 0));
-  };
-  return targets.reduce((best, element) => (distance(element) < distance(best) ? element : best));
-}
+const recordedTarget = (targets: Element[], { rect }: PartialLocator) => nearestTo(rect, targets) ?? targets[0];
 
 const positionIn = (targets: Element[], element: Element | undefined) => Math.max(0, element ? targets.indexOf(element) : 0) + 1;
 

@@ -1,5 +1,5 @@
 import type { BridgeApi } from '../../common/bridge/contract';
-import type { elementPickerPage, PickAnalysis, PickerContext, PickerMode } from '../../common/browser/elementPicker';
+import type { elementPickerPage, PickAnalysis, PickerContext } from '../../common/browser/elementPicker';
 import { anchorDistance, anchorFor, createSecrets, locatorFor, type PartialLocator } from '../locator';
 import { createLayers, type Layer } from '../overlay/layers';
 import { createPickBoxes } from '../overlay/pickBoxes';
@@ -7,17 +7,10 @@ import { listenInBlankFrames, markOwnFrame } from '../tab/blankFrames';
 import { createAnalysis, type PendingTarget } from './analysis';
 import { showChecking, waitForCheckingPaint } from './checking';
 import { listenForPicks } from './listeners';
+import { createPickMode } from './mode';
 import { createOutline } from './outline';
 import { createRegionDrag } from './region';
 import { showDuplicates } from './review';
-
-const MODE_MESSAGE = '__qiwu_element_picker_mode__';
-
-const regionTexts: Record<'browsing' | 'selecting', Omit<PickerMode, 'selecting'>> = {
-  browsing: { title: '浏览网页', helper: '到达目标页面后，点击“开始框选”选择数据区域', modeButton: '开始框选' },
-  selecting: { title: '框选采集区域', helper: '按住鼠标拖动，框住需要一次采集的全部内容', modeButton: '浏览页面' },
-};
-const auxiliaryTexts = { title: '选择辅助元素', helper: '请点击与目标同一行、同一列或附近的唯一文字或字段' };
 
 /**
  * Lets the user pick an element in any frame of the page. Call it before the page's own scripts run, so that a pick is captured before the
@@ -25,44 +18,19 @@ const auxiliaryTexts = { title: '选择辅助元素', helper: '请点击与目�
  */
 export function startPicker(api: BridgeApi<typeof elementPickerPage>, context: PickerContext): void {
   markOwnFrame();
-  const isTop = window.top === window;
   const isRegionMode = context.selectionMode === 'region';
   const secrets = createSecrets();
   const locate = (element: Element) => secrets.withoutSecret(element, locatorFor(element));
   const layers = createLayers();
   const boxes = createPickBoxes(layers, '__qiwu_element_picker_auxiliary_selection__');
-  const outline = createOutline();
   const region = createRegionDrag({ locate, isSecret: secrets.isSecret });
+  const mode = createPickMode({ api, isRegionMode, outline: createOutline(), boxes, region });
   const analysis = createAnalysis(context, locate);
 
   let active = true;
-  let selecting = false;
-  let selectingAuxiliary = false;
   let pending: PendingTarget | undefined;
   let review: Layer | undefined;
 
-  function modeTexts(): Omit<PickerMode, 'selecting'> {
-    if (selectingAuxiliary) return auxiliaryTexts;
-    return isRegionMode ? regionTexts[selecting ? 'selecting' : 'browsing'] : {};
-  }
-
-  function setSelecting(next: boolean) {
-    selecting = next;
-    outline.unhighlight();
-    if (selecting && selectingAuxiliary && pending?.element.isConnected) boxes.showAuxiliarySelection(pending.element);
-    else boxes.closeAuxiliarySelection();
-    region.drop();
-    if (isTop) api.modeChanged({ selecting, ...modeTexts() });
-    for (let index = 0; index < window.length; index++) window[index].postMessage({ type: MODE_MESSAGE, selecting }, '*');
-  }
-
-  /** Leaves the selection modes without notifying the main process. */
-  function endSelecting() {
-    selecting = false;
-    selectingAuxiliary = false;
-    outline.unhighlight();
-    boxes.closeAuxiliarySelection();
-  }
   function closeReview() {
     review?.remove();
     review = undefined;
@@ -72,7 +40,7 @@ export function startPicker(api: BridgeApi<typeof elementPickerPage>, context: P
     if (!active) return false;
     active = false;
     pending = undefined;
-    endSelecting();
+    mode.endSelecting();
     region.drop();
     closeReview();
     return true;
@@ -87,9 +55,9 @@ export function startPicker(api: BridgeApi<typeof elementPickerPage>, context: P
   async function finish(element: Element) {
     if (!active) return;
     const locator = locate(element);
-    const target = selectingAuxiliary ? pending : undefined;
+    const target = mode.isSelectingAuxiliary() ? pending : undefined;
     const anchor = target && anchorFor(target.element, element, locator);
-    endSelecting();
+    mode.endSelecting();
     const hideChecking = showChecking();
     try {
       await waitForCheckingPaint();
@@ -116,8 +84,7 @@ export function startPicker(api: BridgeApi<typeof elementPickerPage>, context: P
 
   function showDuplicateReview(target: PendingTarget) {
     const { locator, analysis: result } = target;
-    selectingAuxiliary = false;
-    setSelecting(false);
+    mode.browse();
     closeReview();
     review = showDuplicates(layers, result, {
       onKeep(position, count) {
@@ -127,8 +94,7 @@ export function startPicker(api: BridgeApi<typeof elementPickerPage>, context: P
       },
       onPick() {
         closeReview();
-        selectingAuxiliary = true;
-        setSelecting(true);
+        mode.selectAuxiliary(target.element);
       },
       onAccept({ relation, locator: auxiliary }) {
         closeReview();
@@ -139,20 +105,14 @@ export function startPicker(api: BridgeApi<typeof elementPickerPage>, context: P
     });
   }
 
-  function onHover(element: Element | null) {
-    if (!selectingAuxiliary) return element ? outline.highlight(element) : outline.unhighlight();
-    const isPage = element === document.body || element === document.documentElement || element === pending?.element;
-    boxes.highlightAuxiliaryCandidate(isPage ? undefined : (element ?? undefined));
-  }
-
   const listeners = listenForPicks({
     isRegionMode,
     region,
     boxes,
     secrets,
     isActive: () => active,
-    isPicking: () => active && selecting,
-    onHover,
+    isPicking: () => active && mode.isSelecting(),
+    onHover: mode.onHover,
     onPick: element => void finish(element),
     onRegion: locator => submitSelection(locator, { matchCount: 1, selectedMatchIndex: 1, selectionMode: 'region' }),
     onCancel: cancel,
@@ -160,13 +120,7 @@ export function startPicker(api: BridgeApi<typeof elementPickerPage>, context: P
 
   function install() {
     if (!isRegionMode) listenInBlankFrames(listeners); // a region is drawn in this window's own coordinates
-    if (isTop) {
-      api.onSetMode(next => setSelecting(Boolean(next)));
-      return setSelecting(false);
-    }
-    window.addEventListener('message', ({ source, data }) => {
-      if (source === window.parent && data?.type === MODE_MESSAGE) setSelecting(Boolean(data.selecting));
-    });
+    mode.follow();
   }
   if (document.readyState === 'loading') document.addEventListener('DOMContentLoaded', install, { once: true });
   else install();

@@ -12,6 +12,7 @@ import {
   relationBetween,
   renderedTextOf,
   semanticCandidates,
+  tableRow,
 } from '../locator';
 
 // Finds an element near the picked one that distinguishes it from its duplicates even when the page shows other data: a label, a fixed
@@ -19,7 +20,6 @@ import {
 
 const fieldGroup =
   'fieldset, [role="group"], .ant-form-item, .el-form-item, .arco-form-item, .MuiFormControl-root, .form-item, .form-group, .field-group';
-const tableRow = 'tr, [role="row"], .ant-table-row, .el-table__row, .arco-table-tr';
 const dataCell = 'td, [role="cell"], [role="gridcell"], [role="rowheader"]';
 const table = 'table, [role="grid"], [role="table"]';
 const labelElement = 'label, legend, th, dt, [role="columnheader"]';
@@ -54,7 +54,7 @@ const maxInScope = 160;
 const relationWeight: Record<string, number> = { sameRow: 160, sameColumn: 110 };
 
 /** Where to look, the nearest first. */
-export function auxiliaryScopes(target: Element): Element[] {
+function auxiliaryScopes(target: Element): Element[] {
   const parent = target.parentElement;
   const grandparent = parent?.parentElement;
   const scopes = [
@@ -70,7 +70,7 @@ export function auxiliaryScopes(target: Element): Element[] {
 }
 
 /** A stable attribute set by the page's authors, as `name=value`; empty if there is none. */
-export function stableAuxiliaryAttribute(element: Element): string {
+function stableAuxiliaryAttribute(element: Element): string {
   const find = (names: string[], passing: RegExp) => {
     for (const name of names) {
       const value = compactText(element.getAttribute(name), 100);
@@ -102,7 +102,7 @@ export function auxiliaryTextQuality(element: Element, text: string) {
   };
 }
 
-export function locatorWithoutDynamicText(locator: ElementLocator): Partial<ElementLocator> {
+function locatorWithoutDynamicText(locator: ElementLocator): Partial<ElementLocator> {
   const { text, domText, sampleText, ariaLabel, labelText, placeholder, ...rest } = locator;
   return rest;
 }

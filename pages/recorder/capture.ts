@@ -2,35 +2,30 @@ import { isElement } from '../locator';
 import { listenInBlankFrames } from '../tab/blankFrames';
 import { type CaptureParts, swallow } from './captureParts';
 import { createClickCapture } from './clicks';
-import { selectionContext } from './context';
-import { createDragCapture, createScrollCapture } from './gestures';
-import { chosenByPointer, notRecordable } from './inputs';
+import { chosenByPointer } from './fields';
 import { createKeyCapture } from './keys';
+import { notRecordable } from './notice';
 import { createPressedChoices } from './pressedChoices';
-
-const selectedRange = () => {
-  const selection = getSelection();
-  const range = selection?.isCollapsed === false && selection.rangeCount ? selection.getRangeAt(0) : undefined;
-  return range && ([range.startContainer, range.startOffset, range.endContainer, range.endOffset] as const);
-};
+import { createDragCapture, createScrollCapture } from './scrollAndDrag';
+import { createTextSelection } from './textSelection';
 
 /** Turns the user's actions in this document into recording events. Create it before the page's own scripts run. */
 export function createCapture(parts: CaptureParts) {
-  const { session, layers, hovers, inputs, duplicates, annotations, notice } = parts;
+  const { session, layers, hovers, inputs, picking, annotations, notice } = parts;
   const { state } = session;
   const clicks = createClickCapture(parts);
   const choices = createPressedChoices(session, inputs);
   const keys = createKeyCapture(parts);
   const scrolling = createScrollCapture(session);
   const dragging = createDragCapture(session);
-  let isAttached = false;
-  let oldSelection: ReturnType<typeof selectedRange>;
-  let leaveBlankFrames = () => {};
+  const selection = createTextSelection();
+  /** Set while this page is recorded. */
+  let listening: AbortController | undefined;
   // Events dispatched by the page's scripts are not user actions.
   const isUserEvent = (event: Event) => state.active && event.isTrusted && !layers.recorderUiEvent(event);
 
   function onClick(event: MouseEvent) {
-    if (!isAttached || state.replayingClick || !isUserEvent(event)) return;
+    if (!listening || state.replayingClick || !isUserEvent(event)) return;
     choices.forget();
     clicks.onClick(event);
   }
@@ -39,23 +34,20 @@ export function createCapture(parts: CaptureParts) {
     if (!isUserEvent(event) || annotations.isMenuOpen()) return;
     annotations.settle();
     clicks.onPress(event);
-    // A selection that already existed doesn't open the menu again.
-    oldSelection = selectedRange();
+    selection.begin();
     if (!isElement(event.target)) return;
     inputs.beforeChoice(event.target);
     inputs.beforePress(event.target);
-    if (event.button === 0 && !duplicates.isPicking()) choices.onPress(event.target, event);
+    if (event.button === 0 && !picking.isActive()) choices.onPress(event.target, event);
   }
 
   function onPointerUp(event: PointerEvent) {
     if (!isUserEvent(event)) return;
     choices.onRelease(event);
-    if (!annotations.isMenuOpen() && !duplicates.isPicking()) clicks.onRelease(event);
-    if (!state.annotationMode || annotations.isMenuOpen() || duplicates.isPicking()) return;
-    const selected = selectedRange();
-    if (!selected || selected.every((value, index) => value === oldSelection?.[index])) return;
-    const context = selectionContext();
-    if (context) annotations.openNodeMenu(context);
+    if (!annotations.isMenuOpen() && !picking.isActive()) clicks.onRelease(event);
+    if (!state.annotationMode || annotations.isMenuOpen() || picking.isActive()) return;
+    const selected = selection.end();
+    if (selected) annotations.openNodeMenu(selected);
   }
 
   /** A press in another frame or outside the page isn't seen here, but it ends the typing just as well. */
@@ -65,7 +57,7 @@ export function createCapture(parts: CaptureParts) {
   const onFileChooser = () => navigator.userActivation.isActive && notice.showHeldBack('upload');
 
   function onScroll() {
-    if (duplicates.isPicking()) duplicates.redraw();
+    picking.redraw();
     scrolling.onScroll();
   }
 
@@ -98,7 +90,7 @@ export function createCapture(parts: CaptureParts) {
     pointermove: (event: Event) => {
       if (!isUserEvent(event)) return;
       hovers.onPagePointerMove();
-      if (duplicates.isPicking()) duplicates.showCandidate(event);
+      picking.onPointerMove(event);
     },
     pointerdown: onPointerDown,
     pointerup: onPointerUp,
@@ -108,47 +100,43 @@ export function createCapture(parts: CaptureParts) {
   window.addEventListener('click', onClick, true);
   window.addEventListener(
     'dblclick',
-    event => isAttached && event.isTrusted && (annotations.isMenuOpen() || duplicates.isPicking()) && swallow(event),
+    event => listening && event.isTrusted && (annotations.isMenuOpen() || picking.isActive()) && swallow(event),
     true,
   );
 
   return {
     /** Reports the user's actions that haven't been reported yet. */
     flush() {
-      if (!isAttached) return;
+      if (!listening) return;
       annotations.settle();
       choices.flush();
       keys.flush();
       inputs.flushFocusedInput();
     },
     attach() {
-      if (isAttached) return;
-      isAttached = true;
-      for (const [name, listener] of Object.entries(documentListeners)) document.addEventListener(name, listener as EventListener, true);
-      window.addEventListener('scroll', onScroll, { capture: true, passive: true });
-      window.addEventListener('resize', duplicates.redraw);
-      window.addEventListener('blur', onWindowBlur);
-      window.addEventListener('qiwu-file-chooser-blocked', onFileChooser);
-      leaveBlankFrames = listenInBlankFrames({ ...documentListeners, click: onClick });
+      if (listening) return;
+      listening = new AbortController();
+      const { signal } = listening;
+      for (const [name, listener] of Object.entries(documentListeners))
+        document.addEventListener(name, listener as EventListener, { capture: true, signal });
+      window.addEventListener('scroll', onScroll, { capture: true, passive: true, signal });
+      window.addEventListener('resize', picking.redraw, { signal });
+      window.addEventListener('blur', onWindowBlur, { signal });
+      window.addEventListener('qiwu-file-chooser-blocked', onFileChooser, { signal });
+      listenInBlankFrames({ ...documentListeners, click: onClick }, signal);
       for (const field of document.querySelectorAll('input[type="password" i]')) session.isSecret(field);
       inputs.focused(document.activeElement);
       scrolling.reset();
       hovers.watch();
     },
     detach() {
-      if (!isAttached) return;
-      isAttached = false;
-      for (const [name, listener] of Object.entries(documentListeners)) document.removeEventListener(name, listener as EventListener, true);
-      window.removeEventListener('scroll', onScroll, true);
-      window.removeEventListener('resize', duplicates.redraw);
-      window.removeEventListener('blur', onWindowBlur);
-      window.removeEventListener('qiwu-file-chooser-blocked', onFileChooser);
-      leaveBlankFrames();
+      if (!listening) return;
+      listening.abort();
+      listening = undefined;
       choices.forget();
       scrolling.reset();
       dragging.reset();
-      duplicates.close();
-      annotations.closeNodeMenu(true, true);
+      annotations.close();
       notice.hide();
       hovers.reset();
       state.activeIterationCapture = null;

@@ -1,6 +1,6 @@
 import type { Layers } from '../overlay/layers';
 import type { Annotations } from './annotations';
-import type { Duplicates } from './duplicates';
+import type { AuxiliaryPick } from './auxiliaryPick';
 import type { Hovers } from './hovers';
 import type { Inputs } from './inputs';
 import type { Notice } from './notice';
@@ -12,7 +12,7 @@ export interface CaptureParts {
   layers: Layers;
   hovers: Hovers;
   inputs: Inputs;
-  duplicates: Duplicates;
+  picking: AuxiliaryPick;
   annotations: Annotations;
   notice: Notice;
 }

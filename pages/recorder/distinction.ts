@@ -1,82 +1,12 @@
-import { type ElementLocator, type LocatorAnchor, pathInRecords } from '../../common/locator';
-import {
-  anchorFor,
-  applyAnchors,
-  countedAmong,
-  isHitTestVisible,
-  queryAll,
-  recorderDialect,
-  roleOf,
-  semanticCandidates,
-  shownAmong,
-  wholeRowOf,
-} from '../locator';
+import type { ElementLocator, LocatorAnchor } from '../../common/locator';
+import { anchorFor, applyAnchors, isHitTestVisible, queryAll, recorderDialect, tableRow, wholeRowOf } from '../locator';
+import { positionOf } from './twins';
 
 type Distinction = Pick<ElementLocator, 'anchors' | 'matchPolicy' | 'matchIndex'>;
 const maxTries = 6;
-/** A label of this length may have been truncated. */
-const labelLimit = recorderDialect.labelLimit;
-const tableRow = 'tr, [role="row"]';
 /** A number such as CK20260003 or that of a telephone, not a date or an amount. */
 const recordNumber = /^([a-z]+[-\w]*\d{4,}|\d{9,})$/i;
 const labels = 'a, td, th, h1, h2, h3, h4, h5, h6, strong, b, span, label, p, div';
-
-const fields = 'textarea, select, input:not([type="button" i], [type="submit" i], [type="reset" i], [type="image" i]), [contenteditable]';
-
-/** Searches for the elements that a locator matches: by its meaning or, if that is empty, by its position in a list's records. */
-function searchFor(element: Element, locator: ElementLocator): () => Element[] {
-  const page = element.ownerDocument;
-  const meaning = meaningOf(element, locator);
-  return () =>
-    meaning
-      ? semanticCandidates(meaning, recorderDialect, page)
-      : countedAmong(shownAmong(queryAll(page, pathInRecords(locator.cssSelector))));
-}
-
-/** The elements that a locator can't distinguish from its own, which is one of them; empty if there are no others. */
-export function twinsOf(element: Element, locator: ElementLocator | null): Element[] {
-  const twins = locator ? searchFor(element, locator)() : [];
-  return twins.length > 1 && twins.includes(element) ? twins : [];
-}
-
-export interface Identity {
-  twins: Element[];
-  /** The element, or its replacement after the page has drawn it anew; undefined if that can't be told. */
-  find(): Element | undefined;
-}
-
-/** What identifies an element for as long as the user is asked about it: the name of its record, else its position. */
-export function identityOf(element: Element, locate: (element: Element) => ElementLocator | null): Identity {
-  const locator = locate(element);
-  const twins = twinsOf(element, locator);
-  const { anchors } = distinctionOf(element, twins, locate);
-  const alike = applyAnchors(twins.length ? twins : [element], anchors, recorderDialect);
-  const place = alike.indexOf(element);
-  const search = locator ? searchFor(element, locator) : () => [];
-  return {
-    twins,
-    find() {
-      // The page may have reused the element for another record.
-      if (element.isConnected && applyAnchors([element], anchors, recorderDialect).length) return element;
-      const found = applyAnchors(search(), anchors, recorderDialect);
-      return found.length === alike.length ? found[place] : undefined;
-    },
-  };
-}
-
-/** The semantic part of a locator; undefined if it has no identifying text. */
-function meaningOf(element: Element, locator: ElementLocator): ElementLocator | undefined {
-  // A field's content doesn't identify it.
-  const own = element.matches(fields) ? { ...locator, domText: '', text: '' } : locator;
-  const texts = [own.domText, own.text, own.ariaLabel, own.placeholder, own.labelText.length < labelLimit && own.labelText];
-  return texts.some(Boolean) ? { ...own, role: roleOf(element) } : undefined; // a check box is not a duplicate of a text field
-}
-
-/** An element's zero-based position among its duplicates, counted as a run does; without any text, among the matches of its path. */
-export function positionOf(element: Element, twins: Element[], locator: ElementLocator | null): number {
-  const byPath = locator && !meaningOf(element, locator) ? shownAmong(queryAll(element.ownerDocument, locator.cssSelector)) : [];
-  return Math.max(0, (byPath.length > 1 ? byPath : twins).indexOf(element));
-}
 
 /**
  * Distinguishes an element from its duplicates without asking the user: by nearby text that moves with it when the page is re-sorted, else

@@ -1,15 +1,12 @@
-import { captureLoadingBaseline, cssPath, isElement } from '../locator';
+import { captureLoadingBaseline, isElement } from '../locator';
+import { createHoverReplay, DEFAULT_HOVER_DURATION_MS } from './hoverReplay';
 import type { RecorderSession } from './session';
 import { isInteractive, shownSurfaces, surfacesOf } from './surfaces';
 
 const hoverable = 'a, button, input, select, textarea, label, summary, div, span, [role], [tabindex]';
-const hoverEvents = ['pointerover', 'pointerenter', 'mouseover', 'mouseenter', 'mousemove'];
-/** How long a step keeps the pointer on its target. */
-export const DEFAULT_HOVER_DURATION_MS = 2000;
 const shortestMs = 160;
 const memoryMs = 5000;
 const maxHovers = 12;
-const replayEveryMs = 80;
 /** The least time between two notes of the shown surfaces, and how much more than a note itself takes. */
 const noteEveryMs = 250;
 const noteFactor = 30;
@@ -29,17 +26,9 @@ const areaOf = (element: Element) => {
   return width * height;
 };
 
-function isInFrame(): boolean {
-  try {
-    return window.top !== window;
-  } catch {
-    return true;
-  }
-}
-
-/** Tracks the pointer, so that a hover that opened a popup becomes its own step, and can keep that popup open. */
+/** Tracks the pointer, so that a hover that opened a popup becomes a step of its own. */
 export function createHovers(session: RecorderSession) {
-  const { api } = session;
+  const replay = createHoverReplay(session.api);
   /**
    * The element under the pointer. `enteredAt` is set only once the pointer moves on it, so an element uncovered by a closing menu doesn't
    * count.
@@ -49,8 +38,6 @@ export function createHovers(session: RecorderSession) {
   let nextNoteAt = 0;
   let recent: Hover[] = [];
   let lastPageAction: { element: Element; at: number } | undefined;
-  let recordedHoverElement: Element | null = null;
-  let holdTimer: ReturnType<typeof setInterval> | undefined;
 
   /** A hover opens its surface at once, so only a note from before it tells what it opened. */
   function noteSurfaces() {
@@ -68,40 +55,8 @@ export function createHovers(session: RecorderSession) {
     if (leftAt - enteredAt >= shortestMs) recent = [...recent, { ...hover, enteredAt, leftAt }].slice(-maxHovers);
   }
 
-  function dispatchHoverEvents(element: Element): { x: number; y: number } | undefined {
-    const { left, top, width, height } = element.getBoundingClientRect();
-    if (!element.isConnected || !width || !height) return undefined;
-    const x = Math.round(left + width / 2);
-    const y = Math.round(top + height / 2);
-    for (const name of hoverEvents) {
-      const Kind = name.startsWith('pointer') ? PointerEvent : MouseEvent;
-      const bubbles = !name.endsWith('enter');
-      try {
-        element.dispatchEvent(new Kind(name, { bubbles, cancelable: true, composed: true, clientX: x, clientY: y }));
-      } catch {
-        // skip this event type; the others still reach the page
-      }
-    }
-    return { x, y };
-  }
-
-  /** Hovers an element, or holds it hovered, including for the page's `:hover` rules. */
-  function replayHover(element: Element, hold: boolean) {
-    const centre = dispatchHoverEvents(element);
-    if (!centre) return;
-    const more = { durationMs: DEFAULT_HOVER_DURATION_MS, selector: cssPath(element), inFrame: isInFrame() };
-    api.hoverPreview({ ...centre, ...more, ...(hold && { hold }) });
-  }
-
-  function releaseRecordedHoverHold() {
-    if (!holdTimer) return;
-    clearInterval(holdTimer);
-    holdTimer = undefined;
-    const { left, top, width, height } = recordedHoverElement?.getBoundingClientRect() ?? new DOMRect();
-    api.hoverPreview({ x: Math.round(left + width / 2), y: Math.round(top + height / 2), hold: false, inFrame: isInFrame() });
-  }
-
   return {
+    ...replay,
     onPagePointerOver({ target }: Event) {
       const element = isElement(target) ? target.closest(hoverable) : null;
       if (!element || element === current?.element) return;
@@ -132,7 +87,7 @@ export function createHovers(session: RecorderSession) {
     },
 
     recordAutomaticHover(element: Element) {
-      if (!element.isConnected || element === recordedHoverElement) return;
+      if (!element.isConnected || replay.isRecorded(element)) return;
       session.report({
         type: 'click',
         ...session.describe(element),
@@ -142,32 +97,9 @@ export function createHovers(session: RecorderSession) {
         durationMs: DEFAULT_HOVER_DURATION_MS,
         loadingBaseline: captureLoadingBaseline(element),
       });
-      recordedHoverElement = element;
+      replay.remember(element);
     },
 
-    /** Replays a hover step that the user has chosen, so that the page sees it. */
-    replayRecordedHover(element: Element) {
-      recordedHoverElement = element;
-      replayHover(element, false);
-    },
-
-    /** Keeps the recorded hover's popup open while the user annotates the click on it. */
-    holdRecordedHover(clicked: Element) {
-      const element = recordedHoverElement;
-      if (!element?.isConnected || element === clicked || holdTimer) return;
-      replayHover(element, true);
-      holdTimer = setInterval(() => {
-        if (element.isConnected) dispatchHoverEvents(element);
-        else releaseRecordedHoverHold();
-      }, replayEveryMs);
-    },
-    releaseRecordedHoverHold,
-
-    /** Releases all hovers after the step has been recorded or dropped. */
-    forget() {
-      releaseRecordedHoverHold();
-      recordedHoverElement = null;
-    },
     pageClicked(element: Element) {
       lastPageAction = { element, at: Date.now() };
     },

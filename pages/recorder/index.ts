@@ -1,10 +1,13 @@
+// What the user does arrives in `capture.ts` and goes to the file for that kind of action: `clicks.ts`, `inputs.ts`, `keys.ts`, `hovers.ts`. In
+// annotation mode `annotations.ts` first asks what the click is, and `duplicates.ts` which of several identical elements is meant. Every action
+// is sent by `report` in `session.ts`; `src/recorder/eventsToSteps.ts` makes the steps of it.
 import type { RecorderPageApi, RecordToggle } from '../../common/recording';
 import { createLayers } from '../overlay/layers';
 import { markOwnFrame } from '../tab/blankFrames';
 import { createAnnotations } from './annotations';
+import { createAuxiliaryPick } from './auxiliaryPick';
 import { createBar } from './bar';
 import { createCapture } from './capture';
-import { createDuplicates } from './duplicates';
 import { createHovers } from './hovers';
 import { createInputs } from './inputs';
 import { createNotice } from './notice';
@@ -32,10 +35,10 @@ export function startRecorder(api: RecorderPageApi): void {
     onFinish: end(api.stop),
     onCancel: end(api.cancel),
   });
-  const duplicates = createDuplicates({ session, layers, focus, bar, onDropped: () => annotations.leavePage() });
+  const picking = createAuxiliaryPick(layers, bar);
   const notice = createNotice(layers);
-  const annotations = createAnnotations({ session, layers, focus, bar, hovers, inputs, duplicates, notice });
-  const capture = createCapture({ session, layers, hovers, inputs, duplicates, annotations, notice });
+  const annotations = createAnnotations({ session, layers, focus, bar, hovers, inputs, picking, notice });
+  const capture = createCapture({ session, layers, hovers, inputs, picking, annotations, notice });
 
   function setAnnotationMode(on: boolean) {
     state.annotationMode = on;
@@ -57,10 +60,7 @@ export function startRecorder(api: RecorderPageApi): void {
     if (on === state.active && captureEnabled === state.captureEnabled) return bar.updateHudMode();
     if (!captureEnabled) capture.detach();
     Object.assign(state, { active: on, captureEnabled });
-    if (!on) {
-      annotations.closeNodeMenu();
-      return bar.unmountHud();
-    }
+    if (!on) return bar.unmountHud();
     state.activeIterationCapture = iterationCapture ?? null;
     const isTop = window.top === window;
     state.annotationMode = isTop || annotates !== false;

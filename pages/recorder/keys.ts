@@ -1,7 +1,7 @@
 import type { RecordEvent } from '../../common/recording';
 import { isElement } from '../locator';
 import { type CaptureParts, swallow } from './captureParts';
-import { isTextInputElement, typedValue } from './inputs';
+import { isTextInputElement, typedValue } from './fields';
 
 const recordedKeys = new Set(['Enter', 'Tab', 'Escape', 'ArrowUp', 'ArrowDown', 'ArrowLeft', 'ArrowRight']);
 const choosingKeys = new Set(['Enter', 'ArrowUp', 'ArrowDown']);
@@ -11,7 +11,7 @@ const isMultiline = (target: unknown): target is HTMLInputElement => isTextInput
 const linesOf = (field: HTMLInputElement) => typedValue(field).split('\n').length;
 
 /** Records navigation keys and shortcuts; typed text is recorded from its field instead. Escape cancels an open menu or pick. */
-export function createKeyCapture({ session, layers, inputs, duplicates, annotations }: CaptureParts) {
+export function createKeyCapture({ session, layers, inputs, picking, annotations }: CaptureParts) {
   /** An Enter in a text of several lines, until the text has a new line or the page has taken the key, for sending for example. */
   let held: { field: HTMLInputElement; lines: number; step: Omit<RecordEvent, 'ts' | 'url'> } | undefined;
 
@@ -29,9 +29,9 @@ export function createKeyCapture({ session, layers, inputs, duplicates, annotati
       flush();
       if (event.isComposing || !event.isTrusted) return;
       const { key, metaKey, ctrlKey, altKey, shiftKey, target } = event;
-      if (key === 'Escape' && (duplicates.isPicking() || annotations.isMenuOpen())) {
+      if (key === 'Escape' && (picking.isActive() || annotations.isMenuOpen())) {
         swallow(event);
-        return duplicates.isPicking() ? duplicates.cancelPick() : annotations.cancel();
+        return picking.isActive() ? picking.cancel() : annotations.cancel();
       }
       if (layers.recorderUiEvent(event)) return;
       if (choosingKeys.has(key)) inputs.beforeChoice();

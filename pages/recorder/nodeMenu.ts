@@ -1,6 +1,6 @@
 import type { RecordingNode } from '../../common/recording';
 import { draw, type Layers, onPersonClick } from '../overlay/layers';
-import type { NodeContext } from './context';
+import type { NodeContext } from './nodeContext';
 
 /** `auto` leaves the kind of step to the recorder; the other extra choices are not steps on the clicked element. */
 export type MenuChoice = RecordingNode['action'] | 'auto' | 'cancel-selection' | 'page-extract';

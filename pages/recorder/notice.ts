@@ -2,6 +2,8 @@ import { draw, type Layer, type Layers } from '../overlay/layers';
 
 const shownMs = 10_000;
 
+export const notRecordable = '网页的这个部分无法录制，刚才的操作不会写进技能';
+
 const ifItOpensMore = '如果它打开的是弹窗，请打开节点标注，重新点它并选择“点击”';
 /** Nothing happens in the page when such a step is recorded. */
 const heldBack = {

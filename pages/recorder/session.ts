@@ -1,7 +1,8 @@
 import type { ElementLocator, UiSnapshot } from '../../common/locator';
 import type { LoopBoundary, RecordEvent, RecorderPageApi, RecordingNode } from '../../common/recording';
-import { createSecrets, fingerprint, readOnce, uiSnapshot } from '../locator';
-import { distinctionOf, twinsOf } from './distinction';
+import { createSecrets, fingerprint, partsOfItemAround, readOnce, uiSnapshot } from '../locator';
+import { distinctionOf } from './distinction';
+import { twinsOf } from './twins';
 
 /** The recording state of one document; each navigation starts with a new one. */
 export interface RecorderState {
@@ -25,8 +26,11 @@ export interface RecorderSession {
   readonly api: RecorderPageApi;
   /** Sends one action. While a batch is being recorded, each one belongs to it. */
   report(event: Omit<RecordEvent, 'ts' | 'url'>): void;
-  /** The duplicates among which an element must be distinguished: those in its own item of the batch being recorded, else all. */
-  rivalsOf(element: Element, twins: Element[]): Element[];
+  /**
+   * The duplicates among which an element must be distinguished, itself included: those in its own item of the batch being recorded, else all.
+   * Empty if there are no others.
+   */
+  rivalsOf(element: Element): Element[];
   /** The locator of an element, without anything typed into a secret field. */
   locate(element: unknown): ElementLocator | null;
   /** Describes an element without asking the user: its locator, distinguished from duplicates, and the page around it. */
@@ -50,10 +54,10 @@ export function createRecorderState(): RecorderState {
 export function createSession(state: RecorderState, api: RecorderPageApi): RecorderSession {
   const { isSecret, withoutSecret } = createSecrets();
   const locate = (element: unknown) => withoutSecret(element, fingerprint(element));
-  function rivalsOf(element: Element, twins: Element[]) {
+  function rivalsAmong(twins: Element[], element: Element) {
     const { overCss } = state.activeIterationCapture ?? {};
-    const item = overCss ? element.closest(overCss) : null;
-    const rivals = item ? twins.filter(twin => item.contains(twin)) : twins;
+    const item = overCss ? partsOfItemAround(element, overCss) : [];
+    const rivals = item.length ? twins.filter(twin => item.some(part => part.contains(twin))) : twins;
     return rivals.length > 1 ? rivals : [];
   }
   return {
@@ -61,12 +65,12 @@ export function createSession(state: RecorderState, api: RecorderPageApi): Recor
     api,
     isSecret,
     locate,
-    rivalsOf,
+    rivalsOf: element => rivalsAmong(twinsOf(element, locate(element)), element),
     describe: element =>
       readOnce(() => {
         const locator = locate(element);
         const twins = twinsOf(element, locator);
-        const distinction = distinctionOf(element, rivalsOf(element, twins), locate);
+        const distinction = distinctionOf(element, rivalsAmong(twins, element), locate);
         return { element: locator && { ...locator, ...distinction }, ui: uiSnapshot(element, twins) };
       }),
     report(event) {

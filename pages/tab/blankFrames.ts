@@ -23,9 +23,8 @@ function blankFramesIn(view: Window): Window[] {
   return frames.flatMap(frame => [frame, ...blankFramesIn(frame)]);
 }
 
-/** Captures these events in all current and future blank frames below this one, until the returned function is called. */
-export function listenInBlankFrames(listeners: Record<string, (event: never) => void>): () => void {
-  const listening = new AbortController();
+/** Captures these events in all current and future blank frames below this one, until the signal ends it. */
+export function listenInBlankFrames(listeners: Record<string, (event: never) => void>, signal?: AbortSignal): void {
   function dispatch(event: Event) {
     // A frame keeps its window when it navigates to a same-origin page, which has its own script.
     if (isBlankFrame(event.currentTarget as Window)) listeners[event.type](event as never);
@@ -33,16 +32,13 @@ export function listenInBlankFrames(listeners: Record<string, (event: never) => 
   // Called repeatedly, because `document.open()` silently removes all listeners. An existing listener isn't added twice.
   function attach() {
     for (const frame of blankFramesIn(window))
-      for (const name of Object.keys(listeners)) frame.addEventListener(name, dispatch, { capture: true, signal: listening.signal });
+      for (const name of Object.keys(listeners)) frame.addEventListener(name, dispatch, { capture: true, signal });
   }
   const timer = setInterval(attach, searchMs);
   // The user enters a frame with the pointer, or by moving the focus out of this window.
-  for (const name of ['pointerover', 'blur']) window.addEventListener(name, attach, { capture: true, signal: listening.signal });
+  for (const name of ['pointerover', 'blur']) window.addEventListener(name, attach, { capture: true, signal });
   attach();
-  return () => {
-    clearInterval(timer);
-    listening.abort();
-  };
+  signal?.addEventListener('abort', () => clearInterval(timer));
 }
 
 /** Converts a point from an element's own window to this script's window. */

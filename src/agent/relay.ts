@@ -1,4 +1,5 @@
 import { pageBridge } from '../../common/browser/pageBridge';
+import { isRecord } from '../../common/looseValues';
 import type { AgentProgressEvent, LlmRelayReply, LlmRelayRequest } from '../../common/webAgent';
 import { rethrowConnectionError } from '../code';
 import type { Ipc } from '../ipc';
@@ -18,8 +19,6 @@ function progressOf(event: unknown): AgentProgressEvent | undefined {
   const isShort = (JSON.stringify(detail) ?? '').length <= maxDetailLength;
   return { stage, text: String(text ?? '').slice(0, maxTextLength), detail: isShort ? detail : null };
 }
-
-const isRecord = (value: unknown): value is Record<string, unknown> => !!value && typeof value === 'object';
 
 /** Relays the agents' model calls and progress. Only the main frame of a page with a running task is served. */
 export function handleAgentPages({ ipc, routes, llmProxyBaseUrl }: { ipc: Ipc; routes: AgentRoutes; llmProxyBaseUrl(): string }) {

@@ -2,11 +2,11 @@ import { randomUUID } from 'node:crypto';
 import type { BrowserBookmark, BrowserBookmarkFolder, BrowserBookmarks } from '../../common/bridge/browser';
 import { browserBridge } from '../../common/bridge/browser';
 import { isWebAddress } from '../../common/browser/address';
+import { isRecord } from '../../common/looseValues';
 import type { Ipc } from '../ipc';
 import type { Store } from '../shell';
 
 const max = { bookmarks: 300, folders: 60 };
-const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null;
 const text = (value: unknown, limit: number) => (typeof value === 'string' ? value.trim().slice(0, limit) : '');
 
 /** Reads the valid bookmarks and folders from the stored state. */

@@ -1,4 +1,4 @@
-import { isRecord } from '../../common/looseValues';
+import { isRecord, recordOf } from '../../common/looseValues';
 import type { SkillRunStatus } from '../../common/skill/run';
 import { verdictLine, verdictOf } from '../../common/skill/verdict';
 
@@ -43,5 +43,5 @@ function toRecord(result: unknown): Record<string, unknown> {
       value = undefined; // a task may return plain text
     }
   }
-  return typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Record<string, unknown>) : {};
+  return recordOf(value);
 }

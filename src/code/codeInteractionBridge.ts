@@ -1,10 +1,7 @@
-import { randomUUID } from 'node:crypto';
-import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import type { IncomingMessage, ServerResponse } from 'node:http';
 import { isRecord, recordOf } from '../../common/looseValues';
-import { isSameSecret } from '../isSameSecret';
+import { bearerToken, createLoopbackService, readBody, reply } from '../loopbackService';
 import { createPendingInteractions } from './pendingInteractions';
-import { reply } from './reply';
 import { createSubagentControls } from './subagentControls';
 
 export type BridgeRecord = Record<string, unknown>;
@@ -15,20 +12,17 @@ interface TaskIds {
 /** A thrown error is returned to the model as a message, with the error's `statusCode` or 500. */
 type BridgeHandler = (request: BridgeRecord) => unknown;
 
-const maxBodyLength = 256 * 1024;
+const maxBodyBytes = 256 * 1024;
 const unauthorised = '本地编程能力鉴权失败';
 
 export type CodeInteractionBridge = ReturnType<typeof createCodeInteractionBridge>;
 
 /**
- * Connects the engine's code tools to the application: JSON over HTTP on the loopback address. Each task has a secret of its own, with which
- * its tools can act for this task only. Plans and questions are held until the user answers; other requests go to the handlers.
+ * Connects the engine's code tools to the application. Each task has a secret of its own, with which its tools can act for this task only.
+ * Plans and questions are held until the user answers; other requests go to the handlers.
  */
 export function createCodeInteractionBridge() {
-  let server: Server | undefined;
-  let starting: Promise<string> | undefined;
-  let url = '';
-  const tasks = new Map<string, TaskIds>();
+  const service = createLoopbackService<TaskIds>(handleRequest);
   let notify: (notice: BridgeRecord) => void = () => {};
   const pending = createPendingInteractions(notice => notify(notice));
   const controls = createSubagentControls();
@@ -39,8 +33,8 @@ export function createCodeInteractionBridge() {
     '/preview-control': { handler: () => handlers.previewControl, missing: '当前客户端未启用预览控制能力', failed: '预览控制失败' },
   };
 
-  function isAuthorised({ headers }: IncomingMessage, { sessionId, executionId }: Partial<Record<keyof TaskIds, unknown>>) {
-    const [, task] = [...tasks].find(([secret]) => isSameSecret(headers.authorization ?? '', `Bearer ${secret}`)) ?? [];
+  function isAuthorised(request: IncomingMessage, { sessionId, executionId }: Partial<Record<keyof TaskIds, unknown>>) {
+    const task = service.callerWith(bearerToken(request));
     return !!task && sessionId === task.sessionId && executionId === task.executionId;
   }
 
@@ -61,8 +55,7 @@ export function createCodeInteractionBridge() {
     }
     const route = Object.hasOwn(routes, path) ? routes[path as keyof typeof routes] : undefined;
     if (method !== 'POST' || !(route || path === '/interaction')) return reply(response, 404, { error: 'not_found' });
-    const body = await readBody(request);
-    if (body === undefined) return;
+    const body = await readBody(request, maxBodyBytes);
     let record: unknown;
     try {
       record = JSON.parse(body || '{}');
@@ -75,19 +68,6 @@ export function createCodeInteractionBridge() {
     pending.hold(response, record);
   }
 
-  async function listen() {
-    const own = createServer((request, response) => {
-      handleRequest(request, response).catch(() => response.destroy()); // the client disconnected mid-request
-    });
-    // A question may wait longer than the server's default request timeout.
-    own.requestTimeout = 0;
-    await new Promise<void>((done, fail) => own.once('error', fail).listen(0, '127.0.0.1', done));
-    own.unref();
-    server = own;
-    url = `http://127.0.0.1:${(own.address() as AddressInfo).port}`;
-    return url;
-  }
-
   const setHandler = (name: keyof typeof handlers) => (handler?: BridgeHandler) => {
     handlers[name] = typeof handler === 'function' ? handler : undefined;
   };
@@ -96,24 +76,12 @@ export function createCodeInteractionBridge() {
     /** Resolves to the address. If the bridge is already running, only the callback is replaced. */
     start(onNotice: (notice: BridgeRecord) => void = () => {}): Promise<string> {
       notify = onNotice;
-      starting ??= listen().catch(error => {
-        starting = undefined;
-        throw error;
-      });
-      return starting;
+      return service.start();
     },
     async stop() {
-      await starting?.catch(() => {}); // the caller of `start` gets that error
-      const running = server;
-      [server, starting, url] = [undefined, undefined, ''];
-      tasks.clear();
       controls.clear();
       pending.cancelAll();
-      if (running)
-        await new Promise<void>(done => {
-          running.close(() => done());
-          running.closeIdleConnections();
-        });
+      await service.stop();
     },
     resolveInteraction: pending.resolve,
     /** Ends the pending tool calls of a stopped session. */
@@ -129,11 +97,10 @@ export function createCodeInteractionBridge() {
     setPreviewControlHandler: setHandler('previewControl'),
     /** Admits the tools of one task until `end` is called. */
     admitTask(ids: TaskIds) {
-      const secret = randomUUID();
-      tasks.set(secret, ids);
-      return { secret, userWait: pending.waitOf(ids.executionId), end: () => void tasks.delete(secret) };
+      const { token, end } = service.admit(ids);
+      return { secret: token, userWait: pending.waitOf(ids.executionId), end };
     },
-    getUrl: () => url,
+    getUrl: service.origin,
   };
 }
 
@@ -150,15 +117,4 @@ async function respondWith(
     const { statusCode, message } = (error ?? {}) as { statusCode?: number; message?: string };
     reply(response, Number(statusCode) || 500, { error: message || failed });
   }
-}
-
-/** Returns undefined if the body is too long, after destroying the connection. */
-async function readBody(request: IncomingMessage) {
-  request.setEncoding('utf8');
-  let body = '';
-  for await (const piece of request) {
-    body += piece;
-    if (body.length > maxBodyLength) return void request.destroy();
-  }
-  return body;
 }

@@ -1,8 +1,8 @@
 import { realpathSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { codeBridge } from '../../common/bridge/code';
+import { isWithin } from '../insideFolder';
 import type { Ipc } from '../ipc';
-import { isWithin } from '../pathKinds';
 import { createCodeInteractionBridge } from './codeInteractionBridge';
 import { hasPublishedIntroduction } from './codeIntroduction';
 import type { CodeTasksDeps } from './codeTaskRun';

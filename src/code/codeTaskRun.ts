@@ -1,7 +1,8 @@
-import { join, sep } from 'node:path';
+import { join } from 'node:path';
 import type { Account } from '../../common/account';
 import type { CodeTaskResult } from '../../common/codeTask';
 import { type Engine, type Log, publicText } from '../engine';
+import { isWithin } from '../insideFolder';
 import type { BridgeRecord, CodeInteractionBridge } from './codeInteractionBridge';
 import { buildCodeTaskPrompt } from './codeTaskPrompt';
 import type { CodeTask } from './codeTaskRequest';
@@ -41,7 +42,7 @@ export async function prepare(deps: CodeTasksDeps, run: Run, onInteraction: (not
   const attachmentRoot = run.readOnlyWorkspacePaths.includes(cwd)
     ? join(deps.userDataDir, 'code-readonly-attachments', safeId(run.projectId, 'project'))
     : cwd;
-  const isOutside = !(attachmentRoot + sep).startsWith(cwd + sep);
+  const isOutside = !isWithin(cwd, attachmentRoot);
   const attachments = stageTaskAttachments(attachmentRoot, run.sessionId, run.attachments, {
     absolutePaths: attachmentRoot !== cwd,
     log,

@@ -104,7 +104,7 @@ test('progress is written in the background, and never replaces a later state', 
   store.append('e', { stream: 'text', text: '字'.repeat(100_000) });
   // This timer ends right after that of the store, whose write has then begun and can't end while this loop runs.
   await new Promise(done => setTimeout(done, 1));
-  const [isBegun, giveUpAt] = [() => existsSync(`${file}.progress.tmp`), Date.now() + 20_000];
+  const [isBegun, giveUpAt] = [() => existsSync(`${file}.part`), Date.now() + 20_000];
   while (!isBegun() && Date.now() < giveUpAt);
   expect(isBegun()).toBe(true);
   store.finish('e', { status: 'completed', result: { content: '好', status: 'completed' } });

@@ -1,9 +1,10 @@
-import { closeSync, existsSync, fsyncSync, mkdirSync, openSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { type Account, isOwnedBy } from '../../common/account';
 import type { CodeTaskProgressEvent, CodeTaskSnapshot } from '../../common/codeTask';
 import { isRecord, trimmed } from '../../common/looseValues';
+import { replaceFile, replaceFileWhenComplete } from '../replaceFile';
 
 export const RESTART_INTERRUPTED_MESSAGE = '桌面应用退出，任务未能继续执行';
 
@@ -212,15 +213,7 @@ function openTaskFile({ userDataDir, persistDelayMs, now, log }: Required<Omit<O
       if (isForeign && existsSync(file)) renameSync(file, `${file}.damaged-${now()}`);
       isForeign = false;
       if (tasks.size === 0) return rmSync(file, { force: true });
-      const temporary = `${file}.tmp`;
-      const open = openSync(temporary, 'w', 0o600);
-      try {
-        writeFileSync(open, toText());
-        if (syncToDisk) fsyncSync(open);
-      } finally {
-        closeSync(open);
-      }
-      renameSync(temporary, file);
+      replaceFile(file, toText(), { syncToDisk });
     } catch (error) {
       reportFailure(error);
     }
@@ -231,12 +224,13 @@ function openTaskFile({ userDataDir, persistDelayMs, now, log }: Required<Omit<O
     timer = undefined;
     if (!folder) return;
     const write = ++lastWrite;
-    const temporary = `${file}.progress.tmp`;
     isWriting = true;
     try {
-      await writeFile(temporary, toText(), { mode: 0o600 });
-      if (write === lastWrite) renameSync(temporary, file);
-      else rmSync(temporary, { force: true });
+      await replaceFileWhenComplete(
+        file,
+        part => writeFile(part, toText(), { mode: 0o600 }),
+        () => write === lastWrite,
+      );
     } catch (error) {
       reportFailure(error);
     }

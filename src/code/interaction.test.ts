@@ -1,8 +1,7 @@
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { Client } from '@modelcontextprotocol/sdk/client/index.js';
-import { InMemoryTransport } from '@modelcontextprotocol/sdk/inMemory.js';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { connectClient } from '../tools/testing/client';
 import { type BridgeRecord, createCodeInteractionBridge } from './codeInteractionBridge';
 import { createCodeInteractionServer } from './interactionServer/server';
 
@@ -45,16 +44,7 @@ async function connect(variables: Record<string, string> = {}) {
     QIWU_CODE_PROJECT_ID: 'p/1',
     ...variables,
   });
-  const client = new Client({ name: 'test', version: '1' });
-  const [mine, theirs] = InMemoryTransport.createLinkedPair();
-  await Promise.all([server.connect(theirs), client.connect(mine)]);
-  return {
-    names: async () => (await client.listTools()).tools.map(({ name }) => name),
-    async call(name: string, input: Record<string, unknown> = {}) {
-      const { content } = (await client.callTool({ name, arguments: input })) as { content: { text: string }[] };
-      return JSON.parse(content[0].text);
-    },
-  };
+  return connectClient(server);
 }
 
 test('a question is held until the page answers it, once', async () => {
@@ -178,11 +168,11 @@ test('the switches decide which tools exist, and calling a disabled tool sends n
   const templates = { QIWU_CODE_TEMPLATE_SUBMISSION_ENABLED: 'TRUE', QIWU_CODE_TEMPLATE_HISTORY_ENABLED: 'true' };
   const copy = await connect({ QIWU_CODE_PUBLISH_PROJECT_ENABLED: 'FALSE', QIWU_CODE_COLLABORATION_ENABLED: 'false', ...templates });
   const always = ['present_plan', 'ask_user_questions', 'check_subagent_controls', 'inspect_current_preview', 'control_current_preview'];
-  expect(await copy.names()).toEqual(expect.arrayContaining([...always, 'submit_project_template', 'query_template_submissions']));
-  for (const name of ['publish_project', 'collaborate_project_code']) expect(await copy.names()).not.toContain(name);
+  expect(await copy.toolNames()).toEqual(expect.arrayContaining([...always, 'submit_project_template', 'query_template_submissions']));
+  for (const name of ['publish_project', 'collaborate_project_code']) expect(await copy.toolNames()).not.toContain(name);
   const application = await connect();
-  expect(await application.names()).toEqual(expect.arrayContaining([...always, 'publish_project', 'query_release_history']));
-  expect(await application.names()).not.toContain('submit_project_template');
+  expect(await application.toolNames()).toEqual(expect.arrayContaining([...always, 'publish_project', 'query_release_history']));
+  expect(await application.toolNames()).not.toContain('submit_project_template');
 
   await expect(copy.call('publish_project', { releaseNote: 'x' })).rejects.toThrow('当前编程助手未开启正式发布工具');
   await expect(application.call('query_template_submissions')).rejects.toThrow('当前企业未开通模板投稿能力');

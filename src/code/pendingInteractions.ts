@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { ServerResponse } from 'node:http';
 import type { UserWait } from '../engine';
-import { reply } from './reply';
+import { reply } from '../loopbackService';
 
 interface PendingInteraction {
   response: ServerResponse;

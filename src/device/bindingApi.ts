@@ -1,4 +1,5 @@
 import type { BindingRecord, StartedBinding, SyncAuthResult } from '../../common/bridge/index';
+import { recordOf } from '../../common/looseValues';
 import { createAddresses, type Env } from '../env';
 import { buildDeviceName } from './deviceInfo';
 
@@ -81,6 +82,5 @@ async function request(address: string, { token, body }: { token?: string; body?
 }
 
 async function readRecord<Answer extends object>(answer: Response): Promise<Partial<Answer>> {
-  const value: unknown = await answer.json();
-  return typeof value === 'object' && value !== null ? (value as Answer) : {};
+  return recordOf<Answer>(await answer.json());
 }

@@ -7,10 +7,11 @@ import { pipeline } from 'node:stream/promises';
 import type { ReadableStream } from 'node:stream/web';
 import type { ServerMessage, ServerMessageOf } from '../../common/device/messages';
 import { expandHome } from '../engine';
+import { isWithin } from '../insideFolder';
 import { shortened } from '../shortFileName';
 import type { AccountTime, ServerRequest } from './accountTime';
 import type { BridgeContext, UploadBuffer } from './context';
-import { absoluteFolders, contentTypeOf, isDenied, isInside, nameFromAddress, realPathOf, safeBaseName } from './filePaths';
+import { absoluteFolders, contentTypeOf, isDenied, nameFromAddress, realPathOf, safeBaseName } from './filePaths';
 import type { TaskSlot } from './taskSlot';
 import type { Upload } from './upload';
 
@@ -95,7 +96,7 @@ export function createCommands({ context, account, slot, upload }: CommandsOptio
       const found = await realPathOf(asked);
       const { allowedDirs, denyPaths } = zaruRunner.getSecuritySettings();
       const roots = await Promise.all(absoluteFolders([zaruRunner.workspaceRoot(userDataDir), ...allowedDirs]).map(realPathOf));
-      if (!roots.some(root => isInside(root, found)) || isDenied(found, denyPaths) || isDenied(asked, denyPaths))
+      if (!roots.some(root => isWithin(root, found)) || isDenied(found, denyPaths) || isDenied(asked, denyPaths))
         throw new Error('该文件不在安全区允许的目录内，已拒绝读取');
       const { url, fileName } = await upload(await readUserFile(found), basename(asked), {
         contentType: contentTypeOf(asked),

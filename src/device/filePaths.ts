@@ -1,6 +1,7 @@
 import { realpath } from 'node:fs/promises';
-import { basename, dirname, extname, isAbsolute, join, relative, resolve, sep } from 'node:path';
+import { basename, dirname, extname, join, resolve } from 'node:path';
 import { expandHome } from '../engine';
+import { globSource } from '../globSource';
 
 const contentTypes: Record<string, string> = {
   pdf: 'application/pdf',
@@ -44,11 +45,6 @@ export function absoluteFolders(paths: unknown[]): string[] {
   return [...new Set(folders)];
 }
 
-export function isInside(root: string, path: string): boolean {
-  const way = relative(root, path);
-  return way === '' || (way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way));
-}
-
 /** Resolves symbolic links; for a missing path, resolves the part that exists. */
 export async function realPathOf(path: string): Promise<string> {
   try {
@@ -70,12 +66,9 @@ export function isDenied(path: string, denyPaths: string[]): boolean {
 
 // Case-insensitive, because some file systems ignore letter case.
 function toPattern(glob: string) {
-  const source = glob.replace(/\*\*\/|\*\*|[*?]|\[[^\]]*\]|[.+^${}()|[\]\\]/g, piece => {
+  const pieces = glob.split(/(\*\*\/|\[[^\]]*\])/).map(piece => {
     if (piece === '**/') return '(?:.*/)?';
-    if (piece === '**') return '.*';
-    if (piece === '*') return '[^/]*';
-    if (piece === '?') return '[^/]';
-    return piece.length > 1 ? piece.replace('[!', '[^') : `\\${piece}`;
+    return /^\[.*\]$/s.test(piece) ? piece.replace('[!', '[^') : globSource(piece);
   });
-  return new RegExp(`^${source}$`, 'i');
+  return new RegExp(`^${pieces.join('')}$`, 'is');
 }

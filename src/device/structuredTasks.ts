@@ -1,5 +1,5 @@
 import type { ServerMessageOf } from '../../common/device/messages';
-import { isRecord } from '../../common/looseValues';
+import { isRecord, recordOf } from '../../common/looseValues';
 import type { ServerRequest } from './accountTime';
 import type { BridgeContext } from './context';
 import { publishDebugSnapshot, publishRunSnapshots } from './snapshots';
@@ -71,6 +71,5 @@ export const withoutChoices = <Flow>(flow: Flow): Flow =>
 
 /** A structured task comes as a record or as its JSON text. */
 export function readPayload(task: unknown): Payload {
-  const value: unknown = typeof task === 'string' ? JSON.parse(task) : task;
-  return typeof value === 'object' && value !== null ? (value as Payload) : {};
+  return recordOf<Payload>(typeof task === 'string' ? JSON.parse(task) : task);
 }

@@ -1,11 +1,12 @@
 import { existsSync, realpathSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { dirname, join, resolve, sep } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import type { Env } from '../env';
-import { isFolder, isWithin } from '../pathKinds';
+import { isWithin } from '../insideFolder';
+import { isFolder } from '../pathKinds';
 import { appRoot } from '../paths';
+import { replaceFile } from '../replaceFile';
 import { expandHome, isGlob, zaruHome } from './homeFolder';
-import { replacePrivateFile } from './privateFile';
 import { resourcesFolder, searchPath, type Variables } from './runtimePath';
 import { CODE_SANDBOX_PROFILE, SANDBOX_PROFILE, type Security } from './securitySettings';
 import { tomlArr } from './toml';
@@ -76,8 +77,7 @@ export function createSandboxWriter({ security, env, homeDir }: { security: Secu
             readWrite: [...(isCode ? [] : task), ...allowed],
           });
     const blocks = [desktopBlock, lastCodeSandboxBlock].filter(Boolean);
-    if (blocks.length > 0)
-      replacePrivateFile(join(home, 'sandbox.toml'), `# 由 栖梧AI 电脑助手 自动生成，请勿手改。\n${blocks.join('\n')}`);
+    if (blocks.length > 0) replaceFile(join(home, 'sandbox.toml'), `# 由 栖梧AI 电脑助手 自动生成，请勿手改。\n${blocks.join('\n')}`);
   };
 }
 
@@ -116,7 +116,7 @@ export function toolchainReadPaths(environment?: Variables, homeDir = homedir())
     return prefix && ![...tooBroad, homeDir].includes(prefix) && isFolder(prefix) ? [prefix] : [];
   });
   const distinct = [...new Set(prefixes)];
-  return distinct.filter(path => !distinct.some(other => path !== other && path.startsWith(other + sep)));
+  return distinct.filter(path => !distinct.some(other => path !== other && isWithin(other, path)));
 }
 
 function realFile(file: string): string | undefined {

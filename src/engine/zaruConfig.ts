@@ -4,8 +4,8 @@ import { isRecord, recordOf } from '../../common/looseValues';
 import { createAddresses, type Env } from '../env';
 import { isFile } from '../pathKinds';
 import { appRoot } from '../paths';
+import { replaceFile } from '../replaceFile';
 import { zaruHome } from './homeFolder';
-import { replacePrivateFile } from './privateFile';
 import type { Security } from './securitySettings';
 import { tomlArr, tomlKey, toToml } from './toml';
 import type { RunKind, SandboxArg, ZaruTaskOptions } from './types';
@@ -48,7 +48,7 @@ export function removeConfigSecrets(homeDir?: string) {
   const remaining = text.replace(/^env = \{.*\n/gm, '');
   if (remaining === text) return;
   try {
-    replacePrivateFile(file, remaining);
+    replaceFile(file, remaining);
   } catch {
     rmSync(file); // a full disk; the next run writes the file anew
   }
@@ -85,7 +85,7 @@ export function createConfigWriter(deps: { env: Env; security: Security; skillLi
       '',
     ];
     const tables = [...ownServers(options, kind, bridges), ...(kind.standardCode ? [] : userServers(kind))];
-    replacePrivateFile(configFile(deps.homeDir), lines.join('\n') + tables.map(serverTable).join(''));
+    replaceFile(configFile(deps.homeDir), lines.join('\n') + tables.map(serverTable).join(''));
   };
 
   function ownServers(options: ZaruTaskOptions, kind: RunKind, { computerUse, mediaCapture: media }: BridgeConnections): ToolServer[] {

@@ -10,6 +10,7 @@ import {
   pickerContextArgument,
 } from '../../common/browser/elementPicker';
 import { clamp } from '../../common/clamp';
+import { isRecord } from '../../common/looseValues';
 import { type BrowserViewFacade, browsedPagePreferences, createPageStack, watchBrowsedPage, windowPage } from '../browser';
 import type { Ipc } from '../ipc';
 import { appRoot } from '../paths';
@@ -50,8 +51,6 @@ export function isNavigationAbort(error: unknown): boolean {
   const reason = code ?? errno;
   return reason === 'ERR_ABORTED' || reason === -3 || /ERR_ABORTED\s*\(-3\)/.test(String(message ?? ''));
 }
-
-const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null;
 
 /** The part of a request that is sent to the page. */
 export function toPickerContext(options: Record<string, unknown>): PickerContext {

@@ -9,9 +9,9 @@ import { pageCall } from '../pageScript';
 import type { Log } from '../shell';
 import { buildRecording, sizeOf } from './assemble';
 import { begin, enroll, learnTitle, pushToFrames, recordableUrl, setOpening, takeEvent, toggleFor } from './demonstration';
+import { addNavigation, addTab, bindDownload, bindUpload } from './eventsToSteps';
 import { createFlush } from './flush';
 import { createHoverHolds } from './hoverHolds';
-import { addNavigation, addTab, bindDownload, bindUpload } from './steps';
 
 interface Deps {
   ipc: Ipc;

@@ -2,7 +2,7 @@ import type { WebContents } from 'electron';
 import { RECORDING_NODE_CATALOG, type RecordEvent, type RecordedStep, type RecordingMeta, type RecordToggle } from '../../common/recording';
 import { isBrowserHomeUrl } from '../browser';
 import { isZoomFactor } from './assemble';
-import { addEvent } from './steps';
+import { addEvent } from './eventsToSteps';
 
 /** The state of one demonstration; it is discarded when the next one starts. */
 interface Demonstration {

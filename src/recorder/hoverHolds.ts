@@ -1,11 +1,12 @@
 import type { WebContents } from 'electron';
 import type { HoverPreview } from '../../common/recording';
+import { attachDebugger } from '../withDebugger';
 
 interface Hold {
   page: WebContents;
   forcedNodeIds: number[];
-  /** Whether the recorder attached the page's debugger, and so must detach it. */
-  attachedHere: boolean;
+  /** Gives the page's debugger back. */
+  detach(): void;
 }
 
 const replayMs = 80;
@@ -17,30 +18,30 @@ export function createHoverHolds({ isRecording, log }: { isRecording(): boolean;
 
   async function forceRecordedHover(page: WebContents, selector: string): Promise<Hold | undefined> {
     const client = page.debugger;
-    const attachedHere = !client.isAttached();
+    let detach = () => {};
     try {
-      if (attachedHere) client.attach('1.3');
+      detach = attachDebugger(page);
       await client.sendCommand('DOM.enable');
       await client.sendCommand('CSS.enable');
       const { root } = await client.sendCommand('DOM.getDocument', { depth: -1, pierce: true });
       const { nodeId } = await client.sendCommand('DOM.querySelector', { nodeId: root.nodeId, selector });
       if (!nodeId) throw new Error('悬停元素已离开页面');
       await client.sendCommand('CSS.forcePseudoState', { nodeId, forcedPseudoClasses: ['hover'] });
-      return { page, forcedNodeIds: [nodeId], attachedHere };
+      return { page, forcedNodeIds: [nodeId], detach };
     } catch (error) {
-      if (attachedHere) detach(page);
+      detach();
       log(`冻结录制悬停状态失败：${(error as Error).message}`);
       return undefined;
     }
   }
 
-  async function release({ page, forcedNodeIds, attachedHere }: Hold) {
+  async function release({ page, forcedNodeIds, detach }: Hold) {
     if (page.isDestroyed() || !page.debugger.isAttached()) return;
     for (const nodeId of forcedNodeIds) {
       const nothing = { nodeId, forcedPseudoClasses: [] };
       await page.debugger.sendCommand('CSS.forcePseudoState', nothing).catch(() => {}); // the node was removed, along with its forced state
     }
-    if (attachedHere) detach(page);
+    detach();
   }
 
   async function clearHoverHold(pageId?: number) {
@@ -85,12 +86,4 @@ export function createHoverHolds({ isRecording, log }: { isRecording(): boolean;
       }
     },
   };
-}
-
-function detach(page: WebContents) {
-  try {
-    page.debugger.detach();
-  } catch {
-    // the debugger was detached when the page closed
-  }
 }

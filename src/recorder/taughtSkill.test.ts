@@ -12,7 +12,7 @@ import { startTestBrowser, type TestBrowser } from '../browser/testing/browser';
 import { setUpRunner } from '../skills/testing/run';
 import { buildRecording } from './assemble';
 import { createBrowserRecorder } from './browserRecorder';
-import { addEvent } from './steps';
+import { addEvent } from './eventsToSteps';
 import { createHand } from './testing/hand';
 
 const login = `<title>登录</title><form action="/shop"><input name="user" placeholder="账号"><input type="password" name="pin" placeholder="密码">

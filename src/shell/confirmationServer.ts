@@ -1,11 +1,7 @@
-import { randomBytes } from 'node:crypto';
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
-import type { AddressInfo } from 'node:net';
-import { text } from 'node:stream/consumers';
 import type { BrowserWindow, MessageBoxOptions } from 'electron';
 import type { UserWait } from '../engine';
 import { ENV } from '../env';
-import { isSameSecret } from '../isSameSecret';
+import { createLoopbackService, readBody, reply } from '../loopbackService';
 import { showMessageBox } from '../showMessageBox';
 
 interface ConfirmServerOptions {
@@ -17,6 +13,7 @@ interface ConfirmServerOptions {
   ask?(question: MessageBoxOptions, window?: BrowserWindow): Promise<{ response: number }>;
 }
 
+const maxQuestionBytes = 1024 * 1024;
 /** An unreachable address, so that every action is refused. An empty address would mean "don't ask". */
 const blockingAddress = 'http://127.0.0.1:0/confirm';
 
@@ -41,44 +38,39 @@ export async function startConfirmServer({
       return () => void listeners.delete(listener);
     },
   };
-  if (!enabled) return { url: '', userWait, close() {} };
-  const token = randomBytes(32).toString('hex');
+  if (!enabled) return { url: '', userWait, close: async () => {} };
 
-  async function answer(request: IncomingMessage, response: ServerResponse) {
+  const service = createLoopbackService<'tool servers'>(async (request, response) => {
     const { pathname, searchParams } = new URL(request.url ?? '/', 'http://127.0.0.1');
     if (request.method !== 'POST') return response.writeHead(405).end();
-    if (pathname !== '/confirm' || !isSameSecret(searchParams.get('token') ?? '', token)) return response.writeHead(403).end();
+    if (pathname !== '/confirm' || !service.callerWith(searchParams.get('token'))) return response.writeHead(403).end();
     // A stopped task closes the connection, which dismisses its dialog.
     const hungUp = new AbortController();
     response.once('close', () => {
       if (!response.writableEnded) hungUp.abort();
     });
-    const question = { ...questionFor(readAction(await text(request))), signal: hungUp.signal };
+    const question = { ...questionFor(readAction(await readBody(request, maxQuestionBytes))), signal: hungUp.signal };
     count(1);
     try {
       const approved = (await ask(question, mainWindow())).response === 0;
-      response.writeHead(200, { 'Content-Type': 'application/json' }).end(JSON.stringify({ approved }));
+      reply(response, 200, { approved });
+    } catch (error) {
+      log('error', `[confirm] 无法询问用户：${(error as Error).message}`);
+      throw error; // without a response the action is refused
     } finally {
       count(-1);
     }
-  }
-
-  const server = createServer((request, response) => {
-    answer(request, response).catch(error => {
-      log('error', `[confirm] 无法询问用户：${error.message}`);
-      response.destroy(); // without a response the action is refused
-    });
   });
   try {
-    await new Promise<void>((done, fail) => server.once('error', fail).listen(0, '127.0.0.1', done));
+    await service.start();
   } catch (error) {
     log('error', `[confirm] 确认服务无法启动，需要确认的操作将被阻止：${(error as Error).message}`);
-    return { url: blockingAddress, userWait, close() {} };
+    return { url: blockingAddress, userWait, close: async () => {} };
   }
   return {
-    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/confirm?token=${token}`,
+    url: `${service.origin()}/confirm?token=${service.admit('tool servers').token}`,
     userWait,
-    close: () => void server.close(),
+    close: service.stop,
   };
 }
 

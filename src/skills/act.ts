@@ -1,5 +1,5 @@
 import type { WebContents } from 'electron';
-import { describeAction, maySubmit } from '../../common/skill/actions';
+import { describeAction, endsForm, maySubmit } from '../../common/skill/actions';
 import type { LoadingState, StepLocator } from '../../common/skill/pageOperations';
 import type { TraceEntry } from '../../common/skill/run';
 import type { BrowserSkillStep } from '../../common/skill/spec';
@@ -48,7 +48,7 @@ export async function act<Answer extends Reply>(
 ): Promise<TraceEntry> {
   const entry = entryOf(step);
   const submits = maySubmit(step.action);
-  const { page: needed, does } = describeAction(step.action);
+  const { page: needed } = describeAction(step.action);
   const { locator = step.locator, isSearched = needed === 'searched' } = deed;
   const missing = await readyToAct(step, run, page, { locator, isSearched });
   if (missing) {
@@ -68,7 +68,7 @@ export async function act<Answer extends Reply>(
     : { result: await deed.perform() });
   noteAction(run, step, { address: before.address, loading: answer.loadingState });
   if (answer.status !== 'ok') return deed.recover ? deed.recover(answer) : entry(outcomeOf(answer, deed.failure));
-  if (does === 'submits') forgetTypedFields(run);
+  if (endsForm(step.action)) forgetTypedFields(run);
 
   const { matchedText } = answer;
   const result = { ...outcomeOf(answer, deed.failure), ...(matchedText !== undefined && { matchedText }) };

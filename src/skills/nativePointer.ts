@@ -1,5 +1,6 @@
 import type { WebContents } from 'electron';
 import type { StepLocator } from '../../common/skill/pageOperations';
+import { withDebugger } from '../withDebugger';
 import type { SkillRun } from './skillRun';
 import { waitMs } from './waitTimes';
 
@@ -44,29 +45,21 @@ export async function movePointer(
     }
   }
   if (!move.inputEventApplied) {
-    const attaches = !page.debugger.isAttached();
     try {
-      if (attaches) page.debugger.attach('1.3');
-      // Whether this command takes page pixels or view pixels depends on the browser engine, so try both.
-      for (const place of zoom === 1 ? [inView] : [inView, { x, y }]) {
-        const event = { type: 'mouseMoved', ...place, button: 'none', buttons: 0, pointerType: 'mouse' };
-        await run.withRunAbort(page.debugger.sendCommand('Input.dispatchMouseEvent', event));
-        move.cdpSent = true;
-        move.cdpApplied = await isHovered();
-        if (move.cdpApplied) break;
-      }
+      await withDebugger(page, async port => {
+        // Whether this command takes page pixels or view pixels depends on the browser engine, so try both.
+        for (const place of zoom === 1 ? [inView] : [inView, { x, y }]) {
+          const event = { type: 'mouseMoved', ...place, button: 'none', buttons: 0, pointerType: 'mouse' };
+          await run.withRunAbort(port.sendCommand('Input.dispatchMouseEvent', event));
+          move.cdpSent = true;
+          move.cdpApplied = await isHovered();
+          if (move.cdpApplied) break;
+        }
+      });
       if (!move.cdpApplied) errors.push('CDP: mouseMoved 已发送，但目标没有进入 CSS :hover 状态');
     } catch (error) {
       if (run.signal.aborted) throw error;
       errors.push(`CDP: ${(error as Error).message}`);
-    } finally {
-      if (attaches) {
-        try {
-          page.debugger.detach();
-        } catch {
-          // the debugger was detached when the page closed
-        }
-      }
     }
   }
   const error = errors.join('；');

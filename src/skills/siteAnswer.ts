@@ -1,15 +1,15 @@
 import type { WebContents } from 'electron';
-import { maySubmit, runsOtherSteps } from '../../common/skill/actions';
+import { closesDialog, maySubmit, runsOtherSteps } from '../../common/skill/actions';
 import type { PageAnswer, SiteMessage } from '../../common/skill/pageOperations';
 import { isBlockingFailure, type TraceEntry } from '../../common/skill/run';
 import { judgeAnswer, type SiteVerdict, savesForm } from '../../common/skill/siteVerdict';
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import { noteExpectedTexts } from './expectedTexts';
 import { addressBeforeAction } from './lastAction';
-import type { Submission } from './pageRequests';
 import { perRun } from './perRun';
 import { progressIntent } from './progress';
 import { askDialog } from './ready';
+import type { Submission } from './requestLog';
 import { limitOf, settle } from './settle';
 import type { SkillRun } from './skillRun';
 import { addressOf, awaitDocument, awaitPage, withoutQuery } from './transport';
@@ -36,7 +36,7 @@ async function lookAtMessages(run: SkillRun, page: WebContents): Promise<Shown |
 }
 
 export async function lookBefore(step: BrowserSkillStep, run: SkillRun, page: WebContents): Promise<PageBefore> {
-  const submitsDialog = step.action === 'click' && step.locator?.scope === 'dialog' && !run.nextLocator;
+  const submitsDialog = closesDialog(step.action) && step.locator?.scope === 'dialog' && !run.nextLocator;
   const [dialog, shown] = await Promise.all([
     submitsDialog ? askDialog(run, page, step) : undefined,
     maySubmit(step.action) ? lookAtMessages(run, page) : undefined,

@@ -86,7 +86,9 @@ export async function startServer({ data, port = 5555, areas: chosen = Object.va
       if (!found) throw notImplemented(method, url.pathname);
       const raw = await readBody(request);
       const call: Call = { ...describe(request, url), params: found.params, raw, signal: gone.signal, ...(await parseBody(request, raw)) };
-      await write(response, await once(call, () => found.route.handler(call)));
+      const answer = await once(call, () => found.route.handler(call));
+      records.settle();
+      await write(response, answer);
     } catch (error) {
       if (gone.signal.aborted) return; // the client has disconnected
       const refusal = error instanceof Refusal ? error : new Refusal(500, error instanceof Error ? error.message : String(error));

@@ -33,3 +33,20 @@ test('a seed that comes later fills a collection that never had rows, not one th
   const after = new Records(data);
   expect(['teas', 'cups', 'pots'].map(name => after.list(name, () => ['新']))).toEqual([[], ['新'], ['新']]);
 });
+
+test.each([
+  ['all files were written', true, ['新', '新']],
+  ['one file was missing', false, ['旧', '旧']],
+])('after a crash in the middle of a save, when %s, all collections are equally old', (_moment, isComplete, found) => {
+  const data = dataFolder();
+  const before = new Records(data);
+  for (const name of ['orders', 'stock']) before.list(name).push('旧');
+  before.flush();
+  writeFileSync(join(data, 'records/stock.json.new'), '["新"]');
+  if (isComplete) {
+    writeFileSync(join(data, 'records/orders.json'), '["新"]'); // this one had already been replaced
+    writeFileSync(join(data, 'complete.json'), '["orders","stock"]');
+  }
+  const after = new Records(data);
+  expect(['orders', 'stock'].flatMap(name => after.list(name))).toEqual(found);
+});

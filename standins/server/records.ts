@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
 interface Collection {
@@ -18,7 +18,13 @@ export class Records {
   private readonly touched = new Set<string>();
   private timer?: NodeJS.Timeout;
 
+  /** Lists the collections that have been written completely, but have not all replaced their files yet. */
+  private readonly complete: string;
+
   constructor(private readonly data: string) {
+    this.complete = join(data, 'complete.json');
+    const unfinished = readJson<string[]>(this.complete);
+    if (unfinished) this.replaceFiles(unfinished);
     this.takeOverSingleFile();
   }
 
@@ -44,6 +50,11 @@ export class Records {
     this.timer ??= setTimeout(() => this.write([...this.held, ...this.touched]), saveDelayMs);
   }
 
+  /** Writes at once what `save` has scheduled. A response goes out only after that: it must not confirm what a crash would undo. */
+  settle(): void {
+    if (this.timer) this.write([...this.held, ...this.touched]);
+  }
+
   /** Writes all changes immediately. */
   flush(): void {
     this.write([...this.collections.keys()]);
@@ -64,19 +75,34 @@ export class Records {
     clearTimeout(this.timer);
     this.timer = undefined;
     this.touched.clear();
+    const changed = new Map<string, string>();
     for (const name of new Set(names)) {
       const collection = this.collections.get(name);
       const text = collection && JSON.stringify(collection.rows);
       if (!text || text === collection.written) continue;
-      this.writeFile(name, text);
-      collection.written = text;
+      changed.set(name, text);
     }
+    this.writeFiles(changed);
+    for (const [name, text] of changed) this.collections.get(name)!.written = text;
   }
 
-  private writeFile(name: string, text: string) {
+  /**
+   * One booking changes several files. They are replaced together: the list of their names appears once all are written, and a start that
+   * finds the list replaces what a crash has left over.
+   */
+  private writeFiles(changed: Map<string, string>) {
+    if (changed.size === 0) return;
     this.folder('records');
-    writeFileSync(`${this.fileOf(name)}.new`, text);
-    renameSync(`${this.fileOf(name)}.new`, this.fileOf(name));
+    const names = [...changed.keys()];
+    for (const [name, text] of changed) writeFileSync(`${this.fileOf(name)}.new`, text);
+    writeFileSync(`${this.complete}.new`, JSON.stringify(names));
+    renameSync(`${this.complete}.new`, this.complete);
+    this.replaceFiles(names);
+  }
+
+  private replaceFiles(names: string[]) {
+    for (const file of names.map(name => this.fileOf(name))) if (existsSync(`${file}.new`)) renameSync(`${file}.new`, file);
+    rmSync(this.complete);
   }
 
   /** Earlier versions kept all collections in one file. */
@@ -84,7 +110,8 @@ export class Records {
     const file = join(this.data, 'server.json');
     const all = readJson<Record<string, unknown[]>>(file);
     if (!all) return;
-    for (const [name, rows] of Object.entries(all)) if (rows.length > 0) this.writeFile(name, JSON.stringify(rows));
+    const filled = Object.entries(all).filter(([, rows]) => rows.length > 0);
+    this.writeFiles(new Map(filled.map(([name, rows]) => [name, JSON.stringify(rows)])));
     renameSync(file, `${file}.old`);
   }
 }

@@ -18,12 +18,12 @@ const notes: Area = kit => {
   });
 };
 
-test('records survive a restart, and refusals give a reason', async () => {
+test('what a response confirms is on the disk, and refusals give a reason', async () => {
   const data = mkdtempSync(join(tmpdir(), 'server-'));
   const first = await startServer({ data, port: 0, areas: [notes] });
   await fetch(`${first.origin}/notes`, { method: 'POST', headers: { 'content-type': 'application/json' }, body: '{"text":"你好"}' });
-  await first.close();
 
+  // The first server hasn't been closed: it could as well have crashed.
   const second = await startServer({ data, port: 0, areas: [notes] });
   expect(await (await fetch(`${second.origin}/notes/0`)).json()).toEqual({ text: '你好' });
   const missing = await fetch(`${second.origin}/notes/7`);
@@ -33,4 +33,5 @@ test('records survive a restart, and refusals give a reason', async () => {
   ]);
   expect((await fetch(`${second.origin}/elsewhere`)).status).toBe(501);
   await second.close();
+  await first.close();
 });

@@ -70,7 +70,7 @@ export function createTerminalView({ write, resize, openLink, isShown, takeKey }
     sentSize = size;
     resize(active.id, view.cols, view.rows);
   }
-  function fit() {
+  function fitToWindow() {
     if (isPending || !isShown()) return;
     isPending = true;
     requestAnimationFrame(() => {
@@ -86,7 +86,7 @@ export function createTerminalView({ write, resize, openLink, isShown, takeKey }
   }
 
   return {
-    fit,
+    fit: fitToWindow,
     focus: () => view.focus(),
     /** Writes the active shell's output to the view, or only the new part if the view has the rest. */
     synchronize(terminal: typeof active, mayFocus: boolean) {
@@ -98,7 +98,7 @@ export function createTerminalView({ write, resize, openLink, isShown, takeKey }
       } else if (output.length > rendered.output.length) view.write(output.slice(rendered.output.length));
       rendered = { id, output };
       view.options.disableStdin = !terminal?.running;
-      fit();
+      fitToWindow();
       if (terminal && isShown() && mayFocus) view.focus();
     },
     /** Appends a chunk of the active shell's output; `output` is the whole output so far. */

@@ -1,8 +1,7 @@
-import { listOf } from '../../../common/looseValues';
+import { listOf, recordOf } from '../../../common/looseValues';
 import { hasPublishedIntroduction } from '../codeIntroduction';
 
 type Fields = Record<string, unknown>;
-export const fieldsOf = (value: unknown) => (value && typeof value === 'object' ? (value as Fields) : {});
 
 interface MarketplaceMedia {
   /** The introduction page of the current formal release; empty when it has none. */
@@ -15,7 +14,7 @@ interface MarketplaceMedia {
 
 /** The materials of the last submission, else of the current listing. */
 export const savedMaterials = ({ marketplaceSubmissionApplication: submitted, marketplaceListingApplication: listed }: Fields) =>
-  fieldsOf(submitted ?? listed);
+  recordOf(submitted ?? listed);
 
 export const missingMaterials = (introductionUrl: string, images: unknown[]) => [
   ...(introductionUrl ? [] : ['introductionPage']),
@@ -25,9 +24,9 @@ export const missingMaterials = (introductionUrl: string, images: unknown[]) => 
 /** The expected address of the introduction page for the listing's release. */
 function introductionOf(application: Fields, releases: unknown): string {
   const { latestPublishedRelease, latestVersion } = application;
-  const releaseId = fieldsOf(latestPublishedRelease).sourceReleaseId || fieldsOf(latestVersion).sourceReleaseId;
-  const release = releaseId && listOf(releases).find(entry => fieldsOf(entry).id === releaseId);
-  const address = String(fieldsOf(release).deploymentUrl ?? '');
+  const releaseId = recordOf(latestPublishedRelease).sourceReleaseId || recordOf(latestVersion).sourceReleaseId;
+  const release = releaseId && listOf(releases).find(entry => recordOf(entry).id === releaseId);
+  const address = String(recordOf(release).deploymentUrl ?? '');
   if (!URL.canParse(address)) return '';
   const url = new URL(address);
   if (url.protocol !== 'https:' || url.hostname.includes('.preview.')) return '';
@@ -42,7 +41,7 @@ export async function inspectMarketplaceMedia(
   releases: unknown,
   inspect: (address: string) => Promise<boolean> = address => hasPublishedIntroduction(address),
 ): Promise<MarketplaceMedia> {
-  const fields = fieldsOf(application);
+  const fields = recordOf(application);
   const introductionImages = listOf(savedMaterials(fields).introductionImages);
   const candidate = introductionOf(fields, releases);
   const introductionUrl = candidate && (await inspect(candidate)) ? candidate : '';

@@ -1,6 +1,6 @@
 import { sep } from 'node:path';
 import type { ReleaseBundle } from '../../../common/bridge/code';
-import { messageOf, trimmed } from '../../../common/looseValues';
+import { messageOf, recordOf, trimmed } from '../../../common/looseValues';
 import { publicText } from '../../engine';
 import { mayHaveArrived } from '../../noConnection';
 import type { ActiveCodeTask } from '../codeTasks';
@@ -102,8 +102,7 @@ export function createCodePublishing(deps: CodePublishingDeps) {
     return token;
   }
   async function submitCurrentCodeTemplate(request: Request): Promise<unknown> {
-    const given = request.templateSubmission;
-    const template = (given && typeof given === 'object' ? given : {}) as Request;
+    const template = recordOf(request.templateSubmission);
     const [categoryId, name] = [trimmed(template.categoryId), trimmed(template.name)];
     const description = trimmed(request.description || request.releaseNote);
     const includePaths = Array.isArray(template.includePaths) ? template.includePaths : [];

@@ -5,6 +5,7 @@ import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import type { ReadableStream } from 'node:stream/web';
 import type { CodeRepositoryStatus, CodeRepositoryPlace as Place, PullAnswer } from '../../../common/bridge/code';
+import { recordOf } from '../../../common/looseValues';
 import { rethrowConnectionError } from '../lostConnection';
 import { describeConflicts, secondVersions } from './binaryConflicts';
 import type { DesktopAgentJson } from './desktopAgentJson';
@@ -83,7 +84,7 @@ function openRepository(
     return token;
   }
   const pathOf = (projectId: string) => `/api/desktop-agent/code/projects/${encodeURIComponent(projectId)}`;
-  const recordOf = (projectId: string) => apiJson(`${pathOf(projectId)}/repository`, deviceToken());
+  const cloudRecordOf = (projectId: string) => apiJson(`${pathOf(projectId)}/repository`, deviceToken());
   const post = (path: string, body: object) => apiJson(path, deviceToken(), { method: 'POST', body: JSON.stringify(body) });
 
   async function download(path: string, failure: string) {
@@ -121,7 +122,7 @@ function openRepository(
       await ensureRepository(git, folder);
       const changes = await workTreeChanges(git, folder);
       const head = await localHead(git, folder);
-      return { localHead: head, changes, clean: changes.length === 0, ...(await recordOf(projectId)) };
+      return { localHead: head, changes, clean: changes.length === 0, ...(await cloudRecordOf(projectId)) };
     },
 
     /** An abort keeps the code from being sent; commits that were made stay. */
@@ -129,7 +130,7 @@ function openRepository(
       const folder = folderOf(cwd);
       deviceToken();
       await ensureRepository(git, folder);
-      const expectedHeadCommitSha: string = (await recordOf(projectId)).repository?.headCommitSha ?? '';
+      const expectedHeadCommitSha: string = (await cloudRecordOf(projectId)).repository?.headCommitSha ?? '';
       const message = (commitMessage || '同步应用到云端').slice(0, 500);
       await commitWork(git, folder, message);
       const headCommitSha = await localHead(git, folder);
@@ -166,7 +167,7 @@ function openRepository(
     }: Place & { preserveLocalCommitMessage?: string }): Promise<PullAnswer> {
       const folder = folderOf(cwd);
       deviceToken();
-      const headCommitSha: string = (await recordOf(projectId)).repository?.headCommitSha ?? '';
+      const headCommitSha: string = (await cloudRecordOf(projectId)).repository?.headCommitSha ?? '';
       if (!headCommitSha) return { updated: false, message: '云端仓库还没有代码' };
       await ensureRepository(git, folder);
       const changes = await workTreeChanges(git, folder);
@@ -223,8 +224,7 @@ function openRepository(
       deviceToken();
       if (!isEmptyFolder(folder)) throw new Error('模板只能安装到空文件夹，请重新选择');
       const response = await download(`/api/desktop-agent/code/templates/${encodeURIComponent(templateId)}/download`, '模板下载失败');
-      const values = replacements && typeof replacements === 'object' ? (replacements as Record<string, unknown>) : {};
-      unpackTemplate(new Uint8Array(await response.arrayBuffer().catch(rethrowConnectionError)), folder, values);
+      unpackTemplate(new Uint8Array(await response.arrayBuffer().catch(rethrowConnectionError)), folder, recordOf(replacements));
       return { installed: true, cwd: folder };
     },
   };

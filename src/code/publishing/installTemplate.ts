@@ -1,8 +1,9 @@
 import { isUtf8 } from 'node:buffer';
 import { mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
-import { dirname, join, resolve, sep } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import { unzipSync } from 'fflate';
 import { readableFileError } from '../../engine';
+import { isWithin } from '../../insideFolder';
 import { MAX_ARCHIVE_ENTRIES, MAX_EXPANDED_BYTES } from './projectFiles';
 
 const maxTextBytes = 1024 ** 2;
@@ -15,7 +16,7 @@ function targetOf(folder: string, name: string) {
   const path = name.replaceAll('\\', '/').replace(/^\/+/, '');
   const target = resolve(folder, path);
   const isUnsafe = !path || path.split('/').some(part => part === '..' || /^\.git[. ]*$/i.test(part)) || path.includes(':');
-  if (isUnsafe || !target.startsWith(folder + sep)) throw new Error('模板包含不安全的文件路径');
+  if (isUnsafe || target === folder || !isWithin(folder, target)) throw new Error('模板包含不安全的文件路径');
   return target;
 }
 

@@ -1,39 +1,38 @@
+import { z } from 'zod';
+import { listOf, recordOf } from '../../../common/looseValues';
 import { mayHaveArrived } from '../../noConnection';
-import { type CodeTool, need, serverSettings } from '../interactionServer/tool';
-import { fieldsOf, inspectMarketplaceMedia, missingMaterials, savedMaterials } from './codeMarketplacePreflight';
+import { codeTool, lenient, need, serverSettings, unchecked } from '../interactionServer/tool';
+import { inspectMarketplaceMedia, missingMaterials, savedMaterials } from './codeMarketplacePreflight';
 import * as guidance from './marketplaceGuidance';
 
 const failure = '应用市场操作失败';
 
 /** The categories that administrators have enabled, by key and name. */
 function enabledCategories(categories: unknown) {
-  const all = (Array.isArray(categories) ? categories : []).map(fieldsOf);
+  const all = listOf(categories).map(category => recordOf(category));
   return all.filter(({ key, name, status }) => key && name && (!status || status === 'enabled')).map(({ key, name }) => ({ key, name }));
 }
 
 /** Prepares a marketplace listing step by step; only complete materials that the user has confirmed are submitted. */
-export const marketplaceTool: CodeTool = {
+export const marketplaceTool = codeTool({
   name: 'manage_marketplace_version',
   description: guidance.toolDescription,
-  properties: {
-    action: { type: 'string', enum: ['query', 'submit'] },
-    sourceReleaseId: { type: 'string', description: '要上架的正式发布版本' },
-    displayVersion: { type: 'string' },
-    categoryKey: { type: 'string', description: '查询结果中分类的 key' },
-    description: { type: 'string' },
-    introduction: { type: 'string' },
-    iconUrl: { type: 'string' },
-    imageDecision: { type: 'string', enum: ['keep', 'replace'], description: '用户对已有介绍图的选择' },
-    introductionImages: {
-      type: 'array',
-      maxItems: 6,
-      description: '按展示顺序排列，第 1 张是应用广场封面',
-      items: { type: 'object', properties: { url: { type: 'string' }, caption: { type: 'string' } }, required: ['url'] },
-    },
-    mediaDecision: { type: 'string', enum: ['skip'], description: '用户选择不生成介绍页' },
-    materialsConfirmed: { type: 'boolean', description: '用户已确认最终材料' },
+  input: {
+    action: lenient(z.enum(['query', 'submit']), given => given as 'query'),
+    sourceReleaseId: unchecked(z.string()).describe('要上架的正式发布版本'),
+    displayVersion: unchecked(z.string()),
+    categoryKey: unchecked(z.string()).describe('查询结果中分类的 key'),
+    description: unchecked(z.string()),
+    introduction: unchecked(z.string()),
+    iconUrl: unchecked(z.string()),
+    imageDecision: unchecked(z.enum(['keep', 'replace'])).describe('用户对已有介绍图的选择'),
+    introductionImages: unchecked(z.array(z.looseObject({ url: z.string(), caption: z.string().optional() })).max(6)).describe(
+      '按展示顺序排列，第 1 张是应用广场封面',
+    ),
+    mediaDecision: unchecked(z.enum(['skip'])).describe('用户选择不生成介绍页'),
+    materialsConfirmed: unchecked(z.boolean()).describe('用户已确认最终材料'),
   },
-  required: ['action'],
+  others: 'kept',
   enabled: { by: settings => settings.publishProjectEnabled, refusal: '当前会话未开启应用市场发布能力' },
 
   async run(input, { settings, askServer }) {
@@ -70,7 +69,7 @@ export const marketplaceTool: CodeTool = {
         },
       };
 
-    const { experienceUrl, ...submitted } = input;
+    const { experienceUrl, ...submitted } = input as Record<string, unknown>;
     if (experienceUrl && experienceUrl !== introductionUrl) throw new Error('介绍页由当前应用正式版本自动关联，不允许指定其他链接');
     const given = Array.isArray(input.introductionImages) ? input.introductionImages : undefined;
     if (saved.length && imageDecision !== 'keep' && imageDecision !== 'replace')
@@ -87,7 +86,7 @@ export const marketplaceTool: CodeTool = {
         message: guidance.incompleteMaterials,
       };
     if (materialsConfirmed !== true) {
-      const application = fieldsOf(found.application);
+      const application = recordOf(found.application);
       const iconUrl = input.iconUrl || savedMaterials(application).iconUrl || application.iconUrl || '';
       return {
         success: false,
@@ -102,4 +101,4 @@ export const marketplaceTool: CodeTool = {
       throw mayHaveArrived(error) ? new Error(guidance.unknownOutcome) : error;
     }
   },
-};
+});

@@ -1,5 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { recordOf } from '../../../common/looseValues';
 import { collectProjectFiles } from './projectFiles';
 
 export interface NodeProjectProfile {
@@ -15,13 +16,11 @@ const CONTAINER_PORT = 8080;
 const SERVICE_START_RE = /^node\s+((?:\.\/)?[A-Za-z0-9_./-]+\.(?:js|cjs|mjs))$/;
 const maxSourceBytes = 1024 ** 2;
 
-const asRecord = (value: unknown) => (value && typeof value === 'object' ? (value as Record<string, unknown>) : {});
-
 function readPackageJson(root: string) {
   const file = join(root, 'package.json');
   if (!existsSync(file)) throw new Error('当前发布环境仅支持 Node 应用：应用根目录缺少 package.json');
   try {
-    return asRecord(JSON.parse(readFileSync(file, 'utf8')));
+    return recordOf(JSON.parse(readFileSync(file, 'utf8')));
   } catch {
     throw new Error('package.json 不是有效的 JSON');
   }
@@ -41,7 +40,7 @@ export function inspectNodeProject(root: string): NodeProjectProfile {
   const manifest = readPackageJson(root);
   if (!existsSync(join(root, 'package-lock.json')))
     throw new Error('发布应用必须提交 package-lock.json，以保证 Vivor 使用 npm ci 可重复构建');
-  const scripts = asRecord(manifest.scripts);
+  const scripts = recordOf(manifest.scripts);
   const [build, start] = [scripts.build, scripts.start].map(script => (typeof script === 'string' ? script.trim() : ''));
   if (!build) throw new Error('package.json 必须提供 build 脚本');
 
@@ -51,7 +50,7 @@ export function inspectNodeProject(root: string): NodeProjectProfile {
     checkService(root);
     return { applicationType: 'service', outputDirectory: '', startTarget: entry.replace(/^\.\//, ''), port: CONTAINER_PORT };
   }
-  const packages = { ...asRecord(manifest.dependencies), ...asRecord(manifest.devDependencies) };
+  const packages = { ...recordOf(manifest.dependencies), ...recordOf(manifest.devDependencies) };
   const site = (outputDirectory: string) =>
     ({ applicationType: 'static', outputDirectory, startTarget: '', port: CONTAINER_PORT }) as const;
   if ('vite' in packages || /(^|\s)vite(\s|$)/.test(build)) return site('dist');

@@ -1,5 +1,7 @@
 import { existsSync, lstatSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { globSource } from '../../globSource';
+import { hasOnlyNames } from '../../insideFolder';
 
 export interface ProjectFileEntry {
   absolutePath: string;
@@ -36,13 +38,10 @@ export const databaseExtensions = [
 const DATABASE_DATA_FILE_RE = new RegExp(`[^/]\\.(${databaseExtensions.join('|').replaceAll('.', '\\.')})$`, 'i');
 export const isDatabaseFile = (path: string) => DATABASE_DATA_FILE_RE.test(path);
 
-const wildcards: Record<string, string> = { '**': '.*', '*': '[^/]*', '?': '[^/]' };
-
 function ignorePatternRegex(pattern: string): RegExp {
   const start = pattern.startsWith('/') ? '^' : '(?:^|/)';
   const name = pattern.replace(/^\//, '').replace(/\/$/, '');
-  const body = name.replace(/\*\*|[\\^$.*+?()[\]{}|/]/g, sign => wildcards[sign] ?? `\\${sign}`);
-  return new RegExp(`${start}${body}(?:$|/)`, 'su');
+  return new RegExp(`${start}${globSource(name)}(?:$|/)`, 'su');
 }
 
 function projectIgnoreRules(root: string): ProjectIgnoreRule[] {
@@ -75,8 +74,7 @@ export function normalizedIncludePaths(value: unknown): string[] {
       .replace(/^\.\//, '')
       .replace(/\/+$/, ''),
   );
-  const isInside = (path: string) => path.split('/').every(part => part && part !== '.' && part !== '..');
-  return [...new Set(paths.filter(isInside))].slice(0, 200);
+  return [...new Set(paths.filter(hasOnlyNames))].slice(0, 200);
 }
 
 /** The project files that may be uploaded: excludes secrets, data, build output, installed packages and links. */

@@ -1,9 +1,7 @@
-import { StdioServerTransport } from '@modelcontextprotocol/sdk/server/stdio.js';
+import { serveTools } from '../../toolServer';
 import { createCodeInteractionServer } from '../interactionServer/server';
 
-createCodeInteractionServer(process.env)
-  .connect(new StdioServerTransport())
-  .catch(error => {
-    process.stderr.write(`${error?.stack ?? error}\n`);
-    process.exit(1);
-  });
+serveTools(createCodeInteractionServer(process.env)).catch(error => {
+  process.stderr.write(`${error?.stack ?? error}\n`);
+  process.exit(1);
+});

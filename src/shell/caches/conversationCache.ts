@@ -1,7 +1,8 @@
 import { createHash } from 'node:crypto';
-import { mkdirSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs';
+import { mkdirSync, readdirSync, rmSync, statSync } from 'node:fs';
 import { readFile, rm, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { replaceFileWhenComplete } from '../../replaceFile';
 import type { Log } from '../log';
 import { addFile } from './imageCache';
 
@@ -53,22 +54,15 @@ export function createConversationCache({ userDataDir, log }: { userDataDir: str
   }
 
   async function store(path: string, key: Key, messages: unknown[], isCurrent: () => boolean) {
-    const part = `${path}.${process.pid}.${Date.now()}.part`;
     try {
       const text = snapshotText(key, messages);
-      if (text === undefined) return false;
-      await writeFile(part, text);
-      // Synchronous from the check to the pruning, so that `clear` can't run in between.
-      if (isCurrent()) {
-        renameSync(part, path);
-        prune(path);
-        return true;
-      }
+      const isStored = text !== undefined && (await replaceFileWhenComplete(path, part => writeFile(part, text), isCurrent));
+      if (isStored) prune(path);
+      return isStored;
     } catch (error) {
       fail('写入失败', error);
+      return false;
     }
-    await rm(part, { force: true }).catch(() => {}); // a leftover temporary file is never read as a snapshot
-    return false;
   }
 
   function prune(newest: string) {

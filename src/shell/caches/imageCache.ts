@@ -1,7 +1,8 @@
 import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs';
-import { open, readFile, rename, rm } from 'node:fs/promises';
+import { open, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { replaceFileWhenComplete } from '../../replaceFile';
 import { TimeoutError, withTimeout } from '../../withTimeout';
 import type { Log } from '../log';
 
@@ -36,20 +37,16 @@ export function createImageCache({ userDataDir, log, fetch, limits = { maxBytes:
   }
 
   async function fetchInto(url: string) {
-    const path = join(folder, digestOf(url));
-    const part = `${path}.part`;
     try {
       const response = await withTimeout(fetch(url), stalledMs, { sentence: '没有响应' });
       if (!response.ok) throw new Error(`HTTP ${response.status}`);
-      await writeBody(response, part, limits);
-      await rename(part, path);
+      await replaceFileWhenComplete(join(folder, digestOf(url)), part => writeBody(response, part, limits));
       return true;
     } catch (error) {
       if (error instanceof TimeoutError || error instanceof TooLarge) refused.add(url);
       // Omit the query: in a signed link it grants access to the file.
       const shown = url.replace(/[?#].*$/s, '');
       writeLog('info', `下载失败：${String((error as Error).message).replaceAll(url, shown)} ${shown}`);
-      await rm(part, { force: true }).catch(() => {}); // it is overwritten by the next download
       return false;
     } finally {
       downloads.delete(url);

@@ -1,7 +1,8 @@
 import { statSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
 import type { LocalResource, LocalResourceInput } from '../../../common/bridge/index';
-import { isInside, isNetworkPath, localFiles, projectFileUrl, withDecoded } from './projectFileProtocol';
+import { isWithin } from '../../insideFolder';
+import { isNetworkPath, localFiles, projectFileUrl, withDecoded } from './projectFileProtocol';
 
 const unavailable: LocalResource = { available: false };
 
@@ -28,7 +29,7 @@ export function resolveConversationLocalResource(
   for (const candidate of candidates) {
     if (isNetworkPath(candidate, files)) continue;
     const real = realPath(candidate);
-    if (!real || (!isAbsolute && !isInside(realPath(root) ?? root, real, files)) || !statSync(real).isFile()) continue;
+    if (!real || (!isAbsolute && !isWithin(realPath(root) ?? root, real, path)) || !statSync(real).isFile()) continue;
     return { available: true, path: real, previewUrl: projectFileUrl(path.dirname(real), path.basename(real)) };
   }
   return unavailable;

@@ -1,6 +1,7 @@
 import { existsSync, realpathSync, statSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import nodePath, { type PlatformPath } from 'node:path';
+import { isWithin } from '../../insideFolder';
 
 export const SCHEME = 'qiwu-project';
 const maxBytes = 30 * 1024 * 1024;
@@ -26,9 +27,6 @@ export const localFiles: LocalFiles = { path: nodePath, realpath: path => realpa
 /** Accessing such a path makes Windows send the user's credentials to the named host. */
 export const isNetworkPath = (path: string, { path: { sep } }: LocalFiles) => sep === '\\' && /^[\\/]{2}/.test(path);
 
-export const isInside = (folder: string, path: string, { path: { sep } }: LocalFiles) =>
-  path.startsWith(folder.endsWith(sep) ? folder : folder + sep);
-
 /** The text, followed by its percent-decoded form if that differs. The literal form is first, for names that contain an escape. */
 export function withDecoded(text: string): string[] {
   try {
@@ -52,9 +50,9 @@ export function resolveProjectFile(root: string, relative: string, files = local
     return [...(path.isAbsolute(text) ? [path.resolve(text)] : []), path.join(base, below), path.join(base, 'public', below)];
   });
   for (const candidate of candidates) {
-    if (!isInside(base, candidate, files) || !isImage(candidate) || !existsSync(candidate)) continue;
+    if (!isWithin(base, candidate, path) || !isImage(candidate) || !existsSync(candidate)) continue;
     const real = files.realpath(candidate);
-    if (isInside(files.realpath(base), real, files) && isImage(real) && statSync(real).isFile()) return real;
+    if (isWithin(files.realpath(base), real, path) && isImage(real) && statSync(real).isFile()) return real;
   }
   return '';
 }

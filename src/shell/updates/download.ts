@@ -1,8 +1,9 @@
 import { createWriteStream } from 'node:fs';
-import { mkdir, rename, rm } from 'node:fs/promises';
+import { mkdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { noConnection } from '../../noConnection';
+import { replaceFileWhenComplete } from '../../replaceFile';
 
 interface Progress {
   transferred: number;
@@ -21,13 +22,12 @@ const incomplete = '安装包下载不完整，请重试';
 
 /** Streams an installer to a file, which appears only once it is complete. */
 export async function downloadFile(url: string, path: string, { fetch, fileSize = 0, onProgress }: Options) {
-  const part = `${path}.part`;
   await mkdir(dirname(path), { recursive: true });
-  await rm(part, { force: true }); // left by a download that was interrupted by quitting
   const response = await fetch(url).catch(cause => {
     throw new Error(noConnection, { cause });
   });
-  if (!response.ok || !response.body) throw new Error(`下载安装包失败（${response.status}）`);
+  const { ok, body } = response;
+  if (!ok || !body) throw new Error(`下载安装包失败（${response.status}）`);
   const total = Number(response.headers.get('content-length')) || fileSize;
   let transferred = 0;
   let sample = { at: Date.now(), transferred };
@@ -54,13 +54,9 @@ export async function downloadFile(url: string, path: string, { fetch, fileSize 
       sample = { at: Date.now(), transferred };
     }
   }
-  try {
-    await pipeline(counted(received(response.body)), createWriteStream(part));
+  await replaceFileWhenComplete(path, async part => {
+    await pipeline(counted(received(body)), createWriteStream(part));
     if (total && total !== transferred) throw new Error(incomplete);
-    await rename(part, path);
-  } catch (error) {
-    await rm(part, { force: true });
-    throw error;
-  }
+  });
   return { transferred, total: total || transferred };
 }

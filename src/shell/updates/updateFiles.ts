@@ -1,5 +1,6 @@
-import { mkdirSync, renameSync, writeFileSync } from 'node:fs';
+import { mkdirSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
+import { replaceFile } from '../../replaceFile';
 
 /** The installed update, recorded until that version starts successfully. */
 export interface PendingInstall {
@@ -30,6 +31,5 @@ export function updateFiles(userDataDir: string) {
 
 export function writeMarker(path: string, marker: PendingInstall) {
   mkdirSync(dirname(path), { recursive: true });
-  writeFileSync(`${path}.new`, JSON.stringify(marker));
-  renameSync(`${path}.new`, path);
+  replaceFile(path, JSON.stringify(marker));
 }

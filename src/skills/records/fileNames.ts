@@ -1,4 +1,5 @@
 import { basename } from 'node:path';
+import { globSource } from '../../globSource';
 import { cutName, endingOf, shortened } from '../../shortFileName';
 
 const defaultName = '网页采集结果';
@@ -24,9 +25,5 @@ export function renamedDownloadFileName(configuredName: unknown, originalName: u
 
 /** Matches whole file names; `*` stands for any characters and `?` for one. */
 export function globRegExp(pattern: string): RegExp {
-  const source = pattern
-    .replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
-    .replaceAll('\\*', '.*')
-    .replaceAll('\\?', '.');
-  return new RegExp(`^${source}$`, 'isu');
+  return new RegExp(`^${globSource(pattern)}$`, 'isu');
 }

@@ -9,17 +9,16 @@ import {
   readdirSync,
   readFileSync,
   readSync,
-  renameSync,
   rmSync,
-  writeFileSync,
 } from 'node:fs';
 import { join } from 'node:path';
 import { type Account, isOwnedBy } from '../../../common/account';
+import { isRecord } from '../../../common/looseValues';
 import type { LocalRunRecord } from '../../../common/skill/run';
+import { replaceFile } from '../../replaceFile';
 
 const maxRecords = 200;
 const onlyOwner = { mode: 0o600 };
-const isRecord = (value: unknown): value is LocalRunRecord => typeof value === 'object' && value !== null && !Array.isArray(value);
 
 interface Options {
   userDataDir: string;
@@ -41,7 +40,7 @@ export function createRunHistory({ userDataDir, snapshotRoot, isRunning, account
       if (!existsSync(file)) return [];
       const { values, damaged } = readJsonLines(readFileSync(file, 'utf8'));
       if (damaged > 0) log(`读取本地技能执行历史失败：${damaged} 行内容不完整，已跳过`);
-      return values.filter(isRecord);
+      return values.filter(isRecord) as unknown as LocalRunRecord[];
     } catch (error) {
       log(`读取本地技能执行历史失败：${(error as Error).message}`);
       return [];
@@ -49,8 +48,7 @@ export function createRunHistory({ userDataDir, snapshotRoot, isRunning, account
   }
 
   function replaceAll(records: LocalRunRecord[]) {
-    writeFileSync(`${file}.tmp`, records.map(record => `${JSON.stringify(record)}\n`).join(''), onlyOwner);
-    renameSync(`${file}.tmp`, file);
+    replaceFile(file, records.map(record => `${JSON.stringify(record)}\n`).join(''));
   }
 
   /** Older versions stored no user; their runs go to the first user to whom the computer is bound. */

@@ -1,6 +1,8 @@
 import type { WebContents } from 'electron';
+import type { ActionWithoutPage, ComputerUseOf } from '../../../common/skill/actions';
 import type { TraceEntry } from '../../../common/skill/run';
-import type { BrowserSkillStep } from '../../../common/skill/spec';
+import type { BrowserSkillStep, StepAction } from '../../../common/skill/spec';
+import type { FromComputer } from '../computerUse';
 import type { SkillRun } from '../skillRun';
 
 /**
@@ -10,3 +12,10 @@ import type { SkillRun } from '../skillRun';
 export type StepHandler = (step: BrowserSkillStep, run: SkillRun) => Promise<TraceEntry>;
 /** For steps that need a page, as the table of actions says; the run fails before them when there is none. */
 export type PageStepHandler = (step: BrowserSkillStep, run: SkillRun, page: WebContents) => Promise<TraceEntry>;
+/** For one action: it is handed the page, and the files or the code, that the table of actions says it needs. */
+export type HandlerOf<Action extends StepAction> = (
+  step: BrowserSkillStep,
+  run: SkillRun,
+  page: Action extends ActionWithoutPage ? undefined : WebContents,
+  taken: FromComputer[ComputerUseOf<Action>],
+) => Promise<TraceEntry>;

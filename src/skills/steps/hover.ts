@@ -1,13 +1,11 @@
 import { act } from '../act';
 import { movePointer, type NativeMove } from '../nativePointer';
-import { progressIntent } from '../progress';
 import { entryOf } from './entry';
 import type { PageStepHandler } from './handler';
 
 export const hover: PageStepHandler = async (step, run, page) => {
   const durationMs = Math.floor(Number(step.durationMs ?? 2000));
   if (!(durationMs >= 0 && durationMs <= 60_000)) return entryOf(step)({ ok: false, error: '悬停时长必须在 0 到 60000 毫秒之间' });
-  run.progress({ stage: 'step', stepId: step.id, action: step.action, intent: progressIntent(step), durationMs });
   return act(step, run, page, {
     perform: () => run.fastStep(page, { kind: 'hover', locator: step.locator }),
     failure: '未找到要悬停的目标元素',

@@ -1,6 +1,7 @@
-import { type ActionWithoutPage, type ContainerAction, nestedLoop } from '../../../common/skill/actions';
+import { type ContainerAction, nestedLoop } from '../../../common/skill/actions';
 import type { TraceEntry } from '../../../common/skill/run';
 import type { BrowserSkillStep, StepAction } from '../../../common/skill/spec';
+import { takeFromComputer } from '../computerUse';
 import { progressIntent } from '../progress';
 import { ready } from '../ready';
 import { refuseAddress } from '../secretSites';
@@ -14,7 +15,7 @@ import { download } from './download';
 import { entryOf } from './entry';
 import { extract } from './extract';
 import { extractRecord } from './extractRecord';
-import type { PageStepHandler, StepHandler } from './handler';
+import type { HandlerOf } from './handler';
 import { hover } from './hover';
 import { interact } from './interact';
 import { key } from './key';
@@ -31,7 +32,7 @@ import { waitFor } from './waitFor';
 
 type Container = ContainerAction | 'subflow';
 
-const handlers: { [Action in Exclude<StepAction, Container>]: Action extends ActionWithoutPage ? StepHandler : PageStepHandler } = {
+const handlers: { [Action in Exclude<StepAction, Container>]: HandlerOf<Action> } = {
   navigate,
   click: interact,
   check,
@@ -79,8 +80,15 @@ export async function execStep(stored: BrowserSkillStep, run: SkillRun): Promise
   }
   const refusal = refuseAddress(step, stored, run);
   if (refusal) return entry({ ok: false, reason: 'foreign-site', error: refusal });
+  const { url, durationMs } = step;
+  run.progress({ stage: 'step', stepId: step.id, action, intent: progressIntent(step), url, durationMs });
   const { page, error } = await ready(step, run);
   if (error) return entry({ ok: false, reason: 'no-page', error });
-  const handler = handlers[step.action] as PageStepHandler;
-  return { ...(await handler(step, run, page!)), ...takeQuestions(run), action };
+  const taken = await takeFromComputer(step, run).catch((error: Error) => error);
+  if (taken instanceof Error) {
+    if (run.signal.aborted) throw taken;
+    return entry({ ok: false, error: taken.message });
+  }
+  const handler = handlers[step.action] as (...given: unknown[]) => Promise<TraceEntry>;
+  return { ...(await handler(step, run, page, taken)), ...takeQuestions(run), action };
 }

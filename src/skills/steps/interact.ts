@@ -76,7 +76,6 @@ export const interact: PageStepHandler = async (given, run, page) => {
   if (typeof step === 'string') return entryOf(given)({ ok: false, reason: 'ambiguous', error: step });
   const interaction = createInteraction(step, run, page);
   const { locator, value, intent, action, skip, toggleState } = interaction;
-  run.progress({ stage: 'step', stepId: step.id, action, intent });
   if (isToggleForInput(step)) return skip('输入步骤错误指向勾选控件，已阻止跨控件类型执行', 'invalid-input-on-toggle');
 
   let readiness: Prepared | undefined;

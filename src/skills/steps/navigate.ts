@@ -1,6 +1,5 @@
 import { withTimeout } from '../../withTimeout';
 import { addressBeforeAction } from '../lastAction';
-import { progressIntent } from '../progress';
 import { waitForArrival } from '../ready';
 import { limitOf } from '../settle';
 import { waitForNavigationEffect } from '../siteAnswer';
@@ -16,7 +15,6 @@ export const navigate: PageStepHandler = async (step, run, page) => {
     return entry({ path: 'effect', ok: true, navigationObserved, fixedUrlSkipped: true });
   }
   const url = String(step.url);
-  run.progress({ stage: 'step', stepId: step.id, action: step.action, intent: progressIntent(step), url });
   const deadline = Date.now() + limitOf(step.navigationTimeoutMs, waitMs.document);
   await run.requests.followLoad(page);
   // The page itself tells below whether it has loaded.

@@ -1,9 +1,7 @@
 import { act } from '../act';
-import { progressIntent } from '../progress';
 import type { PageStepHandler } from './handler';
 
 export const drag: PageStepHandler = async (step, run, page) => {
-  run.progress({ stage: 'step', stepId: step.id, action: step.action, intent: progressIntent(step) });
   const [from, to] = [step.locator ?? step.from ?? {}, step.targetLocator ?? step.to ?? {}];
   return act(step, run, page, {
     locator: from,
@@ -14,7 +12,6 @@ export const drag: PageStepHandler = async (step, run, page) => {
 
 /** Clicks a point, given in window coordinates or as ratios of the located element. */
 export const visualClick: PageStepHandler = async (step, run, page) => {
-  run.progress({ stage: 'step', stepId: step.id, action: step.action, intent: progressIntent(step) });
   const { x, y, xRatio, yRatio } = step.point ?? step.coordinates ?? {};
   return act(step, run, page, {
     perform: () => run.operate(page, { kind: 'visualClick', x, y, xRatio, yRatio, locator: step.locator ?? null }),

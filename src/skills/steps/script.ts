@@ -1,21 +1,18 @@
-import { permit } from '../permission';
 import { entryOf } from './entry';
-import type { StepHandler } from './handler';
+import type { HandlerOf } from './handler';
 
 const maxCodeLength = 50_000;
 const maxResultLength = 1_000_000;
 
 /** Transforms data with Python. It never touches the page. */
-export const script: StepHandler = async (step, run) => {
+export const script: HandlerOf<'script'> = async (step, run, _page, code) => {
   const entry = (result: Parameters<ReturnType<typeof entryOf>>[0]) => entryOf(step)({ path: 'python', ...result });
-  const code = String(step.script?.code || step.code || '');
   if (!code.trim()) return entry({ ok: false, error: 'Python 脚本内容为空' });
   if (code.length > maxCodeLength) return entry({ ok: false, error: 'Python 脚本超过 50000 字符限制' });
   const { vars, signal } = run;
   const input = step.input && Object.hasOwn(vars, step.input) ? vars[step.input] : undefined;
   const fileName = String(step.script?.fileName || `${step.id}.py`);
   try {
-    permit(run, { kind: 'script', text: code });
     const { result, logs } = await run.services.steps.workflowPythonRunner.run(
       { code, input, vars, fileName },
       { timeoutMs: step.timeoutMs, signal },

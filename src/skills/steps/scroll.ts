@@ -1,11 +1,9 @@
 import { act } from '../act';
-import { progressIntent } from '../progress';
 import type { PageStepHandler } from './handler';
 
 const lowest = 2_147_483_647;
 
 export const scroll: PageStepHandler = async (step, run, page) => {
-  run.progress({ stage: 'step', stepId: step.id, action: step.action, intent: progressIntent(step) });
   if (step.scrollMode === 'element') {
     const perform = () => run.operate(page, { kind: 'prepareTarget', locator: step.locator });
     return act(step, run, page, { perform, failure: '未找到要滚动到的元素' });

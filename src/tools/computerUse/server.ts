@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { createToolServer, Picture } from '../toolServer';
+import { createToolServer, Picture } from '../../toolServer';
 import type { Desktop, Position } from './desktop';
 
 interface Options {

@@ -1,5 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { hasOnlyNames } from '../../insideFolder';
 import { replaceFolder } from '../../replaceFolder';
 import { zipEntries } from '../../zipEntries';
 
@@ -23,7 +24,8 @@ export function readSkillPackage(zip: Buffer): SkillFiles {
   if (zip.length > maxPackageBytes) throw new Error(tooLarge);
   const entries = entriesOf(zip).filter(({ path }) => !path.startsWith('__MACOSX/') && !path.endsWith('.DS_Store'));
   if (entries.some(entry => entry.isLink)) throw new Error('技能包不能包含符号链接');
-  if (entries.some(entry => !isInside(entry.path))) throw new Error('技能包里有指向目录之外的文件');
+  if (entries.some(entry => /[:\0]/.test(entry.path) || !hasOnlyNames(entry.path.replace(/\/$/, ''))))
+    throw new Error('技能包里有指向目录之外的文件');
   const files = entries.filter(({ path }) => !path.endsWith('/'));
   if (files.length > maxFiles) throw new Error(`技能包不能超过 ${maxFiles} 个文件`);
   if (files.reduce((sum, { size }) => sum + size, 0) > maxContentBytes) throw new Error('技能包解压后不能超过 100MB');
@@ -34,11 +36,6 @@ export function readSkillPackage(zip: Buffer): SkillFiles {
   const skip = isPackedFolder ? first.length + 1 : 0;
   if (!files.some(({ path }) => path.slice(skip) === 'SKILL.md')) throw new Error('技能包里必须有 SKILL.md');
   return new Map(files.map(entry => [entry.path.slice(skip), entry.content()]));
-}
-
-function isInside(path: string) {
-  const parts = path.replace(/\/$/, '').split('/');
-  return !/[:\0]/.test(path) && parts.every(part => part !== '' && part !== '.' && part !== '..');
 }
 
 const linkMode = 0o120000;

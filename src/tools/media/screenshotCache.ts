@@ -1,7 +1,8 @@
 import { createHash, randomBytes } from 'node:crypto';
-import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { basename, join, resolve } from 'node:path';
-import { insideFolder } from '../insideFolder';
+import { insideFolder } from '../../insideFolder';
+import { replaceFile } from '../../replaceFile';
 
 export interface CachedCapture {
   /** The picture's absolute path. */
@@ -40,9 +41,7 @@ export function createScreenshotCache(userDataDir: string) {
       const name = `${takenAt.replace(/\D/g, '').slice(0, 14)}-${randomBytes(3).toString('hex')}.png`;
       const added = { file: join(folder, name), ...capture, version: versionOf(project), takenAt };
       writeFileSync(added.file, png);
-      const index = join(folder, 'index.json');
-      writeFileSync(`${index}.new`, JSON.stringify([...read(project), { ...added, file: name }], null, 2));
-      renameSync(`${index}.new`, index);
+      replaceFile(join(folder, 'index.json'), JSON.stringify([...read(project), { ...added, file: name }], null, 2));
       return added;
     },
     /** Reads a picture, provided that it belongs to this project. */

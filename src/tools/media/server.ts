@@ -1,10 +1,10 @@
 import { basename } from 'node:path';
 import { z } from 'zod';
 import { mayHaveArrived } from '../../noConnection';
+import { createToolServer } from '../../toolServer';
 import { askBridge } from '../askBridge';
 import { type DeviceApi, download } from '../deviceApi';
 import type { BridgeConnection } from '../loopbackBridge';
-import { createToolServer } from '../toolServer';
 import type { DemoPage } from './mediaCaptureBridge';
 import { pictureType } from './pictureType';
 import type { CachedCapture } from './screenshotCache';

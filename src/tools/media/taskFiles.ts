@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { isAbsolute, join } from 'node:path';
-import { insideFolder } from '../insideFolder';
+import { insideFolder } from '../../insideFolder';
 import { pictureType } from './pictureType';
 
 const maxPictureBytes = 20 * 1024 * 1024;

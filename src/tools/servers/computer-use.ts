@@ -1,7 +1,7 @@
+import { serveTools } from '../../toolServer';
 import { confirmAction } from '../computerUse/confirmation';
 import { createDesktop } from '../computerUse/desktop';
 import { createComputerUseServer } from '../computerUse/server';
-import { serveTools } from '../toolServer';
 
 const {
   QIWU_CONFIRM_URL: confirmUrl = '',

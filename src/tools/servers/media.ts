@@ -1,6 +1,6 @@
+import { serveTools } from '../../toolServer';
 import { createDeviceApi } from '../deviceApi';
 import { createMediaServer } from '../media/server';
-import { serveTools } from '../toolServer';
 
 const {
   QIWU_MEDIA_API_BASE: base = '',

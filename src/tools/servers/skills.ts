@@ -1,7 +1,7 @@
 import { homedir } from 'node:os';
+import { serveTools } from '../../toolServer';
 import { createDeviceApi } from '../deviceApi';
 import { createSkillsServer } from '../skillsServer/server';
-import { serveTools } from '../toolServer';
 
 const { QIWU_SKILLS_API_BASE: base = '', QIWU_DESKTOP_TOKEN: token = '' } = process.env;
 

@@ -1,6 +1,6 @@
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { InMemoryTransport } from '@modelcontextprotocol/sdk/inMemory.js';
-import type { ToolServer } from '../toolServer';
+import type { ToolServer } from '../../toolServer';
 
 /** Connects to a tool server as the engine does. A tool's result is parsed as JSON; a failure is thrown with its message. */
 export async function connectClient({ server }: ToolServer) {

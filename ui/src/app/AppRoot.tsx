@@ -20,7 +20,6 @@ import {
   uiColors,
 } from '../kit';
 import { KnowledgeUploadPanel, KnowledgeUploadProvider } from '../shared/knowledgeUpload';
-import { signOut } from './accountChange';
 import { ForcedUpdateDialog, useForcedUpdate } from './ForcedUpdateDialog';
 import { followScheduledRuns, followTeamNotices, teamOf } from './notices/polls';
 import { useOnboarding } from './onboarding';
@@ -28,10 +27,11 @@ import { SectionArea } from './SectionArea';
 import { useScheduledSkills } from './scheduledSkills';
 import { AppShell } from './shell/AppShell';
 import { WindowFrame } from './shell/WindowFrame';
+import { signOut } from './signIn/accountChange';
 import { LoginPage } from './signIn/LoginPage';
 import { ReplacedSignIn, SignInAgain } from './signIn/SignInAgain';
+import { useSignIn } from './signIn/useSignIn';
 import { forgetPlace, pendingTargetKey, placeOfNotice, useNavigation } from './useNavigation';
-import { useSignIn } from './useSignIn';
 import { useCodeAccess, useCodeProjects, useDesktopMenu, useMarketplaceEnabled, useRoleChanges } from './useTeam';
 
 /** The main window: the sign-in page, or the shell with its sections. */

@@ -1,5 +1,6 @@
 import { type RefObject, useEffect, useRef, useState } from 'react';
-import { type Outcome, sentenceOf } from '../data/outcome';
+import { sentenceOf } from '../data/errorTexts';
+import type { Outcome } from '../data/outcome';
 import { type SaveCall, useSave } from '../data/useSave';
 import type { FileIntake } from '../files/useFileIntake';
 import type { FieldDefinition, FormStore, Problems } from '../form/fields';

@@ -1,6 +1,7 @@
 export * from '../../../../common/onceWithRetry';
 export { reportUiError } from '../../api';
 export { useFreshDataWhenShown } from './comingBack';
+export * from './errorTexts';
 export { isEqual } from './isEqual';
 export * from './LoadMoreSentinel';
 export { mergeChanges } from './mergeChanges';

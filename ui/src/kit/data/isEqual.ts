@@ -4,11 +4,11 @@ export function isEqual(one: unknown, other: unknown): boolean {
   if (one instanceof Date && other instanceof Date) return one.getTime() === other.getTime();
   if (Array.isArray(one) && Array.isArray(other))
     return one.length === other.length && one.every((item, index) => isEqual(item, other[index]));
-  if (!isRecord(one) || !isRecord(other)) return false;
+  if (!isPlainObject(one) || !isPlainObject(other)) return false;
   return Object.keys({ ...one, ...other }).every(key => isEqual(one[key], other[key]));
 }
 
-function isRecord(value: unknown): value is Record<string, unknown> {
+function isPlainObject(value: unknown): value is Record<string, unknown> {
   if (typeof value !== 'object' || value === null) return false;
   const prototype = Object.getPrototypeOf(value);
   return prototype === Object.prototype || prototype === null;

@@ -2,8 +2,8 @@ import { type InfiniteData, useInfiniteQuery, useQueryClient } from '@tanstack/r
 import { useCallback, useEffect, useId, useMemo, useRef, useState } from 'react';
 import { toast } from '../layout/toast';
 import { pageKeptQuietly, useShownPlace } from './comingBack';
+import { sentenceOf } from './errorTexts';
 import { keyOf, type Loaded, ownId, useOwner } from './names';
-import { sentenceOf } from './outcome';
 import type { Page } from './page';
 import { isRereading } from './reread';
 import { useLatest } from './useLatest';

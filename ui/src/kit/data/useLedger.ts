@@ -2,12 +2,13 @@ import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { useCallback, useEffect, useId, useMemo, useRef, useState } from 'react';
 import { toast } from '../layout/toast';
 import { keptQuietly, useShownPlace } from './comingBack';
+import { sentenceOf } from './errorTexts';
 import { isEqual } from './isEqual';
 import { keyOf, type Loaded, loadFailure, ownId, useOwner } from './names';
-import { sentenceOf } from './outcome';
 import type { Page } from './page';
 import { isRereading } from './reread';
 import { useLatest } from './useLatest';
+import { useLedgerPlace } from './useLedgerPlace';
 
 export interface Ledger<Row, Filters = object, Extra = unknown> extends Loaded {
   /** The rows of the page; after a failure, the last ones loaded. */
@@ -53,13 +54,6 @@ interface LedgerOptions<Row, Filters> {
 }
 
 type Query<Filters> = Filters & { page: number; pageSize: number };
-interface Place<Filters> {
-  start: Filters;
-  changes: Partial<Filters>;
-  page: number;
-  pageSize: number;
-}
-
 /**
  * A paged, filtered list. `filters` holds everything that the result depends on, including outside values such as a month or a company; any
  * change returns to page 1. The list is reloaded after every `useSave` on its name.
@@ -75,15 +69,9 @@ export function useLedger<Row, Filters extends object, Extra = unknown>(
   const owner = useOwner();
   const instance = useId();
 
-  const [stored, setPlace] = useState<Place<Filters>>({ start: filters, changes: {}, page: 1, pageSize: options.pageSize ?? 20 });
-  let place = stored;
-  if (!isEqual(stored.start, filters)) {
-    place = { ...stored, start: filters, changes: retainedChanges(stored, filters), page: 1 };
-    setPlace(place);
-  }
-  const { page, pageSize } = place;
-  const current = useMemo(() => ({ ...place.start, ...place.changes }) as Filters, [place.start, place.changes]);
-  const question: Query<Filters> = local ? { ...place.start, page: 1, pageSize: options.pageSize ?? 20 } : { ...current, page, pageSize };
+  const firstPageSize = options.pageSize ?? 20;
+  const { start, page, pageSize, filters: current, narrowed, moves } = useLedgerPlace(filters, firstPageSize);
+  const question: Query<Filters> = local ? { ...start, page: 1, pageSize: firstPageSize } : { ...current, page, pageSize };
 
   const [asked, setAsked] = useState(false);
   const isManualReload = useRef(false);
@@ -117,8 +105,8 @@ export function useLedger<Row, Filters extends object, Extra = unknown>(
   const lastPage = !data || local ? undefined : lastPageOf(data, page, pageSize);
   const pastEnd = lastPage !== undefined && page > lastPage;
   useEffect(() => {
-    if (pastEnd) setPlace(now => ({ ...now, page: lastPage }));
-  }, [pastEnd, lastPage]);
+    if (pastEnd) moves.goTo(lastPage);
+  }, [pastEnd, lastPage, moves]);
 
   // A new query starts empty, and a failed one stays empty, so the rows on screen are kept here.
   const held = useRef<{ owner: string; answer: Page<Row, Extra> }>(undefined);
@@ -143,20 +131,6 @@ export function useLedger<Row, Filters extends object, Extra = unknown>(
     setAsked(false);
   }, [refetch]);
 
-  const actions = useMemo(() => {
-    const move = (next: (now: Place<Filters>) => Place<Filters>) => setPlace(next);
-    return {
-      filter(change: Partial<Filters>) {
-        move(now => {
-          const before = { ...now.start, ...now.changes };
-          return isEqual({ ...before, ...change }, before) ? now : { ...now, changes: { ...now.changes, ...change }, page: 1 };
-        });
-      },
-      clearFilters: () => move(now => ({ ...now, changes: {}, page: 1 })),
-      goTo: (page: number, pageSize?: number) => move(now => ({ ...now, page: Math.max(1, page), pageSize: pageSize ?? now.pageSize })),
-    };
-  }, []);
-
   return {
     rows,
     total: local ? matching.length : answer ? totalOf(answer, page, pageSize) : 0,
@@ -164,17 +138,17 @@ export function useLedger<Row, Filters extends object, Extra = unknown>(
     pageSize,
     extra: answer?.extra,
     filters: current,
-    narrowed: isNarrowed(place),
+    narrowed,
     failure,
     retryText: options.retryText,
     read: answer !== undefined,
     loading: pastEnd || (query.isFetching && (!data || asked)),
     error: query.error ? sentenceOf(query.error, failureText) : undefined,
     reload,
-    ...actions,
+    ...moves,
     search(change) {
-      if (!isEqual({ ...current, ...change }, current)) return actions.filter(change);
-      actions.goTo(1);
+      if (!isEqual({ ...current, ...change }, current)) return moves.filter(change);
+      moves.goTo(1);
       if (page === 1 || local) void reload();
     },
     current: row => (idOf(row) && answer?.items.find(item => idOf(item) === idOf(row))) || row,
@@ -198,19 +172,6 @@ function asOnePage<Answer extends Page<unknown>>(answer: Answer, page: number, p
   const { items, total = items.length, hasMore = false } = answer;
   if (items.length <= pageSize || total !== items.length || hasMore) return answer;
   return { ...answer, items: items.slice((page - 1) * pageSize, page * pageSize), total };
-}
-
-/** Keeps the user's filter choices, except for filters that have just been changed from outside. */
-function retainedChanges<Filters extends object>({ start, changes }: Place<Filters>, next: Filters): Partial<Filters> {
-  const entries = Object.entries(changes) as [keyof Filters, unknown][];
-  return Object.fromEntries(entries.filter(([key]) => isEqual(start[key], next[key]))) as Partial<Filters>;
-}
-
-const isBlank = (value: unknown) => value === undefined || value === null || value === '' || (Array.isArray(value) && value.length === 0);
-
-function isNarrowed<Filters extends object>({ start, changes }: Place<Filters>): boolean {
-  const entries = Object.entries(changes) as [keyof Filters, unknown][];
-  return entries.some(([key, value]) => !isEqual(value, start[key]) && !(isBlank(value) && isBlank(start[key])));
 }
 
 function lastPageOf({ items, total }: Page<unknown>, page: number, pageSize: number): number {

@@ -2,8 +2,8 @@ import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { useCallback, useId } from 'react';
 import { toast } from '../layout/toast';
 import { keptQuietly, useShownPlace } from './comingBack';
+import { sentenceOf } from './errorTexts';
 import { keyOf, type Loaded, loadFailure, useOwner } from './names';
-import { sentenceOf } from './outcome';
 import { isRereading } from './reread';
 import { useLatest } from './useLatest';
 

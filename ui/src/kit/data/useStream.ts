@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
+import { sentenceOf } from './errorTexts';
 import { isEqual } from './isEqual';
-import { type Outcome, sentenceOf } from './outcome';
+import type { Outcome } from './outcome';
 import { useLatest } from './useLatest';
 
 /**

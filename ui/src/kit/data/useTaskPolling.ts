@@ -2,8 +2,8 @@ import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { useCallback, useId, useRef } from 'react';
 import { toast } from '../layout/toast';
 import { keptQuietly, useShownPlace } from './comingBack';
+import { sentenceOf } from './errorTexts';
 import { keyOf, type Loaded, loadFailure, useOwner } from './names';
-import { sentenceOf } from './outcome';
 import { useLatest } from './useLatest';
 
 /** Polls tasks on the server while any of them is active, and reports each one that it sees finish. */

@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
-import { sentenceOf } from '../data/outcome';
+import { sentenceOf } from '../data/errorTexts';
 import { useLatest } from '../data/useLatest';
 import { chooseFiles, toast } from '../layout';
 

@@ -3,7 +3,7 @@ import { isJson } from '../../../../common/looseValues';
 import { isEqual } from '../data/isEqual';
 import { type ChangeRecord, type FieldDefinition, type FormStore, isEmptyValue, type Problems } from './fields';
 
-interface FormRules<Form> {
+export interface FormRules<Form> {
   fields?: FieldDefinition<Form>[];
   problemsOf?(form: Form): Problems<Form>;
   /** The text of a problem is shown elsewhere: its field is only marked. */

@@ -1,5 +1,6 @@
 import { reportUiError } from '../../api';
-import { isAbort, sentenceOf } from '../data/outcome';
+import { sentenceOf } from '../data/errorTexts';
+import { isAbort } from '../data/outcome';
 import { desktopBridge } from '../layout/desktopBridge';
 import { toast } from '../layout/toast';
 import { fetchContent, saveContentAsFile } from './saveContentAsFile';

@@ -1,21 +1,9 @@
 import Box from '@mui/material/Box';
-import { type ComponentType, createContext, type ReactNode, useContext, useEffect, useId, useRef, useState } from 'react';
+import { type ComponentType, createContext, type ReactNode, useContext, useId, useState } from 'react';
 import { useRecord } from '../data';
-import {
-  AppContextActions,
-  fontSizes,
-  jsonStorage,
-  LoadFailure,
-  NavGroupLabel,
-  NavItem,
-  oneLine,
-  RegionalLoading,
-  ScrollArrow,
-  uiColors,
-  useHiddenEnds,
-  workspaceTokens,
-} from '../layout';
+import { AppContextActions, fontSizes, jsonStorage, LoadFailure, oneLine, RegionalLoading, uiColors, workspaceTokens } from '../layout';
 import { canStayOpen, confirmLeaving } from '../overlay/unsavedEdits';
+import { ModuleNavigation } from './ModuleNavigation';
 import { ModulePages } from './ModulePages';
 import { NoAccessState } from './NoPermissionNotice';
 
@@ -155,13 +143,6 @@ function WorkspaceShell({
   markers: object;
   placeOf(key: string): string;
 }) {
-  const groups = [...new Set(modules.map(module => module.group))];
-  const navigation = useRef<HTMLElement>(null);
-  const hides = useHiddenEnds(navigation);
-  // The module that is shown first may be the last one of a long list.
-  useEffect(() => {
-    if (shown.key) navigation.current?.querySelector('[aria-current]')?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
-  }, [shown.key]);
   function leaveFor(key: string) {
     const place = placeOf(shown.key);
     const keepsPage = key === shown.key ? !children : canStayOpen(place);
@@ -185,65 +166,15 @@ function WorkspaceShell({
           minHeight: 0,
         }}
       >
-        <Box
-          ref={navigation}
-          component="nav"
-          data-workspace-subnav=""
-          aria-label={navigationLabel}
-          sx={{
-            display: 'flex',
-            flexDirection: { xs: 'row', md: 'column' },
-            alignItems: { xs: 'center', md: 'stretch' },
-            flexShrink: 0,
-            width: { md: workspaceTokens.navWidth },
-            // Reaches up beside the row of header actions, so that it stays in place when a module has some.
-            mt: { md: headerActions && !subtitle ? '-36px' : 0 },
-            overflow: 'auto',
-            p: { xs: 0.5, md: 1 },
-            // On narrow windows the modules are shown in one row above the page.
-            ...narrowRow,
-            border: `1px solid ${workspaceTokens.shellBorder}`,
-            borderRadius: workspaceTokens.shellRadius,
-            backgroundColor: workspaceTokens.navBg,
-            ...(hideNavigationBelow && { [`@media (max-width: ${hideNavigationBelow - 0.02}px)`]: { display: 'none' } }),
-          }}
-        >
-          {groups.map(group => [
-            group && <NavGroupLabel key={`group ${group}`}>{group}</NavGroupLabel>,
-            ...modules
-              .filter(module => module.group === group)
-              .map(({ key, label, icon, hint }) => (
-                <NavItem key={key} icon={icon} label={label} hint={hint} selected={key === shown.key} onClick={() => leaveFor(key)} />
-              )),
-          ])}
-          {/* Stays visible next to a list that is longer than the window. */}
-          <Box
-            data-under=""
-            sx={{
-              flexShrink: 0,
-              position: { md: 'sticky' },
-              bottom: -8,
-              zIndex: 10,
-              mb: { md: underNavigation ? -1 : 0 },
-              mt: { md: 'auto' },
-              ml: { xs: 'auto', md: 0 },
-            }}
-          >
-            {hides.below && <ScrollArrow list={navigation} end="below" sx={{ bottom: '100%', display: { xs: 'none', md: 'flex' } }} />}
-            {underNavigation && (
-              <Box
-                sx={{
-                  pb: { md: 1 },
-                  pt: { md: 1 },
-                  backgroundColor: workspaceTokens.navBg,
-                  borderTop: { md: `1px solid ${workspaceTokens.navGroupDivider}` },
-                }}
-              >
-                {underNavigation}
-              </Box>
-            )}
-          </Box>
-        </Box>
+        <ModuleNavigation
+          label={navigationLabel}
+          modules={modules}
+          shown={shown}
+          onSelect={leaveFor}
+          hideBelow={hideNavigationBelow}
+          isRaised={!!headerActions && !subtitle}
+          under={underNavigation}
+        />
         <Box
           component="section"
           aria-label={shown.label}
@@ -276,9 +207,3 @@ export function AppHeader({ name, subtitle, actions }: { name: string; subtitle:
     </Box>
   );
 }
-
-const narrowRow = {
-  // The margin keeps a button that is scrolled into view clear of what stays at the end of the list.
-  '& > button': { width: { xs: 'auto', md: '100%' }, flexShrink: 0, scrollMarginBottom: 88 },
-  '& > div:not([data-under])': { display: { xs: 'none', md: 'flex' } },
-};

@@ -7,14 +7,14 @@ import { DefinedFields } from '../form/DefinedFields';
 import type { FieldDefinition, FormStore, Problems } from '../form/fields';
 import { stopAtUnsettled } from '../form/unsettled';
 import { type FollowStart, useFollowedStart } from '../form/useFollowedStart';
-import { problemsIn, useForm } from '../form/useForm';
+import { type FormRules, problemsIn, useForm } from '../form/useForm';
 import { isComposing, sendsForm } from '../input/keys';
 import { Spinner, toast } from '../layout';
 import { type Command, CommandButton } from './commands';
 import { OverlayFrame, type OverlayProps } from './OverlayFrame';
-import { outcomeOf } from './outcome';
 import type { Question } from './questions';
 import { type StoredRecord, textsOfFields } from './storedRecord';
+import { tryAction } from './tryAction';
 import { useStoredForm } from './useStoredForm';
 
 /** The result for an `onSubmit` that leads to another step: the dialog stays open and nothing is reported. */
@@ -55,12 +55,6 @@ export type FormDialogProps<Form extends object> = OverlayProps & {
   ctrlEnter?: boolean;
 };
 
-/** Focuses the form's first control if it is a text field. */
-function focusFirstText(form: HTMLFormElement): void {
-  const first = form.querySelector<HTMLElement>('input, textarea, button, [tabindex]');
-  if (first?.matches('textarea, input:not([readonly], [role="combobox"], [type="file"], [type="checkbox"])')) first.focus();
-}
-
 /** A form in a dialog or drawer: it closes when the save succeeds and keeps everything typed when it fails. */
 export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
   const {
@@ -92,28 +86,10 @@ export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
   const latestValues = useStoredForm(form, stored && { ...textsOfFields(fields), ...stored });
   const send = typeof onSubmit === 'function' ? onSubmit : onSubmit.run;
   const [busy, setBusy] = useState(false);
-  const [error, setError] = useState('');
-  // The failure of a save no longer holds once the user has changed something. New values of the record come with a new `start`.
-  const [last, setLast] = useState(form);
-  if (last.values !== form.values) {
-    setLast(form);
-    if (last.start === form.start) setError('');
-  }
-  const [shownProblem, setShownProblem] = useState('');
   const sending = useRef(false);
-  const element = useRef<HTMLFormElement>(null);
+  const message = useMessage(form, rules);
+  const { element, ref, keepFocus } = useFormFocus(busy);
   const formId = useId();
-  const focused = useRef<Element>(null);
-  // The fields are disabled while saving, which removes their focus.
-  useEffect(() => {
-    if (!busy && focused.current instanceof HTMLElement) focused.current.focus();
-  }, [busy]);
-  const show = useCallback((form: HTMLFormElement | null) => {
-    element.current = form;
-    if (form) focusFirstText(form);
-  }, []);
-  // The message disappears as soon as the user has fixed the problem.
-  const line = error || (shownProblem && problemsIn(rules, form.values).some(([, text]) => text === shownProblem) ? shownProblem : '');
   const cannotSave = blocked || waiting || !(ready?.(form.values) ?? true);
 
   function findProblem(values = form.values): boolean {
@@ -122,7 +98,7 @@ export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
     form.check(problemsAs === 'field' ? undefined : 'first');
     if (problemsAs === 'toast' || (problemsAs === 'field' && !problem[0])) toast.error(problem[1]);
     if (problemsAs === 'warning') toast.warning(problem[1]);
-    if (problemsAs === 'line') setShownProblem(problem[1]);
+    if (problemsAs === 'line') message.showProblem(problem[1]);
     element.current?.querySelector<HTMLElement>(`[name="${CSS.escape(problem[0])}"]`)?.focus();
     return true;
   }
@@ -132,20 +108,19 @@ export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
     event.stopPropagation();
     // Submit events from forms in nested dialogs bubble here too.
     if (event.target !== element.current || sending.current || cannotSave) return;
-    setError('');
-    setShownProblem('');
+    message.clear();
     // A file that is still uploading would be missing from the saved record.
     if (element.current.querySelector('[aria-busy="true"]')) return toast.warning('文件正在上传，请稍候');
     if (stopAtUnsettled(element.current) || findProblem()) return;
-    focused.current = document.activeElement;
+    keepFocus();
     sending.current = true;
     setBusy(true);
     const latest = await latestValues();
-    const outcome = !latest.ok ? latest : findProblem(latest.value) ? stayOpen : await outcomeOf(() => send(latest.value));
+    const outcome = !latest.ok ? latest : findProblem(latest.value) ? stayOpen : await tryAction(() => send(latest.value));
     sending.current = false;
     setBusy(false);
     if (outcome.ok) return openAfterSave && latest.ok ? form.reset(latest.value) : frame.onClose();
-    if (!outcome.reported) setError(outcome.error);
+    if (!outcome.reported) message.showFailure(outcome.error);
   }
 
   return (
@@ -155,9 +130,9 @@ export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
       unsaved={(form.changed || changed) && askBeforeDiscard}
       footer={close => (
         <>
-          {line && (
+          {message.text && (
             <Box role="alert" sx={{ flexBasis: '100%', color: 'error.main', overflowWrap: 'anywhere' }}>
-              {line}
+              {message.text}
             </Box>
           )}
           {leftCommands.map(command => (
@@ -175,7 +150,7 @@ export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
       )}
     >
       <form
-        ref={show}
+        ref={ref}
         id={formId}
         noValidate
         inert={busy}
@@ -191,4 +166,48 @@ export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
       </form>
     </OverlayFrame>
   );
+}
+
+/** The line above the buttons: a failed save until the user changes something, or a problem until it is solved. */
+function useMessage<Form extends object>(form: FormStore<Form>, rules: FormRules<Form>) {
+  const [failure, setFailure] = useState('');
+  const [problem, setProblem] = useState('');
+  const [last, setLast] = useState(form);
+  if (last.values !== form.values) {
+    setLast(form);
+    // New values of the record, which come with a new `start`, leave the failure as it is.
+    if (last.start === form.start) setFailure('');
+  }
+  const isUnsolved = problem && problemsIn(rules, form.values).some(([, text]) => text === problem);
+  return {
+    text: failure || (isUnsolved ? problem : ''),
+    showFailure: setFailure,
+    showProblem: setProblem,
+    clear() {
+      setFailure('');
+      setProblem('');
+    },
+  };
+}
+
+/** Focuses the form's first control if it is a text field, and after a save the control that had the focus before `keepFocus`. */
+function useFormFocus(busy: boolean) {
+  const element = useRef<HTMLFormElement>(null);
+  const focused = useRef<Element>(null);
+  // The fields are disabled while saving, which removes their focus.
+  useEffect(() => {
+    if (!busy && focused.current instanceof HTMLElement) focused.current.focus();
+  }, [busy]);
+  const ref = useCallback((form: HTMLFormElement | null) => {
+    element.current = form;
+    const first = form?.querySelector<HTMLElement>('input, textarea, button, [tabindex]');
+    if (first?.matches('textarea, input:not([readonly], [role="combobox"], [type="file"], [type="checkbox"])')) first.focus();
+  }, []);
+  return {
+    element,
+    ref,
+    keepFocus() {
+      focused.current = document.activeElement;
+    },
+  };
 }

@@ -114,22 +114,7 @@ export function OverlayFrame({
         <EditsPlace name={place}>{children}</EditsPlace>
       </OverlayBody>
       {footer && (
-        <Box
-          data-overlay-footer
-          onClickCapture={guardMainButton}
-          sx={{
-            display: 'flex',
-            flexWrap: 'wrap',
-            alignItems: 'center',
-            justifyContent: 'flex-end',
-            gap: 1,
-            flexShrink: 0,
-            px: { xs: 2, sm: 3 },
-            py: 1.5,
-            borderTop: `1px solid ${cleanTokens.color.border}`,
-            backgroundColor: cleanTokens.color.surfaceSubtle,
-          }}
-        >
+        <Box data-overlay-footer onClickCapture={guardMainButton} sx={footerLook}>
           <CloseOverlay value={close}>{typeof footer === 'function' ? footer(close) : footer}</CloseOverlay>
         </Box>
       )}
@@ -154,6 +139,7 @@ export function OverlayFrame({
         {content}
       </Drawer>
     );
+  const fullScreen = narrow && !sheet && pixels > widths.dialog.small;
   const wide = {
     width: pixels,
     height,
@@ -162,27 +148,37 @@ export function OverlayFrame({
     m: 2,
     ...(radius && { borderRadius: `${radius}px` }),
   };
-  const fromBelow = {
-    alignSelf: 'flex-end',
-    width: '100%',
-    maxWidth: '100%',
-    height: '92vh',
-    maxHeight: 'none',
-    m: 0,
-    borderRadius: '16px 16px 0 0',
-  };
-  const paper = !narrow ? wide : sheet ? fromBelow : pixels > widths.dialog.small ? { borderRadius: 0 } : undefined;
+  const paper = !narrow ? wide : sheet ? sheetLook : fullScreen ? { borderRadius: 0 } : undefined;
   return (
-    <Dialog
-      {...shell}
-      fullScreen={narrow && !sheet && pixels > widths.dialog.small}
-      maxWidth={false}
-      slotProps={{ paper: { sx: paper, 'aria-label': ownName } }}
-    >
+    <Dialog {...shell} fullScreen={fullScreen} maxWidth={false} slotProps={{ paper: { sx: paper, 'aria-label': ownName } }}>
       {content}
     </Dialog>
   );
 }
+
+const footerLook = {
+  display: 'flex',
+  flexWrap: 'wrap',
+  alignItems: 'center',
+  justifyContent: 'flex-end',
+  gap: 1,
+  flexShrink: 0,
+  px: { xs: 2, sm: 3 },
+  py: 1.5,
+  borderTop: `1px solid ${cleanTokens.color.border}`,
+  backgroundColor: cleanTokens.color.surfaceSubtle,
+};
+
+/** A sheet that covers the lower part of a narrow window. */
+const sheetLook = {
+  alignSelf: 'flex-end',
+  width: '100%',
+  maxWidth: '100%',
+  height: '92vh',
+  maxHeight: 'none',
+  m: 0,
+  borderRadius: '16px 16px 0 0',
+};
 
 /** A body that scrolls and has no control in it takes the focus itself, so that the keyboard can scroll it. */
 function OverlayBody({ flush, children }: { flush: boolean; children: ReactNode }) {

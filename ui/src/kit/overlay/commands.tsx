@@ -3,8 +3,8 @@ import Tooltip from '@mui/material/Tooltip';
 import { type ReactNode, useRef, useState } from 'react';
 import type { Outcome } from '../data/outcome';
 import { toast } from '../layout';
-import { outcomeOf } from './outcome';
 import { confirm, type Question } from './questions';
+import { tryAction } from './tryAction';
 
 /**
  * One action for a button, a menu entry and a key. With `ask` it asks for confirmation first, and the dialog stays open until the action
@@ -33,7 +33,7 @@ export async function runCommand({ ask, danger, onClick }: Command): Promise<voi
     await confirm({ danger, ...question }, run);
     return;
   }
-  const outcome = await outcomeOf(run);
+  const outcome = await tryAction(run);
   if (!outcome.ok && !outcome.reported) toast.error(outcome.error);
 }
 

@@ -4,7 +4,7 @@ import { Fragment, type ReactNode, useEffect, useRef, useState, useSyncExternalS
 import type { Outcome } from '../data/outcome';
 import { isComposing } from '../input/keys';
 import { ConfirmDialog } from '../layout';
-import { outcomeOf } from './outcome';
+import { tryAction } from './tryAction';
 
 export interface Question {
   message: string;
@@ -99,7 +99,7 @@ function QuestionDialog({ question, run, end }: QuestionDialogProps) {
     running.current = true;
     setBusy(true);
     setError('');
-    const outcome = await outcomeOf(() => run(text.trim()));
+    const outcome = await tryAction(() => run(text.trim()));
     running.current = false;
     setBusy(false);
     if (outcome.ok) end(text.trim());

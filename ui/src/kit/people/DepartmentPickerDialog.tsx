@@ -3,7 +3,7 @@ import Button from '@mui/material/Button';
 import Typography from '@mui/material/Typography';
 import { useEffect, useMemo, useState } from 'react';
 import { enterpriseApi } from '../../api';
-import { errorMessageOf } from '../data/outcome';
+import { errorMessageOf } from '../data/errorTexts';
 import { DepartmentIcon, FolderIcon } from '../icons';
 import { cleanTokens, RegionalLoading, toast, uiColors } from '../layout';
 import { DialogButtons } from '../overlay/DialogButtons';
@@ -19,6 +19,7 @@ import {
 } from './departmentTree';
 import { ChosenRow } from './MemberAccountPicker';
 import { PickerSearch } from './PickerSearch';
+import { useConfirmation } from './useConfirmation';
 
 interface DepartmentPickerDialogProps {
   open: boolean;
@@ -53,8 +54,14 @@ function Picker({
   onClose,
   onConfirm,
 }: Omit<DepartmentPickerDialogProps, 'open'>) {
-  const { departments, chosen, setChosen, expanded, setExpanded, search, setSearch, loading, confirming, setConfirming, disabled } =
-    usePickerState(idList, disabledIdList, multiple, departmentLoader);
+  const { departments, loading, chosen, setChosen, expanded, setExpanded, search, setSearch } = usePickerState(
+    idList,
+    disabledIdList,
+    multiple,
+    departmentLoader,
+  );
+  const disabled = new Set(disabledIdList);
+  const { busy: confirming, confirm } = useConfirmation('提交部门选择失败');
   const isComplete = !loading && (chosen.length > 0 || (mayBeEmpty && idList.length > 0 && departments.length > 0));
   const tree = useMemo(() => buildDepartmentTree(departments), [departments]);
   const paths = useMemo(() => new Map(flattenDepartmentTree(tree).map(node => [node.department.id, node])), [tree]);
@@ -66,21 +73,6 @@ function Picker({
     if (disabled.has(id) || confirming) return;
     if (chosen.includes(id)) remove(id);
     else setChosen(multiple ? [...chosen, id] : [id]);
-  }
-
-  async function confirm() {
-    if (confirming || !isComplete) return;
-    setConfirming(true);
-    try {
-      await onConfirm(
-        chosen,
-        nodes.map(node => node.department),
-      );
-    } catch (failure) {
-      toast.error(errorMessageOf(failure, '提交部门选择失败'));
-    } finally {
-      setConfirming(false);
-    }
   }
 
   return (
@@ -101,7 +93,19 @@ function Picker({
               已选择 {chosen.length} 个部门
             </Typography>
           )}
-          <DialogButtons busy={confirming} disabled={!isComplete} onCancel={close} onConfirm={confirm}>
+          <DialogButtons
+            busy={confirming}
+            disabled={!isComplete}
+            onCancel={close}
+            onConfirm={() =>
+              confirm(() =>
+                onConfirm(
+                  chosen,
+                  nodes.map(node => node.department),
+                ),
+              )
+            }
+          >
             {confirming ? '确认中…' : '确认'}
           </DialogButtons>
         </>
@@ -152,7 +156,6 @@ function usePickerState(idList: string[], disabledIdList: string[], multiple: bo
   const [expanded, setExpanded] = useState<ReadonlySet<string>>(new Set());
   const [search, setSearch] = useState('');
   const [loading, setLoading] = useState(true);
-  const [confirming, setConfirming] = useState(false);
   // A new list with the same ids is the same choice.
   const preset = idList.join('\n');
   const disabledIds = disabledIdList.join('\n');
@@ -161,7 +164,6 @@ function usePickerState(idList: string[], disabledIdList: string[], multiple: bo
   useEffect(() => {
     let current = true;
     setSearch('');
-    setConfirming(false);
     setLoading(true);
     const load = async () => {
       try {
@@ -187,8 +189,7 @@ function usePickerState(idList: string[], disabledIdList: string[], multiple: bo
     };
   }, [preset, disabledIds, multiple, departmentLoader]);
 
-  const disabled = useMemo(() => new Set(disabledIds.split('\n').filter(Boolean)), [disabledIds]);
-  return { departments, chosen, setChosen, expanded, setExpanded, search, setSearch, loading, confirming, setConfirming, disabled };
+  return { departments, loading, chosen, setChosen, expanded, setExpanded, search, setSearch };
 }
 
 interface ChosenDepartmentsProps {

@@ -5,7 +5,7 @@ import type { SxProps, Theme } from '@mui/material/styles';
 import Typography from '@mui/material/Typography';
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { enterpriseApi } from '../../api';
-import { errorMessageOf } from '../data/outcome';
+import { errorMessageOf } from '../data/errorTexts';
 import { PickerTextField } from '../form/PickerTextField';
 import { ExpandMoreIcon } from '../icons';
 import { RegionalLoading, toast, uiColors } from '../layout';

@@ -5,9 +5,9 @@ import Chip from '@mui/material/Chip';
 import IconButton from '@mui/material/IconButton';
 import Tooltip from '@mui/material/Tooltip';
 import Typography from '@mui/material/Typography';
-import { useEffect, useState } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
 import { type EmploymentStatus, enterpriseApi } from '../../api';
-import { errorMessageOf } from '../data/outcome';
+import { errorMessageOf } from '../data/errorTexts';
 import { useLatest } from '../data/useLatest';
 import { CloseIcon } from '../icons';
 import { listEntry, listFocus } from '../input/listFocus';
@@ -21,6 +21,7 @@ import { toggleChoice } from './memberPicking';
 import { uniqueIds } from './members';
 import { PickerSearch } from './PickerSearch';
 import { PickMark } from './PickMark';
+import { useConfirmation } from './useConfirmation';
 import { type EmployeePickerItem, type EmployeeScope, type EmployeeSource, useEmployeeList } from './useEmployeeList';
 
 interface EmployeePickerDialogProps {
@@ -78,25 +79,17 @@ function Picker({
     isChoosable,
     rules: `${excluded}|${statuses}`,
   });
-  const [submitting, setSubmitting] = useState(false);
+  const { busy: submitting, confirm } = useConfirmation('提交员工选择失败');
   const isComplete = chosen.length > 0 || (mayBeEmpty && hasPreset);
   const items = chosen.flatMap(id => known.get(id) ?? []).filter(isChoosable);
 
   async function submit() {
-    if (!isComplete || submitting) return;
-    setSubmitting(true);
-    try {
-      await onConfirm(chosen, items);
-    } catch (failure) {
-      toast.error(errorMessageOf(failure, '提交员工选择失败'));
-      return setSubmitting(false);
-    }
+    await onConfirm(chosen, items);
     try {
       await source.saveEmployeePickerRecents(chosen.slice(-recentIds));
     } catch (failure) {
       toast.warning(`员工已选择，但最近选择记录保存失败：${errorMessageOf(failure, '请稍后再试')}`);
     }
-    setSubmitting(false);
   }
 
   const clearRecents = () =>
@@ -129,7 +122,7 @@ function Picker({
           <Typography color="textSecondary" sx={{ flex: 1 }}>
             已选 {chosen.length} 人
           </Typography>
-          <DialogButtons busy={submitting} disabled={!isComplete} onCancel={close} onConfirm={submit}>
+          <DialogButtons busy={submitting} disabled={!isComplete} onCancel={close} onConfirm={() => confirm(submit)}>
             {submitting ? '提交中…' : '确定'}
           </DialogButtons>
         </>
@@ -150,40 +143,19 @@ function Picker({
               有 {dropped} 个默认员工在当前团队中不可用，已自动忽略。
             </NoticeAlert>
           )}
-          <Box
-            role="group"
-            aria-label={scopeTitle(scope, scopes.departments)}
-            {...listFocus}
-            sx={{ flex: 1, minHeight: 0, overflowY: 'auto', mt: 1.5, pb: 2 }}
-          >
-            {list.loading === 'first' ? (
-              <RegionalLoading />
-            ) : list.items.length || list.hasMore ? (
-              <Box sx={{ display: 'flex', flexDirection: 'column', gap: 1 }}>
-                {list.items.map((item, index) => (
-                  <EmployeeCard
-                    key={item.id}
-                    item={item}
-                    first={index === 0}
-                    chosen={isChoosable(item) && chosen.includes(item.id)}
-                    excluded={isExcluded(item)}
-                    choosable={isChoosable(item)}
-                    onToggle={() => toggle(item)}
-                  />
-                ))}
-                {list.hasMore && (
-                  <Button variant="text" disabled={!!list.loading} onClick={() => void list.loadMore()}>
-                    {list.loading && <Spinner placement="inline" sx={{ mr: 1 }} />}
-                    加载更多
-                  </Button>
-                )}
-              </Box>
-            ) : scope.kind === 'recent' ? (
-              <EmptyState title="暂无最近选择" description="成功确认选择员工后，会显示在这里。" />
-            ) : (
-              <EmptyState title="没有找到员工" description="请更换搜索条件或选择其他部门。" />
+          <EmployeeCards list={list} label={scopeTitle(scope, scopes.departments)} isRecent={scope.kind === 'recent'}>
+            {(item, isFirst) => (
+              <EmployeeCard
+                key={item.id}
+                item={item}
+                first={isFirst}
+                chosen={isChoosable(item) && chosen.includes(item.id)}
+                excluded={isExcluded(item)}
+                choosable={isChoosable(item)}
+                onToggle={() => toggle(item)}
+              />
             )}
-          </Box>
+          </EmployeeCards>
         </Box>
       </Box>
     </OverlayFrame>
@@ -260,6 +232,38 @@ function useEmployeeChoice({
       setChosen(old => (!multiple && old.includes(item.id) ? [] : toggleChoice(old, item.id, multiple)));
     },
   };
+}
+
+interface EmployeeCardsProps {
+  list: ReturnType<typeof useEmployeeList>;
+  label: string;
+  /** The list shows the employees chosen last. */
+  isRecent: boolean;
+  children(item: EmployeePickerItem, isFirst: boolean): ReactNode;
+}
+
+function EmployeeCards({ list, label, isRecent, children }: EmployeeCardsProps) {
+  return (
+    <Box role="group" aria-label={label} {...listFocus} sx={{ flex: 1, minHeight: 0, overflowY: 'auto', mt: 1.5, pb: 2 }}>
+      {list.loading === 'first' ? (
+        <RegionalLoading />
+      ) : list.items.length || list.hasMore ? (
+        <Box sx={{ display: 'flex', flexDirection: 'column', gap: 1 }}>
+          {list.items.map((item, index) => children(item, index === 0))}
+          {list.hasMore && (
+            <Button variant="text" disabled={!!list.loading} onClick={() => void list.loadMore()}>
+              {list.loading && <Spinner placement="inline" sx={{ mr: 1 }} />}
+              加载更多
+            </Button>
+          )}
+        </Box>
+      ) : isRecent ? (
+        <EmptyState title="暂无最近选择" description="成功确认选择员工后，会显示在这里。" />
+      ) : (
+        <EmptyState title="没有找到员工" description="请更换搜索条件或选择其他部门。" />
+      )}
+    </Box>
+  );
 }
 
 const statusChips: Partial<Record<EmploymentStatus, string>> = { resigned: '已离职', intern: '实习' };

@@ -5,7 +5,7 @@ import Typography from '@mui/material/Typography';
 import useMediaQuery from '@mui/material/useMediaQuery';
 import { type ReactNode, useCallback, useEffect, useMemo, useState } from 'react';
 import type { EmployeeCounts } from '../../api';
-import { errorMessageOf } from '../data/outcome';
+import { errorMessageOf } from '../data/errorTexts';
 import { ExpandMoreIcon } from '../icons';
 import { cleanTokens, oneLine, radii, Spinner, toast, uiColors } from '../layout';
 import { buildDepartmentTree, filterDepartmentTree, type HrDepartment, type HrDepartmentNode, toggled } from './departmentTree';

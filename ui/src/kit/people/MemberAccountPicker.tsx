@@ -3,7 +3,7 @@ import IconButton from '@mui/material/IconButton';
 import Typography from '@mui/material/Typography';
 import { type ReactNode, useEffect, useState } from 'react';
 import { enterpriseApi } from '../../api';
-import { errorMessageOf } from '../data/outcome';
+import { errorMessageOf } from '../data/errorTexts';
 import { CheckIcon, CloseIcon, MembersIcon } from '../icons';
 import { listEntry } from '../input/listFocus';
 import { activateOnEnterOrSpace, cleanTokens, RegionalLoading, radii, Spinner, toast, uiColors } from '../layout';
@@ -23,6 +23,7 @@ import {
 } from './members';
 import { PickerSearch } from './PickerSearch';
 import { PickMark } from './PickMark';
+import { useConfirmation } from './useConfirmation';
 import { VirtualRows } from './VirtualRows';
 
 interface MemberAccountPickerProps {
@@ -59,23 +60,11 @@ function Picker({
   onConfirm,
 }: Omit<MemberAccountPickerProps, 'open'>) {
   const { members, chosen, setChosen, search, setSearch, loading } = usePickerState(value, memberLoader);
-  const [saving, setSaving] = useState(false);
+  const { busy: saving, confirm } = useConfirmation('保存所选账号失败');
 
   const listed = filterActiveMembers(members, search).filter(isMemberSelectable);
   const pending = pickMembersInOrder(members, chosen) as TeamMember[];
   const toggle = (id: string) => !saving && setChosen(old => toggleChoice(old, id, multiple));
-
-  async function confirm() {
-    if (saving) return;
-    setSaving(true);
-    try {
-      await onConfirm(pending);
-    } catch (failure) {
-      toast.error(errorMessageOf(failure, '保存所选账号失败'));
-    } finally {
-      setSaving(false);
-    }
-  }
 
   return (
     <OverlayFrame
@@ -98,7 +87,7 @@ function Picker({
             startIcon={saving ? <Spinner placement="inline" color="inherit" /> : <CheckIcon />}
             busy={saving}
             onCancel={close}
-            onConfirm={confirm}
+            onConfirm={() => confirm(() => onConfirm(pending))}
           >
             确认选择
           </DialogButtons>

@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import type { EmployeePickerItem, enterpriseApi } from '../../api';
-import { errorMessageOf } from '../data/outcome';
+import { errorMessageOf } from '../data/errorTexts';
 import { useLatest } from '../data/useLatest';
 import { toast } from '../layout';
 

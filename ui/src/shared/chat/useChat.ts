@@ -45,7 +45,7 @@ export function useChat(host: ChatHost): Chat {
         ? { get: () => String(storage.get(key, '')), set: id => void (id ? storage.set(key, id) : storage.remove(key)) }
         : undefined,
       getPageContext: () => ({ scene, ...latest.current.getPageContext?.() }),
-      isShown: () => latest.current.shown !== false,
+      isInView: () => latest.current.shown !== false,
     });
   });
   useEffect(() => runChat(chat), [chat]);

@@ -155,9 +155,15 @@ export const identityOf = ({ id, realName, employeeNo }: Employee) => ({ archive
 const daysOf = (month: string) => daysBetween(`${month}-01`, `${month}-31`).filter(date => date.startsWith(month));
 
 function monthRows(staff: Staff, month: string, days: HrAttendanceDailyRecord[]): StoredMonth['rows'] {
+  const byEmployee = new Map<string, HrAttendanceDailyRecord[]>();
+  for (const day of days) {
+    const own = byEmployee.get(day.archiveId) ?? [];
+    own.push(day);
+    byEmployee.set(day.archiveId, own);
+  }
   return [...staff.all, ...staff.deleted].flatMap(employee => {
-    const own = days.filter(day => day.archiveId === employee.id);
-    if (own.length === 0) return [];
+    const own = byEmployee.get(employee.id);
+    if (!own) return [];
     const { id = '', name = '' } = staff.departmentsOf(employee, own.at(-1)!.attendanceDate).at(-1) ?? {};
     return { id: `${employee.id}@${month}`, ...identityOf(employee), departmentId: id, departmentName: name, ...totalsOf(own) };
   });

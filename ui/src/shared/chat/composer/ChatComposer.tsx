@@ -4,11 +4,11 @@ import { AttachIcon, ConversationComposer, PendingAttachmentStrip } from '../../
 import { AutomationIcon } from '../icons';
 import type { Chat } from '../store/chatState';
 import { skillToken } from '../store/clientContext';
-import { maxAttachments, newDraftKey } from '../store/drafts';
+import { newDraftKey } from '../store/drafts';
 import { stopReply } from '../store/replies';
 import { assistantAlias, sendChatMessage } from '../store/sending';
 import { useChatState } from '../useChat';
-import { addAttachments } from './addAttachments';
+import { addAttachments, maxAttachments } from './addAttachments';
 import { AutomationPicker, type Mentionable, MentionList } from './suggestionLists';
 import { containsQuery, insertToken, mentionTrigger, slashTrigger } from './textTriggers';
 import { useAutomations, useSuggestions } from './useSuggestions';

@@ -1,6 +1,7 @@
 import { type AssistantAttachment, uploadAssistantAttachment } from '../../../api/chat';
 import type { Chat } from '../store/chatState';
-import { maxAttachments } from '../store/drafts';
+
+export const maxAttachments = 6;
 
 /** Uploads files into a draft: all of them, or after a failure none. */
 export async function addAttachments(chat: Chat, draftKey: string, files: File[]): Promise<void> {

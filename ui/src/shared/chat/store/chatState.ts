@@ -67,7 +67,7 @@ export interface ChatSurroundings {
   scene?: string;
   getPageContext?(): AssistantClientContext;
   /** False while the page is kept alive in the background. */
-  isShown(): boolean;
+  isInView(): boolean;
   /** Where the hosting page remembers its session. */
   remembered?: { get(): string; set(sessionId: string): void };
   /** Message lists on this computer's disk. */

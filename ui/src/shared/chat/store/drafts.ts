@@ -2,7 +2,6 @@ import type { AssistantAttachment, SkillRef } from '../../../api/chat';
 import { createStore } from '../../thread/createStore';
 
 export const newDraftKey = '__new__';
-export const maxAttachments = 6;
 
 export interface Draft {
   text: string;

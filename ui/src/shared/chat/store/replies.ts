@@ -85,7 +85,7 @@ export function announceReply(
   end: { status: 'completed' | 'stopped' | 'failed'; content: string; errorMessage?: string },
 ): void {
   const { assistant, viewedId } = chat.get();
-  const viewing = viewedId === sessionId && chat.isShown();
+  const viewing = viewedId === sessionId && chat.isInView();
   chat.notices.notifyAssistantReply({
     key,
     sessionId,

@@ -154,7 +154,7 @@ async function refreshViewedSession(chat: Chat, sessionId: string) {
   const ownName = members.find(({ isSelf }) => isSelf)?.displayName ?? '';
   const isNews = (message: AssistantMessage) => message.isOwnMessage === false && !before.some(({ id }) => id === message.id);
   for (const { id, senderName, content } of page.messages.filter(isNews)) {
-    const [mentioned, viewing] = [isMentioned(content, ownName, names), viewedId === sessionId && chat.isShown()];
+    const [mentioned, viewing] = [isMentioned(content, ownName, names), viewedId === sessionId && chat.isInView()];
     chat.notices.notifyGroupMessage({ key: id, sessionId, groupTitle: session.title, senderName, content, mentioned, viewing });
   }
 }

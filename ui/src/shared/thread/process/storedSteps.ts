@@ -9,10 +9,10 @@ import {
   toolStep,
   withoutRunningPrefix,
 } from '../../../../../common/assistantReply';
+import { isRecord } from '../../../../../common/looseValues';
 
 type Fields = Record<string, unknown>;
 
-const isRecord = (value: unknown): value is Fields => typeof value === 'object' && value !== null;
 const firstText = (...values: unknown[]) => values.find((value): value is string => typeof value === 'string' && value.trim() !== '');
 
 const legacyPhases = [

@@ -56,7 +56,7 @@ export function EmployeeArchiveEditor(props: EmployeeArchiveEditorProps) {
     const found = validateArchivePayload(payload);
     setErrors(found);
     if (Object.keys(found).length > 0) return toast.warning('请补全必填信息后提交');
-    const savedId = await submit({ payload, confirmed });
+    const savedId = await submit(payload, confirmed);
     if (savedId) props.onDone(savedId);
   }
 

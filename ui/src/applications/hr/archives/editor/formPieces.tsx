@@ -57,7 +57,7 @@ export function ArchiveFieldGrid({ wideColumns = 3, children, ...markers }: Mark
 }
 
 export function ArchiveField({
-  field: { key, label, type, required, options, multiline },
+  field: { label, type, required, options, multiline },
   value,
   error,
   disabled,

@@ -1,28 +1,13 @@
-import type { ContainerBrief, ElementBrief, LoaderDescription, LoadingBaseline, UiSnapshot } from '../../common/locator';
+import type { ContainerBrief, ElementBrief, UiSnapshot } from '../../common/locator';
 import { captionOf } from './caption';
-import { isElement } from './context';
-import { renderedTextOf, toggleControlOf } from './controls';
+import { renderedTextOf } from './controls';
 import { clip } from './dialect';
-import { deriveItemSelector, isVisible } from './matching';
-import { cssPath, idOf, queryAll, tagOf } from './paths';
+import { idOf, isElement, queryAll, roundedBox, tagOf } from './paths';
+import { deriveItemSelector } from './repeatedItems';
 
 const interactiveElements =
   'a, button, [role="button"], [role="tab"], [role="menuitem"], input, select, textarea, summary, [onclick], [tabindex]';
 const dialogWord = /modal|dialog|drawer|popup|popover|overlay|mask/i;
-const loadingElements = [
-  '[aria-busy="true"]',
-  '[role="progressbar"]',
-  ...['loading', 'spinner', 'skeleton'].map(word => `[class*="${word}" i]`),
-  ...['ant-spin-spinning', 'el-loading-mask', 'van-loading'].map(word => `[class*="${word}"]`),
-].join(', ');
-/** The recorder's own layers, whose spinners are not the page's. */
-export const ownLayers = ['__qiwu_rec_hud', '__qiwu_rec_node_menu', '__qiwu_rec_duplicate_review'];
-
-function roundedBox(element: Element) {
-  const { left, top, width, height } = element.getBoundingClientRect();
-  return { x: Math.round(left), y: Math.round(top), w: Math.round(width), h: Math.round(height) };
-}
-
 /** The beginning of an element's rendered text. Building the whole text of a large container is slow. */
 function leadingText(element: Element, max: number): string {
   if (!element.childElementCount || (element.textContent ?? '').length < 400) return clip(renderedTextOf(element), max);
@@ -36,7 +21,7 @@ function leadingText(element: Element, max: number): string {
   return clip(text, max);
 }
 
-export function elBrief(element: unknown, max = 40): ElementBrief | null {
+function elBrief(element: unknown, max = 40): ElementBrief | null {
   if (!isElement(element)) return null;
   const attribute = (name: string) => element.getAttribute(name) ?? '';
   const tag = tagOf(element);
@@ -49,7 +34,7 @@ export function elBrief(element: unknown, max = 40): ElementBrief | null {
   };
 }
 
-export function containerBrief(element: unknown): ContainerBrief | null {
+function containerBrief(element: unknown): ContainerBrief | null {
   const brief = elBrief(element, 60);
   if (!brief || !isElement(element)) return null;
   const classes = typeof element.className === 'string' ? element.className.split(/\s+/).filter(Boolean) : [];
@@ -166,63 +151,4 @@ export function uiSnapshot(target: unknown, twins?: Element[]): UiSnapshot | nul
   } catch {
     return null; // the step is recorded without its UI context
   }
-}
-
-/** The identity of a loading indicator, the same while recording and while replaying. */
-export function loaderSignature(element: Element): string {
-  const classes = Array.from(element.classList).filter(name => /load|spin|skeleton|progress|mask|busy/i.test(name));
-  const parent = element.parentElement;
-  const parentHint = parent ? `${tagOf(parent)}#${clip(idOf(parent), 48)}.${Array.from(parent.classList).slice(0, 2).join('.')}` : '';
-  return [tagOf(element), element.getAttribute('role') ?? '', clip(idOf(element), 64), classes.slice(0, 4).join('.'), parentHint].join('|');
-}
-
-const notice = ['toast', 'message', 'notice', 'notification', 'alert'].map(word => `[class*="${word}"]`).join(', ');
-/** The messages that the page currently shows. Pages often keep other messages hidden in their markup. */
-export const shownNotices = (page: Document) => queryAll(page, `${notice}, [role="alert"], [role="status"]`).filter(isVisible);
-
-/** The visible loading indicators of a page, in document order. */
-export function visibleLoaders(page: Document = document): Element[] {
-  return queryAll(page, loadingElements).filter(element => {
-    if (ownLayers.some(id => element.closest(`#${id}`))) return false;
-    const { width, height } = element.getBoundingClientRect();
-    if (!width || !height) return false;
-    const { display, visibility, opacity } = getComputedStyle(element);
-    return display !== 'none' && visibility !== 'hidden' && opacity !== '0';
-  });
-}
-
-export function describeLoader(element: Element): LoaderDescription {
-  const { x, y, w, h } = roundedBox(element);
-  return { signature: loaderSignature(element), rect: { x, y, width: w, height: h } };
-}
-
-export function captureLoadingBaseline(target: unknown): LoadingBaseline {
-  return {
-    readyState: document.readyState,
-    loaders: visibleLoaders().slice(0, 24).map(describeLoader),
-    target: isElement(target) ? { css: cssPath(target), rect: roundedBox(target) } : null,
-  };
-}
-
-/**
- * Calls back once the control's state has settled: some libraries update it in a later task or the next frame. If the change makes the page
- * navigate, calls back before the page is gone. The returned function ends the wait.
- */
-export function afterToggleSettles(element: unknown, callback: () => void): () => void {
-  const control = toggleControlOf(element);
-  let timer: ReturnType<typeof setTimeout>;
-  const onChange = () => requestAnimationFrame(() => requestAnimationFrame(finish));
-  let done = false;
-  function finish() {
-    if (done) return;
-    done = true;
-    clearTimeout(timer);
-    control?.removeEventListener('change', onChange);
-    removeEventListener('beforeunload', finish);
-    callback();
-  }
-  control?.addEventListener('change', onChange);
-  addEventListener('beforeunload', finish);
-  timer = setTimeout(finish, 120);
-  return finish;
 }

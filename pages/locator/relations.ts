@@ -1,42 +1,11 @@
 import type { LocatorRelation } from '../../common/locator';
+import { modalSurfaceOf } from './dialogs';
+import { boxOf } from './readOnce';
 
-import { boxOf, remembered } from './readOnce';
-
-const modalTokens = new Set([
-  'el-dialog',
-  'ant-modal',
-  'van-popup',
-  'arco-modal',
-  'semi-modal',
-  'ivu-modal',
-  'n-modal',
-  'MuiDialog-root',
-  'MuiModal-root',
-]);
-const modalWord = /(^|[-_\s])(modal|dialog|drawer|popup|popover)($|[-_\s])/i;
-const insideOfModal = /(__|-)(body|header|footer|content|title|actions?)($|[-_\s])/i;
-const rowContainer = 'tr, [role="row"], .ant-table-row, .el-table__row, .arco-table-tr';
+export const tableRow = 'tr, [role="row"], .ant-table-row, .el-table__row, .arco-table-tr';
 const cellContainer = 'td, th, [role="cell"], [role="gridcell"], [aria-colindex]';
 /** The tolerance in pixels between centres for elements in the same row or column. */
 const alignment = 24;
-
-export const isElement = (value: unknown): value is Element => !!value && (value as Node).nodeType === 1;
-
-export const isModalSurface = remembered(element => {
-  // While a dialog is open, libraries mark the page itself with a class such as `modal-open`.
-  if (element.matches('html, body')) return false;
-  const role = element.getAttribute('role')?.toLowerCase();
-  if (role === 'dialog' || role === 'alertdialog' || element.getAttribute('aria-modal')?.toLowerCase() === 'true') return true;
-  const classes = typeof element.className === 'string' ? element.className : '';
-  if (classes.split(/\s+/).some(name => modalTokens.has(name))) return true;
-  return modalWord.test(classes) && !insideOfModal.test(classes);
-});
-
-/** The dialog, drawer or popup that contains an element; never a wrapper inside one. */
-export function modalSurfaceOf(element: unknown): Element | null {
-  for (let node = isElement(element) ? element : null; node; node = node.parentElement) if (isModalSurface(node)) return node;
-  return null;
-}
 
 function centreOf(element: Element) {
   const { left, top, width, height } = boxOf(element);
@@ -52,8 +21,8 @@ function columnOf(element: Element): { table: Element; column: number } | undefi
 }
 
 export function inSameRow(one: Element, other: Element): boolean {
-  const row = one.closest(rowContainer);
-  return !!row && row === other.closest(rowContainer);
+  const row = one.closest(tableRow);
+  return !!row && row === other.closest(tableRow);
 }
 
 export function inSameColumn(one: Element, other: Element): boolean {

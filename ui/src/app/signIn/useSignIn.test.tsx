@@ -1,9 +1,9 @@
-import '../testing/desktop';
+import '../../testing/desktop';
 
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { ApiError, apiRequest, authApi, type EnterpriseSession, getAuthToken, setAuthToken } from '../api';
-import { desktop } from '../testing/desktop';
-import { eventually, page, renderHook } from '../testing/render';
+import { ApiError, apiRequest, authApi, type EnterpriseSession, getAuthToken, setAuthToken } from '../../api';
+import { desktop } from '../../testing/desktop';
+import { eventually, page, renderHook } from '../../testing/render';
 import { useSignIn } from './useSignIn';
 
 const session = { token: 'token-1', user: { id: 'lin' }, enterpriseId: 'tea' } as EnterpriseSession;

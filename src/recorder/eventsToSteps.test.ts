@@ -2,7 +2,7 @@ import { describe, expect, test, vi } from 'vitest';
 import type { ElementLocator } from '../../common/locator';
 import type { RecordEvent, RecordedStep, Recording } from '../../common/recording';
 import { buildRecording, RECORDING_BUDGET, shrinkToFit } from './assemble';
-import { addEvent, addNavigation, bindDownload, bindUpload } from './steps';
+import { addEvent, addNavigation, bindDownload, bindUpload } from './eventsToSteps';
 
 const on = (cssSelector: string, more = {}) => ({ cssSelector, ...more }) as ElementLocator;
 type Sent = [ts: number, event: Partial<RecordEvent>];

@@ -63,6 +63,10 @@ function targetsSameElement(step: RecordedStep | undefined, event: Pick<RecordEv
   return one.cssSelector === other.cssSelector && one.xpath === other.xpath && (one.frameUrl ?? '') === (other.frameUrl ?? '');
 }
 
+/** A double click is recorded as one step. */
+const isDoubleClick = (last: RecordedStep | undefined, event: RecordEvent, ts: number) =>
+  last?.type === 'click' && targetsSameElement(last, event) && ts - last.ts < 300;
+
 /** Some pages draw a form anew after each letter, and give its fields new ids each time. */
 function isSameFieldRedrawn({ element: one, url }: RecordedStep, { element: other, url: otherUrl }: RecordEvent): boolean {
   if (!one?.rect || !other?.rect || url !== otherUrl) return false;
@@ -99,9 +103,7 @@ export function addEvent(steps: RecordedStep[], event: RecordEvent, ts: number):
         const { iteration } = last;
         return complete({ ...annotation(), ...(iteration && { iteration }) });
       }
-      // The entries of two lists that open one after the other can have the same selector.
-      if (last?.type === 'click' && targetsSameElement(last, event) && last.element?.xpath === element?.xpath && ts - last.ts < 300)
-        return false;
+      if (isDoubleClick(last, event, ts)) return false;
       return append({ element, ui, ...(event.point && { point: event.point }), ...annotation() });
     case 'input': {
       const { value = '', valueSource } = event;

@@ -1,6 +1,6 @@
-import type { EnterpriseSession } from '../api';
-import { qiwu } from '../host/desktop';
-import { confirm } from '../kit';
+import type { EnterpriseSession } from '../../api';
+import { qiwu } from '../../host/desktop';
+import { confirm } from '../../kit';
 
 /** Tells the main process who has signed in, or that the user has signed out. Resolves when nothing of the account before runs any more. */
 export async function reportAccount(session: EnterpriseSession | undefined): Promise<void> {

@@ -1,8 +1,8 @@
-import '../testing/desktop';
+import '../../testing/desktop';
 
 import { expect, test } from 'vitest';
-import { desktop } from '../testing/desktop';
-import { later, page, render } from '../testing/render';
+import { desktop } from '../../testing/desktop';
+import { later, page, render } from '../../testing/render';
 import { signOut } from './accountChange';
 
 test('signing out shows that running work is being stopped, until it has', async () => {

@@ -1,0 +1,39 @@
+import { isInCalendar, isInNamedList, isListEntry, recordedKinds } from '../../common/locator/listEntries';
+import type { ListItem, StepLocator } from '../../common/skill/pageOperations';
+import { partsOfRow } from '../locator';
+import { candidates, type Pick, pick, type Root } from './candidates';
+import { topDialog } from './dialogs';
+import { findItem } from './items';
+
+/** What an operation looks for. */
+export interface Sought {
+  locator?: StepLocator | null;
+  item?: ListItem;
+}
+
+/** Whether a locator may describe an entry of a list that a field opens, or a day of its calendar. */
+function mayBeChosen(locator: StepLocator): boolean {
+  const kinds = recordedKinds(locator);
+  return isListEntry(kinds, true) || isInNamedList(kinds) || isInCalendar(kinds);
+}
+
+/** The root in which a locator is looked for; none when it belongs to a dialog or a list item that isn't there. */
+export function rootFor({ locator, item }: Sought): Root | undefined {
+  if (locator?.scope === 'dialog') {
+    const dialog = topDialog();
+    // The list of a dialog's field is often outside the dialog, which older recordings don't say.
+    return dialog && mayBeChosen(locator) && !candidates(locator, dialog).length ? document : dialog;
+  }
+  if (!item || locator?.scope !== 'loopItem') return document;
+  const found = findItem(item);
+  const parts = found ? partsOfRow(found) : [];
+  return parts.length > 1 ? (parts.find(part => candidates(locator, part).length) ?? found) : found;
+}
+
+/** A target in the current list item if that is its scope, else anywhere on the page. */
+export function pickIn(operation: Sought): Pick {
+  const root = operation.locator?.scope === 'loopItem' ? rootFor(operation) : document;
+  return root ? pick(operation.locator, root) : { status: 'miss' };
+}
+
+export const notPicked = ({ status }: Pick) => ({ status: status as 'miss' | 'ambiguous' });

@@ -1,0 +1,87 @@
+import type { ActionResult, PageOperations } from '../../common/skill/pageOperations';
+import { enteredField } from '../locator';
+import { pick } from './candidates';
+import { inFieldFormat, isFormatOf, isSameValue } from './fieldValues';
+import { memory } from './memory';
+import { press } from './pointer';
+import { rootFor } from './target';
+
+/** Writes a value as typing would, before the field is left: frameworks that watch the element's own property notice it too. */
+function setNativeValue(element: HTMLElement, value: string) {
+  if (element.isContentEditable) {
+    element.focus();
+    element.innerText = value; // preserves line breaks
+    element.dispatchEvent(new InputEvent('input', { bubbles: true, inputType: 'insertText', data: value }));
+  } else {
+    const prototype = element instanceof HTMLTextAreaElement ? HTMLTextAreaElement.prototype : HTMLInputElement.prototype;
+    const setter = Object.getOwnPropertyDescriptor(prototype, 'value')?.set;
+    if (setter) setter.call(element, value);
+    else (element as HTMLInputElement).value = value;
+    element.dispatchEvent(new Event('input', { bubbles: true }));
+  }
+}
+
+const typedText = (element: HTMLElement) =>
+  element.isContentEditable ? (element.innerText ?? element.textContent ?? '') : String((element as HTMLInputElement).value ?? '');
+
+/** Opens the list of a field that only a click opens. A combobox opens its list when something is typed. */
+function openOwnList(element: Element) {
+  const isInList = [element.parentElement, element.parentElement?.parentElement].some(one => /select/i.test(one?.className ?? ''));
+  if (isInList && element.getAttribute('role') !== 'combobox' && document.activeElement !== element) press(element);
+}
+
+/** Types a text that a user could type too. Pages format it when the field changes, so it is compared before. */
+export function typeText(
+  element: HTMLElement,
+  { value, isRecorded }: Pick<PageOperations['act'][0], 'value' | 'isRecorded'>,
+): ActionResult {
+  const expected = String(value ?? '').replace(/\r\n?/g, '\n'); // fields normalize line endings this way
+  const { readOnly, maxLength = -1 } = element as HTMLInputElement;
+  // Recorded values of read-only fields come from the page's own picker.
+  if (readOnly && !isRecorded) return { valueVerified: false, error: 'input-read-only' };
+  const inOwnFormat = inFieldFormat(element, expected);
+  // Fields with a format of their own, for example for numbers, have no such limit.
+  if (inOwnFormat === undefined && maxLength >= 0 && expected.length > maxLength)
+    return { valueVerified: false, error: 'input-too-long', actualLength: maxLength, expectedLength: expected.length };
+  const fail = (): ActionResult => ({
+    valueVerified: false,
+    error: 'input-value-mismatch',
+    actualLength: typedText(element).length,
+    expectedLength: expected.length,
+  });
+  openOwnList(element);
+  for (const text of [expected, inOwnFormat]) {
+    if (text === undefined) continue;
+    setNativeValue(element, text);
+    // Many pages filter their lists or check the text only when a key is released. Input methods report every key like this.
+    element.dispatchEvent(new KeyboardEvent('keyup', { bubbles: true, composed: true, key: 'Process', keyCode: 229 }));
+    const shown = typedText(element);
+    if (shown !== text && (shown === '' || !isSameValue(shown, text))) continue;
+    element.dispatchEvent(new Event('change', { bubbles: true }));
+    const typed = typedText(element);
+    if (typed !== text && !isFormatOf(typed, text)) return fail();
+    if (!element.isContentEditable && !readOnly) memory().filled = element as HTMLInputElement;
+    return { valueVerified: true, typed, document: memory().items.document };
+  }
+  element.dispatchEvent(new Event('change', { bubbles: true }));
+  return fail();
+}
+
+/**
+ * Pages that load their own data late overwrite what was typed before. A field that has gone isn't reported, and one that was filled twice is
+ * compared with its last text.
+ */
+export function changedFields({ fields }: PageOperations['changedFields'][0]): PageOperations['changedFields'][1] {
+  const elements = fields.map(field => {
+    const root = rootFor(field);
+    const target = root && pick(field.locator, root);
+    return target?.status === 'hit' ? enteredField(target.element) : undefined;
+  });
+  const changed = elements.flatMap((element, place) => {
+    const isOther = (fields[place].document ?? memory().items.document) !== memory().items.document;
+    if (!element || isOther || elements.lastIndexOf(element) !== place) return [];
+    const shown = typedText(element);
+    return isSameValue(shown, fields[place].value) || memory().formatted.get(element) === shown ? [] : [place];
+  });
+  return { status: 'ok', changed };
+}
