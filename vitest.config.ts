@@ -9,10 +9,13 @@ import { LongestFirst } from './tests/support/sequencer';
 import { uiServer } from './tests/support/uiServer';
 
 const root = import.meta.dirname;
-/** Most test files start programs of their own, and wait for them about as long as these compute. */
-const maxWorkers = Math.max(2, Math.round(availableParallelism() * 0.75));
+const cores = availableParallelism();
+/** Most test files wait for programs that they have started: each keeps about one core busy. */
+const maxWorkers = Math.max(2, Math.round(cores * 0.75));
 /** Long enough for a busy machine; a test that waits for a condition ends as soon as it holds. */
 const patience = 60_000;
+/** A whole test, which waits many times. */
+const testTimeout = 3 * patience;
 // The main process's code runs in tests on the stand-in desktop, as it does without Electron's binary.
 const electron = { electron: join(root, 'standins/desktop/index.ts') };
 
@@ -26,9 +29,9 @@ function wholeApplication(name: string, which: { include: string[]; exclude?: st
       name,
       ...which,
       maxWorkers,
-      expect: { poll: { timeout: 60_000 } },
-      testTimeout: 2 * patience,
-      hookTimeout: 2 * patience,
+      expect: { poll: { timeout: patience } },
+      testTimeout: 2 * testTimeout,
+      hookTimeout: testTimeout,
     },
   };
 }
@@ -37,8 +40,8 @@ export default defineConfig({
   cacheDir: '.cache/vite',
   test: {
     reporters: ['default', join(root, 'tests/support/countReporter.ts')],
-    testTimeout: patience,
-    hookTimeout: patience,
+    testTimeout,
+    hookTimeout: testTimeout,
     // On a busy machine, the packages of the UI are bundled for more than a minute before its first page opens.
     browser: { connectTimeout: 10 * patience },
     sequence: { sequencer: LongestFirst },
@@ -50,9 +53,9 @@ export default defineConfig({
           env: { QIWU_TEST_ELECTRON: '' },
           maxWorkers,
           include: ['{common,src,pages,tendril,standins,scripts,ui}/**/*.test.ts'],
-          expect: { poll: { timeout: 30_000 } },
-          testTimeout: patience,
-          hookTimeout: patience,
+          expect: { poll: { timeout: patience } },
+          testTimeout,
+          hookTimeout: testTimeout,
         },
       },
       {
@@ -64,12 +67,12 @@ export default defineConfig({
         optimizeDeps: { entries: ['ui/src/**/*.{ts,tsx}', '!ui/src/**/*.test.ts'], force: true },
         test: {
           name: 'ui',
-          maxWorkers,
-          sequence: { groupOrder: 1 }, // after all others, which would compete with it for the processor
+          maxWorkers: Math.max(2, Math.ceil(cores / 2)), // a page being drawn keeps more than one core busy
+          sequence: { groupOrder: 1 },
           include: ['ui/**/*.test.tsx'],
-          expect: { poll: { timeout: 30_000 } },
+          expect: { poll: { timeout: patience } },
           setupFiles: [join(root, 'ui/src/testing/setUp.ts')],
-          testTimeout: patience,
+          testTimeout,
           browser: {
             enabled: true,
             headless: true,

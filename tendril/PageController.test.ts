@@ -175,7 +175,7 @@ Interactive elements from top layer of the current page inside the viewport:
   });
 });
 
-describe.concurrent('actions', { timeout: 90_000 }, () => {
+describe.concurrent('actions', () => {
   const recorded = `<script>window.seen = []; for (const type of ['pointerover','pointerenter','mouseover','mouseenter','pointerdown','mousedown','focus','pointerup','mouseup','click','pointerout','pointerleave','mouseout','mouseleave','blur','beforeinput','input','change','keydown'])
     addEventListener(type, event => { if (event.target !== document) seen.push(type) }, true)</script>`;
   const clicked = 'pointerover pointerenter mouseover mouseenter pointerdown mousedown focus pointerup mouseup click'.split(' ');
@@ -374,7 +374,7 @@ test.for<[string, string, string[], string]>([
     ['scroll({ pixels: 200 })'],
     '滚动',
   ],
-])('%s', { timeout: 60_000 }, async ([, html, calls, title]) => {
+])('%s', async ([, html, calls, title]) => {
   const page = await shared;
   await load(page, `<title></title>${html}`);
   await control(page, 'updateTree()');

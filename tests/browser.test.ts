@@ -80,4 +80,4 @@ test('a sign-in survives a restart; many tabs use little CPU; a dialog is shown 
   const before = processorMs(app);
   await new Promise(done => setTimeout(done, 3000));
   expect(processorMs(app) - before).toBeLessThan(100);
-}, 300_000);
+});

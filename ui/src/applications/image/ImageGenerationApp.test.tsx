@@ -52,7 +52,7 @@ test('four pictures are made once, in spite of too few credits and a lost respon
   expect(noticeStore.listDesktopNotices()).toMatchObject([{ title: '生成完成', body: '明前龙井', target }]);
 });
 
-test('a new picture is listed under the records, with its end', { timeout: 120_000 }, async () => {
+test('a new picture is listed under the records, with its end', async () => {
   await renderSignedIn(<ImageGenerationApp />, { as: 'member' });
   await button(/商品主图/).click();
   await page.getByRole('textbox', { name: '商品卖点' }).fill('雨前毛峰');

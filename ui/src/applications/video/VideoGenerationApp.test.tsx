@@ -21,7 +21,7 @@ beforeEach(() => {
   jsonStorage.remove(draftKey);
 });
 
-test('a video is scripted, paid once in spite of a lost response, played and redone with its frames', { timeout: 120_000 }, async () => {
+test('a video is scripted, paid once in spite of a lost response, played and redone with its frames', async () => {
   const { session } = await renderSignedIn(<VideoGenerationApp />, { as: 'admin' });
   noticeStore.setNoticeOwner({ userId: session.user.id, enterpriseId: session.enterpriseId, enterpriseName: '' });
   await button('首尾帧').click();

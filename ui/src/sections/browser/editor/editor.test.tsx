@@ -124,9 +124,7 @@ test('edits survive a failed save and a closed window, until they are saved', as
   await expect.poll(() => JSON.stringify(localStorage)).not.toContain('等一等');
 });
 
-test('a version that somebody else has saved meanwhile is merged only after a question, also under a restored draft', {
-  timeout: 120_000,
-}, async () => {
+test('a version that somebody else has saved meanwhile is merged only after a question, also under a restored draft', async () => {
   const wait = (id: string, intent: string) => ({ id, action: 'wait' as const, intent, enabled: true });
   const { id, unmount, open, save } = await openEditor({ steps: [wait('1', '甲'), wait('2', '乙')] });
   const colleagueSaves = (...steps: BrowserSkillSpec['steps']) =>
