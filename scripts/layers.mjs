@@ -93,7 +93,7 @@ if (process.argv[1] === fileURLToPath(import.meta.url)) {
   }
   const imports = new Map();
   for (const { from, path, to } of importsBelow('src')) {
-    if (!mayImportModule(from, to)) fail(`src/${from} may not import ${path}: let main.ts pass in what it needs`);
+    if (!mayImportModule(from, to)) fail(`src/${from} may not import ${path}: let src/wiring pass in what it needs`);
     const used = [`${to}.ts`, `${to}/index.ts`].find(file => existsSync(join(root, 'src', file)));
     if (used) imports.set(from, [...(imports.get(from) ?? []), used]);
   }

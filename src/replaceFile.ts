@@ -28,13 +28,12 @@ export function replaceFile(path: string, text: string, { syncToDisk = false } =
 }
 
 /**
- * The same for content that arrives over time: `write` fills a temporary file, which replaces the file once it is complete. Returns false if
- * the content is no longer wanted by then.
+ * For content that arrives over time: `write` fills a temporary file from its start, which replaces the file once it is complete. Returns
+ * false if the content is no longer wanted by then.
  */
 export async function replaceFileWhenComplete(path: string, write: (part: string) => Promise<unknown>, isWanted = () => true) {
   const part = `${path}.part`;
   try {
-    await rm(part, { force: true }); // left when the application quit during an earlier write
     await write(part);
     if (isWanted()) {
       renameSync(part, path);

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import type { Recording } from '../common/recording';
 import { parameterizeRecordedInputs, skillParamFields } from '../common/skill/parameters';
 import { compileRecording } from '../standins/server/areas/browser/compileRecording';
-import { readSheet } from '../ui/src/kit/format/sheets';
+import { readSheet } from '../ui/src/kit/files/sheets';
 import { fieldsInUse, toRunSpec, validateRunRow } from '../ui/src/sections/browser/run/runRows';
 import { readSheetColumns, readSheetRows, unusedColumns } from '../ui/src/sections/browser/run/sheetRows';
 import { clerkAt } from './support/ledgers/clerk';

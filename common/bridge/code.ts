@@ -61,6 +61,8 @@ export interface CodeRepositoryStatus extends CloudCopy {
 export interface PullAnswer {
   updated: boolean;
   message?: string;
+  /** The part of the message that the user must know whatever follows. */
+  notice?: string;
   conflict?: boolean;
   conflicts?: string[];
   headCommitSha?: string;

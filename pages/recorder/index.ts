@@ -1,4 +1,4 @@
-// What the user does arrives in `capture.ts` and goes to the file for that kind of action: `clicks.ts`, `inputs.ts`, `keys.ts`, `hovers.ts`. In
+// What the user does arrives in `userEvents.ts` and goes to the file for that kind of action: `clicks.ts`, `inputs.ts`, `keys.ts`, `hovers.ts`. In
 // annotation mode `annotations.ts` first asks what the click is, and `duplicates.ts` which of several identical elements is meant. Every action
 // is sent by `report` in `session.ts`; `src/recorder/eventsToSteps.ts` makes the steps of it.
 import type { RecorderPageApi, RecordToggle } from '../../common/recording';

@@ -1,8 +1,8 @@
 import { pageBridge } from '../../common/browser/pageBridge';
 import { isRecord } from '../../common/looseValues';
 import type { AgentProgressEvent, LlmRelayReply, LlmRelayRequest } from '../../common/webAgent';
-import { rethrowConnectionError } from '../code';
 import type { Ipc } from '../ipc';
+import { rethrowConnectionError } from '../lostConnection';
 import type { AgentRoutes } from './routes';
 
 /** The only request that an agent may make. */

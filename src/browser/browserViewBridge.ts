@@ -1,13 +1,14 @@
 // Handles the product UI's requests to the browser in the main window.
 import { browserBridge } from '../../common/bridge/browser';
 import type { Ipc } from '../ipc';
+import { unknownTab } from './facade';
 import { homeAddress } from './home';
 import type { createNavigationViews } from './navigationViews';
 import type { BrowsedPage } from './pages';
 import { requestDevice } from './permissions';
 import { type Stage, tabsOwner } from './stage';
 import type { Tabs } from './tabs';
-import { addressToLoad, closeTab, describeTabs, openTab, unknownTab } from './userTabs';
+import { addressToLoad, closeTab, describeTabs, openTab } from './userTabs';
 import { toZoomFactor } from './zoom';
 
 /** `onUserNavigation` is called before the user takes a page to another address. */

@@ -9,7 +9,7 @@ import { appRoot } from '../paths';
 import type { ExecutionWindowOptions, Log } from '../shell';
 import type { BrowserView } from './browserView';
 import type { TaskState } from './executionState';
-import { type BrowserViewFacade, toAutomationTab, urlOf } from './facade';
+import { automateTabs, type BrowserViewFacade, unknownTab, urlOf } from './facade';
 import { homeAddress, isBrowserHomeUrl, isOpenable, normalizeAddress, windowPage } from './home';
 import { createPageStack } from './pageStack';
 import type { BrowsedPage, OpenPage } from './pages';
@@ -40,7 +40,6 @@ export interface Session {
 const toolbarPage = windowPage('browser-execution-window');
 const toolbarHeight = { first: 84, max: 420 };
 const loadMs = 10_000;
-const missingTab = '指定标签页不存在';
 
 interface Options {
   ipc: Ipc;
@@ -229,46 +228,35 @@ function windowSize(recordedWidth: number, recordedZoom: number) {
 }
 
 function createFacade(window: BrowserWindow, tabs: Tabs, zoom: Session['zoom'], state: TaskState): BrowserViewFacade {
-  const listAutomationTabs = () =>
-    tabs.all().map((page, index) => ({
-      ...toAutomationTab(page, index, tabs.active()),
-      title: page.title || '新标签页',
-      favicon: page.favicon,
-      executing: state.running && page === tabs.active(),
-    }));
-  const activeRecord = () => listAutomationTabs().find(({ active }) => active);
-  const required = (id: string) => {
-    const page = tabs.find(id);
-    if (!page) throw new Error(missingTab);
-    return page;
-  };
-  const getActiveWebContents = () => tabs.active()?.contents ?? null;
+  const load = ({ contents }: BrowsedPage, address: string) =>
+    loadWithin(loadMs, contents, isBrowserHomeUrl(address) ? homeAddress : address);
   return {
-    getActiveWebContents,
-    getActiveTabUrl: () => urlOf(getActiveWebContents()),
+    ...automateTabs(tabs, {
+      getActiveWebContents: () => tabs.active()?.contents ?? null,
+      details: page => ({
+        title: page.title || '新标签页',
+        favicon: page.favicon,
+        executing: state.running && page === tabs.active(),
+      }),
+      async open(url) {
+        const page = tabs.open(url);
+        if (isOpenable(url)) await load(page, normalizeAddress(url));
+        return page;
+      },
+      onSwitched(page) {
+        if (window.isFocused()) page.contents.focus(); // else it would take the keyboard from the window that the user works in
+      },
+      close(page) {
+        if (!page) throw new Error(unknownTab);
+        if (tabs.all().length === 1) throw new Error('执行浏览器至少保留一个标签页');
+        tabs.close(page);
+      },
+    }),
     getOwnerWindow: () => window,
-    listAutomationTabs,
-    async openAutomationTab(url = '') {
-      const page = tabs.open(url);
-      if (isOpenable(url)) await loadWithin(loadMs, page.contents, isBrowserHomeUrl(url) ? homeAddress : normalizeAddress(url));
-      return listAutomationTabs().find(({ id }) => id === String(page.id));
-    },
-    async switchAutomationTab(id) {
-      const page = required(id);
-      tabs.activate(page);
-      if (window.isFocused()) page.contents.focus(); // else it would take the keyboard from the window that the user works in
-      return activeRecord();
-    },
-    async closeAutomationTab(id) {
-      const page = required(id);
-      if (tabs.all().length === 1) throw new Error('执行浏览器至少保留一个标签页');
-      tabs.close(page);
-      return activeRecord();
-    },
     async navigateActiveOrNew(url) {
       const address = normalizeAddress(url);
       const page = tabs.active() ?? tabs.open(address);
-      await loadWithin(loadMs, page.contents, isBrowserHomeUrl(address) ? homeAddress : address);
+      await load(page, address);
       return urlOf(page.contents) || address;
     },
     lockFitWidth(width) {

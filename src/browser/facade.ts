@@ -1,5 +1,6 @@
 import type { BrowserWindow, WebContents } from 'electron';
 import type { BrowsedPage } from './pages';
+import type { Tabs } from './tabs';
 
 /** A tab as exposed to automation. */
 export interface AutomationTab {
@@ -32,15 +33,55 @@ export interface BrowserViewFacade {
   /** Only in the main window's browser: like `navigateActiveOrNew`, for a particular page. */
   navigatePage?(page: WebContents, url: string): Promise<string>;
   /** Lays pages out at the width of a recording; 0 restores the user's zoom. */
-  lockFitWidth(width: number, recordedZoom?: number, reset?: boolean): boolean;
+  lockFitWidth(width: number): boolean;
 }
 
-export const toAutomationTab = (page: BrowsedPage, index: number, active?: BrowsedPage): AutomationTab => ({
-  id: String(page.id),
-  index: index + 1,
-  title: page.title,
-  url: page.url,
-  active: page === active,
-});
+export const unknownTab = '指定标签页不存在';
+
+interface TabActions {
+  getActiveWebContents(): WebContents | null;
+  /** What this browser tells of a tab beyond the usual. */
+  details?(page: BrowsedPage): Partial<AutomationTab>;
+  open(url: string): BrowsedPage | Promise<BrowsedPage>;
+  /** Runs after the tab has become the active one. */
+  onSwitched?(page: BrowsedPage): void;
+  close(page: BrowsedPage | undefined): void;
+}
+
+/** The part of the facade that every browser has in common: its list of tabs, and what automation does with them. */
+export function automateTabs(tabs: Tabs, { getActiveWebContents, details, open, onSwitched, close }: TabActions) {
+  const describe = (page: BrowsedPage): AutomationTab => ({
+    id: String(page.id),
+    index: tabs.all().indexOf(page) + 1,
+    title: page.title,
+    url: page.url,
+    active: page === tabs.active(),
+    ...details?.(page),
+  });
+  const activeRecord = () => {
+    const page = tabs.active();
+    return page && describe(page);
+  };
+  return {
+    getActiveWebContents,
+    getActiveTabUrl: () => urlOf(getActiveWebContents()),
+    listAutomationTabs: () => tabs.all().map(describe),
+    async openAutomationTab(url = '') {
+      const page = await open(url);
+      return tabs.all().includes(page) ? describe(page) : undefined;
+    },
+    async switchAutomationTab(id: string) {
+      const page = tabs.find(id);
+      if (!page) throw new Error(unknownTab);
+      tabs.activate(page);
+      onSwitched?.(page);
+      return activeRecord();
+    },
+    async closeAutomationTab(id: string) {
+      close(tabs.find(id));
+      return activeRecord();
+    },
+  };
+}
 
 export const urlOf = (contents: WebContents | null | undefined) => (contents && !contents.isDestroyed() ? contents.getURL() : '');

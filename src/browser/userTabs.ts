@@ -1,13 +1,12 @@
 import type { WebContents } from 'electron';
 import type { BrowserTabsState } from '../../common/bridge/browser';
-import { type AutomationTab, type BrowserViewFacade, toAutomationTab, urlOf } from './facade';
+import { automateTabs, type BrowserViewFacade } from './facade';
 import { homeAddress, normalizeAddress } from './home';
 import type { BrowsedPage } from './pages';
 import { tabsOwner } from './stage';
 import type { Tabs } from './tabs';
 import { loadWithin } from './waiting';
 
-export const unknownTab = '指定标签页不存在';
 const loadMs = 20_000;
 
 /** For the home page, adds the search engine parameter. */
@@ -101,29 +100,14 @@ export function createUserFacade(
   tabs: Tabs,
   { getActiveWebContents, lockFitWidth, isAvailable, routedPage }: FacadeOptions,
 ): BrowserViewFacade {
-  const listAutomationTabs = (): AutomationTab[] => tabs.all().map((page, index) => toAutomationTab(page, index, tabs.active()));
-  const activeRecord = () => listAutomationTabs().find(({ active }) => active);
   const tabForAutomation = createTabForAutomation(tabs);
   return {
-    getActiveWebContents,
-    getActiveTabUrl: () => urlOf(getActiveWebContents()),
-    listAutomationTabs,
+    ...automateTabs(tabs, {
+      getActiveWebContents,
+      open: url => openTab(tabs, addressToLoad(url)),
+      close: page => page && closeTab(tabs, page),
+    }),
     lockFitWidth,
-    async openAutomationTab(url = '') {
-      const { id } = openTab(tabs, addressToLoad(url));
-      return listAutomationTabs().find(tab => tab.id === String(id));
-    },
-    async switchAutomationTab(id) {
-      const page = tabs.find(id);
-      if (!page) throw new Error(unknownTab);
-      tabs.activate(page);
-      return activeRecord();
-    },
-    async closeAutomationTab(id) {
-      const page = tabs.find(id);
-      if (page) closeTab(tabs, page);
-      return activeRecord();
-    },
     tabsOpenedBy: page => tabs.openedBy(page).map(({ contents }) => contents),
     async navigatePage(page, url) {
       await loadWithin(loadMs, page, addressToLoad(url));

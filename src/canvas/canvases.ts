@@ -4,17 +4,14 @@ import { codeBridge } from '../../common/bridge/code';
 import type { OpenCanvasRequest, ReopenCanvasRequest } from '../../common/canvas';
 import { assertProjectDirectory } from '../code';
 import type { CaptureTarget } from '../tools';
-import { type CanvasDeps, createCanvas } from './canvas';
-import { canvasContextKey, canvasPartition, createCanvasContext, openWindow } from './canvasContext';
+import type { CanvasDeps } from './canvas';
+import { canvasContextKey, canvasPartition, openWindow } from './canvasContext';
+import { handleCanvasPages } from './canvasPages';
 import { resolvePreviewCaptureTarget } from './captureTarget';
-import { createFederatedLogin } from './federatedLogin';
-import { createOpening, type OpenOptions } from './opening';
+import { createOpenCanvas, type OpenCanvas } from './openCanvas';
+import type { OpenOptions } from './opening';
 import { createPreviewControl, type PreviewControlDeps } from './previewControl';
 import { createProcessEnder } from './processTree';
-import { createRefresh } from './refresh';
-import { createServiceRuns } from './serviceRuns';
-import { createTabs } from './tabs';
-import { createTerminals } from './terminals';
 
 interface CanvasesOptions
   extends Omit<CanvasDeps, 'nextId' | 'terminateProcessTree'>,
@@ -26,31 +23,6 @@ interface CanvasesOptions
     setPreviewControlHandler(handler: (asked: Record<string, unknown>) => unknown): void;
   };
 }
-
-function createOpenCanvas(key: string, deps: CanvasDeps, onClosed: () => void) {
-  const canvas = createCanvas(createCanvasContext(key), deps);
-  const runs = createServiceRuns(canvas);
-  const login = createFederatedLogin(canvas);
-  const refresh = createRefresh(canvas, { runs, login });
-  const tabs = createTabs(canvas, refresh);
-  const terminals = createTerminals(canvas);
-  const opening = createOpening(canvas, { tabs, terminals, runs, login, refresh, onClosed });
-  return {
-    ...canvas,
-    ...tabs,
-    ...terminals,
-    ...opening,
-    refreshCanvasTab: refresh.refreshCanvasTab,
-    stopPreview: runs.stopPreview,
-    /** Also ends the shells: they may be running servers that the user started. */
-    stopAll() {
-      terminals.destroyCanvasTerminals();
-      runs.stopPreview();
-      canvas.pushState();
-    },
-  };
-}
-type OpenCanvas = ReturnType<typeof createOpenCanvas>;
 
 /** Opens of the same application are serialized; otherwise the second would find it half built and build it again. */
 function createTurns() {
@@ -113,54 +85,17 @@ export function createCanvases(options: CanvasesOptions) {
     if (latest === closed) latest = [...canvases.values()].pop();
   }
 
-  /** Handles a request from a canvas page with the canvas that the page belongs to. */
-  function handle<Method extends Parameters<typeof ipc.handleFrom>[0]>(
-    method: Method,
-    answer: (canvas: OpenCanvas, sent: never) => unknown,
-  ) {
-    ipc.handleFrom(method, ((page: WebContents, sent: never) => {
+  handleCanvasPages({
+    ipc,
+    clipboard,
+    canvasOf(page) {
       const canvas = canvasForPage(page);
-      if (!canvas) throw new Error('该操作只能在 AI编程预览窗口中执行');
-      latest = canvas;
-      return answer(canvas, sent);
-    }) as never);
-  }
-  const id = (value: unknown) => String(value ?? '');
-
+      if (canvas) latest = canvas;
+      return canvas;
+    },
+  });
   ipc.handle(codeBridge.openCanvas, request => openCanvas(request));
   ipc.handle(codeBridge.reopenCanvas, reopenCanvas);
-  handle(codeBridge.getCanvasState, canvas => canvas.publicState());
-  handle(codeBridge.newCanvasTab, (canvas, tab?: object) => canvas.createCanvasTab(tab ?? {}));
-  handle(codeBridge.closeCanvasTab, (canvas, tabId) => canvas.closeCanvasTab(id(tabId)));
-  handle(codeBridge.activateCanvasTab, (canvas, tabId) => canvas.activateCanvasTab(id(tabId)));
-  handle(codeBridge.navigateCanvas, (canvas, sent?: { tabId?: string; path?: string }) =>
-    canvas.navigateCanvasTab(id(sent?.tabId), id(sent?.path)),
-  );
-  handle(codeBridge.goBackCanvas, (canvas, tabId) => canvas.goBack(id(tabId)));
-  handle(codeBridge.goForwardCanvas, (canvas, tabId) => canvas.goForward(id(tabId)));
-  handle(codeBridge.refreshCanvas, (canvas, tabId) => canvas.refreshCanvasTab(id(tabId)));
-  handle(codeBridge.setCanvasViewport, (canvas, sent?: { tabId?: string; viewport?: string }) =>
-    canvas.setCanvasViewport(id(sent?.tabId), id(sent?.viewport)),
-  );
-  handle(codeBridge.newCanvasTerminal, canvas => canvas.createCanvasTerminal());
-  handle(codeBridge.closeCanvasTerminal, (canvas, terminalId) => canvas.closeCanvasTerminal(id(terminalId)));
-  handle(codeBridge.activateCanvasTerminal, (canvas, terminalId) => canvas.activateCanvasTerminal(id(terminalId)));
-  handle(codeBridge.clearCanvasTerminal, (canvas, terminalId) => canvas.clearCanvasTerminal(id(terminalId)));
-  handle(codeBridge.writeCanvasTerminal, (canvas, sent?: { terminalId?: string; data?: string }) =>
-    canvas.writeCanvasTerminal(id(sent?.terminalId), sent?.data),
-  );
-  handle(codeBridge.resizeCanvasTerminal, (canvas, sent?: { terminalId?: string; columns?: number; rows?: number }) =>
-    canvas.resizeCanvasTerminal(id(sent?.terminalId), sent?.columns, sent?.rows),
-  );
-  handle(codeBridge.readClipboardText, () => clipboard.readText());
-  handle(codeBridge.writeClipboardText, async (_canvas, text) => {
-    await clipboard.writeText(id(text));
-    return { written: true };
-  });
-  handle(codeBridge.clearCanvasLogs, canvas => canvas.clearLogs());
-  handle(codeBridge.setCanvasTerminalLayout, (canvas, layout?: object) => canvas.setCanvasTerminalLayout(layout ?? {}));
-  handle(codeBridge.setCanvasFocusMode, (canvas, enabled) => canvas.setFocusMode(Boolean(enabled)));
-
   ipc.handle(codeBridge.appendCanvasLog, ({ projectCwd, ...entry } = { level: 'error', message: '' }) => {
     const canvas = projectCwd ? canvasForProject(projectCwd) : latest;
     canvas?.appendLog({ ...entry, source: 'app' });

@@ -1,4 +1,4 @@
-import { rethrowConnectionError } from '../code';
+import { rethrowConnectionError } from '../lostConnection';
 import type { Canvas } from './canvas';
 import { runningPreviewServices } from './canvasContext';
 import { serviceOrigin } from './previewAddresses';

@@ -1,4 +1,4 @@
-import { rethrowConnectionError } from '../code';
+import { rethrowConnectionError } from '../lostConnection';
 import { withTimeout } from '../withTimeout';
 import type { Canvas } from './canvas';
 import { reasonOf } from './startupError';

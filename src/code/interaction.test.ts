@@ -3,7 +3,7 @@ import type { AddressInfo } from 'node:net';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { connectClient } from '../tools/testing/client';
 import { type BridgeRecord, createCodeInteractionBridge } from './codeInteractionBridge';
-import { createCodeInteractionServer } from './interactionServer/server';
+import { createCodeInteractionServer } from './codeTools/server';
 
 let bridge: ReturnType<typeof createCodeInteractionBridge>;
 let notices: BridgeRecord[];

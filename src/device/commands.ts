@@ -6,12 +6,12 @@ import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import type { ReadableStream } from 'node:stream/web';
 import type { ServerMessage, ServerMessageOf } from '../../common/device/messages';
-import { expandHome } from '../engine';
+import { expandHome, isDenied } from '../engine';
 import { isWithin } from '../insideFolder';
 import { shortened } from '../shortFileName';
 import type { AccountTime, ServerRequest } from './accountTime';
 import type { BridgeContext, UploadBuffer } from './context';
-import { absoluteFolders, contentTypeOf, isDenied, nameFromAddress, realPathOf, safeBaseName } from './filePaths';
+import { absoluteFolders, contentTypeOf, nameFromAddress, realPathOf, safeBaseName } from './filePaths';
 import type { TaskSlot } from './taskSlot';
 import type { Upload } from './upload';
 

@@ -1,7 +1,6 @@
 import { realpath } from 'node:fs/promises';
 import { basename, dirname, extname, join, resolve } from 'node:path';
 import { expandHome } from '../engine';
-import { globSource } from '../globSource';
 
 const contentTypes: Record<string, string> = {
   pdf: 'application/pdf',
@@ -53,22 +52,4 @@ export async function realPathOf(path: string): Promise<string> {
     const parent = dirname(path);
     return parent === path ? path : join(await realPathOf(parent), basename(path));
   }
-}
-
-/** Whether a path or one of its parent folders matches the deny list (globs or plain paths). */
-export function isDenied(path: string, denyPaths: string[]): boolean {
-  const tests = denyPaths.map(entry => toPattern(resolve('/', expandHome(entry)).replaceAll('\\', '/')));
-  for (let at = path; ; at = dirname(at)) {
-    if (tests.some(pattern => pattern.test(at.replaceAll('\\', '/')))) return true;
-    if (dirname(at) === at) return false;
-  }
-}
-
-// Case-insensitive, because some file systems ignore letter case.
-function toPattern(glob: string) {
-  const pieces = glob.split(/(\*\*\/|\[[^\]]*\])/).map(piece => {
-    if (piece === '**/') return '(?:.*/)?';
-    return /^\[.*\]$/s.test(piece) ? piece.replace('[!', '[^') : globSource(piece);
-  });
-  return new RegExp(`^${pieces.join('')}$`, 'is');
 }

@@ -1,4 +1,4 @@
-import { noConnection } from '../noConnection';
+import { noConnection } from '../lostConnection';
 
 const diskFull = '磁盘空间不足，请清理后重试';
 const noPermission = (place: string) => `没有权限写入${place}，请检查文件夹权限`;

@@ -83,6 +83,47 @@ function toResult(selection: PickerSelection, url: string): PickerResult {
   return result;
 }
 
+/** The picker's window, with its toolbar and the page below. Neither is loaded. */
+function createPickerWindow(
+  { ipc, log, iconPath }: Pick<Deps, 'ipc' | 'log' | 'iconPath'>,
+  options: Record<string, unknown>,
+  owner: BrowserWindow | undefined,
+) {
+  const display = owner ? screen.getDisplayMatching(owner.getBounds()) : screen.getPrimaryDisplay();
+  const window = new BrowserWindow({
+    ...pickerWindowSize(display.workArea),
+    show: false,
+    title: `选择元素 · ${options.title || '栖梧AI'}`,
+    icon: iconPath,
+    backgroundColor: '#FFFFFF',
+    parent: owner,
+    autoHideMenuBar: true,
+    webPreferences: { preload: join(appRoot, 'build/bridges/elementPickerToolbar.js'), contextIsolation: true, sandbox: true },
+  });
+  ipc.admit(window.webContents, 'picker', [toolbarPage]);
+  const view = new WebContentsView({
+    webPreferences: {
+      ...browsedPagePreferences,
+      preload: join(appRoot, 'build/bridges/elementPicker.js'),
+      additionalArguments: [pickerContextArgument(toPickerContext(options))],
+    },
+  });
+  const page = view.webContents;
+  watchBrowsedPage(page, { ipc, log });
+  const stack = createPageStack();
+  const browsed = { view, contents: page };
+  const arrange = () => {
+    const [width, height] = window.getContentSize();
+    const area = { x: 0, y: PICKER_TOOLBAR_HEIGHT, width, height: Math.max(0, height - PICKER_TOOLBAR_HEIGHT) };
+    stack.arrange({ window, area }, browsed);
+  };
+  stack.add(browsed);
+  arrange();
+  window.on('resize', arrange);
+  window.on('page-title-updated', event => event.preventDefault());
+  return { window, page };
+}
+
 /** Lets the user pick an element of a real page, in a separate window. Only one picker is open at a time. */
 export function createBrowserElementPicker({ ipc, log: writeLog, iconPath, browser, mainWindow }: Deps) {
   const log = (message: string) => writeLog('info', `[element-picker] ${message}`);
@@ -102,37 +143,7 @@ export function createBrowserElementPicker({ ipc, log: writeLog, iconPath, brows
   }
 
   function createPicker(options: Record<string, unknown>, owner: BrowserWindow | undefined, settle: (result: PickerResult) => void) {
-    const display = owner ? screen.getDisplayMatching(owner.getBounds()) : screen.getPrimaryDisplay();
-    const window = new BrowserWindow({
-      ...pickerWindowSize(display.workArea),
-      show: false,
-      title: `选择元素 · ${options.title || '栖梧AI'}`,
-      icon: iconPath,
-      backgroundColor: '#FFFFFF',
-      parent: owner,
-      autoHideMenuBar: true,
-      webPreferences: { preload: join(appRoot, 'build/bridges/elementPickerToolbar.js'), contextIsolation: true, sandbox: true },
-    });
-    ipc.admit(window.webContents, 'picker', [toolbarPage]);
-    const view = new WebContentsView({
-      webPreferences: {
-        ...browsedPagePreferences,
-        preload: join(appRoot, 'build/bridges/elementPicker.js'),
-        additionalArguments: [pickerContextArgument(toPickerContext(options))],
-      },
-    });
-    const page = view.webContents;
-    watchBrowsedPage(page, { ipc, log: writeLog });
-    const stack = createPageStack();
-    const browsed = { view, contents: page };
-    const arrange = () => {
-      const [width, height] = window.getContentSize();
-      const area = { x: 0, y: PICKER_TOOLBAR_HEIGHT, width, height: Math.max(0, height - PICKER_TOOLBAR_HEIGHT) };
-      stack.arrange({ window, area }, browsed);
-    };
-    stack.add(browsed);
-    arrange();
-
+    const { window, page } = createPickerWindow({ ipc, log: writeLog, iconPath }, options, owner);
     const picker: Picker = {
       window,
       page,
@@ -144,8 +155,6 @@ export function createBrowserElementPicker({ ipc, log: writeLog, iconPath, brows
         if (!window.isDestroyed()) window.close();
       },
     };
-    window.on('resize', arrange);
-    window.on('page-title-updated', event => event.preventDefault());
     window.once('ready-to-show', () => show(window));
     window.once('closed', () => {
       picker.close();

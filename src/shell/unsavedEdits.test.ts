@@ -28,6 +28,7 @@ function typedIn(answer: boolean, work: string[] = []) {
     event,
     mayQuit: () => guard.mayQuit(call('quit')),
     quitAfter: guard.quitAfter,
+    type: () => report(true),
     settled: () => new Promise(resolve => setImmediate(resolve)),
   };
 }
@@ -59,7 +60,11 @@ test('an update begins only if the work may be stopped, and quits without asking
   expect(kept.calls).toEqual(['show']);
 
   const stopped = typedIn(true, ['AI 编程任务']);
-  expect(await stopped.quitAfter(async () => stopped.mayQuit())).toBe(true);
+  const typeAndQuit = async () => {
+    stopped.type();
+    return stopped.mayQuit();
+  };
+  expect(await stopped.quitAfter(typeAndQuit)).toBe(true);
   await expect(stopped.quitAfter(() => Promise.reject(new Error('damaged')))).rejects.toThrow('damaged');
   expect(stopped.mayQuit()).toBe(false);
 });

@@ -37,6 +37,8 @@ export function createUnsavedEdits({ ipc, mainWindow, workToStop, ask = askUser 
   let asking = false;
   /** Quitting starts again after the answer, while the work may still be running. */
   let mayStopWork = false;
+  /** While an update is prepared that quits at its end: a refusal would come too late. */
+  let isLeaving = false;
   ipc.listen(qiwuBridge.setUnsavedEdits, value => {
     unsaved = value;
   });
@@ -53,7 +55,7 @@ export function createUnsavedEdits({ ipc, mainWindow, workToStop, ask = askUser 
   /** Returns true without a question if nothing would be lost. */
   function agreesToQuit(): true | Promise<boolean> {
     const work = mayStopWork ? [] : workToStop();
-    if (!unsaved && work.length === 0) return true;
+    if (isLeaving || (!unsaved && work.length === 0)) return true;
     return agrees(work.length > 0 ? stopWork(work, unsaved) : discardEdits);
   }
 
@@ -73,11 +75,11 @@ export function createUnsavedEdits({ ipc, mainWindow, workToStop, ask = askUser 
     /** Runs `prepare`, which quits at its end, only if the user agrees to that first. Should it fail, the next quit asks again. */
     async quitAfter<Result>(prepare: () => Promise<Result>): Promise<Result | undefined> {
       if (!(await agreesToQuit())) return undefined;
-      mayStopWork = true;
+      isLeaving = true;
       try {
         return await prepare();
       } catch (error) {
-        mayStopWork = false;
+        isLeaving = false;
         throw error;
       }
     },

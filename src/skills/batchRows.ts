@@ -18,7 +18,7 @@ export function batchRowsOf({ runtime }: BrowserSkillSpec): Variables[] {
 }
 
 /** How a row has ended. Without a failure, it can still await confirmation, as an ordinary run can. */
-function outcomeOf(entries: TraceEntry[], error = '') {
+function rowOutcome(entries: TraceEntry[], error = '') {
   const failed = entries.filter(({ ok }) => ok === false);
   const summary = summarize(entries);
   const { status, tone, reason } = verdictOf({ status: summary.status, summary });
@@ -40,7 +40,7 @@ export function toBatchItem(
 ): SkillBatchItem {
   const artifacts = run.services.records.downloadArtifactsFromTrace(entries);
   const finishedAt = new Date().toISOString();
-  return { index, startedAt, finishedAt, artifactCount: artifacts.length, artifacts, ...outcomeOf(entries, error) };
+  return { index, startedAt, finishedAt, artifactCount: artifacts.length, artifacts, ...rowOutcome(entries, error) };
 }
 
 /** A row that the run didn't reach. */
@@ -93,7 +93,7 @@ export function interruptedBatch(
     if (item.index > current) return item;
     const entries = trace.filter(({ batchItem }) => batchItem === item.index);
     const error = rowErrors.get(item.index) ?? (item.index === current ? '执行到这一条时应用退出了，请核对后再决定是否重试' : '');
-    return { ...item, notBegun: undefined, ...outcomeOf(entries, error) };
+    return { ...item, notBegun: undefined, ...rowOutcome(entries, error) };
   });
   return { ...planned, ...countRows(items) };
 }

@@ -248,13 +248,13 @@ const withRemarks = (summary: SkillRunSummary, remarks: ReadonlySet<string>): Sk
 function lockWidth({ browser, meta }: SkillRun): () => void {
   const width = Number(meta.recordedViewportWidth) || 0;
   if (width <= 0) return () => {};
-  const lock = (...given: Parameters<typeof browser.lockFitWidth>) => {
+  const lock = (fitWidth: number) => {
     try {
-      browser.lockFitWidth(...given);
+      browser.lockFitWidth(fitWidth);
     } catch {
       // the pages then keep the width they have
     }
   };
-  lock(width, Number(meta.recordedZoomFactor) || 0);
+  lock(width);
   return () => lock(0);
 }

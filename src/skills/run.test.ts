@@ -243,7 +243,7 @@ test.concurrent('an unnecessary step is skipped, with the reason', async () => {
       { id: 'last', action: 'click', locator: { text: '收起' }, optional: true, optionalReason: 'folded', waitForMs: 1000 },
     ],
     {},
-    { params: { button: '提交' }, meta: { recordedViewportWidth: 1440, recordedZoomFactor: 1.25 } },
+    { params: { button: '提交' }, meta: { recordedViewportWidth: 1440 } },
   );
   expect(result.runTrace.map(({ skipped, reason }) => skipped && reason)).toEqual([
     'already-in-target-state',
@@ -253,7 +253,7 @@ test.concurrent('an unnecessary step is skipped, with the reason', async () => {
     undefined,
     'folded',
   ]);
-  expect(lock.mock.calls).toEqual([[1440, 1.25], [0]]);
+  expect(lock.mock.calls).toEqual([[1440], [0]]);
 });
 
 test.concurrent('an optional step that misses fails the run when what it should reveal is missing too', async () => {

@@ -226,7 +226,10 @@ test('a template comes only from its copy, with the chosen files, and is install
   expect(target.read('index.html')).toBe(app['index.html']);
 
   const lost = intercept('template-submissions', lose({ code: 'ECONNRESET' }));
-  await expect(submit({ ...allowed, cwd }, {}, lost)).rejects.toThrow('不要重复投稿');
+  expect(await submit({ ...allowed, cwd }, {}, lost)).toMatchObject({
+    success: false,
+    issues: [{ message: expect.stringContaining('不要重复投稿') }],
+  });
 });
 
 test('a packaging rejection carries an error code that says how to fix it', () => {

@@ -2,9 +2,10 @@ import { sep } from 'node:path';
 import type { ReleaseBundle } from '../../../common/bridge/code';
 import { messageOf, recordOf, trimmed } from '../../../common/looseValues';
 import { publicText } from '../../engine';
-import { mayHaveArrived } from '../../noConnection';
+import { mayHaveArrived } from '../../lostConnection';
 import type { ActiveCodeTask } from '../codeTasks';
-import { templateSyncRefusal, unconfirmed } from '../interactionServer/projectTools';
+import { unconfirmed } from '../codeTools/lostAnswers';
+import { templateSyncRefusal } from '../codeTools/projectTools';
 import { packageNodeProject } from './codePackaging';
 import type { CodeRepository } from './codeRepository';
 import type { DesktopAgentJson } from './desktopAgentJson';
@@ -122,7 +123,8 @@ export function createCodePublishing(deps: CodePublishingDeps) {
     abort.signal.throwIfAborted();
     const submission = { name, categoryId, description, artifactUrl, ...describe(bundle), includePaths };
     return post(apiJson, projectId, 'template-submissions', submission, token).catch(error => {
-      throw mayHaveArrived(error) ? new Error(unconfirmed.template, { cause: error }) : error;
+      if (!mayHaveArrived(error)) throw error;
+      return failure('submission', { code: 'TEMPLATE_SUBMISSION_IN_PROGRESS', message: unconfirmed.template });
     });
   }
 
@@ -209,7 +211,9 @@ async function syncCode(
     if (!['CODE_REPOSITORY_OUT_OF_DATE', 'REPOSITORY_OUT_OF_DATE'].includes(codeOf(error))) throw error;
   }
   const pulled = await cloud.pull({ cwd, projectId, isSecondWorkspace });
-  return pulled.conflict ? conflictIssue(`${pulled.message}：${(pulled.conflicts ?? []).join('、')}`) : push();
+  if (pulled.conflict) return conflictIssue(`${pulled.message}：${(pulled.conflicts ?? []).join('、')}`);
+  const { head, notice } = await push();
+  return { head, notice: [pulled.notice, notice].filter(Boolean).join('。') || undefined };
 }
 
 /** Syncs the code, packs it, uploads the package and submits the release. A stop of the task ends it before the next of these steps. */

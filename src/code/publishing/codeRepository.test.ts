@@ -167,6 +167,9 @@ test('a sync that moves `main` keeps commits that only `main` has, on a branch t
   const place = { cwd: mine.path, projectId };
   const backups = () => mine.git('branch', '--format=%(refname:short) %(subject)', '--list', 'main-*');
 
+  await expect(repository.push({ ...place, signal: AbortSignal.abort() })).rejects.toThrow();
+  expect([backups(), mine.git('log', '-1', '--format=%s', 'main')]).toEqual(['', '只在 main']);
+
   const { notice } = await repository.push(place);
   expect(notice).toMatch(/main-本机备份-\d{4}-\d\d-\d\d/);
   expect([backups(), mine.git('log', '-1', '--format=%s', 'main')]).toEqual([

@@ -1,5 +1,4 @@
-import { noConnection } from '../../noConnection';
-import { rethrowConnectionError } from '../lostConnection';
+import { noConnection, rethrowConnectionError } from '../../lostConnection';
 
 export type DesktopAgentJson = ReturnType<typeof createDesktopAgentJson>;
 

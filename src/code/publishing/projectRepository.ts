@@ -140,8 +140,8 @@ export async function commitIndex(git: Git, folder: string, message: string): Pr
 }
 
 /**
- * To be called before `main` is moved to another commit. Commits of `main` that it would lose stay on a backup branch. Returns a sentence
- * about that for the user.
+ * To be called before `main` is moved to another commit. Commits of `main` that it would lose stay on a backup branch, whose name is
+ * returned.
  */
 export async function keepMain(git: Git, folder: string, next: string): Promise<string | undefined> {
   const commitOf = async (branch: string) => (await git(folder, ['rev-parse', '--quiet', '--verify', `refs/heads/${branch}`], true)).stdout;
@@ -150,7 +150,14 @@ export async function keepMain(git: Git, folder: string, next: string): Promise<
   let backup = `main-本机备份-${day}`;
   for (let number = 2; await commitOf(backup); number++) backup = `main-本机备份-${day}-${number}`;
   await git(folder, ['branch', '--no-track', backup, 'refs/heads/main']);
-  return `本机 main 分支上有未合并的提交，已保留在分支“${backup}”`;
+  return backup;
+}
+export const keptMain = (backup: string) => `本机 main 分支上有未合并的提交，已保留在分支“${backup}”`;
+
+/** Undoes `keepMain` and the move after it, so that the next attempt keeps the commits again, and says so. */
+export async function restoreMain(git: Git, folder: string, backup: string): Promise<void> {
+  const { code } = await git(folder, ['update-ref', 'refs/heads/main', `refs/heads/${backup}`], true);
+  if (code === 0) await git(folder, ['branch', '-D', backup], true);
 }
 
 /**

@@ -1,4 +1,4 @@
-import { rethrowConnectionError } from '../lostConnection';
+import { rethrowConnectionError } from '../../lostConnection';
 
 interface UploadCredential {
   uploadUrl: string;

@@ -1,5 +1,5 @@
 import { serveTools } from '../../toolServer';
-import { createCodeInteractionServer } from '../interactionServer/server';
+import { createCodeInteractionServer } from '../codeTools/server';
 
 serveTools(createCodeInteractionServer(process.env)).catch(error => {
   process.stderr.write(`${error?.stack ?? error}\n`);

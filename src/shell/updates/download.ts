@@ -2,7 +2,7 @@ import { createWriteStream } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { pipeline } from 'node:stream/promises';
-import { noConnection } from '../../noConnection';
+import { noConnection } from '../../lostConnection';
 import { replaceFileWhenComplete } from '../../replaceFile';
 
 interface Progress {

@@ -1,15 +1,22 @@
-import { cpSync, existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { Assistant, SkillLibraryItem as ShownItem } from '../../../common/bridge/skills';
 import { isRecord, recordOf } from '../../../common/looseValues';
-import { BUILTIN_SKILLS } from '../../engine';
 import { insideFolder } from '../../insideFolder';
-import { recoverFolders, removeFolder, replaceFolder } from '../../replaceFolder';
+import { removeFolder, replaceFolder } from '../../replaceFolder';
 import { openStateFile } from '../../stateFile';
+import {
+  attempt,
+  copyFiles,
+  deploySkills,
+  libraryMarker,
+  recoverInterruptedUpdates,
+  skillFolders,
+  unmanagedSkills,
+} from './engineSkillsFolder';
 import { isFolderName } from './skillName';
 import { type SkillFiles, writeSkillFolder } from './skillPackage';
-import { descriptionOf } from './skillText';
 
 interface SkillLibraryItem extends ShownItem {
   /** For MCP servers: how to start or reach them. */
@@ -22,11 +29,6 @@ type Usage = 'code' | 'desktop';
 type Entry = Omit<SkillLibraryItem, 'kind' | 'name'>;
 type SavedItem = Pick<SkillLibraryItem, 'name' | 'description' | 'source' | 'version'> & { assistants?: unknown };
 
-/** Marks a folder that this library placed for the engine; it holds the skill's version. */
-const libraryMarker = '.qiwu-lib';
-/** Marks a cloud skill that the engine installed for itself. */
-const cloudMarker = '.qiwu-version';
-const builtin = new Set(['marketplace-preparation', ...BUILTIN_SKILLS.map(({ name }) => name)]);
 const folderOf = { skill: 'skills', mcp: 'mcpServers' } as const;
 
 interface Options {
@@ -193,80 +195,6 @@ export function createSkillLibrary({ userDataDir, homeDir = homedir(), userId = 
   };
 }
 export type SkillLibrary = ReturnType<typeof createSkillLibrary>;
-
-type SkillFolders = ReturnType<typeof skillFolders>;
-
-/** Where the library keeps its skills, and where the engine reads them. */
-function skillFolders(userDataDir: string, homeDir: string) {
-  const keptFolder = join(userDataDir, 'skills');
-  const deployedFolder = join(homeDir, '.zaru', 'skills');
-  return {
-    keptFolder,
-    deployedFolder,
-    kept: (name: string) => join(keptFolder, name),
-    deployed: (name: string) => join(deployedFolder, name),
-  };
-}
-
-function recoverInterruptedUpdates({ keptFolder, deployedFolder }: SkillFolders, log: Options['log']) {
-  for (const folder of [keptFolder, deployedFolder]) {
-    try {
-      recoverFolders(folder);
-    } catch (error) {
-      log('error', `[skills] 无法整理上次中断的技能更新：${(error as Error).message}`);
-    }
-  }
-}
-
-/** Skills that the engine installed on request: folders without a marker. */
-function unmanagedSkills({ deployedFolder, deployed }: SkillFolders, managed: Map<string, Entry>): SkillLibraryItem[] {
-  if (!existsSync(deployedFolder)) return [];
-  return readdirSync(deployedFolder, { withFileTypes: true })
-    .filter(({ name }) => !name.startsWith('.') && !builtin.has(name) && !managed.has(name))
-    .filter(entry => entry.isDirectory() && existsSync(join(deployed(entry.name), 'SKILL.md')))
-    .filter(({ name }) => ![libraryMarker, cloudMarker].some(marker => existsSync(join(deployed(name), marker))))
-    .map(({ name }) => ({
-      kind: 'skill',
-      name,
-      description: descriptionOf(readFileSync(join(deployed(name), 'SKILL.md'), 'utf8')),
-      source: 'user',
-      format: readdirSync(deployed(name)).length > 1 ? 'zip' : 'md',
-      version: '',
-      assistants: ['code'],
-      enabled: true,
-      updatedAt: lstatSync(deployed(name)).mtime.toISOString(),
-    }));
-}
-
-/** A failure to copy or remove one skill must not affect the others. */
-function attempt(name: string, log: Options['log'], work: () => void) {
-  try {
-    work();
-  } catch (error) {
-    log('error', `[skills] 技能 ${name} 无法更新到引擎：${(error as Error).message}`);
-  }
-}
-
-function deploySkills(wanted: SkillLibraryItem[], { kept, deployedFolder, deployed }: SkillFolders, log: Options['log']) {
-  mkdirSync(deployedFolder, { recursive: true });
-  const isOurs = (name: string) => existsSync(join(deployed(name), libraryMarker));
-  const unwanted = readdirSync(deployedFolder).filter(name => isOurs(name) && !wanted.some(item => item.name === name));
-  for (const name of unwanted) attempt(name, log, () => removeFolder(deployed(name)));
-  for (const { name, version = '' } of wanted) {
-    if (!existsSync(join(kept(name), 'SKILL.md'))) continue;
-    attempt(name, log, () =>
-      replaceFolder(deployed(name), staging => {
-        writeFileSync(join(staging, libraryMarker), version);
-        copyFiles(kept(name), staging);
-      }),
-    );
-  }
-}
-
-function copyFiles(from: string, to: string) {
-  const isOwnFile = (path: string) => !lstatSync(path).isSymbolicLink() && path !== join(from, libraryMarker);
-  cpSync(from, to, { recursive: true, filter: isOwnFile });
-}
 
 const readAssistants = (value: unknown): Assistant[] =>
   (['desktop', 'code'] as const).filter(assistant => Array.isArray(value) && value.includes(assistant));

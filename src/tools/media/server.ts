@@ -1,6 +1,6 @@
 import { basename } from 'node:path';
 import { z } from 'zod';
-import { mayHaveArrived } from '../../noConnection';
+import { mayHaveArrived } from '../../lostConnection';
 import { createToolServer } from '../../toolServer';
 import { askBridge } from '../askBridge';
 import { type DeviceApi, download } from '../deviceApi';

@@ -44,7 +44,7 @@ function log(line: string) {
 }
 
 /** Failures of the assistant service never sign the user out. */
-export async function assistantRequest(path: string, { body, ...options }: ApiRequestOptions = {}): Promise<unknown> {
+async function assistantRequest(path: string, { body, ...options }: ApiRequestOptions = {}): Promise<unknown> {
   const headers = withOwn(withToken({ 'Content-Type': 'application/json' }), options.headers);
   const response = await fetch(serverOrigin + path, { ...options, headers, body: typeof body === 'string' ? body : JSON.stringify(body) });
   if (response.status === 204) return undefined;
@@ -60,7 +60,7 @@ export async function assistantRequest(path: string, { body, ...options }: ApiRe
 }
 
 /** Removes the machine-readable block that the server may embed in a message or a title. */
-export const stripMessageContext = (text?: string | null) =>
+const stripMessageContext = (text?: string | null) =>
   (text ?? '')
     .replace(/<<<QIWU_CTX>>>[\s\S]*?<<<END_QIWU_CTX>>>\s*/g, '')
     .replace(/<<<(?:QIWU_CTX|\/?END_QIWU_CTX)>>>/g, '')

@@ -4,7 +4,7 @@ export { assetApi, authApi, collaborationApi, enterpriseApi, feedbackApi, getMyQ
 export * from './diagnostics';
 export { outsideHost } from './fileHosts';
 export * from './finance';
-export { newRequestKey, randomText } from './keyedRequests';
+export { newRequestKey } from './keyedRequests';
 export {
   ApiError,
   apiRequest,
@@ -14,12 +14,10 @@ export {
   clearAuthToken,
   codeProjectDeletedEvent,
   dispatchAuthExpired,
-  fetchBlob,
   getAuthToken,
   isRenewing,
   isTechnical,
   isUnanswered,
-  postFormData,
   readPublic,
   replacedSignIn,
   serverOrigin,

@@ -2,8 +2,7 @@ import { type AnyOperation, fillPath, type Sent } from '../../../common/api/cont
 import { RequestKey } from '../../../common/api/requestKey';
 
 /** A key for a request outside `useSave`, whose caller handles a lost response itself. */
-export const newRequestKey = (): RequestKey => new RequestKey(`${Date.now()}-${randomText()}`);
-export const randomText = (): string => Math.random().toString(36).slice(2, 12);
+export const newRequestKey = (): RequestKey => new RequestKey(`${Date.now()}-${Math.random().toString(36).slice(2, 12)}`);
 
 /** Sends a client's request, through the save that its key belongs to. */
 export function sendKeyed({ route, key: rule }: AnyOperation, { key, ...content }: Sent, send: () => Promise<unknown>): Promise<unknown> {

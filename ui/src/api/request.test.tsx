@@ -7,11 +7,10 @@ import {
   codeProjectDeletedEvent,
   collaborationApi,
   enterpriseApi,
-  fetchBlob,
   getAuthToken,
-  postFormData,
   setAuthToken,
 } from '.';
+import { fetchBlob, postFormData } from './request';
 
 const respondingWith = (path: string, answer: object) => `${path}?answer=${encodeURIComponent(JSON.stringify(answer))}`;
 const expired = vi.fn();

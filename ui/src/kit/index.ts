@@ -2,6 +2,7 @@
 export * from './ai';
 export * from './controls';
 export * from './data';
+export { desktopBridge, isDesktop } from './desktopBridge';
 export * from './files';
 export * from './form';
 export * from './format';
@@ -11,4 +12,5 @@ export * from './input';
 export * from './layout';
 export * from './overlay';
 export * from './people';
+export * from './storage';
 export * from './table';

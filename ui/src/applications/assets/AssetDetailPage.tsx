@@ -99,17 +99,68 @@ function Summary({ asset, onEdit }: { asset: Asset; onEdit(): void }) {
   );
 }
 
-const listMembers = () => assetApi.listAssetAssignableMembers();
+type UnitLedger = ReturnType<typeof useLedger<AssetUnit, { assetId: string; status: StatusFilter }, Asset>>;
 
-function Units({ ledger }: { ledger: ReturnType<typeof useLedger<AssetUnit, { assetId: string; status: StatusFilter }, Asset>> }) {
-  const { rows, filters, total, page, pageSize } = ledger;
-  // The selection belongs to one page of one filter; units that are no longer idle drop out of it.
+/** The idle units that are ticked. A selection belongs to one page of one filter; units that are no longer idle drop out of it. */
+function useIdleSelection({ rows, filters, page, pageSize }: UnitLedger) {
   const place = `${filters.status} ${page} ${pageSize}`;
   const [selection, setSelection] = useState<{ place: string; ids: string[] }>({ place, ids: [] });
   if (selection.place !== place) setSelection({ place, ids: [] });
   const idle = rows.filter(isIdle);
-  const selected = idle.filter(unit => selection.ids.includes(unit.id));
-  const select = (units: AssetUnit[]) => setSelection({ place, ids: units.map(unit => unit.id) });
+  return {
+    idle,
+    selected: idle.filter(unit => selection.ids.includes(unit.id)),
+    select: (units: AssetUnit[]) => setSelection({ place, ids: units.map(unit => unit.id) }),
+  };
+}
+
+const selectionColumn = ({ idle, selected, select }: ReturnType<typeof useIdleSelection>): Column<AssetUnit> => ({
+  key: 'selection',
+  width: 56,
+  title: (
+    <Checkbox
+      size="small"
+      checked={idle.length > 0 && selected.length === idle.length}
+      indeterminate={selected.length > 0 && selected.length < idle.length}
+      disabled={idle.length === 0}
+      onChange={() => select(selected.length === idle.length ? [] : idle)}
+      slotProps={{ input: { 'aria-label': '全选当前页的空闲资产' } }}
+    />
+  ),
+  cell: unit => (
+    <span data-asset-unit-selection-cell="">
+      <Checkbox
+        size="small"
+        checked={selected.includes(unit)}
+        disabled={!isIdle(unit)}
+        onChange={(_, on) => select(on ? [...selected, unit] : selected.filter(other => other !== unit))}
+        slotProps={{
+          input: {
+            'aria-label': isIdle(unit) ? `选择第 ${unit.serialNo} 件空闲资产` : `第 ${unit.serialNo} 件不是空闲资产，不能选择`,
+          },
+        }}
+      />
+    </span>
+  ),
+});
+
+const unitColumns: Column<AssetUnit>[] = [
+  { title: '第 x 件', cell: unit => `第 ${unit.serialNo} 件` },
+  { title: '资产价值', align: 'right', cell: unit => formatMoney(unit.unitValue, '—') },
+  { title: '单件编号', cell: unit => unit.unitCode || '—' },
+  {
+    title: '可用状态',
+    cell: ({ isAvailable }) => <ToneChip label={isAvailable ? '可用' : '不可用'} tone={isAvailable ? 'success' : 'danger'} />,
+  },
+  { title: '状态', cell: unit => <ToneChip {...assetUnitStatusView(unit)} /> },
+];
+
+const listMembers = () => assetApi.listAssetAssignableMembers();
+
+function Units({ ledger }: { ledger: UnitLedger }) {
+  const { filters, total } = ledger;
+  const selection = useIdleSelection(ledger);
+  const { selected } = selection;
 
   const [editing, edit] = useState<AssetUnit>();
   const [history, showHistory] = useState<AssetUnit>();
@@ -130,46 +181,6 @@ function Units({ ledger }: { ledger: ReturnType<typeof useLedger<AssetUnit, { as
       },
       () => remove.run(unit),
     );
-
-  const columns: Column<AssetUnit>[] = [
-    {
-      key: 'selection',
-      width: 56,
-      title: (
-        <Checkbox
-          size="small"
-          checked={idle.length > 0 && selected.length === idle.length}
-          indeterminate={selected.length > 0 && selected.length < idle.length}
-          disabled={idle.length === 0}
-          onChange={() => select(selected.length === idle.length ? [] : idle)}
-          slotProps={{ input: { 'aria-label': '全选当前页的空闲资产' } }}
-        />
-      ),
-      cell: unit => (
-        <span data-asset-unit-selection-cell="">
-          <Checkbox
-            size="small"
-            checked={selected.includes(unit)}
-            disabled={!isIdle(unit)}
-            onChange={(_, on) => select(on ? [...selected, unit] : selected.filter(other => other !== unit))}
-            slotProps={{
-              input: {
-                'aria-label': isIdle(unit) ? `选择第 ${unit.serialNo} 件空闲资产` : `第 ${unit.serialNo} 件不是空闲资产，不能选择`,
-              },
-            }}
-          />
-        </span>
-      ),
-    },
-    { title: '第 x 件', cell: unit => `第 ${unit.serialNo} 件` },
-    { title: '资产价值', align: 'right', cell: unit => formatMoney(unit.unitValue, '—') },
-    { title: '单件编号', cell: unit => unit.unitCode || '—' },
-    {
-      title: '可用状态',
-      cell: ({ isAvailable }) => <ToneChip label={isAvailable ? '可用' : '不可用'} tone={isAvailable ? 'success' : 'danger'} />,
-    },
-    { title: '状态', cell: unit => <ToneChip {...assetUnitStatusView(unit)} /> },
-  ];
 
   return (
     <PersonnelPanel data-asset-unit-panel="">
@@ -211,7 +222,7 @@ function Units({ ledger }: { ledger: ReturnType<typeof useLedger<AssetUnit, { as
         label="资产单件列表"
         align="left"
         ledger={ledger}
-        columns={columns}
+        columns={[selectionColumn(selection), ...unitColumns]}
         scroll={{ y: 560 }}
         commandsMarker="data-asset-unit-action-cell"
         commands={unit => [

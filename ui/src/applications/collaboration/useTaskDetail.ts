@@ -19,7 +19,7 @@ export function useTaskDetail({ requestedTaskId, taskRequestVersion = 0, onTaskA
   const open = useCallback((next: CollaborationTask) => setStack([next]), []);
   const deny = useLatest(onTaskAccessDenied);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a new version reopens the same task
+  // A new version reopens the same task.
   useEffect(() => {
     const id = requestedTaskId?.trim() || taskIdInAddress();
     if (!id) return;

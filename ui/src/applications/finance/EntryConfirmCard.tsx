@@ -208,7 +208,7 @@ function AmountField({
   const text = amountOf(typed) === draft.amount ? typed : draft.amount === undefined ? '' : String(draft.amount);
   const unreadable = !['', '.'].includes(text) && amountOf(text) === undefined;
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a change of the signal triggers the effect
+  // A change of the signal triggers the effect.
   useEffect(() => {
     input.current?.focus();
     input.current?.select();

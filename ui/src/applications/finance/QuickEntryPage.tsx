@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useRef, useState } from 'react';
+import { type RefObject, useRef, useState } from 'react';
 import { type BookkeepingEntryBody, type BookkeepingEntryDraft, bookkeepingApi } from '../../api';
 import {
   AiEntryCard,
@@ -12,18 +12,16 @@ import {
   Typography,
   toast,
   useAiReading,
-  useChanges,
   useFileDrag,
   useFileIntake,
-  useLatest,
   useRecord,
   useSave,
-  useToday,
   useUnsavedEdits,
   useWindowPaste,
 } from '../../kit';
-import { changeDraft, draftToEntryBody, newManualDraft, noOptions, prefill, saveLastPick } from './bookkeeping';
+import { draftToEntryBody, saveLastPick } from './bookkeeping';
 import { EntryConfirmCard } from './EntryConfirmCard';
+import { useEntryDraft } from './useEntryDraft';
 import { uploadVoucher } from './vouchers';
 
 const maxFiles = 5;
@@ -34,55 +32,21 @@ const texts = { failed: '凭证上传失败' };
 export function QuickEntryPage() {
   const panel = useRef<HTMLDivElement>(null);
   const answer = useBookkeepingOptions();
-  const options = answer.value ?? noOptions;
-  const [entered, setDraft] = useState(() => newManualDraft('income'));
-  const { changed, settle } = useChanges(entered);
-  const today = useToday();
-  const [batch, setBatch] = useState<{ drafts: BookkeepingEntryDraft[]; position: number }>({ drafts: [], position: 0 });
-  const [focusSignal, setFocusSignal] = useState(0);
+  const entry = useEntryDraft(answer.value);
+  const { draft } = entry;
   const [reading, setReading] = useState(false);
-  const { drafts, position } = batch;
-  const isRead = drafts.length > 0;
-  // What the AI has read without a date lacks one.
-  const draft = isRead ? entered : { ...entered, entryDate: entered.entryDate || today };
 
-  // The options prefill what is still empty. When they are read again, what the user has emptied stays so.
-  const prefilled = useRef(false);
-  const isChanged = useLatest(changed);
-  useEffect(() => {
-    if (!answer.value || (prefilled.current && isChanged.current)) return;
-    prefilled.current = true;
-    const fill = (current: BookkeepingEntryDraft) => prefill(current, answer.value!, isRead);
-    setDraft(fill);
-    settle(fill);
-  }, [answer.value, isRead, settle, isChanged]);
-
-  function show(next: BookkeepingEntryDraft, wasRead: boolean) {
-    const filled = prefill(next, options, wasRead);
-    setDraft(filled);
-    settle(filled);
-    setFocusSignal(signal => signal + 1);
-  }
   function reset() {
-    setBatch({ drafts: [], position: 0 });
     toRead.clear();
     recognition.setNote('');
-    show(newManualDraft(draft.entryType || 'income'), false);
+    entry.showNew();
   }
-  function next() {
-    if (position + 1 >= drafts.length) return reset();
-    setBatch({ drafts, position: position + 1 });
-    show(drafts[position + 1], true);
-  }
+  const next = () => (entry.isLast ? reset() : entry.showNext());
 
-  const booking = useSave(
-    'bookkeeping-entries',
-    (entry: BookkeepingEntryBody, call) => bookkeepingApi.createEntry(entry, call.requestKey),
-    {
-      success: () => (position + 1 < drafts.length ? `第 ${position + 1} 笔已入账` : '已入账'),
-      failure: '记账失败',
-    },
-  );
+  const booking = useSave('bookkeeping-entries', (body: BookkeepingEntryBody, call) => bookkeepingApi.createEntry(body, call.requestKey), {
+    success: () => (entry.isLast ? '已入账' : `第 ${entry.position + 1} 笔已入账`),
+    failure: '记账失败',
+  });
   async function book() {
     const body = draftToEntryBody(draft);
     const outcome = await booking.run(body);
@@ -94,21 +58,19 @@ export function QuickEntryPage() {
   }
 
   const { toRead, recognition } = useRecognition(found => {
-    const ready = found.map(one => ({ ...one, voucherUrls: one.voucherUrls ?? [] }));
-    setBatch({ drafts: ready, position: 0 });
-    show(ready[0], true);
+    entry.showRead(found);
     setReading(false);
-    toast.success(ready.length > 1 ? `识别出 ${ready.length} 笔，逐笔确认` : '已填好，检查一下就能入账');
+    toast.success(found.length > 1 ? `识别出 ${found.length} 笔，逐笔确认` : '已填好，检查一下就能入账');
   });
 
   const vouchers = useFileIntake({
     upload: uploadVoucher,
     handOver: true,
-    onStored: urls => setDraft(current => ({ ...current, voucherUrls: [...current.voucherUrls, ...urls] })),
+    onStored: entry.attach,
     report: 'toast',
     texts,
   });
-  useUnsavedEdits(changed || drafts.length > 0 || toRead.files.length > 0, { staysOpen: true });
+  useUnsavedEdits(entry.unsaved || toRead.files.length > 0, { staysOpen: true });
   const busy = vouchers.busy || toRead.busy || recognition.busy;
   const dragged = useDroppedVouchers(panel, !busy && !booking.busy && !reading, draft.voucherUrls.length, vouchers.add);
 
@@ -129,10 +91,10 @@ export function QuickEntryPage() {
           options={answer.value}
           submitting={booking.busy}
           vouchers={vouchers}
-          index={position + 1}
-          total={drafts.length || 1}
-          focusSignal={focusSignal}
-          onChange={change => setDraft(current => changeDraft(current, change, options, isRead))}
+          index={entry.position + 1}
+          total={entry.total}
+          focusSignal={entry.focusSignal}
+          onChange={entry.change}
           onSubmit={book}
           onSkip={() => {
             next();

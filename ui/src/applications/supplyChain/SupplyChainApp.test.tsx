@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import type { Locator } from 'vitest/browser';
+import { type Locator, userEvent } from 'vitest/browser';
 import { type BillOfMaterials, currentBomVersion, noDataSource, supplyChainApi } from '../../api/supplyChain';
 import { paste } from '../../testing/files';
 import { failOnce, loseAnswer, mayBeSaved, maybeOnlyOnce, sendAnyway } from '../../testing/network';
@@ -99,6 +99,10 @@ test('a pasted sheet is read into the form, but not while the application is hid
   await shows('库存按“只”计，没有“箱”的换算');
   await shows('2 条明细 · 合计 ¥174.00');
   await shows('还需要补齐：入库日期');
+  // A scanner types the code of a product and presses Enter.
+  await select('商品').first().fill('QLLC-MQLJ-100G');
+  await userEvent.keyboard('{Enter}');
+  await expect.element(select('商品').first()).toHaveValue('明前龙井 100g');
 });
 
 test('a bill whose version could not be stored is completed by the next save, not made again', async () => {

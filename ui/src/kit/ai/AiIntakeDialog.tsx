@@ -66,7 +66,7 @@ export function AiIntakeDialog<Draft extends object>({
 }: Props<Draft>) {
   const { step, busy, error, drafts } = reading;
   const { setFields } = reading;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the definitions are constants of a screen
+  // The definitions are constants of a screen.
   useEffect(() => setFields(fields), []);
 
   const listed = drafts.length > 1 || newDraft !== undefined;
@@ -164,6 +164,10 @@ export function AiIntakeDialog<Draft extends object>({
   );
 }
 
+interface DraftListProps<Draft extends object> extends Pick<Props<Draft>, 'reading' | 'captionOf'> {
+  nameOf(draft: Draft, index: number): string;
+}
+
 function Review<Draft extends object>({
   reading,
   fields = [],
@@ -171,7 +175,7 @@ function Review<Draft extends object>({
   captionOf,
   newDraft,
   children,
-}: Pick<Props<Draft>, 'reading' | 'fields' | 'captionOf' | 'newDraft' | 'children'> & { nameOf(draft: Draft, index: number): string }) {
+}: DraftListProps<Draft> & Pick<Props<Draft>, 'fields' | 'newDraft' | 'children'>) {
   const { drafts, current, warnings, busy, form } = reading;
   const several = drafts.length > 1;
   const listed = several || newDraft !== undefined;
@@ -206,61 +210,7 @@ function Review<Draft extends object>({
                 </Button>
               </Box>
             )}
-            <Box
-              component="ul"
-              aria-label="识别结果"
-              sx={{ m: 0, p: 0, listStyle: 'none', maxHeight: { xs: 180, sm: 'none' }, overflowY: 'auto' }}
-            >
-              {drafts.map((draft, index) => {
-                const name = nameOf(draft.value, index).trim() || `第 ${index + 1} 条`;
-                return (
-                  <Box
-                    component="li"
-                    key={draft.id}
-                    sx={{
-                      display: 'flex',
-                      alignItems: 'center',
-                      gap: 0.5,
-                      pr: 0.5,
-                      borderRadius: `${radii.control}px`,
-                      backgroundColor: index === current ? cleanTokens.color.brandSoft : undefined,
-                      '&:hover': { backgroundColor: index === current ? undefined : uiColors.canvas },
-                    }}
-                  >
-                    <ButtonBase
-                      aria-current={index === current}
-                      onClickCapture={guardFields}
-                      onClick={() => reading.select(index)}
-                      title={name}
-                      sx={{
-                        display: 'block',
-                        flex: 1,
-                        px: 1.5,
-                        py: 1,
-                        textAlign: 'left',
-                        font: 'inherit',
-                        fontWeight: index === current ? 600 : 400,
-                        ...oneLine,
-                      }}
-                    >
-                      {name}
-                      {captionOf && (
-                        <Typography component="span" variant="caption" color="textSecondary" sx={{ display: 'block', ...oneLine }}>
-                          {captionOf(draft.value, index)}
-                        </Typography>
-                      )}
-                    </ButtonBase>
-                    {draft.stored ? (
-                      <StatusChip label="已保存" />
-                    ) : (
-                      <IconButton size="small" aria-label={`删除${name}`} disabled={!several} onClick={() => reading.drop(index)}>
-                        <DeleteIcon sx={{ fontSize: 18 }} />
-                      </IconButton>
-                    )}
-                  </Box>
-                );
-              })}
-            </Box>
+            <DraftList reading={reading} nameOf={nameOf} captionOf={captionOf} />
           </Box>
         )}
         <Box inert={drafts[current]?.stored} sx={{ minWidth: 0, opacity: drafts[current]?.stored ? 0.6 : 1 }}>
@@ -275,6 +225,63 @@ function Review<Draft extends object>({
           </Fragment>
         </Box>
       </Box>
+    </Box>
+  );
+}
+
+/** Chooses the draft to check. A draft that isn't stored yet can be deleted, except the last one. */
+function DraftList<Draft extends object>({ reading: { drafts, current, select, drop }, nameOf, captionOf }: DraftListProps<Draft>) {
+  return (
+    <Box component="ul" aria-label="识别结果" sx={{ m: 0, p: 0, listStyle: 'none', maxHeight: { xs: 180, sm: 'none' }, overflowY: 'auto' }}>
+      {drafts.map((draft, index) => {
+        const name = nameOf(draft.value, index).trim() || `第 ${index + 1} 条`;
+        return (
+          <Box
+            component="li"
+            key={draft.id}
+            sx={{
+              display: 'flex',
+              alignItems: 'center',
+              gap: 0.5,
+              pr: 0.5,
+              borderRadius: `${radii.control}px`,
+              backgroundColor: index === current ? cleanTokens.color.brandSoft : undefined,
+              '&:hover': { backgroundColor: index === current ? undefined : uiColors.canvas },
+            }}
+          >
+            <ButtonBase
+              aria-current={index === current}
+              onClickCapture={guardFields}
+              onClick={() => select(index)}
+              title={name}
+              sx={{
+                display: 'block',
+                flex: 1,
+                px: 1.5,
+                py: 1,
+                textAlign: 'left',
+                font: 'inherit',
+                fontWeight: index === current ? 600 : 400,
+                ...oneLine,
+              }}
+            >
+              {name}
+              {captionOf && (
+                <Typography component="span" variant="caption" color="textSecondary" sx={{ display: 'block', ...oneLine }}>
+                  {captionOf(draft.value, index)}
+                </Typography>
+              )}
+            </ButtonBase>
+            {draft.stored ? (
+              <StatusChip label="已保存" />
+            ) : (
+              <IconButton size="small" aria-label={`删除${name}`} disabled={drafts.length === 1} onClick={() => drop(index)}>
+                <DeleteIcon sx={{ fontSize: 18 }} />
+              </IconButton>
+            )}
+          </Box>
+        );
+      })}
     </Box>
   );
 }

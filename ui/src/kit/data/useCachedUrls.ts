@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { desktopBridge } from '../layout/desktopBridge';
+import { desktopBridge } from '../desktopBridge';
 
 /** Maps each address to the one to display, which is the locally cached copy if there is one. Empty until resolved. */
 export function useCachedUrls(urls: readonly (string | null | undefined)[]): Readonly<Record<string, string>> {

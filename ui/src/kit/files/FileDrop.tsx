@@ -5,7 +5,8 @@ import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'rea
 import { UploadIcon } from '../icons';
 import { isOnScreen } from '../input/onScreen';
 import { useWindowPaste } from '../input/windowHooks';
-import { brandColor, cleanTokens, filesFromTransfer, radii, Spinner, toolbarButtonStyle, uiColors } from '../layout';
+import { brandColor, cleanTokens, radii, Spinner, toolbarButtonStyle, uiColors } from '../layout';
+import { filesFromTransfer } from './chooseFiles';
 import type { FileIntake } from './useFileIntake';
 
 const carriesFiles = (event: DragEvent) => !!event.dataTransfer?.types.includes('Files');

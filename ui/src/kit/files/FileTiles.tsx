@@ -2,12 +2,13 @@ import Box from '@mui/material/Box';
 import ButtonBase from '@mui/material/ButtonBase';
 import Chip from '@mui/material/Chip';
 import Typography from '@mui/material/Typography';
-import { plainFileName } from '../format/plainFileName';
 import { CloseIcon } from '../icons';
-import { oneLine, radii, thumbnailUrl, uiColors } from '../layout';
+import { oneLine, radii, uiColors } from '../layout';
 import { FileTypeIcon } from './FileTypeIcon';
 import { useImagePreview } from './ImagePreviewProvider';
+import { plainFileName } from './plainFileName';
 import { RemoveButton } from './RemoveButton';
+import { thumbnailUrl } from './thumbnailUrl';
 
 interface ShownFile {
   name: string;

@@ -1,11 +1,11 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { reportUiError } from '../../api';
 import { isAbort } from '../data/outcome';
-import { fetchContent, saveContentAsFile } from '../format/saveContentAsFile';
 import type { ImagePreviewRequest } from './ImagePreviewProvider';
 import { ImagePreviewViewer } from './ImagePreviewViewer';
 import { createWheelTracker, movedTo, startTransform, swipeStep, zoomed } from './previewGestures';
 import { type PreviewResourceSession, previewImageKey, type ResolvedPreviewSource } from './previewSession';
+import { fetchContent, saveContentAsFile } from './saveContentAsFile';
 
 const report = (failure: unknown, kind: 'resource' | 'download', operation: string) =>
   reportUiError(failure, { kind, feature: 'image-preview', operation });
@@ -106,7 +106,7 @@ function usePreviewSource(session: PreviewResourceSession, image: PreviewImage, 
   const [error, setError] = useState('');
   const [attempt, setAttempt] = useState(0);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another attempt loads the same image again
+  // Another attempt loads the same image again.
   useEffect(() => {
     let current = true;
     onLoadStart();

@@ -5,9 +5,10 @@ import Typography from '@mui/material/Typography';
 import { useEffect } from 'react';
 import { uploadImageByCredential } from '../../api';
 import { AddIcon } from '../icons';
-import { cleanTokens, radii, Spinner, thumbnailUrl } from '../layout';
+import { cleanTokens, radii, Spinner } from '../layout';
 import { useImagePreview } from './ImagePreviewProvider';
 import { RemoveButton } from './RemoveButton';
+import { thumbnailUrl } from './thumbnailUrl';
 import { useFileIntake } from './useFileIntake';
 
 const mb = 1024 * 1024;

@@ -1,10 +1,12 @@
 import { expect, test, vi } from 'vitest';
 import { savedFile } from '../../testing/files';
 import { later, page, render, until, userEvent } from '../../testing/render';
+import { filesFromTransfer } from './chooseFiles';
 import { FileDrop } from './FileDrop';
 import { FileTiles } from './FileTiles';
 import { useImagePreview } from './ImagePreviewProvider';
 import { PreviewResourceSession } from './previewSession';
+import { thumbnailUrl } from './thumbnailUrl';
 import { type FileIntake, type FileIntakeOptions, isAccepted, useFileIntake } from './useFileIntake';
 
 const file = (name: string, type = 'image/png', size = 3) => new File(['x'.repeat(size)], name, { type });
@@ -236,4 +238,40 @@ test('an image that arrives after the preview has closed leaves no object URL', 
   image.resolve(new Blob());
   await expect(resolved).rejects.toThrow('disposed');
   expect(addresses.size).toBe(0);
+});
+
+test.each([
+  ['https://img.test/a.png', 120.4, 'https://img.test/a.png?imageMogr2/thumbnail/120x/format/webp/quality/80'],
+  ['HTTP://img.test/a.png?v=1', undefined, 'HTTP://img.test/a.png?v=1&imageMogr2/thumbnail/400x/format/webp/quality/80'],
+  ['data:image/png;base64,AA', 120, 'data:image/png;base64,AA'],
+  ['/files/a.png', 120, '/files/a.png'],
+  [undefined, 120, ''],
+])('the thumbnail of %s', (url, width, expected) => {
+  expect(thumbnailUrl(url, width)).toBe(expected);
+});
+
+test('a paste without a file list gives the files among its items', () => {
+  const file = new File(['1'], '截图.png');
+  const items = [
+    { kind: 'string', getAsFile: () => null },
+    { kind: 'file', getAsFile: () => file },
+    { kind: 'file', getAsFile: () => null },
+  ];
+  expect(filesFromTransfer({ files: [], items } as unknown as DataTransfer)).toEqual([file]);
+  expect(filesFromTransfer(null)).toEqual([]);
+});
+
+test('cells of a spreadsheet are pasted as text into a field, elsewhere as their picture', async () => {
+  const cells = new DataTransfer();
+  cells.items.add(new File(['1'], 'image.png', { type: 'image/png' }));
+  cells.setData('text/plain', '￥1,234.50');
+  cells.setData('text/html', '<table><tr><td>￥1,234.50</td></tr></table>');
+  const copiedPicture = new DataTransfer();
+  copiedPicture.items.add(new File(['1'], 'image.png', { type: 'image/png' }));
+  copiedPicture.setData('text/html', '<img src="a.png">');
+  render(<input aria-label="金额" />);
+  const taken = () => [cells, copiedPicture].map(transfer => filesFromTransfer(transfer).length);
+  expect(taken()).toEqual([1, 1]);
+  await page.getByLabelText('金额').click();
+  expect(taken()).toEqual([0, 1]);
 });

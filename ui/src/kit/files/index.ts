@@ -1,9 +1,15 @@
 export { uploadFileByCredential, uploadImageByCredential } from '../../api';
+export * from './chooseFiles';
+export { downloadFile, downloadFiles } from './downloadFile';
 export { FileDrop, useFileDrag } from './FileDrop';
 export { FileTiles } from './FileTiles';
 export { useImagePreview } from './ImagePreviewProvider';
 export { ImageUploadField } from './ImageUploadField';
 export { loadImage } from './loadImage';
+export { plainFileName } from './plainFileName';
 export type { PreviewImage } from './previewSession';
 export { RemoveButton } from './RemoveButton';
+export { saveContentAsFile } from './saveContentAsFile';
+export { exportSheet, readSheet, toSheetName } from './sheets';
+export { thumbnailUrl } from './thumbnailUrl';
 export { type FileIntake, isAccepted, useFileIntake } from './useFileIntake';

@@ -1,7 +1,8 @@
 import { useEffect, useRef, useState } from 'react';
 import { sentenceOf } from '../data/errorTexts';
 import { useLatest } from '../data/useLatest';
-import { chooseFiles, toast } from '../layout';
+import { toast } from '../layout';
+import { chooseFiles } from './chooseFiles';
 
 interface IntakeFile<Stored> {
   key: string;

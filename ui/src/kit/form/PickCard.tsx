@@ -1,6 +1,7 @@
 import Box from '@mui/material/Box';
 import type { ReactNode } from 'react';
-import { activateOnEnterOrSpace, cleanTokens, radii, uiColors } from '../layout';
+import { activateOnEnterOrSpace } from '../input/activateOnEnterOrSpace';
+import { cleanTokens, radii, uiColors } from '../layout';
 
 /** A card that is chosen as a whole. */
 export function PickCard({

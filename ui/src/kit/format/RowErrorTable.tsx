@@ -7,9 +7,9 @@ import TableContainer from '@mui/material/TableContainer';
 import TableHead from '@mui/material/TableHead';
 import TableRow from '@mui/material/TableRow';
 import { useSave } from '../data/useSave';
+import { saveContentAsFile } from '../files/saveContentAsFile';
 import { DownloadIcon } from '../icons';
 import { cleanTokens, radii } from '../layout';
-import { saveContentAsFile } from './saveContentAsFile';
 
 interface RowError {
   row: number;

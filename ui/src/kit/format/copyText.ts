@@ -1,4 +1,4 @@
-import { desktopBridge } from '../layout/desktopBridge';
+import { desktopBridge } from '../desktopBridge';
 import { toast } from '../layout/toast';
 
 // The copied text never reaches the console.

@@ -1,8 +1,9 @@
 import Box from '@mui/material/Box';
 import { type ComponentType, createContext, type ReactNode, useContext, useId, useState } from 'react';
 import { useRecord } from '../data';
-import { AppContextActions, fontSizes, jsonStorage, LoadFailure, oneLine, RegionalLoading, uiColors, workspaceTokens } from '../layout';
+import { AppContextActions, fontSizes, LoadFailure, oneLine, RegionalLoading, uiColors, workspaceTokens } from '../layout';
 import { canStayOpen, confirmLeaving } from '../overlay/unsavedEdits';
+import { jsonStorage } from '../storage/jsonStorage';
 import { ModuleNavigation } from './ModuleNavigation';
 import { ModulePages } from './ModulePages';
 import { NoAccessState } from './NoPermissionNotice';

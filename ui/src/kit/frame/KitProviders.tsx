@@ -5,8 +5,9 @@ import { useFreshDataOnFocus } from '../data/comingBack';
 import { OwnerContext } from '../data/names';
 import { type Unfinished, UnfinishedContext } from '../data/unfinished';
 import { createLocks, LocksContext } from '../data/useLock';
-import { DesktopThemeProvider, GlobalToastHost, openAccountStorage } from '../layout';
+import { DesktopThemeProvider, GlobalToastHost } from '../layout';
 import { KitOverlays } from '../overlay/KitOverlays';
+import { openAccountStorage } from '../storage/accountStorage';
 import { isPersonalSession } from './session';
 import { WorkspaceWordingProvider } from './WorkspaceWording';
 

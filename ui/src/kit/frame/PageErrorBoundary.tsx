@@ -2,9 +2,9 @@ import Box from '@mui/material/Box';
 import Button from '@mui/material/Button';
 import { Component, type ErrorInfo, type ReactNode, useState } from 'react';
 import { reportUiError } from '../../api';
+import { desktopBridge } from '../desktopBridge';
 import { ErrorIcon, UpdateIcon } from '../icons';
 import { EmptyState, panelRadius, uiColors } from '../layout';
-import { desktopBridge } from '../layout/desktopBridge';
 
 interface PageErrorBoundaryProps {
   /** A new key clears the shown error. */
@@ -70,7 +70,7 @@ export class PageErrorBoundary extends Component<PageErrorBoundaryProps, { error
       >
         <Box
           component="pre"
-          // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard must be able to scroll a long trace
+          // The keyboard must be able to scroll a long trace.
           tabIndex={0}
           sx={{
             width: 'min(720px, 100%)',

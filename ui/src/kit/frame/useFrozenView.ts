@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { desktopBridge } from '../layout/desktopBridge';
+import { desktopBridge } from '../desktopBridge';
 
 /** The screenshot needs a moment on screen before anything may cover it. */
 const paintMs = 130;

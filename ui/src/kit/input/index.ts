@@ -1,3 +1,4 @@
+export { activateOnEnterOrSpace } from './activateOnEnterOrSpace';
 export { isComposing } from './keys';
 export { moveKey, type Place } from './moveKey';
 export { useDragReorder } from './useDragReorder';

@@ -73,13 +73,7 @@ export function useDragReorder({
     if (!step || !own) return;
     event.preventDefault();
     event.stopPropagation();
-    const level = own.parentElement?.closest('[data-drag-item]') ?? null;
-    const items = [...document.querySelectorAll<HTMLElement>(`[data-drag-item^="${CSS.escape(`${type}:`)}"]`)].filter(
-      item => (item.parentElement?.closest('[data-drag-item]') ?? null) === level,
-    );
-    const keyOf = (item: HTMLElement) => item.dataset.dragItem!.slice(type.length + 1);
-    const following = step > 0 ? items.slice(items.indexOf(own) + 1) : items.slice(0, items.indexOf(own)).reverse();
-    const target = following.map(keyOf).find(other => accepts(key, other));
+    const target = keysBeside(own, type, step).find(other => accepts(key, other));
     if (target === undefined) return;
     refocus.current = key;
     onDrop(key, target, hasHalves(target) ? (step > 0 ? 'after' : 'before') : 'there');
@@ -132,4 +126,14 @@ export function useDragReorder({
       onKeyDown: event => moveByKey(event, key),
     }),
   };
+}
+
+/** The keys of the items that follow one on its own level, the nearest first; with a negative step, of those before it. */
+function keysBeside(own: HTMLElement, type: string, step: number): string[] {
+  const parentOf = (item: HTMLElement) => item.parentElement?.closest('[data-drag-item]') ?? null;
+  const all = document.querySelectorAll<HTMLElement>(`[data-drag-item^="${CSS.escape(`${type}:`)}"]`);
+  const items = [...all].filter(item => parentOf(item) === parentOf(own));
+  const place = items.indexOf(own);
+  const beside = step > 0 ? items.slice(place + 1) : items.slice(0, place).reverse();
+  return beside.map(item => item.dataset.dragItem!.slice(type.length + 1));
 }

@@ -1,6 +1,6 @@
 import { type RefObject, useEffect, useEffectEvent } from 'react';
+import { filesFromTransfer } from '../files/chooseFiles';
 import { stopAtUnsettled } from '../form/unsettled';
-import { filesFromTransfer } from '../layout/chooseFiles';
 import { isComposing, sendsForm } from './keys';
 import { isOnScreen } from './onScreen';
 

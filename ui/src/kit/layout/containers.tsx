@@ -2,7 +2,7 @@ import Box, { type BoxProps } from '@mui/material/Box';
 import Card, { type CardProps } from '@mui/material/Card';
 import type { SxProps, Theme } from '@mui/material/styles';
 import { type ReactNode, useRef } from 'react';
-import { activateOnEnterOrSpace } from './activateOnEnterOrSpace';
+import { activateOnEnterOrSpace } from '../input/activateOnEnterOrSpace';
 import { cardTokens, cleanTokens, fontSizes, panelRadius, uiColors, workspaceTokens } from './tokens';
 import { useScrolling } from './useScrolling';
 

@@ -1,8 +1,5 @@
-export { accountStorage, openAccountStorage } from './accountStorage';
-export * from './activateOnEnterOrSpace';
 export * from './ConfirmDialog';
 export { CoverButton } from './CoverButton';
-export * from './chooseFiles';
 export {
   ClickableCard,
   FieldGroup,
@@ -15,12 +12,10 @@ export {
   type StatCardProps,
 } from './containers';
 export * from './DesktopThemeProvider';
-export { desktopBridge, isDesktop } from './desktopBridge';
 export * from './EmptyState';
 export { useFloatingPlaces } from './floatingPlaces';
 export { useFreeCorner } from './freeCorner';
 export * from './GlobalToastHost';
-export { jsonStorage } from './jsonStorage';
 export * from './ModulePage';
 export * from './NavItem';
 export * from './NoticeAlert';
@@ -34,7 +29,6 @@ export * from './Spinner';
 export * from './StatusChip';
 export * from './TabStrip';
 export * from './theme';
-export * from './thumbnailUrl';
 export * from './toast';
 export * from './tokens';
 export * from './useElementSize';

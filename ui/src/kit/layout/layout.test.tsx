@@ -2,15 +2,12 @@ import { useTheme } from '@mui/material/styles';
 import { afterEach, expect, test, vi } from 'vitest';
 import { page, render, renderHook, until, userEvent } from '../../testing/render';
 import { ConfirmDialog } from './ConfirmDialog';
-import { filesFromTransfer } from './chooseFiles';
 import { ClickableCard } from './containers';
 import { DesktopThemeProvider, overlayInset } from './DesktopThemeProvider';
-import { jsonStorage } from './jsonStorage';
 import { PagerBar, Pagination } from './Pagination';
 import { ResizableSplit } from './ResizableSplit';
 import { Spinner } from './Spinner';
 import { cleanPreviewTheme, withOverlayInset } from './theme';
-import { thumbnailUrl } from './thumbnailUrl';
 
 afterEach(() => {
   vi.restoreAllMocks();
@@ -151,58 +148,6 @@ test('the separator of a split moves by keys and drags within both panes’ mini
   pointer('pointermove', -500);
   await until(() => width() === 180);
   pointer('pointerup', -500);
-});
-
-test('page storage is read and written without ever failing', () => {
-  localStorage.setItem('broken', '{');
-  localStorage.setItem('nothing', 'null');
-  expect([jsonStorage.get('broken', 1), jsonStorage.get('nothing', 1), jsonStorage.get('missing', 1)]).toEqual([1, null, 1]);
-  const loop: { self?: unknown } = {};
-  loop.self = loop;
-  jsonStorage.set('loop', loop);
-  jsonStorage.set('list', [1]);
-  expect(jsonStorage.get('list', [])).toEqual([1]);
-  jsonStorage.remove('list');
-  vi.spyOn(Storage.prototype, 'getItem').mockImplementation(() => {
-    throw new DOMException('', 'SecurityError');
-  });
-  expect(jsonStorage.get('list', '没有')).toBe('没有');
-});
-
-test.each([
-  ['https://img.test/a.png', 120.4, 'https://img.test/a.png?imageMogr2/thumbnail/120x/format/webp/quality/80'],
-  ['HTTP://img.test/a.png?v=1', undefined, 'HTTP://img.test/a.png?v=1&imageMogr2/thumbnail/400x/format/webp/quality/80'],
-  ['data:image/png;base64,AA', 120, 'data:image/png;base64,AA'],
-  ['/files/a.png', 120, '/files/a.png'],
-  [undefined, 120, ''],
-])('the thumbnail of %s', (url, width, expected) => {
-  expect(thumbnailUrl(url, width)).toBe(expected);
-});
-
-test('a paste without a file list gives the files among its items', () => {
-  const file = new File(['1'], '截图.png');
-  const items = [
-    { kind: 'string', getAsFile: () => null },
-    { kind: 'file', getAsFile: () => file },
-    { kind: 'file', getAsFile: () => null },
-  ];
-  expect(filesFromTransfer({ files: [], items } as unknown as DataTransfer)).toEqual([file]);
-  expect(filesFromTransfer(null)).toEqual([]);
-});
-
-test('cells of a spreadsheet are pasted as text into a field, elsewhere as their picture', async () => {
-  const cells = new DataTransfer();
-  cells.items.add(new File(['1'], 'image.png', { type: 'image/png' }));
-  cells.setData('text/plain', '￥1,234.50');
-  cells.setData('text/html', '<table><tr><td>￥1,234.50</td></tr></table>');
-  const copiedPicture = new DataTransfer();
-  copiedPicture.items.add(new File(['1'], 'image.png', { type: 'image/png' }));
-  copiedPicture.setData('text/html', '<img src="a.png">');
-  render(<input aria-label="金额" />);
-  const taken = () => [cells, copiedPicture].map(transfer => filesFromTransfer(transfer).length);
-  expect(taken()).toEqual([1, 1]);
-  await page.getByLabelText('金额').click();
-  expect(taken()).toEqual([0, 1]);
 });
 
 test('a clickable card opens by Enter and space, but not from a field inside it', async () => {

@@ -1,5 +1,5 @@
 import { createTheme, type Theme } from '@mui/material/styles';
-import { desktopBridge } from './desktopBridge';
+import { desktopBridge } from '../desktopBridge';
 import { chipTokens, cleanTokens, fontSizes, semanticTones, successTone, uiColors } from './tokens';
 
 const { color, radius, shadow } = cleanTokens;

@@ -1,6 +1,6 @@
 import { createContext, type ReactNode, useCallback, useContext, useEffect, useId, useMemo } from 'react';
 import { useLatest } from '../data/useLatest';
-import { desktopBridge } from '../layout/desktopBridge';
+import { desktopBridge } from '../desktopBridge';
 import { confirm, type Question } from './questions';
 
 /** True, or a question worded for the form, while something would be lost. */

@@ -8,6 +8,7 @@ import { DepartmentIcon, FolderIcon } from '../icons';
 import { cleanTokens, RegionalLoading, toast, uiColors } from '../layout';
 import { DialogButtons } from '../overlay/DialogButtons';
 import { OverlayFrame } from '../overlay/OverlayFrame';
+import { ChosenRow } from './ChosenRow';
 import { DepartmentPickerTreeRow } from './DepartmentPickerTreeRow';
 import {
   ancestorIds,
@@ -17,7 +18,6 @@ import {
   type HrDepartment,
   toggled,
 } from './departmentTree';
-import { ChosenRow } from './MemberAccountPicker';
 import { PickerSearch } from './PickerSearch';
 import { useConfirmation } from './useConfirmation';
 
@@ -117,7 +117,6 @@ function Picker({
           {loading ? (
             <RegionalLoading minHeight={220} />
           ) : filtered.length ? (
-            // biome-ignore lint/a11y/useSemanticElements: there is no element for a tree
             <Box component="ul" role="tree" aria-label="部门树" aria-multiselectable={multiple} sx={{ m: 0, p: 0, listStyle: 'none' }}>
               {filtered.map(node => (
                 <DepartmentPickerTreeRow
@@ -160,7 +159,7 @@ function usePickerState(idList: string[], disabledIdList: string[], multiple: bo
   const preset = idList.join('\n');
   const disabledIds = disabledIdList.join('\n');
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: changed rules reset the selection
+  // Changed rules reset the selection.
   useEffect(() => {
     let current = true;
     setSearch('');

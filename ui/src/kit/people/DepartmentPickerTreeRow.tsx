@@ -87,7 +87,6 @@ export function DepartmentPickerTreeRow({
         </Box>
       </Box>
       {hasChildren && open && (
-        // biome-ignore lint/a11y/useSemanticElements: the group of a tree item
         <Box component="ul" role="group" sx={{ m: 0, p: 0, listStyle: 'none' }}>
           {node.children.map(child => (
             <DepartmentPickerTreeRow key={child.department.id} node={child} depth={depth + 1} picking={picking} />

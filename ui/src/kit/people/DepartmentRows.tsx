@@ -46,7 +46,6 @@ export function DepartmentRows({ nodes, depth, choice }: { nodes: HrDepartmentNo
           <DepartmentEntry id={id} name={name} selected={selected} choice={choice} />
         </Box>
         {isOpen && children.length > 0 && (
-          // biome-ignore lint/a11y/useSemanticElements: the group of a tree item
           <Box component="ul" role="group" sx={plainList}>
             <DepartmentRows nodes={children} depth={depth + 1} choice={choice} />
           </Box>

@@ -143,7 +143,6 @@ function Tree({ label, nodes, choice }: { label: string; nodes: HrDepartmentNode
       </Typography>
     );
   return (
-    // biome-ignore lint/a11y/useSemanticElements: there is no element for a tree
     <Box component="ul" role="tree" aria-label={label} aria-multiselectable={choice.multiple} sx={plainList}>
       <DepartmentRows nodes={nodes} depth={0} choice={choice} />
     </Box>

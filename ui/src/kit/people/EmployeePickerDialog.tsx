@@ -10,8 +10,9 @@ import { type EmploymentStatus, enterpriseApi } from '../../api';
 import { errorMessageOf } from '../data/errorTexts';
 import { useLatest } from '../data/useLatest';
 import { CloseIcon } from '../icons';
+import { activateOnEnterOrSpace } from '../input/activateOnEnterOrSpace';
 import { listEntry, listFocus } from '../input/listFocus';
-import { activateOnEnterOrSpace, cleanTokens, EmptyState, NoticeAlert, RegionalLoading, radii, Spinner, toast, uiColors } from '../layout';
+import { cleanTokens, EmptyState, NoticeAlert, RegionalLoading, radii, Spinner, toast, uiColors } from '../layout';
 import { DialogButtons } from '../overlay/DialogButtons';
 import { OverlayFrame } from '../overlay/OverlayFrame';
 import { confirm as ask } from '../overlay/questions';
@@ -193,7 +194,7 @@ function useEmployeeChoice({
   const latest = useLatest({ source, isChoosable, preset });
   const ids = preset.join('\n');
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: changed rules reapply the preset
+  // Changed rules reapply the preset.
   useEffect(() => {
     let current = true;
     setChosen([]);

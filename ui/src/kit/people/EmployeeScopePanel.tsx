@@ -95,7 +95,6 @@ export function EmployeeScopePanel({
             {name}
           </Entry>
           {open && children.length > 0 && (
-            // biome-ignore lint/a11y/useSemanticElements: the group of a tree item
             <Box component="ul" role="group" sx={plainList}>
               {rows(children, depth + 1)}
             </Box>
@@ -119,7 +118,6 @@ export function EmployeeScopePanel({
       {scopes.loading && !tree.length ? (
         <Spinner placement="inline" />
       ) : filtered.length ? (
-        // biome-ignore lint/a11y/useSemanticElements: there is no element for a tree
         <Box component="ul" role="tree" aria-label="部门架构" sx={plainList}>
           {rows(filtered, 0)}
         </Box>

@@ -1,14 +1,15 @@
 import Box from '@mui/material/Box';
-import IconButton from '@mui/material/IconButton';
 import Typography from '@mui/material/Typography';
-import { type ReactNode, useEffect, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { enterpriseApi } from '../../api';
 import { errorMessageOf } from '../data/errorTexts';
-import { CheckIcon, CloseIcon, MembersIcon } from '../icons';
+import { CheckIcon, MembersIcon } from '../icons';
+import { activateOnEnterOrSpace } from '../input/activateOnEnterOrSpace';
 import { listEntry } from '../input/listFocus';
-import { activateOnEnterOrSpace, cleanTokens, RegionalLoading, radii, Spinner, toast, uiColors } from '../layout';
+import { cleanTokens, RegionalLoading, radii, Spinner, toast, uiColors } from '../layout';
 import { DialogButtons } from '../overlay/DialogButtons';
 import { OverlayFrame } from '../overlay/OverlayFrame';
+import { ChosenRow } from './ChosenRow';
 import { MemberAvatar } from './MemberAvatar';
 import { toggleChoice } from './memberPicking';
 import {
@@ -144,7 +145,7 @@ function usePickerState(value: RawTeamMember[], memberLoader: () => Promise<RawT
   const [loading, setLoading] = useState(true);
   const valueIds = uniqueIds(value.map(member => member.userId)).join('\n');
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: depends on the accounts in `value`, not on the array's identity
+  // Depends on the accounts in `value`, not on the array's identity.
   useEffect(() => {
     let current = true;
     setSearch('');
@@ -266,42 +267,6 @@ function AccountCard({
       <Typography variant="caption" color="textSecondary" sx={{ whiteSpace: 'nowrap' }}>
         {member.role && teamRoleLabel(member)}
       </Typography>
-    </Box>
-  );
-}
-
-/** One selected entry, with its remove button. */
-export function ChosenRow({
-  name,
-  text,
-  avatar,
-  removeLabel = `移除${name}`,
-  disabled,
-  onRemove,
-}: {
-  name: string;
-  text?: string;
-  avatar: ReactNode;
-  removeLabel?: string;
-  disabled?: boolean;
-  onRemove(): void;
-}) {
-  return (
-    <Box sx={{ display: 'flex', alignItems: 'center', gap: 1, py: 0.75 }}>
-      {avatar}
-      <Box sx={{ flex: 1, minWidth: 0 }}>
-        <Typography noWrap title={name}>
-          {name}
-        </Typography>
-        {text && (
-          <Typography variant="caption" color="textSecondary" component="div" noWrap title={text}>
-            {text}
-          </Typography>
-        )}
-      </Box>
-      <IconButton size="small" aria-label={removeLabel} disabled={disabled} onClick={onRemove}>
-        <CloseIcon sx={{ fontSize: 16 }} />
-      </IconButton>
     </Box>
   );
 }

@@ -17,7 +17,6 @@ export function PickerSearch({
   return (
     <TextField
       fullWidth
-      // biome-ignore lint/a11y/noAutofocus: a picker is opened to search in it
       autoFocus={autoFocus}
       type="search"
       placeholder={placeholder}

@@ -71,7 +71,7 @@ export function useEmployeeList(
     }
   }
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a new query starts at the first page
+  // A new query starts at the first page.
   useEffect(() => {
     void load(1);
     return () => {

@@ -147,7 +147,7 @@ function Grid<Row>({
   const [actionWidth, measureActions] = useActionWidth(box, virtual);
   useTableRoom(box, `${lines.length} ${lines[0]?.key} ${columns.length}`, scroll?.y !== undefined);
   const page = 'ledger' in table ? table.ledger.page : undefined;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a page change scrolls to the first row
+  // A page change scrolls to the first row.
   useEffect(() => void box.current?.scrollTo({ top: 0 }), [page]);
 
   const { align, commandsMarker, onRowClick, underRow, dimmed } = table;

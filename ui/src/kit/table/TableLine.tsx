@@ -1,5 +1,5 @@
 import { type MouseEvent, memo, type ReactNode } from 'react';
-import { activateOnEnterOrSpace } from '../layout';
+import { activateOnEnterOrSpace } from '../input/activateOnEnterOrSpace';
 import type { PlacedColumn } from './columns';
 import { TableCells, TreeToggle } from './TableCells';
 import { isSameLine, type Line } from './treeRows';

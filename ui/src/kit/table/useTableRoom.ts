@@ -82,7 +82,7 @@ function markEdges(box: HTMLElement) {
 
 /** Keeps a table's box fitted to its page, unless it has a height of its own, and its edges marked. `shape` changes with its rows. */
 export function useTableRoom(box: RefObject<HTMLElement | null>, shape: string, ownHeight: boolean): void {
-  // biome-ignore lint/correctness/useExhaustiveDependencies: changed rows need a new measurement
+  // Changed rows need a new measurement.
   useLayoutEffect(() => {
     if (!ownHeight) fitHeight(box.current!);
     markEdges(box.current!);

@@ -53,6 +53,13 @@ test('tabs keep what was typed, follow links to a record, and survive the crash 
   await expect.element(page.getByText('这个页面出错了')).toBeVisible();
   await button('刷新供应链').click();
   await expect.element(page.getByLabelText('供应链输入')).toHaveValue('');
+  for (const order of [
+    ['AI应用', '供应链', '财务管理'],
+    ['AI应用', '财务管理', '供应链'],
+  ]) {
+    await userEvent.dragAndDrop(tab('供应链'), tab('财务管理'));
+    await expect.poll(tabNames).toEqual(order);
+  }
   await tab('财务管理').click();
   await expect.element(page.getByLabelText('财务管理输入')).toHaveValue('写了一半');
 

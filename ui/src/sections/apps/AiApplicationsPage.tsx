@@ -26,7 +26,7 @@ import { reportFailure } from './reportFailure';
 import { UpgradeBadge, UpgradeDialogs, useUpgrade } from './saas/upgrade';
 import { useRunningUpgrades } from './saas/useRunningUpgrades';
 import { type Applications, useApplicationList } from './useApplicationList';
-import { useRefresh } from './useRefresh';
+import { useApplicationReload } from './useApplicationReload';
 import { opensOutside, useSelection } from './useSelection';
 
 interface AiApplicationsPageProps extends DeepLink {
@@ -50,7 +50,7 @@ export function AiApplicationsPage(props: AiApplicationsPageProps) {
   const { session, isEnterpriseAdmin, hideBreadcrumb = false, canCreateProject = false, applicationMarketplaceEnabled = false } = props;
   const applications = useApplicationList(session, props);
   const selection = useSelection(applications.visible, props, hideBreadcrumb);
-  const refresh = useRefresh();
+  const refresh = useApplicationReload();
   const runningUpgrades = useRunningUpgrades(applications, refresh.remount);
   const upgrade = useUpgrade(applications.visible, runningUpgrades);
   const [search, setSearch] = useState('');

@@ -1,13 +1,4 @@
-import {
-  type DragEvent,
-  type HTMLAttributes,
-  type KeyboardEvent,
-  type ReactNode,
-  useEffect,
-  useLayoutEffect,
-  useRef,
-  useState,
-} from 'react';
+import { type HTMLAttributes, type KeyboardEvent, type ReactNode, useEffect, useLayoutEffect, useRef } from 'react';
 import {
   Box,
   ButtonBase,
@@ -19,6 +10,7 @@ import {
   oneLine,
   panelRadius,
   uiColors,
+  useDragReorder,
 } from '../../kit';
 import { edgesOf, hiddenScrollbar, scrollBehavior, useScrollEdges } from './useScrollEdges';
 
@@ -51,7 +43,7 @@ export function AppTabStrip({ tabs, activeId, onSelect, onClose, onMove }: AppTa
   const list = useRef<HTMLDivElement>(null);
   const ids = tabs.map(({ id }) => id).join('\n');
   const edges = useScrollEdges(list, ids);
-  const { dropTarget, dragProps } = useTabDrag(onMove);
+  const reorder = useDragReorder({ type: 'text/plain', onDrop: onMove });
   const focus = (id: string) => document.getElementById(tabIdOf(id))?.focus({ preventScroll: true });
 
   useEffect(() => {
@@ -90,6 +82,12 @@ export function AppTabStrip({ tabs, activeId, onSelect, onClose, onMove }: AppTa
     event.preventDefault();
   }
 
+  /** The whole tab can be dragged; its button has keys of its own. */
+  function dragProps(id: string): HTMLAttributes<HTMLElement> {
+    const { draggable, onDragStart, onDragEnd } = reorder.handle(id);
+    return { ...reorder.item(id), draggable, onDragStart, onDragEnd };
+  }
+
   function scroll(direction: number) {
     const distance = Math.max(tabWidth, list.current!.clientWidth - tabWidth);
     list.current!.scrollBy({ left: direction * distance, behavior: scrollBehavior() });
@@ -113,7 +111,7 @@ export function AppTabStrip({ tabs, activeId, onSelect, onClose, onMove }: AppTa
             tab={tab}
             active={tab.id === activeId}
             separated={index < tabs.length - 1 && tab.id !== activeId && tabs[index + 1].id !== activeId}
-            outlined={tab.id === dropTarget}
+            outlined={tab.id === reorder.mark?.key}
             dragProps={tab.fixed ? undefined : dragProps(tab.id)}
             onSelect={() => onSelect(tab.id)}
             onClose={() => close(index, tab.id === activeId)}
@@ -140,36 +138,6 @@ function reveal(list: HTMLElement, id: string) {
   const overflow = tab.right - box.right + (edges.right ? fadeWidth : 0);
   if (fromStart < 0) list.scrollBy({ left: fromStart, behavior: 'instant' });
   else if (overflow > 0) list.scrollBy({ left: Math.min(overflow, fromStart), behavior: 'instant' });
-}
-
-function useTabDrag(onMove: AppTabStripProps['onMove']) {
-  const dragged = useRef<string>(undefined);
-  const [dropTarget, setDropTarget] = useState<string>();
-  const end = () => {
-    dragged.current = undefined;
-    setDropTarget(undefined);
-  };
-  const dragProps = (id: string): HTMLAttributes<HTMLElement> => ({
-    draggable: true,
-    onDragStart({ dataTransfer }: DragEvent) {
-      dragged.current = id;
-      dataTransfer.effectAllowed = 'move';
-      dataTransfer.setData('text/plain', id);
-    },
-    onDragOver(event) {
-      if (!dragged.current || dragged.current === id) return;
-      event.preventDefault();
-      setDropTarget(id);
-    },
-    onDragLeave: () => setDropTarget(undefined),
-    onDrop(event) {
-      event.preventDefault();
-      if (dragged.current && dragged.current !== id) onMove(dragged.current, id);
-      end();
-    },
-    onDragEnd: end,
-  });
-  return { dropTarget, dragProps };
 }
 
 interface StripTabProps {

@@ -18,6 +18,9 @@ import { createUnreportedRuns } from './run/unreportedRuns';
 
 export const chatSessionKey = 'qiwu-browser-chat-session';
 
+/** The run whose result is shown, with the failure of the last action on it. */
+type EndedRun = RunResultValue & { actionError?: string };
+
 interface RunsHost {
   /** The workspace is visible. While it is hidden, a run's result panel waits. */
   shown: boolean;
@@ -32,7 +35,7 @@ export function useRuns(browser: BrowserControls, owner: string, host: RunsHost)
   const latest = useLatest(host);
   const [unreported] = useState(() => createUnreportedRuns(owner, browser, automationApi));
   const [pending, setPending] = useState<PendingRun>();
-  const [ended, setEnded] = useState<RunResultValue & { actionError?: string }>();
+  const [ended, setEnded] = useState<EndedRun>();
   const justRecordedId = useRef<string>(undefined);
   const [cards] = useState(createLiveCards);
   const [controller] = useState(() =>
@@ -69,26 +72,6 @@ export function useRuns(browser: BrowserControls, owner: string, host: RunsHost)
   );
   const isFrozen = useFrozenView('browser-dialog:teach', host.shown && (pending ?? ended) !== undefined);
 
-  /** Closes the panel and runs the action; reopens the panel with the error if it fails. */
-  async function leavePanel(action: () => unknown) {
-    setEnded(undefined);
-    try {
-      await action();
-    } catch (error) {
-      setEnded(ended && { ...ended, actionError: errorMessageOf(error, '操作没有完成，请重试') });
-    }
-  }
-  const rowsAreGone = '找不到这些任务的数据，请重新发起执行';
-  async function runLeftRows(shown: NonNullable<typeof ended>) {
-    const begun = await controller.continueBatch(shown.skill.id, shown.result);
-    if (begun === undefined) throw new Error(rowsAreGone);
-    if (!begun) setEnded(shown);
-  }
-  /** The panel returns if the user cancels the run dialog. */
-  function retryFailedRows(shown: NonNullable<typeof ended>) {
-    if (!controller.retryFailedBatch(shown.skill.id, shown.result)) setEnded({ ...shown, actionError: rowsAreGone });
-  }
-
   const runDialog = pending && (
     <RunSkillDialog
       key={pending.skill.id}
@@ -107,18 +90,7 @@ export function useRuns(browser: BrowserControls, owner: string, host: RunsHost)
       }}
     />
   );
-  const resultPanel = ended && (
-    <RunResultPanel
-      value={ended}
-      actionError={ended.actionError}
-      onClose={() => setEnded(undefined)}
-      onManualEdit={() => leavePanel(() => openEditorWindow(ended.skill))}
-      onAiEdit={() => leavePanel(() => host.say(editMessage(ended.skill, ended.result)))}
-      onViewSkill={() => leavePanel(host.onViewSkill)}
-      onRetryFailed={() => retryFailedRows(ended)}
-      onContinue={() => leavePanel(() => runLeftRows(ended))}
-    />
-  );
+  const resultPanel = ended && <EndedRunPanel ended={ended} show={setEnded} controller={controller} host={host} />;
   return {
     controller,
     renderRunCard,
@@ -128,6 +100,48 @@ export function useRuns(browser: BrowserControls, owner: string, host: RunsHost)
       justRecordedId.current = skillId;
     },
   };
+}
+
+interface EndedRunPanelProps {
+  ended: EndedRun;
+  show(ended: EndedRun | undefined): void;
+  controller: RunController;
+  host: RunsHost;
+}
+
+/** The result of a run. Each action closes the panel, which comes back with the error if the action fails. */
+function EndedRunPanel({ ended, show, controller, host }: EndedRunPanelProps) {
+  const { skill, result } = ended;
+  async function leaveFor(action: () => unknown) {
+    show(undefined);
+    try {
+      await action();
+    } catch (error) {
+      show({ ...ended, actionError: errorMessageOf(error, '操作没有完成，请重试') });
+    }
+  }
+  const rowsAreGone = '找不到这些任务的数据，请重新发起执行';
+  async function runLeftRows() {
+    const begun = await controller.continueBatch(skill.id, result);
+    if (begun === undefined) throw new Error(rowsAreGone);
+    if (!begun) show(ended);
+  }
+  /** The panel returns if the user cancels the run dialog. */
+  function retryFailedRows() {
+    if (!controller.retryFailedBatch(skill.id, result)) show({ ...ended, actionError: rowsAreGone });
+  }
+  return (
+    <RunResultPanel
+      value={ended}
+      actionError={ended.actionError}
+      onClose={() => show(undefined)}
+      onManualEdit={() => leaveFor(() => openEditorWindow(skill))}
+      onAiEdit={() => leaveFor(() => host.say(editMessage(skill, result)))}
+      onViewSkill={() => leaveFor(host.onViewSkill)}
+      onRetryFailed={retryFailedRows}
+      onContinue={() => leaveFor(runLeftRows)}
+    />
+  );
 }
 
 interface LiveRunCardProps {

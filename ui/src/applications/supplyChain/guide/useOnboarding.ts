@@ -29,7 +29,7 @@ export function useOnboarding(setting: GuideSetting, onNavigate: (key: string) =
   const latestCheck = useLatest(check);
   const question = JSON.stringify([setting, inventoryViewed]);
   useEffect(() => storedTexts.set('onboarding:v1:seen', '1'), []);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the check runs again whenever what it depends on has changed
+  // The check runs again whenever what it depends on has changed.
   useEffect(() => void latestCheck.current(), [question]);
 
   const isDone = (step: OnboardingStep) => (practice === undefined ? tasks.done.includes(step.key) : steps.indexOf(step) < practice);

@@ -22,8 +22,9 @@ export function ItemChooser({ line, inbound, known, change, ...field }: Props) {
   async function find(typed: string) {
     const items = await findRecords('items', typed).catch(failingWith('商品加载失败，请重试'));
     for (const item of items) known.set(item.id, item);
-    // The full name may have been typed before the search returned the item.
-    const named = items.find(item => item.itemName === typed);
+    // The full name, or the code from a scanner, may have been entered before the search returned the item.
+    const scanned = items.length === 1 && items[0].itemCode === typed ? items[0] : undefined;
+    const named = items.find(item => item.itemName === typed) ?? scanned;
     if (named && inbound) change(now => (now.matched === false && now.itemName.trim() === typed ? pickItem(now, named) : now));
     return items.map(item => ({ value: item.id, label: item.itemName }));
   }

@@ -30,7 +30,7 @@ async function uploadAll(files: File[]): Promise<Attachment[]> {
   return attachments;
 }
 
-export interface ReadDocument extends StockMovementRecognition {
+interface ReadDocument extends StockMovementRecognition {
   /** The records of the items that were recognised, for their units and prices. */
   items: SupplyChainItem[];
 }

@@ -8,7 +8,6 @@ import { getLocalRunPlan, listLocalRunPlans, saveLocalRunPlan, stepIdsOf } from 
 import { applyFixedValues, emptyRunRow, fieldsInUse, filePathsOf, textFieldsOf, validateRunRow } from './runRows';
 import type { ParsedSheet } from './sheetRows';
 
-const maxPreviews = 80;
 export const defaultPlanName = '默认方案';
 
 /** A row of the dialog. `key` is stable when rows are removed; `line` is its place in the imported sheet. */
@@ -60,7 +59,7 @@ export function useRunForm(skillId: string, fields: RunParamField[], defaults: R
   const { changed, settle } = useChanges(contents);
   const [opening, setOpening] = useState(() => fields.length > 0 && getLocalRunPlan(skillId) !== undefined);
   const [plans, setPlans] = useState(() => listLocalRunPlans(skillId).plans);
-  const [previews, setPreviews] = useState<Record<string, string>>({});
+  const { previews, preview } = useImagePreviews();
   const latest = useLatest(form);
   const update = useCallback(
     (change: Partial<RunForm> | ((form: RunForm) => Partial<RunForm>)) =>
@@ -68,12 +67,6 @@ export function useRunForm(skillId: string, fields: RunParamField[], defaults: R
     [],
   );
   const reloadPlans = () => setPlans(listLocalRunPlans(skillId).plans);
-
-  const preview = useCallback(async (paths: string[]) => {
-    if (paths.length === 0) return;
-    const found = await qiwu?.readImagePreviews([...new Set(paths)].slice(0, maxPreviews)).catch(() => []); // file names are shown instead
-    setPreviews(known => ({ ...known, ...Object.fromEntries((found ?? []).map(({ path, dataUrl }) => [path, dataUrl])) }));
-  }, []);
 
   function show(plan: BrowserRunPlan) {
     const opened = toForm(fields, defaults, plan);
@@ -117,6 +110,7 @@ export function useRunForm(skillId: string, fields: RunParamField[], defaults: R
   /** What a sheet gives isn't used before it is known which of its lines are data. */
   const awaitsHeader = form.sheet !== undefined && form.sheet.headerLine === undefined;
   const isUndecided = useCallback(({ line }: Task) => awaitsHeader && line !== undefined, [awaitsHeader]);
+  const checked = useCheckedRows(form, fields, isUndecided);
 
   function toPlan(newId: string, unnamed: string): BrowserRunPlan {
     const { mode, headerByField, fixedValues, imageMatchField, tasks, planId, planName } = form;
@@ -135,27 +129,8 @@ export function useRunForm(skillId: string, fields: RunParamField[], defaults: R
     return { version: 2, id: planId || (isTaken ? `plan-${Date.now()}` : newId), name, ...settings, updatedAt: new Date().toISOString() };
   }
 
-  const inUse = fieldsInUse(
-    fields,
-    form.tasks.map(({ values }) => values),
-  );
-  const [shownFields, setShownFields] = useState(inUse);
-  if (inUse.map(({ name }) => name).join() !== shownFields.map(({ name }) => name).join()) setShownFields(inUse);
-
-  // A key press checks only the row that it has changed.
-  const messagesOf = useMemo(() => {
-    const known = new WeakMap<Task, string[]>();
-    return (task: Task) => {
-      if (isUndecided(task)) return ['请先选择表头'];
-      if (!known.has(task)) known.set(task, validateRunRow(applyFixedValues(task.values, form.fixedValues), shownFields));
-      return known.get(task)!;
-    };
-  }, [form.fixedValues, shownFields, isUndecided]);
-
   return {
-    ...{ form, changed, update, opening, plans, previews, preview, selectPlan, toPlan, messagesOf },
-    /** What the dialog shows: the fields that every run asks for, and the choices that the rows bring along. */
-    fields: shownFields,
+    ...{ form, changed, update, opening, plans, previews, preview, selectPlan, toPlan, ...checked },
     /** True when the local copy, the secrets and the server copy were all saved. */
     async savePlan(): Promise<boolean> {
       if (awaitsHeader) throw new Error('请先选择表格的表头，再保存方案');
@@ -180,3 +155,40 @@ export function useRunForm(skillId: string, fields: RunParamField[], defaults: R
   };
 }
 export type RunFormStore = ReturnType<typeof useRunForm>;
+
+/**
+ * What keeps each row from running, and the `fields` that the dialog shows: those that every run asks for, and the choices that the rows
+ * bring along.
+ */
+function useCheckedRows({ tasks, fixedValues }: RunForm, all: RunParamField[], isUndecided: (task: Task) => boolean) {
+  const inUse = fieldsInUse(
+    all,
+    tasks.map(({ values }) => values),
+  );
+  const [fields, setFields] = useState(inUse);
+  if (inUse.map(({ name }) => name).join() !== fields.map(({ name }) => name).join()) setFields(inUse);
+
+  // A key press checks only the row that it has changed.
+  const messagesOf = useMemo(() => {
+    const known = new WeakMap<Task, string[]>();
+    return (task: Task) => {
+      if (isUndecided(task)) return ['请先选择表头'];
+      if (!known.has(task)) known.set(task, validateRunRow(applyFixedValues(task.values, fixedValues), fields));
+      return known.get(task)!;
+    };
+  }, [fixedValues, fields, isUndecided]);
+  return { fields, messagesOf };
+}
+
+const maxPreviews = 80;
+
+/** Small pictures of the chosen image files, by path. */
+function useImagePreviews() {
+  const [previews, setPreviews] = useState<Record<string, string>>({});
+  const preview = useCallback(async (paths: string[]) => {
+    if (paths.length === 0) return;
+    const found = await qiwu?.readImagePreviews([...new Set(paths)].slice(0, maxPreviews)).catch(() => []); // file names are shown instead
+    setPreviews(known => ({ ...known, ...Object.fromEntries((found ?? []).map(({ path, dataUrl }) => [path, dataUrl])) }));
+  }, []);
+  return { previews, preview };
+}

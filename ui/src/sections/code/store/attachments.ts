@@ -17,7 +17,7 @@ export async function addComposerAttachments(ws: Workspace, files: File[]): Prom
   const key = draftKeyOf(ws.get());
   const current = drafts.of(key).attachments;
   const room = Math.max(0, maxAttachments - current.length);
-  if (files.length > room) toast.info('最多添加 6 个附件');
+  if (files.length > room) toast.info(`最多添加 ${maxAttachments} 个附件`);
   if (room === 0) return;
   const taken = files.slice(0, room);
   const tooLarge = taken.find(({ size }) => size > maxFileBytes);

@@ -18,7 +18,11 @@ async function handOver(ws: Workspace, projectId: string, title: string, task: A
 /** Merges the cloud's code into a folder and sends the result back. */
 export async function syncToCloud(ws: Workspace, projectId: string, cwd: string, note: string): Promise<SyncResult> {
   if (!ws.bridge) throw new Error('请在桌面客户端中同步代码');
-  const { conflict, conflicts } = await ws.bridge.code.repositoryPull({
+  const {
+    conflict,
+    conflicts,
+    notice: kept,
+  } = await ws.bridge.code.repositoryPull({
     cwd,
     projectId,
     isSecondWorkspace: ws.isSecondWorkspace(projectId, cwd),
@@ -29,6 +33,7 @@ export async function syncToCloud(ws: Workspace, projectId: string, cwd: string,
     toast.info('发现双方都有修改，AI 会先尝试完整保留；确实需要取舍时再请你选择');
     return 'handed-over';
   }
+  if (kept) toast.info(kept); // it is true even if the code can't be sent
   const { notice } = await ws.bridge.code.repositoryPush({ cwd, projectId, commitMessage: note });
   toast.success(['本地代码已同步到云端', notice].filter(Boolean).join('。'));
   return 'done';

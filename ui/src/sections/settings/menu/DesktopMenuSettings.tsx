@@ -1,35 +1,29 @@
 import { type ReactNode, useState } from 'react';
-import { type AiApplication, type DesktopNav, type DesktopNavConfig, type DesktopNavItem, enterpriseApi } from '../../../api';
+import { type AiApplication, type DesktopNavConfig, type DesktopNavItem, enterpriseApi } from '../../../api';
 import { NavIcon } from '../../../host/menu/NavIcon';
-import { alwaysShownKey, type NavEntry, notifyDesktopNavUpdated, orderNavEntries, withoutAlwaysShown } from '../../../host/menu/navigation';
+import { alwaysShownKey, type NavEntry } from '../../../host/menu/navigation';
 import {
   AddIcon,
   Box,
   Button,
   DeleteIcon,
   EditIcon,
-  isEqual,
-  moveKey,
   oneLine,
   PageHeader,
-  type Place,
   RegionalLoading,
   readAllPages,
   readPage,
   Stack,
-  type StoredRecord,
   ToneChip,
   Tooltip,
   useDragReorder,
-  useOverStored,
   useRecord,
-  useSave,
-  useUnsavedEdits,
 } from '../../../kit';
 import { DownIcon, UpIcon } from '../icons';
 import { borderedLook, DragHandle, dropMarkLook, IconAction, NamedSwitch, RetryNotice, rowLook, Titled } from '../settingsControls';
 import { DesktopMenuItemDialog } from './DesktopMenuItemDialog';
-import { newItem, toSent } from './menuItemForm';
+import { newItem } from './menuItemForm';
+import { useDesktopMenu } from './useDesktopMenu';
 
 /** The sidebar that every member of the team sees. Nothing is sent until it is saved. */
 export function DesktopMenuSettings() {
@@ -47,29 +41,6 @@ export function DesktopMenuSettings() {
 /** Shown when the configuration can't be loaded: the built-in sections, without editing rights. */
 const lockedConfig: DesktopNavConfig = { items: [], order: [], hiddenBuiltinKeys: [], canEdit: false, ssoAvailable: false };
 
-const toMenu = ({ items = [], order = [], hiddenBuiltinKeys }: Partial<DesktopNav>): DesktopNav => ({
-  items,
-  order,
-  hiddenBuiltinKeys: withoutAlwaysShown(hiddenBuiltinKeys),
-});
-
-const keysOf = ({ items, order }: DesktopNav) => orderNavEntries(items, order).map(({ key }) => key);
-/** The menu with the place of every entry, as it is saved. */
-const toWholeMenu = (config: Partial<DesktopNav>): DesktopNav => {
-  const menu = toMenu(config);
-  return { ...menu, order: keysOf(menu) };
-};
-
-const partLabels: Partial<Record<string, string>> = { items: '自定义菜单', order: '菜单顺序', hiddenBuiltinKeys: '显示的内置菜单' };
-const storedMenu = ({ items }: DesktopNav): StoredRecord<DesktopNav> => ({
-  whole: true,
-  read: async () => toWholeMenu(await enterpriseApi.getDesktopNav()),
-  labelOf([part, id]) {
-    const item = part === 'items' && items.find(item => item.id === id);
-    return item ? `菜单“${item.name}”` : partLabels[part];
-  },
-});
-
 interface MenuEditorProps {
   config: DesktopNavConfig;
   applications: AiApplication[];
@@ -79,39 +50,9 @@ interface MenuEditorProps {
 function MenuEditor({ config, applications, notice }: MenuEditorProps) {
   const { canEdit, ssoAvailable, qiwuSsoAvailable = true } = config;
   const maxItems = config.maxItems || 8;
-  const [menu, setMenu] = useState({ ...toMenu(config), changed: false });
+  const menu = useDesktopMenu(config);
+  const { items, hiddenBuiltinKeys: hidden, entries, locked, change, move } = menu;
   const [editing, setEditing] = useState<DesktopNavItem>();
-  const [opened, setOpened] = useState(() => toWholeMenu(config));
-  const { items, hiddenBuiltinKeys: hidden } = menu;
-  const cards = orderNavEntries(items, menu.order);
-  const keys = cards.map(({ key }) => key);
-  useUnsavedEdits(menu.changed);
-  const change = (part: Partial<DesktopNav>) => setMenu({ ...menu, ...part, changed: true });
-
-  const save = useSave(
-    'desktop-menu-order',
-    async (menu: DesktopNav) => {
-      const saved = await enterpriseApi.updateDesktopNav(menu.items.map(toSent), keysOf(menu), menu.hiddenBuiltinKeys);
-      setMenu({ ...toMenu(saved), changed: false });
-      setOpened(toWholeMenu(saved));
-      notifyDesktopNavUpdated();
-    },
-    { success: '已保存', failure: '保存失败' },
-  );
-  const { layOver, busy: merging } = useOverStored();
-  const locked = !canEdit || save.busy || merging;
-  async function saveMenu() {
-    const typed = { items, order: keys, hiddenBuiltinKeys: hidden };
-    const merged = await layOver(opened, typed, storedMenu(typed));
-    if (!merged) return;
-    setMenu({ ...merged.value, changed: true });
-    setOpened(merged.current);
-    await save.run(merged.value);
-  }
-  function move(key: string, target: string, place: Place) {
-    const order = moveKey(keys, key, target, place);
-    if (!isEqual(order, keys)) change({ order });
-  }
   const drag = useDragReorder({ type: 'application/x-qiwu-menu', halves: true, onDrop: move });
 
   function card(entry: NavEntry, index: number) {
@@ -134,10 +75,14 @@ function MenuEditor({ config, applications, notice }: MenuEditorProps) {
       >
         <DragHandle name={entry.item.label} handle={locked ? undefined : drag.handle(key)} />
         <CardText entry={entry} custom={custom} hidden={isHidden} applications={applications} />
-        <IconAction label="上移" disabled={locked || index === 0} onClick={() => move(key, keys[index - 1], 'there')}>
+        <IconAction label="上移" disabled={locked || index === 0} onClick={() => move(key, entries[index - 1].key, 'there')}>
           <UpIcon />
         </IconAction>
-        <IconAction label="下移" disabled={locked || index === keys.length - 1} onClick={() => move(key, keys[index + 1], 'there')}>
+        <IconAction
+          label="下移"
+          disabled={locked || index === entries.length - 1}
+          onClick={() => move(key, entries[index + 1].key, 'there')}
+        >
           <DownIcon />
         </IconAction>
         <Box sx={{ display: 'flex', justifyContent: 'space-around', width: 72 }}>
@@ -179,7 +124,7 @@ function MenuEditor({ config, applications, notice }: MenuEditorProps) {
     <Stack spacing={1}>
       <PageHeader heading="h2" title="桌面端菜单" description={description} />
       {notice}
-      {cards.map(card)}
+      {entries.map(card)}
       <Box sx={{ display: 'flex', justifyContent: 'space-between', pt: 1 }}>
         <Button
           variant="outlined"
@@ -189,8 +134,8 @@ function MenuEditor({ config, applications, notice }: MenuEditorProps) {
         >
           添加菜单
         </Button>
-        <Button variant="contained" disabled={locked || !menu.changed} onClick={saveMenu}>
-          {save.busy ? '保存中…' : '保存'}
+        <Button variant="contained" disabled={locked || !menu.changed} onClick={menu.save}>
+          {menu.saving ? '保存中…' : '保存'}
         </Button>
       </Box>
       {editing && (

@@ -146,7 +146,7 @@ function useComposerSuggestions(chat: Chat, input: InputRef, draftVersion: strin
   );
   const isSearching = picker.opening !== undefined && picker.opening.start === undefined;
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: replacing the text closes the lists
+  // Replacing the text closes the lists.
   useEffect(() => {
     picker.show(undefined);
     mentions.show(undefined);

@@ -29,7 +29,7 @@ export function useThreadScroll(options: ThreadScrollOptions) {
   /** Set while the reader is away from the bottom. */
   const [away, setAway] = useState<{ seenTailKey: string; far: boolean }>();
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another conversation opens at its bottom
+  // Another conversation opens at its bottom.
   useEffect(() => {
     setAway(undefined);
     place.current = undefined;

@@ -1,5 +1,5 @@
 import { request as httpRequest } from 'node:http';
-import { mayHaveArrived } from '../../noConnection';
+import { mayHaveArrived } from '../../lostConnection';
 
 /** The settings of the tool server's task, read from the environment. */
 export type TaskSettings = ReturnType<typeof readTaskSettings>;

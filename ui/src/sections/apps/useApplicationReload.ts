@@ -10,7 +10,7 @@ import { reportFailure } from './reportFailure';
 const minRefreshMs = 320;
 
 /** Reloads an application: the main process reloads a native page; everything else is remounted. */
-export function useRefresh() {
+export function useApplicationReload() {
   const [remounts, setRemounts] = useState<Record<string, number>>({});
   const [refreshing, setRefreshing] = useState(false);
   const running = useRef(false);

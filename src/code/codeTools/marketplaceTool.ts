@@ -1,8 +1,9 @@
 import { z } from 'zod';
 import { listOf, recordOf } from '../../../common/looseValues';
-import { mayHaveArrived } from '../../noConnection';
-import { codeTool, lenient, need, serverSettings, unchecked } from '../interactionServer/tool';
+import { mayHaveArrived } from '../../lostConnection';
 import { inspectMarketplaceMedia, missingMaterials, savedMaterials } from './codeMarketplacePreflight';
+import { codeTool, lenient, need, serverSettings, unchecked } from './codeTool';
+import { unconfirmed } from './lostAnswers';
 import * as guidance from './marketplaceGuidance';
 
 const failure = '应用市场操作失败';
@@ -98,7 +99,7 @@ export const marketplaceTool = codeTool({
     try {
       return await askServer('marketplace', { body: { ...submitted, introductionImages }, limitMs: 180_000, failure });
     } catch (error) {
-      throw mayHaveArrived(error) ? new Error(guidance.unknownOutcome) : error;
+      throw mayHaveArrived(error) ? new Error(unconfirmed.marketplace) : error;
     }
   },
 });

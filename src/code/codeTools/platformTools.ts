@@ -1,6 +1,6 @@
 import { z } from 'zod';
+import { choice, codeTool, lenient, need, optionalText, serverSettings } from './codeTool';
 import { OPENAPI_AI_GUIDANCE, platformConfigurationGuidance } from './guidance';
-import { choice, codeTool, lenient, need, optionalText, serverSettings } from './tool';
 
 const [maxReleases, usualReleases] = [50, 20];
 

@@ -1,6 +1,6 @@
 import { createToolServer } from '../../toolServer';
-import { marketplaceTool } from '../publishing/marketplaceTool';
 import { createConnections, readTaskSettings } from './connections';
+import { marketplaceTool } from './marketplaceTool';
 import { platformTools } from './platformTools';
 import { projectTools } from './projectTools';
 import { userTools } from './userTools';

@@ -1,7 +1,7 @@
 import { reportUiError } from '../../api';
 import { sentenceOf } from '../data/errorTexts';
 import { isAbort } from '../data/outcome';
-import { desktopBridge } from '../layout/desktopBridge';
+import { desktopBridge } from '../desktopBridge';
 import { toast } from '../layout/toast';
 import { fetchContent, saveContentAsFile } from './saveContentAsFile';
 

@@ -39,6 +39,3 @@ export const incompleteMaterials = `材料不完整，尚未提交审核。先�
 
 export const confirmMaterials =
   '请向用户展示应用图标、按最终顺序编号并带说明的全部介绍图（第 1 张标注为应用广场封面）以及介绍页预览链接，由用户确认使用这些材料提交。要展示图片预览，不能只列文件名或地址。同意生成图片或选择制作方式不等于确认最终材料；材料有任何修改都要重新确认。确认后传入 materialsConfirmed=true。尚未提交审核。';
-
-export const unknownOutcome =
-  '提交请求连接中断，结果尚未确认。请先用 manage_marketplace_version(action=query) 查询该版本的审核状态；如需重试，保持同一版本与材料，不要重新截图或生成图片。';

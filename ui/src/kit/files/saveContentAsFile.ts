@@ -1,4 +1,4 @@
-import { desktopBridge } from '../layout/desktopBridge';
+import { desktopBridge } from '../desktopBridge';
 import { plainFileName } from './plainFileName';
 
 /**

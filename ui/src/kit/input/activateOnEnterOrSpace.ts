@@ -1,5 +1,5 @@
 import type { KeyboardEvent } from 'react';
-import { isComposing } from '../input/keys';
+import { isComposing } from './keys';
 
 /** Key handler for clickable elements that aren't buttons: Enter and Space click them, unless the key comes from a child. */
 export function activateOnEnterOrSpace(event: KeyboardEvent<HTMLElement>): void {

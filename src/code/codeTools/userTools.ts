@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
 import { listOf } from '../../../common/looseValues';
+import { codeTool, lenient, text } from './codeTool';
 import type { Connections } from './connections';
-import { codeTool, lenient, text } from './tool';
 
 const waitMs = 30 * 60_000;
 const defaultTitle = '实施计划';

@@ -1,19 +1,15 @@
 import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
 import { listOf } from '../../../common/looseValues';
+import { bridgeSettings, choice, codeTool, lenient, need, optionalText, text } from './codeTool';
 import type { Connections, TaskSettings } from './connections';
-import { bridgeSettings, choice, codeTool, lenient, need, optionalText, text } from './tool';
+import { unconfirmed } from './lostAnswers';
 
 const projectSettings = [...bridgeSettings, 'projectId'] satisfies (keyof TaskSettings)[];
 const maxNoteLength = 500;
 const note = () => text(z.string().min(1).max(maxNoteLength));
 
 export const templateSyncRefusal = '模板副本不能与正式应用的云端代码同步';
-/** For a submission that got no answer: the model must not repeat it. */
-export const unconfirmed = {
-  release: '发布仍在进行，结果尚未确认。请先查询正式发布历史，不要重复发布。',
-  template: '模板投稿仍在进行，结果尚未确认。请先查询模板投稿历史，不要重复投稿。',
-};
 
 /** Hands a release or a template to the application, which packs and sends it. */
 async function publish({ settings, askBridge }: Connections, given: string, templateSubmission?: object) {
@@ -69,7 +65,7 @@ export const projectTools = [
         body: { sessionId, executionId, projectId, action, commitMessage },
         limitMs: 5 * 60_000,
         failure: '应用协作失败',
-        unconfirmed: '代码同步仍在进行，结果尚未确认。请稍后先查看同步状态，不要重复操作。',
+        unconfirmed: unconfirmed.sync,
       });
     },
   }),

@@ -1,0 +1,2 @@
+export { accountStorage, openAccountStorage } from './accountStorage';
+export { jsonStorage } from './jsonStorage';
