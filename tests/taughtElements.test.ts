@@ -58,3 +58,22 @@ test.for([
   expect(recorded.length).toBeGreaterThan(8);
   expect(lost).toEqual([]);
 });
+
+const size = 'width=16 height=16';
+const icons: [kind: string, draw: (outline: string) => string][] = [
+  ['an outline', outline => `<svg ${size}><path d="${outline}"></path></svg>`],
+  ['a drawing of the page', outline => `<svg ${size}><use href="#${outline.length}"></use></svg>`],
+  ['a letter of a font', outline => `<i class="icon icon-${outline.length}" style="display:inline-block;width:16px;height:16px"></i>`],
+];
+test.for(icons)('a button that is only %s is not taken for the one beside it once it is gone', async ([, draw], { page }) => {
+  const buttons = ['M0 0h9v9z', 'M0 0h9v99z', 'M0 0h9v999z'].map(outline => `<button class=link>${draw(outline)}</button>`);
+  const rows = ['单号一', '单号二', '单号三'].map(name => `<tr><td>${name}<td style="display:flex">${buttons.join('')}`);
+  await page.setContent(`<table>${rows.join('')}</table>`);
+  await page.evaluate(await bundleModule(join(__dirname, 'support/taughtElements.ts'), 'taught'));
+  const recorded = await page.evaluate<{ index: number; element: ElementLocator }[]>('taught.recordAll(9)');
+  const locators = JSON.stringify(recorded.map(({ element }) => toStepLocator(element)));
+  await page.evaluate(`taught.remember(${JSON.stringify(recorded.map(({ index }) => index))})`);
+  expect(await page.evaluate(`taught.findAll(${locators})`)).toEqual(Array(9).fill(''));
+  await page.evaluate(`document.querySelectorAll('button')[3].remove()`);
+  expect(await page.evaluate(`taught.findAll(${locators})`)).toEqual(['', '', '', 'miss ', '', '', '', '', '']);
+});

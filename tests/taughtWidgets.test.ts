@@ -108,7 +108,29 @@ const cases: TaughtPage[] = [
     outcome: ['[first, second].map(frame => frame.contentDocument.body.innerText)', ['', 'Hello']],
     actions: 'input',
   },
+  {
+    name: 'a form in a frame that the page opens on request, each time under another name',
+    html: `<button id="create" onclick="const frame = document.body.appendChild(document.createElement('iframe')); frame.name = 'layer' + Date.now();
+      frame.src = '/form'">新建</button>`,
+    async teach({ click, press, type, until }) {
+      await click('create');
+      const field = `frames[0]?.document.querySelector('input')`;
+      await until(field);
+      const inFrame = (element: string) => `(() => {
+        const [outer, inner] = [document.querySelector('iframe'), frames[0].document.querySelector('${element}')].map(one => one.getBoundingClientRect());
+        return { x: outer.x + inner.x + inner.width / 2, y: outer.y + inner.y + inner.height / 2 };
+      })()`;
+      await press(inFrame('input'));
+      type('Acme');
+      await until(`${field}.value === 'Acme'`);
+      await press(inFrame('button'));
+    },
+    outcome: [`frames[0]?.document.title`, '已保存 Acme'],
+    actions: 'click input click',
+  },
 ];
 
-const teachAndRun = setUpTaughtPages(cases, installedFile);
+const form =
+  '<!doctype html><meta charset="utf-8"><label>客户</label><input><button onclick="document.title = `已保存 ${document.querySelector(\'input\').value}`">保存</button>';
+const teachAndRun = setUpTaughtPages(cases, path => (path === '/form' ? form : installedFile(path)));
 test.each(cases)('$name', async taught => void (await teachAndRun(taught)));

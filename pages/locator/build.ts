@@ -1,5 +1,14 @@
 import { blankFrameUrl, type ElementLocator, type LocatorAnchor } from '../../common/locator';
-import { checkedStateOf, contentOf, controlValue, drawnToggleOf, givenRoleOf, labelTextOf, renderedTextOf } from './controls';
+import {
+  checkedStateOf,
+  contentOf,
+  controlValue,
+  drawnToggleOf,
+  givenRoleOf,
+  isDrawnSwitch,
+  labelTextOf,
+  renderedTextOf,
+} from './controls';
 import { pickerDialect, recorderDialect } from './dialect';
 import { modalSurfaceOf } from './dialogs';
 import { cssPath, idOf, isElement, tagOf, xPath } from './paths';
@@ -68,8 +77,9 @@ export function recordedElement(raw: unknown): Element | null {
 
 function frameOf(view: Window): Pick<ElementLocator, 'inFrame' | 'frameUrl'> {
   const inFrame = view.self !== view.top;
-  // Editors write their frames' content themselves; such a frame has no address and is identified by its element.
-  const hasAddress = view === window && view.location.protocol !== 'about:';
+  // Editors write their frames' content themselves; such a frame has no address, or that of its page, and is identified by its element.
+  const isWritten = view !== window && view.location.href === view.parent.location.href.split('#')[0];
+  const hasAddress = view.location.protocol !== 'about:' && !isWritten;
   if (!hasAddress && view.frameElement) return { inFrame, frameUrl: blankFrameUrl(cssPath(view.frameElement)) };
   return { inFrame, frameUrl: inFrame ? view.location.href.slice(0, 300) : '' };
 }
@@ -97,8 +107,8 @@ export function fingerprint(element: unknown): ElementLocator | null {
     tag,
     id: idOf(element),
     classes: classes.slice(0, 6),
-    text: cut(renderedTextOf(element), 80),
-    domText: cut(contentOf(element), 160),
+    text: isDrawnSwitch(element) ? '' : cut(renderedTextOf(element), 80),
+    domText: isDrawnSwitch(element) ? '' : cut(contentOf(element), 160),
     cssSelector: cssPath(element),
     xpath: xPath(element),
     ariaLabel: cut(attribute('aria-label'), 60),
@@ -128,8 +138,8 @@ export function locatorFor(element: Element): ElementLocator {
     tag,
     id: idOf(element),
     classes: Array.from(element.classList).slice(0, 6),
-    text: cut(renderedTextOf(element) || controlValue(element), 160),
-    domText: cut(contentOf(element), 160),
+    text: isDrawnSwitch(element) ? '' : cut(renderedTextOf(element) || controlValue(element), 160),
+    domText: isDrawnSwitch(element) ? '' : cut(contentOf(element), 160),
     cssSelector: selector,
     css: selector,
     xpath: xPath(element),

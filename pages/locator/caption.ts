@@ -1,6 +1,6 @@
-import { isToggle, labelTextOf, toggleControlOf } from './controls';
+import { isDrawnSwitch, isToggle, labelTextOf, toggleControlOf } from './controls';
 import { compactText } from './dialect';
-import { queryAll } from './paths';
+import { isElement, queryAll } from './paths';
 import { boxOf } from './readOnce';
 import { isShown } from './visibility';
 
@@ -49,12 +49,13 @@ export function enteredField(element: Element): HTMLElement {
   return ((!isOwn && fieldAround(element)?.input) || element) as HTMLElement;
 }
 
-/** The first of the radio buttons from which one is chosen. */
+/** The first of the choices of which a radio button is one. */
 function firstChoice(radio: Element): Element {
   const name = radio.getAttribute('name');
   const group = radio.closest('[role="radiogroup"], fieldset') ?? (name ? radio.closest('form, body') : null);
   const choices = group ? queryAll(group, radios).filter(one => !name || one.getAttribute('name') === name) : [];
-  return choices[0] ?? radio;
+  const first = choices[0] ?? radio;
+  return first.closest('label') ?? first;
 }
 
 /** Whether a text stands before a field on its line, or just above it. */
@@ -72,7 +73,7 @@ function textBefore(start: Element, field: Element, within: Element): string {
   walker.currentNode = start;
   const range = page.createRange();
   for (let node = walker.previousNode(); node; node = walker.previousNode()) {
-    if (node instanceof Element) {
+    if (isElement(node)) {
       if (node.matches(control) && isShown(node)) return '';
       continue;
     }
@@ -105,11 +106,12 @@ export function captionOf(element: Element): string {
   const field = fieldAround(element);
   if (!field) return '';
   const isRadio = field.input.matches(radios);
-  // A radio button's own label is one of the values.
-  const label = isRadio ? '' : asCaption(labelTextOf(field.input));
+  // A radio button's own label is one of the values. A drawn check box holds its label.
+  const ownText = isToggle(field.box) && !isDrawnSwitch(field.box) ? field.box.textContent : '';
+  const label = isRadio ? '' : asCaption(labelTextOf(field.input) || (ownText ?? ''));
   if (label) return label;
   const start = isRadio ? firstChoice(field.input) : field.box;
-  const textIn = (within: Element) => asCaption(textBefore(start, field.box, within));
+  const textIn = (within: Element) => asCaption(textBefore(start, isShown(start) ? start : field.box, within));
   const ownCell = start.closest(cell);
   const { body } = start.ownerDocument;
   return ownCell ? textIn(ownCell) || asCaption(headerOver(ownCell)) || textIn(body) : textIn(body);

@@ -35,6 +35,9 @@ function unseenControlOf(element: Element): Element | null {
   return before?.matches(toggleInput) && toggleClass.test(element.getAttribute('class') ?? '') && isUnseen(before) ? before : null;
 }
 
+/** Whether an element is what a library draws for a switch. Its text, such as 是 or 否, is then a state and not a name. */
+export const isDrawnSwitch = (element: Element) => /switch/i.test(element.getAttribute('class') ?? '') && unseenControlOf(element) !== null;
+
 /** The drawn checkbox, radio button or switch that an element is a part of, such as the knob of a switch. */
 export function drawnToggleOf(part: Element): Element | null {
   let node: Element | null = part;

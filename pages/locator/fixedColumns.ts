@@ -11,6 +11,9 @@ export function fixedPartOf(element: Element): Element | null {
   return (part?.parentElement && fixedPartOf(part.parentElement)) ?? part;
 }
 
+/** Whether a box holds rows of fixed columns, which move when the whole table is scrolled. */
+export const isScrolledWithTable = (box: Element) => box.scrollHeight > box.clientHeight && fixedPartOf(box) !== null;
+
 /** Whether a cell of the whole table lies under the fixed columns, where another copy of it is shown. */
 export function isUnderFixedColumns(cell: Element): boolean {
   const column = cell.matches('td') && cell.getAttribute('data-key');

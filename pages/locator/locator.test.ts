@@ -191,19 +191,34 @@ const captions: [what: string, html: string, caption?: string][] = [
   ],
   ['the field around a drawn list', '<label>仓库</label><div><div><input readonly value=一号仓><i id=t>▾</i></div></div>', '仓库'],
   ['the choice, not its value', '配送方式 <input type=radio name=d><label for=t>自提</label><input type=radio name=d id=t>', '配送方式'],
+  [
+    'the question above all choices',
+    '<p>请假类型</p><div role=radiogroup><label><input type=radio>事假　　　　</label><label id=t><input type=radio>年假</label></div>',
+    '请假类型',
+  ],
+  [
+    'the text of a drawn check box',
+    '<input type=checkbox hidden><b class=checkbox>钥匙</b><input type=checkbox hidden><b class=checkbox id=t>账号</b>',
+    '账号',
+  ],
   ['none, if another field is between', '地区 <input><input id=t placeholder=市>'],
   ['none, if the text is what another list shows', '<div tabindex=0>绿茶</div><input id=t placeholder=搜索商品>'],
   ['none, for a button', '数量 <input><button id=t>删除</button>'],
 ];
-test('a field is called by what the user reads beside it', async ({ page }) => {
+test.for(['page', 'frame'])('a field is called by what the user reads beside it, in a %s', async (place, { page }) => {
   await open(page, '');
   const found = await page.evaluate(
-    pages =>
-      pages.map(html => {
-        document.body.innerHTML = html;
-        return locator.uiSnapshot(document.getElementById('t'))?.caption;
-      }),
-    captions.map(([, html]) => html),
+    ([where, ...pages]) => {
+      // The page's script also records in frames that have none.
+      const frame = where === 'frame' ? document.body.appendChild(document.createElement('iframe')) : undefined;
+      const shown = frame?.contentDocument ?? document;
+      if (frame) frame.width = '1000';
+      return pages.map(html => {
+        shown.body.innerHTML = html;
+        return locator.uiSnapshot(shown.getElementById('t'))?.caption;
+      });
+    },
+    [place, ...captions.map(([, html]) => html)],
   );
   expect(captions.map(([what], index) => [what, found[index]])).toEqual(captions.map(([what, , caption]) => [what, caption]));
 });

@@ -65,19 +65,57 @@ function pathStep(element: Element): string {
   return tagOf(element) + classes.map(name => `.${escapeCss(name)}`).join('') + (position ? `:nth-of-type(${position})` : '');
 }
 
+function pathTo(element: Element, ownStep: string): string {
+  const parts = [ownStep];
+  const page = element.ownerDocument;
+  for (let node = element.parentElement; node && node !== page.documentElement; node = node.parentElement) {
+    if (isUnique(parts.join(' > '), element)) break;
+    const anchor = attributeSelector(node);
+    parts.unshift(anchor || pathStep(node));
+    if (anchor) break;
+  }
+  return parts.join(' > ');
+}
+
+const position = /:nth-of-type\(\d+\)/;
+const maxShapes = 3;
+const maxOutline = 60;
+
+/** Matches only elements with the same icon; empty for anything but a button, link or icon that consists of one icon. */
+function iconMark(element: Element): string {
+  // The arrow of a list field may change while it opens.
+  if (!element.matches('button, a, i, svg, [role="button"]') || element.textContent?.trim()) return '';
+  const icons = element.matches('svg') ? [element] : queryAll(element, 'svg, i[class]:empty, span[class*="icon"]:empty');
+  if (icons.length !== 1) return '';
+  const [icon] = icons;
+  if (!icon.matches('svg'))
+    return `:has(${tagOf(icon)}${Array.from(icon.classList)
+      .filter(name => !stateClass.test(name))
+      .map(name => `.${escapeCss(name)}`)
+      .join('')})`;
+  const shapes = queryAll(icon, 'path[d], use').slice(0, maxShapes);
+  const marks = shapes.map(shape => {
+    const outline = shape.getAttribute('d');
+    if (outline) return `:has(path[d^="${escapeCss(outline.slice(0, maxOutline))}"])`;
+    const drawing = shape.getAttribute('href') ?? shape.getAttribute('xlink:href') ?? '';
+    return `:has(use[*|href="${escapeCss(drawing)}"])`;
+  });
+  return marks.join('');
+}
+
+/** The part of a selector that `iconMark` has made; empty if it has none. */
+export const iconMarkIn = (selector = '') => /(:has\((path|use|i|span)[.[].*\))$/.exec(selector)?.[1] ?? '';
+
 /** A selector that survives hover, open and selected states; unique where the page allows it. */
 export function cssPath(element: Element): string {
   const own = attributeSelector(element);
   if (own) return own;
-  const parts: string[] = [];
-  const page = element.ownerDocument;
-  for (let node: Element | null = element; node && node !== page.documentElement; node = node.parentElement) {
-    const anchor = attributeSelector(node);
-    parts.unshift(anchor || pathStep(node));
-    const path = parts.join(' > ');
-    if (anchor || isUnique(path, element)) return path;
-  }
-  return parts.join(' > ');
+  const step = pathStep(element);
+  const path = pathTo(element, step);
+  if (isUnique(path, element) && !position.test(path)) return path;
+  // Buttons with icons differ in nothing else: when one is missing, the next must not be taken for it.
+  const mark = iconMark(element);
+  return mark ? pathTo(element, step.replace(position, '') + mark) : path;
 }
 
 function xpathLiteral(text: string): string {

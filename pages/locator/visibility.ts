@@ -1,4 +1,4 @@
-import { isUnderFixedColumns } from './fixedColumns';
+import { isScrolledWithTable, isUnderFixedColumns } from './fixedColumns';
 import { isElement } from './paths';
 import { boxOf, remembered } from './readOnce';
 
@@ -99,7 +99,7 @@ function isScrolledOut(element: Element, x: number, y: number): boolean {
   for (let node = element.parentElement; node && node !== body; node = node.parentElement) {
     const { left, top, right, bottom } = node.getBoundingClientRect();
     if (x >= left && x < right && y >= top && y < bottom) continue;
-    if (right > left && bottom > top && /auto|scroll/.test(getComputedStyle(node).overflow)) return true;
+    if (right > left && bottom > top && (/auto|scroll/.test(getComputedStyle(node).overflow) || isScrolledWithTable(node))) return true;
   }
   return false;
 }

@@ -1,5 +1,5 @@
 import type { ActionAnswer, ActionResult, PageOperations, PreparedTarget } from '../../common/skill/pageOperations';
-import { checkedStateOf, enteredField, isReachable, isShownOrIcon, isVisible, tagOf } from '../locator';
+import { checkedStateOf, enteredField, isReachable, isShownOrIcon, isVisible, tagOf, wholeRowOf } from '../locator';
 import { candidates, pick, renderedText } from './candidates';
 import { isHovered } from './hovering';
 import { leaveFilledField } from './leaving';
@@ -14,6 +14,9 @@ function scrollToCentre(element: Element) {
   // A menu that is open only under the pointer would close if the page moved away from it.
   const isInOpenMenu = memory().openers.some(opener => opener !== element && opener.contains(element) && isHovered(opener));
   const position = isInOpenMenu ? 'nearest' : 'center';
+  // The page moves a row's fixed columns together with the row.
+  const row = element.closest('tr');
+  if (row && wholeRowOf(row) !== row) wholeRowOf(row).scrollIntoView({ block: position, inline: 'nearest', behavior: 'instant' });
   element.scrollIntoView({ block: position, inline: position, behavior: 'instant' });
 }
 

@@ -3,6 +3,7 @@ import type { StepLocator } from '../../common/skill/pageOperations';
 import {
   compactText,
   contentOf,
+  iconMarkIn,
   innermost,
   isElement,
   isHitTestVisible,
@@ -160,14 +161,15 @@ function* fallbackSearches(locator: StepLocator, scope: Scope, meaning: ReturnTy
     yield innermost(usable(scope, pool, element => says(element) && !element.matches(typedInto)));
     if (!recorded) yield innermost(usable(scope, pool, element => saysOnly(renderedText(element), text)));
   }
-  const { textStable, labelText: label, placeholder, ariaLabel, xpath } = locator;
+  const { textStable, labelText: label, placeholder, ariaLabel, xpath, css } = locator;
   if (textStable) yield innermost(usable(scope, queryAll(root, stableTextPool), element => renderedText(element).includes(textStable)));
   if (label) yield labelled(label, scope);
   if (placeholder)
     yield usable(scope, queryAll(root, '[placeholder]'), element => attributeOf(element, 'placeholder').includes(placeholder));
   if (ariaLabel) yield usable(scope, queryAll(root, '[aria-label]'), element => attributeOf(element, 'aria-label').includes(ariaLabel));
   // Another entry stands in an option's place once the list has changed. A field that showed 请选择 is still in its place.
-  if (xpath) yield evaluateXPath(xpath, scope).filter(element => !(recorded || text) || !isOpenedEntry(element));
+  const icon = iconMarkIn(css) || '*';
+  if (xpath) yield evaluateXPath(xpath, scope).filter(element => element.matches(icon) && (!(recorded || text) || !isOpenedEntry(element)));
 }
 
 function search(locator: StepLocator, scope: Scope): Element[] {

@@ -7,9 +7,14 @@ interface BarActions {
   onCancel(): void;
 }
 
-/** The recording bar in the corner of the top page. */
+const marginPx = 16;
+/** The bar looks this often whether it covers something. */
+const lookMs = 500;
+
+/** The recording bar in the lower right corner of the top page, or in the left one where it would cover controls of the page. */
 export function createBar(state: RecorderState, layers: Layers, { onAnnotationMode, onFinish, onCancel }: BarActions) {
   let layer: Layer | undefined;
+  let timer: ReturnType<typeof setInterval> | undefined;
   let isPicking = false;
   const status = draw('span', { className: 'status' });
   const annotate = draw('button', { className: 'annotate', type: 'button', onclick: onAnnotationMode });
@@ -28,11 +33,22 @@ export function createBar(state: RecorderState, layers: Layers, { onAnnotationMo
     annotate.ariaPressed = String(state.annotationMode);
   }
 
+  function giveWay({ host }: Layer) {
+    if (host.matches(':hover') || !coversControl(host, host.getBoundingClientRect().x)) return;
+    const isLeft = host.style.left !== 'auto';
+    const x = isLeft ? document.documentElement.clientWidth - marginPx - host.offsetWidth : marginPx;
+    if (coversControl(host, x)) return;
+    host.style.setProperty('left', isLeft ? 'auto' : `${marginPx}px`, 'important');
+    host.style.setProperty('right', isLeft ? `${marginPx}px` : 'auto', 'important');
+  }
+
   return {
     updateHudMode,
     mountHud() {
       if (layer || window.top !== window || !document.documentElement) return;
-      layer = layers.add({ id: '__qiwu_rec_hud', css, place: { right: '16px', bottom: '16px' } });
+      const added = layers.add({ id: '__qiwu_rec_hud', css, place: { left: 'auto', right: `${marginPx}px`, bottom: `${marginPx}px` } });
+      layer = added;
+      timer = setInterval(() => giveWay(added), lookMs);
       layer.root.append(
         draw(
           'div',
@@ -47,6 +63,7 @@ export function createBar(state: RecorderState, layers: Layers, { onAnnotationMo
       updateHudMode();
     },
     unmountHud() {
+      clearInterval(timer);
       layer?.remove();
       layer = undefined;
     },
@@ -58,6 +75,27 @@ export function createBar(state: RecorderState, layers: Layers, { onAnnotationMo
   };
 }
 export type Bar = ReturnType<typeof createBar>;
+
+const gapPx = 12;
+
+/** Whether a control of the page would lie under the bar if its left edge were at `left`. */
+function coversControl(host: HTMLElement, left: number): boolean {
+  const { y, width, height } = host.getBoundingClientRect();
+  for (let x = left; x <= left + width; x += gapPx)
+    for (let down = 0; down <= height; down += gapPx) if (isControl(elementUnder(document, x, y + down, host))) return true;
+  return false;
+}
+
+function elementUnder(page: Document, x: number, y: number, host: HTMLElement): Element | undefined {
+  const found = page.elementsFromPoint(x, y).find(element => element !== host);
+  const inner = found instanceof HTMLIFrameElement && found.contentDocument;
+  if (!inner) return found;
+  const frame = found.getBoundingClientRect();
+  return elementUnder(inner, x - frame.x - found.clientLeft, y - frame.y - found.clientTop, host);
+}
+
+const isControl = (element?: Element) =>
+  element && (element.closest('a, button, input, select, textarea') || getComputedStyle(element).cursor === 'pointer');
 
 const css = `
 .bar { display: flex; align-items: center; gap: 10px; height: 44px; padding: 0 8px 0 16px; border-radius: 22px; white-space: nowrap;

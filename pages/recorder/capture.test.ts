@@ -264,6 +264,14 @@ describe('clicks without the node menu', () => {
     expect(await events()).toMatchObject([{ element: { anchors: [{ relation: 'sameRow', locator: { domText: '毛峰' } }] } }]);
   });
 
+  test('a record whose number stands after many texts that others have too is told by its number', async ({ page }) => {
+    const same = ['仓储部', '年假', '待审批', '普通'].map(text => `<td><div>${text}</div></td>`).join('');
+    const rows = [1, 2].map(number => `<tr>${same}<td><div>SQ-2026-00${number}</div></td><td><button>更多</button></td></tr>`);
+    const { events } = await record(page, `<table>${rows.join('')}</table>`);
+    await page.locator('button').nth(1).click();
+    expect(await events()).toMatchObject([{ element: { anchors: [{ relation: 'sameRow', locator: { domText: 'SQ-2026-002' } }] } }]);
+  });
+
   test('content that was present before a hover does not count as opened by it', async ({ page }) => {
     const { events } = await record(
       page,
@@ -315,6 +323,16 @@ test('a page on standby shows its bar and records nothing', async ({ page }) => 
   expect(await events()).toEqual([{ type: 'flushed', token: 't' }]);
   await page.evaluate('heard.toggle({ active: false, count: 0, nodes: [] })');
   expect(await page.locator('#__qiwu_rec_hud').count()).toBe(0);
+});
+
+const covered = '<button style="position:fixed;right:30px;bottom:30px">提交</button>';
+test.for([
+  ['the page', covered],
+  ['a frame', `<iframe srcdoc='${covered}' style="position:fixed;inset:0;width:100%;height:100%;border:0"></iframe>`],
+])('the bar moves away from a button of %s', async ([, html], { page }) => {
+  await record(page, html);
+  const [frame] = page.frames().slice(-1);
+  await frame.getByText('提交').click({ trial: true }); // waits until the pointer would reach it
 });
 
 test('a tab shows the steps of all tabs when the user comes back to it', async ({ page }) => {

@@ -1,5 +1,5 @@
 import type { ElementLocator, LocatorAnchor } from '../../common/locator';
-import { anchorFor, applyAnchors, isHitTestVisible, queryAll, recorderDialect, tableRow, wholeRowOf } from '../locator';
+import { anchorFor, applyAnchors, isHitTestVisible, partsOfRow, queryAll, recorderDialect, tableRow } from '../locator';
 import { positionOf } from './twins';
 
 type Distinction = Pick<ElementLocator, 'anchors' | 'matchPolicy' | 'matchIndex'>;
@@ -16,8 +16,8 @@ export function distinctionOf(element: Element, twins: Element[], locate: (eleme
   if (!twins.length) return {};
   let own: Element = element;
   while (own.parentElement && !twins.some(twin => twin !== element && own.parentElement?.contains(twin))) own = own.parentElement;
-  const repeated = new Set(twins.map(twin => twin.textContent));
-  const neighbours = [own, ...queryAll(wholeRowOf(own), labels)].filter(one => {
+  const repeated = new Set([...twins.map(twin => twin.textContent), ...textsOfOthers(own, twins)]);
+  const neighbours = [own, ...partsOfRow(own).flatMap(part => queryAll(part, labels))].filter(one => {
     const text = one.textContent;
     return isName(text) && !repeated.has(text) && !element.contains(one) && one.childElementCount < 3 && isHitTestVisible(one);
   });
@@ -34,12 +34,25 @@ export function distinctionOf(element: Element, twins: Element[], locate: (eleme
   return inItsRow(element, twins, locate) ?? { matchPolicy: 'nth', matchIndex: positionOf(element, twins, locate(element)) + 1 };
 }
 
+const maxOthers = 200;
+/** What the records of the duplicates say, beside an element's own. */
+function textsOfOthers(own: Element, twins: Element[]): (string | null)[] {
+  const records = twins.slice(0, maxOthers).map(twin => {
+    let record = twin;
+    while (record.parentElement && record.parentElement !== own.parentElement) record = record.parentElement;
+    return record;
+  });
+  const others = records.filter(record => record !== own && record.parentElement);
+  return others.flatMap(partsOfRow).flatMap(part => queryAll(part, labels).map(({ textContent }) => textContent));
+}
+
 /** Identical buttons in one row are identified by the row's name, then by their order within it. */
 function inItsRow(element: Element, twins: Element[], locate: (element: Element) => ElementLocator | null): Distinction | undefined {
   const row = element.closest(tableRow);
   const own = twins.filter(twin => row?.contains(twin));
   if (!row || own.length === twins.length) return undefined;
-  for (const cell of Array.from(row.children).filter(cell => isName(cell.textContent) && !cell.contains(element))) {
+  const cells = partsOfRow(row).flatMap(({ children }) => Array.from(children));
+  for (const cell of cells.filter(one => isName(one.textContent) && !one.contains(element) && isHitTestVisible(one))) {
     const locator = locate(cell);
     const anchors = locator && [anchorFor(element, cell, locator)];
     const left = anchors ? applyAnchors(twins, anchors, recorderDialect) : [];

@@ -140,6 +140,17 @@ test('a task’s secret is accepted for this task only, and until it ends', asyn
   await expect(publish('e1')).rejects.toThrow('本地编程能力鉴权失败');
 });
 
+test('the model is told what an argument must be, not what becomes of another one', async () => {
+  const { schemaOf } = await connect();
+  expect(await schemaOf('publish_project')).toMatchObject({
+    properties: { releaseNote: { type: 'string', minLength: 1, maxLength: 500 } },
+    required: ['releaseNote'],
+    additionalProperties: false,
+  });
+  const { properties, required } = (await schemaOf('control_current_preview')) ?? {};
+  expect([properties, required]).toEqual([{ action: { type: 'string', enum: ['open', 'refresh', 'restart'] } }, undefined]);
+});
+
 test('an operation that outlasts its tool call is not reported as failed', async () => {
   const { call } = await connect({ QIWU_CODE_TEMPLATE_SUBMISSION_ENABLED: 'true' });
   const never = () => new Promise(() => {});

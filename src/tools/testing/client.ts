@@ -9,6 +9,7 @@ export async function connectClient({ server }: ToolServer) {
   await Promise.all([server.connect(theirs), client.connect(mine)]);
   return {
     toolNames: async () => (await client.listTools()).tools.map(({ name }) => name),
+    schemaOf: async (tool: string) => (await client.listTools()).tools.find(({ name }) => name === tool)?.inputSchema,
     // biome-ignore lint/suspicious/noExplicitAny: each tool has its own result shape
     async call(name: string, input: Record<string, unknown> = {}): Promise<any> {
       const { content, isError } = (await client.callTool({ name, arguments: input })) as {

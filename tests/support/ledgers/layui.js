@@ -110,7 +110,7 @@ table.render({
   page: true,
   cols: [
     [
-      { field: 'code', title: '单号', width: 140 },
+      { field: 'code', title: '单号', width: 140, fixed: 'left' },
       { field: 'customer', title: '客户', width: 140 },
       { title: '启用', width: 100, templet: '#enabled' },
       { field: 'warehouse', title: '仓库', width: 100 },

@@ -1,11 +1,11 @@
 import { useRef, useState } from 'react';
 import { expect, test, vi } from 'vitest';
 import { page, render, until, userEvent } from '../../testing/render';
-import { moveKey, type Place } from './moveKey';
+import { type DropPlace, moveKey } from './moveKey';
 import { useDragReorder } from './useDragReorder';
 import { useWindowShortcut } from './windowHooks';
 
-test.each<[dragged: string, target: string, place: Place, order: string]>([
+test.each<[dragged: string, target: string, place: DropPlace, order: string]>([
   ['A', 'C', 'there', 'BCAD'],
   ['D', 'B', 'there', 'ADBC'],
   ['A', 'C', 'before', 'BACD'],

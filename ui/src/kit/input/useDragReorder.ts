@@ -1,12 +1,12 @@
 import { type DragEvent, type HTMLAttributes, type KeyboardEvent, useEffect, useRef, useState } from 'react';
-import type { Place } from './moveKey';
+import type { DropPlace } from './moveKey';
 
 type Attributes = HTMLAttributes<HTMLElement> & { [marker: `data-${string}`]: string | undefined };
 
 interface Reorder {
   dragged?: string;
   /** Where a drop would land now; the item draws it. */
-  mark?: { key: string; place: Place };
+  mark?: { key: string; place: DropPlace };
   item(key: string): Attributes;
   handle(key: string): Attributes;
 }
@@ -23,14 +23,14 @@ export function useDragReorder({
   imageOf,
 }: {
   type: string;
-  onDrop(dragged: string, target: string, place: Place): void;
+  onDrop(dragged: string, target: string, place: DropPlace): void;
   /** For all targets, or only for some: a folder among sortable entries takes a drop as a whole. */
   halves?: boolean | ((target: string) => boolean);
   accepts?(dragged: string, target: string): boolean;
   imageOf?(item: HTMLElement): HTMLElement;
 }): Reorder {
   const [dragged, setDragged] = useState<string>();
-  const [mark, setMark] = useState<{ key: string; place: Place }>();
+  const [mark, setMark] = useState<{ key: string; place: DropPlace }>();
   const draggedItem = useRef<HTMLElement>(null);
   const refocus = useRef<string>(undefined);
 
@@ -59,7 +59,7 @@ export function useDragReorder({
   });
 
   const hasHalves = (key: string) => (typeof halves === 'function' ? halves(key) : halves);
-  const placeFor = (event: DragEvent<HTMLElement>, key: string): Place => {
+  const placeFor = (event: DragEvent<HTMLElement>, key: string): DropPlace => {
     if (!hasHalves(key)) return 'there';
     const { top, height } = event.currentTarget.getBoundingClientRect();
     return event.clientY >= top + height / 2 ? 'after' : 'before';

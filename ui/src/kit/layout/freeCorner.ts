@@ -6,7 +6,7 @@ const keptFree =
   '[data-overlay-footer], [data-side-drawer-footer], [data-form-footer], [data-composer], [data-floats], .MuiButton-contained:not(:disabled)';
 const gap = 8;
 
-export interface Place {
+interface Area {
   left: number;
   right: number;
   top: number;
@@ -14,7 +14,7 @@ export interface Place {
 }
 
 /** How far above the window's bottom edge a piece must float, so that it covers none of these places; `least` if there is no such height. */
-function freeBottom(piece: { left: number; right: number; height: number }, places: Place[], least: number): number {
+function freeBottom(piece: { left: number; right: number; height: number }, places: Area[], least: number): number {
   const inTheWay = places.filter(
     place => place.right > place.left && place.bottom > place.top && place.right > piece.left && place.left < piece.right,
   );

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { Box, moveKey, PageContainer, PageHeader, type Place, RowErrorTable, useDragReorder } from '..';
+import { Box, type DropPlace, moveKey, PageContainer, PageHeader, RowErrorTable, useDragReorder } from '..';
 
 const names: Record<string, string> = { chat: '对话', library: '资料库', browser: '浏览器自动化', apps: 'AI 应用', code: '编程工作区' };
 
@@ -8,7 +8,7 @@ export default function Reorder() {
   const drag = useDragReorder({
     type: 'application/x-sample',
     halves: true,
-    onDrop: (dragged, target, place: Place) => setKeys(old => moveKey(old, dragged, target, place)),
+    onDrop: (dragged, target, place: DropPlace) => setKeys(old => moveKey(old, dragged, target, place)),
   });
   return (
     <PageContainer sx={{ gap: 2 }}>

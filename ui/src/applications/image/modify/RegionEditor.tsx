@@ -1,6 +1,6 @@
 import { type PointerEvent, useRef, useState } from 'react';
-import { Box, Button, FitIcon } from '../../../kit';
-import { contained, fitContainSize, mediaBox, noSize, note, row, useElementSize } from '../../../shared/media/creation';
+import { Box, Button, FitIcon, useElementSize } from '../../../kit';
+import { contained, fitContainSize, mediaBox, noSize, note, row } from '../../../shared/media/creation';
 import { draggedBox, hasArea, pointIn, type RegionBox, type RegionDrag, regionColor, startDrag } from './regions';
 
 const percent = (fraction: number) => `${fraction * 100}%`;

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { VideoGenerationTemplate } from '../../../api/creation';
-import { Box, Button, Dialog, designTokens, SparkIcon } from '../../../kit';
-import { centred, fitContainSize, heading, noSize, note, overlay, PlayIcon, row, useElementSize } from '../../../shared/media/creation';
+import { Box, Button, Dialog, designTokens, SparkIcon, useElementSize } from '../../../kit';
+import { centred, fitContainSize, heading, noSize, note, overlay, PlayIcon, row } from '../../../shared/media/creation';
 import { ClosePreviewButton } from '../../../shared/media/MediaPreviewDialog';
 
 interface VideoTemplatePreviewDialogProps {

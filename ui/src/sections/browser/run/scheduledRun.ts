@@ -1,6 +1,6 @@
 // What a scheduled run needs of this section. The shell loads it when the first run is due.
 import { parameterizeRecordedInputs, skillParamFields } from '../../../../../common/skill/parameters';
-import { listOf, textOf } from '../../../../../common/skill/values';
+import { listOf, recordOf, textOf } from '../../../../../common/skill/values';
 import type { AutomationApi, BrowserSkill } from '../../../api/browser';
 import { openPlan, readServerPlan } from './planStorage';
 import { buildRunSpecFromPlan, getLocalRunPlan } from './runPlans';
@@ -22,5 +22,5 @@ export async function buildScheduledRun(
   const opened = plan && (await openPlan(skillId, plan, skillParamFields(spec)));
   const runSpec = buildRunSpecFromPlan(spec, opened, skill);
   const filled = opened?.mode === 'batch' ? opened.rows.filter(row => Object.values(row).some(value => textOf(value))) : [];
-  return { spec: JSON.stringify(runSpec), leftOut: Math.max(0, filled.length - listOf(runSpec.runtime?.batchRows).length) };
+  return { spec: JSON.stringify(runSpec), leftOut: Math.max(0, filled.length - listOf(recordOf(runSpec.runtime).batchRows).length) };
 }

@@ -5,7 +5,7 @@ import {
   enterpriseApi,
   type SaasLifecycleAction,
 } from '../../../api';
-import { moveKey, type Place, useDragReorder, useInstantSwitch, useRecord, useSave } from '../../../kit';
+import { type DropPlace, moveKey, useDragReorder, useInstantSwitch, useRecord, useSave } from '../../../kit';
 import { closeHostedView } from '../../../shared/applications/hostedViews';
 import {
   catalogName,
@@ -89,7 +89,7 @@ function useVisibilitySwitches(record: CatalogRecord) {
 interface Move {
   key: string;
   target: string;
-  place: Place;
+  place: DropPlace;
 }
 
 function useCatalogDragging(record: CatalogRecord) {

@@ -23,7 +23,7 @@ import { DownIcon, UpIcon } from '../icons';
 import { borderedLook, DragHandle, dropMarkLook, IconAction, NamedSwitch, RetryNotice, rowLook, Titled } from '../settingsControls';
 import { DesktopMenuItemDialog } from './DesktopMenuItemDialog';
 import { newItem } from './menuItemForm';
-import { useDesktopMenu } from './useDesktopMenu';
+import { useMenuEditing } from './useMenuEditing';
 
 /** The sidebar that every member of the team sees. Nothing is sent until it is saved. */
 export function DesktopMenuSettings() {
@@ -50,7 +50,7 @@ interface MenuEditorProps {
 function MenuEditor({ config, applications, notice }: MenuEditorProps) {
   const { canEdit, ssoAvailable, qiwuSsoAvailable = true } = config;
   const maxItems = config.maxItems || 8;
-  const menu = useDesktopMenu(config);
+  const menu = useMenuEditing(config);
   const { items, hiddenBuiltinKeys: hidden, entries, locked, change, move } = menu;
   const [editing, setEditing] = useState<DesktopNavItem>();
   const drag = useDragReorder({ type: 'application/x-qiwu-menu', halves: true, onDrop: move });

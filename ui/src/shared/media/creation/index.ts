@@ -14,4 +14,3 @@ export * from './settings';
 export * from './TemplateCard';
 export * from './taskDetail';
 export * from './useActiveTasks';
-export * from './useElementSize';

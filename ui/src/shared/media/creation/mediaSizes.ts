@@ -35,6 +35,7 @@ export interface Size {
   height: number;
 }
 
+export const noSize: Size = { width: 0, height: 0 };
 /** The largest size of the content's shape that fits into the container; null while one of them has no size. */
 export function fitContainSize(container: Size, content: Size): Size | null {
   if (Math.min(container.width, container.height, content.width, content.height) <= 0) return null;

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { type DesktopNav, type DesktopNavConfig, enterpriseApi } from '../../../api';
 import { notifyDesktopNavUpdated, orderNavEntries, withoutAlwaysShown } from '../../../host/menu/navigation';
-import { isEqual, moveKey, type Place, type StoredRecord, useOverStored, useSave, useUnsavedEdits } from '../../../kit';
+import { type DropPlace, isEqual, moveKey, type StoredRecord, useOverStored, useSave, useUnsavedEdits } from '../../../kit';
 import { toSent } from './menuItemForm';
 
 const toMenu = ({ items = [], order = [], hiddenBuiltinKeys }: Partial<DesktopNav>): DesktopNav => ({
@@ -28,7 +28,7 @@ const storedMenu = ({ items }: DesktopNav): StoredRecord<DesktopNav> => ({
 });
 
 /** The sidebar as the user changes it; `save` stores it on top of what others have changed meanwhile. */
-export function useDesktopMenu(config: DesktopNavConfig) {
+export function useMenuEditing(config: DesktopNavConfig) {
   const [menu, setMenu] = useState({ ...toMenu(config), changed: false });
   const [opened, setOpened] = useState(() => toWholeMenu(config));
   const entries = orderNavEntries(menu.items, menu.order);
@@ -55,7 +55,7 @@ export function useDesktopMenu(config: DesktopNavConfig) {
     saving: saving.busy,
     locked: !config.canEdit || saving.busy || merging,
     change,
-    move(key: string, target: string, place: Place) {
+    move(key: string, target: string, place: DropPlace) {
       const order = moveKey(keys, key, target, place);
       if (!isEqual(order, keys)) change({ order });
     },
