@@ -209,6 +209,8 @@ export interface PageOperations {
       where: 'notice' | 'page' | '';
       /** How often the text stands on the page, outside of notices. */
       times: number;
+      /** How many notices with the text have come up since the page was first asked for it. */
+      appeared: number;
       /** Identifies the document. */
       document: string;
       genericSuccess: boolean;

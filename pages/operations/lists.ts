@@ -76,15 +76,40 @@ export function deriveItems({ locator }: PageOperations['deriveItems'][0]): Page
   return { status: 'ok', sel: '', count: 0 };
 }
 
-/** Whether the page says that an action succeeded. */
-export function verifyOutcome({ expectText }: PageOperations['verifyOutcome'][0]): PageOperations['verifyOutcome'][1] {
-  const cut = (value: unknown, limit: number) => (typeof value === 'string' ? value.replace(/\s+/g, ' ').trim().slice(0, limit) : '');
-  const documents = shownDocuments();
-  const notices = documents
+const cut = (value: unknown, limit: number) => (typeof value === 'string' ? value.replace(/\s+/g, ' ').trim().slice(0, limit) : '');
+const noticesOf = (documents: Document[]) =>
+  documents
     .flatMap(shownNotices)
     .map(element => cut(renderedText(element), 80))
     .filter(Boolean)
     .slice(0, 6);
+
+/** A notice fades in before it is readable. */
+const fadeInMs = 300;
+
+/** Counts the notices with a text from the first call on: many are gone again before the page has loaded its data. */
+function appearancesOf(wanted: string): number {
+  const { appeared } = memory();
+  const isFirst = appeared.size === 0;
+  const count = appeared.get(wanted) ?? 0;
+  appeared.set(wanted, count);
+  if (!isFirst) return count;
+  new MutationObserver(changes => {
+    const added = changes.flatMap(({ type, target, addedNodes }) => (type === 'characterData' ? [target] : Array.from(addedNodes)));
+    for (const text of appeared.keys()) {
+      if (!added.some(({ textContent }) => textContent?.includes(text))) continue;
+      setTimeout(() => {
+        if (noticesOf([document]).some(notice => notice.includes(text))) appeared.set(text, (appeared.get(text) ?? 0) + 1);
+      }, fadeInMs);
+    }
+  }).observe(document, { subtree: true, childList: true, characterData: true });
+  return count;
+}
+
+/** Whether the page says that an action succeeded. */
+export function verifyOutcome({ expectText }: PageOperations['verifyOutcome'][0]): PageOperations['verifyOutcome'][1] {
+  const documents = shownDocuments();
+  const notices = noticesOf(documents);
   const wanted = String(expectText ?? '').trim();
   const inNotice = !!wanted && notices.some(notice => notice.includes(wanted));
   const times = wanted ? documents.reduce((sum, page) => sum + cut(bodyText(page), 4000).split(wanted).length - 1, 0) : 0;
@@ -94,6 +119,7 @@ export function verifyOutcome({ expectText }: PageOperations['verifyOutcome'][0]
     matched: inNotice || onPage,
     where: inNotice ? 'notice' : onPage ? 'page' : '',
     times,
+    appeared: wanted ? appearancesOf(wanted) : 0,
     document: memory().items.document,
     genericSuccess: /成功|已完成|已提交|已保存|已领取|已下载|操作完成/.test(notices.join(' ')),
     notices,
