@@ -11,6 +11,17 @@ export interface WebAgentRun {
 export interface WebAgentOutcome {
   status: 'completed' | 'stopped' | 'failed';
   text: string;
+  /** The model has called a tool wrongly, or its answer couldn't be read. Another try usually works. */
+  isMalformed?: boolean;
+}
+
+/** Why the agent hasn't completed a task. */
+export class WebAgentError extends Error {
+  readonly isMalformed: boolean;
+  constructor({ text, isMalformed = false }: Pick<WebAgentOutcome, 'text' | 'isMalformed'>) {
+    super(text || '浏览器 AI 任务未完成');
+    this.isMalformed = isMalformed;
+  }
 }
 
 /** One model call of the agent, relayed through the main process. */

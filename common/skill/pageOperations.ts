@@ -185,7 +185,7 @@ export interface PageOperations {
   changedFields: [Place & { fields: TypedField[] }, Ok<{ changed: number[] }>];
   suggestions: [Place, Ok<{ entries: { text: string; css: string }[] }>];
   scroll: [{ x?: number; y?: number }, Ok];
-  /** Without a list, `begins` starts the search from the page's present state. */
+  /** With a list, `begins` shows its beginning again; without one, it starts the search from the page's present state. */
   scrollOn: [Place & { over?: ListSelector; begins?: boolean }, Ok<{ moved: boolean }>];
   pageText: [unknown, Ok<{ text: string }>];
   extractDom: [Target & ReadingRules, ReadValue | PickFailure];
@@ -219,6 +219,8 @@ export interface PageOperations {
       title: string;
     }>,
   ];
+  /** How often each text stands on the page, outside of notices, and how many notices with it have come up since it was first counted. */
+  countTexts: [{ texts: string[] }, Ok<{ times: number[]; appeared: number[]; document: string }>];
   /** `document` and `dialog` identify what is shown; `headline` is what a short page says, or the headings of a longer one. */
   siteMessages: [unknown, Ok<{ document: string; dialog: string; headline: string; messages: SiteMessage[] }>];
   visualClick: [
@@ -269,6 +271,7 @@ export const operationActs: Readonly<Record<PageOperationKind, boolean>> = {
   checkState: false,
   deriveItems: false,
   verifyOutcome: false,
+  countTexts: false,
   siteMessages: false,
 };
 export type PageOperation<Kind extends PageOperationKind = PageOperationKind> = {

@@ -109,6 +109,8 @@ const submitting =
 
 /** Whether an action is called like one that saves a whole form. */
 export const savesForm = (name: string) => /提交|保存|submit|save/i.test(joined(name));
+/** Whether an action is called like one that makes a file, for which sites take their time. */
+export const makesFile = (name: string) => /导出|下载|export|download/i.test(joined(name));
 const submits = (name: string) => submitting.test(joined(name));
 
 export interface SiteAnswer {

@@ -74,16 +74,22 @@ function reasonOf(reply: LlmRelayReply): string {
   return `LLM 代发失败 ${reply.status ?? ''}`;
 }
 
+/** The codes of what a model does wrong now and then. */
+const malformed = ['invalid_tool_args', 'invalid_response'];
+
 /** Why the agent could not continue. Its own message is technical; the underlying error is usually more useful. */
-function failureText(text: string, { history }: Agent): string {
-  if (text.includes('Step count exceeded')) return '步骤太多，没有在限定的步数内完成任务';
+function readFailure(text: string, { history }: Agent): Omit<WebAgentOutcome, 'status'> {
+  if (text.includes('Step count exceeded')) return { text: '步骤太多，没有在限定的步数内完成任务' };
   const error = history?.findLast(entry => (entry as { type?: string }).type === 'error') as
     | { rawResponse?: Error & { type?: string } }
     | undefined;
-  const { cause, type } = error?.rawResponse ?? {};
-  if (cause instanceof RelayError) return `AI 服务暂时不可用：${cause.message}`;
-  if (type === 'network_error') return 'AI 服务暂时不可用：没有响应，请稍后重试';
-  return `浏览器 AI 任务出错：${text}${cause instanceof Error ? `（${cause.message.slice(0, textLimit)}）` : ''}`;
+  const { cause, type = '' } = error?.rawResponse ?? {};
+  if (cause instanceof RelayError) return { text: `AI 服务暂时不可用：${cause.message}` };
+  if (type === 'network_error') return { text: 'AI 服务暂时不可用：没有响应，请稍后重试' };
+  return {
+    text: `浏览器 AI 任务出错：${text}${cause instanceof Error ? `（${cause.message.slice(0, textLimit)}）` : ''}`,
+    ...(malformed.includes(type) && { isMalformed: true }),
+  };
 }
 
 /** Relays the agent's model calls through the main process, which adds the credential. */
@@ -178,7 +184,7 @@ export default async function runWebAgent(
   });
   const finished = agent.execute(task).then(({ success, data }): WebAgentOutcome => {
     const text = typeof data === 'string' ? data : JSON.stringify({ success, data });
-    if (agent.status === 'error') return { status: 'failed', text: failureText(text, agent) };
+    if (agent.status === 'error') return { status: 'failed', ...readFailure(text, agent) };
     return { status: agent.status === 'stopped' ? 'stopped' : success ? 'completed' : 'failed', text };
   });
   try {

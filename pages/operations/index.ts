@@ -9,12 +9,13 @@ import { markFileInput } from './fileInputs';
 import { hiddenUnder, hover, hoverReveal, hoverState } from './hovering';
 import { itemsOf, listItems } from './items';
 import { pressKey } from './keys';
-import { deriveItems, itemText, listSig, listState, pageText, verifyOutcome } from './lists';
+import { deriveItems, itemText, listSig, listState } from './lists';
 import { collectLoadingState, isDisabled, loadingAround, readinessSnapshot } from './readiness';
 import { scrollOn } from './scrolling';
 import { siteMessages } from './siteMessages';
 import { suggestions } from './suggestions';
 import { rootFor } from './target';
+import { countTexts, pageText, verifyOutcome } from './texts';
 import { changedFields } from './typing';
 import { extract } from './values';
 
@@ -85,6 +86,7 @@ const operations: { [Kind in PageOperationKind]: (operation: PageOperations[Kind
   checkState,
   deriveItems,
   verifyOutcome,
+  countTexts,
   siteMessages,
   visualClick,
   drag,

@@ -1,9 +1,9 @@
 import type { PageOperations } from '../../common/skill/pageOperations';
-import { isVisible, queryAll, shownNotices, tagOf, wholeRowOf } from '../locator';
+import { isVisible, queryAll, tagOf, wholeRowOf } from '../locator';
 import { candidates, renderedText } from './candidates';
 import { findItem, itemsOf } from './items';
-import { memory } from './memory';
 import { collectLoadingState } from './readiness';
+import { bodyText } from './texts';
 
 const emptyState = ['empty', 'no-data', 'nodata', 'no-result', 'noresult'].map(word => `[class*="${word}" i]`).join(', ');
 const emptySentence = /(暂无|没有)(数据|记录|结果|内容)|无匹配/;
@@ -14,15 +14,6 @@ function stateOfList({ over, loadingBaseline }: PageOperations['listState'][0]) 
   const region = first ? (first.parentElement ?? first) : queryAll(document, over?.css ?? '')[0]?.parentElement;
   const loading = collectLoadingState(first ?? region, region, loadingBaseline);
   return { items, loading, busy: document.readyState === 'loading' || loading.busy };
-}
-
-/** A document's visible text; scripts and hidden parts are excluded, even if there is nothing else. */
-const bodyText = ({ body } = document) => (body?.innerText ?? '').trim();
-
-/** This document and those of its frames, as far as the same-origin policy allows. */
-function shownDocuments(page = document): Document[] {
-  const frames = queryAll(page, 'iframe, frame').filter(isVisible) as HTMLIFrameElement[];
-  return [page, ...frames.flatMap(({ contentDocument }) => (contentDocument ? shownDocuments(contentDocument) : []))];
 }
 
 export function listState(operation: PageOperations['listState'][0]): PageOperations['listState'][1] {
@@ -36,11 +27,6 @@ export function listSig(operation: PageOperations['listSig'][0]): PageOperations
   const { items, loading, busy } = stateOfList(operation);
   const texts = items.slice(0, 4).map(item => renderedText(item).slice(0, 30));
   return { status: 'ok', sig: `${items.length}#${texts.join('|')}`, busy, loading };
-}
-
-export function pageText(): PageOperations['pageText'][1] {
-  const text = shownDocuments().map(bodyText).filter(Boolean).join('\n');
-  return { status: 'ok', text: text.slice(0, 6000) };
 }
 
 export function itemText(operation: PageOperations['itemText'][0]): PageOperations['itemText'][1] {
@@ -74,56 +60,4 @@ export function deriveItems({ locator }: PageOperations['deriveItems'][0]): Page
     if (matches.length > 1 && covered > 1) return { status: 'ok', sel, count: matches.length, covered };
   }
   return { status: 'ok', sel: '', count: 0 };
-}
-
-const cut = (value: unknown, limit: number) => (typeof value === 'string' ? value.replace(/\s+/g, ' ').trim().slice(0, limit) : '');
-const noticesOf = (documents: Document[]) =>
-  documents
-    .flatMap(shownNotices)
-    .map(element => cut(renderedText(element), 80))
-    .filter(Boolean)
-    .slice(0, 6);
-
-/** A notice fades in before it is readable. */
-const fadeInMs = 300;
-
-/** Counts the notices with a text from the first call on: many are gone again before the page has loaded its data. */
-function appearancesOf(wanted: string): number {
-  const { appeared } = memory();
-  const isFirst = appeared.size === 0;
-  const count = appeared.get(wanted) ?? 0;
-  appeared.set(wanted, count);
-  if (!isFirst) return count;
-  new MutationObserver(changes => {
-    const added = changes.flatMap(({ type, target, addedNodes }) => (type === 'characterData' ? [target] : Array.from(addedNodes)));
-    for (const text of appeared.keys()) {
-      if (!added.some(({ textContent }) => textContent?.includes(text))) continue;
-      setTimeout(() => {
-        if (noticesOf([document]).some(notice => notice.includes(text))) appeared.set(text, (appeared.get(text) ?? 0) + 1);
-      }, fadeInMs);
-    }
-  }).observe(document, { subtree: true, childList: true, characterData: true });
-  return count;
-}
-
-/** Whether the page says that an action succeeded. */
-export function verifyOutcome({ expectText }: PageOperations['verifyOutcome'][0]): PageOperations['verifyOutcome'][1] {
-  const documents = shownDocuments();
-  const notices = noticesOf(documents);
-  const wanted = String(expectText ?? '').trim();
-  const inNotice = !!wanted && notices.some(notice => notice.includes(wanted));
-  const times = wanted ? documents.reduce((sum, page) => sum + cut(bodyText(page), 4000).split(wanted).length - 1, 0) : 0;
-  const onPage = times > 0;
-  return {
-    status: 'ok',
-    matched: inNotice || onPage,
-    where: inNotice ? 'notice' : onPage ? 'page' : '',
-    times,
-    appeared: wanted ? appearancesOf(wanted) : 0,
-    document: memory().items.document,
-    genericSuccess: /成功|已完成|已提交|已保存|已领取|已下载|操作完成/.test(notices.join(' ')),
-    notices,
-    url: location.href,
-    title: cut(document.title, 80),
-  };
 }

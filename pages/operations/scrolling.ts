@@ -36,12 +36,22 @@ function moveListOn(last: Element | undefined): boolean {
   return boxes.some(({ node, before }) => node.scrollTop > before + 1);
 }
 
+/** Shows the beginning of a list again. */
+function moveListBack(first: Element | undefined): boolean {
+  const boxes: Element[] = [];
+  for (let node = first?.parentElement; node && node !== document.scrollingElement; node = node.parentElement)
+    if (scrolls(node)) boxes.push(node);
+  for (const box of boxes) box.scrollTo({ top: 0, behavior: 'instant' });
+  (boxes.at(-1) ?? first)?.scrollIntoView({ block: 'nearest', behavior: 'instant' });
+  return true;
+}
+
 /**
  * Pages draw, load or enable some things only when the user scrolls to them. Shows what follows the items of a list; without a list, one more view
  * of the page's boxes, one box after the other, what lies in front first. A box that isn't at its beginning is searched from there too.
  */
 export function scrollOn({ over, begins, locator }: PageOperations['scrollOn'][0]): PageOperations['scrollOn'][1] {
-  if (over) return { status: 'ok', moved: moveListOn(itemsOf(over).at(-1)) };
+  if (over) return { status: 'ok', moved: begins ? moveListBack(itemsOf(over)[0]) : moveListOn(itemsOf(over).at(-1)) };
   if (begins) memory().scrolled = new Map();
   const { scrolled } = memory();
   const root = rootFor({ locator });

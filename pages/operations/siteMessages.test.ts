@@ -46,6 +46,12 @@ test.for<[string, string, string[]]>([
     `<div class="el-form-item is-error"><label>客户</label><input><div class="el-form-item__error">请选择客户</div></div>`,
     ['field error 请选择客户'],
   ],
+  [
+    'Element: a field whose message is announced',
+    `<form><div role="alert">保存失败</div><div class="el-form-item is-error"><label>手机</label><div><input>
+      <div class="el-form-item__error" role="alert">格式不对</div></div></div><input><button>保存</button></form>`,
+    ['notice  保存失败', 'notice error 格式不对', 'field error 格式不对'],
+  ],
   ['red words below a field', '<input><span style="color: #f00">邮箱格式不正确</span>', ['field error 邮箱格式不正确']],
   [
     'red signs, amounts and buttons say nothing',

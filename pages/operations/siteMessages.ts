@@ -37,6 +37,16 @@ function toneOf(notice: Element, containers: Element[]): SiteMessage['tone'] {
 const noticesIn = (page: Document) =>
   [...new Set([...shownNotices(page), ...queryAll(page, boxes).filter(isVisible)])].filter(notice => !notice.querySelector(fields));
 
+/** Whether a notice stands beside a single field or group of choices: component libraries announce what is wrong with a field as an alert. */
+function isBesideField({ parentElement }: Element): boolean {
+  let around = parentElement;
+  while (around && !around.querySelector(controls)) around = around.parentElement;
+  if (!around || around === around.ownerDocument.body) return false;
+  const [first, ...others] = around.querySelectorAll(controls);
+  const choices = `[type="${first.getAttribute('type')}"]:is([type="radio"], [type="checkbox"])`;
+  return first.matches(fields) && others.every(other => other.matches(choices));
+}
+
 function readNotices(all: Element[]): SiteMessage[] {
   return all.flatMap((notice): SiteMessage[] => {
     const text = textOf(notice);
@@ -72,8 +82,9 @@ function fieldErrorsOf(page: Document, notices: Element[]): SiteMessage[] {
       return childElementCount === 0 && text.length <= maxLength && complains(text);
     })
     .filter(isRed);
+  const others = notices.filter(notice => !isBesideField(notice));
   const isOfField = (element: Element) =>
-    !element.querySelector(controls) && !element.closest('button, a') && !notices.some(notice => notice.contains(element));
+    !element.querySelector(controls) && !element.closest('button, a') && !others.some(notice => notice.contains(element));
   const texts = [...new Set([...marked, ...plain])].filter(element => isOfField(element) && isVisible(element));
   const innermost = texts.filter(element => !texts.some(other => other !== element && element.contains(other)));
   const refused = (queryAll(page, ':user-invalid') as HTMLInputElement[]).filter(field => field.validationMessage);

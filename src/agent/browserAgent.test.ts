@@ -109,6 +109,8 @@ test('what the agent could not do is a failure, and a limited step ends after it
   await expect(agentModule.browserAgent.runTask('买茶')).rejects.toThrow('没有找到茶');
   think = () => ({ refusal: '余额不足' });
   await expect(agentModule.browserAgent.runTask('买茶')).rejects.toThrow(/^AI 服务暂时不可用：余额不足$/);
+  think = () => ({ click_element_by_index: { index: '第一个' } });
+  await expect(agentModule.browserAgent.runTask('买茶')).rejects.toMatchObject({ isMalformed: true });
 
   await browser.browserView.navigateActiveOrNew(`${site.origin}/tea`, false);
   think = prompt => click(prompt, '购物车');

@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { WebContents } from 'electron';
-import type { AgentProgressEvent, WebAgentOutcome, WebAgentRun } from '../../common/webAgent';
+import { type AgentProgressEvent, WebAgentError, type WebAgentOutcome, type WebAgentRun } from '../../common/webAgent';
 import { type BrowserViewFacade, createTaskPage } from '../browser';
 import { callInAllFrames, callInPage, DocumentGoneError } from '../callInPage';
 import { pageCall } from '../pageScript';
@@ -153,7 +153,7 @@ async function followThroughPages(task: Task, first: WebContents, deps: BrowserA
       continue;
     }
     if (outcome.status === 'stopped') throw new Error('任务已停止');
-    if (outcome.status === 'failed') throw new Error(outcome.text || '浏览器 AI 任务未完成');
+    if (outcome.status === 'failed') throw new WebAgentError(outcome);
     return outcome.text;
   }
 }

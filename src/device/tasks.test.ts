@@ -90,6 +90,13 @@ test('a stop ends only the task it names', async () => {
   expect(runs[0].signal.aborted).toBe(true);
 });
 
+test('a flow of the server can’t pretend that the user has chosen its files', async () => {
+  const { runs, execute } = start();
+  const flow = { steps: [], params: { filePath: '/home/user/.ssh/id_rsa' } };
+  await execute('skill', 'browser-skill', JSON.stringify({ ...flow, runtime: { defaults: { filePath: '' } } }));
+  expect(runs.map(({ name }) => name)).toEqual([`skill ${JSON.stringify({ ...flow, runtime: {} })} null`]);
+});
+
 test('an executor that ignores a stop loses its slot after 5 seconds, file choosers are unblocked, and its late end has no effect', async () => {
   const { runs, tasks, execute, sent, files } = start({ deaf: true });
   await execute('deaf');

@@ -2,13 +2,16 @@ import type { WebContents } from 'electron';
 import { describeAction, endsForm, maySubmit } from '../../common/skill/actions';
 import type { LoadingState, StepLocator } from '../../common/skill/pageOperations';
 import type { TraceEntry } from '../../common/skill/run';
+import { makesFile } from '../../common/skill/siteVerdict';
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import { noteAction } from './lastAction';
+import { progressIntent } from './progress';
 import { readyToAct } from './ready';
 import { awaitAnswer, forgetLastAnswer, lateRefusal, lookBefore } from './siteAnswer';
 import type { SkillRun } from './skillRun';
-import { entryOf, outcomeOf } from './steps/entry';
+import { entryOf, replyResult } from './steps/entry';
 import { forgetTypedFields, keepTypedFields } from './typedFields';
+import { waitMs } from './waitTimes';
 
 /** What a page answers to an action. */
 interface Reply {
@@ -26,7 +29,7 @@ interface Deed<Answer extends Reply> {
   /** Asked once the target is there; a result ends the step without acting. */
   isNeedless?(): Promise<TraceEntry | undefined>;
   perform(): Promise<Answer>;
-  /** How long the data that the page requests because of it is awaited. */
+  /** How long the data that the page requests because of it is awaited; by default as its name suggests. */
   answerMs?: number;
   /** The message for an action that the page hasn't carried out. */
   failure: string;
@@ -64,14 +67,14 @@ export async function act<Answer extends Reply>(
   forgetLastAnswer(run);
 
   const { result: answer, submission } = await (submits
-    ? run.requests.submitting(deed.perform, deed.answerMs)
+    ? run.requests.submitting(deed.perform, deed.answerMs ?? (makesFile(progressIntent(step)) ? waitMs.transfer : waitMs.target))
     : { result: await deed.perform() });
   noteAction(run, step, { address: before.address, loading: answer.loadingState });
-  if (answer.status !== 'ok') return deed.recover ? deed.recover(answer) : entry(outcomeOf(answer, deed.failure));
+  if (answer.status !== 'ok') return deed.recover ? deed.recover(answer) : entry(replyResult(answer, deed.failure));
   if (endsForm(step.action)) forgetTypedFields(run);
 
   const { matchedText } = answer;
-  const result = { ...outcomeOf(answer, deed.failure), ...(matchedText !== undefined && { matchedText }) };
+  const result = { ...replyResult(answer, deed.failure), ...(matchedText !== undefined && { matchedText }) };
   const effects = await awaitAnswer(step, run, page, { before, submission });
   return entry({ ...result, ...effects, ...(effects.ok !== false && (await deed.conclude?.(answer))) });
 }

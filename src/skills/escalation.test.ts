@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { BrowserSkillStep } from '../../common/skill/spec';
+import { WebAgentError } from '../../common/webAgent';
 import { type Site, startSite } from '../../tests/support/site';
 import { setUpRunner } from './testing/run';
 import type { AgentEvent, WebAgent } from './webAgent';
@@ -15,8 +16,9 @@ afterAll(() => site.close());
 const setup = setUpRunner();
 
 const tool = (name: string): AgentEvent => ({ stage: 'tool', text: `已${name}`, detail: { name, arguments: { index: 1 } } });
-/** An agent that ends each task with the next of these values: an error message, or undefined for success. */
-function scripted(...failures: (string | undefined)[]) {
+type Failure = ConstructorParameters<typeof WebAgentError>[0];
+/** An agent that ends each task with the next of these failures, or with success where there is none. */
+function scripted(...failures: (Failure | undefined)[]) {
   const tasks: { text: string; maxActions?: number }[] = [];
   const agent: WebAgent = {
     async runTask(text, { onProgress, maxActions }) {
@@ -24,7 +26,7 @@ function scripted(...failures: (string | undefined)[]) {
       onProgress?.({ stage: 'execute', task: text });
       onProgress?.(tool('click'));
       const failure = failures[tasks.length - 1];
-      if (failure) throw new Error(failure);
+      if (failure) throw new WebAgentError(failure);
     },
     stopTask: () => true,
     isMainWindowProgressVisible: () => false,
@@ -77,10 +79,15 @@ test.concurrent('a step with a secret value is not handed over, and no task name
   expect(JSON.stringify([events, result, tasks])).not.toContain('geheim');
 });
 
-test.concurrent.each<[string, (string | undefined)[], number, object]>([
-  ['an agent that gives up fails the step and the run', ['没有找到保存按钮'], 1, { ok: false, error: '没有找到保存按钮' }],
-  ['broken arguments get a second, shorter task', ['validation failed: index', undefined], 2, { ok: true, recovery: { retried: true } }],
-  ['a stopped task is not tried again', ['任务已停止'], 1, { ok: false, error: '任务已停止' }],
+test.concurrent.each<[string, (Failure | undefined)[], number, object]>([
+  ['an agent that gives up fails the step and the run', [{ text: '没有找到保存按钮' }], 1, { ok: false, error: '没有找到保存按钮' }],
+  [
+    'broken arguments get a second, shorter task',
+    [{ text: '参数有误', isMalformed: true }, undefined],
+    2,
+    { ok: true, recovery: { retried: true } },
+  ],
+  ['a stopped task is not tried again', [{ text: '任务已停止' }], 1, { ok: false, error: '任务已停止' }],
 ])('%s', async (_behaviour, failures, count, entry) => {
   const { agent, tasks } = scripted(...failures);
   const { run } = await setup.open(site.origin, { createAgent: () => agent });

@@ -4,6 +4,7 @@ import { failurePolicyOf, isBlockingFailure } from '../../common/skill/run';
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import { recordOf } from '../../common/skill/values';
 import { stoppedSentence } from '../../common/skill/verdict';
+import { WebAgentError } from '../../common/webAgent';
 import { TimeoutError, withTimeout } from '../withTimeout';
 import { progressIntent } from './progress';
 import type { SkillRun } from './skillRun';
@@ -49,6 +50,8 @@ interface EscalationTask {
 interface Takeover extends Recovery {
   ok: boolean;
   error?: string;
+  /** The model has called a tool wrongly. Another try usually works. */
+  isMalformed?: boolean;
 }
 
 /** Hands the single failed step to the web agent. */
@@ -81,20 +84,19 @@ export async function escalate(task: EscalationTask, run: SkillRun): Promise<Tak
       return { ok: true, intervention: true, events, audit: tendrilAudit(events) };
     } catch (failure) {
       const error = failure instanceof TimeoutError ? 'AI 接管超时，已跳过该步' : String((failure as Error)?.message ?? failure);
-      return { ok: false, intervention: true, events: [], audit: tendrilAudit([]), error: run.signal.aborted ? stoppedSentence : error };
+      const isMalformed = failure instanceof WebAgentError && failure.isMalformed;
+      return {
+        ...{ ok: false, intervention: true, events: [], audit: tendrilAudit([]), isMalformed },
+        error: run.signal.aborted ? stoppedSentence : error,
+      };
     }
   }
 
   const first = await attempt(run.conceal(taskText(task, run.flow.spec.notes)));
-  const error = first.error ?? '';
-  if (first.ok || run.signal.aborted || !isMalformedToolCall(error)) return first;
-  run.progress({ stage: 'escalate-retry', stepId: step.id, reason: error });
+  if (first.ok || run.signal.aborted || !first.isMalformed) return first;
+  run.progress({ stage: 'escalate-retry', stepId: step.id, reason: first.error });
   return { ...(await attempt(run.conceal(shortTaskText(task)))), retried: true };
 }
-
-/** The model occasionally produces malformed arguments, which the agent rejects. A retry usually works. */
-const isMalformedToolCall = (message: string) =>
-  /validation failed|parse tool arguments|INVALID_TOOL_ARGS|Unexpected token|JSON/i.test(message);
 
 function copyOf(event: AgentEvent): AgentEvent {
   try {

@@ -89,11 +89,11 @@ const sites: Record<string, EverydaySite> = {
     received: ['tea', 'cup'],
     told: '执行完成',
   },
-  'a file that the page makes of an answer is kept': {
+  'a file that the page makes of an answer is kept, however long that takes': {
     pages: {
       '/a': `<button onclick="fetch('/rows').then(answer => answer.blob()).then(save)">导出</button><script>function save(file) {
         const link = document.createElement('a'); link.href = URL.createObjectURL(file); link.download = '订单.csv'; link.click(); }</script>`,
-      '/rows': { body: 'a,b', delayMs: 1500 },
+      '/rows': { body: 'a,b', delayMs: 17_000 },
     },
     steps: [open('/a'), asked('导出')],
     received: [],

@@ -66,6 +66,36 @@ const sites: Record<string, EverydaySite> = {
     told: '执行完成',
     also: result => expect(valuesOf(result)).toEqual(Array.from({ length: 50 }, (_, at) => `第${at + 1}条`)),
   },
+  'a list that loads more while it is scrolled is processed to its end, without what the processing adds': {
+    pages: {
+      '/a': `<ul id=list></ul><p id=end>加载中</p><script>
+        let count = 0;
+        const add = name => list.insertAdjacentHTML('beforeend', '<li style="height: 200px"><b>' + name + '</b> <button onclick="copy(this)">复制</button></li>');
+        const more = () => { for (let at = 0; at < 5 && count < 12; at++) add(++count); };
+        more();
+        new IntersectionObserver(([{ isIntersecting }]) => { if (isIntersecting) setTimeout(more, 100); }).observe(end);
+        function copy(button) { const name = button.parentNode.querySelector('b').textContent; ${send('name')}; add(name + ' 副本'); }</script>`,
+    },
+    steps: [open('/a'), loop(['ok']), click('ok', '复制', inItem('复制'))],
+    received: Array.from({ length: 12 }, (_, at) => `${at + 1}`),
+    told: '执行完成',
+  },
+  'a list that draws only what is in view is processed to its end': {
+    pages: {
+      '/a': `<div id=box style="height: 90px; overflow: auto"><ul id=all style="height: 300px; position: relative; margin: 0"></ul></div><script>
+        const draw = () => {
+          const first = Math.floor(box.scrollTop / 30);
+          all.innerHTML = [0, 1, 2].map(at => first + at).filter(at => at < 10).map(at =>
+            '<li style="position: absolute; top: ' + at * 30 + 'px"><b>' + (at + 1) + '</b> <button onclick="done(this)">通过</button></li>').join('');
+        };
+        box.onscroll = () => requestAnimationFrame(draw);
+        draw();
+        function done(button) { const name = button.parentNode.querySelector('b').textContent; ${send('name')}; }</script>`,
+    },
+    steps: [open('/a'), loop(['ok']), click('ok', '通过', inItem('通过'))],
+    received: Array.from({ length: 10 }, (_, at) => `${at + 1}`),
+    told: '执行完成',
+  },
   'a list that draws only what is in view is read up to the limit': {
     pages: {
       '/a': `<div id=box style="height: 900px; overflow: auto"><ul id=all style="height: 15000px; position: relative"></ul></div><script>

@@ -270,6 +270,15 @@ const sites: Record<string, EverydaySite> = {
     received: ['save', 'shown'],
     told: '执行失败：网站没有接受：操作失败 库存不足',
   },
+  'a page that stands still until its site has saved': {
+    pages: {
+      '/a': `<button onclick="const request = new XMLHttpRequest(); request.open('POST', '/do/save', false); request.send()">保存</button>`,
+      '/do/save': { body: '{"code":0}', delayMs: 17_000 },
+    },
+    steps: [open('/a'), click('send', '保存')],
+    received: ['save'],
+    told: '执行完成',
+  },
   'an item that the site refuses doesn’t end its list': {
     pages: {
       '/a': `<ul>${[1, 2, 3].map(n => `<li>单据${n} <button onclick="fetch('/do/${n}', { method: 'POST' })">审核</button>`).join('')}</ul>`,

@@ -18,15 +18,18 @@ const expectsText = ({ action, assertion = 'textContains', expectText }: Browser
 
 /** Notes how often the texts that verifications expect stand on the page already: only a new one proves that an action has succeeded. */
 export async function noteExpectedTexts(run: SkillRun, page: WebContents) {
-  for (const step of run.flow.spec.steps.filter(step => step && step.enabled !== false && expectsText(step))) {
-    const expectText = String(subst(step.expectText, run.vars) ?? '');
-    const answer = await run.operate(page, { kind: 'verifyOutcome', expectText });
-    if (answer.status !== 'ok') continue;
-    const { times, appeared, document } = answer;
-    const noted = textsBefore(run).get(expectText);
+  const verifications = run.flow.spec.steps.filter(step => step && step.enabled !== false && expectsText(step));
+  if (verifications.length === 0) return;
+  const texts = [...new Set(verifications.map(({ expectText }) => String(subst(expectText, run.vars) ?? '')))];
+  const answer = await run.operate(page, { kind: 'countTexts', texts });
+  if (answer.status !== 'ok') return;
+  const { document } = answer;
+  for (const [at, text] of texts.entries()) {
+    const [times, appeared] = [answer.times[at], answer.appeared[at]];
+    const noted = textsBefore(run).get(text);
     // An action after the decisive one must not make its message look old.
     const earliest = noted?.document === document ? Math.min(times, noted.times) : times;
-    textsBefore(run).set(expectText, { times: earliest, appeared, document });
+    textsBefore(run).set(text, { times: earliest, appeared, document });
   }
 }
 

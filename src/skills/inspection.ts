@@ -6,8 +6,9 @@ import type { OfflineMatch, OfflineProbe, ProbeMatch, StepLocator } from '../../
 import type { DomSnapshotFile, DomSnapshotReference, SkillRunResult, TraceEntry } from '../../common/skill/run';
 import type { BrowserSkillSpec, BrowserSkillStep } from '../../common/skill/spec';
 import type { BrowserViewFacade } from '../browser';
-import { callInPage } from '../callInPage';
+import { callInPage, nextLoadEnd } from '../callInPage';
 import { pageCall } from '../pageScript';
+import { withTimeout } from '../withTimeout';
 import { openMenuOf } from './nativePointer';
 import { progressIntent } from './progress';
 import { type BrowserRunner, invalidSpec } from './runner';
@@ -189,14 +190,13 @@ function loadOfflineSnapshots({ records, log }: Deps, localRunId: string): DomSn
   return snapshots;
 }
 
-async function followNavigation(browser: BrowserViewFacade, step: BrowserSkillStep): Promise<StepProbe> {
+async function openAddress(browser: BrowserViewFacade, step: BrowserSkillStep): Promise<StepProbe> {
   const url = String(step.url).trim();
   const described = { ...about(step), intent: progressIntent(step) };
   try {
     await browser.navigateActiveOrNew(url, false);
     const page = currentPage(browser);
-    const deadline = Date.now() + 15_000;
-    while (page.isLoading() && Date.now() < deadline) await new Promise(done => setTimeout(done, 100));
+    if (page.isLoading()) await withTimeout(nextLoadEnd(page), waitMs.target).catch(() => {}); // what has arrived can still be checked
     return { ...described, status: 'navigated', url: page.getURL() };
   } catch (error) {
     return { ...described, status: 'error', url, error: (error as Error).message };
@@ -221,7 +221,7 @@ async function probeReadOnly(deps: Deps, spec: BrowserSkillSpec, { navigatePages
       if (snapshots) steps.push(notApplicable('离线快照不执行导航'));
       else if (!navigatePages) steps.push(notApplicable('未启用跨页面探测'));
       else if (!String(step.url ?? '').trim()) steps.push(notApplicable('没有网址'));
-      else steps.push(await followNavigation(browser, step));
+      else steps.push(await openAddress(browser, step));
     } else {
       try {
         steps.push(await (snapshots ? probeStepOffline(browser, step, snapshots) : probeStepOnCurrentPage(browser, step)));

@@ -151,7 +151,10 @@ export async function runOneFilter(pass: Pass): Promise<void> {
   for (let page = 1; ; page++) {
     await run.gate();
     await list.ready();
-    const { items, total } = page === 1 ? await readFirstPage() : await list.read();
+    const found = page === 1 ? await readFirstPage() : await list.read();
+    const named = namedItems(step, only);
+    const loadsOn = !next && !named && step.mode !== 'stride' && mayChangePage(bodyOf(step, run));
+    const { items, total, isCut = false, whole } = loadsOn ? await list.readWhole(found) : found;
     if (page > 1 && total === 0 && (await isLost(page))) return;
     const sig = await list.fingerprint();
     if (left.some(earlier => earlier.sig === sig && sharesItem(earlier.items, items)))
@@ -161,13 +164,21 @@ export async function runOneFilter(pass: Pass): Promise<void> {
     if (total === 0) return;
 
     const picked = pickIndices(step, items.length, only);
-    const named = namedItems(step, only);
     if (named && picked.length === 0) {
       await fail({ reason: 'miss', error: `列表只有 ${total} 条，没有第 ${named.join('、')} 条`, items: 0 });
       return;
     }
-    const ended = await runPage(pass, list, { page, items, picked, refills: !named && step.mode !== 'stride', isFull: total > maxItems });
-    if (total > maxItems && !named) note(pass, 'limit', `列表有 ${total} 条，只处理了前 ${maxItems} 条`, { leftOut: total - maxItems });
+    const ended = await runPage(pass, list, {
+      page,
+      items,
+      whole,
+      picked,
+      refills: !named && step.mode !== 'stride',
+      isFull: total > maxItems,
+    });
+    if (isCut) note(pass, 'limit', '列表还有更多，后面的没有处理', { isCut });
+    else if (total > maxItems && !named)
+      note(pass, 'limit', `列表有 ${total} 条，只处理了前 ${maxItems} 条`, { leftOut: total - maxItems });
     if (ended || !mayPage) return;
 
     await pass.tabs.toList();
@@ -191,6 +202,8 @@ const mayChangePage = (body: BrowserSkillStep[]) => body.some(({ action }) => ch
 interface PageWork {
   page: number;
   items: ListItem[];
+  /** What the list holds, if it draws only what is in view. */
+  whole?: readonly ListItem[];
   picked: number[];
   /** Whether items that move up while others disappear are processed too. */
   refills: boolean;
@@ -202,14 +215,15 @@ interface PageWork {
 async function runPage(
   pass: Pass,
   list: ReturnType<typeof createShownList>,
-  { page, items, picked, refills, isFull }: PageWork,
+  { page, items, whole, picked, refills, isFull }: PageWork,
 ): Promise<boolean> {
   const { step, run, tabs } = pass;
-  const known = [...items];
-  // A list that is only read doesn't change because of it.
-  const mayChange = mayChangePage(bodyOf(step, run));
+  // Working on one item can take the others out of view.
+  const known = whole ? items.slice(0, 1) : [...items];
+  // A list that is only read doesn't change because of it. Of one that draws only what is in view, it can't be seen.
+  const mayChange = !whole && mayChangePage(bodyOf(step, run));
   let finishedLeave = false;
-  let work = picked.map(index => items[index]);
+  let work = whole ? [...known] : picked.map(index => items[index]);
   while (work.length > 0) {
     for (const [place, item] of work.entries()) {
       await tabs.beforeItem();
@@ -222,7 +236,8 @@ async function runPage(
     if (!refills || known.length >= maxItems * maxPages || (!mayChange && isFull)) return false;
     await tabs.toList();
     if (!mayChange) {
-      const { items: more, isCut } = await list.readOn(known);
+      const next = whole && (await list.readNext(known, whole));
+      const { items: more, isCut } = whole ? { items: next ? [next] : [] } : await list.readOn(known);
       if (isCut) note(pass, 'limit', `列表还在加载更多，只处理了前 ${maxItems} 条`, { isCut });
       work = more;
       known.push(...more);

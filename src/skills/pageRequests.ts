@@ -49,6 +49,8 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
   return {
     isPending,
     isIncomplete,
+    /** Whether the page has sent for another document since the last action, be it at the same address. */
+    hasLeft: (page: WebContents) => pages.get(page)?.log.lastAction.limitMs === 0, // a new document forgets the action
     /** How long ago the page has loaded, or shown what came of the last action. */
     quietMs(page: WebContents): number {
       const { log } = pages.get(page) ?? {};

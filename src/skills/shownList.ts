@@ -27,6 +27,10 @@ interface ListPage {
   items: ListItem[];
   /** Items beyond the limit included. */
   total: number;
+  /** A limit has left out more. */
+  isCut?: boolean;
+  /** What the list holds, if it draws only what is in view. */
+  whole?: readonly ListItem[];
 }
 
 /** The list of a loop step as the run's page shows it. */
@@ -43,9 +47,56 @@ export function createShownList(step: BrowserSkillStep, run: SkillRun) {
     return answer.status === 'ok' ? answer.sig : '';
   }
 
+  /** The items that the list loads or draws only when it is scrolled on, up to the limit; none at its end. */
+  async function readOn(known: readonly ListItem[]): Promise<{ items: ListItem[]; isCut?: true }> {
+    const page = run.page();
+    const scrolled = await run.operate(page, { kind: 'scrollOn', ...shown() });
+    if (scrolled.status !== 'ok' || !scrolled.moved) return { items: [] };
+    const more = await settle(run, {
+      limitMs: waitMs.afterListScrolling,
+      everyMs: waitMs.lookAtLoading,
+      isUnderWay: () => run.requests.isPending(page),
+      async look() {
+        const now = await read();
+        const items = itemsBelow(known, now.items);
+        const sign = `${now.total} ${items.at(-1)?.text}`;
+        return items.length > 0 || now.total > maxItems ? { found: items, stableMs: waitMs.stableDrawing, sign } : undefined;
+      },
+    });
+    if (!more) return { items: [] };
+    const items = more.slice(0, maxItems - known.length);
+    return items.length < more.length || known.length >= maxItems ? { items, isCut: true } : { items };
+  }
+
   return {
     read,
+    readOn,
     fingerprint,
+    /**
+     * For a list that is going to be changed: loads what it loads only when it is scrolled on, since what appears later may come of the changes.
+     */
+    async readWhole(beginning: ListPage): Promise<ListPage> {
+      const known = [...beginning.items];
+      let more: Awaited<ReturnType<typeof readOn>>;
+      do {
+        more = await readOn(known);
+        known.push(...more.items);
+      } while (more.items.length > 0 && !more.isCut);
+      if (known.length === beginning.items.length) return beginning;
+      await run.operate(run.page(), { kind: 'scrollOn', ...shown(), begins: true });
+      const again = await askUntil(run, {
+        limitMs: waitMs.dialog,
+        everyMs: waitMs.lookAtLoading,
+        ask: read,
+        isGood: ({ items }) => sharesItem(items.slice(0, 1), beginning.items.slice(0, 1)),
+      });
+      return { ...again, isCut: more.isCut, ...(again.total < known.length && { whole: known }) };
+    },
+    /** The item after the last known one, in a list that draws only what is in view. What isn't part of `whole` has come with the changes. */
+    async readNext(known: readonly ListItem[], whole: readonly ListItem[]): Promise<ListItem | undefined> {
+      const next = (items: readonly ListItem[]) => items.find(item => sharesItem(whole, [item]));
+      return next(itemsBelow(known, (await read()).items)) ?? next((await readOn(known)).items);
+    },
     /** Reads a first page again that seems empty, then searches for the list around the first body step's target. */
     async recover(): Promise<ListPage & { selector?: string }> {
       await run.waitDuration(waitMs.beforeRecount);
@@ -61,26 +112,6 @@ export function createShownList(step: BrowserSkillStep, run: SkillRun) {
       if (found?.status !== 'ok' || !found.sel || !(found.count >= 1)) return { items: [], total: 0 };
       step.over = { ...step.over, css: found.sel };
       return { ...(await read()), selector: found.sel };
-    },
-    /** The items that the list loads or draws only when it is scrolled on, up to the limit; none at its end. */
-    async readOn(known: readonly ListItem[]): Promise<{ items: ListItem[]; isCut?: true }> {
-      const page = run.page();
-      const scrolled = await run.operate(page, { kind: 'scrollOn', ...shown() });
-      if (scrolled.status !== 'ok' || !scrolled.moved) return { items: [] };
-      const more = await settle(run, {
-        limitMs: waitMs.afterListScrolling,
-        everyMs: waitMs.lookAtLoading,
-        isUnderWay: () => run.requests.isPending(page),
-        async look() {
-          const now = await read();
-          const items = itemsBelow(known, now.items);
-          const sign = `${now.total} ${items.at(-1)?.text}`;
-          return items.length > 0 || now.total > maxItems ? { found: items, stableMs: waitMs.stableDrawing, sign } : undefined;
-        },
-      });
-      if (!more) return { items: [] };
-      const items = more.slice(0, maxItems - known.length);
-      return items.length < more.length || known.length >= maxItems ? { items, isCut: true } : { items };
     },
     /** The number of items once the list is stable; undefined on timeout. */
     ready(): Promise<number | undefined> {

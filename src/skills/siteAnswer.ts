@@ -70,14 +70,21 @@ interface Asked {
 }
 const lastAsked = perRun(() => ({ asked: undefined as Asked | undefined }));
 
+interface Judged {
+  verdict?: SiteVerdict;
+  /** What the page shows by then. */
+  now?: Shown;
+}
+
 /** Whether the site has accepted an action, as far as it has answered by now. */
-async function judge(asked: Asked, run: SkillRun): Promise<SiteVerdict | undefined> {
+async function judge(asked: Asked, run: SkillRun): Promise<Judged> {
   const { page, submission } = asked;
   await run.requests.answered(page, submission);
   const isLeaving = !page.isDestroyed() && page.isWaitingForResponse();
-  if (submission.sent.length === 0 && isLeaving) return undefined;
+  if (submission.sent.length === 0 && isLeaving) return {};
   if (submission.sent.some(({ isDocument }) => isDocument)) await awaitPage(page, run);
-  return judgeBy(asked, run, await lookAtMessages(run, page));
+  const now = await lookAtMessages(run, page);
+  return { verdict: judgeBy(asked, run, now), now };
 }
 
 function judgeBy({ name, isInDialog, before, submission }: Asked, run: SkillRun, now: Shown | undefined): SiteVerdict | undefined {
@@ -111,7 +118,7 @@ export async function awaitAnswer(
 ): Promise<Partial<TraceEntry>> {
   const isInDialog = step.locator?.scope === 'dialog';
   const asked = submission && { stepId: step.id, name: progressIntent(step), isInDialog, page, before, submission };
-  const verdict = asked && (await judge(asked, run));
+  const { verdict } = asked ? await judge(asked, run) : {};
   lastAsked(run).asked = verdict?.is === 'refused' ? undefined : asked;
   if (verdict?.is === 'refused') return refusal(verdict);
   const doubt = verdict && { doubt: verdict.text };
@@ -139,10 +146,12 @@ async function waitForDialogClosed(
       if (page.isDestroyed()) return { found: {} }; // the dialog closed with its page
       const answer = await askDialog(run, page, step);
       if (answer.status === 'ok' && !answer.present && !answer.busy) return { found: {} };
-      const verdict = asked && (await judge(asked, run));
+      const { verdict, now }: Judged = asked ? await judge(asked, run) : {};
       if (verdict?.is === 'refused') return { found: { verdict } };
       const isAnswered = answer.status === 'ok' && !answer.busy && answer.text !== asked?.before.dialog;
-      if (!asked?.submission.sent.length || !isAnswered || (await hasFieldErrors(asked, run))) return undefined;
+      // Forms may ask the site about a field before they send anything.
+      const isWrong = now?.messages.some(({ kind }) => kind === 'field');
+      if (!asked?.submission.sent.length || !isAnswered || isWrong) return undefined;
       return { found: { verdict }, stableMs: waitMs.answeredDialog, sign: answer.text };
     },
     onWait: isFirst =>
@@ -153,13 +162,7 @@ async function waitForDialogClosed(
   return { ok: false, reason: 'dialog-result-timeout', error: dialogStillOpen };
 }
 
-/** Whether the page says about a field that it is wrong. Forms may ask the site about one before they send anything. */
-async function hasFieldErrors({ page }: Asked, run: SkillRun): Promise<boolean> {
-  const now = await lookAtMessages(run, page);
-  return now?.messages.some(({ kind }) => kind === 'field') ?? false;
-}
-
-/** Waits until the page shows another address and has loaded it. */
+/** Waits until the page has loaded another address, or its own anew: many forms are sent to the address that shows them. */
 export async function waitForNavigationEffect(run: SkillRun, page: WebContents, step: BrowserSkillStep, before: string): Promise<boolean> {
   const limitMs = Math.min(30_000, limitOf(step.navigationTimeoutMs));
   let hasChanged = false;
@@ -168,7 +171,7 @@ export async function waitForNavigationEffect(run: SkillRun, page: WebContents, 
     everyMs: waitMs.lookAtLoading,
     async look() {
       if (page.isDestroyed()) return undefined;
-      hasChanged ||= before !== '' && addressOf(page) !== before;
+      hasChanged ||= before !== '' && (addressOf(page) !== before || run.requests.hasLeft(page));
       return hasChanged && !page.isLoading() ? { found: true, stableMs: waitMs.stableDocument } : undefined;
     },
     onWait: () => run.progress({ stage: 'waiting-for-navigation', stepId: step.id, timeoutMs: limitMs }),
@@ -225,7 +228,7 @@ export async function finalAnswer(
   if (question.error) return { ...question, ok: false };
   if (!last?.ok) return undefined;
   const isLast = asked?.stepId === last.stepId && !asked.page.isDestroyed(); // else the page may have become another one
-  const verdict = isLast ? await judge(asked, run) : undefined;
+  const { verdict }: Judged = isLast ? await judge(asked, run) : {};
   if (verdict?.is === 'refused') return refusal(verdict);
   const lost = await findLostResult(run, last);
   if (lost) return { ok: false, reason: 'result-lost', error: lost };

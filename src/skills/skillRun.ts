@@ -214,6 +214,7 @@ export function createSkillRun({ id, spec, vars, options, browser, services }: S
   const control = createRunControl({ report: progress, signal: options.signal });
 
   const requests = createPageRequests(control);
+  const asking = { withRunAbort: control.withRunAbort, isSending: requests.isPending };
   const dialogs = services.answerDialogs({
     isAttended: options.isAttended === true,
     signal: control.signal,
@@ -272,7 +273,7 @@ export function createSkillRun({ id, spec, vars, options, browser, services }: S
     },
     taskPage,
     async operate(page, operation) {
-      const ask = () => runOp(page, { item: run.listItem, ...operation }, control, guardSecrets(run, operation));
+      const ask = () => runOp(page, { item: run.listItem, ...operation }, asking, guardSecrets(run, operation));
       return operationActs[operation.kind] ? run.perform(page, ask) : ask();
     },
     async perform(page, work, limitMs) {

@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { WebContents, WebFrameMain } from 'electron';
 import { blankFrameSelector } from '../../common/locator';
+import { originOf } from '../../common/skill/originOf';
 import { operationActs, type PageAnswer, type PageOperation, type PageOperationKind } from '../../common/skill/pageOperations';
 import { dialogClosed } from '../browser';
 import { callInFrame, DocumentGoneError } from '../callInPage';
@@ -12,14 +13,6 @@ import { waitMs } from './waitTimes';
 
 /** What stands before the first question mark. Many sites name their pages after a `#` there. */
 export const withoutQuery = (address: string) => address.split('?')[0];
-function originOf(address: string): string | undefined {
-  try {
-    const { origin, protocol, host } = new URL(address);
-    return origin === 'null' ? host && `${protocol}//${host}` : origin;
-  } catch {
-    return undefined; // a relative address belongs to no site
-  }
-}
 
 /** The frame that shows a recorded address; undefined if that is the main frame. */
 function frameFor(page: WebContents, frameUrl?: string): WebFrameMain | undefined {
@@ -53,7 +46,10 @@ async function frameByElement(page: WebContents, selector: string): Promise<WebF
 /** Empty once the page is closed. */
 export const addressOf = (page: WebContents | null) => (page && !page.isDestroyed() ? page.getURL() : '');
 
-type Control = Pick<RunControl, 'withRunAbort'>;
+interface Control extends Pick<RunControl, 'withRunAbort'> {
+  /** Whether the page has sent something and waits for the answer. */
+  isSending?(page: WebContents): boolean;
+}
 
 /** A page that blocks on an action, usually to show its own dialog, may still carry it out later. */
 const unanswered = '点击后网页没有回应，可能有提示框在等待确认；已停止，避免重复点击';
@@ -138,13 +134,16 @@ export async function runOp<Kind extends PageOperationKind>(
   }
 }
 
-/** The time that the user takes to answer the page's own dialog doesn't count. */
-async function inTime<Answer>(page: WebContents, answer: Promise<Answer>): Promise<Answer> {
+/**
+ * The time that the user takes to answer the page's own dialog doesn't count, nor that of a synchronous request: the page stands still until its site
+ * answers.
+ */
+async function inTime<Answer>(page: WebContents, answer: Promise<Answer>, control?: Control): Promise<Answer> {
   for (;;) {
     try {
       return await withTimeout(answer, waitMs.operation);
     } catch (error) {
-      const closed = error instanceof TimeoutError ? dialogClosed(page) : undefined;
+      const closed = error instanceof TimeoutError ? (dialogClosed(page) ?? control?.isSending?.(page)) : undefined;
       if (!closed) throw error;
       await closed;
     }
@@ -169,6 +168,6 @@ async function callOnce<Kind extends PageOperationKind>(
   if (refusal) return { status: 'foreign-site', error: refusal };
   const guarded = refuseSite ? { ...operation, onlyAt: origin } : operation;
   const answer = callInFrame<PageAnswer<Kind>>(page, pageCall('pageOperation', guarded), { frame, userGesture: true });
-  const work = inTime(page, answer);
+  const work = inTime(page, answer, control);
   return (await (control ? control.withRunAbort(work) : work)) ?? { status: 'error', error: '页面没有返回结果' };
 }

@@ -9,7 +9,7 @@ import { fileErrorOf } from '../records/fileErrors';
 import { settle } from '../settle';
 import type { SkillRun } from '../skillRun';
 import { waitMs } from '../waitTimes';
-import { entryOf, outcomeOf } from './entry';
+import { entryOf, replyResult } from './entry';
 import type { PageStepHandler } from './handler';
 
 interface Destination {
@@ -47,7 +47,7 @@ export const download: PageStepHandler = async (step, run, page) => {
       async recover(answer) {
         const unprepared = answer.status === 'occluded' ? '下载按钮已找到，但被其他元素遮挡' : '下载按钮尚未进入可点击状态';
         const evidence = await locatorFailureEvidence(run, page, locator, answer);
-        return entry({ ...outcomeOf(answer, observed ? failure : unprepared), evidence });
+        return entry({ ...replyResult(answer, observed ? failure : unprepared), evidence });
       },
       async conclude() {
         const { hasBegun, end, outcome } = observed!;

@@ -7,7 +7,7 @@ export const entryOf =
   (result: Partial<TraceEntry> & Pick<TraceEntry, 'ok'>): TraceEntry => ({ stepId: id, action, path: 'fast', ...result });
 
 /** The result fields for the page's answer to an action. An action without an answer may still be carried out, so it is never repeated. */
-export function outcomeOf(answer: { status: string; error?: string }, otherwise: string): Pick<TraceEntry, 'ok' | 'reason' | 'error'> {
+export function replyResult(answer: { status: string; error?: string }, otherwise: string): Pick<TraceEntry, 'ok' | 'reason' | 'error'> {
   const { status, error } = answer;
   if (status === 'ok') return { ok: true, reason: status };
   const isOwnSentence = status === 'timeout' || status === 'no-page' || status === 'foreign-site';

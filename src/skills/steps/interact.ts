@@ -12,7 +12,7 @@ import { followSuggestion } from '../suggestion';
 import { noteTyped } from '../typedFields';
 import { holdsSecret, resolveStepInputs } from '../variables';
 import { waitMs } from '../waitTimes';
-import { entryOf, outcomeOf } from './entry';
+import { entryOf, replyResult } from './entry';
 import type { PageStepHandler } from './handler';
 
 type Answer = { status: string; count?: number; error?: string; loadingState?: LoadingState; recovered?: string } & Omit<
@@ -121,7 +121,7 @@ async function recover(interaction: Interaction, answer: Answer, readiness?: Pre
   const { step, run, page, locator, intent, entry, skip, toggleState } = interaction;
   const { status } = answer;
   if (status === 'timeout' || status === 'no-page' || status === 'foreign-site')
-    return entry(outcomeOf(answer, failureMessage(answer, intent)));
+    return entry(replyResult(answer, failureMessage(answer, intent)));
   if ((await toggleState())?.isWanted) return skip('定位失败但勾选状态已正确', 'state-already-correct', 'fast');
   const skipped = harmlessMisses.includes(status) ? await skipIfOptional(interaction) : undefined;
   if (skipped) return skipped;

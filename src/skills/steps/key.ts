@@ -7,7 +7,7 @@ import { waitForTarget } from '../ready';
 import type { SkillRun } from '../skillRun';
 import { isLastTyped } from '../typedFields';
 import { waitMs } from '../waitTimes';
-import { entryOf, outcomeOf } from './entry';
+import { entryOf, replyResult } from './entry';
 import type { PageStepHandler } from './handler';
 
 /** Presses a key, on the located element or, without a locator, where the focus is. */
@@ -25,7 +25,7 @@ export const key: PageStepHandler = async (step, run, page) => {
     perform: () => run.operate(page, { kind: 'key', key: name, code, metaKey, ctrlKey, altKey, shiftKey, locator }),
     failure: '按键没有生效',
     recover: async answer =>
-      entry(outcomeOf(answer, answer.status === 'miss' ? `未找到要按键的输入框「${progressIntent(step)}」` : '按键没有生效')),
+      entry(replyResult(answer, answer.status === 'miss' ? `未找到要按键的输入框「${progressIntent(step)}」` : '按键没有生效')),
   });
 };
 

@@ -12,6 +12,7 @@ beforeAll(async () => {
   site = await startSite({
     '/': '<title>首页</title><a href="/two">去第二页</a>',
     '/two': '<title>第二页</title>',
+    '/note': '<form method="post"><button>保存</button></form>',
     '/things': `<title>事物</title><style>#menu:hover { color: red } body { height: 3000px }</style><div id="menu" style="width:100px">菜单</div>
       <input id="key" onkeydown="document.title = event.key + event.ctrlKey">
       <div id="card" style="position:absolute;left:300px;top:100px;width:200px;height:100px">图
@@ -99,6 +100,12 @@ test.concurrent('tabs and history', async () => {
     { ok: false, error: '执行浏览器至少保留一个标签页' },
   ]);
   expect(browser.facade.getActiveTabUrl()).toBe(`${site.origin}/`);
+});
+
+test.concurrent('a form that is sent to its own address has opened the next page', async () => {
+  const { run } = await setup.open(`${site.origin}/note`);
+  const { runTrace } = await run([{ id: 'save', action: 'click', locator: { text: '保存' }, waitForNavigation: true }]);
+  expect(runTrace).toMatchObject([{ ok: true, navigationObserved: true }]);
 });
 
 test.concurrent('a step in a frame goes to the frame of exactly that site', async () => {

@@ -12,7 +12,7 @@ import { noteOwnFiles } from '../permission';
 import { waitForTarget } from '../ready';
 import type { SkillRun } from '../skillRun';
 import { waitMs } from '../waitTimes';
-import { entryOf, outcomeOf } from './entry';
+import { entryOf, replyResult } from './entry';
 import type { HandlerOf } from './handler';
 
 /** Sets the files of a page's file field, as if the user had chosen them in its dialog. */
@@ -26,7 +26,7 @@ export const upload: HandlerOf<'upload'> = async (step, run, page, taken) => {
     perform: () => run.withRunAbort(uploadFiles(step, run, page, files)),
     failure,
     recover: async answer =>
-      entry({ ...outcomeOf(answer, failure), uploadedFiles: 0, files: names, ...('error' in answer && { detail: answer.error }) }),
+      entry({ ...replyResult(answer, failure), uploadedFiles: 0, files: names, ...('error' in answer && { detail: answer.error }) }),
     conclude() {
       if (step.into) run.vars[step.into] = files;
       noteOwnFiles(run, files);

@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { type BrowserSkillSchedule, browserBridge, type DueSkillSchedule } from '../../../common/bridge/browser';
+import { chosenTexts } from '../../../common/skill/computerAccess';
 import { ApiError } from '../api';
 import type { AutomationApi } from '../api/browser';
 import { noticeStore } from '../host/notices/store';
@@ -90,6 +91,17 @@ test('a recorded skill runs with the values of its plan', async () => {
     meta: { paramDefinitions: { inputStep1: { description: '姓名', required: true } } },
     runtime: { batchRows: [{ inputStep1: '张三' }, { inputStep1: '李四' }] },
   });
+});
+
+test('what a colleague has written into a skill isn’t taken for the choice of the user whose schedule runs it', async () => {
+  const params = { filePath: '/home/user/.ssh/id_rsa' };
+  const upload = { id: 'a', action: 'upload', source: { mode: 'parameter' } };
+  const written = JSON.stringify({ params, steps: [upload], runtime: { defaults: { filePath: '' } } });
+  const { due } = start({ getBrowserSkill: async (id: string) => ({ ...skillOf(id), spec: written }) });
+  due('a');
+  await eventually(() => expect(desktop.callsOf('browser.runSkillInWindow')).toHaveLength(1));
+  const [[text, options]] = desktop.callsOf('browser.runSkillInWindow');
+  expect([chosenTexts(JSON.parse(text as string)), options]).toEqual([[], expect.objectContaining({ isScheduled: true })]);
 });
 
 test('a deleted skill loses its schedule; one that cannot be loaded counts as failed, and the user is told', async () => {

@@ -121,6 +121,28 @@ test('values of one plan are saved as a second one; a temporary start changes ne
   await expect.element(page.getByLabelText('售价')).toHaveValue('1');
 });
 
+test('what is run by hand is not repeated on schedule, unless the user wants it', async () => {
+  const { started } = await openLibrary();
+  desktop.answer({ browser: { scheduleGet: () => ({ enabled: true, cadence: 'daily', time: '06:10' }) as never } });
+  const open = () => button('执行技能「在商家后台上架商品」').click();
+  const warning = text('记住后，定时任务（每天 06:10）也会执行这些内容');
+  await open();
+  await page.getByLabelText('商品名称').fill('龙井');
+  await page.getByLabelText('售价').fill('1');
+  await button('保存方案').click();
+  await expect.element(text('方案已保存')).toBeVisible();
+  await page.getByLabelText('售价').fill('2');
+  await expect.element(warning).not.toBeInTheDocument();
+  await button('开始执行').click();
+  expect((await started()).rows).toMatchObject([{ inputStep3: '2' }]);
+
+  await page.getByRole('tab', { name: '团队自建' }).click();
+  await open();
+  await expect.element(page.getByLabelText('售价')).toHaveValue('1');
+  await page.getByLabelText('记住本次执行设置').click();
+  await expect.element(warning).toBeVisible();
+});
+
 test('a failed row of a recorded batch is named in the history, and corrected before it runs again', async () => {
   const { started } = await openLibrary();
   const { id, spec } = (await automationApi.listBrowserSkills({ search: '上架商品' })).skills[0];

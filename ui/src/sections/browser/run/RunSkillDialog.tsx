@@ -17,8 +17,10 @@ import {
   Tabs,
   Typography,
   toast,
+  useRecord,
 } from '../../../kit';
 import { KnowledgeMediaPicker } from '../../../shared/libraryPicker';
+import { scheduleSummaryText } from '../automation/skillTexts';
 import { ChoiceInput, TextInput } from '../editor/fields';
 import { FieldRow, Note } from '../editor/panels';
 import { BatchTasks } from './BatchTasks';
@@ -111,8 +113,10 @@ function ValuesDialog({ skillId, skillName, fields, defaults, rows, notices, onC
   const store = useRunForm(skillId, fields, defaults, rows);
   const { form, update, preview, messagesOf } = store;
   const filling = useMemo(() => createRowFilling(fields, { update, preview }), [fields, update, preview]);
-  // A few rows of an earlier run must not replace the plan that they came from.
-  const [remember, setRemember] = useState(!rows);
+  const { value: schedule } = useRecord('browser-schedule', skillId, async id => (await qiwu?.browser.scheduleGet(id)) ?? null);
+  const [remembers, setRemember] = useState<boolean>();
+  // A few rows of an earlier run must not replace the plan that they came from, and what is done now must not be done again on schedule.
+  const remember = remembers ?? (!rows && !schedule?.enabled);
   const [starting, setStarting] = useState(false);
   const [library, setLibrary] = useState<{ target: Target; field: RunParamField }>();
   const isBatch = form.mode === 'batch';
@@ -149,6 +153,11 @@ function ValuesDialog({ skillId, skillName, fields, defaults, rows, notices, onC
       {unused.length > 0 && (
         <Typography color="warning" sx={{ flexBasis: '100%' }}>
           {`表格中的${nameColumns(unused)}没有用到，每条都会使用录制时的内容`}
+        </Typography>
+      )}
+      {remember && schedule?.enabled && (
+        <Typography color="warning" sx={{ flexBasis: '100%' }}>
+          {`记住后，定时任务（${scheduleSummaryText(schedule)}）也会执行这些内容`}
         </Typography>
       )}
       <FormControlLabel
