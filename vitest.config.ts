@@ -5,14 +5,17 @@ import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
 import { launchOptions } from './standins/chromium';
 import { moduleCache } from './tests/support/moduleCache';
-import { TourFirst } from './tests/support/sequencer';
+import { LongestFirst } from './tests/support/sequencer';
 import { uiServer } from './tests/support/uiServer';
 
 const root = import.meta.dirname;
-// Most test files start a multi-process browser, and a whole application starts two, so the test groups run one after another.
 const cores = availableParallelism();
+/** Most test files wait for programs that they have started: each keeps about one core busy. */
+const maxWorkers = Math.max(2, Math.round(cores * 0.75));
 /** Long enough for a busy machine; a test that waits for a condition ends as soon as it holds. */
 const patience = 60_000;
+/** A whole test, which waits many times. */
+const testTimeout = 3 * patience;
 // The main process's code runs in tests on the stand-in desktop, as it does without Electron's binary.
 const electron = { electron: join(root, 'standins/desktop/index.ts') };
 
@@ -25,11 +28,10 @@ function wholeApplication(name: string, which: { include: string[]; exclude?: st
     test: {
       name,
       ...which,
-      maxWorkers: Math.max(1, Math.round(cores / 3)),
-      sequence: { groupOrder: 2 },
-      expect: { poll: { timeout: 60_000 } },
-      testTimeout: 2 * patience,
-      hookTimeout: 2 * patience,
+      maxWorkers,
+      expect: { poll: { timeout: patience } },
+      testTimeout: 2 * testTimeout,
+      hookTimeout: testTimeout,
     },
   };
 }
@@ -38,23 +40,22 @@ export default defineConfig({
   cacheDir: '.cache/vite',
   test: {
     reporters: ['default', join(root, 'tests/support/countReporter.ts')],
-    testTimeout: patience,
-    hookTimeout: patience,
+    testTimeout,
+    hookTimeout: testTimeout,
     // On a busy machine, the packages of the UI are bundled for more than a minute before its first page opens.
     browser: { connectTimeout: 10 * patience },
-    sequence: { sequencer: TourFirst },
+    sequence: { sequencer: LongestFirst },
     projects: [
       {
         resolve: { alias: electron },
         test: {
           name: 'node',
           env: { QIWU_TEST_ELECTRON: '' },
-          maxWorkers: Math.max(2, Math.ceil(cores / 2)),
-          sequence: { groupOrder: 0 },
+          maxWorkers,
           include: ['{common,src,pages,tendril,standins,scripts,ui}/**/*.test.ts'],
-          expect: { poll: { timeout: 30_000 } },
-          testTimeout: patience,
-          hookTimeout: patience,
+          expect: { poll: { timeout: patience } },
+          testTimeout,
+          hookTimeout: testTimeout,
         },
       },
       {
@@ -66,12 +67,12 @@ export default defineConfig({
         optimizeDeps: { entries: ['ui/src/**/*.{ts,tsx}', '!ui/src/**/*.test.ts'], force: true },
         test: {
           name: 'ui',
-          maxWorkers: Math.max(2, Math.ceil(cores / 2)),
+          maxWorkers: Math.max(2, Math.ceil(cores / 2)), // a page being drawn keeps more than one core busy
           sequence: { groupOrder: 1 },
           include: ['ui/**/*.test.tsx'],
-          expect: { poll: { timeout: 30_000 } },
+          expect: { poll: { timeout: patience } },
           setupFiles: [join(root, 'ui/src/testing/setUp.ts')],
-          testTimeout: patience,
+          testTimeout,
           browser: {
             enabled: true,
             headless: true,

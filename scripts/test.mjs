@@ -33,7 +33,10 @@ const temporary = mkdtempSync(join(tmpdir(), 'qiwu-test-'));
 const workers = only.length > 0 ? { VITEST_MAX_WORKERS: '2' } : {};
 // The slash keeps `ui/src/app` from also selecting `ui/src/applications`.
 const selected = only.map(path => (statSync(join(root, path), { throwIfNoEntry: false })?.isDirectory() ? join(path, '/') : path));
-const child = spawn(process.execPath, ['node_modules/vitest/vitest.mjs', watch ? 'watch' : 'run', '--passWithNoTests', ...selected], {
+// Vitest also finds a selected path inside another one, as `src` in `ui/src`.
+const others = only.some(path => path.startsWith('src')) && !only.some(path => path.startsWith('ui')) ? ['--exclude=ui/**'] : [];
+const options = [watch ? 'watch' : 'run', '--passWithNoTests', ...others];
+const child = spawn(process.execPath, ['node_modules/vitest/vitest.mjs', ...options, ...selected], {
   cwd: root,
   stdio: 'inherit',
   env: {

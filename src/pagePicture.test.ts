@@ -13,6 +13,6 @@ test('an exit waits for the screenshot under way, and none is taken any more', a
 
   deliver({} as Electron.NativeImage);
   await picture;
-  await vi.waitFor(() => expect(exit).toHaveBeenCalledOnce());
+  await expect.poll(() => exit).toHaveBeenCalledOnce();
   expect(afterPictures(exit)).toBe(false);
 });

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright';
-import { describe, expect, vi } from 'vitest';
+import { describe, expect } from 'vitest';
 import { newPage, test } from '../tests/support/page';
 import { evaluate } from './testing/agentOnPage';
 import type { PageOptions } from './types';
@@ -150,11 +150,11 @@ test('the numbers stay over their elements while the page scrolls, and are remov
     ['0', 118, 302],
   ]);
   await page.evaluate(() => scrollTo(0, 120));
-  await vi.waitFor(async () => expect((await drawn())[0]).toEqual(['', 50, 180]));
+  await expect.poll(async () => (await drawn())[0]).toEqual(['', 50, 180]);
   await page.evaluate(() => {
     location.hash = 'next';
   });
-  await vi.waitFor(async () => expect(await drawn()).toEqual([]));
+  await expect.poll(() => drawn()).toEqual([]);
 });
 
 test('the page state gives the page’s position and what is outside the view', async ({ page }) => {
@@ -175,7 +175,7 @@ Interactive elements from top layer of the current page inside the viewport:
   });
 });
 
-describe.concurrent('actions', { timeout: 90_000 }, () => {
+describe.concurrent('actions', () => {
   const recorded = `<script>window.seen = []; for (const type of ['pointerover','pointerenter','mouseover','mouseenter','pointerdown','mousedown','focus','pointerup','mouseup','click','pointerout','pointerleave','mouseout','mouseleave','blur','beforeinput','input','change','keydown'])
     addEventListener(type, event => { if (event.target !== document) seen.push(type) }, true)</script>`;
   const clicked = 'pointerover pointerenter mouseover mouseenter pointerdown mousedown focus pointerup mouseup click'.split(' ');
@@ -374,10 +374,10 @@ test.for<[string, string, string[], string]>([
     ['scroll({ pixels: 200 })'],
     '滚动',
   ],
-])('%s', { timeout: 60_000 }, async ([, html, calls, title]) => {
+])('%s', async ([, html, calls, title]) => {
   const page = await shared;
   await load(page, `<title></title>${html}`);
   await control(page, 'updateTree()');
   for (const call of calls) await control(page, call);
-  await vi.waitFor(async () => expect(await page.title()).toBe(title));
+  await expect.poll(() => page.title()).toBe(title);
 });

@@ -15,9 +15,6 @@ const inOrder =
   sight =>
     (answers[sight.step] ?? (() => ({ done: { text: '没有更多步骤', success: false } })))(sight);
 
-/** Each step has its fixed waits, and the machine may be busy. */
-const patient = { timeout: 150_000 };
-
 const done: Model = () => ({ done: { text: '已完成' } });
 
 async function open(page: Page, source: Parameters<typeof serve>[2], path: string, headers?: Record<string, string>) {
@@ -25,7 +22,7 @@ async function open(page: Page, source: Parameters<typeof serve>[2], path: strin
   await page.goto(site + path);
 }
 
-describe.concurrent('tasks on pages it has never seen', patient, () => {
+describe.concurrent('tasks on pages it has never seen', () => {
   test('fills a form and chooses from a native and a custom select', async ({ page }) => {
     await open(page, join(root, 'node_modules/@tabler/preview/dist'), '/form-elements.html');
     const model = inOrder(
@@ -116,7 +113,7 @@ const fillForm = inOrder(
 );
 const formValues = (page: Page) => page.evaluate(() => [document.querySelector('input')!.value, document.querySelector('select')!.value]);
 
-describe.concurrent('pages that make it hard', patient, () => {
+describe.concurrent('pages that make it hard', () => {
   test('works under the strictest content policy without a single violation', async ({ page }) => {
     await open(
       page,
@@ -192,7 +189,7 @@ describe.concurrent('pages that make it hard', patient, () => {
   });
 });
 
-describe.concurrent('the user and the agent', patient, () => {
+describe.concurrent('the user and the agent', () => {
   test('the panel stops a task whose model never answers', async ({ page }) => {
     await open(page, () => form, '/');
     await putAgent(page, script, () => new Promise(() => {}));

@@ -90,7 +90,6 @@ test('of two users on one computer, each finds only what is theirs, and what the
   await using app = await launchApp({ env: { QIWU_API_DEV: server.origin, QIWU_APP_DEV_URL: `${server.origin}/` } });
   await expect.poll(app.output, { timeout: 100_000 }).toContain('界面已就绪');
   const { page } = await app.page('栖梧');
-  page.setDefaultTimeout(100_000);
   const phoneOf = (name: string) => server.people.accounts.find(({ displayName }) => displayName === name)!.phone;
   const { enterAs, signOut, press, greeting, pages } = controlsOf(app, page, phoneOf);
   // Stored by an older version, which didn't keep users apart.

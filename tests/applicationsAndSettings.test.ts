@@ -22,7 +22,6 @@ test('hosted applications keep their pages, and what the settings change takes e
   await using app = await launchApp({ env: { QIWU_API_DEV: server.origin, QIWU_APP_DEV_URL: `${server.origin}/` } });
   await expect.poll(app.output, { timeout: 100_000 }).toContain('界面已就绪');
   const { page } = await app.page('栖梧');
-  page.setDefaultTimeout(100_000);
   const scene = { server, app, page, modelRequests, ...controlsOf(page) };
 
   await signIn(page, server.people.accounts.find(({ displayName }) => displayName === '周远')!);

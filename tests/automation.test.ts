@@ -198,7 +198,7 @@ test('a form behind a sign-in is taught and run for the rows of a sheet; its pas
   await expect.poll(showsNativeView).toBe(true);
   await button(page, '教 AI 操作网页').click();
   await page.getByLabel('这次想教 AI 做什么').fill('上架新品');
-  expect(await showsNativeView()).toBe(false);
+  await expect.poll(showsNativeView).toBe(false);
   await button(page, '开始演示').click();
   await tab.getByText('节点标注：开').click();
   const type = async (field: string, text: string) => {
@@ -225,7 +225,7 @@ test('a form behind a sign-in is taught and run for the rows of a sheet; its pas
   writeFileSync(sheet, write(utils.book_new(utils.aoa_to_sheet([['商品编号', '售价'], ...lines])), { type: 'buffer', bookType: 'xlsx' }));
   await button(page, '自动化技能').click();
   await button(page, '管理技能「上架新品」').click();
-  expect(await showsNativeView()).toBe(false);
+  await expect.poll(showsNativeView).toBe(false);
   await page.getByRole('menuitem', { name: '复制技能给他人' }).click();
   await expect.poll(() => app.desktop.clipboard()).toContain('{{password}}');
   await button(page, '执行技能「上架新品」').click();
@@ -248,7 +248,7 @@ test('a form behind a sign-in is taught and run for the rows of a sheet; its pas
       .locator('..')
       .textContent(),
   ).toContain('页面上的内容与要填写的不一致');
-  expect(await showsNativeView()).toBe(false);
+  await expect.poll(showsNativeView).toBe(false);
   expect(site.requests.filter(request => request.includes('/done'))).toEqual(['GET /done?code=003301021990010001&price=60']);
   await button(page, '关闭执行结果').last().click();
 

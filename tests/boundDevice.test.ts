@@ -19,7 +19,7 @@ test('a computer that is bound by its code carries out a task from the server', 
   const { id } = hub.confirmCode(hub.findCode(code)!, userId, enterpriseId);
   expect(await page.evaluate(bindingId => qiwu.pollBinding(bindingId), code)).toMatchObject({ status: 'confirmed' });
   await expect
-    .poll(() => page.evaluate(() => qiwu.getStatus()), { timeout: 10_000 })
+    .poll(() => page.evaluate(() => qiwu.getStatus()))
     .toMatchObject({
       bound: true,
       online: true,

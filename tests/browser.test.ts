@@ -71,7 +71,7 @@ test('a sign-in survives a restart; many tabs use little CPU; a dialog is shown 
     });
     await isWithdrawn();
   };
-  await expect.poll(cover, { timeout: 60_000 }).toEqual(['browser', 'data:image/jpeg']);
+  await expect.poll(cover).toEqual(['browser', 'data:image/jpeg']);
 
   await page.evaluate(() => qiwu.browser.setOverlayFrozen(false, 'shell'));
   await isWithdrawn();
@@ -80,4 +80,4 @@ test('a sign-in survives a restart; many tabs use little CPU; a dialog is shown 
   const before = processorMs(app);
   await new Promise(done => setTimeout(done, 3000));
   expect(processorMs(app) - before).toBeLessThan(100);
-}, 300_000);
+});

@@ -99,4 +99,4 @@ test('a fresh application runs in its canvas while it is written, beside another
   expect(await bread.textContent('body')).toContain('面包房的订单');
   await app.close();
   await expect.poll(() => processesIn(bakery.root)).toEqual([]);
-}, 110_000);
+});

@@ -171,7 +171,7 @@ test('a group message counts as failed only once the server can be reached and d
 
   world.lost = /messages$/;
   const arrived = sendChatMessage(chat, { text: '大家好' });
-  await vi.waitUntil(() => !world.lost);
+  await expect.poll(() => world.lost).toBeUndefined();
   world.blocked = /./;
   await expect.poll(() => told.mock.calls.flat()).toEqual(['没有收到服务器的答复，正在确认消息是否已发送…']);
   expect(outline(chat)).toEqual(['大家好']);

@@ -13,7 +13,7 @@ test('a task publishes its application; a second computer’s changes are kept, 
   const app = await launchApp({ env: { QIWU_API_DEV: origin } });
   const page = await signInPageOf(app);
   await page.evaluate(token => qiwu.syncAuth(token), people.signIn(people.accounts[0].id, people.teams[0].id).token);
-  await expect.poll(() => deviceHub(kit).devices.some(({ id }) => deviceHub(kit).isOnline(id)), { timeout: 10_000 }).toBe(true);
+  await expect.poll(() => deviceHub(kit).devices.some(({ id }) => deviceHub(kit).isOnline(id))).toBe(true);
   const run = (task: string) =>
     page.evaluate(request => qiwu.code.runTask(request).catch((error: Error) => ({ content: error.message })), {
       cwd,
@@ -28,7 +28,7 @@ test('a task publishes its application; a second computer’s changes are kept, 
     'app.js': "import { createServer } from 'node:http';\ncreateServer().listen(process.env.PORT, '0.0.0.0');\n",
   });
   expect((await run('把标题改成“巡店”，然后发布，说明：第一版')).content).toContain('正式发布任务已提交');
-  await expect.poll(releases, { timeout: 15_000 }).toMatchObject([{ version: 1, status: 'active', releaseNotes: '第一版' }]);
+  await expect.poll(releases).toMatchObject([{ version: 1, status: 'active', releaseNotes: '第一版' }]);
   const [release] = await releases();
   expect(await (await fetch(release.deploymentUrl)).text()).toContain('<h1>巡店</h1>');
 

@@ -25,7 +25,7 @@ test('a code task asks a question, builds an application, is stopped and continu
     const page = await signInPageOf(app);
     await page.evaluate(token => qiwu.syncAuth(token), people.signIn(people.accounts[0].id, people.teams[0].id).token);
     const { id } = deviceHub(server.kit).devices.at(-1)!;
-    await expect.poll(() => deviceHub(server.kit).isOnline(id), { timeout: 10_000 }).toBe(true);
+    await expect.poll(() => deviceHub(server.kit).isOnline(id)).toBe(true);
     await page.evaluate(() => {
       window.heard = [];
       qiwu.code.onProgress(event => void window.heard.push(event));
@@ -44,7 +44,7 @@ test('a code task asks a question, builds an application, is stopped and continu
           id => window.heard.find(event => event.executionId === id && event.stream === 'interaction')?.interaction,
           executionId,
         );
-      await expect.poll(find, { timeout: 60_000 }).toBeTruthy();
+      await expect.poll(find).toBeTruthy();
       return (await find()) as { requestId: string; questions: { id: string }[] };
     }
     const state = () => page.evaluate(() => qiwu.code.getTaskState('s'));
@@ -74,12 +74,12 @@ test('a code task asks a question, builds an application, is stopped and continu
   void first.run('e4', 'zaru-scene:deaf').catch(() => {}); // its page dies with the application
   const stateFile = join(await first.app.desktop.userData(), 'code-task-state-v1.json');
   const engines = () => /pids (\d+) (\d+)/.exec(readFileSync(stateFile, 'utf8'))?.slice(1).map(Number) ?? [];
-  await expect.poll(engines, { timeout: 60_000 }).toHaveLength(2);
+  await expect.poll(engines).toHaveLength(2);
   const running = engines();
   first.app.process.kill('SIGKILL');
   await first.app.exited;
   await first.app.close();
-  await expect.poll(() => running.filter(isAlive), { timeout: 10_000 }).toEqual([]);
+  await expect.poll(() => running.filter(isAlive)).toEqual([]);
 
   const second = await open();
   expect(await second.state()).toMatchObject({ executionId: 'e4', status: 'failed', error: '桌面应用退出，任务未能继续执行' });

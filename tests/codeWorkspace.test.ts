@@ -12,7 +12,6 @@ test('without a model an application is made, previewed, published, rolled back 
   await using app = await launchApp({ env: { QIWU_API_DEV: origin, QIWU_APP_DEV_URL: `${origin}/` } });
   await expect.poll(app.output, { timeout: 100_000 }).toContain('界面已就绪');
   const { page } = await app.page('栖梧');
-  page.setDefaultTimeout(100_000);
   const click = (name: string) => page.getByRole('button', { name, exact: true }).last().click();
   const see = (text: string) => page.getByText(text).first().waitFor();
   const enter = (section: string) => page.getByRole('navigation', { name: '主导航' }).getByText(section).click();
@@ -57,7 +56,7 @@ test('without a model an application is made, previewed, published, rolled back 
       .getByText('发布结果')
       .nth(version - 1)
       .waitFor();
-    await expect.poll(live, { timeout: 15_000 }).toMatchObject({ version, releaseNotes: note });
+    await expect.poll(live).toMatchObject({ version, releaseNotes: note });
   }
   await publish('第一版', 1);
   await say('把标题改成“本周值班”');

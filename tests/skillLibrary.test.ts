@@ -18,7 +18,7 @@ test('a skill uploaded in the window is available to the next run, which sees th
   const { people } = server;
   await page.evaluate(token => qiwu.syncAuth(token), people.signIn(people.accounts[0].id, people.teams[0].id).token);
   const [{ id }] = hub.devices;
-  await expect.poll(() => hub.isOnline(id), { timeout: 10_000 }).toBe(true);
+  await expect.poll(() => hub.isOnline(id)).toBe(true);
 
   const isDeployed = () => existsSync(join(app.data, 'home/.zaru/skills/weekly/SKILL.md'));
   const run = () => hub.ask(id, { type: 'execute', task: '看看屏幕', conversationId: 'c' });

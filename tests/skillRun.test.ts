@@ -123,7 +123,7 @@ test('the user of a run answers the question of a site once; a scheduled run doe
     });
   const started = page.evaluate(text => qiwu.browser.runSkillInWindow(text), spec(['1', '2']));
   const questions = async () => (await app.desktop.desk()).dialogs;
-  await expect.poll(async () => (await questions()).map(({ message }) => message), { timeout: 60_000 }).toEqual(['删除订单 1？']);
+  await expect.poll(async () => (await questions()).map(({ message }) => message)).toEqual(['删除订单 1？']);
   await app.desktop.answerDialog((await questions())[0].id, { button: '确定' });
   const results = [await started, await page.evaluate(text => qiwu.browser.runSkillInWindow(text, { isScheduled: true }), spec(['3']))];
   expect(results.map(({ result }) => JSON.parse(result ?? '{}').status)).toEqual(['success', 'success']);

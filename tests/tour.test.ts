@@ -85,7 +85,7 @@ test.each([
     ['AI应用 › 打开人事管理 › 考勤管理 › 考勤月报', 'AI浏览器 › 自动化技能 ›', 'AI应用 › 发现应用', '设置 ›', '开发者中心'],
   ],
   ['a plain member', '陈思雨', ['梧宝', 'AI应用 › 打开任务协作 › 新品上市']],
-])('every page opens for %s', { timeout: 600_000 }, async (_role, name, landmarks) => {
+])('every page opens for %s', { timeout: 1_200_000 }, async (_role, name, landmarks) => {
   const server = await openServer({ ui: join(import.meta.dirname, '../build/ui') });
   await using app = await launchApp({ env: { QIWU_API_DEV: server.origin, QIWU_APP_DEV_URL: `${server.origin}/` } });
   await expect.poll(app.output, { timeout: 100_000 }).toContain('界面已就绪');

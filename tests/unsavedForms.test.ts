@@ -17,7 +17,8 @@ const textFields =
 /** Opens the product at the development server as the owner of its company. */
 async function openProduct(address = '') {
   const server = await openServer({ ui: join(import.meta.dirname, '../build/ui') });
-  const page = await newPage();
+  // Several hundred dialogs open and close; without their transitions they do so at once.
+  const page = await newPage({ reducedMotion: 'reduce' });
   await page.addInitScript(() => localStorage.setItem('qiwuhe-enterprise-auth-token', 'development-sign-in'));
   await page.goto(`${server.origin}/${address}`);
   return page;
@@ -131,33 +132,29 @@ test.each([
   ['供应链', '记出入库', '备注', '出入库明细', 'stays'],
   ['资产管理', '录资产', '资产名称', '资产台账', 'stays'],
   ['人事管理', '录档案', '姓名', '员工档案', 'stays'],
-] as const)(
-  'in %s, %s keeps what was typed when the user goes elsewhere',
-  { timeout: 240_000 },
-  async (place, own, field, other, outcome) => {
-    const page = await openProduct();
-    const { dialogs, question, settled, keepEditing } = dialogsOf(page);
-    const press = async (name: string) => {
-      await page.getByRole('main').getByRole('button', { name }).first().click();
-      await settled([place, name]);
-      // An application can open with its guide.
-      if ((await dialogs.count()) > (await question.count())) await page.keyboard.press('Escape');
-    };
-    const section = (name: string) => page.getByRole('navigation', { name: '主导航' }).getByRole('button', { name });
-    await section(place === '设置' ? place : 'AI应用').click();
-    if (place !== '设置') await press(`打开${place}`);
+] as const)('in %s, %s keeps what was typed when the user goes elsewhere', async (place, own, field, other, outcome) => {
+  const page = await openProduct();
+  const { dialogs, question, settled, keepEditing } = dialogsOf(page);
+  const press = async (name: string) => {
+    await page.getByRole('main').getByRole('button', { name }).first().click();
+    await settled([place, name]);
+    // An application can open with its guide.
+    if ((await dialogs.count()) > (await question.count())) await page.keyboard.press('Escape');
+  };
+  const section = (name: string) => page.getByRole('navigation', { name: '主导航' }).getByRole('button', { name });
+  await section(place === '设置' ? place : 'AI应用').click();
+  if (place !== '设置') await press(`打开${place}`);
+  await press(own);
+  const input = page.getByRole('textbox', { name: field, exact: true });
+  await input.fill('7');
+  await press(other);
+  if (outcome === 'asks') await keepEditing();
+  else {
+    expect(await question.count()).toBe(0);
+    expect(await input.isVisible()).toBe(false);
     await press(own);
-    const input = page.getByRole('textbox', { name: field, exact: true });
-    await input.fill('7');
-    await press(other);
-    if (outcome === 'asks') await keepEditing();
-    else {
-      expect(await question.count()).toBe(0);
-      expect(await input.isVisible()).toBe(false);
-      await press(own);
-    }
-    expect(await input.inputValue()).toBe('7');
-    // The page can't be closed without a question either.
-    expect(await page.evaluate(() => dispatchEvent(new Event('beforeunload', { cancelable: true })))).toBe(false);
-  },
-);
+  }
+  expect(await input.inputValue()).toBe('7');
+  // The page can't be closed without a question either.
+  expect(await page.evaluate(() => dispatchEvent(new Event('beforeunload', { cancelable: true })))).toBe(false);
+});

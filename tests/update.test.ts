@@ -76,7 +76,7 @@ test('a new version is found, survives a broken and a damaged download, replaces
     // The new version keeps the old one's output open, so end it first.
     const pid = existsSync(file('pid')) && Number(readFileSync(file('pid'), 'utf8'));
     if (pid && isRunning(pid)) process.kill(pid);
-    await expect.poll(() => pid && isRunning(pid), { timeout: 20_000 }).toBeFalsy();
+    await expect.poll(() => pid && isRunning(pid)).toBeFalsy();
     await app.close();
   });
   await expect.poll(app.output, { timeout: 100_000 }).toContain('界面已就绪');

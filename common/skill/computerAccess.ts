@@ -1,6 +1,6 @@
 import { isJson } from '../looseValues';
+import { originOf } from '../originOf';
 import { uses } from './actions';
-import { originOf } from './originOf';
 import { isSecretInput } from './parameters';
 import { flowsOf, scriptStepsOf, stepsOfAllFlows } from './skillPackage';
 import type { BrowserSkillSpec, BrowserSkillStep, Variables } from './spec';

@@ -209,6 +209,8 @@ export interface PageOperations {
       where: 'notice' | 'page' | '';
       /** How often the text stands on the page, outside of notices. */
       times: number;
+      /** How many notices with the text have come up since the page was first asked for it. */
+      appeared: number;
       /** Identifies the document. */
       document: string;
       genericSuccess: boolean;
@@ -217,8 +219,8 @@ export interface PageOperations {
       title: string;
     }>,
   ];
-  /** How often each text stands on the page, outside of notices. */
-  countTexts: [{ texts: string[] }, Ok<{ times: number[]; document: string }>];
+  /** How often each text stands on the page, outside of notices, and how many notices with it have come up since it was first counted. */
+  countTexts: [{ texts: string[] }, Ok<{ times: number[]; appeared: number[]; document: string }>];
   /** `document` and `dialog` identify what is shown; `headline` is what a short page says, or the headings of a longer one. */
   siteMessages: [unknown, Ok<{ document: string; dialog: string; headline: string; messages: SiteMessage[] }>];
   visualClick: [

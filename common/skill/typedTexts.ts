@@ -18,8 +18,8 @@ const isCode = (text: string) => text.length > 3 && /\d/.test(text);
 /** Whether a step chooses one of the suggestions that a field shows for what was typed, which the entry repeats. */
 function choosesSuggestion({ locator, ui }: BrowserSkillStep): boolean {
   const kinds = recordedKinds(locator, ui);
-  // A link in a list without a name can also belong to the page's menu.
-  return isInNamedList(kinds) || isListEntry(kinds, locator?.tag !== 'a' || undefined);
+  // What is inside an item of a list without a name can also belong to the page's menu.
+  return isInNamedList(kinds) || isListEntry(kinds.slice(0, 1), true);
 }
 
 /** Whether a step chooses an entry of a list that says something else than what was typed to find it, for example a code or pinyin. */

@@ -4,6 +4,7 @@ import { queryAll } from './paths';
 // while the rest of the record is only in the whole table.
 
 const fixedPart = ':is([class*="table-fixed"], [class*="table__fixed"]):not(table)';
+const sums = '[class*="footer"], [class*="total"]';
 
 /** The part with the fixed columns that an element is in. */
 export function fixedPartOf(element: Element): Element | null {
@@ -27,15 +28,18 @@ export function isUnderFixedColumns(cell: Element): boolean {
 export function partsOfRow(row: Element): Element[] {
   const rows = row.matches('tr') ? row.parentElement?.children : undefined;
   const part = rows && fixedPartOf(row);
-  const frame = part ? part.parentElement : rows && row.closest(`:has(> ${fixedPart})`);
+  const frame = part ? part.parentElement : row.closest('table')?.parentElement?.closest(`:has(> ${fixedPart})`);
   if (!rows || !frame?.matches('[class*="table"]')) return [row];
   const place = Array.from(rows).indexOf(row);
-  const others = queryAll(frame, 'tbody').filter(body => body.children !== rows && body.children.length === rows.length);
-  return [row, ...others.filter(body => part || fixedPartOf(body)).map(({ children }) => children[place])];
+  const others = queryAll(frame, 'tbody').filter(
+    body =>
+      body.children !== rows && body.children.length === rows.length && (part || fixedPartOf(body)) && !frame.contains(body.closest(sums)), // a single record isn't the sum below it
+  );
+  return [row, ...others.map(({ children }) => children[place])];
 }
 
 /** The row of the whole table that a row belongs to. */
-export const wholeRowOf = (row: Element): Element => partsOfRow(row).find(part => !fixedPartOf(part)) ?? row;
+export const wholeRowOf = (row: Element): Element => (fixedPartOf(row) && partsOfRow(row).find(part => !fixedPartOf(part))) || row;
 
 /** The parts of the list's item that an element is in; none if it is in no item. */
 export function partsOfItemAround(element: Element, itemCss: string): Element[] {

@@ -1,5 +1,5 @@
 import { type ElementKind, isListEntry } from '../../common/locator/listEntries';
-import { queryAll, tagOf } from './paths';
+import { idOf, queryAll, tagOf } from './paths';
 
 /** What pages build the entries of their lists from, the most telling kind first. */
 const entryKinds = ['[role="option"]', 'li, dd, [role^="menuitem"], [role="treeitem"]', '[class*="option" i], [class*="suggest" i]'];
@@ -7,7 +7,7 @@ const entryKinds = ['[role="option"]', 'li, dd, [role^="menuitem"], [role="treei
 function kindsAround(element: Element): ElementKind[] {
   const kinds: ElementKind[] = [];
   for (let node: Element | null = element; node && kinds.length < 5; node = node.parentElement)
-    kinds.push({ tag: tagOf(node), role: node.getAttribute('role') ?? '', cls: Array.from(node.classList) });
+    kinds.push({ tag: tagOf(node), role: node.getAttribute('role') ?? '', names: [idOf(node), ...node.classList] });
   return kinds;
 }
 

@@ -20,8 +20,8 @@ function loaderSignature(element: Element): string {
 }
 
 /** The visible loading indicators of a page, in document order. */
-export function visibleLoaders(page: Document = document): Element[] {
-  return queryAll(page, loadingElements).filter(element => {
+export function visibleLoaders(): Element[] {
+  return queryAll(document, loadingElements).filter(element => {
     if (ownLayers.some(id => element.closest(`#${id}`))) return false;
     const { width, height } = element.getBoundingClientRect();
     if (!width || !height) return false;

@@ -17,6 +17,7 @@ interface RepeatedItemContainer {
 
 const maxOwnersRead = 50;
 const iterationControls = new Set(['a', 'button', 'input', 'label', 'option', 'select', 'span', 'textarea']);
+/** Unlike in a path, "open" counts anywhere in a name. */
 const passingClass = /active|focus|hover|selected|disabled|open|loading|checked|css-|\d{4,}/i;
 const recordWord = /row|item|card|record|celebrity|product|order|entry/i;
 const partWord = /option|action|operation|button|control|content/i;

@@ -23,6 +23,8 @@ interface Memory {
   formatted: WeakMap<Element, string>;
   /** The boxes that the present search has scrolled. */
   scrolled: Map<Element, BoxSearch>;
+  /** How many notices with each of the expected texts have come up. */
+  appeared: Map<string, number>;
   /** The elements of listed items, by the ids under which the runner knows them. */
   items: { document: string; last: number; ids: WeakMap<Element, string>; elements: Map<string, WeakRef<Element>> };
 }
@@ -35,6 +37,7 @@ export function memory(): Memory {
     openers: [],
     formatted: new WeakMap(),
     scrolled: new Map(),
+    appeared: new Map(),
     items: { document: Math.random().toString(36).slice(2), last: 0, ids: new WeakMap(), elements: new Map() },
   };
   return page[key];

@@ -302,6 +302,20 @@ describe('an action', () => {
   });
 });
 
+test.for<[string, string, string, Record<string, unknown>]>([
+  ['a cell of the whole table, from the fixed column', '.el-table__fixed tr', '.name', { value: '甲' }],
+  ['a button of the fixed column, from the whole table', '.main tr', 'button', { value: '通过' }],
+  ['but not the sum below a single record', '.el-table__fixed tr', '.sum', { status: 'miss' }],
+  ['nor the table beside', '.main tr', '.other', { status: 'miss' }],
+])('a record whose columns are tables of their own is one: %s', async ([, css, wanted, expected], { page }) => {
+  const part = (name: string, cell: string) => `<div class="${name}"><table><tbody><tr>${cell}</table></div>`;
+  const fixed = part('el-table__fixed', '<td><button>通过</button>');
+  const table = `<div class="el-table">${part('main', '<td class=name>甲')}${fixed}${part('el-table__footer', '<td class=sum>9')}</div>`;
+  await page.setContent(table + part('beside', '<td class=other>乙'));
+  const item = { over: { css }, index: 0 };
+  expect(await ask(page, { kind: 'extractDom', item, locator: { css: wanted, scope: 'loopItem' } })).toMatchObject(expected);
+});
+
 test('only a new or covering loading indicator makes a page busy', async ({ page }) => {
   const bar = `<div role=progressbar ${box(0, 300, 200, 20)}></div>`;
   await page.setContent(

@@ -1,4 +1,4 @@
-import { isInCalendar, isInNamedList, isListEntry, recordedKinds } from '../../common/locator/listEntries';
+import { isInCalendar, isInPopup, isListEntry, recordedKinds } from '../../common/locator/listEntries';
 import type { ListItem, StepLocator } from '../../common/skill/pageOperations';
 import { partsOfRow } from '../locator';
 import { candidates, type Pick, pick, type Root } from './candidates';
@@ -14,7 +14,7 @@ export interface Sought {
 /** Whether a locator may describe an entry of a list that a field opens, or a day of its calendar. */
 function mayBeChosen(locator: StepLocator): boolean {
   const kinds = recordedKinds(locator);
-  return isListEntry(kinds, true) || isInNamedList(kinds) || isInCalendar(kinds);
+  return isListEntry(kinds.slice(0, 1), true) || isInPopup(kinds) || isInCalendar(kinds);
 }
 
 /** The root in which a locator is looked for; none when it belongs to a dialog or a list item that isn't there. */

@@ -264,12 +264,18 @@ describe('clicks without the node menu', () => {
     expect(await events()).toMatchObject([{ element: { anchors: [{ relation: 'sameRow', locator: { domText: '毛峰' } }] } }]);
   });
 
-  test('a record whose number stands after many texts that others have too is told by its number', async ({ page }) => {
-    const same = ['仓储部', '年假', '待审批', '普通'].map(text => `<td><div>${text}</div></td>`).join('');
-    const rows = [1, 2].map(number => `<tr>${same}<td><div>SQ-2026-00${number}</div></td><td><button>更多</button></td></tr>`);
+  test.for([
+    ['its number rather than the name of a person who may have others', ['王敏', '林晓'], ['SQ-2026-001', 'SQ-2026-002']],
+    ['its number without letters', ['2026-12-01', '2026-12-02'], ['2026-001', '2026-002']],
+    ['what it doesn’t share with others, however much they share', ['年假', '年假'], ['1号楼201室', '2号楼201室']],
+  ])('a record is told by %s', async ([, names, numbers], { page }) => {
+    const same = ['仓储部', '待审批', '普通'].map(text => `<td><div>${text}</div></td>`).join('');
+    const rows = [0, 1].map(
+      row => `<tr>${same}<td><div>${names[row]}</div></td><td><div>${numbers[row]}</div></td><td><button>更多</button></td></tr>`,
+    );
     const { events } = await record(page, `<table>${rows.join('')}</table>`);
     await page.locator('button').nth(1).click();
-    expect(await events()).toMatchObject([{ element: { anchors: [{ relation: 'sameRow', locator: { domText: 'SQ-2026-002' } }] } }]);
+    expect(await events()).toMatchObject([{ element: { anchors: [{ relation: 'sameRow', locator: { domText: numbers[1] } }] } }]);
   });
 
   test('content that was present before a hover does not count as opened by it', async ({ page }) => {

@@ -4,8 +4,8 @@ import { positionOf } from './twins';
 
 type Distinction = Pick<ElementLocator, 'anchors' | 'matchPolicy' | 'matchIndex'>;
 const maxTries = 6;
-/** A number such as CK20260003 or that of a telephone, not a date or an amount. */
-const recordNumber = /^([a-z]+[-\w]*\d{4,}|\d{9,})$/i;
+/** A number such as CK20260003, SQ-2026-003, 2026-003 or that of a telephone, not a date or an amount. */
+const recordNumber = /^((?=(.*\d){4})[a-z]+[-\w]*\d|\d{9,}|\d{2,}-\d{3,})$/i;
 const labels = 'a, td, th, h1, h2, h3, h4, h5, h6, strong, b, span, label, p, div';
 
 /**
@@ -63,7 +63,10 @@ function inItsRow(element: Element, twins: Element[], locate: (element: Element)
 }
 
 /** A text that names a record, not its state, price or time. */
-const isName = (text: string | null) => /\p{L}{2}|\d{5}/u.test(text ?? '') && (text ?? '').trim().length <= 60;
+function isName(text: string | null): boolean {
+  const name = text?.trim() ?? '';
+  return name.length <= 60 && (/\p{L}{2}|\d{5}/u.test(name) || recordNumber.test(name));
+}
 
 function anchorOf(element: Element, neighbour: Element, twins: Element[], locator: ElementLocator | null): LocatorAnchor | undefined {
   if (!locator) return undefined;

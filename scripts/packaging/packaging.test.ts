@@ -258,7 +258,7 @@ test('both Python programs are really run where that is possible', () => {
   expect(checkPythonRuntime(join(root, 'bin'))).toEqual({ executed: true });
   put('bin/python-runtime/scrapling_sidecar.py', program('{"ok": False}'));
   expect(() => checkPythonRuntime(join(root, 'bin'))).toThrow('scrape 结果无效：{"ok": false}');
-}, 180_000); // it starts Python several times
+});
 
 test('a package is refused while a component is missing or out of date', async () => {
   symlinkSync(join(repository, 'node_modules'), join(root, 'node_modules'));

@@ -123,7 +123,7 @@ test('a stop ends a hung sidecar and a page that never loads', async () => {
   );
   await expect(running).rejects.toThrow('抽取任务已停止');
   expect([reportFailure.mock.calls, diagnostics]).toEqual([[], []]);
-  await vi.waitFor(() => expect(runner.stopAll()).toBe(0), 10_000);
+  await expect.poll(() => runner.stopAll()).toBe(0);
 
   const slow = { getActiveWebContents: () => null, navigateActiveOrNew: () => new Promise<string>(() => {}) };
   const signal = AbortSignal.timeout(50);

@@ -1,5 +1,6 @@
 import type { HideRegionSelection, NavViewOptions, Rectangle } from '../../common/bridge/browser';
 import { isWebAddress } from '../../common/browser/address';
+import { originOf } from '../../common/originOf';
 import { callInPage } from '../callInPage';
 import { pageCall } from '../pageScript';
 import type { Log } from '../shell';
@@ -129,7 +130,7 @@ export function createNavigationViews(options: Options) {
       view.rules = {
         hideSiteNav: hideSiteNav === true,
         hideRules: Array.isArray(hideRules) ? (hideRules as HideRegionSelection[]) : [],
-        origin: originOf(url),
+        origin: originOf(url) ?? '',
       };
       const radius = Number(borderRadius);
       page.view.setBorderRadius(Number.isFinite(radius) ? Math.max(0, radius) : 0);
@@ -183,8 +184,6 @@ export function createNavigationViews(options: Options) {
     },
   };
 }
-
-const originOf = (address: string) => (URL.canParse(address) ? new URL(address).origin : '');
 
 /** Rejects if the page fails to load; a page that never stops loading counts as loaded. */
 async function load({ contents }: BrowsedPage, url: string) {

@@ -259,7 +259,7 @@ test('a preview whose servers stop goes on with its tabs, its terminal and what 
   await expect.poll(typed).toBe('');
   press('W');
   await expect.poll(tabs).toEqual([signedIn[0]]);
-}, 180_000); // it starts seven servers
+});
 
 test('a preview opens signed out and with a warning if the platform refuses its session or the application has no key', async () => {
   const folder = createProject({ 'package.json': manifest('shop', 'node index.js'), 'index.js': server });

@@ -68,7 +68,7 @@ test('two tasks that start together on a slow computer keep their own identity, 
   vi.stubEnv('ZARU_START_DELAY_MS', '3500');
   const { run, config } = open();
   const both = Promise.all([run('identity', 'a'), run('identity', 'b')]);
-  await vi.waitFor(() => expect(config()).toContain('device-token'), 10_000);
+  await expect.poll(() => config()).toContain('device-token');
   expect((await both).map(({ content }) => content)).toEqual(['a1', 'b1']);
   expect(config()).not.toMatch(/device-token|SECRET/);
   expect(config()).toContain('[mcp_servers.qiwu-media]');

@@ -1,7 +1,7 @@
 import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, test } from 'vitest';
 import { serverMessageTypes } from '../../common/device/messages';
 import { device } from '../../standins/server/areas/device';
 import { deviceHub } from '../../standins/server/areas/device/hub';
@@ -9,9 +9,6 @@ import { company } from '../../standins/server/company';
 import { startServer } from '../../standins/server/index';
 import { createDeviceBridge } from './deviceBridge';
 import { testContext } from './testing/context';
-
-/** Long enough for a heavily loaded machine. */
-const longWait = { timeout: 10_000 };
 
 const ends: (() => unknown)[] = [];
 afterEach(async () => {
@@ -42,7 +39,7 @@ async function start(overrides: Parameters<typeof testContext>[1] = {}) {
     async restartServer() {
       server = await startServer({ data, port, areas: [device] });
     },
-    isOnline: () => vi.waitFor(() => expect(bridge.getStatus().online).toBe(true), longWait),
+    isOnline: () => expect.poll(() => bridge.getStatus().online).toBe(true),
   };
 }
 
@@ -67,11 +64,11 @@ test('a computer bound by signing in carries out a task, and its progress and re
   const token = signIn(0);
   expect(await bridge.syncAuth(token)).toMatchObject({ ok: true, bound: true });
   await isOnline();
-  await vi.waitFor(() => expect(bridge.getStatus()).toMatchObject({ bound: true, userDisplayName: '林晓', taskRunning: false }), longWait);
+  await expect.poll(() => bridge.getStatus()).toMatchObject({ bound: true, userDisplayName: '林晓', taskRunning: false });
   const [bound] = hub().devices;
 
   const answer = hub().ask(bound.id, { type: 'execute', task: '整理桌面', conversationId: 'c1' });
-  await vi.waitFor(() => expect(runs).toHaveLength(1), longWait);
+  await expect.poll(() => runs).toHaveLength(1);
   expect(bridge.getStatus().taskRunning).toBe(true);
   expect(await hub().ask(bound.id, { type: 'execute', task: '第二件事' })).toMatchObject({
     success: false,
@@ -112,18 +109,15 @@ test('a result produced while the server is offline is delivered after it return
   await bridge.syncAuth(signIn(0));
   await isOnline();
   const taskId = hub().send(hub().devices[0].id, { type: 'execute', task: '长任务' });
-  await vi.waitFor(() => expect(runs).toHaveLength(1), longWait);
+  await expect.poll(() => runs).toHaveLength(1);
   await stopServer();
-  await vi.waitFor(() => expect(bridge.getStatus().online).toBe(false), longWait);
+  await expect.poll(() => bridge.getStatus().online).toBe(false);
   runs[0].end('终于做完');
-  await vi.waitFor(() => expect(bridge.getStatus().taskRunning).toBe(false), longWait);
+  await expect.poll(() => bridge.getStatus().taskRunning).toBe(false);
 
   await restartServer();
   await isOnline();
-  await vi.waitFor(
-    () => expect(hub().tasks.find(task => task.taskId === taskId)).toMatchObject({ success: true, answer: '终于做完' }),
-    longWait,
-  );
+  await expect.poll(() => hub().tasks.find(task => task.taskId === taskId)).toMatchObject({ success: true, answer: '终于做完' });
 });
 
 test.each([
@@ -135,13 +129,13 @@ test.each([
   await bridge.syncAuth(signIn(0));
   await isOnline();
   hub().send(hub().devices[0].id, { type: 'execute', task: '旧账号的任务' });
-  await vi.waitFor(() => expect(runs).toHaveLength(1), longWait);
+  await expect.poll(() => runs).toHaveLength(1);
 
   expect(await bridge.syncAuth(isBound ? signIn(1) : '')).toMatchObject({ ok: true, bound: isBound });
   expect(runs[0].signal.aborted).toBe(true);
   await bridge.syncAuth(signIn(1));
   await isOnline();
-  await vi.waitFor(() => expect(bridge.getStatus().taskRunning).toBe(false), longWait);
+  await expect.poll(() => bridge.getStatus().taskRunning).toBe(false);
   // Anything sent by the old task would arrive before this response on the same socket.
   const { id } = hub().devices.find(entry => entry.userId === 'user-2')!;
   await hub().ask(id, { type: 'code_task_state', sessionId: 's' });
@@ -157,7 +151,7 @@ test('a binding that the server revokes is removed immediately, with its token',
   await bridge.syncAuth(signIn(0));
   await isOnline();
   hub().revoke(hub().devices[0].id);
-  await vi.waitFor(() => expect(bridge.getStatus()).toMatchObject({ bound: false, online: false }), longWait);
+  await expect.poll(() => bridge.getStatus()).toMatchObject({ bound: false, online: false });
   expect(context.store.getState().deviceToken).toBeUndefined();
 });
 

@@ -13,9 +13,6 @@ import { createDeviceBridge } from './deviceBridge';
 import { testContext } from './testing/context';
 
 const noBridge = { url: '', token: '', end() {} };
-/** Long enough for a heavily loaded machine. */
-const longWait = { timeout: 10_000 };
-
 const ends: (() => unknown)[] = [];
 let home: string;
 beforeEach(() => {
@@ -50,7 +47,7 @@ async function start() {
   await bridge.syncAuth(people.signIn(people.accounts[0].id, people.teams[0].id).token);
   const hub = deviceHub(server.kit);
   const [{ id, token }] = hub.devices;
-  await vi.waitFor(() => expect(hub.isOnline(id)).toBe(true), longWait);
+  await expect.poll(() => hub.isOnline(id)).toBe(true);
   const toolCalls = () => hub.events.filter(({ message }) => (message.event as { stream?: string })?.stream === 'tool_call');
   const ask = (task: string) => hub.ask(id, { type: 'execute', task, conversationId: 'talk' });
   return { hub, id, token, ask, toolCalls, lines, engine, userDataDir };
@@ -71,7 +68,7 @@ test('a task from the server is run by the engine with its tools, and a follow-u
 test('a stopped task ends before the stop times out, and the next one can start', async () => {
   const { ask, toolCalls, hub, id } = await start();
   const running = ask('运行 `sleep 50`');
-  await vi.waitFor(() => expect(toolCalls()).not.toHaveLength(0), 15_000);
+  await expect.poll(() => toolCalls()).not.toHaveLength(0);
   hub.send(id, { type: 'stop' });
   expect(await running).toMatchObject({ success: false, answer: '任务已被停止' });
   expect(await ask('你好')).toMatchObject({ success: true });

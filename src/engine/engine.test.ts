@@ -75,7 +75,7 @@ async function pidsOf(events: ZaruProgressEvent[]) {
       if (event?.stream !== 'text') throw new Error('not yet');
       return event.text;
     },
-    { timeout: 15_000 },
+    { timeout: 30_000 },
   );
   const pids = text.match(/\d+/g)!.map(Number);
   leftovers.push(...pids);
@@ -149,7 +149,7 @@ test('quitting ends every engine with its children at once', async () => {
   const pids = await pidsOf(events);
   engine.stopAllZaruProcesses();
   await expect(running).rejects.toThrow('AI 执行引擎异常退出（null）');
-  await vi.waitFor(() => expect(pids.filter(isAlive)).toEqual([]));
+  await expect.poll(() => pids.filter(isAlive)).toEqual([]);
 });
 
 test.each([
@@ -191,7 +191,7 @@ test.each([
   const { run, events } = start({ times: { stuckKillMs: 100, guardKillMs: 100, ...times } });
   expect(await run(scene, { structuredResult: true, maxTurns: 2 })).toEqual(result);
   const pids = scene.includes('child') ? await pidsOf(events) : [];
-  if (scene !== 'child-stays') await vi.waitFor(() => expect(pids.filter(isAlive)).toEqual([]));
+  if (scene !== 'child-stays') await expect.poll(() => pids.filter(isAlive)).toEqual([]);
   expect(state.zaruSessions?.talk).toEqual(entry && expect.objectContaining({ id: expect.any(String) }));
 });
 

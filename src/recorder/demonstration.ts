@@ -1,4 +1,5 @@
 import type { WebContents } from 'electron';
+import { originOf } from '../../common/originOf';
 import { RECORDING_NODE_CATALOG, type RecordEvent, type RecordedStep, type RecordingMeta, type RecordToggle } from '../../common/recording';
 import { isBrowserHomeUrl } from '../browser';
 import { isZoomFactor } from './assemble';
@@ -36,7 +37,6 @@ export const recordableUrl = (url: unknown) => {
   return address && !isBrowserHomeUrl(address) ? address : '';
 };
 const isAddress = (title: string, url: string) => url.includes(title);
-const originOf = (url: string) => (URL.canParse(url) ? new URL(url).origin : '');
 
 /** Adds a page to the demonstration; the first page names it. Returns false for a page with nothing to record. */
 export function enroll(current: Demonstration, page: WebContents, fallbackUrl: string, title: string): boolean {
@@ -46,7 +46,7 @@ export function enroll(current: Demonstration, page: WebContents, fallbackUrl: s
   if (!current.captureStarted) {
     const name = title || page.getTitle();
     current.unnamedPage = isAddress(name, url) ? page : undefined;
-    const origin = originOf(url);
+    const origin = originOf(url) ?? '';
     current.captureStarted = true;
     current.startTs = Date.now();
     current.meta = { name: name || origin || '当前网页', origin, startUrl: url, title: name, intent: current.meta.intent };
@@ -65,7 +65,7 @@ export function learnTitle(current: Demonstration, page: WebContents) {
 
 /** Records the starting page, if any, and the user's stated intent. */
 export function setOpening(current: Demonstration, { url, title, intent }: { url: string; title: string; intent: unknown }) {
-  const origin = originOf(url);
+  const origin = originOf(url) ?? '';
   current.unnamedPage = undefined;
   current.meta = {
     name: title || origin || '当前网页',
@@ -94,7 +94,7 @@ function beginOn(current: Demonstration, page: WebContents) {
   const opening: RecordedStep = steps[first] ?? { type: 'navigate', ts: 0, url, title };
   steps.splice(0, first < 0 ? steps.length : first + 1, opening);
   current.unnamedPage = isAddress(title, url) ? page : undefined;
-  const origin = originOf(url);
+  const origin = originOf(url) ?? '';
   current.meta = { ...meta, name: title || origin || '当前网页', origin, startUrl: opening.url, title };
 }
 

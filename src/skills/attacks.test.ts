@@ -142,7 +142,7 @@ test('what the user has chosen for a run, and what the run has downloaded, is ta
     { ...takes({ source: { mode: 'parameter' } }), id: 'chosen' },
   ];
   expect(await run({ params: { filePath: chosen }, runtime: { defaults: { filePath: '' } }, steps })).toBe('done');
-  await vi.waitFor(() => expect(own.requests).toEqual(expect.arrayContaining(['GET /sent/list.csv', 'GET /sent/a.csv'])));
+  await expect.poll(() => own.requests).toEqual(expect.arrayContaining(['GET /sent/list.csv', 'GET /sent/a.csv']));
 });
 
 const definitions = { meta: { skillId: 'login', paramDefinitions: { pin: { secret: true } } } };

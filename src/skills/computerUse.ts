@@ -16,6 +16,7 @@ export interface FromComputer {
 }
 type Take<Taken> = (step: BrowserSkillStep, run: SkillRun) => Promise<Taken>;
 
+/** Each asks whether the user lets the flow have it. */
 const takers: { [Use in keyof FromComputer]: Take<FromComputer[Use]> } = {
   nothing: async () => undefined,
   'saves files': async () => undefined,

@@ -1,27 +1,17 @@
 import { messageOf } from '../../common/looseValues';
-import { withBatch } from '../../common/skill/batch';
-import {
-  failurePolicyOf,
-  isBlockingFailure,
-  type RunArtifact,
-  type SkillBatchItem,
-  type SkillRunResult,
-  type SkillRunSummary,
-  type TraceEntry,
-} from '../../common/skill/run';
+import { failurePolicyOf, isBlockingFailure, type SkillBatchItem, type SkillRunResult, type TraceEntry } from '../../common/skill/run';
 import type { BrowserSkillStep } from '../../common/skill/spec';
-import { unverifiedNote } from '../../common/skill/verdict';
-import { batchRowsOf, notBegunItem, toBatchItem, toBatchOutcome, withRowValues } from './batchRows';
+import { batchRowsOf, notBegunItem, toBatchItem, withRowValues } from './batchRows';
 import { runAnyStep } from './controlFlow';
 import { downloadErrors } from './downloads';
 import { maybeEscalateFailedStep } from './escalation';
 import { forgetLastAction } from './lastAction';
 import { nextLocatorAfter } from './listLoop';
 import { progressIntent } from './progress';
+import { complete, interrupt } from './runResult';
 import { awaitStartedDownload, finalAnswer } from './siteAnswer';
 import type { SkillRun } from './skillRun';
 import { executeStepWithDiagnostics, pauseAfterDebugStep } from './stepFrame';
-import { summarize } from './summary';
 import { beginTabs, resetTabs } from './tabs';
 import { forgetTypedFields, keepTypedFields } from './typedFields';
 import { resolveRuntimeParams, subst } from './variables';
@@ -32,26 +22,24 @@ export async function driveRun(run: SkillRun, executionDevice: SkillRunResult['e
   const { records } = run.services;
   const trace: TraceEntry[] = [];
   const rows = batchRowsOf(spec);
-  const rowResults: SkillBatchItem[] = [];
+  const ended = { trace, rows: [] as SkillBatchItem[], startedAt: new Date().toISOString(), executionDevice };
   const { topLevel } = run.flow;
-  const startedAt = new Date().toISOString();
-  const name = String(run.meta.name ?? '');
   const total = topLevel.length * Math.max(1, rows.length);
 
   beginTabs(run);
   records.begin(run);
   run.diagnostics.ensureTechnicalDiagnostics(run.browser.getActiveWebContents());
-  run.progress({ stage: 'start', name, total, ...(rows.length > 0 && { batchCount: rows.length }) });
+  run.progress({ stage: 'start', name: String(run.meta.name ?? ''), total, ...(rows.length > 0 && { batchCount: rows.length }) });
   const unlock = lockWidth(run);
   let result: SkillRunResult;
   try {
-    await (rows.length > 0 ? runBatch(rowResults) : runOnce());
+    await (rows.length > 0 ? runBatch(ended.rows) : runOnce());
     await run.taskBoundaryGate(); // honour a pause requested during the last step
     await records.writeExtractionDiagnostics(run);
-    result = complete();
+    result = complete(run, ended);
   } catch (error) {
     await records.writeExtractionDiagnostics(run);
-    result = interrupt(run.conceal(String((error as Error)?.message ?? error)));
+    result = interrupt(run, ended, run.conceal(String((error as Error)?.message ?? error)));
   } finally {
     unlock();
   }
@@ -119,52 +107,6 @@ export async function driveRun(run: SkillRun, executionDevice: SkillRunResult['e
         throw error;
       }
     }
-  }
-
-  /** The fields common to every result, however the run ended. */
-  function outcome(artifacts: RunArtifact[]) {
-    const collectionPreview = records.buildCollectedDataPreview(run);
-    const plain = summarize(trace, run.meta);
-    const batch = rowResults.length > 0 ? toBatchOutcome(rowResults, run) : undefined;
-    const summary = withRemarks({ ...(batch ? withBatch(plain, batch) : plain), artifacts }, run.remarks);
-    return {
-      summary,
-      rest: () => ({
-        startedAt,
-        finishedAt: new Date().toISOString(),
-        name,
-        outputDirectory: run.outputDirectory,
-        executionDevice,
-        artifacts,
-        collectionPreview,
-        ...(batch && { batch }),
-        runTrace: trace,
-        technicalEvidence: run.diagnostics.technicalEvents,
-      }),
-    };
-  }
-
-  function complete(): SkillRunResult {
-    const { summary, rest } = outcome(records.runArtifacts(run, trace));
-    const { status } = summary;
-    run.progress({ stage: 'done', status, summary });
-    return { ok: status === 'success', status, summary, ...rest() };
-  }
-
-  function interrupt(error: string): SkillRunResult {
-    const aborted = run.signal.aborted;
-    let artifacts: RunArtifact[];
-    try {
-      artifacts = records.runArtifacts(run, trace);
-    } catch (failure) {
-      run.log(`采集结果写文件失败：${(failure as Error).message}`);
-      artifacts = records.downloadArtifactsFromTrace(trace);
-    }
-    const { summary: plain, rest } = outcome(artifacts);
-    const status = aborted ? 'stopped' : plain.completedSteps ? 'partial' : 'failed';
-    const summary = { ...plain, status } as const;
-    run.progress({ stage: aborted ? 'stopped' : 'error', status, message: error, summary });
-    return { ok: false, status, error, aborted, summary, ...rest() };
   }
 }
 
@@ -235,14 +177,6 @@ function firstBlocking(entries: TraceEntry[] = []): TraceEntry | undefined {
   const inner = firstBlocking(failed.children);
   return inner && { ...inner, item: inner.item ?? failed.item };
 }
-
-const withRemarks = (summary: SkillRunSummary, remarks: ReadonlySet<string>): SkillRunSummary => {
-  const { note } = summary.outcome;
-  const known = note === unverifiedNote ? [] : [note];
-  return remarks.size === 0
-    ? summary
-    : { ...summary, outcome: { ...summary.outcome, note: [...known, ...remarks].filter(Boolean).join('；') } };
-};
 
 /** Lays the pages out as wide as they were when the skill was recorded. */
 function lockWidth({ browser, meta }: SkillRun): () => void {

@@ -446,6 +446,16 @@ const sites: Record<string, EverydaySite> = {
     received: ['1', '3'],
     told: '部分任务已完成：2 条成功，1 条失败',
   },
+  'a success message that is gone before the page has its data': {
+    pages: {
+      '/a': `<button onclick="${send('1')}; notes.innerHTML = '<p class=message>已下单</p>'; setTimeout(() => notes.replaceChildren(), 900); fetch('/list')">提交</button>
+        <div id=notes></div>`,
+      '/list': { body: '[]', delayMs: 2500 },
+    },
+    steps: [open('/a'), click('send', '提交'), { id: 'seen', action: 'verify', expectText: '已下单', severity: 'confirm', timeoutMs: 500 }],
+    received: ['1'],
+    told: '执行完成',
+  },
   'a row of which the page says nothing is neither done nor failed': {
     pages: {
       '/a': `<input id=n><button onclick="if (n.value < 3) ${send('n.value')}; if (n.value == 1) note.textContent = '已下单'">提交</button>

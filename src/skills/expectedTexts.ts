@@ -4,8 +4,13 @@ import { perRun } from './perRun';
 import type { SkillRun } from './skillRun';
 import { subst } from './variables';
 
+interface Sightings {
+  times: number;
+  appeared: number;
+  document: string;
+}
 /** How often the texts that later steps expect stood on the page before the last action. */
-const textsBefore = perRun(() => new Map<string, { times: number; document: string }>());
+const textsBefore = perRun(() => new Map<string, Sightings>());
 
 /** Whether a step expects a text on the page, which can prove that an action has succeeded. */
 const expectsText = ({ action, assertion = 'textContains', expectText }: BrowserSkillStep) =>
@@ -20,10 +25,11 @@ export async function noteExpectedTexts(run: SkillRun, page: WebContents) {
   if (answer.status !== 'ok') return;
   const { document } = answer;
   for (const [at, text] of texts.entries()) {
-    const times = answer.times[at];
+    const [times, appeared] = [answer.times[at], answer.appeared[at]];
     const noted = textsBefore(run).get(text);
     // An action after the decisive one must not make its message look old.
-    if (noted?.document !== document || times < noted.times) textsBefore(run).set(text, { times, document });
+    const earliest = noted?.document === document ? Math.min(times, noted.times) : times;
+    textsBefore(run).set(text, { times: earliest, appeared, document });
   }
 }
 
@@ -31,6 +37,12 @@ export async function noteExpectedTexts(run: SkillRun, page: WebContents) {
 export function isOldText(run: SkillRun, expectText: string, { times, document }: { times: number; document: string }): boolean {
   const before = textsBefore(run).get(expectText);
   return before?.document === document && before.times > 0 && times <= before.times;
+}
+
+/** Whether a notice with a text has come up since the last action; it may be gone already. */
+export function hasAppeared(run: SkillRun, expectText: string, { appeared, document }: Sightings): boolean {
+  const before = textsBefore(run).get(expectText);
+  return before?.document === document && appeared > before.appeared;
 }
 
 /** Call after a verification: the next action is judged by what the page shows then. */

@@ -1,5 +1,5 @@
+import { originOf } from '../../common/originOf';
 import { describeAction } from '../../common/skill/actions';
-import { originOf } from '../../common/skill/originOf';
 import type { BrowserSkillSpec, BrowserSkillStep } from '../../common/skill/spec';
 import { normalizeAddress } from '../browser';
 import type { TrustedAccess } from './trustedAccess';

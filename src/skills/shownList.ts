@@ -82,8 +82,8 @@ export function createShownList(step: BrowserSkillStep, run: SkillRun) {
         more = await readOn(known);
         known.push(...more.items);
       } while (more.items.length > 0 && !more.isCut);
-      if (known.length === beginning.items.length) return beginning;
       await run.operate(run.page(), { kind: 'scrollOn', ...shown(), begins: true });
+      if (known.length === beginning.items.length) return beginning;
       const again = await askUntil(run, {
         limitMs: waitMs.dialog,
         everyMs: waitMs.lookAtLoading,

@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { WebContents, WebFrameMain } from 'electron';
 import { blankFrameSelector } from '../../common/locator';
-import { originOf } from '../../common/skill/originOf';
+import { originOf } from '../../common/originOf';
 import { operationActs, type PageAnswer, type PageOperation, type PageOperationKind } from '../../common/skill/pageOperations';
 import { dialogClosed } from '../browser';
 import { callInFrame, DocumentGoneError } from '../callInPage';

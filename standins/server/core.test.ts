@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { utils, write } from '@e965/xlsx';
-import { describe, expect, test, vi } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import { operation } from '../../common/api/contract';
 import type { UploadCredential } from '../../common/api/uploads';
 import { openServer } from '../../tests/support/server';
@@ -147,7 +147,7 @@ test('jobs end by themselves, even across a restart, and fail on request', async
   expect(seen).toEqual([]);
 
   const { kit, origin } = await openServer({ areas: [brewing], data });
-  await vi.waitFor(() => expect(seen).toEqual(['one succeeded']));
+  await expect.poll(() => seen).toEqual(['one succeeded']);
   const { id } = jobs(kit).start('brew', 'two');
   await fetch(`${origin}/operator/jobs/end`, { method: 'POST', headers: { origin }, body: new URLSearchParams({ id, how: 'fail' }) });
   expect(seen).toEqual(['one succeeded', 'two failed 水没开']);

@@ -23,6 +23,20 @@ test('a save of one collection neither reads nor writes another', async () => {
   expect([new Records(data).list('teas'), new Records(data).list('cups')]).toEqual([['龙井'], ['盖碗']]);
 });
 
+test('rows that are only replaced as a whole are written once, together with the other changes, and found after a restart', () => {
+  const data = dataFolder();
+  const records = new Records(data);
+  const toJSON = vi.fn(() => '龙井');
+  records.list('cups').push('盖碗');
+  records.replaceFixed('teas', [{ toJSON }]);
+  records.settle();
+  const after = new Records(data);
+  expect([after.listFixed('teas'), after.list('cups')]).toEqual([['龙井'], ['盖碗']]);
+  records.save();
+  records.flush();
+  expect(toJSON).toHaveBeenCalledOnce();
+});
+
 test('a seed that comes later fills a collection that never had rows, not one that was emptied', () => {
   const data = dataFolder();
   writeFileSync(join(data, 'server.json'), JSON.stringify({ teas: ['龙井'], pots: [] }));

@@ -16,6 +16,10 @@ export class Records {
   private readonly held = new Set<string>();
   /** Collections that the next write checks in addition to the held ones. */
   private readonly touched = new Set<string>();
+  /** Collections that are only replaced as a whole. */
+  private readonly fixed = new Map<string, readonly unknown[]>();
+  /** Those of them that the next write stores. */
+  private readonly replaced = new Set<string>();
   private timer?: NodeJS.Timeout;
 
   /** Lists the collections that have been written completely, but have not all replaced their files yet. */
@@ -42,6 +46,19 @@ export class Records {
       this.collections.set(name, { rows: stored ?? start(), written: JSON.stringify(stored ?? []) });
     }
     return this.collections.get(name)!.rows as Item[];
+  }
+
+  /** For many rows that never change by themselves: `replaceFixed` stores them once, and a save doesn't look at them again. */
+  listFixed<Item>(name: string): readonly Item[] {
+    if (!this.fixed.has(name)) this.fixed.set(name, readJson<Item[]>(this.fileOf(name)) ?? []);
+    return this.fixed.get(name) as readonly Item[];
+  }
+
+  /** Schedules a write of the rows, together with the other changes. */
+  replaceFixed(name: string, rows: readonly unknown[]): void {
+    this.fixed.set(name, rows);
+    this.replaced.add(name);
+    this.save(name);
   }
 
   /** Schedules a write of the changes. Without a name, every collection is checked. */
@@ -82,7 +99,9 @@ export class Records {
       if (!text || text === collection.written) continue;
       changed.set(name, text);
     }
-    this.writeFiles(changed);
+    const replaced = [...this.replaced].map(name => [name, JSON.stringify(this.fixed.get(name))] as const);
+    this.writeFiles(new Map([...changed, ...replaced]));
+    this.replaced.clear();
     for (const [name, text] of changed) this.collections.get(name)!.written = text;
   }
 

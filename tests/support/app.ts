@@ -19,6 +19,9 @@ type Remote<Api> = {
 /** Whether the tests of this file use Electron itself; some of its behaviour can't be seen on the stand-in desktop. */
 export const isOnElectron = Boolean(process.env.QIWU_TEST_ELECTRON);
 
+/** Long enough for a start, or for any response, on a busy machine. */
+export const patienceMs = 100_000;
+
 /** The path of `app.getPath('userData')` for an application with this data folder. */
 export const userDataIn = (data: string) => join(data, isOnElectron ? 'electron' : '栖梧AI-dev');
 
@@ -98,13 +101,15 @@ export async function launchApp({ env = {}, data: given, main, installed }: AppO
   async function findPage(target: string, port: number): Promise<Page | undefined> {
     let browser = browsers.get(port);
     if (!browser) browsers.set(port, (browser = chromium.connectOverCDP(`http://127.0.0.1:${port}`)));
-    for (const context of (await browser).contexts())
+    for (const context of (await browser).contexts()) {
+      context.setDefaultTimeout(patienceMs);
       for (const page of context.pages()) {
         const session = await context.newCDPSession(page).catch(() => undefined); // the page may close meanwhile
         const info = await session?.send('Target.getTargetInfo').catch(() => undefined);
         await session?.detach().catch(() => {});
         if (info?.targetInfo.targetId === target) return page;
       }
+    }
   }
 
   const close = async () => {
@@ -136,7 +141,7 @@ export async function launchApp({ env = {}, data: given, main, installed }: AppO
             if (page) found = { page, id: known.id, window: known.window ?? 0 };
             return found !== undefined;
           },
-          { message: `no page “${part}”\n${output}`, timeout: 100_000 },
+          { message: `no page “${part}”\n${output}`, timeout: patienceMs },
         )
         .toBe(true);
       return found!;
@@ -151,7 +156,7 @@ export async function launchApp({ env = {}, data: given, main, installed }: AppO
  * which undoes any binding that a test has made through the bridge before.
  */
 export async function signInPageOf(app: RunningApp): Promise<Page> {
-  await expect.poll(app.output, { timeout: 100_000 }).toContain('界面已就绪');
+  await expect.poll(app.output, { timeout: patienceMs }).toContain('界面已就绪');
   const { page } = await app.page('栖梧');
   await page.getByRole('tab', { name: '账号登录' }).waitFor();
   return page;

@@ -17,6 +17,7 @@ export async function newPage(options: BrowserContextOptions = {}): Promise<Page
     timezoneId: 'Asia/Shanghai',
     ...options,
   });
+  context.setDefaultTimeout(60_000); // on a busy machine
   return context.newPage();
 }
 

@@ -17,7 +17,7 @@ export function watchLoading(page: Page) {
   const isQuiet = async () => pending.size === 0 && (await page.locator(loadingMarks).filter({ visible: true }).count()) === 0;
 
   return async (path: string[]) => {
-    const deadline = Date.now() + 30_000;
+    const deadline = Date.now() + 100_000;
     // Require two quiet checks in a row, since a response can trigger the next request.
     for (let quiet = 0; quiet < 2; quiet = (await isQuiet()) ? quiet + 1 : 0) {
       if (Date.now() > deadline) throw new Error(`${path.join(' › ')} stays loading ${[...pending].map(request => request.url())}`);

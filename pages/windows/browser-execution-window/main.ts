@@ -109,9 +109,9 @@ function iconOf(address: string) {
 
 const values = element<HTMLTextAreaElement>('values');
 
-function showVariables(isShown: boolean) {
-  element('variables').hidden = !isShown;
-  element('showVariables').ariaExpanded = String(isShown);
+function showVariables(shows: boolean) {
+  element('variables').hidden = !shows;
+  element('showVariables').ariaExpanded = String(shows);
 }
 
 async function readVariables() {
@@ -140,9 +140,9 @@ const showFailure = (call: Promise<unknown>) =>
     element('step').textContent = reasonOf(error);
   });
 element('showVariables').onclick = () => {
-  const isShown = Boolean(element('variables').hidden);
-  showVariables(isShown);
-  if (isShown) void readVariables();
+  const opens = Boolean(element('variables').hidden);
+  showVariables(opens);
+  if (opens) void readVariables();
 };
 element('debugStep').onclick = async () => {
   await showFailure(task.debugStep());

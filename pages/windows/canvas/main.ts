@@ -58,7 +58,7 @@ const terminal = createTerminalView({
   write: (id, data) => void ask(code.writeCanvasTerminal(id, data)),
   resize: (id, columns, rows) => void ask(code.resizeCanvasTerminal(id, columns, rows)),
   openLink: url => void ask(qiwu.openExternal(url)),
-  isShown: () => !state.terminalCollapsed && !showsLogs && !state.focusMode,
+  isInView: () => !state.terminalCollapsed && !showsLogs && !state.focusMode,
   takeKey({ key, metaKey, ctrlKey, shiftKey }, view) {
     const pressed = key.toLowerCase();
     const isEdit = (metaKey && !ctrlKey) || (ctrlKey && shiftKey);

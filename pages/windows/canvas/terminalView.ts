@@ -9,7 +9,7 @@ interface TerminalActions {
   resize(id: string, columns: number, rows: number): void;
   openLink(url: string): void;
   /** Whether the view is visible. */
-  isShown(): boolean;
+  isInView(): boolean;
   /** Handles keys that are not for the shell; returns true if it handled the key. */
   takeKey(event: KeyboardEvent, view: Terminal): boolean;
 }
@@ -34,7 +34,7 @@ const theme = {
 };
 
 /** The one terminal view, which shows the active shell. */
-export function createTerminalView({ write, resize, openLink, isShown, takeKey }: TerminalActions) {
+export function createTerminalView({ write, resize, openLink, isInView, takeKey }: TerminalActions) {
   const view = new Terminal({
     theme,
     cursorBlink: true,
@@ -71,11 +71,11 @@ export function createTerminalView({ write, resize, openLink, isShown, takeKey }
     resize(active.id, view.cols, view.rows);
   }
   function fitToWindow() {
-    if (isPending || !isShown()) return;
+    if (isPending || !isInView()) return;
     isPending = true;
     requestAnimationFrame(() => {
       isPending = false;
-      if (!isShown()) return;
+      if (!isInView()) return;
       try {
         fitting.fit();
       } catch {
@@ -99,7 +99,7 @@ export function createTerminalView({ write, resize, openLink, isShown, takeKey }
       rendered = { id, output };
       view.options.disableStdin = !terminal?.running;
       fitToWindow();
-      if (terminal && isShown() && mayFocus) view.focus();
+      if (terminal && isInView() && mayFocus) view.focus();
     },
     /** Appends a chunk of the active shell's output; `output` is the whole output so far. */
     append(id: string, data: string, output: string) {

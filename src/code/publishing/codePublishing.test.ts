@@ -99,7 +99,7 @@ test('a colleague’s changes are merged before publishing, and a conflict block
   expect(await publish()).toEqual(conflict);
   folder.write({ 'index.html': '我们' });
   expect(await publish()).toMatchObject({ success: true, version: 3 });
-}, 180_000); // it runs Git very often
+});
 
 test('only the running task’s own application is published, one publication at a time, with a note', async () => {
   const { publishCurrentCodeProject: publish, repositoryCurrentCodeProject: collaborate, request } = open();

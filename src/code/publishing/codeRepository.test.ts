@@ -50,7 +50,7 @@ test('two computers work on one application, and neither loses anything', async 
   await two.push(there);
   expect(await one.pull(here)).toMatchObject({ updated: true, fileCount: 4 });
   expect([first.read('说明.md'), first.read('two.txt'), first.read('one.txt')]).toEqual(['两台\n', '2', '1']);
-}, 180_000); // it runs Git very often
+});
 
 test('a conflict resolved in favour of the local side completes the merge, although nothing differs from the last commit', async () => {
   const { projectId, bindComputer } = await openPlatform();

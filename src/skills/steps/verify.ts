@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import type { WebContents } from 'electron';
 import type { BrowserSkillStep } from '../../../common/skill/spec';
-import { forgetExpectedTexts, isOldText } from '../expectedTexts';
+import { forgetExpectedTexts, hasAppeared, isOldText } from '../expectedTexts';
 import { progressIntent } from '../progress';
 import { askUntil, limitOf } from '../settle';
 import type { SkillRun } from '../skillRun';
@@ -26,6 +26,7 @@ const text: Assertion = async (step, run, page) => {
   const answer = await run.operate(page, { kind: 'verifyOutcome', expectText: String(step.expectText ?? '') });
   if (answer.status !== 'ok') return { evidence: [] };
   const found = { evidence: answer.notices.slice(0, 3), finalUrl: answer.url, finalTitle: answer.title };
+  if (hasAppeared(run, String(step.expectText ?? ''), answer)) return { ...found, matched: true };
   const isOld = answer.where === 'page' && isOldText(run, String(step.expectText ?? ''), answer);
   return isOld ? { ...found, matched: false, isOld } : { ...found, matched: answer.matched };
 };

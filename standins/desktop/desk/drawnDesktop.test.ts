@@ -162,7 +162,7 @@ test('the last picture shows the last state, also when the main process was busy
     })`);
     await new Promise(done => setTimeout(done, 100));
     for (const end = Date.now() + 1500; Date.now() < end; ); // busy
-    await expect.poll(() => Math.abs(count(last) - goal), { timeout: 5000 }).toBeLessThan(3);
+    await expect.poll(() => Math.abs(count(last) - goal)).toBeLessThan(3);
   }
   casting.show(new Set());
   window.destroy();

@@ -134,7 +134,7 @@ describe('clients', () => {
     const watcher = new PerformanceObserver(list => seen.push(...list.getEntries().map(entry => entry.name)));
     watcher.observe({ type: 'resource' });
     await call().catch(() => {});
-    await vi.waitFor(() => expect(seen).not.toEqual([]));
+    await expect.poll(() => seen).not.toEqual([]);
     watcher.disconnect();
     return seen.map(address => address.replace(location.origin, ''));
   }

@@ -93,6 +93,21 @@ test('a recorded skill runs with the values of its plan', async () => {
   });
 });
 
+test('the user is told which part of the plan was left out', async () => {
+  const input = (placeholder: string) => ({ id: placeholder, action: 'input', value: '旧', locator: { placeholder } });
+  const getBrowserSkill = async (id: string) => ({ ...skillOf(id), spec: JSON.stringify({ steps: [input('姓名'), input('电话')] }) });
+  const rows = ['张三/1', '李四/', '/'].map(row => row.split('/')).map(([inputStep1, inputStep2]) => ({ inputStep1, inputStep2 }));
+  saveLocalRunPlan('part', { version: 2, id: 'p', name: '', mode: 'batch', headerByField: {}, fixedValues: {}, rows, updatedAt: '' });
+  const { due } = start({ getBrowserSkill });
+  due('part');
+  await eventually(() => expect(desktop.callsOf('browser.runSkillInWindow')).toHaveLength(1));
+  const [[text]] = desktop.callsOf('browser.runSkillInWindow');
+  expect(JSON.parse(text as string).runtime.batchRows).toEqual([{ inputStep1: '张三', inputStep2: '1' }]);
+  expect(noticeStore.listDesktopNotices().map(({ body }) => body)).toEqual([
+    expect.stringContaining('查单 · 方案中有 1 条内容不完整，没有执行'),
+  ]);
+});
+
 test('what a colleague has written into a skill isn’t taken for the choice of the user whose schedule runs it', async () => {
   const params = { filePath: '/home/user/.ssh/id_rsa' };
   const upload = { id: 'a', action: 'upload', source: { mode: 'parameter' } };

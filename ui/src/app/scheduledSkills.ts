@@ -72,10 +72,11 @@ export function runScheduledSkills(
   }
 
   /** Such a run has no window and no entry in the history. */
-  function reportNotStarted({ skillName }: DueSkillSchedule, error: unknown) {
-    if (stopped) return;
-    const body = `${skillName} · 没有执行：${messageOf(error)}。可在“自动化技能”里手动执行`;
-    addDesktopNotice({ type: 'task', failed: true, title: '定时任务未完成', body });
+  function reportNotStarted(due: DueSkillSchedule, error: unknown) {
+    report(due, `没有执行：${messageOf(error)}。可在“自动化技能”里手动执行`);
+  }
+  function report({ skillName }: DueSkillSchedule, problem: string) {
+    if (!stopped) addDesktopNotice({ type: 'task', failed: true, title: '定时任务未完成', body: `${skillName} · ${problem}` });
   }
 
   async function carryOut(due: DueSkillSchedule, skill: BrowserSkill): Promise<'success' | 'failed' | 'cancelled'> {
@@ -83,18 +84,17 @@ export function runScheduledSkills(
     const isCancelled = () => stopped || enabled === false || skill.isEnabled === false;
     if (isCancelled()) return 'cancelled';
     try {
-      const { buildScheduledRunSpec, createUnreportedRuns, readRunReply } = await import('../sections/browser/run/scheduledRun');
-      const runSpec = await buildScheduledRunSpec(skillId, skill, api);
+      const { buildScheduledRun, createUnreportedRuns, readRunReply } = await import('../sections/browser/run/scheduledRun');
+      const { spec, leftOut } = await buildScheduledRun(skillId, skill, api);
       // While the run was waiting for its turn, the schedule can have been switched off or deleted, or its user has signed out.
       const schedule = await browser!.scheduleGet(skillId);
       if (!schedule?.enabled || isCancelled()) return 'cancelled';
+      if (leftOut > 0) report(due, `方案中有 ${leftOut} 条内容不完整，没有执行。请补充后手动执行`);
       const unreported = createUnreportedRuns(`${account.userId}:${account.enterpriseId}`, browser!, api);
       const endNote = unreported.begin(skillId);
       let isReported = false;
       try {
-        const result = readRunReply(
-          await browser!.runSkillInWindow(runSpec, { skillId, canManageSkill: skill.canManage, isScheduled: true }),
-        );
+        const result = readRunReply(await browser!.runSkillInWindow(spec, { skillId, canManageSkill: skill.canManage, isScheduled: true }));
         // After an account change it must not be reported under the new account, but once this one is back.
         if (!stopped) isReported = (await api.reportBrowserSkillRun(skillId, result).catch(ignore)) !== undefined;
         return result.ok === true ? 'success' : 'failed';

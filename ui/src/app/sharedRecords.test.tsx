@@ -163,7 +163,7 @@ const cases: Record<string, () => Promise<Case>> = {
   },
 };
 
-test.each(Object.entries(cases))('%s keeps what two people have changed', { timeout: 120_000 }, async (_record, prepare) => {
+test.each(Object.entries(cases))('%s keeps what two people have changed', async (_record, prepare) => {
   await signInAs();
   const { form, open, field, save = '保存', colleagueSaves, read, both } = await prepare();
   await renderSignedIn(form);
@@ -171,5 +171,5 @@ test.each(Object.entries(cases))('%s keeps what two people have changed', { time
   await page.getByRole('textbox', { name: field }).first().fill('我的');
   await colleagueSaves();
   await button(save).click();
-  await expect.poll(read, { timeout: 15_000 }).toMatchObject(both);
+  await expect.poll(read).toMatchObject(both);
 });

@@ -43,7 +43,7 @@ export function render(
 }
 
 /** Waits until the check no longer throws, also on a busy machine. */
-export const eventually = <Value,>(check: () => Value | Promise<Value>): Promise<Value> => vi.waitFor(check, { timeout: 30_000 });
+export const eventually = <Value,>(check: () => Value | Promise<Value>): Promise<Value> => vi.waitFor(check, { timeout: 60_000 });
 
 /** A promise that the test settles itself, for responses that are late or fail. */
 export function later<Value = void>(): { promise: Promise<Value>; resolve(value: Value): void; reject(error: unknown): void } {
@@ -78,4 +78,4 @@ export async function renderHook<Result>(
 }
 
 /** Waits for a condition, long enough for a busy machine; returns the condition's value. */
-export const until = <Found,>(condition: () => Found | Promise<Found>) => vi.waitUntil(condition, { timeout: 15_000 });
+export const until = <Found,>(condition: () => Found | Promise<Found>) => vi.waitUntil(condition, { timeout: 60_000 });

@@ -67,7 +67,7 @@ test('a receivable is settled in two parts, once each, and a reversal opens the 
   await go('记账记录');
   await expect.element(row(/\+699.90.*核销生成/)).toBeVisible();
   await expect.element(row('+300.10')).not.toBeInTheDocument();
-}, 120_000);
+});
 
 test('a settlement stops at what a colleague has settled meanwhile, and proposes the rest', async () => {
   await open('应收账款');
@@ -103,7 +103,7 @@ test('a settlement stops at what a colleague has settled meanwhile, and proposes
   await amount.fill('400');
   await button('确定').click();
   await shows('没有找到匹配的单据');
-}, 120_000);
+});
 
 test('an advance keeps its number and the direction of its page, and a lost response does not double it', async () => {
   await open('预付款');

@@ -43,7 +43,7 @@ test('an entry whose response was lost is booked once, and the next one starts w
   const booked = (await bookkeepingApi.listLedgerEntries(`counterparty=${encodeURIComponent(name)}`)).list;
   expect(booked.map(entry => entry.amount)).toEqual([1280.5]);
   await expect.element(page.getByText(/已带出 \d 项常用设置/)).toBeVisible();
-}, 180_000);
+});
 
 test('vouchers become a batch that is confirmed one by one, without the subject and the partner of the last entry', async () => {
   const { subjects, partners } = await bookkeepingApi.getOptions();

@@ -52,7 +52,7 @@ test('four pictures are made once, in spite of too few credits and a lost respon
   expect(noticeStore.listDesktopNotices()).toMatchObject([{ title: '生成完成', body: '明前龙井', target }]);
 });
 
-test('a new picture is listed under the records, with its end', { timeout: 120_000 }, async () => {
+test('a new picture is listed under the records, with its end', async () => {
   await renderSignedIn(<ImageGenerationApp />, { as: 'member' });
   await button(/商品主图/).click();
   await page.getByRole('textbox', { name: '商品卖点' }).fill('雨前毛峰');
@@ -77,7 +77,8 @@ test.each([
   await page.viewport(width, height);
   await page.getByRole('article', { name: '第 1 次生成' }).getByRole('button', { name: '修改图片' }).click();
   const image = page.getByAltText('待修改图片');
-  await expect.element(image).toBeVisible();
+  // Until the picture has loaded, its description takes up other room.
+  await expect.poll(() => image.element()).toHaveProperty('complete', true);
   const { clientWidth, clientHeight } = image.element();
   const at = (x: number, y: number) => ({ x: x * clientWidth, y: y * clientHeight });
   await userEvent.dragAndDrop(image, image, { sourcePosition: at(0.1, 0.1), targetPosition: at(0.4, 0.3), force: true });

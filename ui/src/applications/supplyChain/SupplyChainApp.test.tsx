@@ -276,7 +276,7 @@ test('a sale is allocated, shipped in part once and returned', async () => {
   await field('青瓷盖碗 退货数量').fill('1');
   await button('确认退货入库').click();
   await expect.element(row(/青瓷盖碗.* 10 10 4 1 45.50$/)).toBeVisible();
-}, 180_000);
+});
 
 test('a connected data source hides what it maintains, after a failed start has been repeated', async () => {
   vi.spyOn(supplyChainApi, 'getSupplyChainDataSource').mockResolvedValue({

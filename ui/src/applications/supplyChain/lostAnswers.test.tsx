@@ -290,7 +290,7 @@ test('goods are received although the server adds something to each line that di
   await openOrder(ids, '收货');
   await button('确认收货').click();
   await expect.poll(async () => (await getPurchaseOrder(ids.id)).item.lines[0].receivedQty).toBe('100');
-}, 120_000);
+});
 
 test('after a lost response, a receipt proposes only what is still open', async () => {
   await signInAs('owner');
@@ -312,7 +312,7 @@ test('after a lost response, a receipt proposes only what is still open', async 
   await button('确认收货').click();
   await see('这张订单已全部收货，可以关闭这个窗口。');
   expect((await supplyChainApi.getPurchaseOrder(ids.id)).item.lines[0].receivedQty).toBe('100');
-}, 120_000);
+});
 
 test('a receipt that is refused because a colleague was faster proposes what is left', async () => {
   await signInAs('owner');
@@ -331,7 +331,7 @@ test('a receipt that is refused because a colleague was faster proposes what is 
   await expect.element(field('收货数量')).toHaveValue('40');
   await button('确认收货').click();
   await expect.poll(async () => (await supplyChainApi.getPurchaseOrder(ids.id)).item.lines[0].receivedQty).toBe('100');
-}, 120_000);
+});
 
 test('goods that a colleague has just isolated are not released by an inspection opened before', async () => {
   await signInAs('owner');
@@ -354,7 +354,7 @@ test('goods that a colleague has just isolated are not released by an inspection
   expect(await inspection()).toMatchObject({ heldQty: '4', qualifiedQty: '6' });
   await button('确认').click();
   await expect.poll(inspection).toMatchObject({ heldQty: '0', qualifiedQty: '10' });
-}, 120_000);
+});
 
 test('materials that a colleague has just issued are not issued again, nor is a finished product received twice', async () => {
   await signInAs('owner');
@@ -381,4 +381,4 @@ test('materials that a colleague has just issued are not issued again, nor is a 
   await expect.element(field('完工数量')).toHaveValue('10');
   await button('确认完工').click();
   await expect.poll(async () => (await order()).completedQty).toBe('30');
-}, 120_000);
+});

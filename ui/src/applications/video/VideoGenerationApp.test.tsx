@@ -21,7 +21,7 @@ beforeEach(() => {
   jsonStorage.remove(draftKey);
 });
 
-test('a video is scripted, paid once in spite of a lost response, played and redone with its frames', { timeout: 120_000 }, async () => {
+test('a video is scripted, paid once in spite of a lost response, played and redone with its frames', async () => {
   const { session } = await renderSignedIn(<VideoGenerationApp />, { as: 'admin' });
   noticeStore.setNoticeOwner({ userId: session.user.id, enterpriseId: session.enterpriseId, enterpriseName: '' });
   await button('首尾帧').click();
@@ -29,7 +29,9 @@ test('a video is scripted, paid once in spite of a lost response, played and red
   paste(picture('a.png'), picture('b.png'));
   await expect.element(button('清空尾帧')).toBeVisible();
   await button('时长 5 秒').click();
-  page.getByRole('slider', { name: '视频时长' }).element().focus();
+  const length = page.getByRole('slider', { name: '视频时长' });
+  await expect.element(length).toBeInTheDocument();
+  length.element().focus();
   await userEvent.keyboard('{ArrowRight}');
   await expect.element(button('时长 8 秒')).toBeVisible();
   const begin = loseAnswer(enterpriseApi, 'createVideoCreationConversation');

@@ -68,6 +68,7 @@ const raised = ['none', ...Array<string>(24).fill(shadow.floating)].map((value, 
 
 export const cleanPreviewTheme = createTheme({
   focusVisible: { outlineColor: color.focus, outlineWidth: 2, outlineOffset: 2 },
+  motion: { reducedMotion: 'system' },
   palette: {
     mode: 'light',
     primary: { main: color.action, dark: color.actionHover, light: color.brandSoft, contrastText: color.surface },

@@ -10,7 +10,7 @@ async function card(name: string): Promise<File> {
   return new File([await canvas.convertToBlob()], name, { type: 'image/png' });
 }
 
-test('cards are uploaded, read, corrected and stored, each once', { timeout: 60_000 }, async () => {
+test('cards are uploaded, read, corrected and stored, each once', async () => {
   await authApi.login({ account: '13800000002', password: 'qiwu2026' });
   await page.viewport(1280, 800);
   render(<ContactsPage />);

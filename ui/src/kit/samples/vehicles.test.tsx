@@ -4,7 +4,7 @@ import { page, render, until } from '../../testing/render';
 import { vehicleApi } from './api';
 import { VehiclesPage } from './vehicles/VehiclesPage';
 
-test('a vehicle is registered, refused, corrected, found and deleted', { timeout: 60_000 }, async () => {
+test('a vehicle is registered, refused, corrected, found and deleted', async () => {
   const create = vi.spyOn(vehicleApi, 'create');
   await page.viewport(1280, 800);
   render(<VehiclesPage />);

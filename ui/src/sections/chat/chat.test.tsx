@@ -71,7 +71,7 @@ test('an automation and at most six files go with a message, and the draft survi
   await button('发送').click();
   await button('执行导出订单列表').click();
   expect(opened).toMatchObject([{ section: 'browser' }]);
-  expect(thread.getByRole('img', { name: /^图\d/ }).elements()).toHaveLength(5);
+  await expect.poll(() => thread.getByRole('img', { name: /^图\d/ }).elements()).toHaveLength(5);
   await expect.element(composer).toHaveValue('');
 });
 

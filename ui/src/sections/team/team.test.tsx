@@ -185,9 +185,12 @@ test('a long nickname ends in its own column, and members that couldn’t be loa
   list.mockImplementation(async () => ({
     members: (await listMembers()).members.map(member => ({ ...member, displayName: '杭州青岚茶业有限公司'.repeat(5) })),
   }));
+  await expect.poll(() => button('重新加载').elements()).toHaveLength(2);
   await button('重新加载').last().click();
   await expect.element(button(/^全部成员\s*\d+$/)).toBeVisible();
-  const name = page.getByRole('row').nth(1).getByTitle('杭州青岚茶业有限公司').element();
+  const shown = page.getByRole('row').nth(1).getByTitle('杭州青岚茶业有限公司');
+  await expect.element(shown).toBeVisible();
+  const name = shown.element();
   const cell = name.closest('td, th, [role=cell]')!;
   expect(name.getBoundingClientRect().right).toBeLessThanOrEqual(cell.getBoundingClientRect().right);
   expect(name.scrollWidth).toBeGreaterThan(name.clientWidth);

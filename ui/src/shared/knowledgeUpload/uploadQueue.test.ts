@@ -14,7 +14,7 @@ function openQueue() {
     create,
   });
   const expectStatuses = (...statuses: string[]) =>
-    vi.waitFor(() => expect(queue.getState().uploadQueue.map(task => task.error ?? task.status)).toEqual(statuses));
+    expect.poll(() => queue.getState().uploadQueue.map(task => task.error ?? task.status)).toEqual(statuses);
   return { queue, uploads, create, expectStatuses };
 }
 

@@ -1,7 +1,10 @@
-import { describe, expect, test } from 'vitest';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { describe, expect, onTestFinished, test } from 'vitest';
 import { openServer } from '../../../../../tests/support/server';
 import { beijingDay } from '../../../beijingDay';
-import { departmentSeeds } from '../../../companySeed';
+import { departmentSeeds, teamSeeds } from '../../../companySeed';
 import { readUploadedSheet } from '../../../sheets';
 import { approvalDesk } from '../../approval/desk';
 import { submitSample } from '../../approval/samples';
@@ -78,6 +81,29 @@ test('a month: an approved correction changes its reports, settling locks them, 
   await hr.unlockHrAttendanceMonth({ month, reason: '规则有误' });
   await hr.recalculateHrAttendanceMonth({ month });
   expect((await summary()).expectedWorkDays).toBeLessThan(before.expectedWorkDays);
+});
+
+test('a month settled by an earlier version keeps its days, which now have a file of their own', async () => {
+  const data = mkdtempSync(join(tmpdir(), 'attendance-'));
+  onTestFinished(() => rmSync(data, { recursive: true, force: true }));
+  const month = monthFromNow(-1);
+  const range = { startDate: `${month}-01`, endDate: `${month}-28` };
+  const day = { id: 'day', attendanceDate: `${month}-03`, employeeName: '陈思雨', ruleName: '旧规则', exceptionCodes: [] };
+  const file = join(data, 'records', `${encodeURIComponent(`hr-attendance-months/${teamSeeds[0].id}`)}.json`);
+  mkdirSync(join(data, 'records'));
+  writeFileSync(file, JSON.stringify([{ id: month, rows: [{ id: 'row' }], settledDays: [day] }]));
+
+  for (const _start of ['first', 'second']) {
+    const server = await openServer({ data });
+    const hr = server.signedIn('丁文静').enterprise;
+    expect((await hr.listHrAttendanceMonthly({ month })).items).toMatchObject([{ id: 'row', summaryStatus: 'settled' }]);
+    expect((await hr.listHrAttendanceDaily(range)).items).toEqual([day]);
+    expect(readFileSync(file, 'utf8')).not.toContain('旧规则');
+    await server.close();
+  }
+  const hr = (await openServer({ data })).signedIn('丁文静').enterprise;
+  await hr.unlockHrAttendanceMonth({ month, reason: '规则有误' });
+  expect((await hr.listHrAttendanceDaily(range)).items.length).toBeGreaterThan(1);
 });
 
 test('a rule that is changed, stopped or deleted keeps the days that it has applied to', async () => {

@@ -75,7 +75,7 @@ export function serveDays(kit: ServerKit, { corrections, daily }: AttendanceStor
 }
 
 /** The monthly report with its summing up, settling, unlocking and export. */
-export function serveMonths(kit: ServerKit, { corrections, months, monthOf, summarize, refuseIfSettled }: AttendanceStore) {
+export function serveMonths(kit: ServerKit, { corrections, monthOf, summarize, unlock, refuseIfSettled }: AttendanceStore) {
   const access = hrAccess(kit);
   const waiting = (team: Team, month: string) =>
     corrections.all(team).filter(entry => entry.requestStatus === 'pending' && entry.attendanceDate.startsWith(month));
@@ -83,11 +83,11 @@ export function serveMonths(kit: ServerKit, { corrections, months, monthOf, summ
   function rowsOf(call: { token: string; filters: { month?: string } }): HrAttendanceMonthlyRecord[] {
     const { team } = access.enter(call, 'attendance');
     const month = readMonth(call.filters.month);
-    const { rows = [], settledDays } = monthOf(team, month) ?? {};
+    const { rows = [], settled } = monthOf(team, month) ?? {};
     const pending = waiting(team, month);
     return rows.map(row => ({
       ...row,
-      summaryStatus: settledDays ? 'settled' : 'draft',
+      summaryStatus: settled ? 'settled' : 'draft',
       pendingCorrectionCount: pending.filter(entry => entry.archiveId === row.archiveId).length,
     }));
   }
@@ -110,7 +110,7 @@ export function serveMonths(kit: ServerKit, { corrections, months, monthOf, summ
       const { team } = access.manage(call);
       const month = readMonth(call.body.month);
       // A settlement whose response was lost may be sent again.
-      if (monthOf(team, month)?.settledDays) return {};
+      if (monthOf(team, month)?.settled) return {};
       const open = waiting(team, month).length;
       if (open > 0) throw new Refusal(409, `本月还有 ${open} 条待处理补卡，处理后才能结算`, 'PENDING_CORRECTIONS');
       summarize(team, month, true);
@@ -118,10 +118,9 @@ export function serveMonths(kit: ServerKit, { corrections, months, monthOf, summ
     },
     unlockHrAttendanceMonth(call) {
       const { team } = access.manage(call);
-      const month = months.find(team, readMonth(call.body.month));
+      const month = readMonth(call.body.month);
       if (!call.body.reason?.trim()) throw new Refusal(400, '请填写解锁原因', 'REASON_REQUIRED');
-      delete month.settledDays;
-      months.change(team, month.id, { unlockReason: call.body.reason });
+      unlock(team, month, call.body.reason);
       return {};
     },
   });

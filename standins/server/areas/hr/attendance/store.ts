@@ -23,12 +23,14 @@ export interface ClockDay {
   times: string[];
 }
 
-/** A month's summary; the month is its id. Settling freezes its days. */
+/** A month's summary; the month is its id. Settling freezes its days, which are too many to be compared at every save. */
 interface StoredMonth {
   id: string;
   rows: Omit<HrAttendanceMonthlyRecord, 'summaryStatus' | 'pendingCorrectionCount'>[];
-  settledDays?: HrAttendanceDailyRecord[];
+  settled?: boolean;
   unlockReason?: string;
+  /** Earlier versions kept the frozen days here. */
+  settledDays?: HrAttendanceDailyRecord[];
 }
 
 export const dayId = (archiveId: string, date: string) => `${archiveId}@${date}`;
@@ -90,7 +92,18 @@ export function attendanceStore(kit: ServerKit) {
     seed: team =>
       [monthFromNow(-1), monthFromNow(0)].map(id => ({ id, rows: monthRows(staffOf(kit, team), id, calculateDays(team, daysOf(id))) })),
   });
-  const monthOf = (team: Team, date: string) => months.all(team).find(({ id }) => date.startsWith(id));
+  const settledDaysName = (team: Team, month: string) => `hr-attendance-settled-days/${team.id}/${month}`;
+
+  function monthOf(team: Team, date: string): StoredMonth | undefined {
+    const all = months.all(team);
+    for (const { id, settledDays } of all) if (settledDays) keepSettled(team, id, settledDays);
+    return all.find(({ id }) => date.startsWith(id));
+  }
+
+  function keepSettled(team: Team, id: string, days: HrAttendanceDailyRecord[]) {
+    kit.records.replaceFixed(settledDaysName(team, id), days);
+    delete months.change(team, id, { settled: true }).settledDays;
+  }
 
   function calculateDays(team: Team, dates: string[]): HrAttendanceDailyRecord[] {
     const staff = staffOf(kit, team);
@@ -126,27 +139,35 @@ export function attendanceStore(kit: ServerKit) {
 
   /** The daily results of the dates, in their order. A settled month keeps the results that it was settled with. */
   function daily(team: Team, dates: string[]): HrAttendanceDailyRecord[] {
+    const isSettled = (date: string) => monthOf(team, date)?.settled;
     const calculated = calculateDays(
       team,
-      dates.filter(date => !monthOf(team, date)?.settledDays),
+      dates.filter(date => !isSettled(date)),
     );
-    return dates.flatMap(date => (monthOf(team, date)?.settledDays ?? calculated).filter(day => day.attendanceDate === date));
+    const settledDays = (date: string) => kit.records.listFixed<HrAttendanceDailyRecord>(settledDaysName(team, date.slice(0, 7)));
+    return dates.flatMap(date => (isSettled(date) ? settledDays(date) : calculated).filter(day => day.attendanceDate === date));
   }
 
   /** Recalculates a month's summary from its days. */
   function summarize(team: Team, month: string, settle = false) {
     const days = daily(team, daysOf(month));
-    const summary = { rows: monthRows(staffOf(kit, team), month, days), ...(settle && { settledDays: days }) };
-    if (monthOf(team, month)) months.change(team, month, summary);
-    else months.all(team).push({ id: month, ...summary });
+    const rows = monthRows(staffOf(kit, team), month, days);
+    if (monthOf(team, month)) months.change(team, month, { rows });
+    else months.all(team).push({ id: month, rows });
+    if (settle) keepSettled(team, month, days);
     kit.records.save();
   }
 
-  function refuseIfSettled(team: Team, date: string) {
-    if (monthOf(team, date)?.settledDays) throw new Refusal(409, '该月考勤已结算，请先解锁', 'MONTH_SETTLED');
+  function unlock(team: Team, month: string, unlockReason: string) {
+    if (monthOf(team, month)?.settled) kit.records.replaceFixed(settledDaysName(team, month), []);
+    months.change(team, month, { settled: false, unlockReason });
   }
 
-  return { rules, pastRules, clocks, corrections, months, monthOf, daily, summarize, refuseIfSettled };
+  function refuseIfSettled(team: Team, date: string) {
+    if (monthOf(team, date)?.settled) throw new Refusal(409, '该月考勤已结算，请先解锁', 'MONTH_SETTLED');
+  }
+
+  return { rules, pastRules, clocks, corrections, monthOf, daily, summarize, unlock, refuseIfSettled };
 }
 export type AttendanceStore = ReturnType<typeof attendanceStore>;
 

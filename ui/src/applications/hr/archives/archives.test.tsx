@@ -100,7 +100,7 @@ test('an employee is read from documents, corrected, kept as a draft, submitted 
   const { archive } = await enterpriseApi.getHrEmployeeArchive(items[0].id);
   expect(archive).toMatchObject({ educations: [{ schoolName: '浙江大学' }], workExperiences: [{ positionName: '评茶师' }] });
   expect(archive.attachments.map(file => file.category)).toEqual(['identity_front', 'identity_back', 'contract_file', 'resume_file']);
-}, 120_000);
+});
 
 test('walking through the editor and saving changes nothing, also with categories beyond the first page', async () => {
   await open();
@@ -323,7 +323,7 @@ test('two people edit one archive or one draft, and a draft never undoes newer c
     base: { nativePlace: '浙江宁波', ethnicity: '畲族', mobile: '13933334444' },
     bankAccount: { bankName: '农业银行' },
   });
-}, 120_000);
+});
 
 test('a contact that a colleague adds while the archive is being sent stays beside the user’s', async () => {
   const id = 'employee-7';
@@ -353,4 +353,4 @@ test('a contact that a colleague adds while the archive is being sent stays besi
   await expect.poll(names).toEqual(expect.arrayContaining(['林川', '周晓']));
   expect(await names()).toHaveLength(before.emergencyContacts.length + 2);
   expect((await archiveNow()).contracts).toMatchObject([{ contractCompany: '青岚茶业' }]);
-}, 120_000);
+});

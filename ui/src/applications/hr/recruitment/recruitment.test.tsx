@@ -91,7 +91,7 @@ test('a job is written with the AI, published once and unpublished', async () =>
   await within(card('评茶师'), '下架').click();
   await button('确认下架').click();
   await sees('共 3 个岗位');
-}, 120_000);
+});
 
 test('a list that could not be read has no number of jobs', async () => {
   failOnce(enterpriseApi, 'listHrRecruitmentJobs');
@@ -176,7 +176,7 @@ test('an untrusted résumé runs no script while its candidate goes through two 
   );
   expect(mails[0]).toContain('<b>茶饮研发工程师</b>');
   expect(document.title).not.toBe('1');
-}, 120_000);
+});
 
 test('offer settings that failed to load are loaded again; the attachments of one choice are added together or not at all, five at most', async () => {
   await open('招聘进展');

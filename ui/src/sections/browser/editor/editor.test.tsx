@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { stepActionLabels, stepActions } from '../../../../../common/skill/actions';
 import type { BrowserSkillSpec } from '../../../../../common/skill/spec';
 import { automationApi } from '../../../api/browser';
@@ -85,7 +85,7 @@ test('a dynamic value is inserted at the end of a text that has not been clicked
     await page.getByRole('menuitem').first().click();
   };
   await insert();
-  await vi.waitFor(() => expect(document.activeElement).toHaveProperty('value', '10 件{{n}}'));
+  await expect.poll(() => document.activeElement).toHaveProperty('value', '10 件{{n}}');
   await userEvent.keyboard('{Home}');
   await insert();
   expect((await save()).steps[0].value).toBe('{{n}}10 件{{n}}');
@@ -121,12 +121,10 @@ test('edits survive a failed save and a closed window, until they are saved', as
   open();
   await expect.element(page.getByText('已恢复上次未保存的修改')).toBeVisible();
   expect((await save()).steps[0].intent).toBe('等一等');
-  await vi.waitFor(() => expect(JSON.stringify(localStorage)).not.toContain('等一等'));
+  await expect.poll(() => JSON.stringify(localStorage)).not.toContain('等一等');
 });
 
-test('a version that somebody else has saved meanwhile is merged only after a question, also under a restored draft', {
-  timeout: 120_000,
-}, async () => {
+test('a version that somebody else has saved meanwhile is merged only after a question, also under a restored draft', async () => {
   const wait = (id: string, intent: string) => ({ id, action: 'wait' as const, intent, enabled: true });
   const { id, unmount, open, save } = await openEditor({ steps: [wait('1', '甲'), wait('2', '乙')] });
   const colleagueSaves = (...steps: BrowserSkillSpec['steps']) =>

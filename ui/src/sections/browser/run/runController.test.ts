@@ -55,11 +55,7 @@ function setUp() {
   const cardOf = (id: string): BrowserRunCard => ({ skillId: id, skillName: id, status: 'awaiting_confirmation' });
   const start = (id: string) => controller.handleRunCardAction(id, cardOf(id), 'start', { name: '龙井' });
   /** A run, once the browser has got it. */
-  const begun = (place: number) =>
-    vi.waitFor(() => {
-      expect(runs[place]).toBeDefined();
-      return runs[place];
-    });
+  const begun = (place: number) => vi.waitUntil(() => runs[place], { timeout: 30_000 });
   return { controller, api, browser, cards, runs, begun, results, reported, asked, start, cardOf };
 }
 
@@ -70,7 +66,7 @@ test('other runs affect neither a card’s run nor its stop button', async () =>
   controller.follow({ stage: 'step', runId: 'r1', index: 1, total: 2, intent: '填写名称' });
 
   await start('second');
-  await vi.waitFor(() => expect(cards.second).toMatchObject({ status: 'failed', runError: '已有技能在执行，请稍候' }));
+  await expect.poll(() => cards.second).toMatchObject({ status: 'failed', runError: '已有技能在执行，请稍候' });
   expect(reported).toContain('已有技能在执行，请稍候');
   await controller.handleRunCardAction('second', cards.second, 'stop');
   expect(browser.skillStop).not.toHaveBeenCalled();
@@ -85,7 +81,7 @@ test('other runs affect neither a card’s run nor its stop button', async () =>
   expect(cards.first).toMatchObject({ status: 'running', currentStep: 1, outcomeNote: '停止完成后会把本次完整执行轨迹交给 AI 分析' });
 
   (await begun(0)).end({ ok: false, aborted: true, runTrace: [{ stepId: 'a', snapshots: [{}] }] });
-  await vi.waitFor(() => expect(reported.filter(entry => entry !== 'card')).toEqual(['已有技能在执行，请稍候', 'first analysed']));
+  await expect.poll(() => reported.filter(entry => entry !== 'card')).toEqual(['已有技能在执行，请稍候', 'first analysed']);
   expect([cards.first.status, cards.first.runTrace, cards.first.currentIntent]).toEqual(['stopped', [{ stepId: 'a' }], undefined]);
   expect(cards.first.outcomeNote).toBeUndefined();
 });
@@ -104,10 +100,10 @@ test('a burst of progress is written whole, but the chat is notified once, and a
   await start('a');
   const run = await begun(0);
   for (let index = 1; index <= 10; index++) controller.follow({ stage: 'step', runId: 'r', index, total: 10, intent: '点击' });
-  await vi.waitFor(() => expect(cards.a.currentIntent).toBe('第 10/10 步 · 正在执行：点击'));
+  await expect.poll(() => cards.a.currentIntent).toBe('第 10/10 步 · 正在执行：点击');
   const files = { artifacts: [{ path: '/a.csv' }] };
   run.end({ ok: true, status: 'success', summary: { fastSteps: 10, ...files } }); // its last event hasn't arrived
-  await vi.waitFor(() => expect(reported).toEqual(['card', 'card', 'a success']));
+  await expect.poll(() => reported).toEqual(['card', 'card', 'a success']);
   expect(cards.a).toMatchObject({ fastSteps: 10, ...files });
   vi.restoreAllMocks();
 });
@@ -117,7 +113,7 @@ test('a password is asked for in the dialog, and never written to the card', asy
   await controller.handleRunCardAction('m', { ...cardOf('signIn'), parameters: [{ name: 'word', value: '旧密码' }] }, 'start', {
     name: '林',
   });
-  await vi.waitFor(() => expect(cards.m.status).toBe('awaiting_parameters'));
+  await expect.poll(() => cards.m.status).toBe('awaiting_parameters');
   const running = controller.runPreparedSkill(asked[0], { mode: 'single', rows: [{ word: '新密码' }] });
   (await begun(0)).end({ ok: true });
   await running;

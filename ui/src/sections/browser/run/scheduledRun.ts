@@ -1,5 +1,6 @@
 // What a scheduled run needs of this section. The shell loads it when the first run is due.
 import { parameterizeRecordedInputs, skillParamFields } from '../../../../../common/skill/parameters';
+import { listOf, recordOf, textOf } from '../../../../../common/skill/values';
 import type { AutomationApi, BrowserSkill } from '../../../api/browser';
 import { openPlan, readServerPlan } from './planStorage';
 import { buildRunSpecFromPlan, getLocalRunPlan } from './runPlans';
@@ -7,10 +8,19 @@ import { buildRunSpecFromPlan, getLocalRunPlan } from './runPlans';
 export { readRunReply } from './runController';
 export { createUnreportedRuns } from './unreportedRuns';
 
-/** The skill's steps as JSON, with the values of its saved run plan. This computer's plan comes before the server's. */
-export async function buildScheduledRunSpec(skillId: string, skill: BrowserSkill, api: AutomationApi): Promise<string> {
+/**
+ * The skill's steps as JSON, with the values of its saved run plan, and how many of the plan's rows are left out because they are incomplete. This
+ * computer's plan comes before the server's.
+ */
+export async function buildScheduledRun(
+  skillId: string,
+  skill: BrowserSkill,
+  api: AutomationApi,
+): Promise<{ spec: string; leftOut: number }> {
   const spec = parameterizeRecordedInputs(JSON.parse(skill.spec));
   const plan = getLocalRunPlan(skillId) ?? (await readServerPlan(skillId, api));
   const opened = plan && (await openPlan(skillId, plan, skillParamFields(spec)));
-  return JSON.stringify(buildRunSpecFromPlan(spec, opened, skill));
+  const runSpec = buildRunSpecFromPlan(spec, opened, skill);
+  const filled = opened?.mode === 'batch' ? opened.rows.filter(row => Object.values(row).some(value => textOf(value))) : [];
+  return { spec: JSON.stringify(runSpec), leftOut: Math.max(0, filled.length - listOf(recordOf(runSpec.runtime).batchRows).length) };
 }
