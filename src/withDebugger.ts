@@ -15,7 +15,9 @@ export function attachDebugger(page: WebContents): () => void {
   own?.add(user);
   return () => {
     const isLast = own?.delete(user) === true && own.size === 0;
-    if (isLast && own === users.get(port) && !page.isDestroyed() && port.isAttached()) port.detach();
+    if (!isLast || own !== users.get(port)) return;
+    users.delete(port);
+    if (!page.isDestroyed() && port.isAttached()) port.detach();
   };
 }
 

@@ -65,6 +65,8 @@ test('an update begins only if the work may be stopped, and quits without asking
     return stopped.mayQuit();
   };
   expect(await stopped.quitAfter(typeAndQuit)).toBe(true);
+  stopped.page.emit('will-prevent-unload', stopped.event);
+  expect(stopped.calls).toEqual(['show', 'prevented']);
   await expect(stopped.quitAfter(() => Promise.reject(new Error('damaged')))).rejects.toThrow('damaged');
   expect(stopped.mayQuit()).toBe(false);
 });

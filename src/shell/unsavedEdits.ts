@@ -63,7 +63,10 @@ export function createUnsavedEdits({ ipc, mainWindow, workToStop, ask = askUser 
     /** Returns false if the user is asked first; `quit` is then called once they agree. */
     mayQuit(quit: () => void): boolean {
       const answer = agreesToQuit();
-      if (answer === true) return true;
+      if (answer === true) {
+        unsaved = false; // the page is about to close, and another question would keep it open
+        return true;
+      }
       void answer.then(agreed => {
         if (!agreed) return;
         mayStopWork = true;
