@@ -446,6 +446,16 @@ const sites: Record<string, EverydaySite> = {
     received: ['1', '3'],
     told: '部分任务已完成：2 条成功，1 条失败',
   },
+  'a download centre that waits for news has opened': {
+    pages: {
+      '/a': `<button onclick="history.pushState(0, 0, '/files'); fetch('/news').then(() => ${send(`'news'`)})">下载中心</button>
+        <button onclick="${send(`'next'`)}">提交</button>`,
+      '/news': { delayMs: 60_000 },
+    },
+    steps: [open('/a'), click('menu', '下载中心'), click('next', '提交')],
+    received: ['next'],
+    told: '执行完成',
+  },
   'a success message that is gone before the page has its data': {
     pages: {
       '/a': `<button onclick="${send('1')}; notes.innerHTML = '<p class=message>已下单</p>'; setTimeout(() => notes.replaceChildren(), 900); fetch('/list')">提交</button>
