@@ -466,6 +466,21 @@ const sites: Record<string, EverydaySite> = {
     received: ['1'],
     told: '执行完成',
   },
+  'a message that is expected to come, and the next time to go': {
+    pages: {
+      '/a': `<button onclick="notes.innerHTML = '<p class=message>处理中</p>'; setTimeout(() => notes.replaceChildren(), 900)">刷新</button>
+        <div id=notes></div>`,
+    },
+    steps: [
+      open('/a'),
+      click('one', '刷新'),
+      { id: 'comes', action: 'verify', expectText: '处理中' },
+      click('two', '刷新'),
+      { id: 'goes', action: 'verify', assertion: 'textNotContains', expectText: '处理中', timeoutMs: 5000 },
+    ],
+    received: [],
+    told: '执行完成',
+  },
   'a row of which the page says nothing is neither done nor failed': {
     pages: {
       '/a': `<input id=n><button onclick="if (n.value < 3) ${send('n.value')}; if (n.value == 1) note.textContent = '已下单'">提交</button>
