@@ -331,6 +331,24 @@ test('a page on standby shows its bar and records nothing', async ({ page }) => 
   expect(await page.locator('#__qiwu_rec_hud').count()).toBe(0);
 });
 
+test('a button is told by its icon, unless the page draws another one under the pointer', async ({ page }) => {
+  const button = (icon: string, hovered = icon) => {
+    const draw = (outline: string) => `this.querySelector('path').setAttribute('d', '${outline}')`;
+    return `<button onmouseenter="${draw(hovered)}" onmouseleave="${draw(icon)}"><svg width=20 height=20><path d="${icon}"></path></svg></button>`;
+  };
+  const { events } = await record(page, `<div>${button('M1 1h9')}${button('M2 2v7')}${button('M3 3h5', 'M3 3h5v5z')}</div>`);
+  for (const place of [1, 2]) await page.locator('button').nth(place).click();
+  await page.mouse.move(300, 300);
+  const [steady, changing] = (await events()).map(({ element }) => element?.cssSelector ?? '');
+  expect(steady).toContain('M2');
+  expect(
+    await page
+      .locator('button')
+      .nth(2)
+      .evaluate((own, css) => own === document.querySelector(css), changing),
+  ).toBe(true);
+});
+
 const covered = '<button style="position:fixed;right:30px;bottom:30px">提交</button>';
 test.for([
   ['the page', covered],
