@@ -129,6 +129,8 @@ export interface UiSnapshot {
   scrollY: number;
   /** The field's name as the user reads it, without colon and required mark: its label, the text beside it, or its column's header. */
   caption?: string;
+  /** The type of a field that takes only what it can hold, such as `date` or `number`. */
+  inputType?: string;
   inDialog?: boolean;
   ancestors?: ContainerBrief[];
   item?: ItemSelectorHint | null;

@@ -8,7 +8,7 @@ test('typed texts become fields named by their position; passwords are marked, p
     params: { day: '' },
     meta: { paramDefinitions: { file: { type: 'file', multiple: true }, day: { type: 'date', description: ' 日期 ' } } },
     steps: [
-      { id: 'a', action: 'input', value: '{{ day }}' },
+      { id: 'a', action: 'input', value: '{{ day }}', ui: { inputType: 'date' } as UiSnapshot },
       { id: 'b', action: 'input', value: '龙井', intent: '在「商品名称」填入内容', enabled: false },
       { id: 'c', action: 'input', value: '', valueSource: { kind: 'secret' }, locator: { placeholder: '密码' } },
     ],
@@ -19,7 +19,7 @@ test('typed texts become fields named by their position; passwords are marked, p
   expect(prepared.steps.map(({ value }) => value)).toEqual(['{{ day }}', '{{inputStep2}}', '{{inputStep3}}']);
   expect(prepared.params).toEqual({ day: '', inputStep2: '龙井', inputStep3: '' });
   expect(skillParamFields(prepared)).toEqual([
-    { name: 'day', description: '日期', type: 'string', required: false, multiple: false },
+    { name: 'day', description: '日期', type: 'string', required: false, multiple: false, inputType: 'date' },
     { name: 'inputStep2', description: '商品名称', type: 'string', required: true, multiple: false, stepId: 'b' },
     { name: 'inputStep3', description: '密码', type: 'string', required: true, multiple: false, stepId: 'c', secret: true },
     { name: 'file', description: '', type: 'file', required: false, multiple: true },

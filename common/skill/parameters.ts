@@ -1,4 +1,4 @@
-import type { ElementLocator } from '../locator';
+import type { ElementLocator, UiSnapshot } from '../locator';
 import { recordedChoices } from './choices';
 import { shownNameOf, subjectOf } from './fieldName';
 import type { BrowserSkillSpec, BrowserSkillStep, ChoiceKind, ParamDefinition } from './spec';
@@ -23,6 +23,8 @@ export interface RunParamField {
   stepId?: string;
   /** Set for a taught choice. A run asks for it only if a sheet has a column with its name; otherwise it is made as it was taught. */
   choice?: ChoiceKind;
+  /** The type of the page's field, which takes only what it can hold: `date`, `number` and the like. */
+  inputType?: string;
   /** How many lists follow one another until a value is chosen, as for province and town. */
   levels?: number;
 }
@@ -34,10 +36,13 @@ export const isAsked = ({ choice }: RunParamField) => choice === undefined;
 export function skillParamFields(spec: Partial<BrowserSkillSpec>): RunParamField[] {
   const definitions = recordOf(spec.meta?.paramDefinitions);
   const names = new Set([...Object.keys(recordOf(spec.params)), ...Object.keys(definitions)]);
+  const inputs = listOf<BrowserSkillStep>(spec.steps).filter(step => isRecord(step) && step.action === 'input');
+  const inputTypes = new Map(inputs.map(({ value, ui }) => [textOf(value).replace(/\s/g, ''), recordOf<UiSnapshot>(ui).inputType]));
   return [...names].map(name => {
     const { description, type, required, multiple, secret, multiline, stepId, choice, levels } = recordOf<ParamDefinition>(
       definitions[name],
     );
+    const inputType = inputTypes.get(`{{${name}}}`);
     return {
       name,
       description: textOf(description).trim(),
@@ -48,6 +53,7 @@ export function skillParamFields(spec: Partial<BrowserSkillSpec>): RunParamField
       ...(multiline === true && { multiline }),
       ...(stepId && { stepId }),
       ...(choice && { choice, levels }),
+      ...(inputType && { inputType }),
     };
   });
 }

@@ -1,3 +1,4 @@
+import { subjectOf } from '../../common/skill/fieldName';
 import { isDrawnSwitch, isToggle, labelTextOf, toggleControlOf } from './controls';
 import { compactText } from './dialect';
 import { isElement, queryAll } from './paths';
@@ -12,6 +13,7 @@ const inline = 'label, span, b, strong, em, i, u, font, small';
 const drawnField = '[tabindex="0"], [role="combobox"], [role="listbox"]';
 /** Their texts name something else than a field. */
 const notCaption = 'button, [role="button"], a[href], select, textarea, script, style, [role="option"], [role="alert"]';
+const heading = 'h1, h2, h3, h4, h5, h6, legend, [role="heading"]';
 const columnHeader = 'th, [role="columnheader"]';
 const cell = 'td, [role="cell"], [role="gridcell"]';
 const tablePart = /table|grid|scroll/i;
@@ -58,12 +60,23 @@ function firstChoice(radio: Element): Element {
   return first.closest('label') ?? first;
 }
 
-/** Whether a text stands before a field on its line, or just above it. */
-function isBeside(text: DOMRect, field: DOMRect): boolean {
-  const isOnLine = text.top < field.bottom && text.bottom > field.top && text.left < field.left;
-  const isAbove =
-    text.bottom <= field.top + tolerance && field.top - text.bottom <= maxGap && text.left < field.right && text.right > field.left;
-  return isOnLine || isAbove;
+/** Whether a text stands before a field on its line. */
+const isOnLine = (text: DOMRect, field: DOMRect) => text.top < field.bottom && text.bottom > field.top && text.left < field.left;
+
+/** Whether a text stands just above a field. */
+const isAbove = (text: DOMRect, field: DOMRect) =>
+  text.bottom <= field.top + tolerance && field.top - text.bottom <= maxGap && text.left < field.right && text.right > field.left;
+
+/**
+ * Whether a field says by itself what it takes, in other words than the text above it: that is then the title of the page, or the customer that
+ * a dialog is about.
+ */
+function isNamedInside(field: Element, above: Element): boolean {
+  const placeholder = field.getAttribute('placeholder') ?? '';
+  const subject = subjectOf(placeholder);
+  if (!/\p{L}/u.test(subject) || /^(内容|文字|关键[字词])$/.test(subject)) return false;
+  // A placeholder that doesn't ask for anything can be a sample value.
+  return /^\s*请?(输入|选择|填写|录入|搜索)/.test(placeholder) || above.closest(heading) !== null;
 }
 
 /** The last text before the start of a field, unless another field comes between. */
@@ -81,7 +94,9 @@ function textBefore(start: Element, field: Element, within: Element): string {
     if (!clean(node.textContent ?? '') || !holder || holder.closest(notCaption) || !isShown(holder)) continue;
     const other = holder.closest(drawnField);
     range.selectNodeContents(node);
-    if ((other && !other.contains(field)) || !isBeside(range.getBoundingClientRect(), boxOf(field))) return '';
+    const [place, fieldPlace] = [range.getBoundingClientRect(), boxOf(field)];
+    const isBeside = isOnLine(place, fieldPlace) || (isAbove(place, fieldPlace) && !isNamedInside(field, holder));
+    if ((other && !other.contains(field)) || !isBeside) return '';
     while (holder.parentElement?.matches(inline) && !holder.parentElement.contains(field)) holder = holder.parentElement;
     return (holder.matches(inline) && !holder.contains(field) ? holder : node).textContent ?? '';
   }

@@ -182,6 +182,10 @@ const captions: [what: string, html: string, caption?: string][] = [
   ['its own label, before the text beside it', '<label for=t>单价</label> 元 <input id=t>', '单价'],
   ['a label that is not tied to it', '<label>客户</label><div><input id=t placeholder=请输入></div>', '客户'],
   ['text above it', '<div>备注</div><div><textarea id=t></textarea></div>', '备注'],
+  ['text above it, if its own asks for nothing', '<h4>备注</h4><div><textarea id=t placeholder=请输入内容></textarea></div>', '备注'],
+  ['text above a sample value', '<div>联系人</div><div><input id=t placeholder=张三></div>', '联系人'],
+  ['none, if it asks for something else than the text above it', '<p>林晓</p><div><textarea id=t placeholder=填写备注></textarea></div>'],
+  ['none, below the title of a page', '<h3>订单改价</h3><div><input id=t placeholder=订单号></div>'],
   ['the cell before it', '<table><tr><td>数量<td><input></tr><tr><td>单价<td><input id=t></table>', '单价'],
   ['the header over its cell', '<table><tr><th>品名<th>数量</tr><tr><td>龙井<td><input id=t></table>', '数量'],
   [

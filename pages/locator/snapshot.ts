@@ -65,6 +65,9 @@ function isDialogLike(element: Element): boolean {
   );
 }
 
+/** The types of fields that don't take every text. */
+const textRefusing = /^(date|month|time|datetime-local|number)$/;
+
 interface Control {
   element: Element;
   box: DOMRect;
@@ -134,9 +137,11 @@ export function uiSnapshot(target: unknown, twins?: Element[]): UiSnapshot | nul
     if (!isElement(target)) return { ...head, interactive: interactiveOverview(controls) };
     const parent = target.parentElement;
     const caption = captionOf(target);
+    const inputType = textRefusing.exec((target as HTMLInputElement).type)?.[0];
     return {
       ...head,
       ...(caption && { caption }),
+      ...(inputType && { inputType }),
       inDialog: [target, ...ancestorsOf(target, 11)].some(isDialogLike),
       ancestors: ancestorsOf(target, 6).map(node => containerBrief(node) as ContainerBrief),
       item: deriveItemSelector(target, twins),

@@ -1,6 +1,6 @@
 // Compares what a field shows with what was typed into it: pages write the same value in their own way.
 import { amountDigits } from '../../common/skill/amounts';
-import { inOneNotation, timeIn, toFieldDate } from './notation';
+import { inOneNotation, timeIn, toFieldDate } from '../../common/skill/notation';
 
 /** The same value in the form that the field accepts, if it has a form of its own. */
 export function inFieldFormat(field: Element, text: string): string | undefined {

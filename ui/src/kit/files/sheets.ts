@@ -31,7 +31,8 @@ export async function exportSheet(
 
 /**
  * The cells of a workbook's first sheet, or of text pasted from a spreadsheet, as displayed text. With `asShown`, nothing in a text file is
- * parsed as a number or date, plain dates read 2025/3/5, and long numbers keep their digits.
+ * parsed as a number or date, plain dates read 2025/3/5, and long numbers keep their digits. Blank lines stay, so that each line has its place in
+ * the sheet.
  */
 export async function readSheet(source: File | string, { asShown = false } = {}): Promise<string[][]> {
   const { read, utils } = await import('@e965/xlsx');
@@ -41,9 +42,10 @@ export async function readSheet(source: File | string, { asShown = false } = {})
   for (const cell of (asShown && book?.Sheets[book.SheetNames[0]]['!data']?.flat()) || [])
     if (cell?.z === 'General' && Number.isSafeInteger(cell.v)) cell.w = String(cell.v);
   const rows = book
-    ? utils.sheet_to_json<unknown[]>(book.Sheets[book.SheetNames[0]], { header: 1, raw: false, defval: '' })
+    ? utils.sheet_to_json<unknown[]>(book.Sheets[book.SheetNames[0]], { header: 1, range: 0, raw: false, defval: '' })
     : readPasted(source as string);
-  return rows.map(row => row.map(cell => String(cell ?? ''))).filter(row => row.some(cell => cell.trim()));
+  const texts = rows.map(row => row.map(cell => String(cell ?? '')));
+  return texts.slice(0, texts.findLastIndex(row => row.some(cell => cell.trim())) + 1);
 }
 
 /** Text files are decoded here, because spreadsheet programs on Chinese systems save them as GB18030 without marking that. */

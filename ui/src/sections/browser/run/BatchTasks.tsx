@@ -109,11 +109,11 @@ function PasteBox({ onImport, onClose }: { onImport(text: string): void; onClose
 function ColumnMapping({ fields, store: { form }, filling }: BatchProps & { fields: RunParamField[] }) {
   const { sheet, headerByField } = form;
   if (!sheet) return null;
-  const { lines, headerLine, headers } = sheet;
+  const { lines, numbers, headerLine, headers } = sheet;
   const columns = headers.map(header => ({ value: header, label: header }));
   const places = lines.slice(0, maxHeaderLine).map((line, place) => ({
     value: String(place),
-    label: `表头在第 ${place + 1} 行：${line.filter(Boolean).join('、').slice(0, 40)}`,
+    label: `表头在第 ${numbers[place]} 行：${line.filter(Boolean).join('、').slice(0, 40)}`,
   }));
   return (
     <PanelSectionCard

@@ -75,7 +75,7 @@ export function createRowFilling(fields: RunParamField[], { update, preview }: P
     moveHeader: (headerLine: number) =>
       update(({ sheet: old, tasks, headerByField: hints }) => {
         if (!old) return {};
-        const sheet = withHeaderLine(old.lines, headerLine);
+        const sheet = withHeaderLine(old, headerLine);
         const { rows, headerByField } = readSheetRows(sheet, textFields, hints);
         return { sheet, headerByField: { ...hints, ...headerByField }, tasks: toTasks(sheet, rows, tasks) };
       }),

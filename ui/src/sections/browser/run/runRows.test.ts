@@ -30,6 +30,19 @@ test('a row reports what it lacks, one message for each field', () => {
   expect(validateRunRow({ 图片: ['a'], 数量: ' 12 ', 规格: '' }, fields)).toEqual([]);
 });
 
+test.each<[string, Partial<RunParamField>, string[], string[]]>([
+  ['日期', { inputType: 'date' }, ['2026/1/5', '2026年1月5日', '2026-01-05 00:00'], ['46027', '1月5日', '2026/2/30', '20260105']],
+  ['日期', { choice: 'date' }, ['2026/1/5', '2026年1月5日'], ['46027', '1月5日', '2026/2/30']],
+  ['月份', { inputType: 'month' }, ['2026年1月', '2026/1', '2026-01-05'], ['1月', '2026-13', '46027']],
+  ['时间', { inputType: 'time' }, ['9:30', '下午3:30', '09:30:00'], ['25:00', '9点半', '0.5']],
+  ['日期和时间', { inputType: 'datetime-local' }, ['2026/1/5 9:30', '2026-1-5'], ['明天', '46027.5', '2026-1-5 25:00']],
+  ['有效数字', { inputType: 'number' }, ['1,500.00', '￥12', '1e3'], ['一百', '12个']],
+])('a field that takes only a %s (%o) refuses other texts before the start', (name, more, fit, unfit) => {
+  const problems = (text: string) => validateRunRow({ 内容: text }, [field('内容', more)]);
+  expect(fit.flatMap(problems)).toEqual([]);
+  expect(unfit.flatMap(problems)).toEqual(unfit.map(() => `内容不是${name}`));
+});
+
 test.each([
   ['选择图片', '图片', '图片文件夹'],
   ['上传文件', '文件', '商品图片文件夹'],

@@ -1,9 +1,11 @@
 import type { RunRow } from '../../../../../common/api/browser';
 import { isJson } from '../../../../../common/looseValues';
+import { amountDigits } from '../../../../../common/skill/amounts';
 import { nameRows } from '../../../../../common/skill/batch';
 import { levelsOf, withRowChoices } from '../../../../../common/skill/choices';
 import { inFormOf } from '../../../../../common/skill/dateForm';
 import { subjectOf } from '../../../../../common/skill/fieldName';
+import { toFieldDate } from '../../../../../common/skill/notation';
 import { fieldLabel, isAsked, type RunParamField } from '../../../../../common/skill/parameters';
 import type { SkillBatchItem } from '../../../../../common/skill/run';
 import type { BrowserSkillSpec } from '../../../../../common/skill/spec';
@@ -47,13 +49,23 @@ export function emptyRunRow(fields: RunParamField[], defaults: RunRow = {}): Run
 
 export const applyFixedValues = (row: RunRow, fixedValues: RunRow): RunRow => ({ ...row, ...fixedValues });
 
+const dateNames: Record<string, string> = { date: '日期', month: '月份', time: '时间', 'datetime-local': '日期和时间' };
+
+/** What a field of the page can't hold although it is a text. */
+function unfitFor({ choice, inputType = '' }: RunParamField, text: string): string {
+  const type = choice === 'date' ? choice : inputType;
+  if (type === 'number') return amountDigits(text) === undefined && !Number.isFinite(Number(text)) ? '有效数字' : '';
+  return dateNames[type] && toFieldDate(type, text) === undefined ? dateNames[type] : '';
+}
+
 export function validateRunRow(row: RunRow, fields: RunParamField[]): string[] {
   return fields.flatMap(field => {
     const value = row[field.name];
     const label = fieldLabel(field);
     const text = textOf(value).trim();
     if (Array.isArray(value) ? value.length === 0 : !text) return field.required ? `缺少${label}` : [];
-    if (field.choice === 'date' && !/^\d{4}\D+\d{1,2}\D+\d{1,2}/.test(text)) return `${label}不是日期`;
+    const missed = unfitFor(field, text);
+    if (missed) return `${label}不是${missed}`;
     const { levels = 1 } = field;
     if (levels > 1 && levelsOf(text).length !== levels) return `${label}要分 ${levels} 级填写，用“/”隔开`;
     if (field.type === 'number' && !Number.isFinite(Number(text))) return `${label}不是有效数字`;

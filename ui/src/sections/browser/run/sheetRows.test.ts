@@ -88,10 +88,11 @@ test('the sum below the rows is none of them', () => {
 });
 
 test('a header that the user has moved names the columns anew', () => {
-  const lines = [['名单'], ['乙', '甲', '乙'], ['1', '2', '3']];
+  const sheet = readSheetColumns([[], ['名单'], [''], ['乙', '甲', '乙'], ['1', '2', '3']], [], {});
+  expect(sheet.numbers).toEqual([2, 4, 5]);
   const [one, other] = [field('a', { description: '甲' }), field('b', { description: '乙（2）' })];
-  expect(readSheetRows(withHeaderLine(lines, 1), [one, other], {}).rows).toEqual([{ a: '2', b: '3' }]);
-  expect(readSheetRows(withHeaderLine(lines, -1), [one, other], {}).rows).toHaveLength(3);
+  expect(readSheetRows(withHeaderLine(sheet, 1), [one, other], {}).rows).toEqual([{ a: '2', b: '3' }]);
+  expect(readSheetRows(withHeaderLine(sheet, -1), [one, other], {}).rows).toHaveLength(3);
 });
 
 test('a taught choice follows only the column with its name; columns that nothing is read from are told', () => {

@@ -5,7 +5,10 @@ import { textOf } from '../../../../../common/skill/values';
 
 /** An imported sheet, kept so that its header line and its columns can be put right. */
 export interface ParsedSheet {
+  /** The lines that hold something. */
   lines: string[][];
+  /** The number of each of them in the sheet, as the user sees it. */
+  numbers: number[];
   /** The place of the header in `lines`, or -1 without one. Undefined until the user has decided: the sheet isn't run before. */
   headerLine?: number;
   /** The names of the columns, each of them once. */
@@ -57,13 +60,15 @@ const maxFooterLines = 3;
 const isTotal = (line: string[]) => /^(合计|总计|小计|共计|总和)[:：]?$/.test(line.find(Boolean)?.replace(/\s/g, '') ?? '');
 
 export function readSheetColumns(cells: unknown[][], fields: RunParamField[], hints: HeaderByField): ParsedSheet {
-  const all = cells.map(line => Array.from(line, cell => textOf(cell).trim())).filter(line => line.some(Boolean));
+  const texts = cells.map(line => Array.from(line, cell => textOf(cell).trim()));
+  const numbers = texts.flatMap((line, place) => (line.some(Boolean) ? place + 1 : []));
+  const all = numbers.map(number => texts[number - 1]);
   const total = all.findIndex((line, place) => place > 0 && place >= all.length - maxFooterLines && isTotal(line));
   const lines = total < 0 ? all : all.slice(0, total);
-  return withHeaderLine(lines, lines.length > 0 ? findHeaderLine(lines, fields, hints) : -1);
+  return withHeaderLine({ lines, numbers }, lines.length > 0 ? findHeaderLine(lines, fields, hints) : -1);
 }
 
-export function withHeaderLine(lines: string[][], headerLine?: number): ParsedSheet {
+export function withHeaderLine({ lines, numbers }: Pick<ParsedSheet, 'lines' | 'numbers'>, headerLine?: number): ParsedSheet {
   const names = lines[headerLine ?? -1] ?? [];
   const width = lines.reduce((most, line) => Math.max(most, line.length), 0);
   const headers = Array.from({ length: width }, (_, index) => {
@@ -71,7 +76,7 @@ export function withHeaderLine(lines: string[][], headerLine?: number): ParsedSh
     const earlier = name ? names.slice(0, index).filter(one => one === name).length : 0;
     return name ? `${name}${earlier ? `（${earlier + 1}）` : ''}` : `第 ${index + 1} 列`;
   });
-  return { lines, headerLine, headers };
+  return { lines, numbers, headerLine, headers };
 }
 
 /** The place in the sheet of the first row. */

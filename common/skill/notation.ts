@@ -33,13 +33,21 @@ export function inOneNotation(text: string): string {
 /** The time in a text of this notation, with its seconds if it has any. */
 export const timeIn = (text: string) => /\d\d:\d\d(?<seconds>:\d\d)?/.exec(text);
 
+const isDay = (year: string, month: string, day = '1') => {
+  const date = new Date(Date.UTC(Number(year), Number(month) - 1, Number(day)));
+  return date.getUTCMonth() === Number(month) - 1 && date.getUTCDate() === Number(day);
+};
+const isClock = (clock: string) => /^([01]\d|2[0-3])(:[0-5]\d)+$/.test(clock);
+
 /** A date or time in the form that a field of this type accepts; undefined if the text is neither. */
 export function toFieldDate(type: string, text: string): string | undefined {
-  const [, year, month = '', day] = /(\d{4})\D+(\d{1,2})(?:\D+(\d{1,2}))?/.exec(text) ?? [];
+  const [, year, month = '', day] = /^(\d{4})\D+(\d{1,2})(?!\d)(?:\D+(\d{1,2})(?!\d))?/.exec(text.normalize('NFKC').trim()) ?? [];
   const [clock] = timeIn(inOneNotation(text)) ?? [];
-  const fullDate = year && day && `${year}-${two(month)}-${two(day)}`;
-  if (type === 'date') return fullDate;
-  if (type === 'month') return year && `${year}-${two(month)}`;
+  if (clock && type !== 'date' && type !== 'month' && !isClock(clock)) return undefined;
   if (type === 'time') return clock;
-  return type === 'datetime-local' && fullDate ? `${fullDate}T${clock ?? '00:00'}` : undefined;
+  if (!year || !isDay(year, month, day)) return undefined;
+  if (type === 'month') return `${year}-${two(month)}`;
+  const date = day && `${year}-${two(month)}-${two(day)}`;
+  if (type === 'date') return date;
+  return type === 'datetime-local' && date ? `${date}T${clock ?? '00:00'}` : undefined;
 }
