@@ -61,7 +61,9 @@ async function start() {
 
   // Modules created later are accessed through functions, which are not called before the first window opens.
   const base: Base = createBase({
-    ...{ log, initLog, reportFailure: telemetry.report },
+    log,
+    initLog,
+    reportFailure: telemetry.report,
     openLink: url => web.browser.openLink(url),
     mainWindow: { get: () => windows.mainWindow.get(), show: () => windows.mainWindow.show(), create: () => windows.mainWindow.create() },
   });
@@ -76,7 +78,10 @@ async function start() {
   const unsavedEdits = createUnsavedEdits({ ...base, workToStop });
   const updates = createUpdates({ ...base, ...unsavedEdits });
   const windows = createWindows({
-    ...{ ...base, ...web, ...unsavedEdits, openLogs },
+    ...base,
+    ...web,
+    ...unsavedEdits,
+    openLogs,
     isQuitting: shutdown.isQuitting,
     onUsable: updates.confirmLaunch,
     onIdle: () => void work.tools.input.ready().then(() => base.ipc.push('main', qiwuBridge.onStatus, device.getStatus())),

@@ -94,6 +94,11 @@ test('a new version is found, survives a broken and a damaged download, replaces
 
   await offer('none');
   expect(await download()).toMatchObject({ status: 'downloaded', percent: 100, version: '1.1.0' });
+  await page.mouse.click(9, 9); // only a page that was used can refuse to close
+  await page.evaluate(() => {
+    addEventListener('beforeunload', event => event.preventDefault());
+    qiwu.onUpdateState(({ installPhase }) => void (installPhase === 'restarting' && qiwu.setUnsavedEdits(true)));
+  });
   install().catch(() => {}); // the page ends with the application
   expect(await app.exited).toBe(0);
 

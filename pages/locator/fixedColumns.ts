@@ -3,7 +3,9 @@ import { queryAll } from './paths';
 // Some libraries draw a table's fixed columns a second time, in a table of their own that lies over the whole one. Their buttons are pressed there,
 // while the rest of the record is only in the whole table.
 
-const fixedPart = ':is([class*="table-fixed"], [class*="table__fixed"]):not(table)';
+/** Such names of a whole table only say that it has a fixed header or fixed columns. */
+const wholeTable = '[class*="table-fixed-header"], [class*="table-fixed-column"]';
+const fixedPart = `:is([class*="table-fixed"], [class*="table__fixed"]):not(table, ${wholeTable})`;
 const sums = '[class*="footer"], [class*="total"]';
 
 /** The part with the fixed columns that an element is in. */

@@ -74,9 +74,21 @@ describe('a target', () => {
       'two',
     ],
     [
+      'so is a button below a calendar',
+      `${dialogs}<div class="ant-picker-panel"><a class="ant-picker-today-btn" id=t>今天</a></div>`,
+      { tag: 'a', css: 'a.ant-picker-today-btn', domText: '今天', scope: 'dialog' },
+      't',
+    ],
+    [
       'another option in the recorded place is no target',
       `<ul ${box(0, 0, 300, 200)}><li role=option>三号仓</ul>`,
       { tag: 'li', domText: '二号仓', xpath: '/html/body/ul/li', fallbacks: [{ xpath: '/html/body/ul/li' }] },
+      { status: 'miss', count: 0 },
+    ],
+    [
+      'nor is the text of one in a list that is fixed to the window',
+      `<div style="position:fixed"><div role=option><span class=option-label>三号仓</span></div></div>`,
+      { tag: 'span', domText: '二号仓', xpath: '/html/body/div/div/span' },
       { status: 'miss', count: 0 },
     ],
     [
@@ -302,18 +314,26 @@ describe('an action', () => {
   });
 });
 
+const ownTable = (name: string, cell: string) => `<div class="${name}"><table><tbody><tr>${cell}</table></div>`;
+
 test.for<[string, string, string, Record<string, unknown>]>([
   ['a cell of the whole table, from the fixed column', '.el-table__fixed tr', '.name', { value: '甲' }],
   ['a button of the fixed column, from the whole table', '.main tr', 'button', { value: '通过' }],
   ['but not the sum below a single record', '.el-table__fixed tr', '.sum', { status: 'miss' }],
   ['nor the table beside', '.main tr', '.other', { status: 'miss' }],
 ])('a record whose columns are tables of their own is one: %s', async ([, css, wanted, expected], { page }) => {
-  const part = (name: string, cell: string) => `<div class="${name}"><table><tbody><tr>${cell}</table></div>`;
-  const fixed = part('el-table__fixed', '<td><button>通过</button>');
-  const table = `<div class="el-table">${part('main', '<td class=name>甲')}${fixed}${part('el-table__footer', '<td class=sum>9')}</div>`;
-  await page.setContent(table + part('beside', '<td class=other>乙'));
+  const fixed = ownTable('el-table__fixed', '<td><button>通过</button>');
+  const table = `<div class="el-table">${ownTable('main', '<td class=name>甲')}${fixed}${ownTable('el-table__footer', '<td class=sum>9')}</div>`;
+  await page.setContent(table + ownTable('beside', '<td class=other>乙'));
   const item = { over: { css }, index: 0 };
   expect(await ask(page, { kind: 'extractDom', item, locator: { css: wanted, scope: 'loopItem' } })).toMatchObject(expected);
+});
+
+test('a table whose header is fixed can also have fixed columns', async ({ page }) => {
+  const parts = ownTable('ant-table-scroll', '<td class=name>甲') + ownTable('ant-table-fixed-right', '<td><button>通过</button>');
+  await page.setContent(`<div class="ant-table ant-table-fixed-header"><div class="ant-table-content">${parts}</div></div>`);
+  const item = { over: { css: '.ant-table-fixed-right tr' }, index: 0 };
+  expect(await ask(page, { kind: 'extractDom', item, locator: { css: '.name', scope: 'loopItem' } })).toMatchObject({ value: '甲' });
 });
 
 test('only a new or covering loading indicator makes a page busy', async ({ page }) => {

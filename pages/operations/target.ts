@@ -14,7 +14,9 @@ export interface Sought {
 /** Whether a locator may describe an entry of a list that a field opens, or a day of its calendar. */
 function mayBeChosen(locator: StepLocator): boolean {
   const kinds = recordedKinds(locator);
-  return isListEntry(kinds.slice(0, 1), true) || isInPopup(kinds) || isInCalendar(kinds);
+  const [own] = kinds;
+  // The path of a calendar's button can be so short that only the button itself names the calendar.
+  return isListEntry([own], true) || isInPopup(kinds) || isInCalendar([own, ...kinds]);
 }
 
 /** The root in which a locator is looked for; none when it belongs to a dialog or a list item that isn't there. */

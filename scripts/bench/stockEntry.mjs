@@ -1,6 +1,6 @@
 import { withBrowserAndServer } from '../browser.mjs';
 
-export const title = 'A key in a stock document of 200 lines beside one of 5, with 5,000 items';
+export const title = 'A stock document of many lines beside one of 5, with 5,000 items';
 const itemCount = 5000;
 const keys = 60;
 
@@ -16,7 +16,12 @@ export function measure() {
     const finding = await findOldestItem(page);
     await keyCost(page, 5); // warm-up
     const [short, long] = [await keyCost(page, 5), await keyCost(page, 200)];
-    return [`${short.toFixed(1)} ms for a key with 5 lines, ${long.toFixed(1)} ms with 200 (${(long / short).toFixed(2)} times)`, finding];
+    const [shortRead, longRead] = [await readingTime(page, 5), await readingTime(page, 500)];
+    return [
+      `${short.toFixed(1)} ms for a key with 5 lines, ${long.toFixed(1)} ms with 200 (${(long / short).toFixed(2)} times)`,
+      `${shortRead} ms until a read document of 5 lines is shown, ${longRead} ms with 500`,
+      finding,
+    ];
   });
 }
 
@@ -38,12 +43,25 @@ async function findOldestItem(page) {
   return `the last of ${itemCount} items is found and picked in ${Math.round(performance.now() - start)} ms, with the pause after typing`;
 }
 
+/** The time until the lines that the AI has read are in the form. */
+async function readingTime(page, lineCount) {
+  const lines = Array.from({ length: lineCount }, (_, index) => ({ itemName: `新茶${index + 1}号`, qty: 1, matched: false }));
+  await page.route('**/movements/recognize', route => route.fulfill({ json: { draft: { direction: 'IN', lines } } }));
+  await page.getByRole('button', { name: '上传单据识别' }).click();
+  await page.getByRole('dialog').getByRole('textbox').last().fill('到货');
+  const start = performance.now();
+  await page.getByRole('button', { name: '开始识别' }).click();
+  await page.getByText(`${lineCount} 条明细`).waitFor();
+  await page.evaluate(() => new Promise(requestAnimationFrame));
+  return Math.round(performance.now() - start);
+}
+
 /** Main-thread time for a digit typed into the first line's quantity. */
 async function keyCost(page, lineCount) {
   const quantities = page.locator('input[aria-label="数量"]');
   const add = await page.getByRole('button', { name: '添加明细' }).elementHandle();
   for (let count = await quantities.count(); count < lineCount; count++) await add.evaluate(button => button.click());
-  await quantities.nth(lineCount - 1).waitFor({ state: 'attached' });
+  await page.getByText(`${lineCount} 条明细`).waitFor();
   await quantities.first().fill('1');
 
   const devtools = await page.context().newCDPSession(page);

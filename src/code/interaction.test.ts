@@ -61,6 +61,25 @@ test('a question is held until the page answers it, once', async () => {
   expect(bridge.resolveInteraction({ requestId, answer: given })).toBeUndefined();
 });
 
+test.each([
+  ['plain texts', ['颜色？'], [{ id: 'question-1', question: '颜色？', options: [] }]],
+  [
+    'options as plain texts',
+    [{ id: 'q', question: '颜色？', options: ['蓝', ''] }],
+    [{ id: 'q', question: '颜色？', options: [{ label: '蓝' }] }],
+  ],
+  ['no list', '颜色？', undefined],
+  ['nothing to show', [{}, ''], undefined],
+  ['blank texts', [{ id: 'q', question: ' ' }], undefined],
+])('questions written as %s are shown readably or refused at once', async (_form, questions, shown) => {
+  const { call } = await connect();
+  const answer = call('ask_user_questions', { questions });
+  if (!shown) return expect(answer).rejects.toThrow('没有可以向用户提出的问题');
+  await expect.poll(() => notices).toMatchObject([{ questions: shown }]);
+  bridge.resolveInteraction({ requestId: notices[0].requestId, answer: {} });
+  await answer;
+});
+
 test('a timeout, a stopped session and quitting each release the model with the reason', async () => {
   const { call } = await connect();
   process.env.QIWU_CODE_INTERACTION_TIMEOUT_MS = '25';

@@ -21,11 +21,11 @@ export function watchMainPage(window: BrowserWindow, options: MainPageOptions) {
 }
 
 /** Records the page's errors, and offers to reload it after a crash. */
-function recordFailures(created: BrowserWindow, { log, isQuitting, openLogs }: MainPageOptions) {
-  const page = created.webContents;
+function recordFailures(window: BrowserWindow, { log, isQuitting, openLogs }: MainPageOptions) {
+  const page = window.webContents;
   page.on('render-process-gone', async (_event, { reason, exitCode }) => {
     log('error', `渲染进程崩溃：reason=${reason} exitCode=${exitCode}`);
-    if (isQuitting() || created.isDestroyed()) return;
+    if (isQuitting() || window.isDestroyed()) return;
     const question = {
       type: 'error' as const,
       title: '界面崩溃了',
@@ -35,8 +35,8 @@ function recordFailures(created: BrowserWindow, { log, isQuitting, openLogs }: M
       defaultId: 0,
       cancelId: 2,
     };
-    const { response } = await showMessageBox(question, created);
-    if (response === 0 && !created.isDestroyed()) page.reload();
+    const { response } = await showMessageBox(question, window);
+    if (response === 0 && !window.isDestroyed()) page.reload();
     if (response === 1) openLogs();
   });
   page.on('did-fail-load', (_event, code, description, address) => {
@@ -47,15 +47,15 @@ function recordFailures(created: BrowserWindow, { log, isQuitting, openLogs }: M
   });
 }
 
-function handleKeys(created: BrowserWindow, { browser }: MainPageOptions) {
-  created.webContents.on('before-input-event', (event, { type, key, control, meta, shift, alt }) => {
+function handleKeys(window: BrowserWindow, { browser }: MainPageOptions) {
+  window.webContents.on('before-input-event', (event, { type, key, control, meta, shift, alt }) => {
     if (type !== 'keyDown') return;
     const command = control || meta;
     const letter = key.toLowerCase();
     const isToolsKey = key === 'F12' || (command && shift && letter === 'i');
     // The menu has the same shortcut and would close the developer tools again.
-    created.webContents.setIgnoreMenuShortcuts(isToolsKey);
-    if (isToolsKey) created.webContents.toggleDevTools();
+    window.webContents.setIgnoreMenuShortcuts(isToolsKey);
+    if (isToolsKey) window.webContents.toggleDevTools();
     if (command && !shift && !alt && letter === 'r' && browser.isActiveSection()) {
       event.preventDefault();
       browser.reloadActive();
@@ -63,28 +63,28 @@ function handleKeys(created: BrowserWindow, { browser }: MainPageOptions) {
   });
 }
 
-function followLoads(created: BrowserWindow, { browser, onUsable }: MainPageOptions) {
+function followLoads(window: BrowserWindow, { browser, onUsable }: MainPageOptions) {
   let loads = 0;
   let showsErrorPage = false;
   // Not on load start: that also fires for frames, and for links that open in another window.
-  created.webContents.on('did-navigate', () => {
+  window.webContents.on('did-navigate', () => {
     showsErrorPage = false;
     browser.hostReloaded();
   });
-  created.webContents.on('did-fail-load', (_event, code, _description, _address, isMainFrame) => {
+  window.webContents.on('did-fail-load', (_event, code, _description, _address, isMainFrame) => {
     if (isMainFrame && code !== ERR_ABORTED) showsErrorPage = true;
   });
-  created.webContents.on('did-finish-load', () => {
+  window.webContents.on('did-finish-load', () => {
     if (showsErrorPage) return; // an error page finishes loading too
     loads += 1;
     if (loads === 1) {
       // With occlusion detection off, input methods don't work in the first document; a reload fixes that.
       setTimeout(() => {
-        if (!created.isDestroyed()) created.webContents.reload();
+        if (!window.isDestroyed()) window.webContents.reload();
       }, 120);
       return;
     }
-    created.webContents.focus();
+    window.webContents.focus();
     if (loads === 2) onUsable();
   });
 }

@@ -1,7 +1,8 @@
 import { mkdirSync } from 'node:fs';
-import { join, resolve, sep } from 'node:path';
+import { join } from 'node:path';
 import { type Account, isOwnedBy } from '../../common/account';
 import type { LocalRunRecord } from '../../common/skill/run';
+import { isWithin } from '../insideFolder';
 import { plannedBatch } from './batchRows';
 import { downloadArtifactsFromTrace, mergeRunArtifacts } from './records/artifacts';
 import { createCaptures } from './records/captures';
@@ -73,7 +74,7 @@ export function createRunRecords({ userDataDir, workspaceRoot, account = () => u
       journals.end(run.id);
     },
     listLocalRuns: history.listLocalRuns,
-    isSnapshot: path => resolve(path).startsWith(join(snapshotRoot, sep)),
+    isSnapshot: path => isWithin(snapshotRoot, path),
   };
 
   return {

@@ -1,8 +1,9 @@
 import { createHash } from 'node:crypto';
-import { dirname, join, relative, resolve, sep } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import { browserBridge } from '../../common/bridge/browser';
 import { type ComputerAccess, chosenTexts, computerAccessOf } from '../../common/skill/computerAccess';
 import type { BrowserSkillSpec } from '../../common/skill/spec';
+import { isWithin } from '../insideFolder';
 import type { Ipc } from '../ipc';
 import { openStateFile } from '../stateFile';
 import { skillsWithSecrets } from './planSecrets';
@@ -27,10 +28,6 @@ function withFolders(path: string): string[] {
   const outer = dirname(path);
   return outer === path ? [path] : [path, ...withFolders(outer)];
 }
-const liesIn = (folder: string, path: string) => {
-  const way = relative(resolve(folder), resolve(path));
-  return way !== '..' && !way.startsWith(`..${sep}`) && resolve(folder, way) === resolve(path);
-};
 
 /**
  * What each user of this computer lets flows do on it, and to which sites they may give passwords. Colleagues can write and change shared skills,
@@ -114,7 +111,7 @@ export function createTrustedAccess({ ipc, userDataDir, account, log }: Deps) {
     permit(spec: BrowserSkillSpec, access: ComputerAccess, ownPlaces: readonly string[] = []) {
       const { kind, text } = access;
       const isPlace = kind === 'upload' || kind === 'save';
-      if (isPlace && (ownPlaces.some(place => liesIn(place, text)) || chosenTexts(spec).includes(text))) return;
+      if (isPlace && (ownPlaces.some(place => isWithin(place, text)) || chosenTexts(spec).includes(text))) return;
       if (isConfirmed(access, spec)) return;
       const key = digest('refused', '', spec);
       const folder = dirname(resolve(text));

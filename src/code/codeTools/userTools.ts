@@ -1,19 +1,38 @@
 import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
-import { listOf } from '../../../common/looseValues';
+import { isRecord, listOf, trimmed } from '../../../common/looseValues';
 import { codeTool, lenient, text } from './codeTool';
 import type { Connections } from './connections';
 
 const waitMs = 30 * 60_000;
 const defaultTitle = '实施计划';
+const shownText = z.string().refine(given => given.trim() !== '');
 // Loose, because the page may know more of a question than the model is told.
 const question = z.looseObject({
   id: z.string().describe('问题的标识，回答中以 questionId 返回'),
-  question: z.string(),
-  options: z.array(z.looseObject({ label: z.string(), description: z.string().optional() })).optional(),
+  question: shownText,
+  options: z.array(z.looseObject({ label: shownText, description: z.string().optional() })).optional(),
   type: z.enum(['single', 'multiple']).optional().describe('multiple 表示可以选择多个选项'),
   required: z.boolean().optional().describe('false 表示用户可以跳过'),
 });
+
+/** A model may write a question, or an option, as plain text. What has no text can't be shown. */
+function readQuestions(given: unknown): z.infer<typeof question>[] {
+  const named = (key: string) => (entry: unknown) => (isRecord(entry) ? entry : { [key]: entry });
+  const hasText = (key: string) => (entry: Record<string, unknown>) => trimmed(entry[key]) !== '';
+  return listOf(given)
+    .map(named('question'))
+    .filter(hasText('question'))
+    .map((entry, at) => ({
+      ...entry,
+      id: trimmed(entry.id) || `question-${at + 1}`,
+      question: trimmed(entry.question),
+      options: listOf(entry.options)
+        .map(named('label'))
+        .filter(hasText('label'))
+        .map(option => ({ ...option, label: trimmed(option.label) })),
+    }));
+}
 
 /** Shows something to the user and waits for the answer. */
 async function ask({ settings, askBridge }: Connections, fields: object) {
@@ -41,8 +60,11 @@ export const userTools = [
   codeTool({
     name: 'ask_user_questions',
     description: '向用户提出一个或多个问题并等待回答。每个问题给出清楚的选项；用户也可以自行填写，或交由 AI 判断。',
-    input: { questions: lenient(z.array(question), listOf<z.infer<typeof question>>) },
-    run: ({ questions }, connections) => ask(connections, { kind: 'questions', questions }),
+    input: { questions: lenient(z.array(question), readQuestions) },
+    run({ questions }, connections) {
+      if (questions.length === 0) throw new Error('questions 中没有可以向用户提出的问题，请按参数说明重新调用');
+      return ask(connections, { kind: 'questions', questions });
+    },
   }),
   codeTool({
     name: 'check_subagent_controls',

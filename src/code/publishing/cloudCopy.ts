@@ -23,7 +23,7 @@ export function createCloudCopy(git: ReturnType<typeof createGit>, { apiJson, ap
     return token;
   }
   const pathOf = (projectId: string) => `/api/desktop-agent/code/projects/${encodeURIComponent(projectId)}`;
-  const recordOf = (projectId: string) => apiJson(`${pathOf(projectId)}/repository`, deviceToken());
+  const statusOf = (projectId: string) => apiJson(`${pathOf(projectId)}/repository`, deviceToken());
   const post = (path: string, body: object) => apiJson(path, deviceToken(), { method: 'POST', body: JSON.stringify(body) });
 
   async function download(path: string, failure: string) {
@@ -46,7 +46,7 @@ export function createCloudCopy(git: ReturnType<typeof createGit>, { apiJson, ap
   return {
     /** Throws while the computer isn't bound. */
     assertBound: () => void deviceToken(),
-    recordOf,
+    statusOf,
 
     /** Fetches the cloud copy's `main` into a separate ref. */
     fetchMain: (folder: string, projectId: string) =>

@@ -70,7 +70,7 @@ function openRepository(git: ReturnType<typeof createGit>, server: Pick<CodeRepo
       await ensureRepository(git, folder);
       const changes = await workTreeChanges(git, folder);
       const head = await localHead(git, folder);
-      return { localHead: head, changes, clean: changes.length === 0, ...(await cloud.recordOf(projectId)) };
+      return { localHead: head, changes, clean: changes.length === 0, ...(await cloud.statusOf(projectId)) };
     },
 
     /** An abort keeps the code from being sent; commits that were made stay. */
@@ -78,7 +78,7 @@ function openRepository(git: ReturnType<typeof createGit>, server: Pick<CodeRepo
       const folder = folderOf(cwd);
       cloud.assertBound();
       await ensureRepository(git, folder);
-      const expectedHeadCommitSha: string = (await cloud.recordOf(projectId)).repository?.headCommitSha ?? '';
+      const expectedHeadCommitSha: string = (await cloud.statusOf(projectId)).repository?.headCommitSha ?? '';
       const message = (commitMessage || '同步应用到云端').slice(0, 500);
       await commitWork(git, folder, message);
       const headCommitSha = await localHead(git, folder);
@@ -110,7 +110,7 @@ function openRepository(git: ReturnType<typeof createGit>, server: Pick<CodeRepo
     }: Place & { preserveLocalCommitMessage?: string }): Promise<PullAnswer> {
       const folder = folderOf(cwd);
       cloud.assertBound();
-      const headCommitSha: string = (await cloud.recordOf(projectId)).repository?.headCommitSha ?? '';
+      const headCommitSha: string = (await cloud.statusOf(projectId)).repository?.headCommitSha ?? '';
       if (!headCommitSha) return { updated: false, message: '云端仓库还没有代码' };
       await ensureRepository(git, folder);
       const changes = await workTreeChanges(git, folder);

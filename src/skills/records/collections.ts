@@ -65,7 +65,7 @@ async function appendExtractArtifact(step: BrowserSkillStep, run: SkillRun, coll
   const filePath = await ensureExtractArtifact(run, collection);
   if (!filePath) return;
   const stored = isObject(value) ? JSON.parse(JSON.stringify(value)) : textOf(value);
-  if (collection.format === 'json') await replaceFile(filePath, [...collection.values, stored]);
+  if (collection.format === 'json') await replaceJsonFile(filePath, [...collection.values, stored]);
   else if (collection.format === 'txt') await inTime(appendFile(filePath, `${textOf(value)}\n`));
   else {
     // A single value in a file of records gets its own line.
@@ -147,7 +147,7 @@ const inTime = <Value>(work: Promise<Value>) => withTimeout(work, waitMs.files, 
 export const makeFolder = (path: string) => inTime(mkdir(path, { recursive: true }).then(() => access(path, constants.W_OK)));
 
 /** Replaces a JSON file atomically, so that readers never see a partial file. */
-export const replaceFile = (path: string, value: unknown) => inTime(replaceJson(path, `${JSON.stringify(value, null, 2)}\n`));
+export const replaceJsonFile = (path: string, value: unknown) => inTime(replaceJson(path, `${JSON.stringify(value, null, 2)}\n`));
 
 async function replaceJson(path: string, text: string) {
   const temporary = join(dirname(path), `.${basename(path)}.new`);

@@ -2,7 +2,7 @@ import { execFile } from 'node:child_process';
 import { dirname, join } from 'node:path';
 import { promisify } from 'node:util';
 import type { SkillRun } from '../skillRun';
-import { collectionArtifacts, makeFolder, replaceFile } from './collections';
+import { collectionArtifacts, makeFolder, replaceJsonFile } from './collections';
 
 const note = '本文件仅用于本地采集排障，不属于采集结果，也不会作为采集内容发送给 AI。';
 
@@ -35,7 +35,7 @@ export async function writeExtractionDiagnostics(run: SkillRun): Promise<void> {
     try {
       await makeFolder(folder);
       const file = join(folder, '.采集诊断.json');
-      await replaceFile(file, { note, generatedAt: new Date().toISOString(), attempts });
+      await replaceJsonFile(file, { note, generatedAt: new Date().toISOString(), attempts });
       if (process.platform === 'win32') await promisify(execFile)('attrib.exe', ['+H', file], { windowsHide: true });
     } catch (error) {
       run.log(`写入采集诊断失败：${(error as Error).message}`);

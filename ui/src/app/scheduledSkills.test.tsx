@@ -97,14 +97,18 @@ test('a recorded skill runs with the values of its plan', async () => {
 
 test('the user is told which part of the plan was left out', async () => {
   const input = (placeholder: string) => ({ id: placeholder, action: 'input', value: '旧', locator: { placeholder } });
-  const getBrowserSkill = async (id: string) => ({ ...skillOf(id), spec: JSON.stringify({ steps: [input('姓名'), input('电话')] }) });
-  const rows = ['张三/1', '李四/', '/'].map(row => row.split('/')).map(([inputStep1, inputStep2]) => ({ inputStep1, inputStep2 }));
+  const meta = { paramDefinitions: { urgent: { type: 'boolean' } } };
+  const getBrowserSkill = async (id: string) => ({ ...skillOf(id), spec: JSON.stringify({ meta, steps: [input('姓名'), input('电话')] }) });
+  // The last one was added in the dialog and never filled in.
+  const rows = ['张三/1', '李四/', '/']
+    .map(row => row.split('/'))
+    .map(([inputStep1, inputStep2]) => ({ inputStep1, inputStep2, urgent: 'false' }));
   saveLocalRunPlan('part', { version: 2, id: 'p', name: '', mode: 'batch', headerByField: {}, fixedValues: {}, rows, updatedAt: '' });
   const { due } = start({ getBrowserSkill });
   due('part');
   await eventually(() => expect(desktop.callsOf('browser.runSkillInWindow')).toHaveLength(1));
   const [[text]] = desktop.callsOf('browser.runSkillInWindow');
-  expect(JSON.parse(text as string).runtime.batchRows).toEqual([{ inputStep1: '张三', inputStep2: '1' }]);
+  expect(JSON.parse(text as string).runtime.batchRows).toEqual([{ inputStep1: '张三', inputStep2: '1', urgent: 'false' }]);
   expect(noticeStore.listDesktopNotices().map(({ body }) => body)).toEqual([
     expect.stringContaining('查单 · 方案中有 1 条内容不完整，没有执行'),
   ]);

@@ -105,6 +105,22 @@ test('a pasted sheet is read into the form, but not while the application is hid
   await expect.element(select('商品').first()).toHaveValue('明前龙井 100g');
 });
 
+test('a document of many lines draws those in sight first; Tab and scrolling reach the others', async () => {
+  await openModule('movements');
+  await shows('AI 识别出入库单据');
+  const names = Array.from({ length: 80 }, (_, index) => `样品茶${index + 1}号`);
+  paste(new File([['品名,数量,单位,单价', ...names.map(name => `${name},2,盒,5`)].join('\n')], '送货单.csv', { type: 'text/csv' }));
+  await shows('送货单.csv');
+  await button('开始识别').click();
+  await shows('80 条明细 · 合计 ¥800.00');
+  expect(select('商品').elements().length).toBeLessThan(80);
+  field('保质期').nth(9).element().focus();
+  await userEvent.keyboard('{Tab}{Tab}{Tab}');
+  expect(document.activeElement).toHaveValue(names[10]);
+  await field('备注').click();
+  await expect.element(select('商品').last()).toHaveValue(names[79]);
+});
+
 test('a bill whose version could not be stored is completed by the next save, not made again', async () => {
   await openModule('boms');
   await button('新建BOM').click();

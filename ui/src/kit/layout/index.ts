@@ -32,3 +32,4 @@ export * from './theme';
 export * from './toast';
 export * from './tokens';
 export * from './useElementSize';
+export { ViewportDeferred } from './ViewportDeferred';

@@ -174,7 +174,8 @@ function EmployeeArchiveIdentityCell({ row, onOpen }: { row: HrEmployeeArchiveSu
   return (
     <Box sx={{ position: 'relative', isolation: 'isolate', display: 'flex', alignItems: 'center', gap: 1 }}>
       <MemberAvatar name={name || '未'} url={row.avatarUrl} />
-      <Box component="span" sx={{ display: 'grid', maxWidth: 180 }}>
+      {/* Long texts in other columns may not take the room of a name of six characters. */}
+      <Box component="span" sx={{ display: 'grid', minWidth: 110, maxWidth: 180 }}>
         <Typography noWrap variant="caption" sx={{ fontWeight: 600 }}>
           姓名：{name || '未填写姓名'}
         </Typography>

@@ -22,6 +22,7 @@ import {
 } from '../../../kit';
 import { quantityText } from '../pieces/cellTexts';
 import { linesOf } from '../pieces/FormLines';
+import { LinesInSight } from '../pieces/LinesInSight';
 import { findRecords, RecordSelect } from '../pieces/RecordSelect';
 import { BomCostSummary, costText } from './BomCostSummary';
 import { type BomFormLine, blankBomLine, bomPriceText, componentLabel, computeBomLineCost, isBomPrice, mayBecomePrice } from './bomForm';
@@ -41,16 +42,18 @@ export function BomLinesEditor(props: { form: FormStore<MasterValues> }) {
     <>
       <FieldGroup title="子项列表">
         <Box sx={{ display: 'grid', gap: 1.5 }}>
-          {lines.map((line, index) => (
-            <LineCard
-              key={line.key}
-              line={line}
-              number={index + 1}
-              onChange={part => change(line.key, part)}
-              onRemove={lines.length > 1 ? () => remove(line.key) : undefined}
-              onCreate={name => setMissing({ lineKey: line.key, name })}
-            />
-          ))}
+          <LinesInSight height={200}>
+            {lines.map((line, index) => (
+              <LineCard
+                key={line.key}
+                line={line}
+                number={index + 1}
+                onChange={part => change(line.key, part)}
+                onRemove={lines.length > 1 ? () => remove(line.key) : undefined}
+                onCreate={name => setMissing({ lineKey: line.key, name })}
+              />
+            ))}
+          </LinesInSight>
           <Button variant="text" startIcon={<AddIcon />} onClick={() => add(blankBomLine())} sx={{ justifySelf: 'start' }}>
             添加子项
           </Button>

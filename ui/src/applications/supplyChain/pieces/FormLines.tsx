@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react';
 import { type Decimal, exceeds } from '../../../../../common/decimal';
 import { AddIcon, Box, Button, DeleteIcon, type FormStore, IconButton, Tooltip } from '../../../kit';
+import { LinesInSight } from './LinesInSight';
 
 export type Keyed<Line> = Line & { key: string };
 export const keyed = <Line,>(line: Line): Keyed<Line> => ({ ...line, key: crypto.randomUUID() });
@@ -53,21 +54,23 @@ export function FormLines<Form extends { lines: Keyed<object>[] }>({
   const { add, change, remove } = linesOf(form);
   return (
     <Box sx={{ display: 'grid', gap: 2, pt: 1 }}>
-      {lines.map((line, index) => (
-        <Box
-          key={line.key}
-          sx={{ display: 'grid', gridTemplateColumns: { xs: '1fr 1fr', sm: `${columns} auto` }, gap: 1, alignItems: 'end' }}
-        >
-          {children(line, part => change(line.key, part), index + 1)}
-          <Tooltip title="删除明细">
-            <span>
-              <IconButton aria-label="删除明细" disabled={lines.length === 1} onClick={() => remove(line.key)}>
-                <DeleteIcon fontSize="small" />
-              </IconButton>
-            </span>
-          </Tooltip>
-        </Box>
-      ))}
+      <LinesInSight height={38}>
+        {lines.map((line, index) => (
+          <Box
+            key={line.key}
+            sx={{ display: 'grid', gridTemplateColumns: { xs: '1fr 1fr', sm: `${columns} auto` }, gap: 1, alignItems: 'end' }}
+          >
+            {children(line, part => change(line.key, part), index + 1)}
+            <Tooltip title="删除明细">
+              <span>
+                <IconButton aria-label="删除明细" disabled={lines.length === 1} onClick={() => remove(line.key)}>
+                  <DeleteIcon fontSize="small" />
+                </IconButton>
+              </span>
+            </Tooltip>
+          </Box>
+        ))}
+      </LinesInSight>
       <Button variant="text" startIcon={<AddIcon />} onClick={() => add(blank())} sx={{ justifySelf: 'start' }}>
         添加明细
       </Button>

@@ -14,6 +14,7 @@ import {
 } from '../../../kit';
 import { quantityText } from '../pieces/cellTexts';
 import { type Keyed, linesOf, withinOpen } from '../pieces/FormLines';
+import { LinesInSight } from '../pieces/LinesInSight';
 import { TwoLines } from '../pieces/MasterDataThumbnail';
 import { negativeQuantity } from '../pieces/negativeQuantity';
 import { type Chosen, RecordSelect } from '../pieces/RecordSelect';
@@ -116,9 +117,11 @@ export function ReceiptDialog({ order: opened, onClose }: { order: PurchaseOrder
         <Blocks>
           <DefinedFields form={form} fields={headFields} columns={2} />
           {form.values.lines.length === 0 && <NoticeAlert severity="info">这张订单已全部收货，可以关闭这个窗口。</NoticeAlert>}
-          {form.values.lines.map(line => (
-            <LineCard key={line.key} line={line} onChange={next => linesOf(form).change(line.key, next)} />
-          ))}
+          <LinesInSight height={250}>
+            {form.values.lines.map(line => (
+              <LineCard key={line.key} line={line} onChange={next => linesOf(form).change(line.key, next)} />
+            ))}
+          </LinesInSight>
         </Blocks>
       )}
     </FormDialog>

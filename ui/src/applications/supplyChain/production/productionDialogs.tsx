@@ -3,6 +3,7 @@ import { type ProductionOrder, supplyChainApi } from '../../../api/supplyChain';
 import { Box, DefinedFields, type FieldDefinition, FormDialog, NumberField, SearchSelect, useBooking, useToday } from '../../../kit';
 import { quantityText } from '../pieces/cellTexts';
 import { linesOf } from '../pieces/FormLines';
+import { LinesInSight } from '../pieces/LinesInSight';
 import { TwoLines } from '../pieces/MasterDataThumbnail';
 import { supplyData } from '../pieces/supplyData';
 import { Blocks } from '../pieces/workbench';
@@ -67,9 +68,11 @@ export function MaterialDialog({ order: opened, kind, batches, onClose }: Props 
       {form => (
         <Blocks>
           <DefinedFields form={form} fields={fields} columns={2} />
-          {form.values.lines.map(line => (
-            <MaterialRow key={line.key} line={line} batches={batches} onChange={part => linesOf(form).change(line.key, part)} />
-          ))}
+          <LinesInSight height={60}>
+            {form.values.lines.map(line => (
+              <MaterialRow key={line.key} line={line} batches={batches} onChange={part => linesOf(form).change(line.key, part)} />
+            ))}
+          </LinesInSight>
         </Blocks>
       )}
     </FormDialog>

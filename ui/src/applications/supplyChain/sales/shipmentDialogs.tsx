@@ -15,6 +15,7 @@ import {
 import { quantityText, today } from '../pieces/cellTexts';
 import { type Keyed, linesOf, withinOpen } from '../pieces/FormLines';
 import { KeepValues } from '../pieces/KeepValues';
+import { LinesInSight } from '../pieces/LinesInSight';
 import { negativeQuantity } from '../pieces/negativeQuantity';
 import { supplyData } from '../pieces/supplyData';
 import { TodayField } from '../pieces/TodayField';
@@ -40,15 +41,19 @@ function QuantityFields<Form extends { lines: QuantityLine[] }>({
 }) {
   const { lines } = form.values;
   if (lines.length === 0) return <NoticeAlert severity="info">没有{limit}的商品了，可以关闭这个窗口。</NoticeAlert>;
-  return lines.map(({ key, itemName, open, qty }) => (
-    <NumberField
-      key={key}
-      label={`${itemName} ${label}`}
-      helperText={`${limit} ${quantityText(open)}`}
-      value={qty}
-      onChange={qty => linesOf(form).change(key, { qty } as Partial<Form['lines'][number]>)}
-    />
-  ));
+  return (
+    <LinesInSight height={60}>
+      {lines.map(({ key, itemName, open, qty }) => (
+        <NumberField
+          key={key}
+          label={`${itemName} ${label}`}
+          helperText={`${limit} ${quantityText(open)}`}
+          value={qty}
+          onChange={qty => linesOf(form).change(key, { qty } as Partial<Form['lines'][number]>)}
+        />
+      ))}
+    </LinesInSight>
+  );
 }
 
 interface ShipmentForm {

@@ -20,6 +20,7 @@ import {
   useMediaQuery,
 } from '../../../kit';
 import { moneyText } from '../pieces/cellTexts';
+import { LinesInSight } from '../pieces/LinesInSight';
 import { withEmpty } from '../pieces/supplyData';
 import { type ChangeLine, ItemChooser } from './ItemChooser';
 import {
@@ -47,8 +48,9 @@ const newProduct = '新商品，提交后自动建档';
 const inboundTitles = ['#', '商品', '数量', '单位', '单价', '生产日期', '保质期', '金额', '操作'];
 const outboundTitles = ['#', '商品', '数量', '操作'];
 
-// In a real table each keystroke would lay out every line. Here each row is a grid, and off-screen blocks of rows are skipped.
-const linesInBlock = 10;
+// In a real table each keystroke would lay out every line. Here each row is a grid, and off-screen rows are skipped.
+const skipped = (height: number) => ({ contentVisibility: 'auto', containIntrinsicHeight: `auto ${height}px` });
+const [rowHeight, cardHeight] = [52, 300];
 const matrixLook = (inbound: boolean) => ({
   overflowX: 'auto',
   ...sidewaysBar,
@@ -56,8 +58,7 @@ const matrixLook = (inbound: boolean) => ({
   borderRadius: panelRadius,
   '& [role=rowgroup]': { px: 1, py: 0.75 },
   '& > *': { minWidth: inbound ? 766 : 0 },
-  '& [data-block]': { contentVisibility: 'auto', containIntrinsicHeight: `auto ${linesInBlock * 52}px` },
-  '& [data-block] > *': { borderTop: `1px solid ${uiColors.border}` },
+  '& [data-viewport-deferred]': { ...skipped(rowHeight), borderTop: `1px solid ${uiColors.border}` },
   '& [role=row]': {
     display: 'grid',
     gridTemplateColumns: inbound ? '24px minmax(128px, 1fr) 68px 52px 78px 128px 56px 104px 72px' : '24px minmax(0, 1fr) 140px 40px',
@@ -74,8 +75,14 @@ export function MovementLines({ lines, ...shared }: Shared & { lines: StockMovem
   const wide = useMediaQuery(theme => theme.breakpoints.up('lg'), { noSsr: true });
   const [known] = useState(() => new Map<string, SupplyChainItem>());
   const Line = wide ? LineRow : LineCard;
-  const drawn = lines.map((line, index) => <Line key={line.localId} {...shared} line={line} number={index + 1} known={known} />);
-  if (!wide) return <Box sx={{ display: 'grid', gap: 1.5 }}>{drawn}</Box>;
+  const drawn = (
+    <LinesInSight height={wide ? rowHeight : cardHeight}>
+      {lines.map((line, index) => (
+        <Line key={line.localId} {...shared} line={line} number={index + 1} known={known} />
+      ))}
+    </LinesInSight>
+  );
+  if (!wide) return <Box sx={{ display: 'grid', gap: 1.5, '& > *': skipped(cardHeight) }}>{drawn}</Box>;
   return (
     <Box role="table" aria-label="商品明细" data-stock-entry-matrix="" sx={matrixLook(shared.inbound)}>
       <Box role="rowgroup" sx={{ fontSize: fontSizes.caption, color: uiColors.muted, backgroundColor: uiColors.canvas }}>
@@ -87,11 +94,7 @@ export function MovementLines({ lines, ...shared }: Shared & { lines: StockMovem
           ))}
         </Box>
       </Box>
-      {Array.from({ length: Math.ceil(drawn.length / linesInBlock) }, (_, block) => (
-        <div key={block} data-block="">
-          {drawn.slice(block * linesInBlock, (block + 1) * linesInBlock)}
-        </div>
-      ))}
+      {drawn}
     </Box>
   );
 }
@@ -263,8 +266,6 @@ const LineCard = memo((props: LineProps) => {
         p: 1.5,
         border: `1px solid ${border}`,
         borderRadius: panelRadius,
-        contentVisibility: 'auto',
-        containIntrinsicHeight: 'auto 300px',
       }}
     >
       <Box sx={{ display: 'flex', alignItems: 'center', gap: 1 }}>

@@ -1,9 +1,11 @@
 // What a scheduled run needs of this section. The shell loads it when the first run is due.
+import type { RunRow } from '../../../../../common/api/browser';
 import { parameterizeRecordedInputs, skillParamFields } from '../../../../../common/skill/parameters';
-import { listOf, recordOf, textOf } from '../../../../../common/skill/values';
+import { listOf, recordOf } from '../../../../../common/skill/values';
 import type { AutomationApi, BrowserSkill } from '../../../api/browser';
 import { openPlan, readServerPlan } from './planStorage';
 import { buildRunSpecFromPlan, getLocalRunPlan } from './runPlans';
+import { emptyRunRow, shownValue } from './runRows';
 
 export { readRunReply } from './runController';
 export { createUnreportedRuns } from './unreportedRuns';
@@ -19,8 +21,11 @@ export async function buildScheduledRun(
 ): Promise<{ spec: string; leftOut: number }> {
   const spec = parameterizeRecordedInputs(JSON.parse(skill.spec));
   const plan = getLocalRunPlan(skillId) ?? (await readServerPlan(skillId, api));
-  const opened = plan && (await openPlan(skillId, plan, skillParamFields(spec)));
+  const fields = skillParamFields(spec);
+  const opened = plan && (await openPlan(skillId, plan, fields));
   const runSpec = buildRunSpecFromPlan(spec, opened, skill);
-  const filled = opened?.mode === 'batch' ? opened.rows.filter(row => Object.values(row).some(value => textOf(value))) : [];
+  const untouched = emptyRunRow(fields);
+  const isFilled = (row: RunRow) => Object.entries(row).some(([name, value]) => shownValue(value) !== shownValue(untouched[name]));
+  const filled = opened?.mode === 'batch' ? opened.rows.filter(isFilled) : [];
   return { spec: JSON.stringify(runSpec), leftOut: Math.max(0, filled.length - listOf(recordOf(runSpec.runtime).batchRows).length) };
 }

@@ -1,7 +1,7 @@
 import { createContext, memo, type ReactNode, useCallback, useContext } from 'react';
 import type { BrowserRunCard } from '../../../../../common/api/browser';
 import type { AssistantMessage, SkillRef } from '../../../api/chat';
-import { Box, ErrorIcon, IconButton, Spinner, Tooltip, uiColors } from '../../../kit';
+import { Box, ErrorIcon, IconButton, Spinner, Tooltip, uiColors, ViewportDeferred } from '../../../kit';
 import type { ChatMediaTask } from '../../media/chatMediaTasks';
 import { ImageTaskCard } from '../../media/ImageTaskCard';
 import { VideoTaskCard } from '../../media/VideoTaskCard';
@@ -21,7 +21,6 @@ import {
 import { AssistantPicture, AuthoredRow, MemberPicture } from './AuthoredRow';
 import { RecordingChatCard, SkillChatCard } from './automationCards';
 import { shownParts } from './shownParts';
-import { ViewportDeferred } from './ViewportDeferred';
 
 interface MessageRowProps {
   message: AssistantMessage;

@@ -13,7 +13,7 @@ import type {
 } from '../../../api/chat';
 import { isMentioned, mentionStart } from '../../mentions';
 import { isLocalMessage } from '../../thread/mergeServerMessages';
-import { type Chat, changeMetadata, isBusy } from './chatState';
+import { type Chat, changeMetadata, isBusy, waitingMessages } from './chatState';
 import { buildClientContext } from './clientContext';
 import { createDelivery, untilAnswered } from './delivery';
 import { newDraftKey } from './drafts';
@@ -50,9 +50,10 @@ export async function sendChatMessage(chat: Chat, message: OutgoingMessage): Pro
   const { text, attachments = [], skills = [], continuation, claimed, localId } = message;
   let sessionId = message.sessionId ?? chat.get().viewedId;
   const content = text.trim();
-  // The text stays in the composer until it is accepted, so a second Enter would send it again.
+  // The text stays in the composer until it is accepted, so a second Enter would send it again, with whatever was added to it.
   const attempt = `${sessionId}:${text}`;
-  if ((!content && attachments.length === 0) || (!claimed && chat.accepting.has(attempt))) return;
+  const isRepeated = [...chat.accepting].some(accepted => attempt.startsWith(accepted));
+  if ((!content && attachments.length === 0) || (!claimed && isRepeated)) return;
 
   const clientContext = buildClientContext(chat.getPageContext?.() ?? {}, chat.get().messages[sessionId] ?? [], message.context, skills);
   const isPlain = !continuation && !claimed && !localId;
@@ -70,7 +71,8 @@ export async function sendChatMessage(chat: Chat, message: OutgoingMessage): Pro
   chat.accepting.add(attempt);
   try {
     if (!claimed && chat.get().stopping[sessionId]) await waitForStop(chat, sessionId);
-    if (!claimed && addressed && isBusy(chat.get(), sessionId)) {
+    const isNext = continuation || waitingMessages(chat.get().queue[sessionId]).length === 0;
+    if (!claimed && addressed && (isBusy(chat.get(), sessionId) || !isNext)) {
       if (!continuation && (await enqueue(chat, sessionId, request, localId))) clearComposer();
       return;
     }

@@ -1,12 +1,23 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 
-/** Renders its content once it comes near the visible part of the thread, and keeps it rendered. */
-export function ViewportDeferred({ minHeight = 72, children }: { minHeight?: number; children: ReactNode }) {
+const margin = '600px 0px';
+
+/** Renders its content once it comes near the visible part of the page, and keeps it rendered; with `atOnce`, immediately. */
+export function ViewportDeferred({
+  minHeight = 72,
+  atOnce = false,
+  children,
+}: {
+  minHeight?: number;
+  atOnce?: boolean;
+  children: ReactNode;
+}) {
   const box = useRef<HTMLDivElement>(null);
-  const [reached, setReached] = useState(typeof IntersectionObserver === 'undefined');
+  const [reached, setReached] = useState(atOnce);
   useEffect(() => {
     if (reached || !box.current) return;
-    const near = { root: box.current.closest('[data-virtual-conversation-list]'), rootMargin: '600px 0px' };
+    // The second margin counts where the content is in a scrolling box.
+    const near = { rootMargin: margin, scrollMargin: margin };
     const observer = new IntersectionObserver(entries => entries.some(entry => entry.isIntersecting) && setReached(true), near);
     observer.observe(box.current);
     return () => observer.disconnect();
