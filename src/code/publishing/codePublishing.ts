@@ -240,6 +240,7 @@ async function publish(
   }
   abort.signal.throwIfAborted();
   const body = { releaseNote, artifactUrl, ...describe(bundle), sourceCommitSha: synced.head };
+  task.releaseRequested = true;
   try {
     const { release, deploymentStarted } = await post(apiJson, projectId, 'releases', body, token);
     const version = Number(release?.version) || 0;
@@ -256,6 +257,8 @@ async function publish(
   } catch (error) {
     if (mayHaveArrived(error)) announceRelease(task);
     return submissionFailure(error);
+  } finally {
+    task.releaseRequested = abort.signal.aborted;
   }
 }
 
