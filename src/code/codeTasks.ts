@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { WebContents } from 'electron';
 import { type Account, isOwnedBy } from '../../common/account';
-import { type CodeTaskRequest, type CodeTaskResult, releaseUnconfirmed } from '../../common/codeTask';
+import { type CodeTaskRequest, type CodeTaskResult, unconfirmedStops } from '../../common/codeTask';
 import { messageOf, trimmed } from '../../common/looseValues';
 import { publicText, readableFileError } from '../engine';
 import type { BridgeRecord } from './codeInteractionBridge';
@@ -28,13 +28,13 @@ export interface ActiveCodeTask {
   isSecondWorkspace: boolean;
   templateWorkspace: boolean;
   templateSubmissionToolEnabled: boolean;
-  /** A release was requested, and the server hadn't answered when the task was stopped. */
-  releaseRequested?: boolean;
+  /** What was submitted, if the server hadn't answered when the task was stopped. */
+  unanswered?: keyof typeof unconfirmedStops;
 }
 
-const stopOf = ({ releaseRequested }: ActiveCodeTask, error = stopped) => ({
+const stopOf = ({ unanswered }: ActiveCodeTask, error = stopped) => ({
   status: 'aborted',
-  error: releaseRequested ? releaseUnconfirmed : error,
+  error: unanswered ? unconfirmedStops[unanswered] : error,
 });
 
 /** Runs AI programming tasks on the engine: one per chat session, and at most three in total. */

@@ -1,7 +1,7 @@
 import type { ProcessStep } from '../../../../../common/api/chat';
 import type { CodeSessionMessage, NewCodeSessionMessage } from '../../../../../common/api/code';
 import { type AssistantReplyState, newestSteps, replyProcessSteps } from '../../../../../common/assistantReply';
-import { type CodeTaskResult, type CodeTaskSnapshot, releaseUnconfirmed } from '../../../../../common/codeTask';
+import { type CodeTaskResult, type CodeTaskSnapshot, unconfirmedStops } from '../../../../../common/codeTask';
 import { failedText, foldEvents, mergeCodeTaskSnapshot, stoppedText } from './progress';
 
 type Metadata = CodeSessionMessage['metadata'];
@@ -49,7 +49,8 @@ export function codeTaskFinalMessage(snapshot: CodeTaskSnapshot): NewCodeSession
       ...(result?.maxTurns && { maxTurns: result.maxTurns }),
     });
   // A stopped reply shows only its partial text.
-  const shown = [state.content, error === releaseUnconfirmed ? error : ''].filter(text => text.trim()).join('\n\n');
+  const unconfirmed = Object.values(unconfirmedStops).find(text => text === error) ?? '';
+  const shown = [state.content, unconfirmed].filter(text => text.trim()).join('\n\n');
   const partial = shown && { partialContent: shown };
   if (status === 'aborted')
     return message('assistant', error || stoppedText, { executionStatus: 'stopped', replyStatus: 'stopped', ...partial });
