@@ -12,7 +12,7 @@ import * as client from '../ui/src/api/chat';
 import { type Chat, createChat, waitingMessages } from '../ui/src/shared/chat/store/chatState';
 import { createDrafts } from '../ui/src/shared/chat/store/drafts';
 import { createChatNotices } from '../ui/src/shared/chat/store/notices';
-import { guideQueuedMessage } from '../ui/src/shared/chat/store/queue';
+import { guideQueuedMessage, mayClaim } from '../ui/src/shared/chat/store/queue';
 import { reloadMessages, stopReply } from '../ui/src/shared/chat/store/replies';
 import { continueReply, retryMessage, sendChatMessage } from '../ui/src/shared/chat/store/sending';
 import { refreshSessions, viewSession } from '../ui/src/shared/chat/store/sessions';
@@ -273,6 +273,21 @@ test('a message that is sent between a reply and the next queued message doesn�
   await settlesAs(chat, ['计划', 'completed']);
   await sendChatMessage(chat, { text: '乙' });
   await settlesAs(chat, ['计划', 'completed', '甲', 'completed', '乙', 'completed']);
+});
+
+test('a queued message waits until its text has been edited', async () => {
+  await openWorld();
+  const { chat } = await openPage();
+  const { sessionId, approve } = await startPlan(chat);
+  await sendChatMessage(chat, { text: '甲' });
+  const [{ id }] = queueOf(chat);
+  chat.set({ editedId: id });
+  await approve();
+  await settlesAs(chat, ['计划', 'completed']);
+  expect(mayClaim(chat.get())).toBe(false);
+  await chat.api.updatePendingMessage(sessionId, id, { content: '乙' });
+  chat.set({ editedId: '' });
+  await settlesAs(chat, ['计划', 'completed', '乙', 'completed']);
 });
 
 test('a message sent during a stop waits for it; a reply at its step limit continues on request', async () => {

@@ -111,7 +111,10 @@ test('a session is renamed, shared, made a group, handed over and left', async (
   await userEvent.keyboard('{Escape}');
 
   await chooseFromMenu('拉人讨论');
-  for (const name of ['周远', '袁梦']) await button(name).click();
+  for (const name of ['周远', '袁梦']) {
+    await page.getByPlaceholder('搜索成员').fill(name);
+    await button(name).click();
+  }
   await button('确定（2）').click();
   await expect.element(page.getByRole('heading', { name: '门店排班（3）' })).toBeVisible();
   await userEvent.type(composer, '@袁');

@@ -197,10 +197,11 @@ function Queue({ chat, sessionId }: { chat: Chat; sessionId: string }) {
       required: !attachments?.length,
       confirmText: '保存',
     };
+    chat.set({ editedId: id });
     void askText(question, async content => {
       const saved = await changeQueue(chat, sessionId, chat.api.updatePendingMessage(sessionId, id, { content }), '编辑失败');
       return saved ? undefined : stayOpen;
-    });
+    }).finally(() => chat.set({ editedId: '' }));
   }
   return (
     <PendingMessageQueue

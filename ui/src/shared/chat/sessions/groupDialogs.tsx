@@ -11,12 +11,14 @@ import {
   cleanTokens,
   DialogButtons,
   LoadingBlock,
+  listEntry,
   OverlayFrame,
   oneLine,
   TextField,
   uiColors,
   useRecord,
   useSave,
+  VirtualRows,
 } from '../../../kit';
 import { containsQuery } from '../composer/textTriggers';
 import { MemberPicture } from '../messages/AuthoredRow';
@@ -92,6 +94,7 @@ export function GroupMemberPicker({ mode, onClose, onConfirm }: GroupMemberPicke
   const [query, setQuery] = useState('');
   const [selected, setSelected] = useState<string[]>([]);
   const [busy, setBusy] = useState(false);
+  const found = value?.members.filter(({ displayName }) => containsQuery(query, displayName)) ?? [];
   const toggle = (userId: string) =>
     setSelected(selected.includes(userId) ? selected.filter(other => other !== userId) : [...selected, userId]);
   function confirmChoice() {
@@ -106,18 +109,18 @@ export function GroupMemberPicker({ mode, onClose, onConfirm }: GroupMemberPicke
   return (
     <OverlayFrame title={mode === 'create' ? '拉人讨论' : '邀请成员'} width="small" busy={busy} footer={footer} onClose={onClose}>
       <TextField fullWidth placeholder="搜索成员" value={query} onChange={event => setQuery(event.target.value)} />
-      <Box sx={{ height: 340, mt: 1, overflowY: 'auto' }}>
-        {loading && <LoadingBlock height="100%" />}
-        {value?.members
-          .filter(({ displayName }) => containsQuery(query, displayName))
-          .map(({ userId, displayName, avatarUrl }) => (
-            <ButtonBase key={userId} aria-pressed={selected.includes(userId)} onClick={() => toggle(userId)} sx={rowLook}>
+      {loading && <LoadingBlock height={340} />}
+      {value && (
+        <VirtualRows items={found} keyOf={({ userId }) => userId} rowHeight={44} sx={{ flex: 'none', height: 340, mt: 1 }}>
+          {({ userId, displayName, avatarUrl }, isFirst) => (
+            <ButtonBase {...listEntry(isFirst)} aria-pressed={selected.includes(userId)} onClick={() => toggle(userId)} sx={rowLook}>
               <MemberPicture name={displayName} url={avatarUrl} />
               <Box sx={{ ...oneLine, flex: 1 }}>{displayName}</Box>
               {selected.includes(userId) && <CheckIcon fontSize="small" sx={{ color: brandColor.main }} />}
             </ButtonBase>
-          ))}
-      </Box>
+          )}
+        </VirtualRows>
+      )}
     </OverlayFrame>
   );
 }

@@ -51,6 +51,8 @@ export type ChatState = { [Name in keyof PerSession]: Record<string, PerSession[
   pinToken: number;
   /** A queued message is being claimed or guided. */
   claiming: boolean;
+  /** The queued message whose text is being edited; it isn't sent until then. */
+  editedId: string;
 };
 
 /** The chat's external dependencies. */
@@ -95,6 +97,7 @@ export function createChat(surroundings: ChatSurroundings) {
     members: [],
     pinToken: 0,
     claiming: false,
+    editedId: '',
     messages: {},
     live: {},
     stopping: {},

@@ -8,9 +8,10 @@ import { sendChatMessage } from './sending';
 
 /** The viewed session is idle and has a message waiting. */
 export function mayClaim(state: ChatState): boolean {
-  const { viewedId, claiming, stopping, interaction, queue } = state;
+  const { viewedId, claiming, stopping, interaction, queue, editedId } = state;
+  const [next] = waitingMessages(queue[viewedId]);
   return (
-    !claiming && !stopping[viewedId] && !interaction[viewedId] && !isBusy(state, viewedId) && waitingMessages(queue[viewedId]).length > 0
+    next !== undefined && next.id !== editedId && !claiming && !stopping[viewedId] && !interaction[viewedId] && !isBusy(state, viewedId)
   );
 }
 
