@@ -126,6 +126,30 @@ const cases: TaughtPage[] = [
     outcome: ['window.chosen', '销售报表'],
   },
   {
+    name: 'a list of levels, each made when the pointer is on an entry of the one before',
+    html: `<button id=area onclick="list.hidden = false; show(0)">地区</button><div id=popper-container><div id=list class=popper hidden style="position:absolute;display:flex"></div></div>
+      <script>const levels = [['江苏', '浙江'], ['杭州', '宁波'], ['江北区', '海曙区']];
+        const show = level => {
+          while (list.children.length > level) list.lastChild.remove();
+          const menu = list.appendChild(document.createElement('ul'));
+          menu.setAttribute('role', 'menu');
+          for (const name of levels[level]) {
+            const entry = menu.appendChild(document.createElement('li'));
+            entry.innerHTML = '<span style="cursor:pointer">' + name + '</span>';
+            if (levels[level + 1]) entry.onmouseenter = () => show(level + 1);
+            else entry.onclick = () => (window.chosen = name);
+          }
+        };</script>`,
+    async teach({ hover, click }) {
+      const entry = (text: string) => `[...document.querySelectorAll('span')].find(one => one.textContent === '${text}')`;
+      await click('area');
+      await hover(entry('浙江'));
+      await hover(entry('宁波'));
+      await click(entry('海曙区'));
+    },
+    outcome: ['window.chosen', '海曙区'],
+  },
+  {
     name: 'fields that the browser fills with its own pickers',
     annotates: true,
     html: `<label>状态 <select id=state><option>全部<option>待发货</select></label><label>折扣 <input type=range id=discount min=0 max=100 value=10></label>

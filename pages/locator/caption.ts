@@ -14,6 +14,7 @@ const drawnField = '[tabindex="0"], [role="combobox"], [role="listbox"]';
 /** Their texts name something else than a field. */
 const notCaption = 'button, [role="button"], a[href], select, textarea, script, style, [role="option"], [role="alert"]';
 const heading = 'h1, h2, h3, h4, h5, h6, legend, [role="heading"]';
+const labelElement = 'label, [class*="label" i]';
 const columnHeader = 'th, [role="columnheader"]';
 const cell = 'td, [role="cell"], [role="gridcell"]';
 const tablePart = /table|grid|scroll/i;
@@ -75,8 +76,11 @@ function isNamedInside(field: Element, above: Element): boolean {
   const placeholder = field.getAttribute('placeholder') ?? '';
   const subject = subjectOf(placeholder);
   if (!/\p{L}/u.test(subject) || /^(内容|文字|关键[字词])$/.test(subject)) return false;
+  if (above.closest(heading)) return true;
+  // A label says more than a placeholder: 开始日期 above 选择日期.
+  if (above.closest(labelElement) || above.textContent?.includes(subject)) return false;
   // A placeholder that doesn't ask for anything can be a sample value.
-  return /^\s*请?(输入|选择|填写|录入|搜索)/.test(placeholder) || above.closest(heading) !== null;
+  return /^\s*请?(输入|选择|填写|录入|搜索)/.test(placeholder);
 }
 
 /** The last text before the start of a field, unless another field comes between. */

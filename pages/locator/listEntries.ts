@@ -21,11 +21,12 @@ function isOverPage(element: Element): boolean {
 }
 
 /** Whether an element is, with all of its text, an entry of a list that is open. */
-export function isOpenedEntry(element: Element): boolean {
-  const entry = element.closest(entryKinds.join(', '));
-  if (!entry || entry.textContent?.trim() !== element.textContent?.trim()) return false;
-  return isListEntry([kindsAround(entry)[0]], isOverPage(entry));
-}
+export const isOpenedEntry = (element: Element): boolean =>
+  entryKinds.some(kind => {
+    const entry = element.closest(kind);
+    if (!entry || entry.textContent?.trim() !== element.textContent?.trim()) return false;
+    return isListEntry([kindsAround(entry)[0]], isOverPage(entry));
+  });
 
 /** The entries of the lists on a page, of the most telling kind that passes a test. */
 export function listEntries(page: Document, counts: (entry: Element) => boolean): Element[] {

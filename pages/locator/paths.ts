@@ -81,10 +81,20 @@ const position = /:nth-of-type\(\d+\)/;
 const maxShapes = 3;
 const maxOutline = 60;
 
+const withIcon = 'button, a, i, svg, [role="button"]';
+/** The marks of what the pointer has entered, from before that. */
+const marksBefore = new WeakMap<Element, string>();
+
+/** Call when the pointer enters something, before the page reacts: it may draw another icon under the pointer. */
+export function noteIcons({ target, relatedTarget }: PointerEvent) {
+  for (let node = isElement(target) ? target : null; node && !node.contains(relatedTarget as Node | null); node = node.parentElement)
+    if (node.matches(withIcon)) marksBefore.set(node, iconMark(node));
+}
+
 /** Matches only elements with the same icon; empty for anything but a button, link or icon that consists of one icon. */
 function iconMark(element: Element): string {
   // The arrow of a list field may change while it opens.
-  if (!element.matches('button, a, i, svg, [role="button"]') || element.textContent?.trim()) return '';
+  if (!element.matches(withIcon) || element.textContent?.trim()) return '';
   const icons = element.matches('svg') ? [element] : queryAll(element, 'svg, i[class]:empty, span[class*="icon"]:empty');
   if (icons.length !== 1) return '';
   const [icon] = icons;
@@ -115,7 +125,8 @@ export function cssPath(element: Element): string {
   if (isUnique(path, element) && !position.test(path)) return path;
   // Buttons with icons differ in nothing else: when one is missing, the next must not be taken for it.
   const mark = iconMark(element);
-  return mark ? pathTo(element, step.replace(position, '') + mark) : path;
+  const isSteady = mark === (marksBefore.get(element) ?? mark);
+  return mark && isSteady ? pathTo(element, step.replace(position, '') + mark) : path;
 }
 
 function xpathLiteral(text: string): string {

@@ -68,21 +68,27 @@ describe('a target', () => {
     ],
     ['a dialog step stays in the topmost dialog', dialogs, { ...claim, scope: 'dialog' }, 'top'],
     [
-      'so is a button below a calendar',
-      `${dialogs}<div class="ant-picker-panel"><a class="ant-picker-today-btn" id=t>今天</a></div>`,
-      { tag: 'a', css: 'a.ant-picker-today-btn', domText: '今天', scope: 'dialog' },
-      't',
-    ],
-    [
       'the list of a dialog’s field is found outside the dialog',
       `<div role=dialog ${box(0, 0, 300, 200)}>仓库</div><ul ${box(0, 200, 300, 200)}><li role=option id=two>二号仓</ul>`,
       { tag: 'li', role: 'option', domText: '二号仓', scope: 'dialog' },
       'two',
     ],
     [
+      'so is a button below a calendar',
+      `${dialogs}<div class="ant-picker-panel"><a class="ant-picker-today-btn" id=t>今天</a></div>`,
+      { tag: 'a', css: 'a.ant-picker-today-btn', domText: '今天', scope: 'dialog' },
+      't',
+    ],
+    [
       'another option in the recorded place is no target',
       `<ul ${box(0, 0, 300, 200)}><li role=option>三号仓</ul>`,
       { tag: 'li', domText: '二号仓', xpath: '/html/body/ul/li', fallbacks: [{ xpath: '/html/body/ul/li' }] },
+      { status: 'miss', count: 0 },
+    ],
+    [
+      'nor is the text of one in a list that is fixed to the window',
+      `<div style="position:fixed"><div role=option><span class=option-label>三号仓</span></div></div>`,
+      { tag: 'span', domText: '二号仓', xpath: '/html/body/div/div/span' },
       { status: 'miss', count: 0 },
     ],
     [

@@ -1,4 +1,4 @@
-import { type createSecrets, type PartialLocator, pickedElement } from '../locator';
+import { type createSecrets, noteIcons, type PartialLocator, pickedElement } from '../locator';
 import type { createPickBoxes } from '../overlay/pickBoxes';
 import type { createRegionDrag } from './region';
 
@@ -30,6 +30,7 @@ export function listenForPicks(options: Options) {
     window.addEventListener(name, listener, true);
   }
 
+  listen('pointerover', noteIcons);
   listen('pointermove', event => {
     if (!isPicking()) return;
     if (isRegionMode) return region.move(event);

@@ -331,6 +331,29 @@ test('a page on standby shows its bar and records nothing', async ({ page }) => 
   expect(await page.locator('#__qiwu_rec_hud').count()).toBe(0);
 });
 
+test('a button is told by its icon, unless the page draws another one under the pointer', async ({ page }) => {
+  const { events } = await record(page, '<div></div>');
+  await page.evaluate(() => {
+    const draw = (outline: string) => `<svg width=20 height=20><path d="${outline}"></path></svg>`;
+    const icons = [['M1 1h9'], ['M2 2v7'], ['M3 3h5', 'M3 3h5v5z']];
+    for (const [icon, hovered = icon] of icons) {
+      const button = document.createElement('button');
+      button.innerHTML = draw(icon);
+      if (hovered !== icon) button.onmouseenter = () => void (button.innerHTML = draw(hovered));
+      button.onmouseleave = () => void (button.innerHTML = draw(icon));
+      document.querySelector('div')?.append(button);
+    }
+  });
+  const buttons = page.locator('button');
+  await buttons.nth(1).click();
+  await buttons.nth(2).hover({ position: { x: 15, y: 15 } });
+  await buttons.nth(2).click();
+  await page.mouse.move(300, 300);
+  const [steady, changing] = (await events()).map(({ element }) => element?.cssSelector ?? '');
+  expect(steady).toContain('M2');
+  expect(await buttons.nth(2).evaluate((own, css) => own === document.querySelector(css), changing)).toBe(true);
+});
+
 const covered = '<button style="position:fixed;right:30px;bottom:30px">提交</button>';
 test.for([
   ['the page', covered],

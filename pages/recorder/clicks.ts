@@ -55,7 +55,7 @@ export function createClickCapture({ session, hovers, inputs, picking, annotatio
     }
     const transfer = transferActionOf(el);
     if (transfer) swallow(event);
-    else recordOpener(el);
+    else recordOpeners(el);
     const type = transfer || (tagOf(el) === 'canvas' ? 'visualClick' : 'click');
     report({
       type,
@@ -70,14 +70,13 @@ export function createClickCapture({ session, hovers, inputs, picking, annotatio
     else hovers.pageClicked(el);
   }
 
-  /** Records the hover that opened an element's surface, which must precede the click on it. */
-  function recordOpener(el: Element) {
-    const opener = hovers.automaticHoverPrecondition(el);
-    if (opener) hovers.recordAutomaticHover(opener);
+  /** Records the hovers that opened an element's surface, which must precede the click on it. */
+  function recordOpeners(el: Element) {
+    for (const opener of hovers.automaticHoverPreconditions(el)) hovers.recordAutomaticHover(opener);
   }
 
   function askForAnnotation(el: Element, event: MouseEvent) {
-    if (!transferActionOf(el)) recordOpener(el);
+    if (!transferActionOf(el)) recordOpeners(el);
     annotations.openNodeMenu({ ...clickContext(el, event), isInComponent: componentOf(event) !== undefined });
   }
 

@@ -55,35 +55,47 @@ export function createHovers(session: RecorderSession) {
     if (leftAt - enteredAt >= shortestMs) recent = [...recent, { ...hover, enteredAt, leftAt }].slice(-maxHovers);
   }
 
+  /** The last hover before a time that can have opened a named surface of the target, or else the given one. */
+  function openerOf(target: Element, time: number, floating?: Element): Hover | undefined {
+    const { named } = surfacesOf(target);
+    const clicked = lastPageAction && time - lastPageAction.at <= memoryMs ? lastPageAction.element : undefined;
+    return recent.findLast(({ element, enteredAt, leftAt, before }) => {
+      if (leftAt > time || time - leftAt > memoryMs || !element.isConnected) return false;
+      const opened = named.findLast(surface => !before.has(surface)) ?? floating;
+      if (!opened || opened.contains(element) || element.contains(target)) return false;
+      // A hover from before a click can't have opened something that appeared after it.
+      if (lastPageAction && enteredAt <= lastPageAction.at) return false;
+      if (clicked && (element.contains(clicked) || clicked.contains(element))) return false;
+      return isInteractive(element);
+    });
+  }
+
   return {
     ...replay,
     onPagePointerOver({ target }: Event) {
       const element = isElement(target) ? target.closest(hoverable) : null;
       if (!element || element === current?.element) return;
+      // An entry opens its menu as soon as the pointer reaches its edge, on the way to its text.
+      const isOnTheWay = current?.enteredAt && Date.now() - current.enteredAt < shortestMs && current.element.contains(element);
+      const entry = isOnTheWay ? current : undefined;
+      if (!nextNoteAt) noteSurfaces();
       finalizeCurrentPageHover();
-      current = { element, before: surfaces };
+      current = { before: surfaces, ...entry, element };
     },
     onPagePointerMove() {
       if (current) current.enteredAt ??= Date.now();
       if (performance.now() > nextNoteAt) noteSurfaces();
     },
 
-    /** The hover that opened the menu or the panel in which a target is. */
-    automaticHoverPrecondition(target: Element): Element | undefined {
-      const { named, positioned } = surfacesOf(target);
-      const floating = positioned && positioned !== target && areaOf(positioned) >= surfaceFactor * areaOf(target) ? positioned : undefined;
+    /** The hovers that opened the menu or the panel in which a target is, one for each level. */
+    automaticHoverPreconditions(target: Element): Element[] {
       finalizeCurrentPageHover();
-      const now = Date.now();
-      recent = recent.filter(hover => now - hover.leftAt <= memoryMs && hover.element.isConnected);
-      const clicked = lastPageAction && now - lastPageAction.at <= memoryMs ? lastPageAction.element : undefined;
-      return recent.findLast(({ element, enteredAt, before }) => {
-        const opened = named.findLast(surface => !before.has(surface)) ?? floating;
-        if (!opened || opened.contains(element) || element.contains(target)) return false;
-        // A hover from before a click can't have opened something that appeared after it.
-        if (lastPageAction && enteredAt <= lastPageAction.at) return false;
-        if (clicked && (element.contains(clicked) || clicked.contains(element))) return false;
-        return isInteractive(element);
-      })?.element;
+      const { positioned } = surfacesOf(target);
+      const floats = positioned && positioned !== target && areaOf(positioned) >= surfaceFactor * areaOf(target);
+      const openers: Hover[] = [];
+      let opener = openerOf(target, Date.now(), floats ? positioned : undefined);
+      for (; opener; opener = openerOf(opener.element, opener.enteredAt)) openers.unshift(opener);
+      return openers.map(({ element }) => element);
     },
 
     recordAutomaticHover(element: Element) {
@@ -102,6 +114,7 @@ export function createHovers(session: RecorderSession) {
 
     pageClicked(element: Element) {
       lastPageAction = { element, at: Date.now() };
+      nextNoteAt = 0; // what it opens must be noted before the next hover
     },
     watch() {
       if (document.readyState === 'loading') document.addEventListener('DOMContentLoaded', noteSurfaces, { once: true });

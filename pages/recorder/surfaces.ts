@@ -43,7 +43,8 @@ function containersOf(target: Element): Element[] {
 
 export function surfacesOf(target: Element): Surfaces {
   const containers = containersOf(target);
-  const named = containers.filter(isNamedSurface);
+  // Libraries put their popups into an empty container, which is never shown itself.
+  const named = containers.filter(element => isNamedSurface(element) && isDisplayed(element));
   return { named, positioned: named.length ? undefined : containers.find(floats) };
 }
 

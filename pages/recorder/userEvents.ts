@@ -1,4 +1,4 @@
-import { isElement } from '../locator';
+import { isElement, noteIcons } from '../locator';
 import { type CaptureParts, swallow } from './captureParts';
 import { createClickCapture } from './clicks';
 import { chosenByPointer } from './fields';
@@ -72,7 +72,11 @@ export function createUserEvents(parts: CaptureParts) {
       if (isUserEvent(event)) annotations.settle();
       keys.onKeyDown(event);
     },
-    pointerover: (event: Event) => isUserEvent(event) && hovers.onPagePointerOver(event),
+    pointerover: (event: PointerEvent) => {
+      if (!isUserEvent(event)) return;
+      noteIcons(event);
+      hovers.onPagePointerOver(event);
+    },
     pointermove: (event: Event) => {
       if (!isUserEvent(event)) return;
       hovers.onPagePointerMove();

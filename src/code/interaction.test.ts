@@ -70,6 +70,7 @@ test.each([
   ],
   ['no list', '颜色？', undefined],
   ['nothing to show', [{}, ''], undefined],
+  ['blank texts', [{ id: 'q', question: ' ' }], undefined],
 ])('questions written as %s are shown readably or refused at once', async (_form, questions, shown) => {
   const { call } = await connect();
   const answer = call('ask_user_questions', { questions });

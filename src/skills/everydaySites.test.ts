@@ -446,6 +446,16 @@ const sites: Record<string, EverydaySite> = {
     received: ['1', '3'],
     told: '部分任务已完成：2 条成功，1 条失败',
   },
+  'a download centre that waits for news has opened': {
+    pages: {
+      '/a': `<button onclick="history.pushState(0, 0, '/files'); fetch('/news').then(() => ${send(`'news'`)})">下载中心</button>
+        <button onclick="${send(`'next'`)}">提交</button>`,
+      '/news': { delayMs: 60_000 },
+    },
+    steps: [open('/a'), click('menu', '下载中心'), click('next', '提交')],
+    received: ['next'],
+    told: '执行完成',
+  },
   'a success message that is gone before the page has its data': {
     pages: {
       '/a': `<button onclick="${send('1')}; notes.innerHTML = '<p class=message>已下单</p>'; setTimeout(() => notes.replaceChildren(), 900); fetch('/list')">提交</button>
@@ -454,6 +464,21 @@ const sites: Record<string, EverydaySite> = {
     },
     steps: [open('/a'), click('send', '提交'), { id: 'seen', action: 'verify', expectText: '已下单', severity: 'confirm', timeoutMs: 500 }],
     received: ['1'],
+    told: '执行完成',
+  },
+  'a message that is expected to come, and the next time to go': {
+    pages: {
+      '/a': `<button onclick="notes.innerHTML = '<p class=message>处理中</p>'; setTimeout(() => notes.replaceChildren(), 900)">刷新</button>
+        <div id=notes></div>`,
+    },
+    steps: [
+      open('/a'),
+      click('one', '刷新'),
+      { id: 'comes', action: 'verify', expectText: '处理中' },
+      click('two', '刷新'),
+      { id: 'goes', action: 'verify', assertion: 'textNotContains', expectText: '处理中', timeoutMs: 5000 },
+    ],
+    received: [],
     told: '执行完成',
   },
   'a row of which the page says nothing is neither done nor failed': {

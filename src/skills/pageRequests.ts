@@ -86,7 +86,7 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
      */
     async during<Result>(page: WebContents, act: () => Promise<Result>, limitMs = submission?.limitMs ?? waitMs.target): Promise<Result> {
       const { log, events } = (await withTimeout(follow(page), waitMs.question).catch(() => undefined)) ?? {};
-      const action = { ...beginning(limitMs), activeAt: Number.POSITIVE_INFINITY, submission };
+      const action = { ...beginning(limitMs), activeAt: Number.POSITIVE_INFINITY, submission, place: log?.place() };
       if (log) {
         for (const request of log.open.values()) request.isOlder = true;
         log.polled.clear();

@@ -17,6 +17,8 @@ export interface Cause {
   refused: Map<string, number>;
   /** Set for an action that may submit something. */
   submission?: Submission;
+  /** Where an action was done, see `place`. */
+  place?: string;
 }
 const noCause = (): Cause => ({ begunAt: 0, limitMs: 0, activeAt: 0, refused: new Map() });
 
@@ -63,6 +65,8 @@ export interface RequestLog {
   afterwards: Cause;
   /** Whether an address belongs to the page's site. */
   isOwn(address: string): boolean;
+  /** Names what the page shows: its address without a query, which a command can change, and without the `#` of a command that is a link. */
+  place(): string;
   isLoading(): boolean;
   /** Addresses that the page requests again and again, whatever is done on it. */
   polled: Set<string>;
@@ -76,6 +80,7 @@ export const createRequestLog = (page: WebContents, unanswered: UnansweredAddres
   afterwards: noCause(),
   load: page.isLoadingMainFrame() ? beginning(waitMs.target) : noCause(),
   isOwn: address => !page.isDestroyed() && siteOf(address) === siteOf(page.getURL()),
+  place: () => (page.isDestroyed() ? '' : page.getURL().replace(/\?[^#]*|#$/g, '')),
   isLoading: () => !page.isDestroyed() && page.isLoadingMainFrame(),
   unanswered,
 });
@@ -113,14 +118,18 @@ export function see(cause: Cause) {
   cause.activeAt = Math.max(cause.activeAt, Date.now());
 }
 
+/** Whether a cause's requests are still awaited. An action that has opened another view has made no file, which could take longer. */
+function isInTime(page: RequestLog, { begunAt, limitMs, place = page.place() }: Cause): boolean {
+  return Date.now() - begunAt < (place === page.place() ? limitMs : Math.min(limitMs, waitMs.target));
+}
+
 /** What a request that begins now belongs to. */
-function causeOfNext({ lastAction, load, afterwards, isLoading }: RequestLog): Cause | undefined {
-  const now = Date.now();
-  const isAwaited = ({ begunAt, limitMs }: Cause) => now - begunAt < limitMs;
-  const isActive = ({ activeAt }: Cause, withinMs: number) => now - activeAt <= withinMs;
-  if (isAwaited(lastAction) && isActive(lastAction, waitMs.suggestions)) return lastAction;
-  if (isAwaited(load) && (isActive(load, waitMs.lateData) || isLoading())) return load;
-  return isAwaited(afterwards) && isActive(afterwards, waitMs.lateData) ? afterwards : undefined;
+function causeOfNext(page: RequestLog): Cause | undefined {
+  const { lastAction, load, afterwards } = page;
+  const isActive = ({ activeAt }: Cause, withinMs: number) => Date.now() - activeAt <= withinMs;
+  if (isInTime(page, lastAction) && isActive(lastAction, waitMs.suggestions)) return lastAction;
+  if (isInTime(page, load) && (isActive(load, waitMs.lateData) || page.isLoading())) return load;
+  return isInTime(page, afterwards) && isActive(afterwards, waitMs.lateData) ? afterwards : undefined;
 }
 
 interface NewRequest {
@@ -231,7 +240,7 @@ export function isAwaited(page: RequestLog, which: 'lastAction' | 'load' | 'afte
   if (which === 'lastAction' && [...page.open.values()].some(({ sent }) => isSending(sent))) return true;
   const awaited = [...page.open.values()].filter(request => request.cause === cause);
   if (awaited.length === 0) return false;
-  if (Date.now() - cause.begunAt < cause.limitMs) return true;
+  if (isInTime(page, cause)) return true;
   for (const request of awaited) {
     if (!request.sent) page.unanswered.add(request.address);
     request.cause = undefined;

@@ -44,6 +44,8 @@ test('which items of a list are taken', () => {
 
 const entry = (more: Partial<TraceEntry> = {}): TraceEntry => ({ stepId: 's', action: 'click', path: 'fast', ok: true, ...more });
 const failed = entry({ ok: false });
+const setAlready = entry({ skipped: true, reason: 'already-in-target-state' });
+const unconfirmed = entry({ action: 'verify', outcomeReached: false, needsConfirmation: true });
 test.each<[string, TraceEntry[], object]>([
   [
     'a tolerated failure does not count as one',
@@ -57,6 +59,12 @@ test.each<[string, TraceEntry[], object]>([
     [entry({ action: 'verify', ok: false, outcomeReached: false })],
     { status: 'needs_confirmation', failedSteps: 0 },
   ],
+  [
+    'a switch that was on already brings no message',
+    [entry({ action: 'navigate' }), setAlready, unconfirmed],
+    { status: 'success', outcome: { reached: true, note: '' } },
+  ],
+  ['a message is still expected of what was done besides', [setAlready, entry(), unconfirmed], { status: 'needs_confirmation' }],
   ['a disabled check needs no confirmation', [entry({ action: 'verify', path: 'skipped', skipped: true })], { status: 'success' }],
   [
     'a loop counts by its steps',

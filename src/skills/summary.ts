@@ -15,11 +15,16 @@ const maxDoubts = 5;
 const isDone = ({ ok, skipped, action, path }: TraceEntry) =>
   ok !== false && !skipped && action !== 'navigate' && path !== 'recovered' && path !== 'guard';
 
+/** A box or a switch that was found as the user wants it. */
+const isFoundSet = ({ reason = '' }: TraceEntry) => ['already-in-target-state', 'state-already-correct'].includes(reason);
+
 /** What the steps of a trace add up to. */
 function readTrace(trace: TraceEntry[]) {
   const counts = { fastSteps: 0, escalatedSteps: 0, failedSteps: 0, skippedSteps: 0, continuedSteps: 0 };
   const found = { ...counts, processedItems: 0, failedItems: 0, leftOut: 0, isCut: false, passedOver: 0, done: 0 };
   const checks: TraceEntry[] = [];
+  const missed: TraceEntry[] = [];
+  let isSetAlready = false;
   let doubts: TraceEntry[] = [];
   const failures: FailedStep[] = [];
 
@@ -30,8 +35,11 @@ function readTrace(trace: TraceEntry[]) {
       checks.push(entry);
       // What the author has chosen as proof counts more.
       if (entry.outcomeReached === true) doubts = [];
+      // A page reports no success if nothing had to be changed.
+      else if (!isSetAlready || found.done + failures.length > 0 || !entry.needsConfirmation) missed.push(entry);
       return;
     }
+    isSetAlready ||= isFoundSet(entry);
     found.leftOut += Number(entry.leftOut) || 0;
     found.isCut ||= entry.isCut === true;
     found.passedOver += Number(entry.passedOver) || 0;
@@ -61,7 +69,7 @@ function readTrace(trace: TraceEntry[]) {
     if (isDone(entry)) found.done++;
   }
   trace.forEach(read);
-  return { ...found, checks, doubts, failures };
+  return { ...found, checks, missed, doubts, failures };
 }
 
 function doubtNote(doubts: TraceEntry[]): string {
@@ -73,9 +81,8 @@ function doubtNote(doubts: TraceEntry[]): string {
 
 /** Summarizes a run as counts, as the one verdict that every screen shows, and as a sentence for the assistant. */
 export function summarize(trace: TraceEntry[], meta: NonNullable<BrowserSkillSpec['meta']> = {}): SkillRunSummary {
-  const { checks, doubts, failures, processedItems, failedItems, leftOut, isCut, passedOver, done, ...counts } = readTrace(trace);
+  const { checks, missed, doubts, failures, processedItems, failedItems, leftOut, isCut, passedOver, done, ...counts } = readTrace(trace);
   const { fastSteps, escalatedSteps, failedSteps, skippedSteps, continuedSteps } = counts;
-  const missed = checks.filter(({ outcomeReached }) => outcomeReached !== true);
   const allItemsFailed = processedItems > 0 && failedItems >= processedItems;
 
   function statusOf(): SkillRunStatus {

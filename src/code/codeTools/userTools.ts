@@ -6,11 +6,12 @@ import type { Connections } from './connections';
 
 const waitMs = 30 * 60_000;
 const defaultTitle = '实施计划';
+const shownText = z.string().refine(given => given.trim() !== '');
 // Loose, because the page may know more of a question than the model is told.
 const question = z.looseObject({
   id: z.string().describe('问题的标识，回答中以 questionId 返回'),
-  question: z.string(),
-  options: z.array(z.looseObject({ label: z.string(), description: z.string().optional() })).optional(),
+  question: shownText,
+  options: z.array(z.looseObject({ label: shownText, description: z.string().optional() })).optional(),
   type: z.enum(['single', 'multiple']).optional().describe('multiple 表示可以选择多个选项'),
   required: z.boolean().optional().describe('false 表示用户可以跳过'),
 });

@@ -26,7 +26,8 @@ const text: Assertion = async (step, run, page) => {
   const answer = await run.operate(page, { kind: 'verifyOutcome', expectText: String(step.expectText ?? '') });
   if (answer.status !== 'ok') return { evidence: [] };
   const found = { evidence: answer.notices.slice(0, 3), finalUrl: answer.url, finalTitle: answer.title };
-  if (hasAppeared(run, String(step.expectText ?? ''), answer)) return { ...found, matched: true };
+  // A message can be gone again: it has come, as expected, but the page doesn't hold it.
+  if (step.assertion !== 'textNotContains' && hasAppeared(run, String(step.expectText ?? ''), answer)) return { ...found, matched: true };
   const isOld = answer.where === 'page' && isOldText(run, String(step.expectText ?? ''), answer);
   return isOld ? { ...found, matched: false, isOld } : { ...found, matched: answer.matched };
 };

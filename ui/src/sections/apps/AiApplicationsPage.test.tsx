@@ -244,18 +244,37 @@ test('an upgrade is reported when the new version runs; one that fails leaves th
   await expect.element(button('有新版本，可升级至 v1.1.0')).not.toBeInTheDocument();
 });
 
-test('the notice of a running upgrade closes when the upgrade has ended', async () => {
+/** The server reports an upgrade as running until the returned function is called. */
+async function showRunningUpgrade() {
   await signInAs('owner');
   const all = await enterpriseApi.listApplications();
   const applications = all.applications.map(one => ({ ...one, upgradeInProgress: one.name === '茶席设计助手' }));
   const requestedApplication = applications.find(({ upgradeInProgress }) => upgradeInProgress);
   const list = vi.spyOn(enterpriseApi, 'listApplications').mockResolvedValue({ ...all, applications, requestedApplication });
+  return () => list.mockRestore();
+}
+
+test('the notice of a running upgrade closes when the upgrade has ended', async () => {
+  const end = await showRunningUpgrade();
   await renderSignedIn(<ApplicationsSection />);
   await button('打开茶席设计助手').click();
   const notice = page.getByRole('dialog', { name: '应用正在升级中' });
   await expect.element(notice).toBeVisible();
-  list.mockRestore();
+  end();
   await expect.element(notice).not.toBeInTheDocument();
+});
+
+test('an open marketplace follows a running upgrade to its end', async () => {
+  const end = await showRunningUpgrade();
+  const listings = await enterpriseApi.listSaasMarketplaceApplications();
+  for (const { installation } of listings.applications) if (installation) installation.updateAvailable = true; // as while it ran
+  vi.spyOn(enterpriseApi, 'listSaasMarketplaceApplications').mockResolvedValue(listings);
+  await renderSignedIn(<ApplicationsSection />);
+  await button('发现应用').click();
+  await button('查看茶席设计助手详情').click();
+  await expect.element(button('升级中…')).toBeDisabled();
+  end();
+  await expect.element(button('已添加')).toBeDisabled();
 });
 
 test('applications that couldn’t be loaded appear once the server is reachable again', async () => {

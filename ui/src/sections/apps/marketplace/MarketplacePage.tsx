@@ -9,12 +9,13 @@ import type { Applications } from '../useApplicationList';
 import { installWithRefresh } from './installWithRefresh';
 import { ListingDetail } from './ListingDetail';
 import { ListingsView } from './ListingsView';
+import type { ListingActions } from './listingParts';
 import { useMarketplace } from './useMarketplace';
 
 interface MarketplacePageProps {
   /** The team's application list, which is reloaded after an addition or upgrade. */
   applications: Pick<Applications, 'visible' | 'reload'>;
-  upgrades: Pick<RunningUpgrades, 'follow'>;
+  upgrades: Pick<RunningUpgrades, 'follow' | 'isUpgrading'>;
   onBack(): void;
   onOpenApplications(): void;
 }
@@ -57,7 +58,8 @@ export function MarketplacePage({ applications, upgrades, onBack, onOpenApplicat
     },
     { success: (_, { name, latestVersion }) => `「${name}」已开始升级至 ${latestVersion.displayVersion}`, failure: '升级应用失败' },
   );
-  const busyId = install.busy || upgrade.busy ? (target?.id ?? '') : '';
+  const saving = install.busy || upgrade.busy;
+  const installedAs = ({ installation }: SaasMarketplaceListing) => applications.visible.find(({ id }) => id === installation?.id);
 
   async function confirm(listing: SaasMarketplaceListing) {
     if (!(await (listing.installation ? upgrade : install).run(listing)).ok) return;
@@ -65,7 +67,17 @@ export function MarketplacePage({ applications, upgrades, onBack, onOpenApplicat
     setDetail(undefined);
   }
 
-  const actions = { busyId, onAction: setTarget };
+  const actions: ListingActions = {
+    isBusy(listing) {
+      const installed = installedAs(listing);
+      return (saving && target?.id === listing.id) || (installed !== undefined && upgrades.isUpgrading(installed));
+    },
+    // The listings aren't loaded again when an upgrade has ended.
+    isInstalled: listing =>
+      !!listing.installation &&
+      (!listing.installation.updateAvailable || installedAs(listing)?.displayVersion === listing.latestVersion.displayVersion),
+    onAction: setTarget,
+  };
   return (
     <>
       {detail && (
@@ -79,12 +91,7 @@ export function MarketplacePage({ applications, upgrades, onBack, onOpenApplicat
       )}
       <ListingsView marketplace={marketplace} hidden={detail !== undefined} onBack={onBack} onOpen={setDetail} {...actions} />
       {target && (
-        <InstallConfirmDialog
-          listing={target}
-          busy={busyId !== ''}
-          onConfirm={() => confirm(target)}
-          onClose={() => setTarget(undefined)}
-        />
+        <InstallConfirmDialog listing={target} busy={saving} onConfirm={() => confirm(target)} onClose={() => setTarget(undefined)} />
       )}
       {added && <MarketplaceAddedNotice {...added} onOpenApplications={onOpenApplications} onDismiss={() => setAdded(undefined)} />}
     </>

@@ -3,29 +3,32 @@ import { Box, Button, brandColor, cleanTokens, oneLine, statusTones, uiColors } 
 import { OfficialIcon, UnverifiedIcon, VerifiedIcon, VerifiedPersonIcon } from '../icons';
 
 export interface ListingActions {
-  /** The listing that is being added or upgraded, or an empty string. */
-  busyId: string;
+  isBusy(listing: SaasMarketplaceListing): boolean;
+  /** Whether the team has the latest version. */
+  isInstalled(listing: SaasMarketplaceListing): boolean;
   onAction(listing: SaasMarketplaceListing): void;
 }
 
 export function ListingActionButton({
   listing,
-  busyId,
+  isBusy,
+  isInstalled,
   onAction,
   large,
 }: ListingActions & { listing: SaasMarketplaceListing; large?: boolean }) {
-  const { id, installation } = listing;
+  const { installation } = listing;
   const verb = installation ? '升级' : '添加';
-  const done = installation && !installation.updateAvailable;
+  const busy = isBusy(listing);
+  const done = !busy && isInstalled(listing);
   return (
     <Button
       size={large ? 'large' : 'small'}
       variant={installation ? 'outlined' : 'contained'}
-      disabled={done || busyId === id}
+      disabled={busy || done}
       onClick={() => onAction(listing)}
       sx={installation && { '&, &:hover': { backgroundColor: uiColors.surface } }}
     >
-      {done ? '已添加' : busyId === id ? `${verb}中…` : verb}
+      {busy ? `${verb}中…` : done ? '已添加' : verb}
     </Button>
   );
 }
