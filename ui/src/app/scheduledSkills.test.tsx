@@ -21,8 +21,9 @@ afterEach(() => {
 function start({
   chains = new Map(),
   getBrowserSkill = async (id: string) => skillOf(id),
+  schedules = [],
   ...more
-}: { chains?: SiteRunChains } & Partial<Record<keyof AutomationApi, unknown>> = {}) {
+}: { chains?: SiteRunChains; schedules?: Partial<BrowserSkillSchedule>[] } & Partial<Record<keyof AutomationApi, unknown>> = {}) {
   const api = {
     listBrowserSkills: async () => ({ skills: [], hasMore: false }),
     listServerRunPlans: async () => [],
@@ -35,6 +36,7 @@ function start({
   desktop.answer({
     browser: {
       scheduleSetContext: () => [],
+      scheduleList: () => schedules as BrowserSkillSchedule[],
       scheduleReconcile: () => ({ removed: 0, schedules: [] }),
       scheduleRemove: () => ({ removed: true }),
       scheduleGet: () => ({ enabled: true }) as BrowserSkillSchedule,
@@ -132,7 +134,10 @@ test('a deleted skill loses its schedule; one that cannot be loaded counts as fa
   due('unread');
   await eventually(() => expect(completed()).toEqual([['unread', 'failed', 'run-unread']]));
   expect(desktop.callsOf('browser.scheduleRemove')).toEqual([['gone']]);
-  expect(noticeStore.listDesktopNotices().map(({ body }) => body)).toEqual([expect.stringMatching(/^查单 · 没有执行：没有网络。/)]);
+  expect(noticeStore.listDesktopNotices().map(({ body }) => body)).toEqual([
+    expect.stringMatching(/^查单 · 没有执行：没有网络。/),
+    '查单 · 技能已被删除或不再对你开放，定时执行已取消',
+  ]);
 });
 
 test.each([
@@ -149,11 +154,14 @@ test.each([
   expect([...runs.keys()]).toEqual(['first']);
 });
 
-test('a skill that may no longer be used by schedules does not run', async () => {
+test('a skill that may no longer be used by schedules does not run, and the user is told', async () => {
   const { due, runs, completed } = start({ getBrowserSkill: async (id: string) => ({ ...skillOf(id), isEnabled: false }) });
   due('a');
   await eventually(() => expect(completed()).toEqual([['a', 'cancelled', 'run-a']]));
   expect(runs.size).toBe(0);
+  expect(noticeStore.listDesktopNotices()).toContainEqual(
+    expect.objectContaining({ body: expect.stringMatching(/^查单 · 没有执行：这个技能/) }),
+  );
 });
 
 test('a run that still waits when the user signs out is cancelled', async () => {
@@ -194,8 +202,9 @@ test.each([
   ['there are more than can be listed', () => ({ skills: [], hasMore: true }), []],
 ])('schedules are compared with the usable skills only when %s', async (_when, answer, calls) => {
   const listBrowserSkills = vi.fn(async ({ page }: { page: number }) => answer(page));
-  start({ listBrowserSkills });
+  start({ listBrowserSkills, schedules: [{ skillId: 's9', skillName: '对账', enabled: true }] });
   const isRead = () => expect(listBrowserSkills.mock.calls.length).toBeGreaterThanOrEqual(calls.length ? 6 : 3);
   await eventually(isRead);
   await eventually(() => expect(desktop.callsOf('browser.scheduleReconcile')).toEqual(calls));
+  await eventually(() => expect(noticeStore.listDesktopNotices().map(({ body }) => body?.slice(0, 2))).toEqual(calls.map(() => '对账')));
 });

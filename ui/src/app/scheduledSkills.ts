@@ -38,7 +38,10 @@ export function runScheduledSkills(
   let stopped = false;
   const stopReconciling = repeat(reconcileEveryMs, async ended => {
     const skillIds = await listUsableSkillIds(api);
-    if (!ended()) await browser.scheduleReconcile(skillIds);
+    const schedules = ended() ? [] : await browser.scheduleList();
+    if (ended()) return;
+    await browser.scheduleReconcile(skillIds);
+    for (const schedule of schedules) if (schedule.enabled && !skillIds.includes(schedule.skillId)) reportGone(schedule);
   });
   const stopListening = browser.onScheduleDue(due => void start(due).catch(ignore));
   return () => {
@@ -56,7 +59,8 @@ export function runScheduledSkills(
       if (!skill?.spec) throw new Error('自动化内容为空，请先完成流程配置');
     } catch (error) {
       const isGone = statusOf(error) === 403 || statusOf(error) === 404;
-      if (!isGone) reportNotStarted(due, error);
+      if (isGone) reportGone(due);
+      else reportNotStarted(due, error);
       await (isGone ? browser!.scheduleRemove(skillId) : browser!.scheduleComplete(skillId, 'failed', runId));
       return;
     }
@@ -75,13 +79,17 @@ export function runScheduledSkills(
   function reportNotStarted(due: DueSkillSchedule, error: unknown) {
     report(due, `没有执行：${messageOf(error)}。可在“自动化技能”里手动执行`);
   }
-  function report({ skillName }: DueSkillSchedule, problem: string) {
+  function reportGone(schedule: Pick<DueSkillSchedule, 'skillName'>) {
+    report(schedule, '技能已被删除或不再对你开放，定时执行已取消');
+  }
+  function report({ skillName }: Pick<DueSkillSchedule, 'skillName'>, problem: string) {
     if (!stopped) addDesktopNotice({ type: 'task', failed: true, title: '定时任务未完成', body: `${skillName} · ${problem}` });
   }
 
   async function carryOut(due: DueSkillSchedule, skill: BrowserSkill): Promise<'success' | 'failed' | 'cancelled'> {
     const { skillId, enabled } = due;
     const isCancelled = () => stopped || enabled === false || skill.isEnabled === false;
+    if (enabled !== false && skill.isEnabled === false) report(due, '没有执行：这个技能已被设为不允许定时任务调用');
     if (isCancelled()) return 'cancelled';
     try {
       const { buildScheduledRun, createUnreportedRuns, readRunReply } = await import('../sections/browser/run/scheduledRun');
