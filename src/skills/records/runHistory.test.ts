@@ -128,7 +128,7 @@ test('a run interrupted by the application’s exit appears once in the history 
   expect(interrupted).toMatchObject({
     name: '对账',
     status: 'stopped',
-    error: '应用在技能执行中退出，执行被中断（已完成 3 步）',
+    error: '应用在技能执行中退出，执行被中断（已完成 3 步，下一步可能已经生效，请核对后再执行）',
     artifacts: [{ ...artifact, count: 2 }],
     runTrace: [{ stepId: 'open' }, { stepId: 'list', children: items }, { stepId: 'last' }],
   });

@@ -95,7 +95,7 @@ function toRecord([beginning, ...lines]: unknown[]): LocalRunRecord | undefined 
     runTrace.push({ ...own, ...parts } as TraceEntry);
   }
   const artifacts = mergeRunArtifacts([...files.values()], runTrace);
-  const error = `应用在技能执行中退出，执行被中断（已完成 ${runTrace.filter(({ ok }) => ok).length} 步）`;
+  const error = `应用在技能执行中退出，执行被中断（已完成 ${runTrace.filter(({ ok }) => ok).length} 步，下一步可能已经生效，请核对后再执行）`;
   const { batch: planned, ...about } = beginning as RunBeginning;
   const batch = planned ? interruptedBatch(planned, runTrace, currentRow, rowErrors) : null;
   const summary = summarize(runTrace);
