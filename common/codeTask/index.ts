@@ -38,6 +38,12 @@ export interface CodeTaskAttachment {
   base64: string;
 }
 
+/** The errors of a task that was stopped, or ended by quitting, before the server had answered what it submitted. */
+export const unconfirmedStops = {
+  release: '停止之前，发布请求已经发出，结果尚未确认，请查看“发布历史”',
+  template: '停止之前，模板投稿已经发出，结果尚未确认，请查看“模板历史”',
+};
+
 /** The state of one execution; kept until the page has saved its outcome. */
 export interface CodeTaskSnapshot {
   executionId: string;

@@ -54,7 +54,7 @@ function saysOnly(shown: string, wanted: string): boolean {
 /** Short texts that say more than the wanted one, for the message about a missing target. */
 export function textsAround(wanted: string, root: Root): string[] {
   const longer = innermost(queryAll(root, textPool).filter(element => isHitTestVisible(element) && renderedText(element).includes(wanted)));
-  return [...new Set(longer.map(renderedText))].filter(text => text.length < wanted.length + 20).slice(0, 3);
+  return [...new Set(longer.map(renderedText))].filter(text => text !== wanted && text.length < wanted.length + 20).slice(0, 3);
 }
 
 /** The label as a replayed step reads it: the first one, as it is rendered. */

@@ -11,10 +11,13 @@ const stillViews = 3;
 
 const scrolls = (element: Element) => {
   if (element.scrollHeight <= element.clientHeight + 1 || element.clientHeight === 0) return false;
-  const { overflowY } = getComputedStyle(element);
+  const { overflowY, willChange } = getComputedStyle(element);
   if (element === document.scrollingElement) return overflowY !== 'hidden';
   // Some libraries scroll a list that draws only what is in view by a script of their own.
-  return /auto|scroll|overlay/.test(overflowY) || (overflowY === 'hidden' && /virtual/i.test(element.getAttribute('class') ?? ''));
+  return (
+    /auto|scroll|overlay/.test(overflowY) ||
+    (overflowY === 'hidden' && (willChange === 'transform' || /virtual/i.test(element.getAttribute('class') ?? '')))
+  );
 };
 
 /** Scrolls a box down by one view, or to its end where its content has stayed the same for some views; false if it is there. */

@@ -134,10 +134,10 @@ describe('clicks without the node menu', () => {
     expect(await events()).toMatchObject([{ type: 'click', element: { id: 's' } }]);
   });
 
-  test('a transfer never starts; a click on a canvas reports its position', async ({ page }) => {
+  test('a transfer never starts, unlike what sends the chosen file; a click on a canvas reports its position', async ({ page }) => {
     const { events } = await record(
       page,
-      '<button id=e onclick="acted=1">导出报表</button><input type=file id=f><div><canvas style="display:block" width=200 height=100 onclick="drawn=1"></canvas></div>',
+      '<button id=e onclick="acted=1">导出报表</button><input type=file id=f><button id=g onclick="began=1">开始上传</button><div><canvas style="display:block" width=200 height=100 onclick="drawn=1"></canvas></div>',
     );
     let choosers = 0;
     page.on('filechooser', () => choosers++);
@@ -146,13 +146,15 @@ describe('clicks without the node menu', () => {
     expect(await notice.textContent()).toContain('执行时才下载');
     await page.locator('#f').click();
     expect(await notice.textContent()).toContain('执行时再选文件');
+    await page.locator('#g').click();
     await page.locator('canvas').click();
     expect(await events()).toMatchObject([
       { type: 'download', nodeAction: 'download', nodeLabel: '下载文件', annotationSource: 'automatic' },
       { type: 'upload', nodeAction: 'upload', nodeLabel: '上传文件' },
+      { type: 'click' },
       { type: 'visualClick', point: { xRatio: 0.5, yRatio: 0.5 } },
     ]);
-    expect([choosers, await page.evaluate('[window.acted, window.drawn]')]).toEqual([0, [undefined, 1]]);
+    expect([choosers, await page.evaluate('[window.acted, window.began, window.drawn]')]).toEqual([0, [undefined, 1, 1]]);
   });
 
   test.for([true, false])(

@@ -60,12 +60,14 @@ function isDisplayed(element: Element): boolean {
 }
 
 const uploadWord = /上传|导入|upload|import(?!an)/i; // not "important"
+/** Sends the files that have been chosen before. */
+const sendsFiles = /^(开始|确认|确定)(上传|导入)$/;
 const downloadWord = /下载|导出|download|export/i;
 
 /** Whether a click would open the system's file dialog or start a download. */
 export function transferActionOf(element: Element): 'upload' | 'download' | '' {
   const text = clip(renderedTextOf(element), 40);
-  if (element.getAttribute('type')?.toLowerCase() === 'file' || uploadWord.test(text)) return 'upload';
+  if (element.getAttribute('type')?.toLowerCase() === 'file' || (uploadWord.test(text) && !sendsFiles.test(text))) return 'upload';
   return element.closest('a')?.hasAttribute('download') || downloadWord.test(text) ? 'download' : '';
 }
 

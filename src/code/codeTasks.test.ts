@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Account } from '../../common/account';
 import { codeBridge } from '../../common/bridge/code';
-import type { CodeTaskSnapshot } from '../../common/codeTask';
+import { type CodeTaskSnapshot, unconfirmedStops } from '../../common/codeTask';
 import { createTestIpc, testPage } from '../../tests/support/ipc';
 import type { ZaruTaskOptions, ZaruTaskResult } from '../engine';
 import { type CodeRunner, createCodeRunner } from './codeRunner';
@@ -151,7 +151,9 @@ test('a release that was submitted before a stop is announced to its account onl
   start('s', { projectId: 'p' });
   await engineRun();
   const slot = code.activeCodeTasks.get('s')!;
+  slot.unanswered = 'release';
   await ipc.ask(codeBridge.stopTask, { sessionId: 's' });
+  expect(await stateOf('s')).toMatchObject({ status: 'aborted', error: unconfirmedStops.release });
   await ipc.ask(codeBridge.acknowledgeTask, { sessionId: 's', executionId: 's1' });
   code.announceRelease(slot, 7);
   account = { userId: 'next', enterpriseId: 't' };

@@ -56,7 +56,7 @@ export async function act<Answer extends Reply>(
   const missing = await readyToAct(step, run, page, { locator, isSearched });
   if (missing) {
     run.progress({ stage: 'step-failed', stepId: step.id, intent: step.intent ?? '', reason: missing });
-    return entry({ ok: false, error: missing });
+    return entry({ ok: false, reason: 'miss', notFound: missing });
   }
   const needless = await deed.isNeedless?.();
   if (needless) return needless;

@@ -154,7 +154,7 @@ const sites: Record<string, EverydaySite> = {
   },
   'a row far down in a table that draws only what is in view': {
     pages: {
-      '/a': `<div id=box style="height: 300px; overflow: auto"><div style="height: 12000px; position: relative" id=all></div></div><script>
+      '/a': `<div id=box style="height: 300px; overflow: hidden; will-change: transform"><div style="height: 12000px; position: relative" id=all></div></div><script>
         const draw = () => {
           const first = Math.floor(box.scrollTop / 30);
           all.innerHTML = Array.from({ length: 12 }, (_, at) => first + at).map(at => '<p style="position: absolute; margin: 0; top: ' + at * 30 +

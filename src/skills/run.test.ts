@@ -106,6 +106,12 @@ test.concurrent.each<[string, string, Partial<BrowserSkillStep>, Record<string, 
     { locator: { text: '保存' }, waitForMs: 1000 },
     { reason: 'miss', error: '未能完成「点击「保存」」：当前网页需要登录' },
   ],
+  [
+    'a sign-in page is given as the reason for a missing dialog',
+    '/form',
+    { locator: { text: '保存', scope: 'dialog' }, waitForMs: 1000 },
+    { reason: 'miss', error: '当前网页需要登录' },
+  ],
   ['containers are not for the executor', '/twins', { action: 'dance' as 'click' }, { error: '不支持的确定性步骤类型：dance' }],
 ])('%s', async (_behaviour, path, step, failure) => {
   const { run, browser } = await setup.open(site.origin + path);

@@ -21,9 +21,9 @@ export const mayHaveActed = ({ reason, isUnanswered }: TraceEntry) =>
 /** A failed load or a sign-in page explains a missing target better than the locator error does. */
 async function explainMiss({ notFound, ...result }: TraceEntry, run: SkillRun): Promise<TraceEntry> {
   const page = run.browser.getActiveWebContents();
-  if (result.ok !== false || result.reason !== 'miss' || !page || page.isDestroyed()) return result;
-  const asked = callInFrame<NoData | null>(page, pageCall('whyNothingIsFound', null));
-  const told = await withTimeout(asked, waitMs.question).catch(() => null); // no explanation if the page doesn't respond
+  if (result.ok !== false || result.reason !== 'miss') return result;
+  const asked = page && callInFrame<NoData | null>(page, pageCall('whyNothingIsFound', null));
+  const told = asked && (await withTimeout(asked, waitMs.question).catch(() => null)); // no explanation if the page has gone or doesn't respond
   const reason = told?.sentence ?? notFound;
   return reason ? { ...result, error: [result.error, reason].filter(Boolean).join('：') } : result;
 }

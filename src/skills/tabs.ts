@@ -41,7 +41,9 @@ export async function goToTaughtTab(run: SkillRun, { ui, locator }: BrowserSkill
   const taught = placeOf(ui?.url);
   if (!taught || locator?.inFrame) return;
   const { initial, primary } = stateOf(run);
-  const ofRun = run.browser.listAutomationTabs().filter(({ id, active }) => active || id === primary || !initial.has(id));
+  const tabs = run.browser.listAutomationTabs();
+  if (!tabs.some(({ active }) => active)) return; // the run works in a window of its own, and the tabs are the user's
+  const ofRun = tabs.filter(({ id, active }) => active || id === primary || !initial.has(id));
   const [tab, ...others] = ofRun.filter(({ url }) => placeOf(url) === taught);
   if (tab && others.length === 0 && !tab.active) await run.browser.switchAutomationTab(tab.id);
 }

@@ -187,6 +187,7 @@ test.each([
     headCommitSha,
   );
   expect([await releases(), announceRelease.mock.calls]).toMatchObject(submitted ? [[{ version: 1 }], [[running, 1]]] : [[], []]);
+  expect(running.unanswered).toBe(submitted ? 'release' : undefined);
 });
 
 test('a release whose answer is lost is not reported as failed, so that it is not made twice', async () => {

@@ -107,7 +107,8 @@ export function createCodePublishing(deps: CodePublishingDeps) {
     const [categoryId, name] = [trimmed(template.categoryId), trimmed(template.name)];
     const description = trimmed(request.description || request.releaseNote);
     const includePaths = Array.isArray(template.includePaths) ? template.includePaths : [];
-    const { cwd, projectId, abort, ...task } = taskOf(request, '模板投稿工具只能操作当前正在执行的模板副本');
+    const task = taskOf(request, '模板投稿工具只能操作当前正在执行的模板副本');
+    const { cwd, projectId, abort } = task;
     if (!task.templateWorkspace || !cwd.includes(`${sep}qiwu-template-`))
       throw new Error('模板投稿必须在平台创建的独立副本中进行，已阻止修改正式应用目录');
     if (!task.templateSubmissionToolEnabled) throw new Error('当前企业未开通模板投稿能力');
@@ -122,7 +123,8 @@ export function createCodePublishing(deps: CodePublishingDeps) {
     const artifactUrl = await uploadReleaseBundle(apiJson, bundle, { projectId, abort }, token);
     abort.signal.throwIfAborted();
     const submission = { name, categoryId, description, artifactUrl, ...describe(bundle), includePaths };
-    return post(apiJson, projectId, 'template-submissions', submission, token).catch(error => {
+    const answer = noteUntilAnswered(task, 'template', post(apiJson, projectId, 'template-submissions', submission, token));
+    return answer.catch(error => {
       if (!mayHaveArrived(error)) throw error;
       return failure('submission', { code: 'TEMPLATE_SUBMISSION_IN_PROGRESS', message: unconfirmed.template });
     });
@@ -171,6 +173,17 @@ const post = (apiJson: DesktopAgentJson, projectId: string, resource: string, bo
     method: 'POST',
     body: JSON.stringify(body),
   });
+
+/** A task that is stopped before the answer keeps the note, since what was submitted may take effect. */
+async function noteUntilAnswered<Answer>(task: ActiveCodeTask, what: ActiveCodeTask['unanswered'], request: Promise<Answer>) {
+  task.unanswered = what;
+  try {
+    return await request;
+  } finally {
+    if (!task.abort.signal.aborted) task.unanswered = undefined;
+  }
+}
+
 const describe = ({ runtime, applicationType, sourceSubdir, dockerfilePath, port }: ReleaseBundle) => ({
   runtime,
   applicationType,
@@ -241,7 +254,8 @@ async function publish(
   abort.signal.throwIfAborted();
   const body = { releaseNote, artifactUrl, ...describe(bundle), sourceCommitSha: synced.head };
   try {
-    const { release, deploymentStarted } = await post(apiJson, projectId, 'releases', body, token);
+    const request = post(apiJson, projectId, 'releases', body, token);
+    const { release, deploymentStarted } = await noteUntilAnswered(task, 'release', request);
     const version = Number(release?.version) || 0;
     announceRelease(task, version);
     return {

@@ -146,9 +146,12 @@ async function skipIfOptional({ step, run, page, skip }: Interaction) {
 }
 
 /** What isn't there. A page that hasn't loaded, or asks for a sign-in, is the better reason, see `explainMiss`. */
-function notFound({ text, domText, ariaLabel, labelText, placeholder }: StepLocator): string {
-  const shown = (text || domText || ariaLabel || labelText || placeholder || '').trim().slice(0, 48);
-  return shown ? `页面上没有找到「${shown}」` : '页面上没有找到这个元素';
+function notFound(locator: StepLocator): string {
+  const nameOf = ({ text, domText, ariaLabel, labelText, placeholder }: Partial<StepLocator>) =>
+    (text || domText || ariaLabel || labelText || placeholder || '').trim().slice(0, 48);
+  const shown = nameOf(locator);
+  const row = nameOf(locator.anchors?.find(({ relation }) => relation === 'sameRow')?.locator ?? {});
+  return shown ? `页面上没有找到${row && `「${row}」的`}「${shown}」` : '页面上没有找到这个元素';
 }
 
 /** Why a page hasn't carried out an action, as far as its answer says; may be empty. */

@@ -18,7 +18,16 @@ import { isTerminalEvent } from '../../../common/assistantReply';
 import { createClient, requestPath } from './client';
 import { standard } from './clients';
 import { reportUiError } from './diagnostics';
-import { type ApiRequestOptions, apiRequest, failureText, readJson, serverOrigin, withOwn, withToken } from './request';
+import {
+  type ApiRequestOptions,
+  apiRequest,
+  failureText,
+  hasExpiredAndIsRenewed,
+  readJson,
+  serverOrigin,
+  withOwn,
+  withToken,
+} from './request';
 import { readSseEvents } from './streams';
 import { uploadAssistantFile, uploadImageByCredential } from './uploads';
 
@@ -44,11 +53,13 @@ function log(line: string) {
 }
 
 /** Failures of the assistant service never sign the user out. */
-async function assistantRequest(path: string, { body, ...options }: ApiRequestOptions = {}): Promise<unknown> {
+async function assistantRequest(path: string, request: ApiRequestOptions = {}): Promise<unknown> {
+  const { body, ...options } = request;
   const headers = withOwn(withToken({ 'Content-Type': 'application/json' }), options.headers);
   const response = await fetch(serverOrigin + path, { ...options, headers, body: typeof body === 'string' ? body : JSON.stringify(body) });
   if (response.status === 204) return undefined;
   if (response.ok) return readJson(response);
+  if (response.status === 401 && (await hasExpiredAndIsRenewed())) return assistantRequest(path, request);
   const record = {
     contentType: response.headers.get('content-type') ?? '',
     contentLength: response.headers.get('content-length') ?? '',
@@ -92,12 +103,19 @@ export const createAssistantTraceId = () => `as-${Date.now()}-${Math.random().to
 const rejectingStatuses = [400, 401, 403, 404, 422];
 const serverText = (answer: Record<string, unknown>) => (typeof answer.error === 'string' ? answer.error : '');
 
-/** Sends one message and reads its reply until the stream ends, with or without a terminal event. It is never retried here. */
-export async function streamAssistantMessage(
-  sessionId: string,
-  { content, attachments = [], clientContext, pendingDelivery, continuationOf, continuationOfTraceId }: StreamRequest,
-  { traceId, signal, onEvent }: { traceId: string; signal?: AbortSignal; onEvent(event: AssistantStreamEvent): void },
-): Promise<void> {
+interface ReplyStream {
+  traceId: string;
+  signal?: AbortSignal;
+  onEvent(event: AssistantStreamEvent): void;
+}
+
+/**
+ * Sends one message and reads its reply until the stream ends, with or without a terminal event. It is repeated only after an expired sign-in
+ * has been renewed.
+ */
+export async function streamAssistantMessage(sessionId: string, message: StreamRequest, stream: ReplyStream): Promise<void> {
+  const { content, attachments = [], clientContext, pendingDelivery, continuationOf, continuationOfTraceId } = message;
+  const { traceId, signal, onEvent } = stream;
   const response = await fetch(serverOrigin + fillPath(assistantStreams.streamAssistantMessage.route, { id: sessionId }), {
     method: 'POST',
     headers: withToken({ 'Content-Type': 'application/json', Accept: 'text/event-stream', [traceIdHeader]: traceId }),
@@ -105,6 +123,7 @@ export async function streamAssistantMessage(
     signal,
   });
   const { ok, body, status } = response;
+  if (status === 401 && (await hasExpiredAndIsRenewed()) && !signal?.aborted) return streamAssistantMessage(sessionId, message, stream);
   if (!ok || !body) {
     const answer = await readJson(response);
     log(`[assistant-stream ${status}] POST sessions/${sessionId}/messages/stream -> ${JSON.stringify(answer).slice(0, 500)}`);

@@ -10,6 +10,7 @@ import {
   getAuthToken,
   setAuthToken,
 } from '.';
+import { assistantApi, streamAssistantMessage } from './chat';
 import { fetchBlob, postFormData } from './request';
 
 const respondingWith = (path: string, answer: object) => `${path}?answer=${encodeURIComponent(JSON.stringify(answer))}`;
@@ -76,7 +77,11 @@ describe('401', () => {
     },
   );
 
-  test('a request of the collaboration client is sent again after an expired sign-in, but a refusal of its own ends none', async () => {
+  test.each([
+    ['the collaboration client', () => collaborationApi.list()],
+    ['the assistant', () => assistantApi.listSessions()],
+    ['a message to the assistant', () => streamAssistantMessage('s', { content: '好' }, { traceId: 't', onEvent() {} })],
+  ])('a request of %s is sent again after an expired sign-in, but a refusal of its own ends none', async (_client, request) => {
     const paths: string[] = [];
     const answers = [401, 401, 200, 401, 200];
     const send = vi.spyOn(window, 'fetch').mockImplementation(async path => {
@@ -86,8 +91,8 @@ describe('401', () => {
     const renew = () => awaitRenewal(new Promise(signedIn => setTimeout(signedIn, 0, true)));
     window.addEventListener(authExpiredEvent, renew);
     setAuthToken('old');
-    await collaborationApi.list();
-    await expect(collaborationApi.list()).rejects.toMatchObject({ status: 401 });
+    await request();
+    await expect(request()).rejects.toMatchObject({ status: 401 });
     window.removeEventListener(authExpiredEvent, renew);
     awaitRenewal(undefined);
     send.mockRestore();

@@ -193,8 +193,8 @@ async function isRenewed(path: string, response: Response, sent: Headers): Promi
   return !path.startsWith('/api/enterprise/auth/') && (await renewal) === true;
 }
 
-/** Asks the account's own server: only its answer ends a sign-in. */
-async function hasExpiredAndIsRenewed(): Promise<boolean> {
+/** After a 401 of another service, asks the account's own server: only its answer ends a sign-in. True: repeat the request. */
+export async function hasExpiredAndIsRenewed(): Promise<boolean> {
   await apiRequest('/api/enterprise/auth/me').catch(() => undefined);
   return isRenewing() && (await renewal) === true;
 }

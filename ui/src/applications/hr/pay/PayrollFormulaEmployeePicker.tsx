@@ -7,6 +7,7 @@ import {
   DialogButtons,
   EmptyState,
   isHrFeatureEnabled,
+  listEntry,
   MemberAvatar,
   OverlayFrame,
   SearchField,
@@ -32,6 +33,7 @@ export function PayrollFormulaEmployeePicker({ employees, selectedIds, onClose, 
       (text ?? '').toLowerCase().includes(query.toLowerCase()),
     ),
   );
+  const firstSelectable = found.find(({ selectable }) => selectable);
   const toggle = (id: string) => setChosen(chosen.includes(id) ? chosen.filter(other => other !== id) : [...chosen, id]);
   const placeholder = isHrFeatureEnabled('department') ? '搜索姓名、工号、部门或职位' : '搜索姓名、工号或职位';
   return (
@@ -56,7 +58,14 @@ export function PayrollFormulaEmployeePicker({ employees, selectedIds, onClose, 
           <EmptyState title="没有找到员工" />
         ) : (
           <VirtualRows items={found} keyOf={one => one.id} rowHeight={56} gap={4} sx={{ flex: 1, minHeight: 0 }}>
-            {one => <EmployeeRow employee={one} chosen={chosen.includes(one.id)} onToggle={() => toggle(one.id)} />}
+            {(one, isFirst) => (
+              <EmployeeRow
+                employee={one}
+                first={isFirst || one === firstSelectable}
+                chosen={chosen.includes(one.id)}
+                onToggle={() => toggle(one.id)}
+              />
+            )}
           </VirtualRows>
         )}
       </Box>
@@ -64,7 +73,15 @@ export function PayrollFormulaEmployeePicker({ employees, selectedIds, onClose, 
   );
 }
 
-function EmployeeRow({ employee, chosen, onToggle }: { employee: PayrollAssignmentOption; chosen: boolean; onToggle(): void }) {
+interface EmployeeRowProps {
+  employee: PayrollAssignmentOption;
+  /** The list's tab stop; the arrow keys lead to the other rows. */
+  first: boolean;
+  chosen: boolean;
+  onToggle(): void;
+}
+
+function EmployeeRow({ employee, first, chosen, onToggle }: EmployeeRowProps) {
   const { realName, employeeNo, positionName, selectable, assignedFormulaName } = employee;
   const look = selectable ? { cursor: 'pointer' } : { cursor: 'not-allowed', opacity: 0.66 };
   return (
@@ -81,7 +98,12 @@ function EmployeeRow({ employee, chosen, onToggle }: { employee: PayrollAssignme
         ...look,
       }}
     >
-      <Checkbox checked={chosen} disabled={!selectable} onChange={onToggle} />
+      <Checkbox
+        checked={chosen}
+        disabled={!selectable}
+        onChange={onToggle}
+        slotProps={selectable ? { input: listEntry(first) } : undefined}
+      />
       <MemberAvatar name={realName} />
       <Box sx={{ flex: 1, minWidth: 0 }}>
         <b>{realName}</b>{' '}

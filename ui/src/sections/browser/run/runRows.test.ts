@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { BrowserRunPlan } from '../../../../../common/api/browser';
+import type { BrowserRunPlan, RunRow } from '../../../../../common/api/browser';
 import { computerAccessOf } from '../../../../../common/skill/computerAccess';
 import { parameterizeRecordedInputs, type RunParamField, skillParamFields } from '../../../../../common/skill/parameters';
 import type { BrowserSkillSpec, BrowserSkillStep } from '../../../../../common/skill/spec';
@@ -13,7 +13,7 @@ import {
   stripPlanSecrets,
   withPlanSecrets,
 } from './runPlans';
-import { chosenFolder, chosenThing, matchImagesToRows, validateRunRow } from './runRows';
+import { chosenFolder, chosenThing, matchImagesToRows, validateRunRow, withoutDefaults } from './runRows';
 
 const field = (name: string, more: Partial<RunParamField> = {}): RunParamField => ({
   ...{ name, description: '', type: 'string', required: false, multiple: false },
@@ -80,6 +80,17 @@ test('after steps were inserted and removed, a plan still types each value into 
     batchRows: [{ inputStep1: '录制的note', inputStep2: '录制的stock', inputStep3: '龙井' }],
   });
   expect(() => buildRunSpecFromPlan(now, plan({ rows: [{ inputStep1: '' }] }))).toThrow('没有可以执行的数据');
+});
+
+test('a saved plan keeps what the user has changed, and follows a correction of the rest', () => {
+  const flow = (...texts: string[]) =>
+    parameterizeRecordedInputs({ steps: texts.map((value): BrowserSkillStep => ({ id: value.slice(0, 2), action: 'input', value })) });
+  const row = withoutDefaults({ inputStep1: '事由：年度合同', inputStep2: '三份' }, flow('事由：年度合同', '份数').params as RunRow);
+  const saved = plan({ mode: 'single', rows: [row] });
+  expect(buildRunSpecFromPlan(flow('事由：采购合同', '份数'), saved).params).toMatchObject({
+    inputStep1: '事由：采购合同',
+    inputStep2: '三份',
+  });
 });
 
 test('what a sheet has chosen stays with its rows in a saved plan, and when failed rows are run again', () => {

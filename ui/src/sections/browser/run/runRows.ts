@@ -47,6 +47,10 @@ export function emptyRunRow(fields: RunParamField[], defaults: RunRow = {}): Run
   return Object.fromEntries(fields.filter(isAsked).map(field => [field.name, startOf(field)]));
 }
 
+/** What a user has set for a run. The rest is the flow's own, and follows when its steps are corrected. */
+export const withoutDefaults = (row: RunRow, defaults: RunRow): RunRow =>
+  Object.fromEntries(Object.entries(row).filter(([name, value]) => String(value) !== String(defaults[name])));
+
 export const applyFixedValues = (row: RunRow, fixedValues: RunRow): RunRow => ({ ...row, ...fixedValues });
 
 const dateNames: Record<string, string> = { date: '日期', month: '月份', time: '时间', 'datetime-local': '日期和时间' };

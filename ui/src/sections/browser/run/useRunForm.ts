@@ -5,7 +5,7 @@ import { qiwu } from '../../../host/desktop';
 import { errorMessageOf, useChanges, useLatest } from '../../../kit';
 import { deletePlan, openPlan, storePlan, syncPlans, uploadPlan } from './planStorage';
 import { getLocalRunPlan, listLocalRunPlans, saveLocalRunPlan, stepIdsOf } from './runPlans';
-import { applyFixedValues, emptyRunRow, fieldsInUse, filePathsOf, textFieldsOf, validateRunRow } from './runRows';
+import { applyFixedValues, emptyRunRow, fieldsInUse, filePathsOf, textFieldsOf, validateRunRow, withoutDefaults } from './runRows';
 import type { ParsedSheet } from './sheetRows';
 
 export const defaultPlanName = '默认方案';
@@ -30,7 +30,8 @@ export interface RunForm extends Pick<BrowserRunPlan, 'mode' | 'fixedValues' | '
 }
 
 function toForm(fields: RunParamField[], defaults: RunRow, plan?: BrowserRunPlan): RunForm {
-  const rows = plan?.rows.length ? plan.rows.map(row => ({ ...emptyRunRow(fields), ...row })) : [emptyRunRow(fields, defaults)];
+  const start = emptyRunRow(fields, defaults);
+  const rows = plan?.rows.length ? plan.rows.map(row => ({ ...(plan.mode === 'single' ? start : emptyRunRow(fields)), ...row })) : [start];
   return {
     mode: plan?.mode ?? 'single',
     tasks: rows.map(row => toTask(row)),
@@ -114,7 +115,8 @@ export function useRunForm(skillId: string, fields: RunParamField[], defaults: R
 
   function toPlan(newId: string, unnamed: string): BrowserRunPlan {
     const { mode, headerByField, fixedValues, imageMatchField, tasks, planId, planName } = form;
-    const rows = tasks.filter(task => !isUndecided(task)).map(({ values }) => values);
+    const filled = tasks.filter(task => !isUndecided(task)).map(({ values }) => values);
+    const rows = mode === 'single' ? filled.map(row => withoutDefaults(row, emptyRunRow(fields, defaults))) : filled;
     const name = planName.trim() || unnamed;
     // Starting a run replaces the last settings that it has saved, but not a plan that the user has named.
     const isTaken = plans.some(plan => plan.id === newId && plan.name !== name);

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { CodeRelease, CodeSessionMessage, CodeTemplateSubmission } from '../../../../../common/api/code';
+import { unconfirmedStops } from '../../../../../common/codeTask';
 import { introductionUrl } from './assistantTasks';
 import { centredCrop, dragCrop } from './iconCrop';
 import { orderCodeMessages } from './messageOrder';
@@ -46,6 +47,10 @@ test.each([
   [
     { status: 'aborted' },
     { role: 'assistant', content: '已停止本次回复', metadata: { replyStatus: 'stopped', partialContent: '写到这里' } },
+  ],
+  [
+    { status: 'aborted', error: unconfirmedStops.template },
+    { metadata: { replyStatus: 'stopped', partialContent: `写到这里\n\n${unconfirmedStops.template}` } },
   ],
   [
     { status: 'failed', error: '【执行失败：疑似卡住】…' },

@@ -1,7 +1,7 @@
 import type { ProcessStep } from '../../../../../common/api/chat';
 import type { CodeSessionMessage, NewCodeSessionMessage } from '../../../../../common/api/code';
 import { type AssistantReplyState, newestSteps, replyProcessSteps } from '../../../../../common/assistantReply';
-import type { CodeTaskResult, CodeTaskSnapshot } from '../../../../../common/codeTask';
+import { type CodeTaskResult, type CodeTaskSnapshot, unconfirmedStops } from '../../../../../common/codeTask';
 import { failedText, foldEvents, mergeCodeTaskSnapshot, stoppedText } from './progress';
 
 type Metadata = CodeSessionMessage['metadata'];
@@ -48,7 +48,10 @@ export function codeTaskFinalMessage(snapshot: CodeTaskSnapshot): NewCodeSession
       contentFormat: finalAnswerFormat,
       ...(result?.maxTurns && { maxTurns: result.maxTurns }),
     });
-  const partial = state.content.trim() ? { partialContent: state.content } : {};
+  // A stopped reply shows only its partial text.
+  const unconfirmed = Object.values(unconfirmedStops).find(text => text === error) ?? '';
+  const shown = [state.content, unconfirmed].filter(text => text.trim()).join('\n\n');
+  const partial = shown && { partialContent: shown };
   if (status === 'aborted')
     return message('assistant', error || stoppedText, { executionStatus: 'stopped', replyStatus: 'stopped', ...partial });
   const stalled = stallMarker.test(error ?? '') && { failureCode: 'code_task_stalled', errorMessage: stalledText };

@@ -56,7 +56,7 @@ export function ProjectFolderDialog({
       key: 'localPath',
       label: '本地文件夹',
       required: true,
-      hint: template ? '模板只能安装到空文件夹' : 'AI 会在这个文件夹里读写代码',
+      hint: template ? '模板只能安装到空文件夹' : 'AI 会在这个文件夹里读写代码；其中已有的文件也会同步到云端',
       control: field => <FolderField {...field} />,
     },
     { key: 'downloadCloudCode', label: '下载云端最新代码', type: 'switch', shown: () => project !== undefined },

@@ -1,4 +1,4 @@
-import type { CodeTaskProgressEvent, CodeTaskSnapshot } from '../../../../../common/codeTask';
+import { type CodeTaskProgressEvent, type CodeTaskSnapshot, unconfirmedStops } from '../../../../../common/codeTask';
 import { toast } from '../../../kit';
 import { freshReply } from '../../../shared/thread';
 import {
@@ -65,11 +65,7 @@ function noteSubmittedRelease(ws: Workspace, event: CodeTaskProgressEvent) {
   if (!ws.access().publishingEnabled) return;
   const [projectId, version] = [String(event.projectId), Number(event.version)];
   if (!isActive(ws, event.executionId))
-    toast.warning(
-      version
-        ? `停止之前，版本 v${version} 已经提交发布，平台会继续完成上线`
-        : '停止之前，发布请求已经发出，结果尚未确认，请查看“发布历史”',
-    );
+    toast.warning(version ? `停止之前，版本 v${version} 已经提交发布，平台会继续完成上线` : unconfirmedStops.release);
   if (version) submittedReleases.set(projectId, version);
   const path = ws.pendingPublishPaths.get(projectId);
   if (path) lastPublishedPaths.set(projectId, path);
