@@ -212,6 +212,12 @@ const captions: [what: string, html: string, caption?: string][] = [
   ['none, if the text is what another list shows', '<div tabindex=0>绿茶</div><input id=t placeholder=搜索商品>'],
   ['none, for a button', '数量 <input><button id=t>删除</button>'],
 ];
+test('a field that doesn’t take every text is described with its type', async ({ page }) => {
+  await open(page, '<input id=a type=date><input id=b><input id=c type=number><textarea id=d></textarea>');
+  const types = await page.evaluate(() => ['a', 'b', 'c', 'd'].map(id => locator.uiSnapshot(document.getElementById(id))?.inputType ?? ''));
+  expect(types).toEqual(['date', '', 'number', '']);
+});
+
 test.for(['page', 'frame'])('a field is called by what the user reads beside it, in a %s', async (place, { page }) => {
   await open(page, '');
   const found = await page.evaluate(
