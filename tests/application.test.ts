@@ -120,8 +120,11 @@ test('a product UI that fails to load does not count as a successful start', asy
   const { page } = await app.page('127.0.0.1:1/');
   // Two more loads of the error page: a start counts as successful with the second load.
   for (const failures of [2, 3]) {
-    await page.reload().catch(() => {});
-    await expect.poll(() => app.output().split('页面加载失败').length).toBeGreaterThan(failures);
+    const failedLoads = async () => {
+      await page.reload().catch(() => {}); // aborted if the last failure is still being shown
+      return app.output().split('页面加载失败').length;
+    };
+    await expect.poll(failedLoads).toBeGreaterThan(failures);
   }
   expect(app.output()).not.toContain('界面已就绪');
 });
