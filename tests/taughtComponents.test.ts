@@ -17,17 +17,15 @@ const { teach, replay } = setUpTeaching(({ url = '' }) => pages[url]?.());
 
 const done = 'frames[0].document.querySelector("output").textContent';
 
-async function order({ see, until, press, type }: Person) {
+async function order({ see, press, type }: Person) {
   async function pressOn(selector: string, text = '') {
-    const centre = `(() => {
+    await press(`(() => {
       const frame = document.querySelector('iframe');
       const element = [...frame.contentDocument.querySelectorAll('${selector}')].find(one => one.textContent.includes('${text}'));
       if (!element || frame.contentDocument.getAnimations().length) return;
       const [outer, inner] = [frame, element].map(one => one.getBoundingClientRect());
       return { x: outer.x + inner.x + inner.width / 2, y: outer.y + inner.y + inner.height / 2 };
-    })()`;
-    await until(centre);
-    await press(centre);
+    })()`);
   }
 
   await pressOn('[role=combobox]');

@@ -16,7 +16,7 @@ import { type Answer, type Site, startSite } from './site';
 export interface Person {
   /** Clicks the element that an expression returns, once it is stable and uncovered. */
   click(element: string): Promise<void>;
-  /** Presses the point that an expression returns. */
+  /** Presses the point that an expression returns, as soon as it returns one. */
   press(point: string): Promise<void>;
   drag(from: string, to: string): Promise<void>;
   /** Moves the pointer there and lets it rest. */
@@ -158,7 +158,7 @@ function personAt(hand: ReturnType<typeof createHand>): Person {
       await new Promise(resolve => setTimeout(resolve, restMs));
     },
     choose,
-    press: async point => hand.press(await hand.see(point)),
+    press: async point => hand.press(await vi.waitUntil(() => hand.see(point), { timeout: patienceMs })),
     async drag(from, to) {
       const page = hand.active();
       const [start, end] = [await hand.see(from), await hand.see(to)];

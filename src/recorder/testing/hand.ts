@@ -1,5 +1,5 @@
 import type { WebContents } from 'electron';
-import { expect } from 'vitest';
+import { expect, vi } from 'vitest';
 import type { BrowserViewFacade } from '../../browser';
 import { callInPage } from '../../callInPage';
 
@@ -27,7 +27,7 @@ export function createHand({ browserView }: { browserView: Pick<BrowserViewFacad
     bar,
     capturing,
     pressOn: async (selector: string, page = active()) =>
-      press(await see(`${centreOf}(document.querySelector('${selector}'))`, page), page),
+      press(await vi.waitUntil(() => see(`${centreOf}(document.querySelector('${selector}'))`, page), { timeout: 30_000 }), page),
     type(text: string, page = active()) {
       for (const keyCode of text) page.sendInputEvent({ type: 'char', keyCode });
     },
