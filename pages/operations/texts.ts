@@ -19,9 +19,9 @@ export function pageText(): PageOperations['pageText'][1] {
 
 const cut = (text: string, limit: number) => text.replace(/\s+/g, ' ').trim().slice(0, limit);
 
-/** How often each of these texts stands on the page. */
-function timesOf(texts: string[]): number[] {
-  const pages = texts.some(Boolean) ? shownDocuments().map(page => cut(bodyText(page), 4000)) : [];
+/** How often each of these texts stands in the documents. */
+function timesOf(texts: string[], documents: Document[]): number[] {
+  const pages = texts.some(Boolean) ? documents.map(page => cut(bodyText(page), 4000)) : [];
   return texts.map(text => (text ? pages.reduce((sum, page) => sum + page.split(text).length - 1, 0) : 0));
 }
 
@@ -56,17 +56,21 @@ function appearancesOf(wanted: string): number {
 
 export const countTexts = ({ texts }: PageOperations['countTexts'][0]): PageOperations['countTexts'][1] => ({
   status: 'ok',
-  times: timesOf(texts.map(text => text.trim())),
+  times: timesOf(
+    texts.map(text => text.trim()),
+    shownDocuments(),
+  ),
   appeared: texts.map(text => appearancesOf(text.trim())),
   document: memory().items.document,
 });
 
 /** Whether the page says that an action succeeded. */
 export function verifyOutcome({ expectText }: PageOperations['verifyOutcome'][0]): PageOperations['verifyOutcome'][1] {
-  const notices = noticesOf(shownDocuments());
+  const documents = shownDocuments();
+  const notices = noticesOf(documents);
   const wanted = String(expectText ?? '').trim();
   const inNotice = !!wanted && notices.some(notice => notice.includes(wanted));
-  const [times] = timesOf([wanted]);
+  const [times] = timesOf([wanted], documents);
   const onPage = times > 0;
   return {
     status: 'ok',
