@@ -25,4 +25,10 @@ export const listFocus = {
   },
 };
 
+/** Focuses the first entry after Home and the last one after End. */
+export const focusOutermost = (list: HTMLElement, key: 'Home' | 'End') =>
+  entries(list)
+    .at(key === 'End' ? -1 : 0)
+    ?.focus();
+
 export const listEntry = (isFirst: boolean) => ({ 'data-list-entry': '', tabIndex: isFirst ? 0 : -1 });
