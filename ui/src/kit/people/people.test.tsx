@@ -110,6 +110,17 @@ test('End and Home lead to the last and the first of thousands, though only some
   }
 });
 
+test('the arrow keys pass members that are added already, and choose none of them', async () => {
+  const members = ['甲', '乙', '丙'].map((name, index) => ({ id: `u${index + 1}`, name }));
+  const props = { open: true, mode: 'member' as const, title: '选择成员', members, departments: [], selectedIds: [], onClose: () => {} };
+  const onConfirm = vi.fn();
+  render(<MemberDepartmentPicker {...props} lockedIds={['u1', 'u2']} onConfirm={onConfirm} />);
+  await page.getByRole('searchbox').click();
+  await userEvent.keyboard('{Tab} {ArrowDown} {ArrowDown} ');
+  await page.getByRole('button', { name: '确定（1）' }).click();
+  expect(onConfirm.mock.calls).toEqual([[['u3']]]);
+});
+
 const employee = (id: number, employmentStatus: EmployeePickerItem['employmentStatus'] = 'active'): EmployeePickerItem => ({
   id: `e${id}`,
   realName: `员工${id}`,
