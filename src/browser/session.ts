@@ -2,6 +2,7 @@ import {
   type DownloadItem,
   type OnCompletedListenerDetails,
   type OnErrorOccurredListenerDetails,
+  type SaveDialogOptions,
   session,
   type WebContents,
 } from 'electron';
@@ -17,6 +18,9 @@ interface RequestObserver {
 }
 /** Returns true if it has handled the download by cancelling it or setting its save path. It must do so synchronously. */
 export type DownloadTaker = (item: DownloadItem, page: WebContents) => boolean;
+
+/** `showOverwriteConfirmation`. For downloads the runtime reads only the number that it uses inside, and ignores the names. */
+const askBeforeReplacing = 8 as unknown as SaveDialogOptions['properties'];
 
 /**
  * Requests and downloads of all browsed pages. The runtime allows one request observer per session and one decision per download; this
@@ -38,7 +42,7 @@ export function createBrowserSession({ ipc, log, notifyUser }: { ipc: Pick<Ipc, 
 
   // Without a title of its own, the dialog shows the file's address. On Linux it replaces existing files without asking unless told to.
   const nameDialog = (_event: unknown, item: DownloadItem) =>
-    item.setSaveDialogOptions({ title: '保存文件', properties: ['showOverwriteConfirmation'] });
+    item.setSaveDialogOptions({ title: '保存文件', properties: askBeforeReplacing });
   session.defaultSession.on('will-download', nameDialog);
   // The application's own pages report a saved file only once it is there. A download may have lost its page.
   session.defaultSession.on('will-download', (_event, item, page?: WebContents) =>
