@@ -314,13 +314,18 @@ test('a download goes to the recorder, else to the AI', async () => {
   browserView.setAiDownloadHandler(null);
 });
 
-test('the user is told that a download has failed', async () => {
+test('the user is told that a download has failed, also when the runtime could resume it', async () => {
   const { browserView, notifyUser } = browser;
   await browserView.navigateActiveOrNew(address('/a'));
-  await browserView
-    .getActiveWebContents()!
-    .executeJavaScript(`Object.assign(document.createElement('a'), { href: '/missing', download: '合同.pdf' }).click()`, true);
-  await expect.poll(() => notifyUser.mock.calls).toEqual([[{ title: '下载失败', body: '“合同.pdf”没有下载成功，请重新下载' }]]);
+  const page = browserView.getActiveWebContents()!;
+  const download = (path: string) =>
+    page.executeJavaScript(`Object.assign(document.createElement('a'), { href: '${path}', download: '合同.pdf' }).click()`, true);
+  const told = (file: string) => [{ title: '下载失败', body: `“${file}”没有下载成功，请重新下载` }];
+  await download('/missing');
+  await expect.poll(() => notifyUser.mock.calls).toEqual([told('合同.pdf')]);
+  page.session.once('will-download', (_event, item) => void item.emit('updated', {}, 'interrupted'));
+  await download('/file');
+  await expect.poll(() => notifyUser.mock.calls).toEqual([told('合同.pdf'), told('data.csv')]);
 });
 
 test('regions are picked on the page that was asked for, and nowhere else', async () => {

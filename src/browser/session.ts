@@ -40,15 +40,22 @@ export function createBrowserSession({ ipc, log, notifyUser }: { ipc: Pick<Ipc, 
     webRequest.onErrorOccurred(isWanted ? request => notify('onErrorOccurred', request) : null);
   };
 
-  // Without a title of its own, the dialog shows the file's address. On Linux it replaces existing files without asking unless told to.
-  const nameDialog = (_event: unknown, item: DownloadItem) =>
+  const prepareDownload = (_event: unknown, item: DownloadItem) => {
+    // Without a title of its own, the dialog shows the file's address. On Linux it replaces existing files without asking unless told to.
     item.setSaveDialogOptions({ title: '保存文件', properties: askBeforeReplacing });
-  session.defaultSession.on('will-download', nameDialog);
+    // The runtime keeps a download that has broken off, in case it is resumed, and never reports its end.
+    item.on('updated', (event, state) => {
+      if (state !== 'interrupted') return;
+      item.emit('done', event, state);
+      item.cancel();
+    });
+  };
+  session.defaultSession.on('will-download', prepareDownload);
   // The application's own pages report a saved file only once it is there. A download may have lost its page.
   session.defaultSession.on('will-download', (_event, item, page?: WebContents) =>
     item.once('done', (_done, state) => page && ipc.push(page, qiwuBridge.onDownloadEnd, { url: item.getURL(), state })),
   );
-  prepareBrowserSession(pages => pages.on('will-download', nameDialog).on('will-download', handleDownload));
+  prepareBrowserSession(pages => pages.on('will-download', prepareDownload).on('will-download', handleDownload));
 
   function handleDownload(_event: unknown, item: DownloadItem, page: WebContents) {
     // A tab opened only for a download would stay blank, so close it and attribute the download to its opener.
