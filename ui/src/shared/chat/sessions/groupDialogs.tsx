@@ -51,7 +51,7 @@ export function GroupMembersDialog({ session: { id }, onClose, onChanged }: Grou
 
   return (
     <OverlayFrame
-      title={`群成员 · ${members.length} 人`}
+      title={value ? `群成员 · ${members.length} 人` : '群成员'}
       width="small"
       footer={
         <Button color="inherit" onClick={onClose}>
