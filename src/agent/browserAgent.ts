@@ -54,6 +54,8 @@ interface Task {
   decision?: Promise<void>;
   /** Deadline for the next page to show content. */
   openBy: number;
+  /** What the model last noted about its progress, and the site it was working on. */
+  noted?: { origin: string; progress: string };
 }
 
 const unusable = /^(about:|chrome:|devtools:|data:|file:)/i;
@@ -163,6 +165,7 @@ function routeTo(task: Task, page: WebContents, { browser, routes, broadcast, lo
   task.page = page;
   task.taskPage.follow(page);
   const known = new Set(browser.tabsOpenedBy?.(page));
+  const { origin } = new URL(page.getURL());
   routes.unregisterToken(task.token);
   routes.register(page.id, {
     token: task.token,
@@ -170,6 +173,10 @@ function routeTo(task: Task, page: WebContents, { browser, routes, broadcast, lo
     onProgress(event) {
       task.report(event);
       if (task.broadcasts) broadcast(event);
+    },
+    onReply(body) {
+      const progress = progressIn(body);
+      if (progress) task.noted = { origin, progress };
     },
     async staysOnPage() {
       const opened = browser.tabsOpenedBy?.(page).findLast(tab => !known.has(tab));
@@ -181,6 +188,17 @@ function routeTo(task: Task, page: WebContents, { browser, routes, broadcast, lo
       return task.page === page;
     },
   });
+}
+
+/** The model's notes in its reply; none if they can't be read. */
+function progressIn(reply: string): string | undefined {
+  try {
+    const { memory, next_goal } = JSON.parse(JSON.parse(reply).choices[0].message.tool_calls[0].function.arguments);
+    const notes = [memory && `前一个页面上的进展：${memory}`, next_goal && `最后执行的操作：${next_goal}`].filter(Boolean);
+    return notes.length > 0 ? [...notes, '结果以当前页面为准'].join('；') : undefined;
+  } catch {
+    return undefined; // the agent reports what it can't read
+  }
 }
 
 /** Returns no outcome if the task left the page before the agent started. */
@@ -199,8 +217,11 @@ async function workInDocument(
   if (task.next || task.controller.signal.aborted) return undefined;
   task.report({ stage: 'execute', task: task.goal, migrationCount });
   task.heartbeat ??= setInterval(() => task.report({ stage: 'thinking' }), heartbeatMs);
+  const { noted } = task;
   const run: WebAgentRun = {
     task: migrationCount ? `${task.goal}\n\n${continuationPrompt}` : task.goal,
+    // The page can read this, so another site doesn't get it.
+    progress: noted?.origin === new URL(page.getURL()).origin ? noted.progress : undefined,
     config: { baseURL: llmProxyBaseUrl(), model: 'qwen3.5-plus', language: 'zh-CN' },
     maxActions: task.maxActions,
   };

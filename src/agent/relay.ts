@@ -36,7 +36,9 @@ export function handleAgentPages({ ipc, routes, llmProxyBaseUrl }: { ipc: Ipc; r
       sent.set('content-type', 'application/json');
       const answer = await fetch(String(url), { method, headers: sent, body, redirect: 'error' }).catch(rethrowConnectionError);
       const { ok, status, statusText } = answer;
-      return { ok, status, statusText, body: await answer.text(), contentType: answer.headers.get('content-type') || 'application/json' };
+      const reply = await answer.text();
+      route.onReply?.(reply);
+      return { ok, status, statusText, body: reply, contentType: answer.headers.get('content-type') || 'application/json' };
     } catch (error) {
       return { ok: false, error: (error as Error).message };
     }

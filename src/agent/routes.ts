@@ -6,6 +6,8 @@ interface AgentRoute {
   token: symbol;
   deviceToken: string;
   onProgress?(event: AgentProgressEvent): void;
+  /** Called with each response of the model. */
+  onReply?(body: string): void;
   /** Resolves to whether the agent stays on the page, once that is decided. */
   staysOnPage(): Promise<boolean>;
   stopped: boolean;
