@@ -23,6 +23,8 @@ const shop = {
   '/other': page('别处', '<p>另一个标签页</p><button>加入购物车</button>'),
   '/report': page('报表', `<button onclick="window.open('/export')">导出</button>`),
   '/delete': page('订单', `<button onclick="if (confirm('确定删除？')) { alert('删除成功'); textContent = '没有订单' }">删除</button>`),
+  '/form': page('订单', '<form action="/saved"><button>保存</button></form>'),
+  '/saved': { body: page('订单', '<p>已保存</p>'), delayMs: 2000 },
   '/abroad': page(
     '外站',
     `<script>document.write('<a href="' + location.href.replace('127.0.0.1', 'localhost').replace('abroad', 'tea') + '">最便宜的茶</a>')</script>`,
@@ -117,6 +119,13 @@ test.each([
   await expect(agentModule.browserAgent.runTask('买最便宜的茶')).resolves.toContain('购物车');
   const onTea = asked.filter(({ prompt }) => prompt.includes('请从当前页面继续完成原任务'));
   expect(onTea.map(({ prompt }) => prompt.includes('前一个页面上的进展：看过价格；最后执行的操作：继续'))).toEqual([isTold, isTold]);
+});
+
+test('a form is saved once, however slow its site is', async () => {
+  await browser.browserView.navigateActiveOrNew(`${site.origin}/form`, false);
+  think = prompt => (prompt.includes('已保存') ? { done: { text: '好了', success: true } } : click(prompt, '保存'));
+  await expect(agentModule.browserAgent.runTask('保存订单')).resolves.toBe('好了');
+  expect([site.requests.filter(request => request.includes('/saved')), asked]).toMatchObject([{ length: 1 }, { length: 2 }]);
 });
 
 test('what the agent could not do is a failure, and a limited step ends after its actions', async () => {

@@ -34,6 +34,9 @@ interface BrowserAgentDeps {
 /** Keeps the server's idle timeout from ending a task that is still running. */
 const heartbeatMs = 25_000;
 const openLimitMs = 10_000;
+const responseLimitMs = 60_000;
+/** A document follows its response within this time. A download has none. */
+const afterResponseMs = 200;
 
 /** State of the running task. */
 interface Task {
@@ -185,7 +188,7 @@ function routeTo(task: Task, page: WebContents, { browser, routes, broadcast, lo
         moveTo(task, opened, { id: String(opened.id), reason: 'popup' }, log);
       }
       await task.decision;
-      return task.page === page;
+      return !(await isReplaced(page, task.controller.signal)) && task.page === page;
     },
   });
 }
@@ -245,6 +248,24 @@ async function endAgent(page: WebContents | undefined, stopped: boolean, log: Br
   if (!page) return;
   const results = await callInAllFrames(page, pageCall('endWebAgent', { stopped }));
   for (const result of results) if (result.status === 'rejected') log(`停止页内 agent 失败：${result.reason?.message ?? result.reason}`);
+}
+
+/**
+ * Whether the page was waiting for another document, and got it. Until then a form that was just saved is still there, and the agent would
+ * save it again.
+ */
+async function isReplaced(page: WebContents, signal: AbortSignal): Promise<boolean> {
+  const isWaiting = () => !signal.aborted && !page.isDestroyed() && page.isWaitingForResponse();
+  if (!isWaiting()) return false;
+  let replaced = false;
+  const note = () => {
+    replaced = true;
+  };
+  page.once('did-navigate', note);
+  for (const since = Date.now(); isWaiting() && Date.now() - since < responseLimitMs; ) await sleep(50);
+  if (!replaced) await sleep(afterResponseMs);
+  page.off('did-navigate', note);
+  return replaced;
 }
 
 async function untilUsable(page: WebContents, task: Task) {

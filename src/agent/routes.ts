@@ -8,7 +8,7 @@ interface AgentRoute {
   onProgress?(event: AgentProgressEvent): void;
   /** Called with each response of the model. */
   onReply?(body: string): void;
-  /** Resolves to whether the agent stays on the page, once that is decided. */
+  /** Resolves to whether the agent stays on the page, once that is decided and the page isn't waiting for another document. */
   staysOnPage(): Promise<boolean>;
   stopped: boolean;
 }
