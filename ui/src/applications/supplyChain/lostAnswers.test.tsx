@@ -212,16 +212,8 @@ test.each(bookings)(
     window.dispatchEvent(new Event('focus'));
     const tomorrow = currentBeijingValue('date');
     await expect.element(page.getByRole('combobox', { name: /日期，北京时间$/ }).first()).toHaveValue(tomorrow);
-    await expect
-      .poll(async () => {
-        // A press is lost if the page moves under the pointer at that moment, for example when it reloads its data; people press again.
-        if (!send.mock.calls.length)
-          await button(booking.submit)
-            .click({ timeout: 2_000 })
-            .catch(() => {});
-        return JSON.stringify(send.mock.calls);
-      })
-      .toContain(tomorrow);
+    await button(booking.submit).click();
+    await expect.poll(() => JSON.stringify(send.mock.calls)).toContain(tomorrow);
     expect(JSON.stringify(send.mock.calls)).not.toContain(today);
   },
   120_000,
@@ -233,7 +225,7 @@ test.each([
   ['a shipment', '青瓷盖碗 发货数量'],
   ['a return', '青瓷盖碗 退货数量'],
 ])(
-  'a negative quantity in %s is refused, not left out',
+  'a negative quantity in %s is refused and shown, not left out',
   async (name, quantity) => {
     const { prepare, shows, open, submit, count } = bookings.find(booking => booking.name === name)!;
     await signInAs('owner');
@@ -243,6 +235,7 @@ test.each([
     await field(quantity).first().fill('-3');
     await button(submit).click();
     await see('数量不能为负数');
+    await expect.element(field(quantity).first()).toHaveFocus();
     expect(await count(ids)).toBe(0);
   },
   120_000,

@@ -7,12 +7,12 @@ import Tooltip from '@mui/material/Tooltip';
 import Typography from '@mui/material/Typography';
 import { type ReactNode, useEffect, useState } from 'react';
 import { type EmploymentStatus, enterpriseApi } from '../../api';
-import { errorMessageOf } from '../data/errorTexts';
+import { sentenceOf } from '../data/errorTexts';
 import { useLatest } from '../data/useLatest';
 import { CloseIcon } from '../icons';
 import { activateOnEnterOrSpace } from '../input/activateOnEnterOrSpace';
 import { listEntry, listFocus } from '../input/listFocus';
-import { cleanTokens, EmptyState, NoticeAlert, RegionalLoading, radii, Spinner, toast, uiColors } from '../layout';
+import { cleanTokens, EmptyState, LoadFailure, NoticeAlert, RegionalLoading, radii, Spinner, toast, uiColors } from '../layout';
 import { DialogButtons } from '../overlay/DialogButtons';
 import { OverlayFrame } from '../overlay/OverlayFrame';
 import { confirm as ask } from '../overlay/questions';
@@ -89,7 +89,7 @@ function Picker({
     try {
       await source.saveEmployeePickerRecents(chosen.slice(-recentIds));
     } catch (failure) {
-      toast.warning(`员工已选择，但最近选择记录保存失败：${errorMessageOf(failure, '请稍后再试')}`);
+      toast.warning(`员工已选择，但最近选择记录保存失败：${sentenceOf(failure, '请稍后再试')}`);
     }
   }
 
@@ -100,7 +100,7 @@ function Picker({
         try {
           await source.clearEmployeePickerRecents();
         } catch (failure) {
-          throw new Error(errorMessageOf(failure, '清空最近选择失败'));
+          throw new Error(sentenceOf(failure, '清空最近选择失败'));
         }
         void Promise.all([scopes.reload(), list.reload()]);
         toast.success('最近选择已清空');
@@ -212,7 +212,7 @@ function useEmployeeChoice({
         setDropped(answer.unavailableCount + answer.items.length - usable.length);
         setHasPreset(true);
       } catch (failure) {
-        if (current) toast.error(errorMessageOf(failure, '默认员工加载失败'));
+        if (current) toast.error(sentenceOf(failure, '默认员工加载失败'));
       }
     };
     void resolve();
@@ -258,6 +258,8 @@ function EmployeeCards({ list, label, isRecent, children }: EmployeeCardsProps) 
             </Button>
           )}
         </Box>
+      ) : list.failed ? (
+        <LoadFailure onReload={list.reload} />
       ) : isRecent ? (
         <EmptyState title="暂无最近选择" description="成功确认选择员工后，会显示在这里。" />
       ) : (

@@ -1,3 +1,4 @@
+import type { ReactNode } from 'react';
 import { expect, test, vi } from 'vitest';
 import { page, render, until, userEvent } from '../../testing/render';
 import { DepartmentPickerDialog } from './DepartmentPickerDialog';
@@ -92,6 +93,33 @@ test('accounts chosen earlier stay when the server no longer lists them, and a f
   await expect.element(page.getByText('没有权限')).toBeVisible();
   await expect.element(page.getByRole('checkbox', { name: '取消选择王小明' })).toBeChecked();
   expect((onConfirm.mock.calls as unknown[][])[0][0]).toMatchObject([{ userId: 'old' }, { userId: 'u1' }]);
+});
+
+test('End and Home lead to the last and the first of thousands, though only some are rendered', async () => {
+  const members = Array.from({ length: 5000 }, (_, index) => ({ userId: `u${index + 1}`, displayName: `员工${index + 1}` }));
+  render(<MemberAccountPicker open memberLoader={async () => members} onClose={() => {}} onConfirm={async () => {}} />);
+  await expect.element(page.getByRole('checkbox', { name: '选择员工1', exact: true })).toBeVisible();
+  await userEvent.keyboard('{Tab}');
+  for (const [keys, name] of [
+    ['{End}', '员工5000'],
+    ['{ArrowUp}', '员工4999'],
+    ['{Home}', '员工1'],
+    ['{ArrowDown}', '员工2'],
+  ]) {
+    await userEvent.keyboard(keys);
+    await expect.element(page.getByRole('checkbox', { name: `选择${name}`, exact: true })).toHaveFocus();
+  }
+});
+
+test('the arrow keys pass members that are added already, and choose none of them', async () => {
+  const members = ['甲', '乙', '丙'].map((name, index) => ({ id: `u${index + 1}`, name }));
+  const props = { open: true, mode: 'member' as const, title: '选择成员', members, departments: [], selectedIds: [], onClose: () => {} };
+  const onConfirm = vi.fn();
+  render(<MemberDepartmentPicker {...props} lockedIds={['u1', 'u2']} onConfirm={onConfirm} />);
+  await page.getByRole('searchbox').click();
+  await userEvent.keyboard('{Tab} {ArrowDown} {ArrowDown} ');
+  await page.getByRole('button', { name: '确定（1）' }).click();
+  expect(onConfirm.mock.calls).toEqual([[['u3']]]);
 });
 
 const employee = (id: number, employmentStatus: EmployeePickerItem['employmentStatus'] = 'active'): EmployeePickerItem => ({
@@ -193,4 +221,37 @@ test('a department select shows the path of its choice and passes that path on',
     [departments[1], departments[3]],
   ]);
   expect(onChange.mock.calls[1][2]).toEqual([[departments[0], departments[1]], [departments[3]]]);
+});
+
+const lost = () => Promise.reject(new TypeError('Failed to fetch'));
+const noChoice = { open: true, onClose: () => {}, onConfirm: () => Promise.resolve() };
+
+test.each<[string, () => ReactNode, string]>([
+  [
+    'accounts',
+    () => {
+      const memberLoader = vi.fn(async () => [{ userId: 'u1', displayName: '王小明' }]).mockImplementationOnce(lost);
+      return <MemberAccountPicker {...noChoice} memberLoader={memberLoader} />;
+    },
+    '王小明',
+  ],
+  [
+    'employees',
+    () => {
+      const from = source();
+      vi.mocked(from.listEmployeePickerEmployees).mockImplementationOnce(lost);
+      return <EmployeePickerDialog {...noChoice} source={from} />;
+    },
+    '员工1',
+  ],
+  [
+    'departments',
+    () => <DepartmentPickerDialog {...noChoice} departmentLoader={vi.fn(async () => departments).mockImplementationOnce(lost)} />,
+    '研发中心',
+  ],
+])('a list of %s that could not be loaded is not shown as empty, and can be loaded again', async (_what, picker, name) => {
+  render(picker());
+  await page.getByRole('button', { name: '重新加载' }).click();
+  await expect.element(page.getByText(name, { exact: true })).toBeVisible();
+  await expect.element(page.getByText('Failed to fetch')).not.toBeInTheDocument();
 });
