@@ -142,8 +142,9 @@ export function followDownloads(
     if (event.defaultPrevented) item.cancel();
     else if (!item.getSavePath() && item.getState() === 'progressing') {
       const defaultPath = join(app.getPath('downloads'), item.getFilename());
+      // For downloads the application gives the properties as Electron's internal number.
       void dialog
-        .showSaveDialog({ title: item.getURL(), defaultPath, ...item.saveDialogOptions, properties: undefined }) // not names here
+        .showSaveDialog({ title: item.getURL(), defaultPath, ...item.saveDialogOptions, properties: undefined })
         .then(({ filePath }) => item.chosen(filePath));
     }
     return item;
