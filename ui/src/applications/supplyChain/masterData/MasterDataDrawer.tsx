@@ -6,7 +6,6 @@ import {
   type FieldDefinition,
   type FieldProps,
   FormDialog,
-  failingWith,
   NoticeAlert,
   SearchSelect,
   useSave,
@@ -140,7 +139,7 @@ function ReferenceSelect({
       {...field}
       value={value}
       options={field.required ? choices : withEmpty('不选择', choices)}
-      onCreate={name => create(name).catch(failingWith('新建失败'))}
+      onCreate={create}
       contentOf={({ value, label }) =>
         kind === 'brands' && value ? (
           <Identity initial size={24} label={label} src={brands.find(brand => brand.id === value)?.logoUrl} />
