@@ -1,15 +1,6 @@
 import { useState } from 'react';
 import { codeOfRecord, type MasterRecord, type MasterResource, masterKeys, supplyChainApi } from '../../../api/supplyChain';
-import {
-  Button,
-  DefinedFields,
-  type FieldDefinition,
-  type FieldProps,
-  FormDialog,
-  NoticeAlert,
-  SearchSelect,
-  useSave,
-} from '../../../kit';
+import { Button, DefinedFields, type FieldDefinition, type FieldProps, FormDialog, NoticeAlert, SearchSelect, useSave } from '../../../kit';
 import { lineProblem } from '../pieces/lineProblems';
 import { Identity } from '../pieces/MasterDataThumbnail';
 import { supplyData, type useSupplyOptions, withEmpty } from '../pieces/supplyData';
