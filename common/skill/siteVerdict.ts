@@ -124,7 +124,7 @@ export interface SiteAnswer {
   messages: SiteMessage[];
   /** What the document says to which it has led, if it is another one. */
   headline?: string;
-  /** Whether that document shows the same form again. */
+  /** Whether that document shows the form again that was filled in. */
   isFormAgain?: boolean;
 }
 
