@@ -93,6 +93,7 @@ function Picker({
     }
   }
 
+  const reload = () => Promise.all([scopes.reload(), list.reload()]);
   const clearRecents = () =>
     ask(
       { title: '清空最近选择', message: '清空后无法在最近选择中恢复这些记录，但不会删除员工档案。', confirmText: '确认清空', danger: true },
@@ -102,7 +103,7 @@ function Picker({
         } catch (failure) {
           throw new Error(sentenceOf(failure, '清空最近选择失败'));
         }
-        void Promise.all([scopes.reload(), list.reload()]);
+        void reload();
         toast.success('最近选择已清空');
       },
     );
@@ -144,7 +145,7 @@ function Picker({
               有 {dropped} 个默认员工在当前团队中不可用，已自动忽略。
             </NoticeAlert>
           )}
-          <EmployeeCards list={list} label={scopeTitle(scope, scopes.departments)} isRecent={scope.kind === 'recent'}>
+          <EmployeeCards list={list} label={scopeTitle(scope, scopes.departments)} isRecent={scope.kind === 'recent'} onReload={reload}>
             {(item, isFirst) => (
               <EmployeeCard
                 key={item.id}
@@ -240,10 +241,11 @@ interface EmployeeCardsProps {
   label: string;
   /** The list shows the employees chosen last. */
   isRecent: boolean;
+  onReload(): unknown;
   children(item: EmployeePickerItem, isFirst: boolean): ReactNode;
 }
 
-function EmployeeCards({ list, label, isRecent, children }: EmployeeCardsProps) {
+function EmployeeCards({ list, label, isRecent, onReload, children }: EmployeeCardsProps) {
   return (
     <Box role="group" aria-label={label} {...listFocus} sx={{ flex: 1, minHeight: 0, overflowY: 'auto', mt: 1.5, pb: 2 }}>
       {list.loading === 'first' ? (
@@ -259,7 +261,7 @@ function EmployeeCards({ list, label, isRecent, children }: EmployeeCardsProps) 
           )}
         </Box>
       ) : list.failed ? (
-        <LoadFailure onReload={list.reload} />
+        <LoadFailure onReload={onReload} />
       ) : isRecent ? (
         <EmptyState title="暂无最近选择" description="成功确认选择员工后，会显示在这里。" />
       ) : (
