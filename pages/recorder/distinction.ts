@@ -21,17 +21,19 @@ export function distinctionOf(element: Element, twins: Element[], locate: (eleme
     const text = one.textContent;
     return isName(text) && !repeated.has(text) && !element.contains(one) && one.childElementCount < 3 && isHitTestVisible(one);
   });
-  // A record's number tells it from others of the same name. Amounts and dates change, so all of a text that holds some comes last.
-  const rankOf = (one: Element) => {
-    const text = one.textContent?.trim() ?? '';
-    return recordNumber.test(text) ? 0 : !/\d/.test(text) ? 1 : one === own ? 3 : 2;
-  };
-  neighbours.sort((one, other) => rankOf(one) - rankOf(other));
+  const placeOf = (one: Element) => (one === own && rankOf(one) === 2 ? 3 : rankOf(one));
+  neighbours.sort((one, other) => placeOf(one) - placeOf(other));
   for (const neighbour of neighbours.filter((one, place) => place < maxTries || one === own)) {
     const anchor = anchorOf(element, neighbour, twins, locate(neighbour));
     if (anchor) return { anchors: [anchor] };
   }
   return inItsRow(element, twins, locate) ?? { matchPolicy: 'nth', matchIndex: positionOf(element, twins, locate(element)) + 1 };
+}
+
+/** A record's number tells it from others of the same name. Amounts and dates change, so a text that holds some comes last. */
+function rankOf({ textContent }: Element): number {
+  const text = textContent?.trim() ?? '';
+  return recordNumber.test(text) ? 0 : !/\d/.test(text) ? 1 : 2;
 }
 
 const maxOthers = 200;
@@ -52,7 +54,8 @@ function inItsRow(element: Element, twins: Element[], locate: (element: Element)
   const own = twins.filter(twin => row?.contains(twin));
   if (!row || own.length === twins.length) return undefined;
   const cells = partsOfRow(row).flatMap(({ children }) => Array.from(children));
-  for (const cell of cells.filter(one => isName(one.textContent) && !one.contains(element) && isHitTestVisible(one))) {
+  const names = cells.filter(one => isName(one.textContent) && !one.contains(element) && isHitTestVisible(one));
+  for (const cell of names.sort((one, other) => rankOf(one) - rankOf(other))) {
     const locator = locate(cell);
     const anchors = locator && [anchorFor(element, cell, locator)];
     const left = anchors ? applyAnchors(twins, anchors, recorderDialect) : [];
