@@ -38,7 +38,7 @@ export interface CodeTaskAttachment {
   base64: string;
 }
 
-/** The errors of a task that was stopped, or ended by quitting, before the server had answered what it submitted. */
+/** What the user reads of a task that ended before the server had answered what it submitted. */
 export const unconfirmedStops = {
   release: '停止之前，发布请求已经发出，结果尚未确认，请查看“发布历史”',
   template: '停止之前，模板投稿已经发出，结果尚未确认，请查看“模板历史”',
@@ -59,6 +59,8 @@ export interface CodeTaskSnapshot {
   events: CodeTaskProgressEvent[];
   result?: CodeTaskResult;
   error?: string;
+  /** What was submitted and not answered yet; it may take effect however the task ends. */
+  unanswered?: keyof typeof unconfirmedStops;
   /** Who started the task. */
   userId?: string;
   enterpriseId?: string;

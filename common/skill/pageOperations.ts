@@ -221,8 +221,11 @@ export interface PageOperations {
   ];
   /** How often each text stands on the page, outside of notices, and how many notices with it have come up since it was first counted. */
   countTexts: [{ texts: string[] }, Ok<{ times: number[]; appeared: number[]; document: string }>];
-  /** `document` and `dialog` identify what is shown; `headline` is what a short page says, or the headings of a longer one. */
-  siteMessages: [unknown, Ok<{ document: string; dialog: string; headline: string; messages: SiteMessage[] }>];
+  /**
+   * `document` and `dialog` identify what is shown; `headline` is what a short page says, or the headings of a longer one; `fields` are the names
+   * of its fields.
+   */
+  siteMessages: [unknown, Ok<{ document: string; dialog: string; headline: string; fields: string[]; messages: SiteMessage[] }>];
   visualClick: [
     Target & { x?: number; y?: number; xRatio?: number; yRatio?: number },
     Ok<{ matchedText: string; tag: string }> | PickFailure,

@@ -53,6 +53,16 @@ test.each<[string, Partial<SiteAnswer>, unknown]>([
   ['a wrong field beside a button that has worked', { hasEffect: true, messages: [field('请选择客户')] }, undefined],
   ['a page that tells of a failure', { sent: [{ ...answer(''), body: undefined }], headline: '操作失败' }, refused('操作失败')],
   ['the next page of a form', { sent: [answer('')], headline: '支付方式 请选择' }, undefined],
+  [
+    'a form that comes back with a wrong field',
+    { sent: [answer('')], headline: '登记', isFormAgain: true, messages: [field('发票号码重复')] },
+    refused('发票号码重复'),
+  ],
+  [
+    'a form that comes back after it was saved',
+    { sent: [answer('')], headline: '', isFormAgain: true, messages: [field('库存不足'), notice('保存成功')] },
+    undefined,
+  ],
   ['a page with a notice of its own', { headline: '', messages: [notice('维护期间不能使用', 'error')] }, undefined],
   [
     'a page with a message about the form',

@@ -124,13 +124,15 @@ export interface SiteAnswer {
   messages: SiteMessage[];
   /** What the document says to which it has led, if it is another one. */
   headline?: string;
+  /** Whether that document shows the same form again. */
+  isFormAgain?: boolean;
 }
 
 /**
  * Whether a site has accepted an action. What refuses plainly is a failure. Doubts are rare on purpose: a false one makes people submit something
  * twice.
  */
-export function judgeAnswer({ name, sent, hasEffect, messages, headline }: SiteAnswer): SiteVerdict | undefined {
+export function judgeAnswer({ name, sent, hasEffect, messages, headline, isFormAgain }: SiteAnswer): SiteVerdict | undefined {
   // Where a request is sent again, for example with a new session, the last answer counts.
   const answers = sent.filter(({ address }, at) => !sent.slice(at + 1).some(later => later.address === address)).map(readRequest);
   const verdict = answers.at(-1);
@@ -154,8 +156,10 @@ export function judgeAnswer({ name, sent, hasEffect, messages, headline }: SiteA
   const earlier = answers.filter(isVerdict).find(one => one.is === 'refused');
   if (earlier && verdict !== 'done') return { is: 'doubtful', text: earlier.text };
   if (isOtherPage) {
-    const tellsFailure = (isSent || submits(name)) && failure.test(headline) && !praise.test(headline);
-    return tellsFailure ? { is: 'refused', text: headline } : undefined;
+    if ([headline, ...messages.map(({ text }) => text)].some(text => praise.test(text))) return undefined;
+    if ((isSent || submits(name)) && failure.test(headline)) return { is: 'refused', text: headline };
+    const wrong = isFormAgain && isSent && submits(name) && messages.find(({ kind, text }) => kind === 'field' && complains(text));
+    return wrong ? { is: 'refused', text: wrong.text } : undefined;
   }
   const field = messages.find(({ kind }) => kind === 'field');
   return field && !isSent && !hasEffect && submits(name) ? { is: 'refused', text: field.text } : undefined;

@@ -54,6 +54,12 @@ test.for<[string, string, string[]]>([
   ],
   ['red words below a field', '<input><span style="color: #f00">邮箱格式不正确</span>', ['field error 邮箱格式不正确']],
   [
+    'the states of records are no messages, errors in a table of fields are',
+    `<table><tr><td>单号<td><input><span style="color: #d00">单号重复</span><tr><td>金额<td><input></table>
+     <table><tr><td><input type=checkbox>甲<td class=text-danger>已过期<tr><td><input type=checkbox>乙<td class=text-danger>异常</table>`,
+    ['field error 单号重复'],
+  ],
+  [
     'red signs, amounts and buttons say nothing',
     '<label><i style="color:red">*</i>名称</label><td style="color:red">欠款 300</td><button class="btn-danger">删除</button><a style="color:red">清除无效数据</a>',
     [],

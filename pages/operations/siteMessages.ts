@@ -12,6 +12,8 @@ const maxAround = 60;
 const boxes = '[role="alertdialog"], [class*="modal-confirm"], [class*="layer-dialog"], [class*="-msg"]';
 const fields = 'input, textarea, select, [contenteditable="true"]';
 const controls = `${fields}, button`;
+/** What lists of records also have. */
+const ofRecords = '[type="checkbox"], [type="hidden"], [type="button"], [type="submit"]';
 const failed = /(^|[^a-z])(error|danger|fail(ed|ure)?)([^a-z]|$)|layer-ico(2|5)\b/i;
 const warned = /(^|[^a-z])warn(ing)?([^a-z]|$)|layer-ico0\b/i;
 const succeeded = /(^|[^a-z])success([^a-z]|$)|layer-ico1\b/i;
@@ -69,6 +71,12 @@ function aroundFields(page: Document): Element[] {
   return [...around].filter(one => !one.parentElement || !around.has(one.parentElement));
 }
 
+/** Whether a text stands in a table of records, whose states may be red too. */
+function isInRecords(element: Element): boolean {
+  const table = element.closest('table');
+  return table !== null && table.rows.length > 1 && [...table.querySelectorAll(fields)].every(field => field.matches(ofRecords));
+}
+
 /** What forms say about their fields: below them, or in the browser's own words. */
 function fieldErrorsOf(page: Document, notices: Element[]): SiteMessage[] {
   const marked = queryAll(page, '[class*="error" i], [class*="invalid" i], [class*="danger" i], .help-block').filter(element => {
@@ -84,7 +92,10 @@ function fieldErrorsOf(page: Document, notices: Element[]): SiteMessage[] {
     .filter(isRed);
   const others = notices.filter(notice => !isBesideField(notice));
   const isOfField = (element: Element) =>
-    !element.querySelector(controls) && !element.closest('button, a') && !others.some(notice => notice.contains(element));
+    !element.querySelector(controls) &&
+    !element.closest('button, a') &&
+    !isInRecords(element) &&
+    !others.some(notice => notice.contains(element));
   const texts = [...new Set([...marked, ...plain])].filter(element => isOfField(element) && isVisible(element));
   const innermost = texts.filter(element => !texts.some(other => other !== element && element.contains(other)));
   const refused = (queryAll(page, ':user-invalid') as HTMLInputElement[]).filter(field => field.validationMessage);
@@ -112,6 +123,7 @@ export function siteMessages(): PageOperations['siteMessages'][1] {
     document: memory().items.document,
     dialog: dialog ? idOf(dialog) : '',
     headline: headlineOf(document),
+    fields: queryAll(document, fields).flatMap(field => field.getAttribute('name') ?? []),
     messages: [...readNotices(notices), ...fieldErrorsOf(document, notices)].slice(0, 40),
   };
 }

@@ -118,10 +118,12 @@ test('after a restart finished executions are restored, and running ones are mar
   store.finish('e', { status: 'completed', result: { content: '最终结果', status: 'completed' } });
   store.start({ executionId: 'e2', sessionId: 's2' });
   store.append('e2', { stream: 'stdout', text: 'npm run build' });
+  store.noteUnanswered('e2', 'release');
 
   const next = open();
   expect(next.snapshot('s')).toMatchObject({ status: 'completed', projectId: 'p', resourceDeviceId: 'd', result: { content: '最终结果' } });
-  expect(next.snapshot('s2')).toMatchObject({ status: 'failed', error: RESTART_INTERRUPTED_MESSAGE, events: [{ text: 'npm run build' }] });
+  expect(next.snapshot('s2')).toMatchObject({ status: 'failed', error: RESTART_INTERRUPTED_MESSAGE, unanswered: 'release' });
+  expect(next.snapshot('s2')!.events).toMatchObject([{ text: 'npm run build' }]);
   expect(JSON.parse(readFileSync(file, 'utf8')).tasks[1].status).toBe('failed');
   expect(next.append('e2', 'x')).toBeNull();
   expect([next.acknowledge('s', 'e2'), next.acknowledge('s2', 'e2'), next.acknowledge('s'), next.acknowledge('s')]).toEqual([

@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readFileSync, renameSync, rmSync } from 'node:fs
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { type Account, isOwnedBy } from '../../common/account';
-import type { CodeTaskProgressEvent, CodeTaskSnapshot } from '../../common/codeTask';
+import { type CodeTaskProgressEvent, type CodeTaskSnapshot, unconfirmedStops } from '../../common/codeTask';
 import { isRecord, trimmed } from '../../common/looseValues';
 import { replaceFile, replaceFileWhenComplete } from '../replaceFile';
 
@@ -116,6 +116,14 @@ export function createCodeTaskStateStore({
       return forPages(task, event);
     },
 
+    /** Stores what a running execution is about to submit, so that even a killed application knows it afterwards; nothing once it is answered. */
+    noteUnanswered(executionId: string, unanswered?: CodeTaskSnapshot['unanswered']) {
+      const task = tasks.get(executionId);
+      if (task?.status !== 'running') return;
+      task.unanswered = unanswered;
+      flush(true);
+    },
+
     /** Finishes an execution, or overwrites its outcome. Returns null if it is unknown, or if its account has left. */
     finish(executionId: string, { status = '', result, error }: End): CodeTaskSnapshot | null {
       const task = tasks.get(String(executionId));
@@ -123,6 +131,7 @@ export function createCodeTaskStateStore({
       task.status = (endings.has(status) ? status : 'failed') as CodeTaskSnapshot['status'];
       if (result !== undefined) task.result = copy(result) as CodeTaskSnapshot['result'];
       if (error !== undefined) task.error = String(error);
+      if (task.status === 'aborted' && task.unanswered) task.error = unconfirmedStops[task.unanswered];
       task.updatedAt = now();
       flush(true);
       return forPages(task, task);

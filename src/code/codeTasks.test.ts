@@ -151,7 +151,7 @@ test('a release that was submitted before a stop is announced to its account onl
   start('s', { projectId: 'p' });
   await engineRun();
   const slot = code.activeCodeTasks.get('s')!;
-  slot.unanswered = 'release';
+  code.noteUnanswered('s1', 'release');
   await ipc.ask(codeBridge.stopTask, { sessionId: 's' });
   expect(await stateOf('s')).toMatchObject({ status: 'aborted', error: unconfirmedStops.release });
   await ipc.ask(codeBridge.acknowledgeTask, { sessionId: 's', executionId: 's1' });

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { WebContents } from 'electron';
 import { type Account, isOwnedBy } from '../../common/account';
-import { type CodeTaskRequest, type CodeTaskResult, unconfirmedStops } from '../../common/codeTask';
+import type { CodeTaskRequest, CodeTaskResult } from '../../common/codeTask';
 import { messageOf, trimmed } from '../../common/looseValues';
 import { publicText, readableFileError } from '../engine';
 import type { BridgeRecord } from './codeInteractionBridge';
@@ -28,14 +28,7 @@ export interface ActiveCodeTask {
   isSecondWorkspace: boolean;
   templateWorkspace: boolean;
   templateSubmissionToolEnabled: boolean;
-  /** What was submitted, if the server hadn't answered when the task was stopped. */
-  unanswered?: keyof typeof unconfirmedStops;
 }
-
-const stopOf = ({ unanswered }: ActiveCodeTask, error = stopped) => ({
-  status: 'aborted',
-  error: unanswered ? unconfirmedStops[unanswered] : error,
-});
 
 /** Runs AI programming tasks on the engine: one per chat session, and at most three in total. */
 export function createCodeTasks(deps: CodeTasksDeps) {
@@ -97,8 +90,7 @@ export function createCodeTasks(deps: CodeTasksDeps) {
     const { signal } = slot.abort;
     const endFailed = (error: unknown) => {
       const message = publicText(messageOf(error));
-      const end = signal.aborted ? stopOf(slot, message) : { status: 'failed', error: message };
-      audience.taskState(state.finish(executionId, end), page);
+      audience.taskState(state.finish(executionId, { status: signal.aborted ? 'aborted' : 'failed', error: message }), page);
     };
     try {
       const run = { ...task, executionId, deviceToken, signal };
@@ -139,7 +131,7 @@ export function createCodeTasks(deps: CodeTasksDeps) {
     if (!slot || (executionId && executionId !== slot.executionId)) return { stopped: false };
     activeCodeTasks.delete(sessionId);
     bridge.cancelSession(sessionId);
-    audience.taskState(state.finish(slot.executionId, stopOf(slot)));
+    audience.taskState(state.finish(slot.executionId, { status: 'aborted', error: stopped }));
     slot.abort.abort();
     return { stopped: true, executionId: slot.executionId };
   }
@@ -149,6 +141,7 @@ export function createCodeTasks(deps: CodeTasksDeps) {
     runTask,
     stopTask,
     announceRelease,
+    noteUnanswered: state.noteUnanswered,
     relayInteraction,
 
     /** Called when a project is deleted. */

@@ -270,6 +270,20 @@ const sites: Record<string, EverydaySite> = {
     received: ['save', 'shown'],
     told: '执行失败：网站没有接受：操作失败 库存不足',
   },
+  ...Object.fromEntries(
+    [
+      { comes: 'with what is wrong', says: '<b style="color: red">发票号码重复</b>', told: '执行失败：网站没有接受：发票号码重复' },
+      {
+        comes: 'empty',
+        says: '<table><tr><td>甲<td style="color: red">已过期<tr><td>乙<td style="color: red">异常</table>',
+        told: '执行完成',
+      },
+    ].map(({ comes, says, told }): [string, EverydaySite] => {
+      const form = '<form method=post action=/do/save><input name=n><i style="color: red">必填</i><button>保存</button>';
+      const pages = { '/a': form, '/do/save': form + says };
+      return [`a posted form that comes back ${comes}`, { pages, steps: [open('/a'), click('save', '保存')], received: ['save'], told }];
+    }),
+  ),
   'a page that stands still until its site has saved': {
     pages: {
       '/a': `<button onclick="const request = new XMLHttpRequest(); request.open('POST', '/do/save', false); request.send()">保存</button>`,

@@ -90,16 +90,21 @@ async function judge(asked: Asked, run: SkillRun): Promise<Judged> {
 function judgeBy({ name, isInDialog, before, submission }: Asked, run: SkillRun, now: Shown | undefined): SiteVerdict | undefined {
   const { sent, hasRequested } = submission;
   const isSameDocument = now?.document === before.shown?.document;
-  const known = new Set(isSameDocument ? before.shown?.messages.map(({ id, text }) => `${id} ${text}`) : []);
+  const earlier = before.shown?.messages ?? [];
+  const known = new Set(isSameDocument ? earlier.map(({ id, text }) => `${id} ${text}`) : []);
   const hasEffect = hasRequested || !isSameDocument || now?.dialog !== before.shown?.dialog;
   const alerts = run.dialogs.take('notices').map(({ text }) => ({ id: '', kind: 'notice', text, tone: '' }) as const);
   // A field that was wrong before keeps its message when the page refuses the form. Other buttons, such as a calendar's, don't concern it.
   const concernsForm = !hasEffect && (isInDialog || savesForm(name));
   const isNew = ({ id, kind, text }: SiteMessage) => !known.has(`${id} ${text}`) || (kind === 'field' && concernsForm);
+  // A form that comes back as a new document still has its hints.
+  const isHint = ({ kind, text }: SiteMessage) => kind === 'field' && !isSameDocument && earlier.some(one => one.text === text);
+  const fields = before.shown?.fields ?? [];
+  const isFormAgain = fields.length > 0 && fields.every(name => now?.fields.includes(name));
   return judgeAnswer({
     ...{ name, sent, hasEffect },
-    messages: [...alerts, ...(now?.messages ?? []).filter(isNew)],
-    ...(!isSameDocument && { headline: now?.headline ?? '' }),
+    messages: [...alerts, ...(now?.messages ?? []).filter(one => isNew(one) && !isHint(one))],
+    ...(!isSameDocument && { headline: now?.headline ?? '', isFormAgain }),
   });
 }
 

@@ -34,20 +34,23 @@ const slotOf = (slot?: Partial<ActiveCodeTask>) =>
 function open({ slot, ...given }: Partial<CodePublishingDeps> & { slot?: Partial<ActiveCodeTask> } = {}) {
   const { projectId } = platform;
   const computer = platform.bindComputer('one');
-  const announceRelease = vi.fn();
+  const [announceRelease, noteUnanswered] = [vi.fn(), vi.fn()];
   const running = slotOf(slot);
-  const publishing = createCodePublishing({ activeCodeTasks: new Map([['s', running]]), announceRelease, ...computer, ...given });
+  const activeCodeTasks = new Map([['s', running]]);
+  const publishing = createCodePublishing({ activeCodeTasks, announceRelease, noteUnanswered, ...computer, ...given });
   const request = { ...task, projectId, releaseNote: ' 第一版 ' };
-  return { ...computer, ...publishing, announceRelease, running, request, publish: () => publishing.publishCurrentCodeProject(request) };
+  const publish = () => publishing.publishCurrentCodeProject(request);
+  return { ...computer, ...publishing, announceRelease, noteUnanswered, running, request, publish };
 }
 
 const releases = async () =>
   (await platform.product.listCodeReleases()).releases.filter(({ projectId }) => projectId === platform.projectId);
 
 test('a published site opens, a new version replaces it, and an earlier one can be restored', async () => {
-  const { publish, announceRelease, running } = open();
+  const { publish, announceRelease, noteUnanswered, running } = open();
   expect(await publish()).toMatchObject({ success: true, version: 1, status: 'publishing', deploymentStarted: true });
   expect(announceRelease).toHaveBeenCalledWith(running, 1);
+  expect(noteUnanswered.mock.calls).toEqual([['e', 'release'], ['e']]);
   await platform.finishBuild();
   const [release] = await releases();
   expect(release).toMatchObject({ status: 'active', releaseNotes: '第一版' });
@@ -175,7 +178,7 @@ test.each([
   ['after the release was submitted', 'releases', expect.any(String), 1],
 ])('a stop %s', async (_when, resource, headCommitSha, submitted) => {
   const stopped = new AbortController();
-  const { publish, announceRelease, running, repository } = open({
+  const { publish, announceRelease, noteUnanswered, running, repository } = open({
     slot: { abort: stopped },
     ...intercept(resource, answer => {
       stopped.abort();
@@ -187,7 +190,7 @@ test.each([
     headCommitSha,
   );
   expect([await releases(), announceRelease.mock.calls]).toMatchObject(submitted ? [[{ version: 1 }], [[running, 1]]] : [[], []]);
-  expect(running.unanswered).toBe(submitted ? 'release' : undefined);
+  expect(noteUnanswered.mock.calls).toEqual(submitted ? [['e', 'release']] : []);
 });
 
 test('a release whose answer is lost is not reported as failed, so that it is not made twice', async () => {
@@ -254,7 +257,7 @@ test('a publication stays with the account that began it', async () => {
   const repository = createCodeRepositoryService({ apiJson, getToken, apiBase: () => platform.origin });
   const { projectId } = platform;
   const activeCodeTasks = new Map([['s', slotOf()]]);
-  const publishing = createCodePublishing({ activeCodeTasks, announceRelease() {}, apiJson, getToken, repository });
+  const publishing = createCodePublishing({ activeCodeTasks, announceRelease() {}, noteUnanswered() {}, apiJson, getToken, repository });
   expect(await publishing.publishCurrentCodeProject({ ...task, projectId, releaseNote: '第一版' })).toMatchObject({ success: true });
   expect([...used]).toEqual([computer.getToken()]);
 });

@@ -1,5 +1,6 @@
 import { sep } from 'node:path';
 import type { ReleaseBundle } from '../../../common/bridge/code';
+import type { CodeTaskSnapshot } from '../../../common/codeTask';
 import { messageOf, recordOf, trimmed } from '../../../common/looseValues';
 import { publicText } from '../../engine';
 import { mayHaveArrived } from '../../lostConnection';
@@ -38,6 +39,8 @@ export interface CodePublishingDeps {
   activeCodeTasks: ReadonlyMap<string, ActiveCodeTask>;
   /** Tells the pages of a submitted release; its version is unknown if the answer was lost. */
   announceRelease(task: ActiveCodeTask, version?: number): void;
+  /** Stores what a task submits until it is answered. */
+  noteUnanswered(executionId: string, what?: CodeTaskSnapshot['unanswered']): void;
   repository: Pick<CodeRepository, 'status' | 'push' | 'pull' | 'withToken'>;
   apiJson: DesktopAgentJson;
   getToken(): string;
@@ -123,7 +126,7 @@ export function createCodePublishing(deps: CodePublishingDeps) {
     const artifactUrl = await uploadReleaseBundle(apiJson, bundle, { projectId, abort }, token);
     abort.signal.throwIfAborted();
     const submission = { name, categoryId, description, artifactUrl, ...describe(bundle), includePaths };
-    const answer = noteUntilAnswered(task, 'template', post(apiJson, projectId, 'template-submissions', submission, token));
+    const answer = noteUntilAnswered(deps, task, 'template', () => post(apiJson, projectId, 'template-submissions', submission, token));
     return answer.catch(error => {
       if (!mayHaveArrived(error)) throw error;
       return failure('submission', { code: 'TEMPLATE_SUBMISSION_IN_PROGRESS', message: unconfirmed.template });
@@ -175,12 +178,17 @@ const post = (apiJson: DesktopAgentJson, projectId: string, resource: string, bo
   });
 
 /** A task that is stopped before the answer keeps the note, since what was submitted may take effect. */
-async function noteUntilAnswered<Answer>(task: ActiveCodeTask, what: ActiveCodeTask['unanswered'], request: Promise<Answer>) {
-  task.unanswered = what;
+async function noteUntilAnswered<Answer>(
+  { noteUnanswered }: CodePublishingDeps,
+  { executionId, abort }: ActiveCodeTask,
+  what: CodeTaskSnapshot['unanswered'],
+  submit: () => Promise<Answer>,
+) {
+  noteUnanswered(executionId, what);
   try {
-    return await request;
+    return await submit();
   } finally {
-    if (!task.abort.signal.aborted) task.unanswered = undefined;
+    if (!abort.signal.aborted) noteUnanswered(executionId);
   }
 }
 
@@ -230,12 +238,8 @@ async function syncCode(
 }
 
 /** Syncs the code, packs it, uploads the package and submits the release. A stop of the task ends it before the next of these steps. */
-async function publish(
-  { repository, apiJson, announceRelease }: CodePublishingDeps,
-  task: ActiveCodeTask,
-  releaseNote: string,
-  token: string,
-): Promise<CodePublishResult> {
+async function publish(deps: CodePublishingDeps, task: ActiveCodeTask, releaseNote: string, token: string): Promise<CodePublishResult> {
+  const { repository, apiJson, announceRelease } = deps;
   const { cwd, projectId, abort } = task;
   const synced = await syncCode(repository, task, releaseNote, token);
   if ('code' in synced) return failure('repository_conflict', synced);
@@ -254,8 +258,8 @@ async function publish(
   abort.signal.throwIfAborted();
   const body = { releaseNote, artifactUrl, ...describe(bundle), sourceCommitSha: synced.head };
   try {
-    const request = post(apiJson, projectId, 'releases', body, token);
-    const { release, deploymentStarted } = await noteUntilAnswered(task, 'release', request);
+    const submit = () => post(apiJson, projectId, 'releases', body, token);
+    const { release, deploymentStarted } = await noteUntilAnswered(deps, task, 'release', submit);
     const version = Number(release?.version) || 0;
     announceRelease(task, version);
     return {

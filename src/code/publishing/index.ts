@@ -10,7 +10,7 @@ import { createDesktopAgentJson } from './desktopAgentJson';
 export { createDesktopAgentJson } from './desktopAgentJson';
 export { collectProjectFiles } from './projectFiles';
 
-interface Options extends Pick<CodePublishingDeps, 'activeCodeTasks' | 'announceRelease'> {
+interface Options extends Pick<CodePublishingDeps, 'activeCodeTasks' | 'announceRelease' | 'noteUnanswered'> {
   ipc: Pick<Ipc, 'handle'>;
   /** Delivers the requests of a running task's assistant. */
   interactionBridge: Pick<CodeInteractionBridge, 'setPublishHandler' | 'setRepositoryHandler'>;

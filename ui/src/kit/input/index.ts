@@ -1,6 +1,6 @@
 export { activateOnEnterOrSpace } from './activateOnEnterOrSpace';
 export { isComposing } from './keys';
-export { listEntry } from './listFocus';
+export { listEntry, listFocus } from './listFocus';
 export { type DropPlace, moveKey } from './moveKey';
 export { useDragReorder } from './useDragReorder';
 export { useWindowPaste, useWindowShortcut } from './windowHooks';

@@ -1,11 +1,10 @@
 import type { FocusEvent, KeyboardEvent } from 'react';
 
-const entries = (list: HTMLElement) =>
-  [...list.querySelectorAll<HTMLElement>('[data-list-entry]')].filter(entry => entry.getAttribute('aria-disabled') !== 'true');
+const entries = (list: HTMLElement) => [...list.querySelectorAll<HTMLElement>('[data-list-entry]')];
 
 /**
  * For the container of a long list: the list is a single tab stop, and the arrow keys, Home and End move within it. The entries use
- * `listEntry`.
+ * `listEntry`. Those that can't be chosen are `aria-disabled` but get the focus too, since many in a row would separate the others.
  */
 export const listFocus = {
   onKeyDown(event: KeyboardEvent<HTMLElement>) {
@@ -24,5 +23,11 @@ export const listFocus = {
     entry.tabIndex = 0;
   },
 };
+
+/** Focuses the first entry after Home and the last one after End. */
+export const focusOutermost = (list: HTMLElement, key: 'Home' | 'End') =>
+  entries(list)
+    .at(key === 'End' ? -1 : 0)
+    ?.focus();
 
 export const listEntry = (isFirst: boolean) => ({ 'data-list-entry': '', tabIndex: isFirst ? 0 : -1 });

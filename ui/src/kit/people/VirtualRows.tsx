@@ -1,7 +1,7 @@
 import Box, { type BoxProps } from '@mui/material/Box';
-import { useVirtualizer } from '@tanstack/react-virtual';
-import { type ReactNode, useRef } from 'react';
-import { listFocus } from '../input/listFocus';
+import { useVirtualizer, type Virtualizer } from '@tanstack/react-virtual';
+import { type KeyboardEvent, type ReactNode, type RefObject, useLayoutEffect, useRef } from 'react';
+import { focusOutermost, listFocus } from '../input/listFocus';
 import { merged } from '../layout/containers';
 
 /** A scrolling list that renders only the visible rows. */
@@ -28,8 +28,9 @@ export function VirtualRows<Item>({
     getItemKey: index => keyOf(items[index]),
     overscan: 10,
   });
+  const onKeyDown = useOutermostKeys(scroller, rows, items.length);
   return (
-    <Box ref={scroller} {...listFocus} {...box} sx={merged({ flex: 1, minHeight: 0, overflowY: 'auto' }, sx)}>
+    <Box ref={scroller} {...listFocus} onKeyDown={onKeyDown} {...box} sx={merged({ flex: 1, minHeight: 0, overflowY: 'auto' }, sx)}>
       <Box sx={{ position: 'relative', height: rows.getTotalSize() }}>
         {rows.getVirtualItems().map(({ key, index, start }, place) => (
           <Box
@@ -45,4 +46,25 @@ export function VirtualRows<Item>({
       </Box>
     </Box>
   );
+}
+
+/** Home and End lead to the first and last item of the whole list, which get the focus once they are rendered. */
+function useOutermostKeys(scroller: RefObject<HTMLElement | null>, rows: Virtualizer<HTMLDivElement, Element>, count: number) {
+  const pressed = useRef<'Home' | 'End'>(undefined);
+  const indexOf = (key: 'Home' | 'End') => (key === 'Home' ? 0 : count - 1);
+  const isRendered = (index: number) => rows.getVirtualItems().some(row => row.index === index);
+
+  useLayoutEffect(() => {
+    if (!pressed.current || !scroller.current || !isRendered(indexOf(pressed.current))) return;
+    focusOutermost(scroller.current, pressed.current);
+    pressed.current = undefined;
+  });
+  return (event: KeyboardEvent<HTMLElement>) => {
+    listFocus.onKeyDown(event);
+    pressed.current = undefined;
+    if (!event.defaultPrevented || (event.key !== 'Home' && event.key !== 'End')) return;
+    if (isRendered(indexOf(event.key))) return;
+    pressed.current = event.key;
+    rows.scrollToIndex(indexOf(event.key));
+  };
 }

@@ -94,6 +94,33 @@ test('accounts chosen earlier stay when the server no longer lists them, and a f
   expect((onConfirm.mock.calls as unknown[][])[0][0]).toMatchObject([{ userId: 'old' }, { userId: 'u1' }]);
 });
 
+test('End and Home lead to the last and the first of thousands, though only some are rendered', async () => {
+  const members = Array.from({ length: 5000 }, (_, index) => ({ userId: `u${index + 1}`, displayName: `员工${index + 1}` }));
+  render(<MemberAccountPicker open memberLoader={async () => members} onClose={() => {}} onConfirm={async () => {}} />);
+  await expect.element(page.getByRole('checkbox', { name: '选择员工1', exact: true })).toBeVisible();
+  await userEvent.keyboard('{Tab}');
+  for (const [keys, name] of [
+    ['{End}', '员工5000'],
+    ['{ArrowUp}', '员工4999'],
+    ['{Home}', '员工1'],
+    ['{ArrowDown}', '员工2'],
+  ]) {
+    await userEvent.keyboard(keys);
+    await expect.element(page.getByRole('checkbox', { name: `选择${name}`, exact: true })).toHaveFocus();
+  }
+});
+
+test('the arrow keys pass members that are added already, and choose none of them', async () => {
+  const members = ['甲', '乙', '丙'].map((name, index) => ({ id: `u${index + 1}`, name }));
+  const props = { open: true, mode: 'member' as const, title: '选择成员', members, departments: [], selectedIds: [], onClose: () => {} };
+  const onConfirm = vi.fn();
+  render(<MemberDepartmentPicker {...props} lockedIds={['u1', 'u2']} onConfirm={onConfirm} />);
+  await page.getByRole('searchbox').click();
+  await userEvent.keyboard('{Tab} {ArrowDown} {ArrowDown} ');
+  await page.getByRole('button', { name: '确定（1）' }).click();
+  expect(onConfirm.mock.calls).toEqual([[['u3']]]);
+});
+
 const employee = (id: number, employmentStatus: EmployeePickerItem['employmentStatus'] = 'active'): EmployeePickerItem => ({
   id: `e${id}`,
   realName: `员工${id}`,

@@ -6,6 +6,7 @@ import {
   FileIcon,
   fontSizes,
   ImageIcon,
+  listEntry,
   oneLine,
   RadioIcon,
   thumbnailUrl,
@@ -29,11 +30,11 @@ export function PickerList({ folders, items, mediaType, isChosen, onToggle, onOp
   const rows = [...folders.map(folder => ({ id: `folder:${folder.id}`, folder })), ...items.map(item => ({ id: `item:${item.id}`, item }))];
   return (
     <VirtualRows items={rows} keyOf={row => row.id} rowHeight={60} gap={8}>
-      {row =>
+      {(row, isFirst) =>
         'folder' in row ? (
-          <FolderRow folder={row.folder} onOpen={() => onOpen(row.folder)} />
+          <FolderRow folder={row.folder} first={isFirst} onOpen={() => onOpen(row.folder)} />
         ) : (
-          <ItemRow item={row.item} mediaType={mediaType} chosen={isChosen(row.item)} onToggle={() => onToggle(row.item)} />
+          <ItemRow item={row.item} first={isFirst} mediaType={mediaType} chosen={isChosen(row.item)} onToggle={() => onToggle(row.item)} />
         )
       }
     </VirtualRows>
@@ -42,11 +43,13 @@ export function PickerList({ folders, items, mediaType, isChosen, onToggle, onOp
 
 function ItemRow({
   item,
+  first,
   mediaType,
   chosen,
   onToggle,
 }: {
   item: KnowledgeSource;
+  first: boolean;
   mediaType: PickerMediaType;
   chosen: boolean;
   onToggle(): void;
@@ -55,7 +58,14 @@ function ItemRow({
   const name = item.title || item.originalFileName;
   const note = mediaType === 'content' ? item.summary || item.content : item.originalFileName;
   return (
-    <Box role="checkbox" aria-checked={chosen} tabIndex={0} onClick={onToggle} onKeyDown={activateOnEnterOrSpace} sx={choiceLook(chosen)}>
+    <Box
+      role="checkbox"
+      aria-checked={chosen}
+      {...listEntry(first)}
+      onClick={onToggle}
+      onKeyDown={activateOnEnterOrSpace}
+      sx={choiceLook(chosen)}
+    >
       <RowPicture src={mediaType === 'image' ? thumbnailUrl(item.url, 100) : undefined} alt={name || '资料库图片'} size={44}>
         <Icon />
       </RowPicture>

@@ -10,6 +10,7 @@ import {
   cleanTokens,
   FolderIcon,
   fontSizes,
+  listEntry,
   oneLine,
   panelRadius,
   thumbnailUrl,
@@ -88,9 +89,17 @@ export function FolderPath({ path, disabled, onChange }: FolderPathProps) {
   );
 }
 
-export function FolderRow({ folder, note, onOpen }: { folder: KnowledgeFolder; note?: string; onOpen(): void }) {
+interface FolderRowProps {
+  folder: KnowledgeFolder;
+  /** The list's tab stop; the arrow keys lead to the other rows. */
+  first: boolean;
+  note?: string;
+  onOpen(): void;
+}
+
+export function FolderRow({ folder, first, note, onOpen }: FolderRowProps) {
   return (
-    <Box role="button" tabIndex={0} onClick={onOpen} onKeyDown={activateOnEnterOrSpace} sx={choiceLook(false)}>
+    <Box role="button" {...listEntry(first)} onClick={onOpen} onKeyDown={activateOnEnterOrSpace} sx={choiceLook(false)}>
       <RowPicture src={thumbnailUrl(folder.iconImage, 80)} size={34}>
         <FolderIcon sx={{ color: brandColor.main }} />
       </RowPicture>

@@ -8,6 +8,7 @@ import {
   EmptyState,
   FolderIcon,
   LoadingBlock,
+  listFocus,
   OverlayFrame,
   oneLine,
   toast,
@@ -66,9 +67,15 @@ export function AddToLibraryDialog({ imageUrls = [], video, videos: givenVideos 
         </Box>
         <SpaceChips spaces={spaces} chosenId={space?.id} onChoose={chooseSpace} />
         <FolderPath path={path} onChange={setPath} />
-        <Box sx={{ display: 'grid', alignContent: 'start', gap: 1, flex: 1, minHeight: 0, overflowY: 'auto' }}>
-          {folders.map(folder => (
-            <FolderRow key={folder.id} folder={folder} note={contentsOf(folder)} onOpen={() => setPath([...path, folder])} />
+        <Box {...listFocus} sx={{ display: 'grid', alignContent: 'start', gap: 1, flex: 1, minHeight: 0, overflowY: 'auto' }}>
+          {folders.map((folder, index) => (
+            <FolderRow
+              key={folder.id}
+              folder={folder}
+              first={index === 0}
+              note={contentsOf(folder)}
+              onOpen={() => setPath([...path, folder])}
+            />
           ))}
           {folders.length === 0 && (loading ? <LoadingBlock /> : <EmptyState icon={<FolderIcon />} title="当前目录暂无子文件夹" />)}
         </Box>

@@ -33,7 +33,6 @@ export function PayrollFormulaEmployeePicker({ employees, selectedIds, onClose, 
       (text ?? '').toLowerCase().includes(query.toLowerCase()),
     ),
   );
-  const firstSelectable = found.find(({ selectable }) => selectable);
   const toggle = (id: string) => setChosen(chosen.includes(id) ? chosen.filter(other => other !== id) : [...chosen, id]);
   const placeholder = isHrFeatureEnabled('department') ? '搜索姓名、工号、部门或职位' : '搜索姓名、工号或职位';
   return (
@@ -59,12 +58,7 @@ export function PayrollFormulaEmployeePicker({ employees, selectedIds, onClose, 
         ) : (
           <VirtualRows items={found} keyOf={one => one.id} rowHeight={56} gap={4} sx={{ flex: 1, minHeight: 0 }}>
             {(one, isFirst) => (
-              <EmployeeRow
-                employee={one}
-                first={isFirst || one === firstSelectable}
-                chosen={chosen.includes(one.id)}
-                onToggle={() => toggle(one.id)}
-              />
+              <EmployeeRow employee={one} first={isFirst} chosen={chosen.includes(one.id)} onToggle={() => toggle(one.id)} />
             )}
           </VirtualRows>
         )}
@@ -100,9 +94,9 @@ function EmployeeRow({ employee, first, chosen, onToggle }: EmployeeRowProps) {
     >
       <Checkbox
         checked={chosen}
-        disabled={!selectable}
+        readOnly={!selectable}
         onChange={onToggle}
-        slotProps={selectable ? { input: listEntry(first) } : undefined}
+        slotProps={{ input: { ...listEntry(first), 'aria-disabled': !selectable } }}
       />
       <MemberAvatar name={realName} />
       <Box sx={{ flex: 1, minWidth: 0 }}>

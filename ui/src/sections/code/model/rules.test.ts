@@ -49,8 +49,12 @@ test.each([
     { role: 'assistant', content: '已停止本次回复', metadata: { replyStatus: 'stopped', partialContent: '写到这里' } },
   ],
   [
-    { status: 'aborted', error: unconfirmedStops.template },
+    { status: 'aborted', unanswered: 'template' },
     { metadata: { replyStatus: 'stopped', partialContent: `写到这里\n\n${unconfirmedStops.template}` } },
+  ],
+  [
+    { status: 'failed', error: '桌面应用退出，任务未能继续执行', unanswered: 'release' },
+    { status: 'failed', metadata: { partialContent: `写到这里\n\n${unconfirmedStops.release}` } },
   ],
   [
     { status: 'failed', error: '【执行失败：疑似卡住】…' },

@@ -27,7 +27,7 @@ export function persistableProcessSteps(reply: AssistantReplyState): ProcessStep
 
 /** The one message that an ended run leaves in its session. */
 export function codeTaskFinalMessage(snapshot: CodeTaskSnapshot): NewCodeSessionMessage | undefined {
-  const { executionId, status, result, error, resourceDeviceId } = snapshot;
+  const { executionId, status, result, error, unanswered, resourceDeviceId } = snapshot;
   if (status === 'running') return undefined;
   const { state } = mergeCodeTaskSnapshot(snapshot);
   const processSteps = persistableProcessSteps(state);
@@ -49,8 +49,7 @@ export function codeTaskFinalMessage(snapshot: CodeTaskSnapshot): NewCodeSession
       ...(result?.maxTurns && { maxTurns: result.maxTurns }),
     });
   // A stopped reply shows only its partial text.
-  const unconfirmed = Object.values(unconfirmedStops).find(text => text === error) ?? '';
-  const shown = [state.content, unconfirmed].filter(text => text.trim()).join('\n\n');
+  const shown = [state.content, unanswered && unconfirmedStops[unanswered]].filter(text => text?.trim()).join('\n\n');
   const partial = shown && { partialContent: shown };
   if (status === 'aborted')
     return message('assistant', error || stoppedText, { executionStatus: 'stopped', replyStatus: 'stopped', ...partial });

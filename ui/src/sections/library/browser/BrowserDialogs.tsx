@@ -11,6 +11,7 @@ import {
   findInList,
   LoadFailure,
   LoadingBlock,
+  listFocus,
   OverlayFrame,
   oneLine,
   uiColors,
@@ -159,10 +160,10 @@ function MoveDialog({ browser: { instance, dataSource, space, batchMove }, entri
         </>
       }
     >
-      <Box inert={busy} sx={{ display: 'grid', gridTemplateColumns: 'minmax(0, 1fr)', gap: 1 }}>
+      <Box inert={busy} {...listFocus} sx={{ display: 'grid', gridTemplateColumns: 'minmax(0, 1fr)', gap: 1 }}>
         <FolderPath path={path} onChange={setPath} />
-        {folders.map(folder => (
-          <FolderRow key={folder.id} folder={folder} onOpen={() => setPath([...path, folder])} />
+        {folders.map((folder, index) => (
+          <FolderRow key={folder.id} folder={folder} first={index === 0} onOpen={() => setPath([...path, folder])} />
         ))}
         {level.loading && <LoadingBlock />}
         {!level.value && !level.loading && <LoadFailure onReload={level.reload} />}
