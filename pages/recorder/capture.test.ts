@@ -283,6 +283,17 @@ describe('clicks without the node menu', () => {
     expect(await events()).toMatchObject([told, told]);
   });
 
+  test('a field of a drawn list is told by its caption, not by what is chosen in it', async ({ page }) => {
+    const fields = ['含税', '加急'].map(
+      (name, at) => `<div style="height:40px"><label>${name}</label> <div class=select style="display:inline-block">
+        <div style="display:inline-block"><input role=combobox readonly style="opacity:0;width:1px"></div><div style="display:inline-block">${'是否'[at]}</div></div></div>`,
+    );
+    const { events } = await record(page, fields.join(''));
+    await page.getByText('否', { exact: true }).click();
+    const anchors = [{ relation: 'sameRow', locator: { domText: '加急' } }];
+    expect(await events()).toMatchObject([{ element: { text: '', domText: '', anchors } }]);
+  });
+
   test('content that was present before a hover does not count as opened by it', async ({ page }) => {
     const { events } = await record(
       page,

@@ -1,5 +1,5 @@
 import type { ElementLocator, LocatorAnchor } from '../../common/locator';
-import { anchorFor, applyAnchors, isHitTestVisible, partsOfRow, queryAll, recorderDialect, tableRow } from '../locator';
+import { anchorFor, applyAnchors, isHitTestVisible, partsOfRow, queryAll, recorderDialect, showsValue, tableRow } from '../locator';
 import { positionOf } from './twins';
 
 type Distinction = Pick<ElementLocator, 'anchors' | 'matchPolicy' | 'matchIndex'>;
@@ -17,9 +17,12 @@ export function distinctionOf(element: Element, twins: Element[], locate: (eleme
   let own: Element = element;
   while (own.parentElement && !twins.some(twin => twin !== element && own.parentElement?.contains(twin))) own = own.parentElement;
   const repeated = new Set([...twins.map(twin => twin.textContent), ...textsOfOthers(own, twins)]);
+  // What contains a value changes with it.
+  const isSteady = (one: Element) => !one.contains(element) || !showsValue(element);
   const neighbours = [own, ...partsOfRow(own).flatMap(part => queryAll(part, labels))].filter(one => {
     const text = one.textContent;
-    return isName(text) && !repeated.has(text) && !element.contains(one) && one.childElementCount < 3 && isHitTestVisible(one);
+    const isOwn = isName(text) && !repeated.has(text) && !element.contains(one) && isSteady(one);
+    return isOwn && one.childElementCount < 3 && isHitTestVisible(one);
   });
   const placeOf = (one: Element) => (one === own && rankOf(one) === 2 ? 3 : rankOf(one));
   neighbours.sort((one, other) => placeOf(one) - placeOf(other));

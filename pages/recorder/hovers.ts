@@ -37,7 +37,7 @@ export function createHovers(session: RecorderSession) {
   let surfaces = new Set<Element>();
   let nextNoteAt = 0;
   let recent: Hover[] = [];
-  let pointer: { clientX: number; clientY: number } | undefined;
+  let pointer = { x: 0, y: 0 };
   let lastPageAction: { element: Element; at: number } | undefined;
 
   /** A hover opens its surface at once, so only a note from before it tells what it opened. */
@@ -74,20 +74,20 @@ export function createHovers(session: RecorderSession) {
 
   return {
     ...replay,
-    onPagePointerOver({ target, clientX, clientY, timeStamp }: PointerEvent) {
+    onPagePointerOver({ target, timeStamp }: PointerEvent) {
       const element = isElement(target) ? target.closest(hoverable) : null;
       if (!element || element === current?.element) return;
       // An entry opens its menu as soon as the pointer reaches its edge, on the way to its text.
       const isOnTheWay = current?.restedSince && timeStamp - current.restedSince < shortestMs && current.element.contains(element);
       const entry = isOnTheWay ? current : undefined;
       if (!nextNoteAt) noteSurfaces();
-      // A menu that opens may push its entry away from under the resting pointer, however soon.
-      const hasPageMoved = clientX === pointer?.clientX && clientY === pointer.clientY;
-      finalizeCurrentPageHover(hasPageMoved ? Number.POSITIVE_INFINITY : timeStamp);
+      // A menu that opens may push its entry away from the pointer, however soon.
+      const hasEntryMoved = !current?.element.contains(document.elementFromPoint(pointer.x, pointer.y));
+      finalizeCurrentPageHover(hasEntryMoved ? Number.POSITIVE_INFINITY : timeStamp);
       current = { before: surfaces, ...entry, element };
     },
     onPagePointerMove({ clientX, clientY, timeStamp }: PointerEvent) {
-      pointer = { clientX, clientY };
+      pointer = { x: clientX, y: clientY };
       if (current) {
         current.enteredAt ??= Date.now();
         current.restedSince ??= timeStamp;
