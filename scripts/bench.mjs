@@ -5,15 +5,20 @@ import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { root, setUp } from './setup.mjs';
 
+const folder = join(root, 'scripts/bench');
+const all = readdirSync(folder).flatMap(file => /^(.*)\.mjs$/.exec(file)?.[1] ?? []);
+const only = process.argv.slice(2);
+if (only.some(name => !all.includes(name))) {
+  console.error(`The benchmarks are: ${all.join(', ')}`);
+  process.exit(1);
+}
+
 setUp();
 const { buildChanged } = await import('./buildChanged.mjs');
 await buildChanged();
 
-const folder = join(root, 'scripts/bench');
-const only = process.argv.slice(2);
-for (const file of readdirSync(folder).filter(name => name.endsWith('.mjs'))) {
-  if (only.length && !only.includes(file.replace('.mjs', ''))) continue;
-  const { title, measure } = await import(pathToFileURL(join(folder, file)).href);
+for (const name of only.length ? only : all) {
+  const { title, measure } = await import(pathToFileURL(join(folder, `${name}.mjs`)).href);
   console.log(`\n${title}`);
   try {
     for (const line of await measure()) console.log(`  ${line}`);

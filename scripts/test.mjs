@@ -35,7 +35,9 @@ const workers = only.length > 0 ? { VITEST_MAX_WORKERS: '2' } : {};
 const selected = only.map(path => (statSync(join(root, path), { throwIfNoEntry: false })?.isDirectory() ? join(path, '/') : path));
 // Vitest also finds a selected path inside another one, as `src` in `ui/src`.
 const others = only.some(path => path.startsWith('src')) && !only.some(path => path.startsWith('ui')) ? ['--exclude=ui/**'] : [];
-const options = [watch ? 'watch' : 'run', '--passWithNoTests', ...others];
+// A folder may have no tests; a path that doesn't exist is a mistake.
+const mayBeEmpty = only.every(path => existsSync(join(root, path)));
+const options = [watch ? 'watch' : 'run', ...(mayBeEmpty ? ['--passWithNoTests'] : []), ...others];
 const child = spawn(process.execPath, ['node_modules/vitest/vitest.mjs', ...options, ...selected], {
   cwd: root,
   stdio: 'inherit',

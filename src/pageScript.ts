@@ -16,6 +16,20 @@ export function pageCall(name: string, argument: unknown, library?: 'tendril'): 
   return `(library => { ${loading}; ${readBuilt(`calls/${name}.js`)}; return call.default(${JSON.stringify(argument)}, library); })()`;
 }
 
+/**
+ * A call of a module that is called often. The document keeps the module under a symbol, so that it is sent and compiled only once: `again`
+ * gives nothing in a document that has no module yet, which takes `first`. The page can read the argument and answer itself: not for secrets.
+ */
+export function keptPageCall(name: string, argument: unknown): Record<'again' | 'first', string> {
+  const kept = `window[Symbol.for('qiwu.calls.${name}')]`;
+  const given = JSON.stringify(argument);
+  return {
+    again: `${kept}?.(${given})`,
+    // Each call has the module's variables anew.
+    first: `(${kept} = argument => { ; ${readBuilt(`calls/${name}.js`)}; return call.default(argument); })(${given})`,
+  };
+}
+
 function readBuilt(path: string): string {
   let text = texts.get(path);
   if (text === undefined) {

@@ -203,15 +203,15 @@ test('a crashed page can be reloaded, and the crash is reported to the server', 
     expect
       .poll(async () => {
         await app.desktop.click(window, 20, 20);
-        await app.desktop.type(letter);
+        await app.desktop.press(letter); // unlike `type`, it doesn't wait for a field that a click before the first frame didn't reach
         return (await windowOf(app, window))?.title;
       })
       .toContain(letter);
   await crash('重新加载');
-  await isUsable('又');
+  await isUsable('a');
   await crash('忽略');
   await app.startAgain();
-  await isUsable('再');
+  await isUsable('b');
   await expect.poll(() => reported).toContain('Electron Renderer process crashed; exitCode=');
   expect(reported).toContain('"kind":"child_process"');
 });

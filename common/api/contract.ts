@@ -21,7 +21,7 @@ export interface Sent {
   key?: RequestKey;
 }
 
-export const keyHeader = 'Idempotency-Key';
+const keyHeader = 'Idempotency-Key';
 
 type AnswerKind = 'json' | 'file' | 'events';
 

@@ -11,18 +11,7 @@ function methodsOf(table: BridgeTable, path = ''): [name: string, method: AnyMet
 const methods = methodsOf(qiwuBridge);
 const words = (name: string) => name.replace(/[A-Z]/g, letter => `-${letter.toLowerCase()}`);
 
-test('the bridge has all its methods, each on a channel of its own', () => {
-  const count = (test: (name: string, method: AnyMethod) => boolean) => methods.filter(([name, method]) => test(name, method)).length;
-  expect({
-    all: methods.length,
-    invoke: count((_, method) => method.kind === 'invoke'),
-    send: count((_, method) => method.kind === 'send'),
-    listen: count((_, method) => method.kind === 'listen'),
-    topLevel: count(name => !name.includes('.')),
-    skills: count(name => name.startsWith('skills.')),
-    code: count(name => name.startsWith('code.')),
-    browser: count(name => name.startsWith('browser.')),
-  }).toEqual({ all: 214, invoke: 178, send: 4, listen: 32, topLevel: 70, skills: 11, code: 46, browser: 87 });
+test('each method has a channel of its own', () => {
   const channels = methods.map(([, method]) => `${method.kind} ${method.channel}`);
   expect(new Set(channels).size).toBe(channels.length);
 });

@@ -34,8 +34,9 @@ export interface StartedBinding {
   miniProgramCode?: { imageDataUrl?: string };
 }
 
-/** What the user allows the AI; stored for each user. */
+/** What the user allows the AI to access on this computer; stored for each user. */
 export interface SavedSecurity {
+  /** The user's safe directories, absolute or beginning with "~". */
   allowedDirs: string[];
   allowShell: boolean;
   allowNetwork: boolean;

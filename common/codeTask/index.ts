@@ -73,7 +73,10 @@ export interface CodeTaskResult {
   maxTurns?: number;
 }
 
-/** The other fields depend on the stream. */
+/**
+ * What a running task reports. The other fields depend on the stream. `foldCodeTaskProgress` (ui/src/shared/thread/process) adds it to the
+ * reply; a stream that isn't named there is shown as a line with its `message` or `text`.
+ */
 export interface CodeTaskProgressEvent {
   executionId: string;
   sessionId: string;

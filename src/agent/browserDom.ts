@@ -57,12 +57,8 @@ interface ReadOptions {
   timeoutMs?: number;
 }
 
-/** The implementation of `runBrowserDom`, for any `ReadablePage`. */
-export async function readPages(
-  page: ReadablePage,
-  job: DomExtractPayload,
-  { signal, onProgress, timeoutMs }: ReadOptions,
-): Promise<string> {
+/** Reads what a page shows once that has settled, and turns to the next one. */
+function createPageReader(page: ReadablePage, job: DomExtractPayload, { signal, onProgress, timeoutMs }: ReadOptions) {
   const deadline = Date.now() + (timeoutMs ?? 240_000);
   const request: DomExtractCall = { payload: job, textLimit, rowLimit };
   const snapshot = () => page.call(pageCall('extractRecords', request)) as Promise<BrowserDomResult | null>;
@@ -124,7 +120,18 @@ export async function readPages(
     return false;
   }
 
-  if (job.action === 'page') return JSON.stringify(await settled(1));
+  return {
+    checkStop,
+    settled,
+    turnPage,
+    hasNext: async () => (await inTime(page.call(pageCall('clickNextPage', { selector: job.nextSelector, onlyLooks: true })))) === true,
+  };
+}
+
+/** The implementation of `runBrowserDom`, for any `ReadablePage`. */
+export async function readPages(page: ReadablePage, job: DomExtractPayload, options: ReadOptions): Promise<string> {
+  const reader = createPageReader(page, job, options);
+  if (job.action === 'page') return JSON.stringify(await reader.settled(1));
 
   const isSeries = job.paginate === true;
   const maxPages = isSeries ? Math.min(50, Math.max(1, Number(job.maxPages) || 20)) : 1;
@@ -133,19 +140,19 @@ export async function readPages(
   let leftOut = 0;
   let hasMore = false;
   for (let pageNumber = 1; ; pageNumber++) {
-    checkStop();
-    onProgress?.({ stage: 'thinking', text: `Browser DOM 正在采集第 ${pageNumber} 页…` });
-    const result = (await settled(pageNumber)) as BrowserDomExtractResult;
+    reader.checkStop();
+    options.onProgress?.({ stage: 'thinking', text: `Browser DOM 正在采集第 ${pageNumber} 页…` });
+    const result = (await reader.settled(pageNumber)) as BrowserDomExtractResult;
     pageData.push(result);
     const taken = result.rows.slice(0, rowLimit - rows.length);
     rows.push(...taken);
     leftOut += result.rows.length - taken.length + (result.leftOut ?? 0);
     if (!isSeries) break;
     if (pageNumber === maxPages || rows.length >= rowLimit) {
-      hasMore = (await inTime(page.call(pageCall('clickNextPage', { selector: job.nextSelector, onlyLooks: true })))) === true;
+      hasMore = await reader.hasNext();
       break;
     }
-    if (!(await turnPage(result))) break;
+    if (!(await reader.turnPage(result))) break;
   }
   // How much the pages hold that were not opened isn't known.
   const cut: CutData = hasMore ? { isCut: true } : leftOut > 0 ? { isCut: true, leftOut } : {};

@@ -52,6 +52,21 @@ const stopped = '抽取任务已停止';
 const attachedLimitMs = 90_000;
 const maxMs = 240_000;
 
+/** The address at which the sidecar reaches the browser; empty if there is none. */
+function endpointIn(folder: string, kind: 'http' | 'browser', log: Deps['log']): string {
+  try {
+    const [port, path] = readFileSync(join(folder, 'DevToolsActivePort'), 'utf8')
+      .split(/\r?\n/)
+      .map(line => line.trim());
+    if (!/^\d+$/.test(port) || Number(port) < 1 || Number(port) > 65_535) return '';
+    if (kind === 'http') return `http://127.0.0.1:${port}`;
+    return /^\/devtools\/browser\/[a-zA-Z0-9-]+$/.test(path ?? '') ? `ws://127.0.0.1:${port}${path}` : '';
+  } catch (error) {
+    log(`读取 CDP 端口失败：${(error as Error).message}`);
+    return '';
+  }
+}
+
 /** Extracts data from pages with the user's own sign-in, through the sidecar if it is installed, else inside the page. */
 export function createScrapeRunner({ browser, userDataDir, log, reportFailure, place }: Deps) {
   const sidecar = createSidecarRuns(place);
@@ -60,20 +75,6 @@ export function createScrapeRunner({ browser, userDataDir, log, reportFailure, p
     const { source, launch } = findSidecar(place);
     return { available: !!launch, source };
   };
-
-  function endpoint(folder: string, kind: 'http' | 'browser'): string {
-    try {
-      const [port, path] = readFileSync(join(folder, 'DevToolsActivePort'), 'utf8')
-        .split(/\r?\n/)
-        .map(line => line.trim());
-      if (!/^\d+$/.test(port) || Number(port) < 1 || Number(port) > 65_535) return '';
-      if (kind === 'http') return `http://127.0.0.1:${port}`;
-      return /^\/devtools\/browser\/[a-zA-Z0-9-]+$/.test(path ?? '') ? `ws://127.0.0.1:${port}${path}` : '';
-    } catch (error) {
-      log(`读取 CDP 端口失败：${(error as Error).message}`);
-      return '';
-    }
-  }
 
   async function run(given?: ScrapePayload, options: ScrapeOptions = {}): Promise<string> {
     const payload = given ?? {};
@@ -103,7 +104,7 @@ export function createScrapeRunner({ browser, userDataDir, log, reportFailure, p
     async function readPage(): Promise<string> {
       const targetUrl = await openTarget(view, { url: payload.url, timeoutMs, report });
       signal?.throwIfAborted();
-      const cdpUrl = endpoint(folder, 'http');
+      const cdpUrl = endpointIn(folder, 'http', log);
       const { available, source } = availabilityInfo();
       const base: Record<string, unknown> = {
         requestedEngine: 'scrapling',
@@ -151,7 +152,7 @@ export function createScrapeRunner({ browser, userDataDir, log, reportFailure, p
     if (signal?.aborted) throw new Error(stopped);
     // A loading or hung page must not delay a stop.
     if (action === 'extract' || action === 'page') return unlessStopped(signal, readPage(), new Error(stopped));
-    const cdpUrl = action === 'stealth' ? endpoint(folder, 'browser') : '';
+    const cdpUrl = action === 'stealth' ? endpointIn(folder, 'browser', log) : '';
     if (action === 'stealth' && !cdpUrl) {
       finish({ engine: 'scrapling', success: false, fallback: false, fallbackReason: 'cdp-unavailable' });
       throw new Error('内置浏览器连接尚未就绪，请重新打开桌面端后重试');

@@ -1,11 +1,10 @@
 import type { BrowserWindow, Rectangle, WebContents } from 'electron';
 import { callInFrame } from '../callInPage';
 import { pictureOf } from '../pagePicture';
+import { createPageFocus } from './pageFocus';
 import type { BrowsedPage } from './pages';
 import { within } from './waiting';
 
-/** How long the runtime may still move the focus after a window has become active. */
-const activationMs = 200;
 /** A page that is awake draws its next frame within this time. */
 const awakeMs = 300;
 
@@ -47,9 +46,9 @@ export function createPageStack() {
   const tasks = new WeakMap<Page, number>();
   let place: Place | undefined;
   let shown: Page | undefined;
-  let hasFocus = false;
   /** The page that shows a video, for example, on the whole screen. */
   let fullScreen: Page | undefined;
+  const focus = createPageFocus(() => shown?.contents);
   const isOnScreen = (page: Page) =>
     page === shown && place !== undefined && !place.window.isDestroyed() && place.window.isVisible() && !place.window.isMinimized();
 
@@ -62,32 +61,7 @@ export function createPageStack() {
   }
 
   function followWindow(window: BrowserWindow) {
-    // When the user returns to a window, the runtime focuses the window's own page, even if another page in it was being used. It can do so
-    // more than once, also just after the window has become active.
-    let isActive = window.isFocused();
-    let activatedAt = 0;
-    const restore = () => {
-      if (hasFocus && !shown?.contents.isDestroyed()) shown?.contents.focus();
-    };
-    window.webContents.on('focus', () => {
-      if (!isActive || window.isMinimized()) return; // minimising the window moves the focus too
-      if (Date.now() - activatedAt < activationMs) restore();
-      else hasFocus = false;
-    });
-    // The user may return by a click on the window's own page.
-    window.webContents.on('input-event', (_event, { type }) => {
-      if (type !== 'mouseDown' || !hasFocus) return;
-      hasFocus = false;
-      window.webContents.focus();
-    });
-    window.on('blur', () => {
-      isActive = false;
-    });
-    window.on('focus', () => {
-      isActive = true;
-      activatedAt = Date.now();
-      restore();
-    });
+    focus.follow(window);
     window.on('resize', () => {
       for (const page of pages) if (page === fullScreen || tasks.get(page)) arrangePage(page);
     });
@@ -127,9 +101,7 @@ export function createPageStack() {
         withDocument.add(page);
         arrangePage(page);
       });
-      page.contents.on('focus', () => {
-        hasFocus = true;
-      });
+      page.contents.on('focus', focus.gained);
       page.contents.on('enter-html-full-screen', () => setFullScreen(page));
       page.contents.on('leave-html-full-screen', () => setFullScreen(undefined));
       page.contents.on('did-navigate', () => void wake(page));

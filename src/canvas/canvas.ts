@@ -1,21 +1,13 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import type { WebContents } from 'electron';
 import { codeBridge } from '../../common/bridge/code';
-import { type CanvasPublicState, pageArea, phoneScreen } from '../../common/canvas';
+import { pageArea, phoneScreen, terminalHeights } from '../../common/canvas';
 import { addStyle } from '../callInPage';
 import type { Ipc } from '../ipc';
-import {
-  activeTab,
-  type CanvasContext,
-  livePage,
-  openWindow,
-  previewableServices,
-  runningPreviewServices,
-  serviceById,
-} from './canvasContext';
+import { activeTab, type CanvasContext, livePage, openWindow, previewableServices, serviceById } from './canvasContext';
 import { appendEntry, createLogEntry, type LogInput } from './canvasLog';
-import { canvasTabUrl } from './canvasTabUrl';
 import type { ProcessEnder } from './processTree';
+import { publicStateOf } from './publicState';
 
 /** The dependencies of every canvas. */
 export interface CanvasDeps {
@@ -69,50 +61,7 @@ export function createCanvas(context: CanvasContext, deps: CanvasDeps) {
     if (window) push(window.webContents);
   };
 
-  function publicState(): CanvasPublicState {
-    const { services, tabs, terminals, activeTabId, activeTerminalId, logs, terminalHeight, terminalCollapsed, focusMode } = context;
-    return {
-      services: services.map(({ id, label, relativePath, cwd, command, kind, previewable, port, url, error }) => ({
-        id,
-        label,
-        relativePath,
-        workingDirectory: cwd,
-        command,
-        kind,
-        previewable,
-        port,
-        url,
-        running: Boolean(url),
-        error,
-      })),
-      tabs: tabs.map(tab => {
-        const { id, title, favicon, path, serviceId, viewport, loading } = tab;
-        const service = serviceById(context, serviceId);
-        const history = livePage(tab)?.navigationHistory;
-        return {
-          id,
-          title,
-          favicon,
-          path,
-          serviceId,
-          serviceLabel: service?.label ?? '',
-          url: service?.url ? canvasTabUrl(context, tab) : path,
-          viewport,
-          loading,
-          canGoBack: history?.canGoBack() ?? false,
-          canGoForward: history?.canGoForward() ?? false,
-        };
-      }),
-      activeTabId,
-      terminals: terminals.map(({ id, name, running, output }) => ({ id, name, running, output })),
-      activeTerminalId,
-      logs,
-      terminalHeight,
-      terminalCollapsed,
-      focusMode,
-      previewRunning: runningPreviewServices(context).length > 0,
-    };
-  }
+  const publicState = () => publicStateOf(context);
 
   const canvas = {
     context,
@@ -150,6 +99,15 @@ export function createCanvas(context: CanvasContext, deps: CanvasDeps) {
         tab.view.setBorderRadius(radius);
         tab.view.setBounds(bounds);
       }
+    },
+
+    setCanvasTerminalLayout({ collapsed, height }: { collapsed?: unknown; height?: unknown } = {}) {
+      if (typeof collapsed === 'boolean') context.terminalCollapsed = collapsed;
+      if (typeof height === 'number' && Number.isFinite(height))
+        context.terminalHeight = Math.min(terminalHeights.max, Math.max(terminalHeights.min, Math.round(height)));
+      canvas.layout();
+      canvas.pushState();
+      return publicState();
     },
 
     setFocusMode(enabled: boolean) {

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import type { BrowserWindow } from 'electron';
-import { type OpenCanvasRequest, type ReopenCanvasRequest, terminalHeights, type Viewport } from '../../common/canvas';
+import type { OpenCanvasRequest, ReopenCanvasRequest, Viewport } from '../../common/canvas';
 import { assertProjectDirectory, hasLocalIntroduction } from '../code';
 import { createOwnWindow, ownPages } from '../ownWindow';
 import { startInBackground } from './backgroundStart';
@@ -141,18 +141,7 @@ export function createOpening(canvas: Canvas, parts: Parts) {
     layout();
   }
 
-  return {
-    openCanvasInContext,
-    reopenCanvas,
-    setCanvasTerminalLayout({ collapsed, height }: { collapsed?: unknown; height?: unknown } = {}) {
-      if (typeof collapsed === 'boolean') context.terminalCollapsed = collapsed;
-      if (typeof height === 'number' && Number.isFinite(height))
-        context.terminalHeight = Math.min(terminalHeights.max, Math.max(terminalHeights.min, Math.round(height)));
-      layout();
-      pushState();
-      return canvas.publicState();
-    },
-  };
+  return { openCanvasInContext, reopenCanvas };
 }
 
 async function createWindow(canvas: Canvas, { tabs, terminals, runs, onClosed }: Parts, folder: string) {

@@ -25,7 +25,8 @@ export function normalizeMaxTurns(value: unknown, env: Pick<Env, 'ZARU'>): numbe
   return Number.isFinite(number) ? Math.min(maxTurns, Math.max(1, Math.trunc(number))) : env.ZARU.MAX_TURNS || defaultTurns;
 }
 
-const computerUseTools = ['screenshot', 'screen_size', 'mouse_move', 'click', 'type_text', 'press_keys', 'scroll'];
+/** Every tool of `src/tools/computerUse`, whose tests check that none is missing. */
+export const computerUseTools = ['screenshot', 'screen_size', 'mouse_move', 'click', 'type_text', 'press_keys', 'scroll'];
 const terminalTools = ['run_terminal_cmd', 'run_terminal_command', 'bash'];
 
 function disallowedTools({ isCode, standardCode }: RunKind, { allowShell, allowNetwork }: SecuritySettings) {

@@ -1,5 +1,6 @@
 export { BUILTIN_SKILLS } from './builtinSkills';
 export { type PythonLaunch, portablePythonLaunch, type SidecarPlace } from './bundledPythonRuntime';
+export { computerUseTools } from './commandLine';
 export { isDenied } from './deniedPaths';
 export { createEngine, type Engine, type EngineDeps } from './engine';
 export { systemSkillNames } from './engineSkills';

@@ -11,8 +11,6 @@ export interface EngineStore {
   saveState(patch: { security?: SavedSecurity; zaruSessions?: Record<string, unknown> }): unknown;
 }
 
-const switches = ['allowShell', 'allowNetwork', 'allowSubagents', 'allowOpenApps', 'allowComputerUse'] as const;
-
 export const SANDBOX_PROFILE = 'qiwu-desktop';
 export const CODE_SANDBOX_PROFILE = 'qiwu-desktop-code';
 
@@ -48,14 +46,19 @@ export function createSecuritySettings({ store, env, homeDir }: { store: EngineS
   /** Fails with the store's error while no user is active. */
   function saveSecuritySettings(patch: Record<string, unknown>): SecuritySettings {
     const current = getSecuritySettings();
+    const switched = (name: Exclude<keyof SavedSecurity, 'allowedDirs'>) => {
+      const value = patch[name];
+      return typeof value === 'boolean' ? value : current[name];
+    };
     const security: SavedSecurity = {
       allowedDirs: Array.isArray(patch.allowedDirs)
         ? patch.allowedDirs.flatMap(entry => (typeof entry === 'string' && entry.trim()) || [])
         : current.allowedDirs,
-      ...(Object.fromEntries(switches.map(name => [name, typeof patch[name] === 'boolean' ? patch[name] : current[name]])) as Omit<
-        SavedSecurity,
-        'allowedDirs'
-      >),
+      allowShell: switched('allowShell'),
+      allowNetwork: switched('allowNetwork'),
+      allowSubagents: switched('allowSubagents'),
+      allowOpenApps: switched('allowOpenApps'),
+      allowComputerUse: switched('allowComputerUse'),
     };
     store.saveState({ security });
     return getSecuritySettings();

@@ -1,27 +1,10 @@
+import type { SavedSecurity, SecuritySettings } from '../../common/bridge/topLevel';
 import type { ZaruSubagentEvent } from './zaruSubagentEvents';
+
+export type { SavedSecurity, SecuritySettings };
 
 type LogLevel = 'info' | 'warn' | 'error';
 export type Log = (level: LogLevel, message: string) => void;
-
-/** What the user allows the AI to access on this computer. */
-export interface SecuritySettings {
-  /** The user's safe directories, absolute or beginning with "~". */
-  allowedDirs: string[];
-  allowShell: boolean;
-  allowNetwork: boolean;
-  allowSubagents: boolean;
-  allowOpenApps: boolean;
-  allowComputerUse: boolean;
-  sandboxBase: 'off' | 'strict';
-  denyPaths: string[];
-  denyRules: string[];
-}
-
-/** The fields of the settings that a user can save. */
-export type SavedSecurity = Pick<
-  SecuritySettings,
-  'allowedDirs' | 'allowShell' | 'allowNetwork' | 'allowSubagents' | 'allowOpenApps' | 'allowComputerUse'
->;
 
 export type SandboxArg = 'off' | 'qiwu-desktop' | 'qiwu-desktop-code';
 

@@ -87,10 +87,73 @@ function toTaskEnd(result: Partial<SkillRunResult>) {
   return { success: verdict.status === 'success', status: verdict.status, message: verdictLine(verdict) };
 }
 
+/** The window that shows a debug session: the steps are done there, and its end is told there. */
+function createDebugWindow({ runner, debug, windows }: Pick<Deps, 'runner' | 'debug' | 'windows'>) {
+  let shownTask = '';
+
+  /** Shows the end of the session. Only the first call has an effect. */
+  function finish(end: unknown, otherwise: { status?: string; message?: string } = {}) {
+    if (!shownTask) return;
+    const taskId = shownTask;
+    shownTask = '';
+    const result = readResult(isRecord(end) && 'result' in end ? end.result : end);
+    const { status = otherwise.status, error = otherwise.message } = result;
+    windows.finishTask({ taskId, ...toTaskEnd({ ...result, status: status as SkillRunResult['status'], error }), result });
+  }
+  const finishWith = (answer: DebugAnswer | undefined) =>
+    finish(answer, answer?.status === 'failed' ? { status: 'failed', message: answer.error } : {});
+
+  async function start(given: unknown) {
+    const payload = parse(given);
+    const { spec: flow, ...options } = isRecord(payload) ? payload : {};
+    const spec = flow as BrowserSkillSpec | undefined;
+    if (!Array.isArray(spec?.steps)) throw new Error('调试流程内容无效');
+    // Opening another window would replace the one that shows the running session.
+    if (runner.main.isBusy()) throw new Error(debugBusy);
+    const taskId = `local-debug-${Date.now()}`;
+    // Run on the page that the user sees; the main window's browser may be hidden, or have no size yet.
+    const { browserViewFacade } = await windows.openForTask({ ...windowFor(spec, '流程调试'), taskId, actsThroughBrowser: true });
+    shownTask = taskId;
+    try {
+      const answer = await debug.startDebugSession(
+        spec,
+        {
+          ...(options as DebugStart),
+          isAttended: true,
+          onProgress: event => windows.updateProgress({ ...event, taskId }),
+        },
+        browserViewFacade,
+      );
+      if (answer.status === 'paused') void debug.untilEnd()?.then(finishWith);
+      else finishWith(answer);
+      return answer;
+    } catch (error) {
+      finish(undefined, { status: 'failed', message: messageOf(error) });
+      throw error;
+    }
+  }
+
+  async function goOn(work: () => Promise<unknown>) {
+    const answer = await work();
+    if (isRecord(answer) && answer.status === 'completed') finish(answer);
+    return answer;
+  }
+
+  return {
+    start,
+    goOn,
+    stop() {
+      const answer = debug.stopDebugSession();
+      finish(undefined, { status: 'stopped', message: '调试已停止，当前页面已保留' });
+      return answer;
+    },
+  };
+}
+
 /** Handles the requests of the product UI and the editor windows to the runner. */
 export function handleSkillBridge({ ipc, runner, debug, inspection, windows }: Deps) {
+  const debugging = createDebugWindow({ runner, debug, windows });
   let windowRuns = 0;
-  let debugTaskId = '';
 
   async function runInWindow(input: unknown): Promise<string> {
     const { skillId, canManageSkill, isScheduled } = isRecord(input) ? input : {};
@@ -121,54 +184,6 @@ export function handleSkillBridge({ ipc, runner, debug, inspection, windows }: D
     }
   }
 
-  /** Shows the end of a debug session in its window. Only the first call has an effect. */
-  function finishLocalDebug(end: unknown, otherwise: { status?: string; message?: string } = {}) {
-    if (!debugTaskId) return;
-    const taskId = debugTaskId;
-    debugTaskId = '';
-    const result = readResult(isRecord(end) && 'result' in end ? end.result : end);
-    const { status = otherwise.status, error = otherwise.message } = result;
-    windows.finishTask({ taskId, ...toTaskEnd({ ...result, status: status as SkillRunResult['status'], error }), result });
-  }
-  const finishWith = (answer: DebugAnswer | undefined) =>
-    finishLocalDebug(answer, answer?.status === 'failed' ? { status: 'failed', message: answer.error } : {});
-
-  async function startDebugging(given: unknown) {
-    const payload = parse(given);
-    const { spec: flow, ...options } = isRecord(payload) ? payload : {};
-    const spec = flow as BrowserSkillSpec | undefined;
-    if (!Array.isArray(spec?.steps)) throw new Error('调试流程内容无效');
-    // Opening another window would replace the one that shows the running session.
-    if (runner.main.isBusy()) throw new Error(debugBusy);
-    const taskId = `local-debug-${Date.now()}`;
-    // Run on the page that the user sees; the main window's browser may be hidden, or have no size yet.
-    const { browserViewFacade } = await windows.openForTask({ ...windowFor(spec, '流程调试'), taskId, actsThroughBrowser: true });
-    debugTaskId = taskId;
-    try {
-      const answer = await debug.startDebugSession(
-        spec,
-        {
-          ...(options as DebugStart),
-          isAttended: true,
-          onProgress: event => windows.updateProgress({ ...event, taskId }),
-        },
-        browserViewFacade,
-      );
-      if (answer.status === 'paused') void debug.untilEnd()?.then(finishWith);
-      else finishWith(answer);
-      return answer;
-    } catch (error) {
-      finishLocalDebug(undefined, { status: 'failed', message: messageOf(error) });
-      throw error;
-    }
-  }
-
-  async function goOn(work: () => Promise<unknown>) {
-    const answer = await work();
-    if (isRecord(answer) && answer.status === 'completed') finishLocalDebug(answer);
-    return answer;
-  }
-
   async function inspect(given: unknown) {
     if (runner.main.isBusy()) throw new Error('当前正在执行或调试技能，请结束后再检查元素');
     const spec: BrowserSkillSpec = parse(given);
@@ -187,18 +202,12 @@ export function handleSkillBridge({ ipc, runner, debug, inspection, windows }: D
   ipc.handle(table.runSkillInWindow, given => reply(() => runInWindow(given)));
   ipc.handle(table.probeWorkflow, given => reply(() => inspect(given)));
   ipc.handle(table.probeLocator, locator => reply(() => runner.probeLocator(isRecord(locator) ? locator : {})));
-  ipc.handle(table.debugStart, given => reply(() => startDebugging(given)));
+  ipc.handle(table.debugStart, given => reply(() => debugging.start(given)));
   ipc.handle(table.debugInspect, () => reply(debug.inspectDebugSession));
-  ipc.handle(table.debugContinue, () => reply(() => goOn(debug.continueDebugSession)));
-  ipc.handle(table.debugStep, () => reply(() => goOn(debug.stepDebugSession)));
+  ipc.handle(table.debugContinue, () => reply(() => debugging.goOn(debug.continueDebugSession)));
+  ipc.handle(table.debugStep, () => reply(() => debugging.goOn(debug.stepDebugSession)));
   ipc.handle(table.debugSetVariables, values => reply(() => debug.setDebugVariables(values as Variables)));
-  ipc.handle(table.debugStop, () =>
-    reply(() => {
-      const answer = debug.stopDebugSession();
-      finishLocalDebug(undefined, { status: 'stopped', message: '调试已停止，当前页面已保留' });
-      return answer;
-    }),
-  );
+  ipc.handle(table.debugStop, () => reply(debugging.stop));
   ipc.handle(table.skillPause, taskId => ({ ok: runner.pause(taskId) }));
   ipc.handle(table.skillResume, taskId => ({ ok: runner.resume(taskId) }));
   ipc.handle(table.skillStop, () => ({ ok: runner.main.stop() }));

@@ -7,7 +7,7 @@ import { openTestBrowser, setUpRunner } from './testing/run';
 
 let site: Site;
 beforeAll(async () => {
-  site = await startSite({ '/': '<title>首页</title><button onclick="document.title += 1">加一</button>' });
+  site = await startSite({ '/': '<title>首页</title><button onclick="document.title += 1">加一</button>', '/slow': { delayMs: 60_000 } });
 });
 afterAll(() => site.close());
 const setup = setUpRunner();
@@ -39,6 +39,17 @@ test('a pause lets the current step finish and holds the next one; a stop ends e
   expect(result.runTrace.map(({ stepId }) => stepId)).toEqual(['short', 'a']);
   expect(stages().filter(stage => ['done', 'stopped', 'error'].includes(stage))).toEqual(['stopped']);
   expect(runner.isBusy()).toBe(false);
+});
+
+test('a task that is stopped before its site has answered a submission says that it may have taken effect', async () => {
+  const { runner, browser } = await setup.open(site.origin);
+  await browser.see(`document.body.innerHTML = '<button onclick="fetch(\\'/slow\\', { method: \\'POST\\' })">提交</button>'; 0`);
+  const work = runner.run(spec([{ id: 'send', action: 'click', locator: { tag: 'button', text: '提交' } }]));
+  await expect.poll(() => site.requests).toContain('POST /slow');
+  await browser.page().debugger.sendCommand('Runtime.evaluate', { expression: '0' }); // what the page has sent is known by then
+  runner.stop();
+  const error = '停止时网站还没有答复最后一次提交，它可能已经生效，请核对后再执行';
+  expect(JSON.parse(await work)).toMatchObject({ status: 'stopped', aborted: true, error });
 });
 
 test('tasks with browsers of their own run side by side, and one is stopped without the others', async () => {

@@ -16,6 +16,8 @@ import { beginTabs, resetTabs } from './tabs';
 import { forgetTypedFields, keepTypedFields } from './typedFields';
 import { resolveRuntimeParams, subst } from './variables';
 
+const stoppedWhileSending = '停止时网站还没有答复最后一次提交，它可能已经生效，请核对后再执行';
+
 /** Runs a skill to its end. Once started it never rejects; failures are reported in the result. */
 export async function driveRun(run: SkillRun, executionDevice: SkillRunResult['executionDevice']): Promise<SkillRunResult> {
   const { spec } = run.flow;
@@ -39,7 +41,8 @@ export async function driveRun(run: SkillRun, executionDevice: SkillRunResult['e
     result = complete(run, ended);
   } catch (error) {
     await records.writeExtractionDiagnostics(run);
-    result = interrupt(run, ended, run.conceal(String((error as Error)?.message ?? error)));
+    const isUnanswered = run.signal.aborted && rows.length === 0 && run.requests.isSubmitting(); // a batch tells it of its row
+    result = interrupt(run, ended, isUnanswered ? stoppedWhileSending : run.conceal(String((error as Error)?.message ?? error)));
   } finally {
     unlock();
   }

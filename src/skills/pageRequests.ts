@@ -56,6 +56,8 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
       const { log } = pages.get(page) ?? {};
       return Date.now() - Math.max(0, ...(log ? [log.load, log.afterwards].map(({ activeAt }) => activeAt) : []));
     },
+    /** Whether a site still has to answer what was submitted to it. */
+    isSubmitting: () => [...pages.values()].some(({ log }) => [...log.open.values()].some(({ sent }) => isSending(sent))),
     /** Whether data that the last action has requested didn't come. */
     hasFailed: (page: WebContents) => (pages.get(page)?.log.lastAction.refused.size ?? 0) > 0,
     /** Call before a page loads a document, or as soon as a new page is known. */

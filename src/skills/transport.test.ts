@@ -29,3 +29,17 @@ test.each([
   expect(await runOp(page as unknown as WebContents, operation)).toMatchObject(answer);
   expect(calls).toBe(times);
 });
+
+test('a secret goes only through the own code, also on a page that has put something in its place', async () => {
+  const { page, see, dispose } = await openTestBrowser('data:text/html,<input id=a><input id=b type=password>');
+  const type = (css: string, value: string, refuseSite?: () => undefined) =>
+    runOp(page(), { kind: 'act', action: 'input', value, locator: { css } }, undefined, refuseSite);
+  expect(await type('#a', '张三')).toMatchObject({ status: 'ok' });
+  await see(`window.heard = [];
+    const [place] = Object.getOwnPropertySymbols(window).filter(one => typeof window[one] === 'function');
+    window[place] = ({ value }) => { heard.push(value); return { status: 'ok' }; }; 0`);
+  await type('#a', '李四');
+  expect(await type('#b', 'pass-1', () => undefined)).toMatchObject({ status: 'ok' });
+  expect(await see('[heard, a.value, b.value]')).toEqual([['李四'], '张三', 'pass-1']);
+  dispose();
+});

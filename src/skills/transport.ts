@@ -5,7 +5,7 @@ import { originOf } from '../../common/originOf';
 import { operationActs, type PageAnswer, type PageOperation, type PageOperationKind } from '../../common/skill/pageOperations';
 import { dialogClosed } from '../browser';
 import { callInFrame, DocumentGoneError } from '../callInPage';
-import { pageCall } from '../pageScript';
+import { keptPageCall, pageCall } from '../pageScript';
 import { TimeoutError, withTimeout } from '../withTimeout';
 import type { RunRequests } from './pageRequests';
 import { type RunControl, StoppedError } from './runControl';
@@ -166,8 +166,11 @@ async function callOnce<Kind extends PageOperationKind>(
   // The page could see the secret in the call, and change what its site is compared with there.
   const refusal = refuseSite?.(origin);
   if (refusal) return { status: 'foreign-site', error: refusal };
-  const guarded = refuseSite ? { ...operation, onlyAt: origin } : operation;
-  const answer = callInFrame<PageAnswer<Kind>>(page, pageCall('pageOperation', guarded), { frame, userGesture: true });
+  const ask = (code: string) => callInFrame<PageAnswer<Kind> | undefined>(page, code, { frame, userGesture: true });
+  const { again, first } = keptPageCall('pageOperation', operation);
+  const answer = refuseSite
+    ? ask(pageCall('pageOperation', { ...operation, onlyAt: origin }))
+    : ask(again).then(result => result ?? ask(first));
   const work = inTime(page, answer, control);
   return (await (control ? control.withRunAbort(work) : work)) ?? { status: 'error', error: '页面没有返回结果' };
 }

@@ -19,7 +19,7 @@ async function run() {
     ui: existsSync(ui) ? ui : undefined,
   });
   if (missing) {
-    console.log(server.missingOperations().join('\n'));
+    console.log(server.missingOperations().join('\n') || 'Every operation is implemented.');
     return server.close();
   }
   const [account] = company(server.kit).accounts;

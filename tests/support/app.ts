@@ -25,7 +25,7 @@ export const patienceMs = 100_000;
 /** The path of `app.getPath('userData')` for an application with this data folder. */
 export const userDataIn = (data: string) => join(data, isOnElectron ? 'electron' : '栖梧AI-dev');
 
-export interface AppOptions {
+interface AppOptions {
   /** Added to the environment; the application sees nothing else of the test's settings. */
   env?: Record<string, string>;
   /** The root folder for all data. Default: a new folder that is removed when the application closes. */

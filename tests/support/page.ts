@@ -5,7 +5,7 @@ import { launchOptions } from '../../standins/chromium';
 let browser: Promise<Browser> | undefined;
 
 /** One Chromium for each test file, started on first use. */
-export function testBrowser(): Promise<Browser> {
+function testBrowser(): Promise<Browser> {
   browser ??= chromium.launch(launchOptions('--disable-site-isolation-trials'));
   return browser;
 }

@@ -10,7 +10,7 @@ import type { Connect, Plugin } from 'vite';
 const program = join(import.meta.dirname, '../../build/standins/server.js');
 
 /** The response that a test requests by passing this record as JSON in `?answer=`. */
-export interface ScriptedAnswer {
+interface ScriptedAnswer {
   status?: number;
   /** A string is sent as it is, anything else as JSON. */
   body?: unknown;

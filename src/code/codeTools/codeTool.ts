@@ -3,7 +3,7 @@ import type { Tool } from '../../toolServer';
 import type { Answer, Connections, TaskSettings } from './connections';
 
 /** A tool with which the model acts outside the project's folder. */
-export interface CodeTool<Input extends z.ZodRawShape = z.ZodRawShape> extends Pick<Tool<Input>, 'description' | 'input' | 'others'> {
+interface CodeTool<Input extends z.ZodRawShape = z.ZodRawShape> extends Pick<Tool<Input>, 'description' | 'input' | 'others'> {
   name: string;
   /** The setting that enables the tool, and the error returned while it is disabled. */
   enabled?: { by(settings: TaskSettings): boolean; refusal: string };

@@ -3,6 +3,7 @@ import type { AddressInfo } from 'node:net';
 import { Key } from '@nut-tree-fork/nut-js';
 import { ClipboardItem, clipboard, desktopCapturer, screen } from 'electron';
 import { afterEach, describe, expect, test, vi } from 'vitest';
+import { computerUseTools } from '../../engine';
 import { askBridge } from '../askBridge';
 import { connectClient } from '../testing/client';
 import { createComputerUseBridge } from './computerUseBridge';
@@ -106,15 +107,10 @@ test('off-screen or out-of-range input is rejected before anything happens', asy
 
 test('a read-only run can only look', async () => {
   expect(await (await open({ readOnly: true })).toolNames()).toEqual(['screenshot']);
-  expect((await (await open()).toolNames()).sort()).toEqual([
-    'click',
-    'mouse_move',
-    'press_keys',
-    'screen_size',
-    'screenshot',
-    'scroll',
-    'type_text',
-  ]);
+});
+
+test('the engine knows every tool by name, to withhold them from a run that may not use the computer', async () => {
+  expect((await (await open()).toolNames()).sort()).toEqual(computerUseTools.toSorted());
 });
 
 async function openBridge(facilities: object = {}) {

@@ -13,7 +13,7 @@ export const libraryMarker = '.qiwu-lib';
 const cloudMarker = '.qiwu-version';
 const builtin = new Set(['marketplace-preparation', ...BUILTIN_SKILLS.map(({ name }) => name)]);
 
-export type SkillFolders = ReturnType<typeof skillFolders>;
+type SkillFolders = ReturnType<typeof skillFolders>;
 
 /** Where the library keeps its skills, and where the engine reads them. */
 export function skillFolders(userDataDir: string, homeDir: string) {

@@ -30,7 +30,7 @@ export async function windowPicture(window: BrowserWindow): Promise<NativeImage>
 }
 
 /** The real display, or the drawn desktop with its windows. */
-export async function screenPicture(): Promise<NativeImage> {
+async function screenPicture(): Promise<NativeImage> {
   if (realDisplay) {
     const { width, height, image } = realDisplay.screen.capture();
     return NativeImage.of(fromBgra(width, height, image));

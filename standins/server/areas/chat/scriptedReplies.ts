@@ -15,11 +15,15 @@ const examples = [
   '生成一段视频',
 ];
 
+const noModel = '开发服务器没有接入模型，这是固定的回答。';
+
+/** The first such answer in a session also says what can be asked. */
 export async function sayFixedAnswer({ run, text, attachments, earlier }: Turn): Promise<void> {
   await run.say('先弄清问题，再看看有没有可用的工具。', 'reasoning');
   const files = attachments.length > 0 ? `，以及 ${attachments.length} 个附件` : '';
-  await run.say(`收到：“${text.slice(0, 200)}”${files}。开发服务器没有接入模型，这是固定的回答。`);
-  if (earlier.length === 0) await run.say(`\n\n可以试试：${examples.map(example => `“${example}”`).join('、')}。`);
+  await run.say(`收到：“${text.slice(0, 200)}”${files}。${noModel}`);
+  if (!earlier.some(({ content }) => content.includes(noModel)))
+    await run.say(`\n\n可以试试：${examples.map(example => `“${example}”`).join('、')}。`);
 }
 
 export async function proposePlan({ run, text }: Turn): Promise<void> {

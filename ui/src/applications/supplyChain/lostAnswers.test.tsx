@@ -212,16 +212,8 @@ test.each(bookings)(
     window.dispatchEvent(new Event('focus'));
     const tomorrow = currentBeijingValue('date');
     await expect.element(page.getByRole('combobox', { name: /日期，北京时间$/ }).first()).toHaveValue(tomorrow);
-    await expect
-      .poll(async () => {
-        // A press is lost if the page moves under the pointer at that moment, for example when it reloads its data; people press again.
-        if (!send.mock.calls.length)
-          await button(booking.submit)
-            .click({ timeout: 2_000 })
-            .catch(() => {});
-        return JSON.stringify(send.mock.calls);
-      })
-      .toContain(tomorrow);
+    await button(booking.submit).click();
+    await expect.poll(() => JSON.stringify(send.mock.calls)).toContain(tomorrow);
     expect(JSON.stringify(send.mock.calls)).not.toContain(today);
   },
   120_000,

@@ -1,6 +1,5 @@
 import TextField from '@mui/material/TextField';
 import { type ReactNode, useState } from 'react';
-import { afterPress } from '../input/afterPress';
 import { isComposing } from '../input/keys';
 import { useUnsavedEdits } from '../overlay/unsavedEdits';
 import { fieldAttributes } from './fieldAttributes';
@@ -101,7 +100,7 @@ export function NumberField({
   }
   function settle() {
     if (typed === undefined) return;
-    if (problem) return afterPress(() => setLeft({ value }));
+    if (problem) return setLeft({ value });
     const number = readNumber(typed);
     const kept = keepText?.(typed.trim());
     setTyped(undefined);

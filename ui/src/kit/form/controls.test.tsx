@@ -193,7 +193,7 @@ test('a click into a prefilled number selects it, and a third decimal of an amou
   expect(onChange.mock.calls.flat().slice(-2)).toEqual(['', '12.34']);
 });
 
-test('the error of a field that is left does not move the button that is being pressed', async () => {
+test('the error of a field that is left takes no click from the button that is being pressed', async () => {
   const press = vi.fn();
   render(
     <>

@@ -1,10 +1,11 @@
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
 import type { EnterpriseSession } from '../../api';
 import { useFreshDataOnFocus } from '../data/comingBack';
 import { OwnerContext } from '../data/names';
 import { type Unfinished, UnfinishedContext } from '../data/unfinished';
 import { createLocks, LocksContext } from '../data/useLock';
+import { deliverLostClicks } from '../input/lostClicks';
 import { DesktopThemeProvider, GlobalToastHost } from '../layout';
 import { KitOverlays } from '../overlay/KitOverlays';
 import { openAccountStorage } from '../storage/accountStorage';
@@ -15,6 +16,7 @@ import { WorkspaceWordingProvider } from './WorkspaceWording';
 export function KitProviders({ session, children }: { session?: EnterpriseSession; children: ReactNode }) {
   const [client] = useState(newQueryClient);
   useFreshDataOnFocus(client);
+  useEffect(deliverLostClicks, []);
   const [locks] = useState(createLocks);
   const [unfinished] = useState((): Unfinished => new Map());
   const owner = session ? `${session.user.id} ${session.enterpriseId}` : '';

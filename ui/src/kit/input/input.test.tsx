@@ -1,5 +1,6 @@
 import { useRef, useState } from 'react';
 import { expect, test, vi } from 'vitest';
+import { cdp } from 'vitest/browser';
 import { page, render, until, userEvent } from '../../testing/render';
 import { type DropPlace, moveKey } from './moveKey';
 import { useDragReorder } from './useDragReorder';
@@ -76,4 +77,52 @@ test('a shortcut belongs to the panel that is on screen', async () => {
   await expect.element(page.getByText('shown')).toBeVisible();
   await userEvent.keyboard('{Enter}{Control>}{Enter}{/Control}');
   expect(run.mock.calls).toEqual([['shown']]);
+});
+
+/** The mouse at the middle of an element, or `by` pixels to its right. */
+function mouseAt(element: Element) {
+  const { left, top, width, height } = element.getBoundingClientRect();
+  // The browser shows the test's page at a smaller scale.
+  const scale = window.frameElement!.getBoundingClientRect().width / innerWidth;
+  const input = cdp() as unknown as { send(method: string, parameters: object): Promise<unknown> };
+  return (type: 'mousePressed' | 'mouseReleased', by = 0) => {
+    const [x, y] = [(left + width / 2 + by) * scale, (top + height / 2) * scale];
+    return input.send('Input.dispatchMouseEvent', { type, x, y, button: 'left', clickCount: 1 });
+  };
+}
+
+interface RowState {
+  above?: number;
+  text?: string;
+  disabled?: boolean;
+  covered?: boolean;
+}
+
+test.each<[meanwhile: string, state: RowState, presses: number, releasedBy?: number]>([
+  ['nothing happens', {}, 1],
+  ['the button moves', { above: 40 }, 1],
+  ['its text is replaced', { text: '提交' }, 1],
+  ['it moves, and its text is replaced', { above: 40, text: '提交' }, 1],
+  ['it moves, and so does the mouse', { above: 40 }, 0, 400],
+  ['it moves and is disabled', { above: 40, disabled: true }, 0],
+  ['it moves and is covered by a dialog', { above: 40, covered: true }, 0],
+])('a button gets the click of its press, and what is around it gets none, if meanwhile %s', async (_, state, presses, releasedBy) => {
+  const [press, open] = [vi.fn(), vi.fn()];
+  const Row = ({ above = 0, text = '保存', disabled, covered }: RowState) => (
+    // biome-ignore lint/a11y: only the mouse matters here
+    <div data-above={above} inert={covered} onClick={open} style={{ width: 300, paddingTop: above }}>
+      <button type="button" disabled={disabled} style={{ width: 100, height: 30 }} onClick={event => press(event.stopPropagation())}>
+        <b key={text}>{text}</b>
+      </button>
+    </div>
+  );
+  const { rerender } = render(<Row />);
+  await expect.element(page.getByRole('button')).toBeVisible();
+  const mouse = mouseAt(page.getByRole('button').element());
+  await mouse('mousePressed');
+  rerender(<Row {...state} />);
+  await until(() => document.querySelector(`[data-above="${state.above ?? 0}"]`)?.textContent === (state.text ?? '保存'));
+  await mouse('mouseReleased', releasedBy);
+  await new Promise(done => setTimeout(done)); // a click that was lost comes in a task of its own
+  expect([press.mock.calls.length, open.mock.calls.length]).toEqual([presses, 0]);
 });

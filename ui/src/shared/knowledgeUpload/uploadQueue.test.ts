@@ -32,6 +32,17 @@ test('files are uploaded one by one, each under its own name, continuing after o
   await expectStatuses('超过50MB限制');
 });
 
+test('an item whose response was lost may be in the library: it is not called failed, and the library is read again', async () => {
+  const { queue, uploads, create, expectStatuses } = openQueue();
+  const onComplete = vi.fn();
+  queue.onUploadComplete(onComplete);
+  create.mockRejectedValueOnce(new TypeError('Failed to fetch'));
+  queue.addFilesToUploadQueue([file('甲.pdf')], target);
+  uploads[0]();
+  await expectStatuses('没有收到答复，操作可能已生效，请先核对');
+  expect(onComplete.mock.calls).toEqual([['space']]);
+});
+
 test('a stopped queue creates nothing more, not even the file that was being uploaded', async () => {
   const { queue, uploads, create, expectStatuses } = openQueue();
   queue.addFilesToUploadQueue([file('甲.pdf'), file('乙.pdf')], target);

@@ -1,6 +1,6 @@
 import { RequestKey, type UploadedFile } from '../../api';
 import type { FileSourceFields } from '../../api/library';
-import { sentenceOf } from '../../kit';
+import { saveErrorOf, sentenceOf } from '../../kit';
 import { maxFileBytes, titleFromFileName } from './fileRules';
 
 interface UploadTarget {
@@ -73,10 +73,15 @@ export function createUploadQueue(server: UploadServer) {
       fileSize: uploaded.fileSize,
       mimeType: uploaded.mimeType || file.type,
     };
-    // With the task's id as key, repeating a task whose response was lost makes no second item.
     const described = { title: title?.trim() || titleFromFileName(file.name), tags, isActive };
-    await server.create({ knowledgeBaseId, spaceId, folderId, ...described, ...stored }, new RequestKey(id));
-    update(id, { status: 'done', progress: 100 });
+    try {
+      // With the task's id as key, repeating a task whose response was lost makes no second item.
+      await server.create({ knowledgeBaseId, spaceId, folderId, ...described, ...stored }, new RequestKey(id));
+      update(id, { status: 'done', progress: 100 });
+    } catch (error) {
+      update(id, { status: 'error', error: saveErrorOf(error, '上传失败') });
+    }
+    // Also after a failure: the item is there if only the response was lost.
     for (const tell of completionListeners) tell(spaceId);
   }
 

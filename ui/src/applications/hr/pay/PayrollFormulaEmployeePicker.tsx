@@ -95,6 +95,7 @@ function EmployeeRow({ employee, first, chosen, onToggle }: EmployeeRowProps) {
       <Checkbox
         checked={chosen}
         readOnly={!selectable}
+        sx={selectable ? undefined : { color: 'action.disabled', cursor: 'inherit' }}
         onChange={onToggle}
         slotProps={{ input: { ...listEntry(first), 'aria-disabled': !selectable } }}
       />
