@@ -42,8 +42,10 @@ export const isDrawnSwitch = (element: Element) => /switch/i.test(element.getAtt
 function isShownChoice(element: Element): boolean {
   let box = element.parentElement;
   for (let level = 0; box && level < 3; level++, box = box.parentElement)
-    if (box.querySelector('input[role="combobox"]'))
-      return !element.querySelector('input') && !element.matches('input') && box.textContent?.trim() === element.textContent?.trim();
+    if (box.querySelector('input[role="combobox"]')) {
+      const isOther = element.closest('button, a, label, input') || element.querySelector('input');
+      return !isOther && /select/i.test(box.getAttribute('class') ?? '') && box.textContent?.trim() === element.textContent?.trim();
+    }
   return false;
 }
 

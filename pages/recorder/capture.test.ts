@@ -288,10 +288,11 @@ describe('clicks without the node menu', () => {
       (name, at) => `<div style="height:40px"><label>${name}</label> <div class=select style="display:inline-block">
         <div style="display:inline-block"><input role=combobox readonly style="opacity:0;width:1px"></div><div style="display:inline-block">${'是否'[at]}</div></div></div>`,
     );
-    const { events } = await record(page, fields.join(''));
-    await page.getByText('否', { exact: true }).click();
+    const search = '<div><input role=combobox><span style="cursor:pointer">搜索</span></div>';
+    const { events } = await record(page, fields.join('') + search);
+    for (const text of ['否', '搜索']) await page.getByText(text, { exact: true }).click();
     const anchors = [{ relation: 'sameRow', locator: { domText: '加急' } }];
-    expect(await events()).toMatchObject([{ element: { text: '', domText: '', anchors } }]);
+    expect(await events()).toMatchObject([{ element: { text: '', domText: '', anchors } }, { element: { domText: '搜索' } }]);
   });
 
   test('content that was present before a hover does not count as opened by it', async ({ page }) => {
