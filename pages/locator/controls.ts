@@ -39,7 +39,7 @@ function unseenControlOf(element: Element): Element | null {
 export const isDrawnSwitch = (element: Element) => /switch/i.test(element.getAttribute('class') ?? '') && unseenControlOf(element) !== null;
 
 /** Whether an element shows what is chosen in a list that a library draws, beside the field that it keeps for the keyboard. */
-function isShownChoice(element: Element): boolean {
+export function isShownChoice(element: Element): boolean {
   let box = element.parentElement;
   for (let level = 0; box && level < 3; level++, box = box.parentElement)
     if (box.querySelector('input[role="combobox"]')) {

@@ -283,14 +283,20 @@ describe('clicks without the node menu', () => {
     expect(await events()).toMatchObject([told, told]);
   });
 
-  test('a field of a drawn list is told by its caption, not by what is chosen in it', async ({ page }) => {
+  test.for([
+    ['', false],
+    [' and without a question about the others', true],
+  ] as const)('a field of a drawn list is told by its caption, not by what is chosen in it%s', async ([, annotates], { page }) => {
     const fields = ['含税', '加急'].map(
       (name, at) => `<div style="height:40px"><label>${name}</label> <div class=select style="display:inline-block">
         <div style="display:inline-block"><input role=combobox readonly style="opacity:0;width:1px"></div><div style="display:inline-block">${'是否'[at]}</div></div></div>`,
     );
     const search = '<div><input role=combobox><span style="cursor:pointer">搜索</span></div>';
-    const { events } = await record(page, fields.join('') + search);
-    for (const text of ['否', '搜索']) await page.getByText(text, { exact: true }).click();
+    const { events, menu } = await record(page, fields.join('') + search, { annotates });
+    for (const text of ['否', '搜索']) {
+      await page.getByText(text, { exact: true }).click();
+      if (annotates) await menu.getByRole('button', { name: '点击', exact: true }).click();
+    }
     const anchors = [{ relation: 'sameRow', locator: { domText: '加急' } }];
     expect(await events()).toMatchObject([{ element: { text: '', domText: '', anchors } }, { element: { domText: '搜索' } }]);
   });
