@@ -1,6 +1,8 @@
 /** The parameters that the main process passes when it injects the web agent into a page. */
 export interface WebAgentRun {
   task: string;
+  /** What the model noted about its progress on the previous page, since the agent starts afresh on each one. */
+  progress?: string;
   /** The agent's configuration; it carries no credential. */
   config: { baseURL: string; model: string; language: string };
   /** The run ends after so many actions on the page; 0 sets no limit. */

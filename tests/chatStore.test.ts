@@ -109,7 +109,19 @@ test('the first message makes one session, however often Enter is pressed, and t
   await Promise.all(sent);
   await settlesAs(chat, ['你好', 'completed']);
   const { sessions, viewedId } = chat.get();
-  expect([sessions.length, sessions[0].title, chat.drafts.of(viewedId).text]).toEqual([listed + 1, '你好', '你好，还有']);
+  expect([sessions.length, sessions[0].title, chat.drafts.of(viewedId).text]).toEqual([listed + 1, '你好', '，还有']);
+});
+
+test('what an input method is composing is not replaced when the text before it has been sent', () => {
+  const drafts = createDrafts();
+  const typed = (text: string) => drafts.change('s', { text });
+  drafts.setComposing(true);
+  typed('你好ni');
+  drafts.clearSent('s', { text: '你好', attachments: [] }, []);
+  expect(drafts.of('s').text).toBe('你好ni');
+  typed('你好您');
+  drafts.setComposing(false);
+  expect(drafts.of('s').text).toBe('您');
 });
 
 test('the draft and a running upload follow the conversation into the session where it continues', async () => {

@@ -137,7 +137,7 @@ function interceptDialogs(observe: (text: string) => void) {
 
 /** Runs the web agent in this page until its task has ended, replacing any agent that is still there. */
 export default async function runWebAgent(
-  { task, config, maxActions }: WebAgentRun,
+  { task, progress, config, maxActions }: WebAgentRun,
   { Tendril }: { Tendril: AgentClass },
 ): Promise<WebAgentOutcome> {
   if (!window.__qiwuAgent?.llm) return { status: 'failed', text: noRelay };
@@ -187,6 +187,7 @@ export default async function runWebAgent(
     if (agent.status === 'error') return { status: 'failed', ...readFailure(text, agent) };
     return { status: agent.status === 'stopped' ? 'stopped' : success ? 'completed' : 'failed', text };
   });
+  if (progress) agent.pushObservation(progress); // starting the task has removed earlier ones
   try {
     return await Promise.race([limited, finished]);
   } finally {

@@ -23,6 +23,12 @@ const shop = {
   '/other': page('别处', '<p>另一个标签页</p><button>加入购物车</button>'),
   '/report': page('报表', `<button onclick="window.open('/export')">导出</button>`),
   '/delete': page('订单', `<button onclick="if (confirm('确定删除？')) { alert('删除成功'); textContent = '没有订单' }">删除</button>`),
+  '/form': page('订单', '<form action="/saved"><button>保存</button></form>'),
+  '/saved': { body: page('订单', '<p>已保存</p>'), delayMs: 2000 },
+  '/abroad': page(
+    '外站',
+    `<script>document.write('<a href="' + location.href.replace('127.0.0.1', 'localhost').replace('abroad', 'tea') + '">最便宜的茶</a>')</script>`,
+  ),
   '/dead': page('死链', '<a href="http://127.0.0.1:1/">最便宜的茶</a>'),
   '/impostor': page(
     '冒充',
@@ -45,7 +51,7 @@ const model = createServer(async (request: IncomingMessage, response) => {
   const action = think(prompt);
   if (!action) return; // a model that never answers
   if (action.refusal) return response.writeHead(402).end(JSON.stringify({ error: action.refusal }));
-  const call = { name: 'AgentOutput', arguments: JSON.stringify({ next_goal: '继续', action }) };
+  const call = { name: 'AgentOutput', arguments: JSON.stringify({ memory: '看过价格', next_goal: '继续', action }) };
   response.setHeader('content-type', 'application/json');
   response.end(JSON.stringify({ choices: [{ finish_reason: 'tool_calls', message: { tool_calls: [{ function: call }] } }], usage: {} }));
 });
@@ -102,6 +108,24 @@ test('a task continues across links, reports its progress and returns a result',
   expect(await browser.browserView.getActiveWebContents()?.executeJavaScript('JSON.stringify(Object.keys(window))')).not.toContain(
     'geheim',
   );
+});
+
+test.each([
+  ['told to the next page of the same site', '/shop', true],
+  ['not told to another site', '/abroad', false],
+])('what the model noted on a page is %s', async (_what, path, isTold) => {
+  await browser.browserView.navigateActiveOrNew(site.origin + path, false);
+  think = buy;
+  await expect(agentModule.browserAgent.runTask('买最便宜的茶')).resolves.toContain('购物车');
+  const onTea = asked.filter(({ prompt }) => prompt.includes('请从当前页面继续完成原任务'));
+  expect(onTea.map(({ prompt }) => prompt.includes('前一个页面上的进展：看过价格；最后执行的操作：继续'))).toEqual([isTold, isTold]);
+});
+
+test('a form is saved once, however slow its site is', async () => {
+  await browser.browserView.navigateActiveOrNew(`${site.origin}/form`, false);
+  think = prompt => (prompt.includes('已保存') ? { done: { text: '好了', success: true } } : click(prompt, '保存'));
+  await expect(agentModule.browserAgent.runTask('保存订单')).resolves.toBe('好了');
+  expect([site.requests.filter(request => request.includes('/saved')), asked]).toMatchObject([{ length: 1 }, { length: 2 }]);
 });
 
 test('what the agent could not do is a failure, and a limited step ends after its actions', async () => {

@@ -34,6 +34,9 @@ interface BrowserAgentDeps {
 /** Keeps the server's idle timeout from ending a task that is still running. */
 const heartbeatMs = 25_000;
 const openLimitMs = 10_000;
+const responseLimitMs = 60_000;
+/** A document follows its response within this time. A download has none. */
+const afterResponseMs = 200;
 
 /** State of the running task. */
 interface Task {
@@ -54,6 +57,8 @@ interface Task {
   decision?: Promise<void>;
   /** Deadline for the next page to show content. */
   openBy: number;
+  /** What the model last noted about its progress, and the site it was working on. */
+  noted?: { origin: string; progress: string };
 }
 
 const unusable = /^(about:|chrome:|devtools:|data:|file:)/i;
@@ -163,6 +168,7 @@ function routeTo(task: Task, page: WebContents, { browser, routes, broadcast, lo
   task.page = page;
   task.taskPage.follow(page);
   const known = new Set(browser.tabsOpenedBy?.(page));
+  const { origin } = new URL(page.getURL());
   routes.unregisterToken(task.token);
   routes.register(page.id, {
     token: task.token,
@@ -171,6 +177,10 @@ function routeTo(task: Task, page: WebContents, { browser, routes, broadcast, lo
       task.report(event);
       if (task.broadcasts) broadcast(event);
     },
+    onReply(body) {
+      const progress = progressIn(body);
+      if (progress) task.noted = { origin, progress };
+    },
     async staysOnPage() {
       const opened = browser.tabsOpenedBy?.(page).findLast(tab => !known.has(tab));
       if (opened) {
@@ -178,9 +188,20 @@ function routeTo(task: Task, page: WebContents, { browser, routes, broadcast, lo
         moveTo(task, opened, { id: String(opened.id), reason: 'popup' }, log);
       }
       await task.decision;
-      return task.page === page;
+      return !(await isReplaced(page, task.controller.signal)) && task.page === page;
     },
   });
+}
+
+/** The model's notes in its reply; none if they can't be read. */
+function progressIn(reply: string): string | undefined {
+  try {
+    const { memory, next_goal } = JSON.parse(JSON.parse(reply).choices[0].message.tool_calls[0].function.arguments);
+    const notes = [memory && `前一个页面上的进展：${memory}`, next_goal && `最后执行的操作：${next_goal}`].filter(Boolean);
+    return notes.length > 0 ? [...notes, '结果以当前页面为准'].join('；') : undefined;
+  } catch {
+    return undefined; // the agent reports what it can't read
+  }
 }
 
 /** Returns no outcome if the task left the page before the agent started. */
@@ -199,8 +220,11 @@ async function workInDocument(
   if (task.next || task.controller.signal.aborted) return undefined;
   task.report({ stage: 'execute', task: task.goal, migrationCount });
   task.heartbeat ??= setInterval(() => task.report({ stage: 'thinking' }), heartbeatMs);
+  const { noted } = task;
   const run: WebAgentRun = {
     task: migrationCount ? `${task.goal}\n\n${continuationPrompt}` : task.goal,
+    // The page can read this, so another site doesn't get it.
+    progress: noted?.origin === new URL(page.getURL()).origin ? noted.progress : undefined,
     config: { baseURL: llmProxyBaseUrl(), model: 'qwen3.5-plus', language: 'zh-CN' },
     maxActions: task.maxActions,
   };
@@ -224,6 +248,24 @@ async function endAgent(page: WebContents | undefined, stopped: boolean, log: Br
   if (!page) return;
   const results = await callInAllFrames(page, pageCall('endWebAgent', { stopped }));
   for (const result of results) if (result.status === 'rejected') log(`停止页内 agent 失败：${result.reason?.message ?? result.reason}`);
+}
+
+/**
+ * Whether the page was waiting for another document, and got it. Until then a form that was just saved is still there, and the agent would
+ * save it again.
+ */
+async function isReplaced(page: WebContents, signal: AbortSignal): Promise<boolean> {
+  const isWaiting = () => !signal.aborted && !page.isDestroyed() && page.isWaitingForResponse();
+  if (!isWaiting()) return false;
+  let replaced = false;
+  const note = () => {
+    replaced = true;
+  };
+  page.once('did-navigate', note);
+  for (const since = Date.now(); isWaiting() && Date.now() - since < responseLimitMs; ) await sleep(50);
+  if (!replaced) await sleep(afterResponseMs);
+  page.off('did-navigate', note);
+  return replaced;
 }
 
 async function untilUsable(page: WebContents, task: Task) {

@@ -25,9 +25,10 @@ export function handleAgentPages({ ipc, routes, llmProxyBaseUrl }: { ipc: Ipc; r
   async function relay(pageId: number, request: unknown): Promise<LlmRelayReply> {
     const route = routes.get(pageId);
     if (!route) return { ok: false, error: '无进行中的浏览器 AI 任务' };
-    // Delay the model call while a new tab opens: the agent may be about to move there.
-    const staysOnPage = await route.staysOnPage();
-    if (route.stopped || !staysOnPage) return { ok: false, error: '任务已停止' };
+    const leaves = async () => !(await route.staysOnPage()) || route.stopped;
+    const stopped: LlmRelayReply = { ok: false, error: '任务已停止' };
+    // Delay the model call while a new tab or document opens: the agent may be about to move there.
+    if (await leaves()) return stopped;
     const { url, method = 'POST', headers, body } = (isRecord(request) ? request : {}) as Partial<LlmRelayRequest>;
     if (!isChatCompletion(method, url, llmProxyBaseUrl())) return { ok: false, error: '非法的模型请求目标' };
     try {
@@ -36,7 +37,10 @@ export function handleAgentPages({ ipc, routes, llmProxyBaseUrl }: { ipc: Ipc; r
       sent.set('content-type', 'application/json');
       const answer = await fetch(String(url), { method, headers: sent, body, redirect: 'error' }).catch(rethrowConnectionError);
       const { ok, status, statusText } = answer;
-      return { ok, status, statusText, body: await answer.text(), contentType: answer.headers.get('content-type') || 'application/json' };
+      const reply = await answer.text();
+      if (await leaves()) return stopped; // it may also have opened while the model was thinking
+      route.onReply?.(reply);
+      return { ok, status, statusText, body: reply, contentType: answer.headers.get('content-type') || 'application/json' };
     } catch (error) {
       return { ok: false, error: (error as Error).message };
     }

@@ -6,7 +6,9 @@ interface AgentRoute {
   token: symbol;
   deviceToken: string;
   onProgress?(event: AgentProgressEvent): void;
-  /** Resolves to whether the agent stays on the page, once that is decided. */
+  /** Called with each response of the model. */
+  onReply?(body: string): void;
+  /** Resolves to whether the agent stays on the page, once that is decided and the page isn't waiting for another document. */
   staysOnPage(): Promise<boolean>;
   stopped: boolean;
 }

@@ -289,6 +289,15 @@ const sites: Record<string, EverydaySite> = {
       return [`a posted form that comes back ${comes}`, { pages, steps: [open('/a'), click('save', '保存')], received: ['save'], told }];
     }),
   ),
+  'a posted form that is refused with a dialog, and shown again from the history': {
+    pages: {
+      '/a': '<form method=post action=/do/save><input name=n><button>保存</button></form>',
+      '/do/save': `<script>alert('发票号码重复！'); history.back()</script>`,
+    },
+    steps: [open('/a'), click('save', '保存')],
+    received: ['save'],
+    told: '执行失败：网站没有接受：发票号码重复！',
+  },
   'a page that stands still until its site has saved': {
     pages: {
       '/a': `<button onclick="const request = new XMLHttpRequest(); request.open('POST', '/do/save', false); request.send()">保存</button>`,

@@ -2,7 +2,7 @@ import type { WebContents } from 'electron';
 import { closesDialog, maySubmit, runsOtherSteps } from '../../common/skill/actions';
 import type { PageAnswer, SiteMessage } from '../../common/skill/pageOperations';
 import { isBlockingFailure, type TraceEntry } from '../../common/skill/run';
-import { judgeAnswer, praises, type SiteVerdict, savesForm } from '../../common/skill/siteVerdict';
+import { complains, judgeAnswer, praises, type SiteVerdict, savesForm } from '../../common/skill/siteVerdict';
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import { noteExpectedTexts } from './expectedTexts';
 import { addressBeforeAction } from './lastAction';
@@ -93,7 +93,9 @@ function judgeBy({ name, isInDialog, before, submission }: Asked, run: SkillRun,
   const earlier = before.shown?.messages ?? [];
   const known = new Set(isSameDocument ? earlier.map(({ id, text }) => `${id} ${text}`) : []);
   const hasEffect = hasRequested || !isSameDocument || now?.dialog !== before.shown?.dialog;
-  const alerts = run.dialogs.take('notices').map(({ text }) => ({ id: '', kind: 'notice', text, tone: '' }) as const);
+  const alerts = run.dialogs
+    .take('notices')
+    .map(({ text }): SiteMessage => ({ id: '', kind: 'notice', text, tone: complains(text) ? 'error' : '' }));
   // A field that was wrong before keeps its message when the page refuses the form. Other buttons, such as a calendar's, don't concern it.
   const concernsForm = !hasEffect && (isInDialog || savesForm(name));
   const isNew = ({ id, kind, text }: SiteMessage) => !known.has(`${id} ${text}`) || (kind === 'field' && concernsForm);

@@ -1,5 +1,5 @@
 // Scripted actions for the in-page agent when no model is configured. The agent sends the request, its history and the page's elements as
-// text and expects one action. The history is empty on each new page, so every decision is based on the page's content.
+// text and expects one action. The history starts anew on each page, so every decision is based on the page's content.
 
 interface PageElement {
   /** Absent for text that can't be acted on. */

@@ -10,6 +10,7 @@ import {
   isComposing,
   MemberAvatar,
   OverlayFrame,
+  saveErrorOf,
   sentenceOf,
   TextField,
   toast,
@@ -48,7 +49,7 @@ function OpenDialog({ session, canJoinEnterprise, onClose, onSaved, onEnterprise
     try {
       await work();
     } catch (error) {
-      toast.error(sentenceOf(error, failure));
+      toast.error((what === 'uploading' ? sentenceOf : saveErrorOf)(error, failure));
     } finally {
       setBusy(undefined);
     }

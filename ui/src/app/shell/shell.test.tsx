@@ -118,13 +118,19 @@ test('the profile is saved trimmed, and the team code is sent in capitals', asyn
   const session = { user: { id: 'lin', displayName: '林晓', avatarUrl: ' ' } } as EnterpriseSession;
   const saving = later<EnterpriseSession>();
   const updateMe = vi.spyOn(authApi, 'updateMe').mockReturnValueOnce(saving.promise);
-  const accept = vi.spyOn(authApi, 'acceptEnterpriseInvite').mockResolvedValue({ token: 't', enterpriseName: '' });
+  const accept = vi
+    .spyOn(authApi, 'acceptEnterpriseInvite')
+    .mockRejectedValueOnce(new TypeError('Failed to fetch'))
+    .mockResolvedValue({ token: 't', enterpriseName: '' });
   const [onClose, onSaved, onEnterpriseJoined] = [vi.fn(), vi.fn(), vi.fn()];
   render(<ProfileDialog open session={session} canJoinEnterprise {...{ onClose, onSaved, onEnterpriseJoined }} />);
   await page.getByLabelText('团队邀请码').fill(' ab12 ');
-  await page.getByRole('button', { name: '加入' }).click();
+  const join = page.getByRole('button', { name: '加入' });
+  await join.click();
+  await expect.element(page.getByText('没有收到答复，操作可能已生效，请先核对')).toBeVisible();
+  await join.click();
   await expect.element(page.getByText('已加入团队')).toBeVisible();
-  expect([accept.mock.calls, onEnterpriseJoined.mock.calls.length]).toEqual([[['AB12']], 1]);
+  expect([accept.mock.calls, onEnterpriseJoined.mock.calls.length]).toEqual([[['AB12'], ['AB12']], 1]);
 
   const save = page.getByRole('button', { name: '保存' });
   await page.getByLabelText('昵称').fill('  ');

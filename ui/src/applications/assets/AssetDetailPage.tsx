@@ -165,6 +165,8 @@ function Units({ ledger }: { ledger: UnitLedger }) {
   const [editing, edit] = useState<AssetUnit>();
   const [history, showHistory] = useState<AssetUnit>();
   const [assigning, assign] = useState<AssetUnit[]>();
+  // A colleague may take some of them while the dialog is open.
+  const stillIdle = selection.idle.filter(({ id }) => assigning?.some(unit => unit.id === id));
   const remove = useSave('assets', (unit: AssetUnit, call) => assetApi.deleteAssetUnit(unit.id, call.requestKey), {
     success: ({ quantity }) => `资产单件已删除${quantity === undefined ? '' : `，资产数量已更新为 ${quantity} 件`}`,
     failure: '资产单件删除失败',
@@ -251,7 +253,7 @@ function Units({ ledger }: { ledger: UnitLedger }) {
       />
       {editing && <AssetUnitEditDialog assetId={ledger.filters.assetId} unit={editing} onClose={() => edit(undefined)} />}
       {history && <AssetUnitHistoryDialog unit={history} onClose={() => showHistory(undefined)} />}
-      {assigning && <AssignDialog units={assigning} onClose={() => assign(undefined)} />}
+      {assigning && <AssignDialog units={stillIdle.length > 0 ? stillIdle : assigning} onClose={() => assign(undefined)} />}
     </PersonnelPanel>
   );
 }

@@ -120,7 +120,7 @@ test('units are assigned, handed back and approved', async () => {
     name: '盘点扫码枪',
     assetType: 'fixed',
     assetCategory: '电子设备',
-    quantity: 2,
+    quantity: 3,
     images: [],
   });
   open();
@@ -128,8 +128,13 @@ test('units are assigned, handed back and approved', async () => {
   await button('盘点扫码枪', false).click();
   await page.getByRole('checkbox', { name: '全选当前页的空闲资产' }).click();
   await button('转让已选资产').click();
-  await told('转让 2 件空闲资产');
+  await told('转让 3 件空闲资产');
+  const taken = (await assetApi.listAssetUnits(made.id)).items[2];
+  const [colleague] = await assetApi.listAssetAssignableMembers();
+  await prepared(assetApi).assignAssetUnits([taken.id], colleague.userId);
   await page.getByRole('radio', { name: '选择顾清扬' }).click();
+  await button('确认选择').click();
+  await told('转让 2 件空闲资产');
   await button('确认选择').click();
   await eventually(() => expect(page.getByRole('cell', { name: '使用中 · 顾清扬' }).elements()).toHaveLength(2));
   await expect.element(button('转让').first()).toBeDisabled();
@@ -143,7 +148,7 @@ test('units are assigned, handed back and approved', async () => {
   await eventually(() => expect(button('通过').elements()).toHaveLength(1));
   await button('通过').click();
   await expect.element(page.getByRole('cell', { name: '已通过' })).toBeVisible();
-  expect(await assetApi.getAsset(made.id)).toMatchObject({ quantity: 2, idleQuantity: 1 });
+  expect(await assetApi.getAsset(made.id)).toMatchObject({ quantity: 3, idleQuantity: 1 });
 });
 
 test('an asset and a unit are edited from the detail view, and the ledger is updated', async () => {

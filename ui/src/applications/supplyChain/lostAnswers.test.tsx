@@ -225,7 +225,7 @@ test.each([
   ['a shipment', '青瓷盖碗 发货数量'],
   ['a return', '青瓷盖碗 退货数量'],
 ])(
-  'a negative quantity in %s is refused, not left out',
+  'a negative quantity in %s is refused and shown, not left out',
   async (name, quantity) => {
     const { prepare, shows, open, submit, count } = bookings.find(booking => booking.name === name)!;
     await signInAs('owner');
@@ -235,6 +235,7 @@ test.each([
     await field(quantity).first().fill('-3');
     await button(submit).click();
     await see('数量不能为负数');
+    await expect.element(field(quantity).first()).toHaveFocus();
     expect(await count(ids)).toBe(0);
   },
   120_000,

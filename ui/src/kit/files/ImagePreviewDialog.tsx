@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { reportUiError } from '../../api';
+import { sentenceOf } from '../data/errorTexts';
 import { isAbort } from '../data/outcome';
 import type { ImagePreviewRequest } from './ImagePreviewProvider';
 import { ImagePreviewViewer } from './ImagePreviewViewer';
@@ -120,7 +121,7 @@ function usePreviewSource(session: PreviewResourceSession, image: PreviewImage, 
       } catch (failure) {
         if (!current || isAbort(failure)) return;
         report(failure, 'resource', 'load-image');
-        setError(failure instanceof Error ? failure.message : '图片加载失败');
+        setError(sentenceOf(failure, '图片加载失败'));
       } finally {
         if (current) setLoading(false);
       }

@@ -19,16 +19,17 @@ interface NumberOptions {
 
 const wholeNumberText = /^[+-]?(\d{1,3}(,\d{3})+|\d*)(\.\d*)?$/;
 /**
- * Parses a number as people type and paste it: with spaces, invisible direction marks, a leading ¥, thousands separators, full-width digits
- * and "。".
+ * Parses a number as people type and paste it: with spaces around it, invisible direction marks, a leading ¥, thousands separators,
+ * full-width digits and "。". Several numbers, as from the cells of a sheet, aren't joined into one.
  */
 export function readNumber(typed: string): number | undefined {
   const text = typed
     .normalize('NFKC')
-    .replace(/[\s\p{Cf}]/gu, '')
-    .replaceAll('。', '.')
-    .replace(/^([+-]?)¥/, '$1');
-  return wholeNumberText.test(text) && /\d/.test(text) ? Number(text.replaceAll(',', '')) : undefined;
+    .replace(/\p{Cf}/gu, '')
+    .replaceAll('。', '.');
+  if (/[\d.]\s+[\d.]/.test(text)) return undefined;
+  const plain = text.replace(/\s/g, '').replace(/^([+-]?)¥/, '$1');
+  return wholeNumberText.test(plain) && /\d/.test(plain) ? Number(plain.replaceAll(',', '')) : undefined;
 }
 
 /** What is wrong with a typed text that is not empty, to follow the field's name in a sentence. */

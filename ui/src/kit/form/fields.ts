@@ -68,8 +68,11 @@ export type FieldDefinition<Form> = {
   };
 }[keyof Form & string];
 
-/** A form's problems, in the order in which they are reported; an empty field name means the whole form. */
-export type Problems<Form> = (false | readonly [field: (keyof Form & string) | '', text: string])[];
+/**
+ * A form's problems, in the order in which they are reported; an empty field name means the whole form. In a document, `line` is the name
+ * of the `ViewportDeferred` around the line.
+ */
+export type Problems<Form> = (false | readonly [field: (keyof Form & string) | '', text: string, line?: string])[];
 
 export interface FormStore<Form> {
   /** The values without the user's changes. */

@@ -11,7 +11,10 @@ export interface FormRules<Form> {
 }
 
 /** All problems in reporting order: the fields' own rules first, then the form's. */
-export function problemsIn<Form>({ fields = [], problemsOf }: FormRules<Form>, form: Form): (readonly [field: string, text: string])[] {
+export function problemsIn<Form>(
+  { fields = [], problemsOf }: FormRules<Form>,
+  form: Form,
+): (readonly [field: string, text: string, line?: string])[] {
   const own = fields
     .filter(field => field.shown?.(form) ?? true)
     .flatMap(field => {

@@ -1,4 +1,5 @@
 import { useRef, useState } from 'react';
+import { saveErrorOf } from '../data/errorTexts';
 import { toast } from '../layout';
 import type { Choice } from './fields';
 import { useFetchedChoices } from './useFetchedChoices';
@@ -63,7 +64,7 @@ export function useSearchChoice({ value, onChange, options: source, onPick, onCr
       setMade(old => [...old.filter(other => other.value !== option.value), option]);
       pick(option);
     } catch (failure) {
-      toast.error((failure instanceof Error && failure.message) || '新建失败');
+      toast.error(saveErrorOf(failure, '新建失败'));
     } finally {
       running.current = false;
       setCreating(false);

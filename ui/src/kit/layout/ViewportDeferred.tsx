@@ -6,10 +6,13 @@ const margin = '600px 0px';
 export function ViewportDeferred({
   minHeight = 72,
   atOnce = false,
+  name,
   children,
 }: {
   minHeight?: number;
   atOnce?: boolean;
+  /** By which a form's problem refers to it. */
+  name?: string;
   children: ReactNode;
 }) {
   const box = useRef<HTMLDivElement>(null);
@@ -23,7 +26,7 @@ export function ViewportDeferred({
     return () => observer.disconnect();
   }, [reached]);
   return (
-    <div ref={box} data-viewport-deferred="" style={{ maxWidth: '100%', minHeight: reached ? undefined : minHeight }}>
+    <div ref={box} data-viewport-deferred={name ?? ''} style={{ maxWidth: '100%', minHeight: reached ? undefined : minHeight }}>
       {reached && children}
     </div>
   );

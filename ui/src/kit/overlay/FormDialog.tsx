@@ -99,7 +99,7 @@ export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
     if (problemsAs === 'toast' || (problemsAs === 'field' && !problem[0])) toast.error(problem[1]);
     if (problemsAs === 'warning') toast.warning(problem[1]);
     if (problemsAs === 'line') message.showProblem(problem[1]);
-    element.current?.querySelector<HTMLElement>(`[name="${CSS.escape(problem[0])}"]`)?.focus();
+    showPlace(element.current, problem);
     return true;
   }
 
@@ -168,6 +168,19 @@ export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
   );
 }
 
+/** Fields in which the user can type at once; a focused list would open. */
+const typingField = 'textarea, input:not([readonly], [role="combobox"], [type="file"], [type="checkbox"])';
+
+/** Focuses the field of a problem, or the line of a document that has one: what must still be filled in there, or else the first field. */
+function showPlace(form: HTMLFormElement | null, [field, , lineName]: readonly [field: string, text: string, line?: string]) {
+  const find = (attribute: string, value: string) => form?.querySelector<HTMLElement>(`[${attribute}="${CSS.escape(value)}"]`);
+  if (lineName === undefined) return find('name', field)?.focus();
+  const line = find('data-viewport-deferred', lineName);
+  line?.scrollIntoView({ block: 'center' });
+  const fields = [...(line?.querySelectorAll<HTMLElement>(typingField) ?? [])];
+  (fields.find(input => input.matches(':invalid')) ?? fields[0])?.focus({ preventScroll: true });
+}
+
 /** The line above the buttons: a failed save until the user changes something, or a problem until it is solved. */
 function useMessage<Form extends object>(form: FormStore<Form>, rules: FormRules<Form>) {
   const [failure, setFailure] = useState('');
@@ -201,7 +214,7 @@ function useFormFocus(busy: boolean) {
   const ref = useCallback((form: HTMLFormElement | null) => {
     element.current = form;
     const first = form?.querySelector<HTMLElement>('input, textarea, button, [tabindex]');
-    if (first?.matches('textarea, input:not([readonly], [role="combobox"], [type="file"], [type="checkbox"])')) first.focus();
+    if (first?.matches(typingField)) first.focus();
   }, []);
   return {
     element,

@@ -3,9 +3,9 @@ import Button from '@mui/material/Button';
 import Typography from '@mui/material/Typography';
 import { useEffect, useMemo, useState } from 'react';
 import { enterpriseApi } from '../../api';
-import { errorMessageOf } from '../data/errorTexts';
+import { sentenceOf } from '../data/errorTexts';
 import { DepartmentIcon, FolderIcon } from '../icons';
-import { cleanTokens, RegionalLoading, toast, uiColors } from '../layout';
+import { cleanTokens, LoadFailure, RegionalLoading, toast, uiColors } from '../layout';
 import { DialogButtons } from '../overlay/DialogButtons';
 import { OverlayFrame } from '../overlay/OverlayFrame';
 import { ChosenRow } from './ChosenRow';
@@ -54,7 +54,7 @@ function Picker({
   onClose,
   onConfirm,
 }: Omit<DepartmentPickerDialogProps, 'open'>) {
-  const { departments, loading, chosen, setChosen, expanded, setExpanded, search, setSearch } = usePickerState(
+  const { departments, loading, failed, reload, chosen, setChosen, expanded, setExpanded, search, setSearch } = usePickerState(
     idList,
     disabledIdList,
     multiple,
@@ -133,6 +133,8 @@ function Picker({
                 />
               ))}
             </Box>
+          ) : failed ? (
+            <LoadFailure onReload={reload} />
           ) : (
             <Nothing>{departments.length ? '暂无匹配部门' : '暂无部门'}</Nothing>
           )}
@@ -155,6 +157,8 @@ function usePickerState(idList: string[], disabledIdList: string[], multiple: bo
   const [expanded, setExpanded] = useState<ReadonlySet<string>>(new Set());
   const [search, setSearch] = useState('');
   const [loading, setLoading] = useState(true);
+  const [failed, setFailed] = useState(false);
+  const [attempt, setAttempt] = useState(0);
   // A new list with the same ids is the same choice.
   const preset = idList.join('\n');
   const disabledIds = disabledIdList.join('\n');
@@ -164,6 +168,7 @@ function usePickerState(idList: string[], disabledIdList: string[], multiple: bo
     let current = true;
     setSearch('');
     setLoading(true);
+    setFailed(false);
     const load = async () => {
       try {
         const list = await departmentLoader();
@@ -177,7 +182,8 @@ function usePickerState(idList: string[], disabledIdList: string[], multiple: bo
         if (!current) return;
         setDepartments([]);
         setChosen([]);
-        toast.error(errorMessageOf(failure, '部门数据加载失败'));
+        setFailed(true);
+        toast.error(sentenceOf(failure, '部门数据加载失败'));
       } finally {
         if (current) setLoading(false);
       }
@@ -186,9 +192,20 @@ function usePickerState(idList: string[], disabledIdList: string[], multiple: bo
     return () => {
       current = false;
     };
-  }, [preset, disabledIds, multiple, departmentLoader]);
+  }, [preset, disabledIds, multiple, departmentLoader, attempt]);
 
-  return { departments, loading, chosen, setChosen, expanded, setExpanded, search, setSearch };
+  return {
+    departments,
+    loading,
+    failed,
+    reload: () => setAttempt(attempt + 1),
+    chosen,
+    setChosen,
+    expanded,
+    setExpanded,
+    search,
+    setSearch,
+  };
 }
 
 interface ChosenDepartmentsProps {

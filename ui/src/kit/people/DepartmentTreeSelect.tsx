@@ -5,10 +5,10 @@ import type { SxProps, Theme } from '@mui/material/styles';
 import Typography from '@mui/material/Typography';
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { enterpriseApi } from '../../api';
-import { errorMessageOf } from '../data/errorTexts';
+import { sentenceOf } from '../data/errorTexts';
 import { PickerTextField } from '../form/PickerTextField';
 import { ExpandMoreIcon } from '../icons';
-import { RegionalLoading, toast, uiColors } from '../layout';
+import { LoadFailure, RegionalLoading, toast, uiColors } from '../layout';
 import { DepartmentEntry, DepartmentRows, type TreeChoice } from './DepartmentRows';
 import {
   buildDepartmentTree,
@@ -53,7 +53,7 @@ type DepartmentTreeSelectProps = Shared &
 export function DepartmentTreeSelect(props: DepartmentTreeSelectProps) {
   const { multiple = false, label, allowAll = false, allLabel = '全部部门', selectableDepartmentIds, selectableDepartmentHint } = props;
   const placeholder = props.placeholder ?? (multiple ? '请选择部门' : '所属部门');
-  const { departments, tree, loading, load } = useDepartments(props.departmentLoader ?? enterpriseApi.listHrDepartments);
+  const { departments, tree, loading, failed, load } = useDepartments(props.departmentLoader ?? enterpriseApi.listHrDepartments);
   const [open, setOpen] = useState(false);
   const [expanded, setExpanded] = useState<ReadonlySet<string>>(new Set());
   const anchor = useRef<HTMLDivElement>(null);
@@ -111,7 +111,13 @@ export function DepartmentTreeSelect(props: DepartmentTreeSelectProps) {
           </Box>
         )}
         <Box sx={{ flex: 1, minHeight: 0, overflowY: 'auto' }}>
-          {loading ? <RegionalLoading minHeight={120} /> : <Tree label={label || '部门'} nodes={tree} choice={choice} />}
+          {loading ? (
+            <RegionalLoading minHeight={120} />
+          ) : failed && tree.length === 0 ? (
+            <LoadFailure compact onReload={load} />
+          ) : (
+            <Tree label={label || '部门'} nodes={tree} choice={choice} />
+          )}
         </Box>
         {selectableDepartmentHint && (
           <Typography variant="caption" color="textSecondary" sx={{ px: 1, pt: 1 }}>
@@ -153,6 +159,7 @@ function Tree({ label, nodes, choice }: { label: string; nodes: HrDepartmentNode
 function useDepartments(departmentLoader: NonNullable<Shared['departmentLoader']>) {
   const [departments, setDepartments] = useState<HrDepartment[]>([]);
   const [loading, setLoading] = useState(false);
+  const [failed, setFailed] = useState(false);
   const request = useRef(0);
   const tree = useMemo(() => buildDepartmentTree(departments), [departments]);
 
@@ -166,17 +173,20 @@ function useDepartments(departmentLoader: NonNullable<Shared['departmentLoader']
   async function load() {
     const own = ++request.current;
     setLoading(true);
+    setFailed(false);
     try {
       const answer = await departmentLoader();
       if (request.current === own) setDepartments(answer.departments);
     } catch (failure) {
-      if (request.current === own) toast.error(errorMessageOf(failure, '部门数据加载失败'));
+      if (request.current !== own) return;
+      setFailed(true);
+      toast.error(sentenceOf(failure, '部门数据加载失败'));
     } finally {
       if (request.current === own) setLoading(false);
     }
   }
 
-  return { departments, tree, loading, load };
+  return { departments, tree, loading, failed, load };
 }
 
 function chosenText({ multiple, valueLabel }: DepartmentTreeSelectProps, tree: HrDepartmentNode[], chosen: string[]): string {

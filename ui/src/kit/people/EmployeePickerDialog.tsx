@@ -7,12 +7,12 @@ import Tooltip from '@mui/material/Tooltip';
 import Typography from '@mui/material/Typography';
 import { type ReactNode, useEffect, useState } from 'react';
 import { type EmploymentStatus, enterpriseApi } from '../../api';
-import { errorMessageOf } from '../data/errorTexts';
+import { sentenceOf } from '../data/errorTexts';
 import { useLatest } from '../data/useLatest';
 import { CloseIcon } from '../icons';
 import { activateOnEnterOrSpace } from '../input/activateOnEnterOrSpace';
 import { listEntry, listFocus } from '../input/listFocus';
-import { cleanTokens, EmptyState, NoticeAlert, RegionalLoading, radii, Spinner, toast, uiColors } from '../layout';
+import { cleanTokens, EmptyState, LoadFailure, NoticeAlert, RegionalLoading, radii, Spinner, toast, uiColors } from '../layout';
 import { DialogButtons } from '../overlay/DialogButtons';
 import { OverlayFrame } from '../overlay/OverlayFrame';
 import { confirm as ask } from '../overlay/questions';
@@ -89,10 +89,11 @@ function Picker({
     try {
       await source.saveEmployeePickerRecents(chosen.slice(-recentIds));
     } catch (failure) {
-      toast.warning(`员工已选择，但最近选择记录保存失败：${errorMessageOf(failure, '请稍后再试')}`);
+      toast.warning(`员工已选择，但最近选择记录保存失败：${sentenceOf(failure, '请稍后再试')}`);
     }
   }
 
+  const reload = () => Promise.all([scopes.reload(), list.reload()]);
   const clearRecents = () =>
     ask(
       { title: '清空最近选择', message: '清空后无法在最近选择中恢复这些记录，但不会删除员工档案。', confirmText: '确认清空', danger: true },
@@ -100,9 +101,9 @@ function Picker({
         try {
           await source.clearEmployeePickerRecents();
         } catch (failure) {
-          throw new Error(errorMessageOf(failure, '清空最近选择失败'));
+          throw new Error(sentenceOf(failure, '清空最近选择失败'));
         }
-        void Promise.all([scopes.reload(), list.reload()]);
+        void reload();
         toast.success('最近选择已清空');
       },
     );
@@ -144,7 +145,7 @@ function Picker({
               有 {dropped} 个默认员工在当前团队中不可用，已自动忽略。
             </NoticeAlert>
           )}
-          <EmployeeCards list={list} label={scopeTitle(scope, scopes.departments)} isRecent={scope.kind === 'recent'}>
+          <EmployeeCards list={list} label={scopeTitle(scope, scopes.departments)} isRecent={scope.kind === 'recent'} onReload={reload}>
             {(item, isFirst) => (
               <EmployeeCard
                 key={item.id}
@@ -212,7 +213,7 @@ function useEmployeeChoice({
         setDropped(answer.unavailableCount + answer.items.length - usable.length);
         setHasPreset(true);
       } catch (failure) {
-        if (current) toast.error(errorMessageOf(failure, '默认员工加载失败'));
+        if (current) toast.error(sentenceOf(failure, '默认员工加载失败'));
       }
     };
     void resolve();
@@ -240,10 +241,11 @@ interface EmployeeCardsProps {
   label: string;
   /** The list shows the employees chosen last. */
   isRecent: boolean;
+  onReload(): unknown;
   children(item: EmployeePickerItem, isFirst: boolean): ReactNode;
 }
 
-function EmployeeCards({ list, label, isRecent, children }: EmployeeCardsProps) {
+function EmployeeCards({ list, label, isRecent, onReload, children }: EmployeeCardsProps) {
   return (
     <Box role="group" aria-label={label} {...listFocus} sx={{ flex: 1, minHeight: 0, overflowY: 'auto', mt: 1.5, pb: 2 }}>
       {list.loading === 'first' ? (
@@ -258,6 +260,8 @@ function EmployeeCards({ list, label, isRecent, children }: EmployeeCardsProps) 
             </Button>
           )}
         </Box>
+      ) : list.failed ? (
+        <LoadFailure onReload={onReload} />
       ) : isRecent ? (
         <EmptyState title="暂无最近选择" description="成功确认选择员工后，会显示在这里。" />
       ) : (

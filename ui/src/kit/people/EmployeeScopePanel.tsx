@@ -5,7 +5,7 @@ import Typography from '@mui/material/Typography';
 import useMediaQuery from '@mui/material/useMediaQuery';
 import { type ReactNode, useCallback, useEffect, useMemo, useState } from 'react';
 import type { EmployeeCounts } from '../../api';
-import { errorMessageOf } from '../data/errorTexts';
+import { sentenceOf } from '../data/errorTexts';
 import { ExpandMoreIcon } from '../icons';
 import { cleanTokens, oneLine, radii, Spinner, toast, uiColors } from '../layout';
 import { buildDepartmentTree, filterDepartmentTree, type HrDepartment, type HrDepartmentNode, toggled } from './departmentTree';
@@ -40,7 +40,7 @@ export function useEmployeeScopes(source: EmployeeSource): EmployeeScopes {
       setState({ departments, counts });
       setExpanded(new Set(departments.filter(({ parentId }) => !parentId).map(({ id }) => id)));
     } catch (failure) {
-      toast.error(errorMessageOf(failure, '部门架构加载失败'));
+      toast.error(sentenceOf(failure, '部门架构加载失败'));
     } finally {
       setLoading(false);
     }

@@ -2,11 +2,11 @@ import Box from '@mui/material/Box';
 import Typography from '@mui/material/Typography';
 import { useEffect, useState } from 'react';
 import { enterpriseApi } from '../../api';
-import { errorMessageOf } from '../data/errorTexts';
+import { sentenceOf } from '../data/errorTexts';
 import { CheckIcon, MembersIcon } from '../icons';
 import { activateOnEnterOrSpace } from '../input/activateOnEnterOrSpace';
 import { listEntry } from '../input/listFocus';
-import { cleanTokens, RegionalLoading, radii, Spinner, toast, uiColors } from '../layout';
+import { cleanTokens, LoadFailure, RegionalLoading, radii, Spinner, toast, uiColors } from '../layout';
 import { DialogButtons } from '../overlay/DialogButtons';
 import { OverlayFrame } from '../overlay/OverlayFrame';
 import { ChosenRow } from './ChosenRow';
@@ -60,7 +60,7 @@ function Picker({
   onClose,
   onConfirm,
 }: Omit<MemberAccountPickerProps, 'open'>) {
-  const { members, chosen, setChosen, search, setSearch, loading } = usePickerState(value, memberLoader);
+  const { members, chosen, setChosen, search, setSearch, loading, failed, reload } = usePickerState(value, memberLoader);
   const { busy: saving, confirm } = useConfirmation('保存所选账号失败');
 
   const listed = filterActiveMembers(members, search).filter(isMemberSelectable);
@@ -125,6 +125,8 @@ function Picker({
               />
             )}
           </VirtualRows>
+        ) : failed ? (
+          <LoadFailure onReload={reload} />
         ) : (
           <Box sx={{ py: 8, textAlign: 'center' }}>
             <Typography sx={{ fontWeight: 600 }}>没有找到可用账号</Typography>
@@ -143,6 +145,8 @@ function usePickerState(value: RawTeamMember[], memberLoader: () => Promise<RawT
   const [chosen, setChosen] = useState<string[]>([]);
   const [search, setSearch] = useState('');
   const [loading, setLoading] = useState(true);
+  const [failed, setFailed] = useState(false);
+  const [attempt, setAttempt] = useState(0);
   const valueIds = uniqueIds(value.map(member => member.userId)).join('\n');
 
   // Depends on the accounts in `value`, not on the array's identity.
@@ -152,6 +156,7 @@ function usePickerState(value: RawTeamMember[], memberLoader: () => Promise<RawT
     setMembers(value);
     setChosen(valueIds ? valueIds.split('\n') : []);
     setLoading(true);
+    setFailed(false);
     const load = async () => {
       try {
         const loaded = (await memberLoader()).map(normalizeTeamMember);
@@ -159,7 +164,9 @@ function usePickerState(value: RawTeamMember[], memberLoader: () => Promise<RawT
         // Accounts chosen earlier stay, even if the server no longer lists them.
         if (current) setMembers([...loaded, ...value.filter(member => !ids.has(member.userId))]);
       } catch (failure) {
-        if (current) toast.error(errorMessageOf(failure, '团队成员加载失败'));
+        if (!current) return;
+        setFailed(true);
+        toast.error(sentenceOf(failure, '团队成员加载失败'));
       } finally {
         if (current) setLoading(false);
       }
@@ -168,9 +175,9 @@ function usePickerState(value: RawTeamMember[], memberLoader: () => Promise<RawT
     return () => {
       current = false;
     };
-  }, [valueIds, memberLoader]);
+  }, [valueIds, memberLoader, attempt]);
 
-  return { members, chosen, setChosen, search, setSearch, loading };
+  return { members, chosen, setChosen, search, setSearch, loading, failed, reload: () => setAttempt(attempt + 1) };
 }
 
 interface ChosenAccountsProps {

@@ -62,7 +62,8 @@ function useOutermostKeys(scroller: RefObject<HTMLElement | null>, rows: Virtual
   return (event: KeyboardEvent<HTMLElement>) => {
     listFocus.onKeyDown(event);
     pressed.current = undefined;
-    if (!event.defaultPrevented || (event.key !== 'Home' && event.key !== 'End')) return;
+    if (event.key !== 'Home' && event.key !== 'End') return;
+    if (!(event.target as HTMLElement).hasAttribute('data-list-entry')) return;
     if (isRendered(indexOf(event.key))) return;
     pressed.current = event.key;
     rows.scrollToIndex(indexOf(event.key));

@@ -1,3 +1,4 @@
+import type { ReactNode } from 'react';
 import { expect, test, vi } from 'vitest';
 import { page, render, until, userEvent } from '../../testing/render';
 import { DepartmentPickerDialog } from './DepartmentPickerDialog';
@@ -220,4 +221,37 @@ test('a department select shows the path of its choice and passes that path on',
     [departments[1], departments[3]],
   ]);
   expect(onChange.mock.calls[1][2]).toEqual([[departments[0], departments[1]], [departments[3]]]);
+});
+
+const lost = () => Promise.reject(new TypeError('Failed to fetch'));
+const noChoice = { open: true, onClose: () => {}, onConfirm: () => Promise.resolve() };
+
+test.each<[string, () => ReactNode, string]>([
+  [
+    'accounts',
+    () => {
+      const memberLoader = vi.fn(async () => [{ userId: 'u1', displayName: '王小明' }]).mockImplementationOnce(lost);
+      return <MemberAccountPicker {...noChoice} memberLoader={memberLoader} />;
+    },
+    '王小明',
+  ],
+  [
+    'employees',
+    () => {
+      const from = source();
+      vi.mocked(from.listEmployeePickerEmployees).mockImplementationOnce(lost);
+      return <EmployeePickerDialog {...noChoice} source={from} />;
+    },
+    '员工1',
+  ],
+  [
+    'departments',
+    () => <DepartmentPickerDialog {...noChoice} departmentLoader={vi.fn(async () => departments).mockImplementationOnce(lost)} />,
+    '研发中心',
+  ],
+])('a list of %s that could not be loaded is not shown as empty, and can be loaded again', async (_what, picker, name) => {
+  render(picker());
+  await page.getByRole('button', { name: '重新加载' }).click();
+  await expect.element(page.getByText(name, { exact: true })).toBeVisible();
+  await expect.element(page.getByText('Failed to fetch')).not.toBeInTheDocument();
 });

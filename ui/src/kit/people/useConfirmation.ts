@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { errorMessageOf } from '../data/errorTexts';
+import { saveErrorOf } from '../data/errorTexts';
 import { toast } from '../layout';
 
 /** Hands a picker's choice to its caller, one at a time. A failure is shown as a toast, and the picker stays open. */
@@ -11,7 +11,7 @@ export function useConfirmation(failureText: string) {
     try {
       await work();
     } catch (failure) {
-      toast.error(errorMessageOf(failure, failureText));
+      toast.error(saveErrorOf(failure, failureText));
     } finally {
       setBusy(false);
     }

@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import type { EmployeePickerItem, enterpriseApi } from '../../api';
-import { errorMessageOf } from '../data/errorTexts';
+import { sentenceOf } from '../data/errorTexts';
 import { useLatest } from '../data/useLatest';
 import { toast } from '../layout';
 
@@ -35,6 +35,7 @@ export function useEmployeeList(
 ) {
   const [state, setState] = useState<{ items: EmployeePickerItem[]; hasMore: boolean }>({ items: [], hasMore: false });
   const [loading, setLoading] = useState<'first' | 'more'>();
+  const [failed, setFailed] = useState(false);
   const request = useRef(0);
   const page = useRef(1);
   const latest = useLatest({ source, scope, keyword, isListed });
@@ -43,6 +44,7 @@ export function useEmployeeList(
     const { source, scope, keyword, isListed } = latest.current;
     const own = ++request.current;
     setLoading(wanted > 1 ? 'more' : 'first');
+    setFailed(false);
     try {
       if (scope.kind === 'recent') {
         const { items } = await source.listEmployeePickerRecents();
@@ -65,7 +67,9 @@ export function useEmployeeList(
         setState(old => ({ items: [...(wanted > 1 ? old.items : []), ...answer.items.filter(isListed)], hasMore }));
       }
     } catch (failure) {
-      if (request.current === own) toast.error(errorMessageOf(failure, '员工列表加载失败'));
+      if (request.current !== own) return;
+      setFailed(true);
+      toast.error(sentenceOf(failure, '员工列表加载失败'));
     } finally {
       if (request.current === own) setLoading(undefined);
     }
@@ -79,5 +83,5 @@ export function useEmployeeList(
     };
   }, [scope.kind, scope.departmentId, keyword]);
 
-  return { ...state, loading, reload: () => load(1), loadMore: () => load(page.current + 1) };
+  return { ...state, loading, failed, reload: () => load(1), loadMore: () => load(page.current + 1) };
 }

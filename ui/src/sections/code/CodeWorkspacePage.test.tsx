@@ -127,14 +127,19 @@ test('a session that submits a template says that it works on a copy', async () 
 test('an application whose folder is gone offers to choose another, in which the next task runs', async () => {
   const runTask = vi.fn(() => Promise.reject(new Error(missingFolderText)));
   scriptCodeRuns({ runTask });
-  desktop.answer({ pickFolders: () => ['/apps/new'] });
+  const picked = ['/apps/taken', '/apps/new'];
+  desktop.answer({ pickFolders: () => [picked.shift()!] });
   await signInAs();
+  await prepared(enterpriseApi).createCodeProject({ name: '排班', localPath: '/apps/taken' });
   const { project } = await prepared(enterpriseApi).createCodeProject({ name: '寄样', localPath: '/apps/gone' });
   await renderSignedIn(section, { at: { section: 'code', projectId: project.id } });
   const composer = page.getByPlaceholder('描述你想构建或修改的内容');
   await composer.fill('加一列');
   await userEvent.keyboard('{Enter}');
   await see('找不到这个应用的文件夹');
+  await button('选择文件夹').click();
+  await see('这个文件夹已用于应用“排班”，仍要使用吗？');
+  await button('取消').click();
   await button('选择文件夹').click();
   await expect.element(page.getByText('找不到这个应用的文件夹')).not.toBeInTheDocument();
   await composer.fill('再试一次');

@@ -11,6 +11,7 @@ import {
   SearchSelect,
   useSave,
 } from '../../../kit';
+import { lineProblem } from '../pieces/lineProblems';
 import { Identity } from '../pieces/MasterDataThumbnail';
 import { supplyData, type useSupplyOptions, withEmpty } from '../pieces/supplyData';
 import { Blocks } from '../pieces/workbench';
@@ -68,7 +69,9 @@ export function MasterDataDrawer({ resource, record, references, onClose }: Prop
         }
       }
       fields={rules}
-      problemsOf={values => [resource === 'boms' && !(values.lines as BomFormLine[]).every(isCompleteBomLine) && ['', bomLineProblem]]}
+      problemsOf={({ lines }) => [
+        resource === 'boms' && lineProblem(lines as BomFormLine[], line => !isCompleteBomLine(line), bomLineProblem),
+      ]}
       askBeforeDiscard={{ message: '当前修改尚未保存，关闭后修改会丢失。' }}
       ctrlEnter
       onSubmit={save.run}

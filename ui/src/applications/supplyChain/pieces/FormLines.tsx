@@ -56,24 +56,49 @@ export function FormLines<Form extends { lines: Keyed<object>[] }>({
     <Box sx={{ display: 'grid', gap: 2, pt: 1 }}>
       <LinesInSight height={38}>
         {lines.map((line, index) => (
-          <Box
+          <FormLine
             key={line.key}
-            sx={{ display: 'grid', gridTemplateColumns: { xs: '1fr 1fr', sm: `${columns} auto` }, gap: 1, alignItems: 'end' }}
-          >
-            {children(line, part => change(line.key, part), index + 1)}
-            <Tooltip title="删除明细">
-              <span>
-                <IconButton aria-label="删除明细" disabled={lines.length === 1} onClick={() => remove(line.key)}>
-                  <DeleteIcon fontSize="small" />
-                </IconButton>
-              </span>
-            </Tooltip>
-          </Box>
+            line={line}
+            number={index + 1}
+            columns={columns}
+            draw={children}
+            onChange={part => change(line.key, part)}
+            onRemove={lines.length > 1 ? () => remove(line.key) : undefined}
+          />
         ))}
       </LinesInSight>
       <Button variant="text" startIcon={<AddIcon />} onClick={() => add(blank())} sx={{ justifySelf: 'start' }}>
         添加明细
       </Button>
+    </Box>
+  );
+}
+
+function FormLine<Line>({
+  line,
+  number,
+  columns,
+  draw,
+  onChange,
+  onRemove,
+}: {
+  line: Line;
+  number: number;
+  columns: string;
+  draw(line: Line, change: (part: Partial<Line>) => void, number: number): ReactNode;
+  onChange(part: Partial<Line>): void;
+  onRemove?(): void;
+}) {
+  return (
+    <Box sx={{ display: 'grid', gridTemplateColumns: { xs: '1fr 1fr', sm: `${columns} auto` }, gap: 1, alignItems: 'end' }}>
+      {draw(line, onChange, number)}
+      <Tooltip title="删除明细">
+        <span>
+          <IconButton aria-label="删除明细" disabled={!onRemove} onClick={onRemove}>
+            <DeleteIcon fontSize="small" />
+          </IconButton>
+        </span>
+      </Tooltip>
     </Box>
   );
 }

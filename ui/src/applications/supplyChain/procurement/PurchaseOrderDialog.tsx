@@ -12,6 +12,7 @@ import {
 } from '../../../kit';
 import { today } from '../pieces/cellTexts';
 import { FormLines, type Keyed, keyed } from '../pieces/FormLines';
+import { lineProblem } from '../pieces/lineProblems';
 import { type Chosen, RecordSelect } from '../pieces/RecordSelect';
 import { supplyData } from '../pieces/supplyData';
 import { TodayField } from '../pieces/TodayField';
@@ -53,7 +54,7 @@ const fields: FieldDefinition<Form>[] = [
 
 const problemsOf = ({ supplier, warehouse, lines }: Form): Problems<Form> => [
   !(supplier && warehouse) && [supplier ? 'warehouse' : 'supplier', '请选择供应商和收货仓库'],
-  lines.some(line => !line.item || !isPositive(line.orderedQty)) && ['', '请为每条明细选择商品并填写正确数量'],
+  lineProblem(lines, line => !line.item || !isPositive(line.orderedQty), '请为每条明细选择商品并填写正确数量'),
 ];
 
 export function PurchaseOrderDialog({ onCreated, onClose }: { onCreated(id: string): void; onClose(): void }) {

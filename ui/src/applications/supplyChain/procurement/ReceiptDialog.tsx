@@ -15,8 +15,8 @@ import {
 import { quantityText } from '../pieces/cellTexts';
 import { type Keyed, linesOf, withinOpen } from '../pieces/FormLines';
 import { LinesInSight } from '../pieces/LinesInSight';
+import { lineProblem, negativeQuantity } from '../pieces/lineProblems';
 import { TwoLines } from '../pieces/MasterDataThumbnail';
-import { negativeQuantity } from '../pieces/negativeQuantity';
 import { type Chosen, RecordSelect } from '../pieces/RecordSelect';
 import { readPurchaseOrder, supplyData } from '../pieces/supplyData';
 import { Blocks } from '../pieces/workbench';
@@ -83,9 +83,9 @@ const lineFields: FieldDefinition<Line>[] = [
 ];
 
 const problemsOf = ({ lines }: Form): Problems<Form> => [
-  negativeQuantity(lines.map(line => line.receivedQty)),
+  negativeQuantity(lines, line => line.receivedQty),
   arriving(lines).length === 0 && ['', '请至少填写一条大于0的数量'],
-  lines.some(line => isOver(line) && !line.overReceiptReason.trim()) && ['', '收货数量超过待收数量时，请填写超收原因'],
+  lineProblem(lines, line => isOver(line) && !line.overReceiptReason.trim(), '收货数量超过待收数量时，请填写超收原因'),
 ];
 
 export function ReceiptDialog({ order: opened, onClose }: { order: PurchaseOrder; onClose(): void }) {

@@ -1,7 +1,7 @@
 import { add, greatest, isPositive, subtract } from '../../../../../common/decimal';
 import { type MaterialActionBody, type ProductionMaterial, type ProductionOrder, supplyChainApi } from '../../../api/supplyChain';
 import type { Problems } from '../../../kit';
-import { negativeQuantity } from '../pieces/negativeQuantity';
+import { lineProblem, negativeQuantity } from '../pieces/lineProblems';
 
 export const materialActions = {
   issue: { title: '生产领料', reason: '按BOM计划领料', success: '领料已完成并生成库存流水' },
@@ -45,9 +45,9 @@ export function toMaterialForm({ materials }: ProductionOrder, kind: MaterialKin
 const filled = (lines: MaterialLine[]) => lines.filter(line => isPositive(line.qty));
 
 export const materialProblems = ({ lines }: MaterialForm, kind: MaterialKind): Problems<MaterialForm> => [
-  negativeQuantity(lines.map(line => line.qty)),
+  negativeQuantity(lines, line => line.qty),
   filled(lines).length === 0 && ['', '请至少填写一条大于0的数量'],
-  kind === 'return' && filled(lines).some(line => !line.batchId) && ['', '退料必须选择原领料批次'],
+  kind === 'return' && lineProblem(filled(lines), line => !line.batchId, '退料必须选择原领料批次'),
 ];
 
 export const toMaterialBody = ({ lines, ...head }: MaterialForm, kind: MaterialKind): MaterialActionBody => ({

@@ -14,6 +14,7 @@ import {
 import { today } from '../pieces/cellTexts';
 import { FormLines, type Keyed, keyed } from '../pieces/FormLines';
 import { KeepValues } from '../pieces/KeepValues';
+import { lineProblem } from '../pieces/lineProblems';
 import { type Chosen, RecordSelect } from '../pieces/RecordSelect';
 import { supplyData } from '../pieces/supplyData';
 import { TodayField } from '../pieces/TodayField';
@@ -58,7 +59,7 @@ const fields: FieldDefinition<Form>[] = [
 
 const problemsOf = ({ customer, warehouse, lines }: Form): Problems<Form> => [
   !(customer && warehouse) && [customer ? 'warehouse' : 'customer', '请选择客户和发货仓库'],
-  lines.some(line => !line.item || (line.orderedQty ?? 0) <= 0 || (line.unitPrice ?? 0) < 0) && ['', '请完整填写商品、数量和单价'],
+  lineProblem(lines, line => !line.item || (line.orderedQty ?? 0) <= 0 || (line.unitPrice ?? 0) < 0, '请完整填写商品、数量和单价'),
 ];
 
 const toPayload = (form: Form): SalesOrderPayload => ({

@@ -16,7 +16,7 @@ import { quantityText, today } from '../pieces/cellTexts';
 import { type Keyed, linesOf, withinOpen } from '../pieces/FormLines';
 import { KeepValues } from '../pieces/KeepValues';
 import { LinesInSight } from '../pieces/LinesInSight';
-import { negativeQuantity } from '../pieces/negativeQuantity';
+import { negativeQuantity } from '../pieces/lineProblems';
 import { supplyData } from '../pieces/supplyData';
 import { TodayField } from '../pieces/TodayField';
 import { Blocks } from '../pieces/workbench';
@@ -26,7 +26,7 @@ type QuantityLine = Keyed<{ itemName: string; open: Decimal; qty: number | null 
 
 const filled = (lines: QuantityLine[]) => lines.filter(line => isPositive(line.qty));
 const quantityProblems = ({ lines }: { lines: QuantityLine[] }, nothingFilled: string): Problems<{ lines: QuantityLine[] }> => [
-  negativeQuantity(lines.map(line => line.qty)),
+  negativeQuantity(lines, line => line.qty),
   filled(lines).length === 0 && ['', nothingFilled],
 ];
 

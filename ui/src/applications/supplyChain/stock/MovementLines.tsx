@@ -57,11 +57,11 @@ const matrixLook = (inbound: boolean) => ({
   border: `1px solid ${uiColors.border}`,
   borderRadius: panelRadius,
   '& [role=rowgroup]': { px: 1, py: 0.75 },
-  '& > *': { minWidth: inbound ? 766 : 0 },
+  '& > *': { minWidth: inbound ? 770 : 0 },
   '& [data-viewport-deferred]': { ...skipped(rowHeight), borderTop: `1px solid ${uiColors.border}` },
   '& [role=row]': {
     display: 'grid',
-    gridTemplateColumns: inbound ? '24px minmax(128px, 1fr) 68px 52px 78px 128px 56px 104px 72px' : '24px minmax(0, 1fr) 140px 40px',
+    gridTemplateColumns: inbound ? '28px minmax(128px, 1fr) 68px 52px 78px 128px 56px 104px 72px' : '28px minmax(0, 1fr) 140px 40px',
     gap: '5px',
     alignItems: 'start',
   },
@@ -229,7 +229,7 @@ const LineRow = memo((props: LineProps) => {
         </Cell>
       </Box>
       {inbound && more && (
-        <Box sx={{ display: 'grid', gridTemplateColumns: 'repeat(5, minmax(0, 1fr))', gap: 1, pt: 2, pl: '29px' }}>
+        <Box sx={{ display: 'grid', gridTemplateColumns: 'repeat(5, minmax(0, 1fr))', gap: 1, pt: 2, pl: '33px' }}>
           {field.code({ label: '商品编码', placeholder: '自动生成' })}
           {field.brand()}
           {field.group()}

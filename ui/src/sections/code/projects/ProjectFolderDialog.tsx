@@ -2,6 +2,7 @@ import { type CodeProject, type CodeTemplate, enterpriseApi } from '../../../api
 import { Box, Button, type FieldDefinition, type FieldProps, FormDialog, TextField, useSave } from '../../../kit';
 import { joinProject, openNewProject } from '../store/creation';
 import { toastFailure, withUserMessage } from '../store/failures';
+import { pickFolder } from '../store/projects';
 import { useWorkspace } from '../useWorkspace';
 
 /** What a project on this computer starts from; with neither it is blank. */
@@ -57,7 +58,7 @@ export function ProjectFolderDialog({
       label: '本地文件夹',
       required: true,
       hint: template ? '模板只能安装到空文件夹' : 'AI 会在这个文件夹里读写代码；其中已有的文件也会同步到云端',
-      control: field => <FolderField {...field} />,
+      control: field => <FolderField {...field} projectId={project?.id} />,
     },
     { key: 'downloadCloudCode', label: '下载云端最新代码', type: 'switch', shown: () => project !== undefined },
   ];
@@ -77,11 +78,11 @@ export function ProjectFolderDialog({
   );
 }
 
-function FolderField({ value, onChange, ...field }: FieldProps<string>) {
-  const { bridge } = useWorkspace();
+function FolderField({ value, onChange, projectId, ...field }: FieldProps<string> & { projectId?: string }) {
+  const ws = useWorkspace();
   async function pick() {
     try {
-      const [path] = (await bridge?.pickFolders()) ?? [];
+      const path = await pickFolder(ws, projectId);
       if (path) onChange(path);
     } catch (error) {
       toastFailure(error, '无法选择文件夹');
@@ -90,7 +91,7 @@ function FolderField({ value, onChange, ...field }: FieldProps<string>) {
   return (
     <Box sx={{ display: 'flex', alignItems: 'start', gap: 1 }}>
       <TextField {...field} fullWidth value={value} onChange={event => onChange(event.target.value)} />
-      {bridge && (
+      {ws.bridge && (
         <Button variant="outlined" sx={{ flexShrink: 0, height: 40 }} onClick={pick}>
           选择文件夹
         </Button>

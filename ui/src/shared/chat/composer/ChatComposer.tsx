@@ -64,7 +64,12 @@ export const ChatComposer = memo(function ChatComposer({ chat, inputRef, hero, s
 
   const ownPlaceholder = hero ? '问梧宝任何问题，或添加图片 / 文件…' : '给梧宝发消息，Enter 发送，Shift+Enter 换行';
   return (
-    <Box ref={box} sx={{ position: 'relative' }}>
+    <Box
+      ref={box}
+      sx={{ position: 'relative' }}
+      onCompositionStart={() => drafts.setComposing(true)}
+      onCompositionEnd={() => drafts.setComposing(false)}
+    >
       {suggestions.list}
       <PendingAttachmentStrip
         attachments={attachments}

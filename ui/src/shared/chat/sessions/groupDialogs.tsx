@@ -10,6 +10,7 @@ import {
   Chip,
   cleanTokens,
   DialogButtons,
+  LoadFailure,
   LoadingBlock,
   listEntry,
   OverlayFrame,
@@ -32,7 +33,9 @@ interface GroupMembersDialogProps {
 }
 
 export function GroupMembersDialog({ session: { id }, onClose, onChanged }: GroupMembersDialogProps) {
-  const { value, loading } = useRecord(groupMembers, id, () => assistantApi.listSessionMembers(id), { failureText: '加载群成员失败' });
+  const { value, loading, reload } = useRecord(groupMembers, id, () => assistantApi.listSessionMembers(id), {
+    failureText: '加载群成员失败',
+  });
   const members = value?.members ?? [];
   const isOwner = (value?.viewerRole ?? members.find(({ isSelf }) => isSelf)?.role) === 'owner';
   const transfer = useSave(groupMembers, (userId: string) => assistantApi.transferSessionOwnership(id, userId).finally(onChanged), {
@@ -48,7 +51,7 @@ export function GroupMembersDialog({ session: { id }, onClose, onChanged }: Grou
 
   return (
     <OverlayFrame
-      title={`群成员 · ${members.length} 人`}
+      title={value ? `群成员 · ${members.length} 人` : '群成员'}
       width="small"
       footer={
         <Button color="inherit" onClick={onClose}>
@@ -58,6 +61,7 @@ export function GroupMembersDialog({ session: { id }, onClose, onChanged }: Grou
       onClose={onClose}
     >
       {loading && <LoadingBlock height={160} />}
+      {!value && !loading && <LoadFailure compact onReload={reload} />}
       {members.map(({ userId, displayName, avatarUrl, role, isSelf }) => (
         <Box key={userId} sx={{ ...rowLook, '& button': { opacity: 0 }, '&:hover button, &:focus-within button': { opacity: 1 } }}>
           <MemberPicture name={displayName} url={avatarUrl} />
@@ -90,7 +94,7 @@ interface GroupMemberPickerProps {
 }
 
 export function GroupMemberPicker({ mode, onClose, onConfirm }: GroupMemberPickerProps) {
-  const { value, loading } = useRecord('team-members', 'all', () => enterpriseApi.listMembers(), { failureText: '加载成员失败' });
+  const { value, loading, reload } = useRecord('team-members', 'all', () => enterpriseApi.listMembers(), { failureText: '加载成员失败' });
   const [query, setQuery] = useState('');
   const [selected, setSelected] = useState<string[]>([]);
   const [busy, setBusy] = useState(false);
@@ -110,6 +114,7 @@ export function GroupMemberPicker({ mode, onClose, onConfirm }: GroupMemberPicke
     <OverlayFrame title={mode === 'create' ? '拉人讨论' : '邀请成员'} width="small" busy={busy} footer={footer} onClose={onClose}>
       <TextField fullWidth placeholder="搜索成员" value={query} onChange={event => setQuery(event.target.value)} />
       {loading && <LoadingBlock height={340} />}
+      {!value && !loading && <LoadFailure onReload={reload} />}
       {value && (
         <VirtualRows items={found} keyOf={({ userId }) => userId} rowHeight={44} sx={{ flex: 'none', height: 340, mt: 1 }}>
           {({ userId, displayName, avatarUrl }, isFirst) => (

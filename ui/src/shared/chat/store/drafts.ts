@@ -24,6 +24,8 @@ interface Upload {
  */
 export function createDrafts(stored: DraftTable = {}, save: (key: string, draft: Draft | undefined) => void = () => {}) {
   const store = createStore({ drafts: stored, revision: 0, pickedSkills: [] as SkillRef[], uploads: [] as Upload[] });
+  let composing = false;
+  let afterComposing: (() => void) | undefined;
   const of = (key: string): Draft => store.get().drafts[key] ?? emptyDraft;
 
   function change(key: string, fields: Partial<Draft>) {
@@ -89,12 +91,23 @@ export function createDrafts(stored: DraftTable = {}, save: (key: string, draft:
       return true;
     },
 
-    /** Takes what was sent out of the draft. Text that was typed meanwhile stays. */
+    /** Takes what was sent out of the draft. Text that was typed behind it meanwhile stays. */
     clearSent(key: string, sent: Draft, skills: SkillRef[]) {
       const { text, attachments } = of(key);
+      const cut = () => of(key).text.startsWith(sent.text) && replaceText(key, of(key).text.slice(sent.text.length).trimStart());
       change(key, { attachments: attachments.filter(attachment => !sent.attachments.includes(attachment)) });
       store.set({ pickedSkills: store.get().pickedSkills.filter(skill => !skills.includes(skill)) });
-      if (text === sent.text) replaceText(key, '');
+      if (!sent.text) return;
+      if (composing && text !== sent.text) afterComposing = cut;
+      else cut();
+    },
+
+    /** Replaced text would end what an input method is composing, so that waits. */
+    setComposing(next: boolean) {
+      composing = next;
+      if (next) return;
+      afterComposing?.();
+      afterComposing = undefined;
     },
   };
 }
