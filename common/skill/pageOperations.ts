@@ -199,7 +199,7 @@ export interface PageOperations {
   hiddenUnder: [Target, Ok<{ x: number; y: number; hovered: boolean }> | { status: 'miss' }];
   hoverReveal: [{ ancestorTexts?: string[] }, Ok<{ hovered: number }>];
   hover: [Target, Ok<{ x: number; y: number; matchedText: string; tag: string }> | PickFailure];
-  hoverState: [Target, { status: 'ok' | 'miss' | 'ambiguous'; hovered: boolean }];
+  hoverState: [Target, Ok<{ hovered: boolean; x: number; y: number }> | PickFailure];
   checkState: [Target, Ok<{ checked: boolean; consistent: boolean; count: number }> | { status: 'unknown'; count: number }];
   deriveItems: [Target, Ok<{ sel: string; count: number; covered?: number }>];
   verifyOutcome: [

@@ -16,6 +16,9 @@ const praise = /成功|已保存|已提交|已完成|success|saved|submitted/i;
 /** Whether a text says that something is wrong. */
 export const complains = (text: string) => complaint.test(text) && !praise.test(text);
 
+/** Whether a message says that something has been done. */
+export const praises = ({ kind, tone, text }: SiteMessage) => kind === 'notice' && (tone === 'success' || praise.test(text));
+
 /** The words of a page that consists of a result. The next page of a form also says 请选择. */
 const failure = /失败|错误|有误|异常|拒绝|无权|已存在|不存在|\b(error|failed|failure|denied)\b/i;
 
@@ -138,8 +141,9 @@ export function judgeAnswer({ name, sent, hasEffect, messages, headline, isFormA
   const verdict = answers.at(-1);
   const isSent = sent.length > 0;
   const isOtherPage = headline !== undefined;
-  const notice = messages.find(({ kind, tone, text }) => {
-    if (kind !== 'notice' || tone === 'success' || praise.test(text)) return false;
+  const notice = messages.find(message => {
+    const { kind, tone, text } = message;
+    if (kind !== 'notice' || praises(message)) return false;
     // Pages also have notices of their own, which say nothing about an action.
     if (isOtherPage) return isSent && tone === 'error' && complains(text);
     return complains(text) || (tone === 'error' && verdict !== 'done');

@@ -112,6 +112,11 @@ const sites: Record<string, EverydaySite> = {
         says: `'<input class=is-error><p class="el-form-item__error">手机号不对</p>'`,
         told: /^执行失败：点击后弹窗/,
       },
+      {
+        does: 'that stays for more, while the page says that it is done,',
+        says: `(document.body.insertAdjacentHTML('beforeend', '<p role=alert style="position: fixed; top: 0">发送成功</p>'), d.innerHTML)`,
+        told: '执行完成',
+      },
       { does: 'that stays as it was', says: 'd.innerHTML', told: /^执行失败：点击后弹窗/ },
     ].map(({ does, says, told }): [string, EverydaySite] => [
       `a dialog ${does} once the site has answered`,
