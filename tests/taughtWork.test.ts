@@ -125,9 +125,10 @@ const cases: TaughtPage[] = [
     },
     outcome: ['window.chosen', '销售报表'],
   },
-  {
-    name: 'a list of levels, each made when the pointer is on an entry of the one before',
-    html: `<button id=area onclick="list.hidden = false; show(0)">地区</button><div id=popper-container><div id=list class=popper hidden style="position:absolute;display:flex"></div></div>
+  ...['', ' that push each other aside'].map(
+    (more): TaughtPage => ({
+      name: `levels${more}, each made when the pointer is on an entry of the one before`,
+      html: `<button id=area onclick="list.hidden = false; show(0)">地区</button><div id=popper-container><div id=list class=popper hidden style="position:absolute;display:flex${more && ';right:8px'}"></div></div>
       <script>const levels = [['江苏', '浙江'], ['杭州', '宁波'], ['江北区', '海曙区']];
         const show = level => {
           while (list.children.length > level) list.lastChild.remove();
@@ -140,15 +141,16 @@ const cases: TaughtPage[] = [
             else entry.onclick = () => (window.chosen = name);
           }
         };</script>`,
-    async teach({ hover, click }) {
-      const entry = (text: string) => `[...document.querySelectorAll('span')].find(one => one.textContent === '${text}')`;
-      await click('area');
-      await hover(entry('浙江'));
-      await hover(entry('宁波'));
-      await click(entry('海曙区'));
-    },
-    outcome: ['window.chosen', '海曙区'],
-  },
+      async teach({ hover, click }) {
+        const entry = (text: string) => `[...document.querySelectorAll('span')].find(one => one.textContent === '${text}')`;
+        await click('area');
+        await hover(entry('浙江'));
+        await hover(entry('宁波'));
+        await click(entry('海曙区'));
+      },
+      outcome: ['window.chosen', '海曙区'],
+    }),
+  ),
   {
     name: 'fields that the browser fills with its own pickers',
     annotates: true,

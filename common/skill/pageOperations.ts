@@ -199,7 +199,7 @@ export interface PageOperations {
   hiddenUnder: [Target, Ok<{ x: number; y: number; hovered: boolean }> | { status: 'miss' }];
   hoverReveal: [{ ancestorTexts?: string[] }, Ok<{ hovered: number }>];
   hover: [Target, Ok<{ x: number; y: number; matchedText: string; tag: string }> | PickFailure];
-  hoverState: [Target, { status: 'ok' | 'miss' | 'ambiguous'; hovered: boolean }];
+  hoverState: [Target, Ok<{ hovered: boolean; x: number; y: number }> | PickFailure];
   checkState: [Target, Ok<{ checked: boolean; consistent: boolean; count: number }> | { status: 'unknown'; count: number }];
   deriveItems: [Target, Ok<{ sel: string; count: number; covered?: number }>];
   verifyOutcome: [
@@ -223,9 +223,12 @@ export interface PageOperations {
   countTexts: [{ texts: string[] }, Ok<{ times: number[]; appeared: number[]; document: string }>];
   /**
    * `document` and `dialog` identify what is shown; `headline` is what a short page says, or the headings of a longer one; `fields` are the names
-   * of its fields.
+   * of its fields, and `filled` of those that hold something else than at first.
    */
-  siteMessages: [unknown, Ok<{ document: string; dialog: string; headline: string; fields: string[]; messages: SiteMessage[] }>];
+  siteMessages: [
+    unknown,
+    Ok<{ document: string; dialog: string; headline: string; fields: string[]; filled: string[]; messages: SiteMessage[] }>,
+  ];
   visualClick: [
     Target & { x?: number; y?: number; xRatio?: number; yRatio?: number },
     Ok<{ matchedText: string; tag: string }> | PickFailure,

@@ -1,14 +1,5 @@
 import { blankFrameUrl, type ElementLocator, type LocatorAnchor } from '../../common/locator';
-import {
-  checkedStateOf,
-  contentOf,
-  controlValue,
-  drawnToggleOf,
-  givenRoleOf,
-  isDrawnSwitch,
-  labelTextOf,
-  renderedTextOf,
-} from './controls';
+import { checkedStateOf, contentOf, controlValue, drawnToggleOf, givenRoleOf, labelTextOf, renderedTextOf, showsValue } from './controls';
 import { pickerDialect, recorderDialect } from './dialect';
 import { modalSurfaceOf } from './dialogs';
 import { cssPath, idOf, isElement, tagOf, xPath } from './paths';
@@ -107,8 +98,8 @@ export function fingerprint(element: unknown): ElementLocator | null {
     tag,
     id: idOf(element),
     classes: classes.slice(0, 6),
-    text: isDrawnSwitch(element) ? '' : cut(renderedTextOf(element), 80),
-    domText: isDrawnSwitch(element) ? '' : cut(contentOf(element), 160),
+    text: showsValue(element) ? '' : cut(renderedTextOf(element), 80),
+    domText: showsValue(element) ? '' : cut(contentOf(element), 160),
     cssSelector: cssPath(element),
     xpath: xPath(element),
     ariaLabel: cut(attribute('aria-label'), 60),
@@ -138,8 +129,8 @@ export function locatorFor(element: Element): ElementLocator {
     tag,
     id: idOf(element),
     classes: Array.from(element.classList).slice(0, 6),
-    text: isDrawnSwitch(element) ? '' : cut(renderedTextOf(element) || controlValue(element), 160),
-    domText: isDrawnSwitch(element) ? '' : cut(contentOf(element), 160),
+    text: showsValue(element) ? '' : cut(renderedTextOf(element) || controlValue(element), 160),
+    domText: showsValue(element) ? '' : cut(contentOf(element), 160),
     cssSelector: selector,
     css: selector,
     xpath: xPath(element),

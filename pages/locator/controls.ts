@@ -38,6 +38,20 @@ function unseenControlOf(element: Element): Element | null {
 /** Whether an element is what a library draws for a switch. Its text, such as 是 or 否, is then a state and not a name. */
 export const isDrawnSwitch = (element: Element) => /switch/i.test(element.getAttribute('class') ?? '') && unseenControlOf(element) !== null;
 
+/** Whether an element shows what is chosen in a list that a library draws, beside the field that it keeps for the keyboard. */
+export function isShownChoice(element: Element): boolean {
+  let box = element.parentElement;
+  for (let level = 0; box && level < 3; level++, box = box.parentElement)
+    if (box.querySelector('input[role="combobox"]')) {
+      const isOther = element.closest('button, a, label, input') || element.querySelector('input');
+      return !isOther && /select/i.test(box.getAttribute('class') ?? '') && box.textContent?.trim() === element.textContent?.trim();
+    }
+  return false;
+}
+
+/** Whether an element's text is the present value of a control, which doesn't tell it from others. */
+export const showsValue = (element: Element) => isDrawnSwitch(element) || isShownChoice(element);
+
 /** The drawn checkbox, radio button or switch that an element is a part of, such as the knob of a switch. */
 export function drawnToggleOf(part: Element): Element | null {
   let node: Element | null = part;

@@ -18,7 +18,9 @@ import {
   readDistance,
   renderedTextOf,
   roleOf,
+  tableRow,
   tagOf,
+  wholeRowOf,
 } from '../locator';
 
 export type Root = Document | Element;
@@ -257,6 +259,14 @@ function isPositionUncertain(element: Element, { matchPolicy, matchIndex, css = 
   return ![byCss, byXPath].some(found => found.length === 1 && found[0] === element);
 }
 
+/** Identical buttons of a row are counted within it, so their position means nothing once several records bear the row's name. */
+function isRowUncertain(found: Element[], { anchors, matchIndex }: StepLocator): boolean {
+  const rows = new Set(found.map(element => element.closest(tableRow)).map(row => row && wholeRowOf(row)));
+  const countInRow = found.length / rows.size;
+  const isInRow = !rows.has(null) && anchors?.some(({ relation }) => relation === 'sameRow');
+  return !!isInRow && rows.size > 1 && countInRow > 1 && Number(matchIndex) <= countInRow;
+}
+
 function pickSingle(locator: StepLocator, root: Root): Pick {
   let list = candidates(locator, root);
   const count = list.length;
@@ -272,6 +282,7 @@ function pickSingle(locator: StepLocator, root: Root): Pick {
     case 'last':
       return hit(list[list.length - 1]);
     case 'nth': {
+      if (isRowUncertain(list, locator)) return { status: 'ambiguous', element: list[0], count: list.length };
       const element = list[Math.trunc(Number(locator.matchIndex)) - 1];
       return element ? hit(element) : { status: 'miss', count: list.length, reason: 'match-index-out-of-range' };
     }

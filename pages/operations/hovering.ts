@@ -32,10 +32,12 @@ export function hover(operation: PageOperations['hover'][0]): PageOperations['ho
   return { status: 'ok', x: Math.round(x), y: Math.round(y), matchedText: renderedText(element).slice(0, 60), tag: element.tagName };
 }
 
+/** Whether the pointer is on an element, and where that is now: what a hover opens may have moved it. */
 export function hoverState(operation: PageOperations['hoverState'][0]): PageOperations['hoverState'][1] {
   const target = pickIn(operation);
-  const hovered = target.status === 'hit' && isHovered(target.element);
-  return target.status === 'hit' ? { status: 'ok', hovered } : { ...notPicked(target), hovered };
+  if (target.status !== 'hit') return notPicked(target);
+  const { x, y } = centreOf(target.element);
+  return { status: 'ok', hovered: isHovered(target.element), x: Math.round(x), y: Math.round(y) };
 }
 
 function ancestorsOf(element: Element): Element[] {

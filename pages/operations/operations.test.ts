@@ -21,6 +21,12 @@ describe('a target', () => {
       { ...claim, matchPolicy: 'nth', matchIndex: 9 },
       { status: 'miss', count: 3, reason: 'match-index-out-of-range' },
     ],
+    [
+      'a position within a row is ambiguous once two records bear its name',
+      `<table>${'<tr><td><span>主播丙</span><td><button>＋</button><button>＋</button>'.repeat(2)}</table>`,
+      { domText: '＋', anchors: [rowAnchor('主播丙')], matchPolicy: 'nth', matchIndex: 2 },
+      { status: 'ambiguous', count: 4 },
+    ],
     ['an anchor in the row selects the target', list + decoys, { ...claim, anchors: [rowAnchor('主播丙')] }, 'b2'],
     ['a missing anchor eliminates all candidates', list, { ...claim, anchors: [rowAnchor('主播丁')] }, { status: 'miss', count: 0 }],
     [

@@ -270,14 +270,35 @@ describe('clicks without the node menu', () => {
     ['its number rather than the name of a person who may have others', ['王敏', '林晓'], ['SQ-2026-001', 'SQ-2026-002']],
     ['its number without letters', ['2026-12-01', '2026-12-02'], ['2026-001', '2026-002']],
     ['what it doesn’t share with others, however much they share', ['年假', '年假'], ['1号楼201室', '2号楼201室']],
-  ])('a record is told by %s', async ([, names, numbers], { page }) => {
+  ])('a record is told by %s, also if it has several equal buttons', async ([, names, numbers], { page }) => {
     const same = ['仓储部', '待审批', '普通'].map(text => `<td><div>${text}</div></td>`).join('');
-    const rows = [0, 1].map(
-      row => `<tr>${same}<td><div>${names[row]}</div></td><td><div>${numbers[row]}</div></td><td><button>更多</button></td></tr>`,
+    const rowWith = (buttons: string) => (row: number) =>
+      `<tr>${same}<td><div>${names[row]}</div></td><td><div>${numbers[row]}</div></td><td>${buttons}</td></tr>`;
+    const tables = ['<button>更多</button>', '<button>＋</button><button>＋</button>'].map(
+      buttons => `<table>${[0, 1].map(rowWith(buttons)).join('')}</table>`,
     );
-    const { events } = await record(page, `<table>${rows.join('')}</table>`);
-    await page.locator('button').nth(1).click();
-    expect(await events()).toMatchObject([{ element: { anchors: [{ relation: 'sameRow', locator: { domText: numbers[1] } }] } }]);
+    const { events } = await record(page, tables.join(''));
+    for (const button of [1, 4]) await page.locator('button').nth(button).click();
+    const told = { element: { anchors: [{ relation: 'sameRow', locator: { domText: numbers[1] } }] } };
+    expect(await events()).toMatchObject([told, told]);
+  });
+
+  test.for([
+    ['', false],
+    [' and without a question about the others', true],
+  ] as const)('a field of a drawn list is told by its caption, not by what is chosen in it%s', async ([, annotates], { page }) => {
+    const fields = ['含税', '加急'].map(
+      (name, at) => `<div style="height:40px"><label>${name}</label> <div class=select style="display:inline-block">
+        <div style="display:inline-block"><input role=combobox readonly style="opacity:0;width:1px"></div><div style="display:inline-block">${'是否'[at]}</div></div></div>`,
+    );
+    const search = '<div><input role=combobox><span style="cursor:pointer">搜索</span></div>';
+    const { events, menu } = await record(page, fields.join('') + search, { annotates });
+    for (const text of ['否', '搜索']) {
+      await page.getByText(text, { exact: true }).click();
+      if (annotates) await menu.getByRole('button', { name: '点击', exact: true }).click();
+    }
+    const anchors = [{ relation: 'sameRow', locator: { domText: '加急' } }];
+    expect(await events()).toMatchObject([{ element: { text: '', domText: '', anchors } }, { element: { domText: '搜索' } }]);
   });
 
   test('content that was present before a hover does not count as opened by it', async ({ page }) => {

@@ -1,5 +1,5 @@
 import type { ElementLocator, LocatorAnchor } from '../../common/locator';
-import { anchorFor, applyAnchors, isHitTestVisible, partsOfRow, queryAll, recorderDialect, tableRow } from '../locator';
+import { anchorFor, applyAnchors, isHitTestVisible, partsOfRow, queryAll, recorderDialect, showsValue, tableRow } from '../locator';
 import { positionOf } from './twins';
 
 type Distinction = Pick<ElementLocator, 'anchors' | 'matchPolicy' | 'matchIndex'>;
@@ -17,21 +17,26 @@ export function distinctionOf(element: Element, twins: Element[], locate: (eleme
   let own: Element = element;
   while (own.parentElement && !twins.some(twin => twin !== element && own.parentElement?.contains(twin))) own = own.parentElement;
   const repeated = new Set([...twins.map(twin => twin.textContent), ...textsOfOthers(own, twins)]);
+  // What contains a value changes with it.
+  const isSteady = (one: Element) => !one.contains(element) || !showsValue(element);
   const neighbours = [own, ...partsOfRow(own).flatMap(part => queryAll(part, labels))].filter(one => {
     const text = one.textContent;
-    return isName(text) && !repeated.has(text) && !element.contains(one) && one.childElementCount < 3 && isHitTestVisible(one);
+    const isOwn = isName(text) && !repeated.has(text) && !element.contains(one) && isSteady(one);
+    return isOwn && one.childElementCount < 3 && isHitTestVisible(one);
   });
-  // A record's number tells it from others of the same name. Amounts and dates change, so all of a text that holds some comes last.
-  const rankOf = (one: Element) => {
-    const text = one.textContent?.trim() ?? '';
-    return recordNumber.test(text) ? 0 : !/\d/.test(text) ? 1 : one === own ? 3 : 2;
-  };
-  neighbours.sort((one, other) => rankOf(one) - rankOf(other));
+  const placeOf = (one: Element) => (one === own && rankOf(one) === 2 ? 3 : rankOf(one));
+  neighbours.sort((one, other) => placeOf(one) - placeOf(other));
   for (const neighbour of neighbours.filter((one, place) => place < maxTries || one === own)) {
     const anchor = anchorOf(element, neighbour, twins, locate(neighbour));
     if (anchor) return { anchors: [anchor] };
   }
   return inItsRow(element, twins, locate) ?? { matchPolicy: 'nth', matchIndex: positionOf(element, twins, locate(element)) + 1 };
+}
+
+/** A record's number tells it from others of the same name. Amounts and dates change, so a text that holds some comes last. */
+function rankOf({ textContent }: Element): number {
+  const text = textContent?.trim() ?? '';
+  return recordNumber.test(text) ? 0 : !/\d/.test(text) ? 1 : 2;
 }
 
 const maxOthers = 200;
@@ -52,7 +57,8 @@ function inItsRow(element: Element, twins: Element[], locate: (element: Element)
   const own = twins.filter(twin => row?.contains(twin));
   if (!row || own.length === twins.length) return undefined;
   const cells = partsOfRow(row).flatMap(({ children }) => Array.from(children));
-  for (const cell of cells.filter(one => isName(one.textContent) && !one.contains(element) && isHitTestVisible(one))) {
+  const names = cells.filter(one => isName(one.textContent) && !one.contains(element) && isHitTestVisible(one));
+  for (const cell of names.sort((one, other) => rankOf(one) - rankOf(other))) {
     const locator = locate(cell);
     const anchors = locator && [anchorFor(element, cell, locator)];
     const left = anchors ? applyAnchors(twins, anchors, recorderDialect) : [];

@@ -1,6 +1,6 @@
 import type { IterationEvidence } from '../../common/locator';
 import { picksElement } from '../../common/skill/actions';
-import { anchorFor, applyAnchors, iterationEvidence, recorderDialect } from '../locator';
+import { anchorFor, applyAnchors, isShownChoice, iterationEvidence, recorderDialect } from '../locator';
 import type { Layer, Layers } from '../overlay/layers';
 import { keepDuplicates, pickAuxiliary, showReview } from '../overlay/reviewDialog';
 import type { AuxiliaryPick } from './auxiliaryPick';
@@ -80,6 +80,9 @@ export function createDuplicates({ session, layers, focus, picking, onDropped }:
     reviewRepeatedElement(target: Question['target'], action: string, proceed: Question['proceed']) {
       const item = picksElement(action) ? repeatedItemOf(target.el, session) : null;
       if (!item || item.count < 2) return proceed(null);
+      // The fields of a form have captions; only those in records can be meant all together.
+      const anchors = isShownChoice(target.el) && !target.el.closest('tr, li') && session.describe(target.el).element?.anchors;
+      if (anchors) return proceed(iterationEvidence(item, false, anchors));
       ask({ target, proceed }, { item, anchors: [], remainingCount: 0, auxiliaryError: false });
     },
     closeDuplicateReview,

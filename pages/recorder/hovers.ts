@@ -33,10 +33,11 @@ export function createHovers(session: RecorderSession) {
    * The element under the pointer. `enteredAt` is set only once the pointer moves on it, so an element uncovered by a closing menu doesn't
    * count.
    */
-  let current: { element: Element; enteredAt?: number; before: Set<Element> } | undefined;
+  let current: { element: Element; enteredAt?: number; restedSince?: number; before: Set<Element> } | undefined;
   let surfaces = new Set<Element>();
   let nextNoteAt = 0;
   let recent: Hover[] = [];
+  let pointer = { x: 0, y: 0 };
   let lastPageAction: { element: Element; at: number } | undefined;
 
   /** A hover opens its surface at once, so only a note from before it tells what it opened. */
@@ -46,13 +47,14 @@ export function createHovers(session: RecorderSession) {
     nextNoteAt = now + Math.max(noteEveryMs, noteFactor * (performance.now() - now));
   }
 
-  function finalizeCurrentPageHover() {
+  /** `until` is when the pointer left. A busy page hears of it later, so the events' own times tell how long the pointer rested. */
+  function finalizeCurrentPageHover(until = performance.now()) {
     const hover = current;
     current = undefined;
-    if (!hover?.enteredAt || !hover.element.isConnected) return;
-    const { enteredAt } = hover;
+    if (!hover?.enteredAt || !hover.restedSince || !hover.element.isConnected) return;
+    const { enteredAt, restedSince } = hover;
     const leftAt = Date.now();
-    if (leftAt - enteredAt >= shortestMs) recent = [...recent, { ...hover, enteredAt, leftAt }].slice(-maxHovers);
+    if (until - restedSince >= shortestMs) recent = [...recent, { ...hover, enteredAt, leftAt }].slice(-maxHovers);
   }
 
   /** The last hover before a time that can have opened a named surface of the target, or else the given one. */
@@ -72,18 +74,24 @@ export function createHovers(session: RecorderSession) {
 
   return {
     ...replay,
-    onPagePointerOver({ target }: Event) {
+    onPagePointerOver({ target, timeStamp }: PointerEvent) {
       const element = isElement(target) ? target.closest(hoverable) : null;
       if (!element || element === current?.element) return;
       // An entry opens its menu as soon as the pointer reaches its edge, on the way to its text.
-      const isOnTheWay = current?.enteredAt && Date.now() - current.enteredAt < shortestMs && current.element.contains(element);
+      const isOnTheWay = current?.restedSince && timeStamp - current.restedSince < shortestMs && current.element.contains(element);
       const entry = isOnTheWay ? current : undefined;
       if (!nextNoteAt) noteSurfaces();
-      finalizeCurrentPageHover();
+      // A menu that opens may push its entry away from the pointer, however soon.
+      const hasEntryMoved = !current?.element.contains(document.elementFromPoint(pointer.x, pointer.y));
+      finalizeCurrentPageHover(hasEntryMoved ? Number.POSITIVE_INFINITY : timeStamp);
       current = { before: surfaces, ...entry, element };
     },
-    onPagePointerMove() {
-      if (current) current.enteredAt ??= Date.now();
+    onPagePointerMove({ clientX, clientY, timeStamp }: PointerEvent) {
+      pointer = { x: clientX, y: clientY };
+      if (current) {
+        current.enteredAt ??= Date.now();
+        current.restedSince ??= timeStamp;
+      }
       if (performance.now() > nextNoteAt) noteSurfaces();
     },
 

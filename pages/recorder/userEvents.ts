@@ -77,9 +77,9 @@ export function createUserEvents(parts: CaptureParts) {
       noteIcons(event);
       hovers.onPagePointerOver(event);
     },
-    pointermove: (event: Event) => {
+    pointermove: (event: PointerEvent) => {
       if (!isUserEvent(event)) return;
-      hovers.onPagePointerMove();
+      hovers.onPagePointerMove(event);
       picking.onPointerMove(event);
     },
     pointerdown: onPointerDown,

@@ -2,7 +2,7 @@ import type { WebContents } from 'electron';
 import { closesDialog, maySubmit, runsOtherSteps } from '../../common/skill/actions';
 import type { PageAnswer, SiteMessage } from '../../common/skill/pageOperations';
 import { isBlockingFailure, type TraceEntry } from '../../common/skill/run';
-import { complains, judgeAnswer, type SiteVerdict, savesForm } from '../../common/skill/siteVerdict';
+import { complains, judgeAnswer, praises, type SiteVerdict, savesForm } from '../../common/skill/siteVerdict';
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import { noteExpectedTexts } from './expectedTexts';
 import { addressBeforeAction } from './lastAction';
@@ -101,8 +101,8 @@ function judgeBy({ name, isInDialog, before, submission }: Asked, run: SkillRun,
   const isNew = ({ id, kind, text }: SiteMessage) => !known.has(`${id} ${text}`) || (kind === 'field' && concernsForm);
   // A form that comes back as a new document still has its hints.
   const isHint = ({ kind, text }: SiteMessage) => kind === 'field' && !isSameDocument && earlier.some(one => one.text === text);
-  const fields = before.shown?.fields ?? [];
-  const isFormAgain = fields.length > 0 && fields.every(name => now?.fields.includes(name));
+  const filled = before.shown?.filled ?? [];
+  const isFormAgain = filled.length > 0 && filled.every(name => now?.fields.includes(name));
   return judgeAnswer({
     ...{ name, sent, hasEffect },
     messages: [...alerts, ...(now?.messages ?? []).filter(one => isNew(one) && !isHint(one))],
@@ -136,8 +136,8 @@ export async function awaitAnswer(
 }
 
 /**
- * A dialog's final button is done only when the dialog has closed, or shows something else once the site has accepted what was sent: until then
- * its request may still be running. Returns the fields of a failure if it stays as it was, with what it says about that.
+ * A dialog's final button is done only when the dialog has closed or, once the site has accepted what was sent, shows something else or the page
+ * says that it is done: until then its request may still be running. Returns the fields of a failure otherwise, with what the dialog says.
  */
 async function waitForDialogClosed(
   run: SkillRun,
@@ -146,6 +146,8 @@ async function waitForDialogClosed(
   asked: Asked | undefined,
 ): Promise<Partial<TraceEntry> | undefined> {
   const limitMs = limitOf(step.waitForMs);
+  const earlier = new Set(asked?.before.shown?.messages.map(({ id }) => id));
+  let isPraised = false; // such messages soon go
   const ended = await settle<{ verdict?: SiteVerdict }>(run, {
     limitMs,
     everyMs: waitMs.look,
@@ -155,7 +157,8 @@ async function waitForDialogClosed(
       if (answer.status === 'ok' && !answer.present && !answer.busy) return { found: {} };
       const { verdict, now }: Judged = asked ? await judge(asked, run) : {};
       if (verdict?.is === 'refused') return { found: { verdict } };
-      const isAnswered = answer.status === 'ok' && !answer.busy && answer.text !== asked?.before.dialog;
+      isPraised ||= now?.messages.some(message => praises(message) && !earlier.has(message.id)) ?? false;
+      const isAnswered = answer.status === 'ok' && !answer.busy && (isPraised || answer.text !== asked?.before.dialog);
       // Forms may ask the site about a field before they send anything.
       const isWrong = now?.messages.some(({ kind }) => kind === 'field');
       if (!asked?.submission.sent.length || !isAnswered || isWrong) return undefined;

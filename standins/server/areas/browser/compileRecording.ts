@@ -301,7 +301,7 @@ function nameOf(element: ElementLocator | null | undefined, ui?: RecordedStep['u
   if (!element) return '';
   const { text, domText, ariaLabel, placeholder, labelText, title, alt } = element;
   const ofField = () => shownNameOf(element, ui) || element.name || placeholder;
-  return shortName(isTypedInto || isField(element) ? ofField() : text || domText || ariaLabel || title || alt || labelText);
+  return shortName(isTypedInto || isField(element) ? ofField() : text || domText || ariaLabel || title || alt || labelText || ui?.caption);
 }
 
 const shortName = (name = '') =>
