@@ -87,7 +87,7 @@ function toTaskEnd(result: Partial<SkillRunResult>) {
   return { success: verdict.status === 'success', status: verdict.status, message: verdictLine(verdict) };
 }
 
-/** The window that shows a debug session: the steps are done there, and its end is told there. */
+/** The window in which a debug session runs, and which shows how it has ended. */
 function createDebugWindow({ runner, debug, windows }: Pick<Deps, 'runner' | 'debug' | 'windows'>) {
   let shownTask = '';
 

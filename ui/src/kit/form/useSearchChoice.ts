@@ -57,6 +57,7 @@ export function useSearchChoice({ value, onChange, options: source, onPick, onCr
   async function create(typed: string) {
     if (running.current) return;
     running.current = true;
+    const field = document.activeElement as HTMLElement | null;
     setCreating(true);
     try {
       const option = await onCreate!(typed);
@@ -67,6 +68,8 @@ export function useSearchChoice({ value, onChange, options: source, onPick, onCr
       toast.error(saveErrorOf(failure, '新建失败'));
     } finally {
       running.current = false;
+      // A field that is disabled for less than a frame keeps the focus, but the Autocomplete takes no more text from it.
+      if (field === document.activeElement) field?.blur();
       setCreating(false);
     }
   }

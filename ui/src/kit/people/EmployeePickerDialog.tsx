@@ -73,7 +73,7 @@ function Picker({
   const keyword = usePaused(search.trim(), searchPauseMs);
   const scopes = useEmployeeScopes(source);
   const list = useEmployeeList(source, scope, keyword, item => isExcluded(item) || hasStatus(item));
-  const { chosen, known, dropped, toggle, hasPreset } = useEmployeeChoice({
+  const { chosen, known, dropped, toggle, hasPreset, retryPreset } = useEmployeeChoice({
     source,
     multiple,
     preset: uniqueIds(idList).slice(0, multiple ? maxIds : 1),
@@ -93,7 +93,10 @@ function Picker({
     }
   }
 
-  const reload = () => Promise.all([scopes.reload(), list.reload()]);
+  function reload() {
+    retryPreset();
+    return Promise.all([scopes.reload(), list.reload()]);
+  }
   const clearRecents = () =>
     ask(
       { title: '清空最近选择', message: '清空后无法在最近选择中恢复这些记录，但不会删除员工档案。', confirmText: '确认清空', danger: true },
@@ -192,6 +195,7 @@ function useEmployeeChoice({
   const [known, setKnown] = useState<ReadonlyMap<string, EmployeePickerItem>>(new Map());
   const [dropped, setDropped] = useState(0);
   const [hasPreset, setHasPreset] = useState(false);
+  const [attempt, setAttempt] = useState(0);
   const latest = useLatest({ source, isChoosable, preset });
   const ids = preset.join('\n');
 
@@ -220,7 +224,7 @@ function useEmployeeChoice({
     return () => {
       current = false;
     };
-  }, [ids, multiple, rules]);
+  }, [ids, multiple, rules, attempt]);
 
   return {
     chosen,
@@ -228,6 +232,10 @@ function useEmployeeChoice({
     dropped,
     /** The given employees have been loaded. */
     hasPreset,
+    /** Loads the given employees again if that has failed; without them, the next choice would replace them all. */
+    retryPreset() {
+      if (ids && !hasPreset && chosen.length === 0) setAttempt(attempt + 1);
+    },
     toggle(item: EmployeePickerItem) {
       if (!isChoosable(item)) return;
       setKnown(old => new Map([...old, [item.id, item]]));

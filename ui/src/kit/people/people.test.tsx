@@ -255,3 +255,12 @@ test.each<[string, () => ReactNode, string]>([
   await expect.element(page.getByText(name, { exact: true })).toBeVisible();
   await expect.element(page.getByText('Failed to fetch')).not.toBeInTheDocument();
 });
+
+test('loading a list of employees again also brings back those who were chosen before', async () => {
+  const from = source();
+  vi.mocked(from.listEmployeePickerEmployees).mockImplementationOnce(lost);
+  vi.mocked(from.resolveEmployeePickerItems).mockImplementationOnce(lost);
+  render(<EmployeePickerDialog {...noChoice} source={from} idList={['e1']} />);
+  await page.getByRole('button', { name: '重新加载' }).click();
+  await expect.element(page.getByRole('checkbox', { name: '取消选择员工1', exact: true })).toBeChecked();
+});

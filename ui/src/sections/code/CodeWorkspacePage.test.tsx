@@ -127,7 +127,7 @@ test('a session that submits a template says that it works on a copy', async () 
 test('an application whose folder is gone offers to choose another, in which the next task runs', async () => {
   const runTask = vi.fn(() => Promise.reject(new Error(missingFolderText)));
   scriptCodeRuns({ runTask });
-  const picked = ['/apps/taken', '/apps/new'];
+  const picked = ['/apps/taken', '/apps/new', '/apps/taken'];
   desktop.answer({ pickFolders: () => [picked.shift()!] });
   await signInAs();
   await prepared(enterpriseApi).createCodeProject({ name: '排班', localPath: '/apps/taken' });
@@ -146,4 +146,9 @@ test('an application whose folder is gone offers to choose another, in which the
   await userEvent.keyboard('{Enter}');
   await expect.poll(() => runTask).toHaveBeenCalledTimes(2);
   expect(runTask).toHaveBeenLastCalledWith(expect.objectContaining({ cwd: '/apps/new', workspacePaths: ['/apps/new'] }));
+
+  await button('应用管理').click();
+  await page.getByRole('menuitem', { name: '应用信息' }).click();
+  await button('添加文件夹').click();
+  await see('这个文件夹已用于应用“排班”，仍要使用吗？');
 });

@@ -2,7 +2,7 @@ import { type CodeProject, type CodeTemplate, enterpriseApi } from '../../../api
 import { Box, Button, type FieldDefinition, type FieldProps, FormDialog, TextField, useSave } from '../../../kit';
 import { joinProject, openNewProject } from '../store/creation';
 import { toastFailure, withUserMessage } from '../store/failures';
-import { pickFolder } from '../store/projects';
+import { pickFolders } from '../store/projects';
 import { useWorkspace } from '../useWorkspace';
 
 /** What a project on this computer starts from; with neither it is blank. */
@@ -82,7 +82,7 @@ function FolderField({ value, onChange, projectId, ...field }: FieldProps<string
   const ws = useWorkspace();
   async function pick() {
     try {
-      const path = await pickFolder(ws, projectId);
+      const [path] = await pickFolders(ws, projectId);
       if (path) onChange(path);
     } catch (error) {
       toastFailure(error, '无法选择文件夹');

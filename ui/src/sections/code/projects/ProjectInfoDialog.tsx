@@ -73,7 +73,7 @@ export function ProjectInfoDialog({ project, onClose }: { project: CodeProject; 
           <DefinedFields form={form} fields={fields} columns={1} />
           {application && <Box sx={{ ...caption, userSelect: 'text' }}>App ID：{application.appId}</Box>}
           <Divider />
-          <WorkspaceRows value={form.values.workspaces} onChange={workspaces => form.set({ workspaces })} />
+          <WorkspaceRows projectId={project.id} value={form.values.workspaces} onChange={workspaces => form.set({ workspaces })} />
           <Box>
             <FormControlLabel
               label="达到上限自动继续"

@@ -2,6 +2,7 @@ import { AddIcon, Box, Button, Chip, DeleteIcon, FolderIcon, FormControlLabel, I
 import { caption, card, column, heading, row } from '../looks';
 import { normalizeProjectWorkspaces, type ProjectWorkspace } from '../model/workspaces';
 import { toastFailure } from '../store/failures';
+import { pickFolders } from '../store/projects';
 import { useWorkspace } from '../useWorkspace';
 
 /** A form field that chooses one of a project's enabled folders. */
@@ -9,15 +10,24 @@ export const folderField = (label: string, paths: string[]) =>
   ({ label, type: 'select', required: true, options: paths.map(path => ({ value: path, label: path })) }) as const;
 
 /** The folders that a project has on this computer. */
-export function WorkspaceRows({ value, onChange }: { value: ProjectWorkspace[]; onChange(next: ProjectWorkspace[]): void }) {
-  const { bridge } = useWorkspace();
+export function WorkspaceRows({
+  projectId,
+  value,
+  onChange,
+}: {
+  projectId: string;
+  value: ProjectWorkspace[];
+  onChange(next: ProjectWorkspace[]): void;
+}) {
+  const ws = useWorkspace();
+  const { bridge } = ws;
   const set = (next: Partial<ProjectWorkspace>[]) => onChange(normalizeProjectWorkspaces(next));
   const change = (path: string, fields: Partial<ProjectWorkspace>) =>
     set(value.map(entry => (entry.path === path ? { ...entry, ...fields } : entry)));
   const reveal = (path: string) => bridge?.code.revealProject(path).catch(error => toastFailure(error, '无法打开应用文件夹'));
   async function add() {
     try {
-      set([...value, ...((await bridge?.pickFolders()) ?? []).map(path => ({ path }))]);
+      set([...value, ...(await pickFolders(ws, projectId)).map(path => ({ path }))]);
     } catch (error) {
       toastFailure(error, '无法选择文件夹');
     }

@@ -82,23 +82,25 @@ export function linkProject(ws: Workspace, project: CodeProject, folders: Projec
   });
 }
 
-/** Lets the user choose a project's folder. In another application's folder the two would overwrite each other's files, so that is asked. */
-export async function pickFolder(ws: Workspace, projectId?: string): Promise<string> {
-  const [path = ''] = (await ws.bridge?.pickFolders()) ?? [];
-  const owner = ws.get().projects.find(({ id, localPath }) => id !== projectId && localPath === path);
-  if (!path || !owner) return path;
-  const question = {
-    message: `这个文件夹已用于应用“${owner.name}”，仍要使用吗？`,
-    note: '两个应用在同一个文件夹里会互相覆盖代码。',
-    confirmText: '仍要使用',
-    danger: true,
-  };
-  return (await confirm(question)) ? path : '';
+/** Lets the user choose folders for a project. In another application's folder the two would overwrite each other's files, so that is asked. */
+export async function pickFolders(ws: Workspace, projectId?: string): Promise<string[]> {
+  const chosen: string[] = [];
+  for (const path of (await ws.bridge?.pickFolders()) ?? []) {
+    const owner = ws.get().projects.find(({ id, localPath }) => id !== projectId && localPath === path);
+    const question = {
+      message: `这个文件夹已用于应用“${owner?.name}”，仍要使用吗？`,
+      note: '两个应用在同一个文件夹里会互相覆盖代码。',
+      confirmText: '仍要使用',
+      danger: true,
+    };
+    if (!owner || (await confirm(question))) chosen.push(path);
+  }
+  return chosen;
 }
 
 /** Lets the user choose another primary folder in place of the present one. An empty string means that none was chosen. */
 export async function pickPrimaryFolder(ws: Workspace, project: CodeProject): Promise<string> {
-  const path = await pickFolder(ws, project.id);
+  const [path] = await pickFolders(ws, project.id);
   if (!path) return '';
   const others = (ws.get().workspaces[project.id] ?? []).filter(folder => folder.path !== project.localPath);
   linkProject(ws, project, [...singleWorkspace(path), ...others]);
