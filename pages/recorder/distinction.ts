@@ -43,7 +43,7 @@ export function cellOfRecord(element: Element, locate: (element: Element) => Ele
   const cell = element.closest('td');
   const row = cell?.closest('tr');
   const text = element.textContent ?? '';
-  if (!row || !/\d/.test(text) || isName(text) || element.closest(`a, button, ${calendar}`)) return undefined;
+  if (!row || !/\d/.test(text) || isName(text) || element.closest(`a, button, label, select, ${calendar}`)) return undefined;
   const cells = partsOfRow(row).flatMap(({ children }) => Array.from(children));
   const names = cells.filter(one => one !== cell && isName(one.textContent) && isHitTestVisible(one));
   const [name] = names.sort((one, other) => rankOf(one) - rankOf(other));
