@@ -223,9 +223,12 @@ export interface PageOperations {
   countTexts: [{ texts: string[] }, Ok<{ times: number[]; appeared: number[]; document: string }>];
   /**
    * `document` and `dialog` identify what is shown; `headline` is what a short page says, or the headings of a longer one; `fields` are the names
-   * of its fields.
+   * of its fields, and `filled` of those that hold something else than at first.
    */
-  siteMessages: [unknown, Ok<{ document: string; dialog: string; headline: string; fields: string[]; messages: SiteMessage[] }>];
+  siteMessages: [
+    unknown,
+    Ok<{ document: string; dialog: string; headline: string; fields: string[]; filled: string[]; messages: SiteMessage[] }>,
+  ];
   visualClick: [
     Target & { x?: number; y?: number; xRatio?: number; yRatio?: number },
     Ok<{ matchedText: string; tag: string }> | PickFailure,

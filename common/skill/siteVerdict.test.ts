@@ -46,6 +46,8 @@ test.each<[string, Partial<SiteAnswer>, unknown]>([
     { sent: [answer('{"data":null}')], messages: [notice('手机号已存在', 'error')] },
     refused('手机号已存在'),
   ],
+  ['a record that is there already', { sent: [answer('')], messages: [notice('该手机号已注册')] }, refused('该手机号已注册')],
+  ['a record that is there now', { sent: [answer('')], messages: [notice('已登记：CK0001')] }, undefined],
   ['a message without a colour', { sent: [answer('')], messages: [notice('操作失败')] }, refused('操作失败')],
   ['a friendly message', { sent: [answer('')], messages: [notice('保存成功'), notice('共 3 条')] }, undefined],
   ['a wrong field: nothing is sent', { messages: [field('手机号格式不对')] }, refused('手机号格式不对')],

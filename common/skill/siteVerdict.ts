@@ -11,7 +11,7 @@ export interface SiteVerdict {
 type RequestVerdict = SiteVerdict & { isLost?: boolean };
 
 const complaint =
-  /失败|错误|有误|不对|不正确|不能|不可|不得|不允许|不存在|不足|不一致|不合法|不符合|必填|必须|无效|非法|无权|没有权限|已存在|已被|重复|超出|超过|过期|失效|未登录|未填|未选|异常|拒绝|请先|请输入|请填写|请选择|为空|error|invalid|required|fail|denied|exists|expired|incorrect|must/i;
+  /失败|错误|有误|不对|不正确|不能|不可|不得|不允许|不存在|不足|不一致|不合法|不符合|必填|必须|无效|非法|无权|没有权限|已存在|已被|[该此]\S*已经?(?:登记|录入|使用|占用|注册)|重复|超出|超过|过期|失效|未登录|未填|未选|异常|拒绝|请先|请输入|请填写|请选择|为空|error|invalid|required|fail|denied|exists|expired|incorrect|must/i;
 const praise = /成功|已保存|已提交|已完成|success|saved|submitted/i;
 /** Whether a text says that something is wrong. */
 export const complains = (text: string) => complaint.test(text) && !praise.test(text);
@@ -127,7 +127,7 @@ export interface SiteAnswer {
   messages: SiteMessage[];
   /** What the document says to which it has led, if it is another one. */
   headline?: string;
-  /** Whether that document shows the same form again. */
+  /** Whether that document shows the form again that was filled in. */
   isFormAgain?: boolean;
 }
 

@@ -114,16 +114,21 @@ function headlineOf(page: Document): string {
   return queryAll(page, 'h1, h2, h3').filter(isVisible).map(textOf).join(' ').slice(0, maxLength);
 }
 
+const namesOf = (named: Element[]) => named.map(field => field.getAttribute('name') ?? '');
+const isFilled = (field: Element) => 'defaultValue' in field && field.defaultValue !== (field as HTMLInputElement).value;
+
 /** What the page tells its user now: notices, and what is wrong with the fields. */
 export function siteMessages(): PageOperations['siteMessages'][1] {
   const dialog = topDialog();
   const notices = noticesIn(document);
+  const named = queryAll(document, '[name]:is(input, textarea, select)');
   return {
     status: 'ok',
     document: memory().items.document,
     dialog: dialog ? idOf(dialog) : '',
     headline: headlineOf(document),
-    fields: queryAll(document, fields).flatMap(field => field.getAttribute('name') ?? []),
+    fields: namesOf(named),
+    filled: namesOf(named.filter(isFilled)),
     messages: [...readNotices(notices), ...fieldErrorsOf(document, notices)].slice(0, 40),
   };
 }

@@ -1,7 +1,7 @@
 import { type BrowserWindow, shell } from 'electron';
 import type { Account } from '../../common/account';
 import type { Ipc } from '../ipc';
-import type { Log, Store } from '../shell';
+import type { Log, Notice, Store } from '../shell';
 import { createBrowserExecutionWindow } from './browserExecutionWindow';
 import { createBrowserView } from './browserView';
 import { handleWorkflowEditorWindows, type RunSkill } from './browserWorkflowEditorWindow';
@@ -33,6 +33,7 @@ interface BrowserDeps {
   isDevelopment: boolean;
   serverBase(): string;
   mainWindow: { get(): BrowserWindow | undefined; show(): void };
+  notifyUser(notice: Notice): void;
   /** A getter, because the recorder is created after the browser. */
   recorder(): RecorderHooks | undefined;
   controls: TaskControls;
@@ -44,7 +45,7 @@ interface BrowserDeps {
 /** The built-in browser with all its windows. */
 export function createBrowser({ ipc, log, store, iconPath, mainWindow, controls, account = () => undefined, ...deps }: BrowserDeps) {
   const openPage = createPageOpener({ ipc, log });
-  const browserSession = createBrowserSession({ ipc, log });
+  const browserSession = createBrowserSession({ ipc, log, notifyUser: deps.notifyUser });
   const browserView = createBrowserView({
     ipc,
     log,

@@ -314,6 +314,15 @@ test('a download goes to the recorder, else to the AI', async () => {
   browserView.setAiDownloadHandler(null);
 });
 
+test('the user is told that a download has failed', async () => {
+  const { browserView, notifyUser } = browser;
+  await browserView.navigateActiveOrNew(address('/a'));
+  await browserView
+    .getActiveWebContents()!
+    .executeJavaScript(`Object.assign(document.createElement('a'), { href: '/missing', download: '合同.pdf' }).click()`, true);
+  await expect.poll(() => notifyUser.mock.calls).toEqual([[{ title: '下载失败', body: '“合同.pdf”没有下载成功，请重新下载' }]]);
+});
+
 test('regions are picked on the page that was asked for, and nowhere else', async () => {
   const { ask, browserView, pushed } = browser;
   const hideRules = [{ selector: '#top', note: '导航' }];

@@ -2,12 +2,13 @@ import {
   type DownloadItem,
   type OnCompletedListenerDetails,
   type OnErrorOccurredListenerDetails,
+  type SaveDialogOptions,
   session,
   type WebContents,
 } from 'electron';
 import { qiwuBridge } from '../../common/bridge/index';
 import type { Ipc } from '../ipc';
-import type { Log } from '../shell';
+import type { Log, Notice } from '../shell';
 import { openBrowserSession, prepareBrowserSession } from './pages';
 import { emptyPopups } from './tabs';
 
@@ -18,11 +19,14 @@ interface RequestObserver {
 /** Returns true if it has handled the download by cancelling it or setting its save path. It must do so synchronously. */
 export type DownloadTaker = (item: DownloadItem, page: WebContents) => boolean;
 
+/** `showOverwriteConfirmation`. For downloads the runtime reads only the number that it uses inside, and ignores the names. */
+const askBeforeReplacing = 8 as unknown as SaveDialogOptions['properties'];
+
 /**
  * Requests and downloads of all browsed pages. The runtime allows one request observer per session and one decision per download; this
  * module notifies any number of observers, and gives a download to the first handler that takes it.
  */
-export function createBrowserSession({ ipc, log }: { ipc: Pick<Ipc, 'push'>; log: Log }) {
+export function createBrowserSession({ ipc, log, notifyUser }: { ipc: Pick<Ipc, 'push'>; log: Log; notifyUser(notice: Notice): void }) {
   const observers = new Set<RequestObserver>();
   const takers = new Set<DownloadTaker>();
 
@@ -36,8 +40,9 @@ export function createBrowserSession({ ipc, log }: { ipc: Pick<Ipc, 'push'>; log
     webRequest.onErrorOccurred(isWanted ? request => notify('onErrorOccurred', request) : null);
   };
 
-  // Without a title of its own, the dialog shows the file's address.
-  const nameDialog = (_event: unknown, item: DownloadItem) => item.setSaveDialogOptions({ title: '保存文件' });
+  // Without a title of its own, the dialog shows the file's address. On Linux it replaces existing files without asking unless told to.
+  const nameDialog = (_event: unknown, item: DownloadItem) =>
+    item.setSaveDialogOptions({ title: '保存文件', properties: askBeforeReplacing });
   session.defaultSession.on('will-download', nameDialog);
   // The application's own pages report a saved file only once it is there. A download may have lost its page.
   session.defaultSession.on('will-download', (_event, item, page?: WebContents) =>
@@ -56,7 +61,11 @@ export function createBrowserSession({ ipc, log }: { ipc: Pick<Ipc, 'push'>; log
         log('warn', `[browser] 下载处理失败：${(error as Error).message}`);
       }
     }
-    // No handler took it, so the runtime asks the user where to save it.
+    // No handler took it, so the runtime asks the user where to save it, but removes the file without a word if the download fails.
+    const name = item.getFilename();
+    item.once('done', (_done, state) => {
+      if (state === 'interrupted') notifyUser({ title: '下载失败', body: `“${name}”没有下载成功，请重新下载` });
+    });
   }
 
   return {

@@ -45,9 +45,9 @@ beforeAll(async () => {
 afterAll(() => void server.close());
 beforeEach(() => void uploads.splice(0));
 
-function start({ allowedDirs = [] as string[], token = 'device-token' } = {}) {
+function start({ allowedDirs = [] as string[], allowComputerUse = true, token = 'device-token' } = {}) {
   const computer = testContext(origin, {
-    zaruRunner: { getSecuritySettings: () => ({ allowedDirs, denyPaths: ['**/.env', '**/*.pem', '~/.ssh'] }) },
+    zaruRunner: { getSecuritySettings: () => ({ allowedDirs, allowComputerUse, denyPaths: ['**/.env', '**/*.pem', '~/.ssh'] }) },
   });
   computer.context.store.saveState({ deviceToken: token });
   const answers: Record<string, unknown>[] = [];
@@ -139,8 +139,9 @@ test.each([
   expect(isDenied(path, ['**/.env', '/etc/id'])).toBe(denied);
 });
 
-test('a computer without a token uploads nothing, and neither does a task of an account that has signed out', async () => {
+test('nothing is uploaded without a token, without the user’s permission, or for an account that has signed out', async () => {
   expect(await start({ token: '' }).ask({ type: 'screenshot' })).toBe('设备未绑定');
+  expect(await start({ allowComputerUse: false }).ask({ type: 'screenshot' })).toBe('该电脑没有允许截图与鼠标键盘操作');
   const { account, upload } = start();
   const { accountEnded } = account.request('t');
   account.end();

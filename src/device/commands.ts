@@ -43,6 +43,7 @@ export function createCommands({ context, account, slot, upload }: CommandsOptio
 
   const commands: { [Type in CommandType]: (message: ServerMessageOf<Type>, request: ServerRequest) => unknown } = {
     async screenshot({ hint }, { accountEnded }) {
+      if (!zaruRunner.getSecuritySettings().allowComputerUse) throw new Error('该电脑没有允许截图与鼠标键盘操作');
       const { url } = await upload(await context.input.screenshotPng(), 'screen.png', {
         contentType: 'image/png',
         hint,

@@ -28,7 +28,7 @@ interface ZaruRunner {
       onProgress(event: unknown): void;
     },
   ): Promise<unknown>;
-  getSecuritySettings(): { allowedDirs: string[]; denyPaths: string[] };
+  getSecuritySettings(): { allowedDirs: string[]; denyPaths: string[]; allowComputerUse: boolean };
   workspaceRoot(userDataDir: string): string;
   outputRoot(userDataDir: string): string;
 }

@@ -9,7 +9,7 @@ export { registerFileHandlers, registerSchemes } from './files/handlers';
 export { registerShellHandlers } from './handlers';
 export { createIssueTelemetry } from './issueTelemetry';
 export { createLog, type Log } from './log';
-export { createNotifier } from './notifications';
+export { createNotifier, type Notice } from './notifications';
 export { recordProcessFailures } from './processFailures';
 export { createShutdown } from './shutdown';
 export { createStopAnyBrowserTask } from './stopAnyBrowserTask';

@@ -277,7 +277,7 @@ const sites: Record<string, EverydaySite> = {
   },
   ...Object.fromEntries(
     [
-      { comes: 'with what is wrong', says: '<b style="color: red">发票号码重复</b>', told: '执行失败：网站没有接受：发票号码重复' },
+      { comes: 'with what is wrong', says: '<b style="color: red">发票号码重复</b>', told: '部分任务已完成：网站没有接受：发票号码重复' },
       {
         comes: 'empty',
         says: '<table><tr><td>甲<td style="color: red">已过期<tr><td>乙<td style="color: red">异常</table>',
@@ -286,7 +286,12 @@ const sites: Record<string, EverydaySite> = {
     ].map(({ comes, says, told }): [string, EverydaySite] => {
       const form = '<form method=post action=/do/save><input name=n><i style="color: red">必填</i><button>保存</button>';
       const pages = { '/a': form, '/do/save': form + says };
-      return [`a posted form that comes back ${comes}`, { pages, steps: [open('/a'), click('save', '保存')], received: ['save'], told }];
+      const steps: BrowserSkillStep[] = [
+        open('/a'),
+        { id: 'n', action: 'input', locator: { css: 'input' }, value: '1' },
+        click('save', '保存'),
+      ];
+      return [`a posted form that comes back ${comes}`, { pages, steps, received: ['save'], told }];
     }),
   ),
   'a posted form that is refused with a dialog, and shown again from the history': {

@@ -101,8 +101,8 @@ function judgeBy({ name, isInDialog, before, submission }: Asked, run: SkillRun,
   const isNew = ({ id, kind, text }: SiteMessage) => !known.has(`${id} ${text}`) || (kind === 'field' && concernsForm);
   // A form that comes back as a new document still has its hints.
   const isHint = ({ kind, text }: SiteMessage) => kind === 'field' && !isSameDocument && earlier.some(one => one.text === text);
-  const fields = before.shown?.fields ?? [];
-  const isFormAgain = fields.length > 0 && fields.every(name => now?.fields.includes(name));
+  const filled = before.shown?.filled ?? [];
+  const isFormAgain = filled.length > 0 && filled.every(name => now?.fields.includes(name));
   return judgeAnswer({
     ...{ name, sent, hasEffect },
     messages: [...alerts, ...(now?.messages ?? []).filter(one => isNew(one) && !isHint(one))],

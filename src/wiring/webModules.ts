@@ -21,6 +21,7 @@ export function createWebModules(base: Base, { engine }: EngineModules, stopAnyB
     isDevelopment: ENV.BUILD_ENV === 'dev',
     serverBase: httpBase,
     mainWindow,
+    notifyUser,
     recorder: () => browserRecorder,
     runSkill: (spec, options) => runner().run(spec as BrowserSkillSpec, options),
     controls: {

@@ -54,6 +54,7 @@ export async function startTestBrowser(
     stopDebugSession: vi.fn(),
   };
   const runSkill = vi.fn();
+  const notifyUser = vi.fn();
   let realRecorder: RecorderHooks | undefined;
   const browser = createBrowser({
     ipc,
@@ -71,6 +72,7 @@ export async function startTestBrowser(
     mainWindow: { get: () => window, show: () => window.show() },
     recorder: () => realRecorder ?? recorder,
     runSkill,
+    notifyUser,
     controls,
   });
   realRecorder = createRecorder?.({ ipc, log, browser: browser.browserView });
@@ -85,6 +87,7 @@ export async function startTestBrowser(
     recorder,
     controls,
     runSkill,
+    notifyUser,
     log,
     ask: <Answer>(method: Question<Answer>, ...sent: unknown[]) => askFrom(window, method, ...sent),
     /** Sends a request as the page of another application window. */

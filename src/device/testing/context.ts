@@ -27,7 +27,7 @@ export function testContext(origin: string, overrides: Overrides = {}) {
     store: testStore(userDataDir),
     zaruRunner: {
       runZaruTask: async task => `做完了：${task}`,
-      getSecuritySettings: () => ({ allowedDirs: [], denyPaths: [] }),
+      getSecuritySettings: () => ({ allowedDirs: [], denyPaths: [], allowComputerUse: true }),
       workspaceRoot: () => userDataDir,
       outputRoot: () => userDataDir,
     },

@@ -143,7 +143,7 @@ export function followDownloads(
     else if (!item.getSavePath() && item.getState() === 'progressing') {
       const defaultPath = join(app.getPath('downloads'), item.getFilename());
       void dialog
-        .showSaveDialog({ title: item.getURL(), defaultPath, ...item.saveDialogOptions })
+        .showSaveDialog({ title: item.getURL(), defaultPath, ...item.saveDialogOptions, properties: undefined }) // not names here
         .then(({ filePath }) => item.chosen(filePath));
     }
     return item;

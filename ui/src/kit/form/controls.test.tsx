@@ -44,6 +44,13 @@ test('a new name can be created, one at a time; an existing one cannot', async (
   expect([onCreate.mock.calls, onChange.mock.calls]).toEqual([[['abd']], [['7']]]);
 });
 
+test('a name whose creation got no response is not called failed, since it may exist', async () => {
+  render(<Select onCreate={() => Promise.reject(new TypeError('Failed to fetch'))} />);
+  await brand.fill('abd');
+  await page.getByRole('option').click();
+  await expect.element(page.getByText('没有收到答复，操作可能已生效，请先核对')).toBeVisible();
+});
+
 test('a free text can have several words although its owner trims it', async () => {
   const Trimmed = () => {
     const [name, setName] = useState('');

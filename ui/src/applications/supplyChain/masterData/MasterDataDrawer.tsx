@@ -1,16 +1,6 @@
 import { useState } from 'react';
 import { codeOfRecord, type MasterRecord, type MasterResource, masterKeys, supplyChainApi } from '../../../api/supplyChain';
-import {
-  Button,
-  DefinedFields,
-  type FieldDefinition,
-  type FieldProps,
-  FormDialog,
-  failingWith,
-  NoticeAlert,
-  SearchSelect,
-  useSave,
-} from '../../../kit';
+import { Button, DefinedFields, type FieldDefinition, type FieldProps, FormDialog, NoticeAlert, SearchSelect, useSave } from '../../../kit';
 import { lineProblem } from '../pieces/lineProblems';
 import { Identity } from '../pieces/MasterDataThumbnail';
 import { supplyData, type useSupplyOptions, withEmpty } from '../pieces/supplyData';
@@ -140,7 +130,7 @@ function ReferenceSelect({
       {...field}
       value={value}
       options={field.required ? choices : withEmpty('不选择', choices)}
-      onCreate={name => create(name).catch(failingWith('新建失败'))}
+      onCreate={create}
       contentOf={({ value, label }) =>
         kind === 'brands' && value ? (
           <Identity initial size={24} label={label} src={brands.find(brand => brand.id === value)?.logoUrl} />

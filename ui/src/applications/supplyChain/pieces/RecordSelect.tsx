@@ -8,7 +8,7 @@ import {
   nameOfRecord,
   supplyChainApi,
 } from '../../../api/supplyChain';
-import { type Choice, failingWith, SearchSelect, sentenceOf, toast } from '../../../kit';
+import { type Choice, failingWith, SearchSelect, toast } from '../../../kit';
 import { useSupplyChainDataSource } from '../dataSource';
 
 /** A chosen record as a form stores it: with its label, because the select's options change with each search. */
@@ -21,17 +21,12 @@ export async function findRecords<Resource extends MasterResource>(resource: Res
   return (await supplyChainApi.listSupplyChainRecords(resource, { status: 'ACTIVE', pageSize: 50, ...query, keyword })).items;
 }
 
-/** Finds or creates the record with a typed name and returns it. On failure it shows the error and returns nothing. */
+/** Finds or creates the record with a typed name and returns it. */
 async function quickCreateMasterData<Resource extends MasterResource>(resource: Resource, name: string) {
-  try {
-    const { item } = await supplyChainApi.createSupplyChainRecordByName(resource, name);
-    const record = (await findRecords(resource, name)).find(({ id }) => id === item.id);
-    if (item.created) toast.success(`已新建${masterKeys[resource].noun}「${name}」`);
-    return { id: item.id, record };
-  } catch (error) {
-    toast.error(sentenceOf(error, '新建失败'));
-    return undefined;
-  }
+  const { item } = await supplyChainApi.createSupplyChainRecordByName(resource, name);
+  const record = (await findRecords(resource, name)).find(({ id }) => id === item.id);
+  if (item.created) toast.success(`已新建${masterKeys[resource].noun}「${name}」`);
+  return { id: item.id, record };
 }
 
 const usualLabel = (resource: MasterResource, record: object) =>
@@ -74,8 +69,8 @@ export function RecordSelect<Resource extends MasterResource>(props: Props<Resou
   }
   async function create(name: string) {
     if (typeof creates === 'function') return void creates(name);
-    const made = await quickCreateMasterData(resource, name);
-    return made && toChoice(made.id, made.record, name);
+    const { id, record } = await quickCreateMasterData(resource, name);
+    return toChoice(id, record, name);
   }
 
   return (

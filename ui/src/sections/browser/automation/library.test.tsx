@@ -129,8 +129,9 @@ test('what is run by hand is not repeated on schedule, unless the user wants it'
   await open();
   await page.getByLabelText('商品名称').fill('龙井');
   await page.getByLabelText('售价').fill('1');
+  await page.getByLabelText('方案名称').fill('月底');
   await button('保存方案').click();
-  await expect.element(text('方案已保存')).toBeVisible();
+  await expect.element(text('定时任务（每天 06:10）会执行已保存的方案“月底”')).toBeVisible();
   await page.getByLabelText('售价').fill('2');
   await expect.element(warning).not.toBeInTheDocument();
   await button('开始执行').click();

@@ -147,6 +147,11 @@ function ValuesDialog({ skillId, skillName, fields, defaults, rows, notices, onC
     }
   });
 
+  // Selecting or saving a plan makes it the one that the schedule takes.
+  const plan = store.plans.find(({ id }) => id === form.planId);
+  const repeated = schedule?.enabled && `定时任务（${scheduleSummaryText(schedule)}）`;
+  const scheduleNote =
+    repeated && (remember ? `记住后，${repeated}也会执行这些内容` : plan && `${repeated}会执行已保存的方案“${plan.name}”`);
   const unused = isBatch && form.sheet ? unusedColumns(form.sheet, textFieldsOf(fields), form.headerByField) : [];
   const footer = (
     <>
@@ -155,9 +160,9 @@ function ValuesDialog({ skillId, skillName, fields, defaults, rows, notices, onC
           {`表格中的${nameColumns(unused)}没有用到，每条都会使用录制时的内容`}
         </Typography>
       )}
-      {remember && schedule?.enabled && (
+      {scheduleNote && (
         <Typography color="warning" sx={{ flexBasis: '100%' }}>
-          {`记住后，定时任务（${scheduleSummaryText(schedule)}）也会执行这些内容`}
+          {scheduleNote}
         </Typography>
       )}
       <FormControlLabel
