@@ -4,6 +4,7 @@ import { afterToggleSettles, checkedStateOf, isToggle, tagOf, uiSnapshot } from 
 import type { Layers } from '../overlay/layers';
 import type { AuxiliaryPick } from './auxiliaryPick';
 import type { Bar } from './bar';
+import { cellOfRecord } from './distinction';
 import { createDuplicates } from './duplicates';
 import { replayClick } from './heldClick';
 import { DEFAULT_HOVER_DURATION_MS } from './hoverReplay';
@@ -146,7 +147,8 @@ function recordOf(context: NodeContext, annotation: FormAnnotation, locate: Reco
   const locator = (el && locate(el)) ?? (isToggled ? toggled(context.locator) : context.locator);
   return {
     type,
-    element: locator && withDecision(locator, iteration),
+    element:
+      locator && withDecision({ ...locator, ...(el && nodeAction === 'click' && !iteration && cellOfRecord(el, locate)) }, iteration),
     ui: (el && uiSnapshot(el)) || context.ui || null,
     selectionText,
     region,

@@ -301,6 +301,15 @@ describe('clicks without the node menu', () => {
     expect(await events()).toMatchObject([{ element: { text: '', domText: '', anchors } }, { element: { domText: '搜索' } }]);
   });
 
+  test('a cell that is clicked for its amount is told by its record, a day of a calendar by its number', async ({ page }) => {
+    const table = (name: string, cells: string[]) =>
+      `<table class=${name}><tr>${cells.map(text => `<td>${text}</td>`).join('')}</tr></table>`;
+    const { events } = await record(page, table('stock', ['普洱', '34']) + table('date-table', ['本周', '18']));
+    for (const text of ['34', '18']) await page.getByText(text, { exact: true }).click();
+    const anchors = [{ relation: 'sameRow', locator: { domText: '普洱' } }];
+    expect(await events()).toMatchObject([{ element: { text: '', domText: '', anchors } }, { element: { domText: '18' } }]);
+  });
+
   test('content that was present before a hover does not count as opened by it', async ({ page }) => {
     const { events } = await record(
       page,

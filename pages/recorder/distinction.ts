@@ -33,6 +33,24 @@ export function distinctionOf(element: Element, twins: Element[], locate: (eleme
   return inItsRow(element, twins, locate) ?? { matchPolicy: 'nth', matchIndex: positionOf(element, twins, locate(element)) + 1 };
 }
 
+const calendar = '[class*="date" i], [class*="calendar" i], [class*="picker" i]';
+
+/**
+ * Amounts and dates in a table change, and may then stand in another record. A cell that is clicked for such a text, for example to edit it, is told
+ * by its record's name instead; undefined for other elements.
+ */
+export function cellOfRecord(element: Element, locate: (element: Element) => ElementLocator | null): Partial<ElementLocator> | undefined {
+  const cell = element.closest('td');
+  const row = cell?.closest('tr');
+  const text = element.textContent ?? '';
+  if (!row || !/\d/.test(text) || isName(text) || element.closest(`a, button, label, select, ${calendar}`)) return undefined;
+  const cells = partsOfRow(row).flatMap(({ children }) => Array.from(children));
+  const names = cells.filter(one => one !== cell && isName(one.textContent) && isHitTestVisible(one));
+  const [name] = names.sort((one, other) => rankOf(one) - rankOf(other));
+  const locator = name && locate(name);
+  return locator ? { text: '', domText: '', anchors: [anchorFor(element, name, locator)] } : undefined;
+}
+
 /** A record's number tells it from others of the same name. Amounts and dates change, so a text that holds some comes last. */
 function rankOf({ textContent }: Element): number {
   const text = textContent?.trim() ?? '';

@@ -1,7 +1,7 @@
 import type { ElementLocator, UiSnapshot } from '../../common/locator';
 import type { LoopBoundary, RecordEvent, RecorderPageApi, RecordingNode } from '../../common/recording';
 import { createSecrets, fingerprint, partsOfItemAround, readOnce, uiSnapshot } from '../locator';
-import { distinctionOf } from './distinction';
+import { cellOfRecord, distinctionOf } from './distinction';
 import { twinsOf } from './twins';
 
 /** The recording state of one document; each navigation starts with a new one. */
@@ -70,7 +70,8 @@ export function createSession(state: RecorderState, api: RecorderPageApi): Recor
       readOnce(() => {
         const locator = locate(element);
         const twins = twinsOf(element, locator);
-        const distinction = distinctionOf(element, rivalsAmong(twins, element), locate);
+        const rivals = rivalsAmong(twins, element);
+        const distinction = rivals.length ? distinctionOf(element, rivals, locate) : cellOfRecord(element, locate);
         return { element: locator && { ...locator, ...distinction }, ui: uiSnapshot(element, twins) };
       }),
     report(event) {
