@@ -96,7 +96,7 @@ function ScheduleFields({
   const { values, set } = form;
   const { cadence, enabled } = values;
   const plan = getLocalRunPlan(skill.id);
-  const lacksSecrets = !plan && isRunnableSkill(skill) && prepareRun(skill).fields.some(({ secret }) => secret);
+  const recorded = !plan && isRunnableSkill(skill) ? prepareRun(skill).fields : [];
   const time = (field: 'time' | 'windowStart' | 'windowEnd', label: string) => (
     <TimePicker fullWidth label={label} value={values[field]} onChange={value => set({ [field]: value })} />
   );
@@ -119,8 +119,9 @@ function ScheduleFields({
         </Typography>
         <Note>按当前设备的本地时间执行。桌面端未运行时不会补跑错过的任务。</Note>
         {plan && <Note>{`执行内容：使用已保存方案“${plan.name}”。`}</Note>}
+        {recorded.length > 0 && <Note>执行内容：没有已保存的方案，每次都使用录制时的内容。</Note>}
       </Box>
-      {lacksSecrets && <Caution>这个技能需要密码。请先在这台电脑上执行一次并记住执行设置，定时任务才能登录。</Caution>}
+      {recorded.some(({ secret }) => secret) && <Caution>这个技能需要密码。请先在这台电脑上执行一次并记住执行设置，定时任务才能登录。</Caution>}
       <Box>
         <Toggle label="启用定时自动执行" checked={enabled} onValueChange={on => set({ enabled: on })} />
         <Note>{enabled ? scheduleSummaryText(stored) : '停用后不会再触发'}</Note>

@@ -218,6 +218,7 @@ test('its creator shares, schedules, switches off and deletes a skill; the sched
   await expect.element(page.getByText(/已共享 \d+ 人/)).toBeVisible();
 
   await manage('定时自动执行');
+  await expect.element(page.getByText('没有已保存的方案，每次都使用录制时的内容')).toBeVisible();
   await page.getByRole('combobox', { name: '执行周期' }).click();
   await page.getByRole('option', { name: '按周' }).click();
   await button('日').click();
