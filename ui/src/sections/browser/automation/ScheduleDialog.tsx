@@ -121,7 +121,9 @@ function ScheduleFields({
         {plan && <Note>{`执行内容：使用已保存方案“${plan.name}”。`}</Note>}
         {recorded.length > 0 && <Note>执行内容：没有已保存的方案，每次都使用录制时的内容。</Note>}
       </Box>
-      {recorded.some(({ secret }) => secret) && <Caution>这个技能需要密码。请先在这台电脑上执行一次并记住执行设置，定时任务才能登录。</Caution>}
+      {recorded.some(({ secret }) => secret) && (
+        <Caution>这个技能需要密码。请先在这台电脑上执行一次并记住执行设置，定时任务才能登录。</Caution>
+      )}
       <Box>
         <Toggle label="启用定时自动执行" checked={enabled} onValueChange={on => set({ enabled: on })} />
         <Note>{enabled ? scheduleSummaryText(stored) : '停用后不会再触发'}</Note>
