@@ -68,7 +68,7 @@ interface Asked {
   before: PageBefore;
   submission: Submission;
 }
-const lastAsked = perRun(() => ({ asked: undefined as Asked | undefined }));
+const lastAsked = perRun(() => ({ asked: undefined as Asked | undefined, refusals: new Set<string>() }));
 
 interface Judged {
   verdict?: SiteVerdict;
@@ -99,15 +99,19 @@ function judgeBy({ name, isInDialog, before, submission }: Asked, run: SkillRun,
   // A field that was wrong before keeps its message when the page refuses the form. Other buttons, such as a calendar's, don't concern it.
   const concernsForm = !hasEffect && (isInDialog || savesForm(name));
   const isNew = ({ id, kind, text }: SiteMessage) => !known.has(`${id} ${text}`) || (kind === 'field' && concernsForm);
-  // A form that comes back as a new document still has its hints.
-  const isHint = ({ kind, text }: SiteMessage) => kind === 'field' && !isSameDocument && earlier.some(one => one.text === text);
+  // A form that comes back as a new document still has its hints. What has refused it before is none.
+  const { refusals } = lastAsked(run);
+  const isHint = ({ kind, text }: SiteMessage) =>
+    kind === 'field' && !isSameDocument && !refusals.has(text) && earlier.some(one => one.text === text);
   const filled = before.shown?.filled ?? [];
   const isFormAgain = filled.length > 0 && filled.every(name => now?.fields.includes(name));
-  return judgeAnswer({
+  const verdict = judgeAnswer({
     ...{ name, sent, hasEffect },
     messages: [...alerts, ...(now?.messages ?? []).filter(one => isNew(one) && !isHint(one))],
     ...(!isSameDocument && { headline: now?.headline ?? '', isFormAgain }),
   });
+  if (verdict?.is === 'refused' && !isSameDocument) refusals.add(verdict.text);
+  return verdict;
 }
 
 const refusal = ({ text }: SiteVerdict) => ({ ok: false, reason: 'refused', error: `网站没有接受：${text}` });
