@@ -54,6 +54,23 @@ test('a name whose creation got no response is not called failed, since it may e
   await expect.element(page.getByRole('option', { name: '新建「abd」' })).toBeVisible();
 });
 
+test('what is typed for another choice stays while the server is searched', async () => {
+  const found: string[] = [];
+  const search = async (typed: string) => {
+    found.push(typed);
+    return options.filter(({ label }) => label.includes(typed)).map(option => ({ ...option }));
+  };
+  render(<Select start="ABC" chosenLabel="ABC" options={search} onCreate={async () => undefined} />);
+  for (const name of ['新一', '新二']) {
+    await brand.click();
+    await brand.fill(name);
+    await until(() => found.includes(name));
+    await expect.element(page.getByRole('option', { name: `新建「${name}」` })).toBeVisible();
+    await expect.element(brand).toHaveValue(name);
+    await userEvent.tab();
+  }
+});
+
 test('a free text can have several words although its owner trims it', async () => {
   const Trimmed = () => {
     const [name, setName] = useState('');

@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react';
+import { useMemo, useRef, useState } from 'react';
 import { saveErrorOf } from '../data/errorTexts';
 import { toast } from '../layout';
 import type { Choice } from './fields';
@@ -39,7 +39,10 @@ export function useSearchChoice({ value, onChange, options: source, onPick, onCr
   const given = typeof source === 'function' ? fetched.options : source;
   const listed: Entry[] = [...given, ...made.filter(option => !given.some(other => other.value === option.value))];
   const known = listed.find(option => option.value === value) ?? (picked?.value === value ? picked : undefined);
-  const chosen: Entry | null = known ?? (value ? { value, label: chosenLabel ?? '' } : null);
+  const hasChoice = !!known || !!value;
+  const { label, searchText } = known ?? { label: chosenLabel ?? '' };
+  // The Autocomplete takes another object for another choice, and then replaces what is being typed.
+  const chosen = useMemo((): Entry | null => (hasChoice ? { value, label, searchText } : null), [hasChoice, value, label, searchText]);
   const isTree = listed.some(option => option.depth);
   // The owner of the value may trim it, but the space between two words must stay while the second is typed.
   const freeInput = typed.trim() === value ? typed : value;

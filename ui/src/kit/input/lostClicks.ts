@@ -11,16 +11,19 @@ const controls = 'a, button, input, label, [tabindex], [data-keeps-clicks]';
 export function deliverLostClicks(): () => void {
   const ended = new AbortController();
   const always = { capture: true, signal: ended.signal };
-  let pressed: { control: HTMLElement; place: DOMRect } | undefined;
+  let pressed: { control: HTMLElement; target: Element; place: DOMRect } | undefined;
 
-  function press({ target, button, pointerType }: PointerEvent) {
-    const control = button === 0 && pointerType === 'mouse' && (target as Element).closest<HTMLElement>(controls);
-    pressed = control ? { control, place: control.getBoundingClientRect() } : undefined;
+  function press(event: PointerEvent) {
+    const target = event.target as Element;
+    const control = event.button === 0 && event.pointerType === 'mouse' && target.closest<HTMLElement>(controls);
+    pressed = control ? { control, target, place: control.getBoundingClientRect() } : undefined;
   }
 
-  function release({ clientX: x, clientY: y }: PointerEvent) {
+  function release({ clientX: x, clientY: y, target: end }: PointerEvent) {
     if (!pressed) return;
-    const { control, place } = pressed;
+    const { control, target, place } = pressed;
+    // Here no click is lost; on a scroll bar, or with Ctrl on a Mac, there is none.
+    if (target.isConnected && control.contains(end as Node)) return;
     // Releasing the mouse beside the control is how users change their mind.
     const isMeant = x >= place.left && x <= place.right && y >= place.top && y <= place.bottom;
     if (!isMeant || !isOnScreen(control)) return;

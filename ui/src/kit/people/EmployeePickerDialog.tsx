@@ -73,7 +73,7 @@ function Picker({
   const keyword = usePaused(search.trim(), searchPauseMs);
   const scopes = useEmployeeScopes(source);
   const list = useEmployeeList(source, scope, keyword, item => isExcluded(item) || hasStatus(item));
-  const { chosen, known, dropped, toggle, hasPreset, retryPreset } = useEmployeeChoice({
+  const { chosen, known, dropped, toggle, complete, hasPreset, retryPreset } = useEmployeeChoice({
     source,
     multiple,
     preset: uniqueIds(idList).slice(0, multiple ? maxIds : 1),
@@ -82,12 +82,13 @@ function Picker({
   });
   const { busy: submitting, confirm } = useConfirmation('提交员工选择失败');
   const isComplete = chosen.length > 0 || (mayBeEmpty && hasPreset);
-  const items = chosen.flatMap(id => known.get(id) ?? []).filter(isChoosable);
+  const itemsOf = (choice: EmployeeChoice) => choice.chosen.flatMap(id => choice.known.get(id) ?? []).filter(isChoosable);
 
   async function submit() {
-    await onConfirm(chosen, items);
+    const all = await complete();
+    await onConfirm(all.chosen, itemsOf(all));
     try {
-      await source.saveEmployeePickerRecents(chosen.slice(-recentIds));
+      await source.saveEmployeePickerRecents(all.chosen.slice(-recentIds));
     } catch (failure) {
       toast.warning(`员工已选择，但最近选择记录保存失败：${sentenceOf(failure, '请稍后再试')}`);
     }
@@ -123,7 +124,7 @@ function Picker({
       onClose={onClose}
       footer={close => (
         <>
-          <ChosenEmployees items={items} onRemove={toggle} />
+          <ChosenEmployees items={itemsOf({ chosen, known })} onRemove={toggle} />
           <Typography color="textSecondary" sx={{ flex: 1 }}>
             已选 {chosen.length} 人
           </Typography>
@@ -177,6 +178,11 @@ function usePaused(text: string, pauseMs: number): string {
   return paused;
 }
 
+interface EmployeeChoice {
+  chosen: string[];
+  known: ReadonlyMap<string, EmployeePickerItem>;
+}
+
 /** The selected employees in selection order, starting from ids whose details must still be loaded. */
 function useEmployeeChoice({
   source,
@@ -199,6 +205,17 @@ function useEmployeeChoice({
   const latest = useLatest({ source, isChoosable, preset });
   const ids = preset.join('\n');
 
+  async function loadPreset() {
+    const answer = await latest.current.source.resolveEmployeePickerItems(latest.current.preset);
+    const usable = answer.items.filter(latest.current.isChoosable);
+    return { usable, dropped: answer.unavailableCount + answer.items.length - usable.length };
+  }
+  /** The given employees, and what was chosen before they were there. */
+  const joined = (usable: EmployeePickerItem[], { chosen, known }: EmployeeChoice): EmployeeChoice => ({
+    chosen: multiple || chosen.length === 0 ? uniqueIds([...usable.map(({ id }) => id), ...chosen]) : chosen,
+    known: new Map([...usable.map(item => [item.id, item] as const), ...known]),
+  });
+
   // Changed rules reapply the preset.
   useEffect(() => {
     let current = true;
@@ -209,12 +226,11 @@ function useEmployeeChoice({
     if (!ids) return;
     const resolve = async () => {
       try {
-        const answer = await latest.current.source.resolveEmployeePickerItems(latest.current.preset);
+        const { usable, dropped } = await loadPreset();
         if (!current) return;
-        const usable = answer.items.filter(latest.current.isChoosable);
-        setChosen(usable.map(item => item.id));
-        setKnown(new Map(usable.map(item => [item.id, item])));
-        setDropped(answer.unavailableCount + answer.items.length - usable.length);
+        setChosen(chosen => joined(usable, { chosen, known: new Map() }).chosen);
+        setKnown(known => joined(usable, { chosen: [], known }).known);
+        setDropped(dropped);
         setHasPreset(true);
       } catch (failure) {
         if (current) toast.error(sentenceOf(failure, '默认员工加载失败'));
@@ -232,6 +248,15 @@ function useEmployeeChoice({
     dropped,
     /** The given employees have been loaded. */
     hasPreset,
+    /** All that is chosen. Those given are loaded first if they aren't there yet, since what is confirmed replaces them. */
+    async complete(): Promise<EmployeeChoice> {
+      if (!ids || hasPreset || !multiple) return { chosen, known };
+      try {
+        return joined((await loadPreset()).usable, { chosen, known });
+      } catch (failure) {
+        throw new Error(sentenceOf(failure, '默认员工加载失败'));
+      }
+    },
     /** Loads the given employees again if that has failed; without them, the next choice would replace them all. */
     retryPreset() {
       if (ids && !hasPreset && chosen.length === 0) setAttempt(attempt + 1);

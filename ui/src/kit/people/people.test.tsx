@@ -264,3 +264,14 @@ test('loading a list of employees again also brings back those who were chosen b
   await page.getByRole('button', { name: '重新加载' }).click();
   await expect.element(page.getByRole('checkbox', { name: '取消选择员工1', exact: true })).toBeChecked();
 });
+
+test('employees who were chosen before stay although they could not be loaded at first', async () => {
+  const from = source();
+  const onConfirm = vi.fn();
+  vi.mocked(from.resolveEmployeePickerItems).mockImplementationOnce(lost);
+  render(<EmployeePickerDialog {...noChoice} onConfirm={onConfirm} source={from} idList={['e1', 'e2']} />);
+  await page.getByRole('checkbox', { name: '选择员工5', exact: true }).click();
+  await page.getByRole('button', { name: '确定' }).click();
+  await until(() => onConfirm.mock.calls.length > 0);
+  expect(onConfirm.mock.calls[0][0]).toEqual(['e1', 'e2', 'e5']);
+});
