@@ -301,13 +301,25 @@ describe('clicks without the node menu', () => {
     expect(await events()).toMatchObject([{ element: { text: '', domText: '', anchors } }, { element: { domText: '搜索' } }]);
   });
 
-  test('a cell that is clicked for its amount is told by its record, a day of a calendar by its number', async ({ page }) => {
-    const table = (name: string, cells: string[]) =>
-      `<table class=${name}><tr>${cells.map(text => `<td>${text}</td>`).join('')}</tr></table>`;
-    const { events } = await record(page, table('stock', ['普洱', '34']) + table('date-table', ['本周', '18']));
-    for (const text of ['34', '18']) await page.getByText(text, { exact: true }).click();
+  test('a cell that is clicked for its amount is told by its record, others by what they say', async ({ page }) => {
+    const table = (name: string, ...rows: string[][]) =>
+      `<table class=${name}>${rows.map(cells => `<tr>${cells.map(text => `<td>${text}</td>`).join('')}</tr>`).join('')}</table>`;
+    const tables = [
+      table('stock', ['普洱', '34', '66.00']),
+      table('date-table', ['本周', '18']),
+      table('staff', ['1002', '销售部', '李四']),
+      table('visits', ['门诊', '2026-12-19'], ['门诊', '2026-12-20']),
+      table('times', ['上午', '09:00', '10:00']),
+      table('rooms', ['一层', '201', '202']),
+    ];
+    const { events } = await record(page, tables.join(''));
+    const own = ['18', '1002', '2026-12-19', '09:00', '201'];
+    for (const text of ['34', ...own]) await page.getByText(text, { exact: true }).click();
     const anchors = [{ relation: 'sameRow', locator: { domText: '普洱' } }];
-    expect(await events()).toMatchObject([{ element: { text: '', domText: '', anchors } }, { element: { domText: '18' } }]);
+    expect(await events()).toMatchObject([
+      { element: { text: '', domText: '', anchors } },
+      ...own.map(domText => ({ element: { domText } })),
+    ]);
   });
 
   test('content that was present before a hover does not count as opened by it', async ({ page }) => {

@@ -37,18 +37,28 @@ const calendar = '[class*="date" i], [class*="calendar" i], [class*="picker" i]'
 
 /**
  * Amounts and dates in a table change, and may then stand in another record. A cell that is clicked for such a text, for example to edit it, is told
- * by its record's name instead; undefined for other elements.
+ * by its record's name instead; undefined for other elements. What stands before the name may itself tell the record, as a short number does, and
+ * a text such as 09:00 or 250g beside others of its kind is what the user has chosen.
  */
 export function cellOfRecord(element: Element, locate: (element: Element) => ElementLocator | null): Partial<ElementLocator> | undefined {
   const cell = element.closest('td');
   const row = cell?.closest('tr');
   const text = element.textContent ?? '';
-  if (!row || !/\d/.test(text) || isName(text) || element.closest(`a, button, label, select, ${calendar}`)) return undefined;
+  if (!cell || !row || !/\d/.test(text) || isName(text) || element.closest(`a, button, label, select, ${calendar}`)) return undefined;
+  if ([cell.previousElementSibling, cell.nextElementSibling].some(other => isOfSeries(text, other?.textContent ?? ''))) return undefined;
   const cells = partsOfRow(row).flatMap(({ children }) => Array.from(children));
-  const names = cells.filter(one => one !== cell && isName(one.textContent) && isHitTestVisible(one));
+  const isShared = (one: Element) =>
+    queryAll(one.closest('table') ?? row, 'td').some(other => other !== one && other.textContent === one.textContent);
+  const names = cells.slice(0, cells.indexOf(cell)).filter(one => isName(one.textContent) && isHitTestVisible(one) && !isShared(one));
   const [name] = names.sort((one, other) => rankOf(one) - rankOf(other));
   const locator = name && locate(name);
   return locator ? { text: '', domText: '', anchors: [anchorFor(element, name, locator)] } : undefined;
+}
+
+/** Whether two texts are of one series, such as times, sizes or the days of a month, rather than amounts of different things. */
+function isOfSeries(text: string, other: string): boolean {
+  const [kind, otherKind] = [text, other].map(one => one.replace(/[\d\s.,¥￥%]/g, ''));
+  return kind ? kind === otherKind : Math.abs(Number.parseFloat(text) - Number.parseFloat(other)) === 1;
 }
 
 /** A record's number tells it from others of the same name. Amounts and dates change, so a text that holds some comes last. */
