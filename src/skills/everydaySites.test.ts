@@ -314,21 +314,23 @@ const sites: Record<string, EverydaySite> = {
       return [`a posted form that comes back ${comes}`, { pages, steps, received: ['save'], told }];
     }),
   ),
-  'a posted form that is refused twice for the same reason': {
+  'a posted form that is refused again, for one of its reasons': {
     pages: {
       '/a': '<form method=post action=/do/save><input name=n><button>保存</button></form>',
-      '/do/save': '<form method=post action=/do/save><input name=n><button>保存</button></form><b style="color: red">发票号码重复</b>',
+      '/do/save':
+        '<form method=post action=/do/again><input name=n><button>保存</button></form><b style="color: red">发票号码重复</b><p style="color: red">金额有误</p>',
+      '/do/again': '<form method=post action=/do/again><input name=n><button>保存</button></form><p style="color: red">金额有误</p>',
     },
     steps: [
       open('/a'),
-      ...['1', '2'].flatMap((value): BrowserSkillStep[] => [
+      ...['1', '2', '3'].flatMap((value): BrowserSkillStep[] => [
         { id: `n${value}`, action: 'input', locator: { css: 'input' }, value },
         click(`save${value}`, '保存', { failurePolicy: 'continue' }),
       ]),
     ],
-    received: ['save', 'save'],
+    received: ['save', 'again', 'again'],
     told: /发票号码重复/,
-    also: ({ runTrace }) => expect(runTrace.filter(({ ok }) => !ok).map(({ stepId }) => stepId)).toEqual(['save1', 'save2']),
+    also: ({ runTrace }) => expect(runTrace.filter(({ ok }) => !ok).map(({ stepId }) => stepId)).toEqual(['save1', 'save2', 'save3']),
   },
   'a posted form that is refused with a dialog, and shown again from the history': {
     pages: {

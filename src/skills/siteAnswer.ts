@@ -108,12 +108,12 @@ function judgeBy({ name, isInDialog, before, submission }: Asked, run: SkillRun,
     kind !== 'notice' && !isSameDocument && !refusals.has(uncounted(text)) && earlier.some(one => uncounted(one.text) === uncounted(text));
   const filled = before.shown?.filled ?? [];
   const isFormAgain = filled.length > 0 && filled.every(name => now?.fields.includes(name));
+  const messages = [...alerts, ...(now?.messages ?? []).filter(one => isNew(one) && !isHint(one))];
   const verdict = judgeAnswer({
-    ...{ name, sent, hasEffect },
-    messages: [...alerts, ...(now?.messages ?? []).filter(one => isNew(one) && !isHint(one))],
+    ...{ name, sent, hasEffect, messages },
     ...(!isSameDocument && { headline: now?.headline ?? '', isFormAgain }),
   });
-  if (verdict?.is === 'refused' && !isSameDocument) refusals.add(uncounted(verdict.text));
+  if (verdict?.is === 'refused' && !isSameDocument) for (const { text } of messages) refusals.add(uncounted(text));
   return verdict;
 }
 
