@@ -158,8 +158,10 @@ type Ok<Fields = unknown> = { status: 'ok' } & Fields;
 export interface SiteMessage {
   /** Identifies its element until the document is replaced. */
   id: string;
-  /** `field`: what is wrong with a field of a form. */
-  kind: 'notice' | 'field';
+  /** `field`: what is wrong with a field of a form; `done`: a plain text beside a form that says that something has been done. */
+  kind: 'notice' | 'field' | 'done';
+  /** Set for a text that looks like one about a field, but may be the state of a record in a list. */
+  isOfRecord?: boolean;
   text: string;
   tone: 'error' | 'warning' | 'success' | '';
 }

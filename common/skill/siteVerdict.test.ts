@@ -48,6 +48,14 @@ test.each<[string, Partial<SiteAnswer>, unknown]>([
   ],
   ['a record that is there already', { sent: [answer('')], messages: [notice('该手机号已注册')] }, refused('该手机号已注册')],
   ['a record that is there now', { sent: [answer('')], messages: [notice('已登记：CK0001')] }, undefined],
+  ...['已登记，库存不足请及时补货', '录入完成！请先打印标签', '提交完成，请勿重复提交'].map(
+    (text): [string, Partial<SiteAnswer>, unknown] => [text, { sent: [answer('')], messages: [notice(text, '')] }, undefined],
+  ),
+  ...['导入完成，失败 2 条', '已登记过，请先查询', '任务未完成，请先付款'].map((text): [string, Partial<SiteAnswer>, unknown] => [
+    text,
+    { sent: [answer('')], messages: [notice(text, '')] },
+    refused(text),
+  ]),
   ['a message without a colour', { sent: [answer('')], messages: [notice('操作失败')] }, refused('操作失败')],
   ['a friendly message', { sent: [answer('')], messages: [notice('保存成功'), notice('共 3 条')] }, undefined],
   ['a wrong field: nothing is sent', { messages: [field('手机号格式不对')] }, refused('手机号格式不对')],

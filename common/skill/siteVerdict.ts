@@ -11,10 +11,15 @@ export interface SiteVerdict {
 type RequestVerdict = SiteVerdict & { isLost?: boolean };
 
 const complaint =
-  /失败|错误|有误|不对|不正确|不能|不可|不得|不允许|不存在|不足|不一致|不合法|不符合|必填|必须|无效|非法|无权|没有权限|已存在|已被|[该此]\S*已经?(?:登记|录入|使用|占用|注册)|重复|超出|超过|过期|失效|未登录|未填|未选|异常|拒绝|请先|请输入|请填写|请选择|为空|error|invalid|required|fail|denied|exists|expired|incorrect|must/i;
+  /失败|错误|有误|不对|不正确|不能|不可|不得|不允许|不存在|不足|不一致|不合法|不符合|必填|必须|无效|非法|无权|没有权限|已存在|已被|[该此][^\s，。！]*已经?(?:登记|录入|使用|占用|注册)|重复|超出|超过|过期|失效|未登录|未填|未选|异常|拒绝|请先|请输入|请填写|请选择|为空|error|invalid|required|fail|denied|exists|expired|incorrect|must/i;
 const praise = /成功|已保存|已提交|已完成|success|saved|submitted/i;
+/** How messages begin that say in other words what was done. They may go on with what to do next, but not with what wasn't done. */
+const doneFirst =
+  /^(?:[^\s，。！未没不请]{0,6}(?:完成|完毕)(?=[\s，。！,!])|已经?(?:登记|录入|添加|新增|创建|更新|修改|发送|发布|受理|入库|出库|下单)(?!过))(?!.*(?:失败|错误|有误|异常|拒绝|无效|(?<!勿)重复|不能|不可|无法|不得))/;
+/** Whether a text says that something has been done. */
+export const tellsDone = (text: string) => praise.test(text) || doneFirst.test(text);
 /** Whether a text says that something is wrong. */
-export const complains = (text: string) => complaint.test(text) && !praise.test(text);
+export const complains = (text: string) => complaint.test(text) && !tellsDone(text);
 
 /** Whether a message says that something has been done. */
 export const praises = ({ kind, tone, text }: SiteMessage) => kind === 'notice' && (tone === 'success' || praise.test(text));
@@ -160,9 +165,13 @@ export function judgeAnswer({ name, sent, hasEffect, messages, headline, isFormA
   const earlier = answers.filter(isVerdict).find(one => one.is === 'refused');
   if (earlier && verdict !== 'done') return { is: 'doubtful', text: earlier.text };
   if (isOtherPage) {
-    if ([headline, ...messages.map(({ text }) => text)].some(text => praise.test(text))) return undefined;
+    if ([headline, ...messages.map(({ text }) => text)].some(tellsDone)) return undefined;
     if ((isSent || submits(name)) && failure.test(headline)) return { is: 'refused', text: headline };
-    const wrong = isFormAgain && isSent && submits(name) && messages.find(({ kind, text }) => kind === 'field' && complains(text));
+    const wrong =
+      isFormAgain &&
+      isSent &&
+      submits(name) &&
+      messages.find(({ kind, isOfRecord, text }) => kind === 'field' && !isOfRecord && complains(text));
     return wrong ? { is: 'refused', text: wrong.text } : undefined;
   }
   const field = messages.find(({ kind }) => kind === 'field');

@@ -1,5 +1,5 @@
 import type { PageOperations, SiteMessage } from '../../common/skill/pageOperations';
-import { complains } from '../../common/skill/siteVerdict';
+import { complains, tellsDone } from '../../common/skill/siteVerdict';
 import { isVisible, queryAll, shownNotices } from '../locator';
 import { renderedText } from './candidates';
 import { topDialog } from './dialogs';
@@ -71,10 +71,22 @@ function aroundFields(page: Document): Element[] {
   return [...around].filter(one => !one.parentElement || !around.has(one.parentElement));
 }
 
+const textsAroundFields = (page: Document) =>
+  aroundFields(page)
+    .flatMap(place => [...place.querySelectorAll('*')])
+    .filter(({ childElementCount, textContent }) => childElementCount === 0 && (textContent ?? '').length <= maxLength);
+
 /** Whether a text stands in a table of records, whose states may be red too. */
 function isInRecords(element: Element): boolean {
   const table = element.closest('table');
   return table !== null && table.rows.length > 1 && [...table.querySelectorAll(fields)].every(field => field.matches(ofRecords));
+}
+
+/** Whether a text is the state of a single record, among other things that are said of it. A form's row has a field, or says only what is wrong. */
+function isOfRecord(element: Element): boolean {
+  if (element.closest('[class*="badge"], [class*="-tag"], .label-danger')) return true;
+  const row = element.closest('tr, li');
+  return row !== null && textOf(row) !== textOf(element) && [...row.querySelectorAll(fields)].every(field => field.matches(ofRecords));
 }
 
 /** What forms say about their fields: below them, or in the browser's own words. */
@@ -83,13 +95,7 @@ function fieldErrorsOf(page: Document, notices: Element[]): SiteMessage[] {
     const words = wordsOf(element);
     return failed.test(words) || /invalid|help-block/i.test(words);
   });
-  const plain = aroundFields(page)
-    .flatMap(place => [...place.querySelectorAll('*')])
-    .filter(({ childElementCount, textContent }) => {
-      const text = textContent ?? '';
-      return childElementCount === 0 && text.length <= maxLength && complains(text);
-    })
-    .filter(isRed);
+  const plain = textsAroundFields(page).filter(element => complains(element.textContent ?? '') && isRed(element));
   const others = notices.filter(notice => !isBesideField(notice));
   const isOfField = (element: Element) =>
     !element.querySelector(controls) &&
@@ -99,12 +105,21 @@ function fieldErrorsOf(page: Document, notices: Element[]): SiteMessage[] {
   const texts = [...new Set([...marked, ...plain])].filter(element => isOfField(element) && isVisible(element));
   const innermost = texts.filter(element => !texts.some(other => other !== element && element.contains(other)));
   const refused = (queryAll(page, ':user-invalid') as HTMLInputElement[]).filter(field => field.validationMessage);
-  const message = (element: Element, text: string): SiteMessage => ({ id: idOf(element), kind: 'field', text, tone: 'error' });
+  const message = (element: Element, text: string): SiteMessage => ({
+    ...{ id: idOf(element), kind: 'field', text, tone: 'error' },
+    ...(isOfRecord(element) && { isOfRecord: true }),
+  });
   return [
     ...innermost.map(element => message(element, textOf(element))).filter(({ text }) => text.length > 1 && text.length <= maxLength),
     ...refused.map(field => message(field, field.validationMessage)),
   ];
 }
+
+/** What says beside a form that it has been saved: many pages do so without a notice. */
+const doneTextsOf = (page: Document) =>
+  textsAroundFields(page)
+    .filter(element => tellsDone(textOf(element)) && !element.closest('button, a, option') && !isOfRecord(element) && isVisible(element))
+    .map((element): SiteMessage => ({ id: idOf(element), kind: 'done', text: textOf(element), tone: '' }));
 
 /** What a short page says, or the headings of a longer one or a form. */
 function headlineOf(page: Document): string {
@@ -129,6 +144,6 @@ export function siteMessages(): PageOperations['siteMessages'][1] {
     headline: headlineOf(document),
     fields: namesOf(named),
     filled: namesOf(named.filter(isFilled)),
-    messages: [...readNotices(notices), ...fieldErrorsOf(document, notices)].slice(0, 40),
+    messages: [...readNotices(notices), ...fieldErrorsOf(document, notices), ...doneTextsOf(document)].slice(0, 40),
   };
 }

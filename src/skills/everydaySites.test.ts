@@ -6,6 +6,7 @@ import { startSite } from '../../tests/support/site';
 import { click, type EverydaySite, inItem, loop, open, read, resultOf, seen, send, testEverydaySites } from './testing/everydaySites';
 import { setUpRunner } from './testing/run';
 
+const refusedInvoice = '部分任务已完成：网站没有接受：发票号码重复';
 const sites: Record<string, EverydaySite> = {
   'a slow page is waited for before the next step types': {
     pages: {
@@ -277,15 +278,34 @@ const sites: Record<string, EverydaySite> = {
   },
   ...Object.fromEntries(
     [
-      { comes: 'with what is wrong', says: '<b style="color: red">发票号码重复</b>', told: '部分任务已完成：网站没有接受：发票号码重复' },
+      { comes: 'with what is wrong', says: '<b style="color: red">发票号码重复</b>', told: refusedInvoice },
+      {
+        comes: 'with what is wrong in a row of its own',
+        says: '<table><tr><td><td style="color: red">发票号码重复</table>',
+        told: refusedInvoice,
+      },
       {
         comes: 'empty',
         says: '<table><tr><td>甲<td style="color: red">已过期<tr><td>乙<td style="color: red">异常</table>',
         told: '执行完成',
       },
-    ].map(({ comes, says, told }): [string, EverydaySite] => {
+      {
+        comes: 'with a list of records',
+        says: '<ul><li>甲 <i style="color: red">已过期</i><li>乙 <i style="color: red">异常</i></ul>',
+        told: '执行完成',
+      },
+      { comes: 'with a state on a badge', says: '<p>甲 <b class="badge badge-danger">已过期</b></p>', told: '执行完成' },
+      {
+        comes: 'with a hint that counts on',
+        was: '<b style="color: red">3 张发票已过期</b>',
+        says: '<b style="color: red">4 张发票已过期</b>',
+        told: '执行完成',
+      },
+      { comes: 'saved, with a new warning', says: '<p>保存成功</p><b style="color: red">库存不足，请及时补货</b>', told: '执行完成' },
+      { comes: 'after a dialog that tells what to do next', says: "<script>alert('登记完毕，请先打印小票')</script>", told: '执行完成' },
+    ].map(({ comes, was = '', says, told }): [string, EverydaySite] => {
       const form = '<form method=post action=/do/save><input name=n><i style="color: red">必填</i><button>保存</button>';
-      const pages = { '/a': form, '/do/save': form + says };
+      const pages = { '/a': form + was, '/do/save': form + says };
       const steps: BrowserSkillStep[] = [
         open('/a'),
         { id: 'n', action: 'input', locator: { css: 'input' }, value: '1' },
@@ -294,21 +314,23 @@ const sites: Record<string, EverydaySite> = {
       return [`a posted form that comes back ${comes}`, { pages, steps, received: ['save'], told }];
     }),
   ),
-  'a posted form that is refused twice for the same reason': {
+  'a posted form that is refused again, for one of its reasons': {
     pages: {
       '/a': '<form method=post action=/do/save><input name=n><button>保存</button></form>',
-      '/do/save': '<form method=post action=/do/save><input name=n><button>保存</button></form><b style="color: red">发票号码重复</b>',
+      '/do/save':
+        '<form method=post action=/do/again><input name=n><button>保存</button></form><b style="color: red">发票号码重复</b><p style="color: red">金额有误</p>',
+      '/do/again': '<form method=post action=/do/again><input name=n><button>保存</button></form><p style="color: red">金额有误</p>',
     },
     steps: [
       open('/a'),
-      ...['1', '2'].flatMap((value): BrowserSkillStep[] => [
+      ...['1', '2', '3'].flatMap((value): BrowserSkillStep[] => [
         { id: `n${value}`, action: 'input', locator: { css: 'input' }, value },
         click(`save${value}`, '保存', { failurePolicy: 'continue' }),
       ]),
     ],
-    received: ['save', 'save'],
+    received: ['save', 'again', 'again'],
     told: /发票号码重复/,
-    also: ({ runTrace }) => expect(runTrace.filter(({ ok }) => !ok).map(({ stepId }) => stepId)).toEqual(['save1', 'save2']),
+    also: ({ runTrace }) => expect(runTrace.filter(({ ok }) => !ok).map(({ stepId }) => stepId)).toEqual(['save1', 'save2', 'save3']),
   },
   'a posted form that is refused with a dialog, and shown again from the history': {
     pages: {

@@ -87,6 +87,9 @@ async function judge(asked: Asked, run: SkillRun): Promise<Judged> {
   return { verdict: judgeBy(asked, run, now), now };
 }
 
+/** A hint such as 有 3 张发票已过期 counts on with each submission. */
+const uncounted = (text: string) => text.replace(/\d+/g, '0');
+
 function judgeBy({ name, isInDialog, before, submission }: Asked, run: SkillRun, now: Shown | undefined): SiteVerdict | undefined {
   const { sent, hasRequested } = submission;
   const isSameDocument = now?.document === before.shown?.document;
@@ -102,15 +105,15 @@ function judgeBy({ name, isInDialog, before, submission }: Asked, run: SkillRun,
   // A form that comes back as a new document still has its hints. What has refused it before is none.
   const { refusals } = lastAsked(run);
   const isHint = ({ kind, text }: SiteMessage) =>
-    kind === 'field' && !isSameDocument && !refusals.has(text) && earlier.some(one => one.text === text);
+    kind !== 'notice' && !isSameDocument && !refusals.has(uncounted(text)) && earlier.some(one => uncounted(one.text) === uncounted(text));
   const filled = before.shown?.filled ?? [];
   const isFormAgain = filled.length > 0 && filled.every(name => now?.fields.includes(name));
+  const messages = [...alerts, ...(now?.messages ?? []).filter(one => isNew(one) && !isHint(one))];
   const verdict = judgeAnswer({
-    ...{ name, sent, hasEffect },
-    messages: [...alerts, ...(now?.messages ?? []).filter(one => isNew(one) && !isHint(one))],
+    ...{ name, sent, hasEffect, messages },
     ...(!isSameDocument && { headline: now?.headline ?? '', isFormAgain }),
   });
-  if (verdict?.is === 'refused' && !isSameDocument) refusals.add(verdict.text);
+  if (verdict?.is === 'refused' && !isSameDocument) for (const { text } of messages) refusals.add(uncounted(text));
   return verdict;
 }
 
