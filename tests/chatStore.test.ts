@@ -112,6 +112,18 @@ test('the first message makes one session, however often Enter is pressed, and t
   expect([sessions.length, sessions[0].title, chat.drafts.of(viewedId).text]).toEqual([listed + 1, '你好', '，还有']);
 });
 
+test.each([
+  ['is taken out of', ['你好，帮'], '，帮'],
+  ['leaves alone what was typed in its place into', ['', '你好，帮我'], '你好，帮我'],
+])('a sent text %s the draft', (_what, typed, left) => {
+  const drafts = createDrafts();
+  drafts.change('s', { text: '你好' });
+  drafts.startSending('你好');
+  for (const text of typed) drafts.change('s', { text });
+  drafts.clearSent('s', { text: '你好', attachments: [] }, []);
+  expect(drafts.of('s').text).toBe(left);
+});
+
 test('what an input method is composing is not replaced when the text before it has been sent', () => {
   const drafts = createDrafts();
   const typed = (text: string) => drafts.change('s', { text });

@@ -24,6 +24,7 @@ interface Upload {
  */
 export function createDrafts(stored: DraftTable = {}, save: (key: string, draft: Draft | undefined) => void = () => {}) {
   const store = createStore({ drafts: stored, revision: 0, pickedSkills: [] as SkillRef[], uploads: [] as Upload[] });
+  let sending = { text: '', isReplaced: false };
   let composing = false;
   let afterComposing: (() => void) | undefined;
   const of = (key: string): Draft => store.get().drafts[key] ?? emptyDraft;
@@ -49,8 +50,19 @@ export function createDrafts(stored: DraftTable = {}, save: (key: string, draft:
     get: store.get,
     subscribe: store.subscribe,
     of,
-    change,
     replaceText,
+
+    /** The user has changed the draft. */
+    change(key: string, fields: Partial<Draft>) {
+      const { text } = of(key);
+      if (text.startsWith(sending.text) && !(fields.text ?? text).startsWith(sending.text)) sending.isReplaced = true;
+      change(key, fields);
+    },
+
+    /** From now on it is noted whether the user replaces this text, until `clearSent`. */
+    startSending(text: string) {
+      sending = { text, isReplaced: false };
+    },
 
     pickSkill(skill: SkillRef) {
       const { pickedSkills } = store.get();
@@ -91,10 +103,14 @@ export function createDrafts(stored: DraftTable = {}, save: (key: string, draft:
       return true;
     },
 
-    /** Takes what was sent out of the draft. Text that was typed behind it meanwhile stays. */
+    /** Takes what was sent out of the draft. Text that was typed behind it or in its place meanwhile stays. */
     clearSent(key: string, sent: Draft, skills: SkillRef[]) {
       const { text, attachments } = of(key);
-      const cut = () => of(key).text.startsWith(sent.text) && replaceText(key, of(key).text.slice(sent.text.length).trimStart());
+      const cut = () => {
+        const { text } = of(key);
+        if (text === sent.text || (!sending.isReplaced && text.startsWith(sent.text)))
+          replaceText(key, text.slice(sent.text.length).trimStart());
+      };
       change(key, { attachments: attachments.filter(attachment => !sent.attachments.includes(attachment)) });
       store.set({ pickedSkills: store.get().pickedSkills.filter(skill => !skills.includes(skill)) });
       if (!sent.text) return;

@@ -69,6 +69,7 @@ export async function sendChatMessage(chat: Chat, message: OutgoingMessage): Pro
   };
 
   chat.accepting.add(attempt);
+  if (isPlain) chat.drafts.startSending(text);
   try {
     if (!claimed && chat.get().stopping[sessionId]) await waitForStop(chat, sessionId);
     const isNext = continuation || waitingMessages(chat.get().queue[sessionId]).length === 0;
