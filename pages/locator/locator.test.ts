@@ -27,6 +27,7 @@ test.for([
     '//*[@id="go"]',
   ],
   ['generated ids are not used', '<main><p id="el-id-9">a</p></main>', 'p', 'p', '/html/body/main/p'],
+  ['nor are ids that are counted on each page', '<main><p id="_r_8_">a</p></main>', 'p', 'p', '/html/body/main/p'],
   ['state classes are left out', '<p class="menu-open is-checked opener">a</p><p>b</p>', 'p', 'p.opener', '/html/body/p[1]'],
   [
     'identical siblings without classes are distinguished by position',

@@ -32,7 +32,7 @@ function isUnique(selector: string, element: Element): boolean {
 
 /** False for ids that component libraries and counters generate. */
 function isStableId(id: string): boolean {
-  return id !== '' && id.length < 80 && !/^(el-id-|rc-|mui-)/i.test(id) && !/\d{4,}|[0-9a-f]{12,}/i.test(id);
+  return id !== '' && id.length < 80 && !/^(el-id-|rc-|mui-|:r|_r_)/i.test(id) && !/\d{4,}|[0-9a-f]{12,}/i.test(id);
 }
 
 function attributeSelector(element: Element): string {

@@ -44,7 +44,7 @@ const quoted = (value: string) => JSON.stringify(value);
 /** Selectors that don't depend on the element's position in the page. */
 function nameSelectors({ tag, id, name, title, alt, href, type }: ElementLocator, holdsValue: boolean): string[] {
   const selectors: string[] = [];
-  if (id && !/\d{4,}|[0-9a-f]{12,}|^(el-id-|rc-|mui-)|[:.]/i.test(id)) selectors.push(`[id=${quoted(id)}]`);
+  if (id && !/\d{4,}|[0-9a-f]{12,}|^(el-id-|rc-|mui-|_r_)|[:.]/i.test(id)) selectors.push(`[id=${quoted(id)}]`);
   if (holdsValue && name && type !== 'radio') selectors.push(`${tag}[name=${quoted(name)}]`);
   if (!holdsValue && title) selectors.push(`${tag}[title=${quoted(title)}]`);
   if (!holdsValue && alt) selectors.push(`${tag}[alt=${quoted(alt)}]`);
