@@ -90,12 +90,12 @@ function isOfRecord(element: Element): boolean {
 }
 
 /** What forms say about their fields: below them, or in the browser's own words. */
-function fieldErrorsOf(page: Document, notices: Element[]): SiteMessage[] {
+function fieldErrorsOf(page: Document, notices: Element[], aroundFields: Element[]): SiteMessage[] {
   const marked = queryAll(page, '[class*="error" i], [class*="invalid" i], [class*="danger" i], .help-block').filter(element => {
     const words = wordsOf(element);
     return failed.test(words) || /invalid|help-block/i.test(words);
   });
-  const plain = textsAroundFields(page).filter(element => complains(element.textContent ?? '') && isRed(element));
+  const plain = aroundFields.filter(element => complains(element.textContent ?? '') && isRed(element));
   const others = notices.filter(notice => !isBesideField(notice));
   const isOfField = (element: Element) =>
     !element.querySelector(controls) &&
@@ -116,8 +116,8 @@ function fieldErrorsOf(page: Document, notices: Element[]): SiteMessage[] {
 }
 
 /** What says beside a form that it has been saved: many pages do so without a notice. */
-const doneTextsOf = (page: Document) =>
-  textsAroundFields(page)
+const doneTextsOf = (aroundFields: Element[]) =>
+  aroundFields
     .filter(element => tellsDone(textOf(element)) && !element.closest('button, a, option') && !isOfRecord(element) && isVisible(element))
     .map((element): SiteMessage => ({ id: idOf(element), kind: 'done', text: textOf(element), tone: '' }));
 
@@ -136,6 +136,7 @@ const isFilled = (field: Element) => 'defaultValue' in field && field.defaultVal
 export function siteMessages(): PageOperations['siteMessages'][1] {
   const dialog = topDialog();
   const notices = noticesIn(document);
+  const texts = textsAroundFields(document);
   const named = queryAll(document, '[name]:is(input, textarea, select)');
   return {
     status: 'ok',
@@ -144,6 +145,6 @@ export function siteMessages(): PageOperations['siteMessages'][1] {
     headline: headlineOf(document),
     fields: namesOf(named),
     filled: namesOf(named.filter(isFilled)),
-    messages: [...readNotices(notices), ...fieldErrorsOf(document, notices), ...doneTextsOf(document)].slice(0, 40),
+    messages: [...readNotices(notices), ...fieldErrorsOf(document, notices, texts), ...doneTextsOf(texts)].slice(0, 40),
   };
 }

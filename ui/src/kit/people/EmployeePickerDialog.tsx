@@ -182,6 +182,7 @@ interface EmployeeChoice {
   chosen: string[];
   known: ReadonlyMap<string, EmployeePickerItem>;
 }
+const nobody: EmployeeChoice = { chosen: [], known: new Map() };
 
 /** The selected employees in selection order, starting from ids whose details must still be loaded. */
 function useEmployeeChoice({
@@ -197,8 +198,7 @@ function useEmployeeChoice({
   isChoosable(item: EmployeePickerItem): boolean;
   rules: string;
 }) {
-  const [chosen, setChosen] = useState<string[]>([]);
-  const [known, setKnown] = useState<ReadonlyMap<string, EmployeePickerItem>>(new Map());
+  const [choice, setChoice] = useState(nobody);
   const [dropped, setDropped] = useState(0);
   const [hasPreset, setHasPreset] = useState(false);
   const [attempt, setAttempt] = useState(0);
@@ -219,8 +219,7 @@ function useEmployeeChoice({
   // Changed rules reapply the preset.
   useEffect(() => {
     let current = true;
-    setChosen([]);
-    setKnown(new Map());
+    setChoice(nobody);
     setDropped(0);
     setHasPreset(false);
     if (!ids) return;
@@ -228,8 +227,7 @@ function useEmployeeChoice({
       try {
         const { usable, dropped } = await loadPreset();
         if (!current) return;
-        setChosen(chosen => joined(usable, { chosen, known: new Map() }).chosen);
-        setKnown(known => joined(usable, { chosen: [], known }).known);
+        setChoice(choice => joined(usable, choice));
         setDropped(dropped);
         setHasPreset(true);
       } catch (failure) {
@@ -243,28 +241,29 @@ function useEmployeeChoice({
   }, [ids, multiple, rules, attempt]);
 
   return {
-    chosen,
-    known,
+    ...choice,
     dropped,
     /** The given employees have been loaded. */
     hasPreset,
     /** All that is chosen. Those given are loaded first if they aren't there yet, since what is confirmed replaces them. */
     async complete(): Promise<EmployeeChoice> {
-      if (!ids || hasPreset || !multiple) return { chosen, known };
+      if (!ids || hasPreset || !multiple) return choice;
       try {
-        return joined((await loadPreset()).usable, { chosen, known });
+        return joined((await loadPreset()).usable, choice);
       } catch (failure) {
         throw new Error(sentenceOf(failure, '默认员工加载失败'));
       }
     },
-    /** Loads the given employees again if that has failed; without them, the next choice would replace them all. */
+    /** Loads the given employees again if that has failed. */
     retryPreset() {
-      if (ids && !hasPreset && chosen.length === 0) setAttempt(attempt + 1);
+      if (ids && !hasPreset && choice.chosen.length === 0) setAttempt(attempt + 1);
     },
     toggle(item: EmployeePickerItem) {
       if (!isChoosable(item)) return;
-      setKnown(old => new Map([...old, [item.id, item]]));
-      setChosen(old => (!multiple && old.includes(item.id) ? [] : toggleChoice(old, item.id, multiple)));
+      setChoice(({ chosen, known }) => ({
+        chosen: !multiple && chosen.includes(item.id) ? [] : toggleChoice(chosen, item.id, multiple),
+        known: new Map([...known, [item.id, item]]),
+      }));
     },
   };
 }
