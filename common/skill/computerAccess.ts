@@ -184,8 +184,9 @@ function siteOf(address: string): string[] {
   const origin = originOf(toAddress(address, { home: '', search: '' }));
   return origin?.startsWith('http') ? [origin] : [];
 }
-/** The sites whose addresses the user has entered for a run. */
-export const enteredSites = (spec: BrowserSkillSpec) => new Set(chosenTexts(spec).flatMap(siteOf));
+/** The sites whose addresses the user has entered for a run. Somebody's e-mail address is none. */
+export const enteredSites = (spec: BrowserSkillSpec) =>
+  new Set(chosenTexts(spec).flatMap(text => (text.includes('@') ? [] : siteOf(text))));
 
 /** The sites that a flow names, as far as it tells. */
 function createSites(spec: BrowserSkillSpec, steps: BrowserSkillStep[]) {

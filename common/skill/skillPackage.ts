@@ -8,7 +8,7 @@ const maxPackageLength = 500_000;
 const fence = '```';
 const localPath = /^([A-Za-z]:[\\/]|\/(Users|home|Volumes|private|var|tmp)\/)/;
 /** Any absolute path or home folder, or one that leads upwards. Elsewhere in a flow, a text like this can also be a part of an address. */
-const anyPath = /^([A-Za-z]:[\\/]|[\\/]\S|~\w*([\\/]|$)|%\w+%|\$[A-Za-z{]|file:)|(^|[\\/])\.\.([\\/]|$)/;
+const anyPath = /^([A-Za-z]:[\\/]|\/\S|\\\\|\\[\w .-]{2,}\\|~\w*([\\/]|$)|%\w+%|\$[A-Za-z{]|file:)|(^|[\\/])\.\.([\\/]|$)/;
 export const namesPath = (text: string) => anyPath.test(text.trim());
 const runKeys = new Set(['recordingKey', 'runTrace', 'runSummary']);
 
