@@ -48,13 +48,13 @@ test.each<[string, Partial<BrowserSkillStep>[], string[]]>([
     [],
   ],
   [
-    'files that the author names to a script, also in JSON',
+    'files and sites that the author names to a script, also in JSON',
     [
       { action: 'script', code: 'a' },
-      { action: 'assign', variable: 'x', value: '{"in": ["/a", "8/12"]}' },
+      { action: 'assign', variable: 'x', value: '{"in": ["/a", "8/12", "https://a.cn/x"]}' },
       { action: 'input', value: '../b' },
     ],
-    ['script a', 'path /a', 'path ../b'],
+    ['script a', 'path /a', 'site https://a.cn', 'path ../b'],
   ],
   [
     'a password, and the other sites that are opened with it',

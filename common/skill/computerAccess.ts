@@ -12,7 +12,7 @@ export interface ComputerAccess {
   /**
    * `script`: it runs a program. `path`: it names a file or folder that its programs can use. `save`: it saves into a folder. `upload`: it sends
    * files that it names to a site. `files`: it sends files that the user chooses to a site. `secret`: it gives a password to a site. `site`: it
-   * holds a password and opens a site that doesn't get it.
+   * opens another site while it holds a password, or names one to its programs.
    */
   kind: 'script' | 'path' | 'save' | 'upload' | 'files' | 'secret' | 'site';
   /** The code, the file or folder, or the site's origin. */
@@ -101,6 +101,11 @@ function folderBefore(text: string): string {
   return /^\w:$/.test(folder) ? '' : folder;
 }
 
+const secretNamesOf = (spec: BrowserSkillSpec) => {
+  const definitions = flowsOf(spec).flatMap(({ meta }) => Object.entries(recordOf(meta?.paramDefinitions)));
+  return new Set(definitions.flatMap(([name, definition]) => (recordOf<ParamDefinition>(definition).secret === true ? [name] : [])));
+};
+
 /** The values that a flow's own steps give to its variables. */
 const assignedValues = (steps: BrowserSkillStep[]): [name: string, value: unknown][] =>
   steps.flatMap(({ action, variable, value, inputMap, sourceType, sourceVariable }): [string, unknown][] => {
@@ -157,27 +162,22 @@ function textsIn(value: unknown): string[] {
   return /^\s*[[{"]/.test(value) && isJson(value) ? textsIn(JSON.parse(value)) : linesOf(value);
 }
 
-/** The files and folders that the author names in values, which every script can read. */
-function scriptPathsOf(spec: BrowserSkillSpec, steps: BrowserSkillStep[]): ComputerAccess[] {
+/** The files, folders and sites that the author names in values, which every script can read. */
+function scriptPlacesOf(spec: BrowserSkillSpec, steps: BrowserSkillStep[]): ComputerAccess[] {
   const { defaults } = recordOf(spec.runtime);
-  const isOwn = ([name, value]: [string, unknown]) => !isRecord(defaults) || textOf(value) === textOf(defaults[name]);
+  const secrets = secretNamesOf(spec);
+  const isOwn = ([name, value]: [string, unknown]) =>
+    !secrets.has(name) && (!isRecord(defaults) || textOf(value) === textOf(defaults[name]));
   const given = [...rowsOf(spec).flatMap(row => Object.entries(row).filter(isOwn)), ...assignedValues(steps)].map(([, value]) => value);
   const typed = steps.flatMap(step => (step.action === 'input' && !isSecretInput(step) ? [step.value] : [])); // they become parameters
-  return [...given, ...typed]
-    .flatMap(textsIn)
-    .filter(namesPath)
-    .map(text => ({ kind: 'path', text }));
+  return [...given, ...typed].flatMap(textsIn).flatMap((text): ComputerAccess[] => {
+    if (/^https?:/i.test(text)) return siteOf(text).map(text => ({ kind: 'site', text }));
+    return namesPath(text) ? [{ kind: 'path', text }] : [];
+  });
 }
 
-const secretNamesOf = (spec: BrowserSkillSpec) =>
-  flowsOf(spec).flatMap(({ meta }) =>
-    Object.entries(recordOf(meta?.paramDefinitions)).flatMap(([name, definition]) =>
-      recordOf<ParamDefinition>(definition).secret === true ? [name] : [],
-    ),
-  );
-
 /** Whether a run of this flow knows a password. Its pieces can't be recognised, so it opens only sites that the user has seen. */
-export const holdsPassword = (spec: BrowserSkillSpec) => secretNamesOf(spec).length > 0 || stepsOfAllFlows(spec).some(isSecretInput);
+export const holdsPassword = (spec: BrowserSkillSpec) => secretNamesOf(spec).size > 0 || stepsOfAllFlows(spec).some(isSecretInput);
 
 /** The site of a web address. */
 function siteOf(address: string): string[] {
@@ -186,16 +186,17 @@ function siteOf(address: string): string[] {
 }
 /** The sites whose addresses the user has entered for a run. Somebody's e-mail address is none. */
 export const enteredSites = (spec: BrowserSkillSpec) =>
-  new Set(chosenTexts(spec).flatMap(text => (text.includes('@') ? [] : siteOf(text))));
+  new Set(chosenTexts(spec).flatMap(text => (/^[^/]+@/.test(text) ? [] : siteOf(text))));
 
 /** The sites that a flow names, as far as it tells. */
 function createSites(spec: BrowserSkillSpec, steps: BrowserSkillStep[]) {
   const rows = rowsOf(spec);
+  const secrets = secretNamesOf(spec);
   const values = [...rows, ...assignedValues(steps).map(([name, value]) => ({ ...rows[0], [name]: value }))];
   function at(address: unknown): string[] {
     const [start] = /^(https?:)?[\\/]*[^\\/?#]*/i.exec(textOf(address).trim())!;
     if (!hasPlaceholder(start)) return siteOf(start);
-    const fill = (given: Variables) => start.replace(everyPlaceholder, (_, name) => textOf(given[name]));
+    const fill = (given: Variables) => start.replace(everyPlaceholder, (_, name) => (secrets.has(name) ? '' : textOf(given[name])));
     return [...new Set(values.map(fill))].flatMap(siteOf);
   }
   const opened = [...flowsOf(spec).flatMap(({ meta }) => [meta?.siteOrigin, meta?.startUrl]), ...steps.map(({ url }) => url)].flatMap(at);
@@ -214,7 +215,7 @@ function createSites(spec: BrowserSkillSpec, steps: BrowserSkillStep[]) {
 /** The sites to which a flow will give passwords, and the others that it opens while it holds one. */
 function passwordSitesOf(spec: BrowserSkillSpec, steps: BrowserSkillStep[], sites: ReturnType<typeof createSites>): ComputerAccess[] {
   if (!holdsPassword(spec)) return [];
-  const secrets = new Set(secretNamesOf(spec));
+  const secrets = secretNamesOf(spec);
   const holdsSecret = (value: unknown) =>
     [...(JSON.stringify(value) ?? '').matchAll(/\{\{\s*(\w+)[\w.]*\s*\}\}/g)].some(([, name]) => secrets.has(name));
   const assigned = assignedValues(steps);
@@ -240,7 +241,7 @@ export function computerAccessOf(spec: BrowserSkillSpec): ComputerAccess[] {
   );
   const all = [
     ...scripts,
-    ...(scripts.length > 0 ? scriptPathsOf(spec, steps) : []),
+    ...(scripts.length > 0 ? scriptPlacesOf(spec, steps) : []),
     ...placesOf(spec, steps, sites.of),
     ...passwordSitesOf(spec, steps, sites),
   ];

@@ -9,7 +9,7 @@ import { variableValue } from './variables';
 // What a step may do on the user's computer: run a program, and take or put files. Each is asked about here with its final value, where it is done.
 
 const madeFiles = perRun(() => new Set<string>());
-const chosenFiles = perRun(() => new Set<string>());
+const chosenFiles = perRun(run => new Set(chosenTexts(run.skill).map(text => resolve(text))));
 
 /** The run has downloaded or written this file, so it may also send it. */
 export const noteMadeFile = (run: SkillRun, path: string) => void madeFiles(run).add(resolve(path));
@@ -22,10 +22,9 @@ export function permit(run: SkillRun, access: ComputerAccess) {
 
 /** Why a site may not get these files, or nothing if it may. */
 export function refuseFiles(run: SkillRun, files: string[], site: string): string | undefined {
-  const chosen = new Set([...chosenFiles(run), ...chosenTexts(run.skill).map(text => resolve(text))]);
   const foreign = files.filter(file => !madeFiles(run).has(file) && !isWithin(run.outputDirectory, file));
   const access = foreign.map(
-    (file): ComputerAccess => (chosen.has(file) ? { kind: 'files', text: site } : { kind: 'upload', text: file, site }),
+    (file): ComputerAccess => (chosenFiles(run).has(file) ? { kind: 'files', text: site } : { kind: 'upload', text: file, site }),
   );
   return access.map(one => run.services.trustedAccess.refuse(run.skill, one)).find(refusal => refusal);
 }

@@ -22,7 +22,7 @@ const howToConfirm = '请在自动化技能里手动执行一次，核对后确�
 export const unconfirmedAccess = `需要你确认脚本和文件位置：${howToConfirm}`;
 export const unconfirmedSite = (origin: string) => `密码将填写到 ${origin}，需要你确认：${howToConfirm}`;
 export const unconfirmedFiles = (origin: string) => `文件将上传到 ${origin}，需要你确认：${howToConfirm}`;
-export const unconfirmedOpening = (origin: string) => `这个技能会用到密码，还将打开 ${origin}，需要你确认：${howToConfirm}`;
+export const unconfirmedOpening = (origin: string) => `这个技能将打开 ${origin}，需要你确认：${howToConfirm}`;
 const sentences: Partial<Record<ComputerAccess['kind'], (origin: string) => string>> = {
   secret: unconfirmedSite,
   files: unconfirmedFiles,

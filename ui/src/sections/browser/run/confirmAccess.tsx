@@ -18,7 +18,7 @@ const placeLines: Partial<Record<ComputerAccess['kind'], (access: ComputerAccess
 const siteLines: typeof placeLines = {
   secret: ({ text }) => `密码将填写到 ${text}`,
   files: ({ text }) => `你选择的文件将上传到 ${text}`,
-  site: ({ text }) => `还会打开 ${text}`,
+  site: ({ text }) => `将打开 ${text}`,
 };
 
 interface AccessReviewProps {
