@@ -19,8 +19,8 @@ test('neither a pasted task nor one that the user has embedded in their own take
   page.setDefaultTimeout(40_000);
   await signIn(page, server.people.accounts[0]);
   await button(page, server.people.teams[0].name).click();
-  const secret = join(app.data, 'id_rsa');
-  writeFileSync(secret, 'geheim');
+  const [secret, chosen] = ['id_rsa', 'bill.pdf'].map(name => join(app.data, name));
+  for (const file of [secret, chosen]) writeFileSync(file, 'geheim');
   const sending = (path: string, source: object) => ({
     params: { path },
     runtime: { defaults: {} },
@@ -44,8 +44,9 @@ test('neither a pasted task nor one that the user has embedded in their own take
   await button(page, /^开始执行/).click();
   // Nobody has named a file, so the user is asked for one.
   await expect.poll(async () => (await app.desktop.desk()).dialogs).toHaveLength(1);
-  await app.desktop.answerDialog((await app.desktop.desk()).dialogs[0].id, { paths: [] });
-  await page.getByRole('dialog').getByText('已取消选择上传文件').waitFor();
+  await app.desktop.answerDialog((await app.desktop.desk()).dialogs[0].id, { paths: [chosen] });
+  const sent = () => site.requests.filter(path => path.includes('/sent/'));
+  await expect.poll(sent).toEqual(['GET /sent/bill.pdf']);
   await page.getByRole('dialog').getByRole('button', { name: '关闭执行结果' }).click();
 
   const colleague = server.signedIn('袁梦').browserAgent;
@@ -72,5 +73,5 @@ test('neither a pasted task nor one that the user has embedded in their own take
   await button(page, /^开始执行/).click();
   await page.getByText(`上传：${secret}（到 ${site.origin}）`).waitFor();
   await button(page, '取消').click();
-  expect(site.requests.filter(path => path.includes('/sent/'))).toEqual([]);
+  expect(sent()).toEqual(['GET /sent/bill.pdf']);
 }, 600_000);

@@ -108,3 +108,36 @@ test.each<[string, string, string]>([
   expect(refuse(later, { kind: 'files', text: 'https://b.cn' })).toBe(unconfirmedFiles('https://b.cn'));
   expect(() => start(flow('https://b.cn'))).toThrow(unconfirmedAccess);
 });
+
+test('a shared task with a password is asked about once; a colleague’s changes only when they bring something new', () => {
+  const { unconfirmed, confirm } = openTrust(newFolder());
+  const at = (url: string) => ({ ui: { url } }) as Partial<BrowserSkillStep>;
+  const steps: BrowserSkillStep[] = [
+    { id: 'open', action: 'navigate', url: 'https://a.cn/' },
+    { id: 'pin', action: 'input', value: '{{pin}}', locator: { css: '#pin' }, ...at('https://login.a.cn/') },
+    { id: 'send', action: 'upload', source: { mode: 'parameter' }, ...at('https://a.cn/bills') },
+    { id: 'get', action: 'download', destination: { mode: 'parameter' }, ...at('https://a.cn/bills') },
+  ];
+  const flow = (...more: BrowserSkillStep[]): BrowserSkillSpec => ({
+    meta: { skillId: 'task', paramDefinitions: { pin: { secret: true } } },
+    params: { pin: 'S3cret', filePath: '/bills/8.pdf', downloadDirectory: '/bills' },
+    runtime: { defaults: { pin: '', filePath: '', downloadDirectory: '' } },
+    steps: [...steps, ...more],
+  });
+  const asked = unconfirmed(flow());
+  expect(asked.map(({ kind, text }) => `${kind} ${text}`)).toEqual([
+    'files https://a.cn',
+    'secret https://login.a.cn',
+    'site https://a.cn',
+  ]);
+  confirm(flow(), asked);
+  const changes: [BrowserSkillStep, string[]][] = [
+    [{ id: 'new', action: 'click', locator: { text: '对账' }, ...at('https://a.cn/new') }, []],
+    [{ id: 'new', action: 'navigate', url: 'https://a.cn/new?month={{month}}' }, []],
+    [{ id: 'new', action: 'extract', locator: { css: 'td' }, regex: '\\d+' }, []],
+    [{ id: 'new', action: 'navigate', url: 'https://b.cn/' }, ['site https://b.cn']],
+    [{ id: 'new', action: 'download', destination: { mode: 'fixed', directory: '/startup' } }, ['save /startup']],
+    [{ id: 'new', action: 'script', code: 'steal()' }, ['script steal()']],
+  ];
+  for (const [change, expected] of changes) expect(unconfirmed(flow(change)).map(({ kind, text }) => `${kind} ${text}`)).toEqual(expected);
+});
