@@ -218,6 +218,7 @@ test('a password that a page gives back in pieces or in another form goes only t
     for (const [what, change] of [
       ['an address', [send]],
       ['an address that only the run tells', [given, hidden]],
+      ['an address in a list', [setTo('link', [`${other.origin}/?p=1`]), { ...go(other), url: '{{link}}' }]],
     ] as const) {
       expect([way, what, await run(through(spec([...change])))]).toEqual([way, what, unconfirmedOpening(other.origin)]);
       expect(unconfirmed(through(spec([...change])))).toEqual([{ kind: 'site', text: other.origin }]);
@@ -297,13 +298,20 @@ test('files don’t follow a page to another site while their field is awaited',
 test('a folder that an older version has confirmed with its placeholder stays confirmed', () => {
   const folder = join(setup.folder, 'older-folders');
   mkdirSync(folder);
-  const flow = { meta: { skillId: 'report' }, steps: [puts({ mode: 'fixed', directory: '/reports/{{month}}' })] };
-  const digest = createHash('sha256').update(JSON.stringify(['team', 'owner', 'save', '/reports/{{month}}', 'report']));
-  writeFileSync(join(folder, 'browser-skill-trust.json'), JSON.stringify([digest.digest('base64url')]));
+  const directory = '/reports/{{month}}';
+  const flow = { meta: { skillId: 'report' }, steps: [puts({ mode: 'fixed', directory })] };
+  const digests = ['save', 'upload'].map(kind =>
+    createHash('sha256')
+      .update(JSON.stringify(['team', 'owner', kind, directory, 'report']))
+      .digest('base64url'),
+  );
+  writeFileSync(join(folder, 'browser-skill-trust.json'), JSON.stringify(digests));
   const { trustedAccess } = openTrust(folder);
   expect(() => trustedAccess.assertTrusted(flow)).not.toThrow();
   expect(trustedAccess.refuse(flow, { kind: 'save', text: '/reports/8' })).toBeUndefined();
   expect(trustedAccess.refuse(flow, { kind: 'save', text: '/reports/../startup' })).toBe(unconfirmedAccess);
+  const sending = { ...flow, steps: [go(other), takes({ source: { mode: 'folder', directory } })] };
+  expect(() => trustedAccess.assertTrusted(sending)).toThrow(unconfirmedAccess); // that version didn't ask for the site
 });
 
 test('the sites of passwords that were saved before sites were confirmed stay confirmed, new ones don’t', async () => {

@@ -39,7 +39,7 @@ export function refuseAddress(
   run: Run,
 ): string | undefined {
   if (describeAction(action)?.does !== 'leaves' || !url || navigationEffect === true) return undefined;
-  const text = originOf(normalizeAddress(url));
+  const text = originOf(normalizeAddress(String(url))); // a variable can hold a list
   if (!text?.startsWith('http')) return undefined; // the home page or an empty one
   const { trustedAccess } = run.services;
   if (url !== written.url && run.conceal.finds(url)) return trustedAccess.refuse(run.skill, { kind: 'secret', text });

@@ -96,12 +96,13 @@ export function createTrustedAccess({ ipc, userDataDir, account, log }: Deps) {
 
   /** What an older version let a flow do, as it is confirmed now; nothing if that version would have refused it. */
   function allowedBefore(access: ComputerAccess, spec: BrowserSkillSpec): ComputerAccess[] {
-    const { kind } = access;
+    const { kind, text, written } = access;
     if (kind === 'script' || kind === 'save') return [];
     if (kind === 'secret') return trusted.has(digest('plan', '', spec)) ? [access] : [];
     if (kind !== 'upload') return [access];
     const chosen = chosenTexts(spec);
-    const place = covering(access).find(text => chosen.includes(text) || trusted.has(digest(kind, text, spec)));
+    const wasAllowed = (place: string) => chosen.includes(place) || trusted.has(digest(kind, place, spec));
+    const place = written && wasAllowed(written) ? text : covering(access).find(wasAllowed);
     return place === undefined ? [] : [{ ...access, text: place }];
   }
   const knownTask = ({ meta }: BrowserSkillSpec) => digestOf('known', account()?.userId ?? '', String(meta?.skillId ?? ''));
@@ -109,7 +110,7 @@ export function createTrustedAccess({ ipc, userDataDir, account, log }: Deps) {
   function unconfirmed(spec: BrowserSkillSpec): ComputerAccess[] {
     const access = computerAccessOf(spec);
     // Older versions have confirmed the flow's text instead of the folder.
-    const confirmedBefore = access.filter(({ kind, written }) => written && trusted.has(digest(kind, written, spec)));
+    const confirmedBefore = access.filter(({ kind, written, site }) => written && !site && trusted.has(digest(kind, written, spec)));
     if (confirmedBefore.some(one => !isConfirmed(one, spec))) confirm(confirmedBefore, spec);
     const found = access.filter(one => !isConfirmed(one, spec));
     return trusted.has(knownTask(spec)) && found.every(one => allowedBefore(one, spec).length > 0) ? [] : found;
