@@ -9,7 +9,7 @@ import { variableValue } from './variables';
 // What a step may do on the user's computer: run a program, and take or put files. Each is asked about here with its final value, where it is done.
 
 const madeFiles = perRun(() => new Set<string>());
-const chosenFiles = perRun(run => new Set(chosenTexts(run.skill).map(text => resolve(text))));
+const chosenPaths = perRun(run => new Set(chosenTexts(run.skill).map(text => resolve(text))));
 
 /** The run has downloaded or written this file, so it may also send it. */
 export const noteMadeFile = (run: SkillRun, path: string) => void madeFiles(run).add(resolve(path));
@@ -24,7 +24,7 @@ export function permit(run: SkillRun, access: ComputerAccess) {
 export function refuseFiles(run: SkillRun, files: string[], site: string): string | undefined {
   const foreign = files.filter(file => !madeFiles(run).has(file) && !isWithin(run.outputDirectory, file));
   const access = foreign.map(
-    (file): ComputerAccess => (chosenFiles(run).has(file) ? { kind: 'files', text: site } : { kind: 'upload', text: file, site }),
+    (file): ComputerAccess => (chosenPaths(run).has(file) ? { kind: 'files', text: site } : { kind: 'upload', text: file, site }),
   );
   return access.map(one => run.services.trustedAccess.refuse(run.skill, one)).find(refusal => refusal);
 }
@@ -40,7 +40,7 @@ export async function destinationFolder(run: SkillRun, step: SavingStep, texts: 
   const { mode, named, parameter } = savePlace(step);
   if (mode === 'own') return run.outputDirectory;
   const folder = String((parameter ? variableValue(parameter, run.vars) : named) ?? '').trim();
-  const isOwn = isWithin(run.outputDirectory, folder) || chosenTexts(run.skill).includes(folder);
+  const isOwn = isWithin(run.outputDirectory, folder) || chosenPaths(run).has(resolve(folder));
   if (folder && !isOwn) permit(run, { kind: 'save', text: folder });
   if (folder || mode === 'fixed') return folder;
   const [chosen] = await choosePaths(run, { title: texts.title, properties: ['openDirectory', 'createDirectory'] });
@@ -51,7 +51,7 @@ export async function destinationFolder(run: SkillRun, step: SavingStep, texts: 
 /** Lets the user choose files to send; an empty list if they cancel. */
 export async function chooseFiles(run: SkillRun, options: OpenDialogOptions): Promise<string[]> {
   const files = await choosePaths(run, options);
-  for (const file of files) chosenFiles(run).add(resolve(file));
+  for (const file of files) chosenPaths(run).add(resolve(file));
   return files;
 }
 

@@ -15,6 +15,14 @@ interface Run {
   services: { trustedAccess: Pick<TrustedAccess, 'refuse'> };
 }
 
+/** Looking through the rows of a long sheet takes too long for every address. */
+const entered = new WeakMap<BrowserSkillSpec, ReadonlySet<string>>();
+function isEntered(skill: BrowserSkillSpec, site: string): boolean {
+  const sites = entered.get(skill) ?? enteredSites(skill);
+  entered.set(skill, sites);
+  return sites.has(site);
+}
+
 /** A shorter secret can be a part of any selector. */
 const shortestInLocator = 4;
 
@@ -43,6 +51,6 @@ export function refuseAddress(
   if (!text?.startsWith('http')) return undefined; // the home page or an empty one
   const { trustedAccess } = run.services;
   if (url !== written.url && run.conceal.finds(url)) return trustedAccess.refuse(run.skill, { kind: 'secret', text });
-  if (!holdsPassword(run.skill) || enteredSites(run.skill).has(text)) return undefined;
+  if (!holdsPassword(run.skill) || isEntered(run.skill, text)) return undefined;
   return trustedAccess.refuse(run.skill, { kind: 'site', text });
 }
