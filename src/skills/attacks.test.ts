@@ -293,6 +293,18 @@ test('files don’t follow a page to another site while their field is awaited',
   expect(await run(spec)).toBe(unconfirmedFiles(other.origin));
   expect(unconfirmed(spec)).toEqual([{ kind: 'files', text: other.origin }]);
   expect(other.requests.filter(path => path.includes('/sent/'))).toEqual([]);
+
+  // The way back over another site, as a sign-in takes it, is no obstacle.
+  const recorded = { ...spec.steps[1], ui: { url: own.origin } as never };
+  const returning: BrowserSkillSpec = {
+    ...spec,
+    params: { filePath: chosen, there: `${own.origin}/files` },
+    steps: [{ ...go(other), url: `${other.origin}/leaves?{{there}}` }, recorded],
+  };
+  confirm(returning);
+  const uploaded = own.requests.length;
+  expect(await run(returning)).toBe('done');
+  await expect.poll(() => own.requests.slice(uploaded)).toContain('GET /sent/a.csv');
 });
 
 test('a folder that an older version has confirmed with its placeholder stays confirmed', () => {

@@ -60,8 +60,10 @@ async function uploadFiles(
 ): Promise<PageAnswer<'markFileInput'> | { status: 'miss' }> {
   const mark = () => run.operate(page, { kind: 'markFileInput', locator: step.locator }, site => refuseFiles(run, taken, site));
   let marked = await mark();
-  // The field may not have appeared yet. If a button was found, it has already been clicked and must not be clicked again.
-  const isAwaited = marked.status === 'miss' && !('reason' in marked && marked.reason === 'not-file-input');
+  // The field, or the site that an earlier one leads to, may not have appeared yet. If a button was found, it has already been clicked and must not
+  // be clicked again.
+  const isAwaited =
+    marked.status === 'foreign-site' || (marked.status === 'miss' && !('reason' in marked && marked.reason === 'not-file-input'));
   if (isAwaited && (await waitForTarget(run, page, step, step.locator))) marked = await mark();
   if (marked.status !== 'ok') return marked;
   try {
