@@ -2,18 +2,19 @@ import { Box, DeleteIcon, EditIcon, fontSizes, IconButton, oneLine, panelRadius,
 import { GuideIcon } from './icons';
 
 interface PendingMessageQueueProps {
-  /** An entry that is `held` couldn't be sent and isn't sent by itself; one that is `sending` can no longer be changed. */
-  items: { id: string; content: string; attachments?: unknown[]; held?: boolean; sending?: boolean }[];
+  /** `held` tells the user why an entry isn't sent by itself; one that is `sending` can no longer be changed. */
+  items: { id: string; content: string; attachments?: unknown[]; held?: string; sending?: boolean }[];
+  /** No reply is running that would have to be stopped for an entry. */
+  idle?: boolean;
   onGuide(id: string): void;
   onEdit(id: string): void;
   onDelete(id: string): void;
 }
 
-const guideHint = '引导：暂停当前回复并立即发送';
-
 /** The messages that wait for the running reply to end. */
-export function PendingMessageQueue({ items, onGuide, onEdit, onDelete }: PendingMessageQueueProps) {
+export function PendingMessageQueue({ items, idle, onGuide, onEdit, onDelete }: PendingMessageQueueProps) {
   if (items.length === 0) return null;
+  const guideHint = idle ? '立即发送' : '引导：暂停当前回复并立即发送';
   const actions = [
     { name: 'guide', hint: guideHint, label: guideHint, Icon: GuideIcon, act: onGuide },
     { name: 'edit', hint: '编辑', label: '编辑待发送消息', Icon: EditIcon, act: onEdit },
@@ -26,7 +27,7 @@ export function PendingMessageQueue({ items, onGuide, onEdit, onDelete }: Pendin
       sx={{ px: 1.5, border: `1px solid ${uiColors.border}`, borderRadius: panelRadius, backgroundColor: uiColors.canvas }}
     >
       <Box data-code-pending-header="" sx={{ ...caption, py: 0.75 }}>
-        待发送 · AI 完成后按顺序发送
+        {items.every(({ held }) => held) ? '待发送' : '待发送 · AI 完成后按顺序发送'}
       </Box>
       <Box data-code-pending-list="" sx={{ maxHeight: 160, overflowY: 'auto' }}>
         {items.map(({ id, content, attachments = [], held, sending }) => (
@@ -37,7 +38,7 @@ export function PendingMessageQueue({ items, onGuide, onEdit, onDelete }: Pendin
           >
             <Box sx={{ flex: 1, minWidth: 0 }}>
               <Box sx={{ ...oneLine, fontSize: 13 }}>{content || '请根据附件完成开发任务'}</Box>
-              {held && <Box sx={caption}>发送失败，不会自动发送</Box>}
+              {held && <Box sx={caption}>{held}</Box>}
               {sending && <Box sx={caption}>正在发送…</Box>}
               {attachments.length > 0 && <Box sx={caption}>{attachments.length} 个附件</Box>}
             </Box>
