@@ -10,6 +10,7 @@ import { enabledPaths } from '../model/workspaces';
 import { addComposerAttachments } from '../store/attachments';
 import { draftKeyOf } from '../store/drafts';
 import { toastFailure } from '../store/failures';
+import { heldTexts } from '../store/heldMessages';
 import { pickPrimaryFolder } from '../store/projects';
 import { deleteQueuedMessage, sendCodeMessage } from '../store/sending';
 import { createCodeSessionFor } from '../store/sessions';
@@ -48,7 +49,8 @@ export function ComposerDock(session: SessionRef) {
       {interaction && <InteractionCard interaction={interaction} onSubmit={answer => resolveCodeInteraction(ws, answer)} />}
       <SubagentPanel items={subagents} onCancel={id => void pauseSubagent(ws, id)} />
       <PendingMessageQueue
-        items={queue}
+        items={queue.map(entry => ({ ...entry, held: entry.held && heldTexts[entry.held] }))}
+        idle={!replying}
         onGuide={id => void guideQueuedMessage(ws, id)}
         onEdit={id => {
           editQueuedMessage(ws, id);

@@ -13,6 +13,7 @@ import {
 } from '../model/progress';
 import { ignoreRetriedFailure } from './failures';
 import { finalizeCodeTask } from './finishing';
+import { noteEnd } from './heldMessages';
 import { lastPublishedPaths, submittedReleases } from './localState';
 import { findSession, isGone, noLiveReply, type Workspace } from './workspace';
 
@@ -124,7 +125,7 @@ function receiveState(ws: Workspace, snapshot: CodeTaskSnapshot | null) {
   }
   if (!hasEnded && !isActive(ws, executionId)) return;
   if (hasEnded) {
-    ws.finished.add(executionId);
+    noteEnd(ws, snapshot);
     ws.changeRun(sessionId, { stopping: false });
   }
   noteSnapshot(ws, snapshot);

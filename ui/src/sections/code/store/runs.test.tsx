@@ -21,7 +21,7 @@ import { linkProject, loadCodeProjects, setAutoContinue } from './projects';
 import { continueRelease, sendMarketplaceTask, sendPublishTask } from './publishing';
 import { reportReleaseOutcomes } from './releaseOutcomes';
 import { deleteCodeSession, forgetDeletedProject } from './removal';
-import { sendCodeMessage } from './sending';
+import { continueCodeReply, sendCodeMessage } from './sending';
 import { createCodeSessionFor, select } from './sessions';
 import { startWorkspace } from './start';
 import { editQueuedMessage, guideQueuedMessage, stopCodeReply } from './steering';
@@ -237,6 +237,64 @@ test('guidance stops the reply and sends a task with its instructions; after a f
   await reportReleaseOutcomes(ws); // told once
   const target = { section: 'code', projectId: project.id };
   expect(noticeStore.listDesktopNotices()).toMatchObject([{ title: '“排班”v1 发布失败', body: '缺少 index.html', target }]);
+});
+
+test.each<[string, string, (ws: Workspace, run: Awaited<ReturnType<Awaited<ReturnType<typeof openProject>>['start']>>) => unknown]>([
+  ['fails', 'failed', (_ws, run) => run.fail('模型不可用')],
+  ['is stopped', 'stopped', ws => stopCodeReply(ws)],
+])('what waits for a reply that %s is held until the user sends it', async (_how, held, end) => {
+  const { ws, session, start, run, runs } = await openProject();
+  const first = await start('改标题');
+  for (const text of ['发布', '再截图']) await sendCodeMessage(ws, text);
+  await end(ws, first);
+  await expect.poll(() => isReplying(ws, session.sessionId)).toBe(false);
+  (await start('现在几点')).complete('三点');
+  await expect.poll(() => isReplying(ws, session.sessionId)).toBe(false);
+  expect([runs.length, queueOf(ws)]).toMatchObject([
+    2,
+    [
+      { content: '发布', held },
+      { content: '再截图', held },
+    ],
+  ]);
+  void guideQueuedMessage(ws, queueOf(ws)[0].id);
+  expect((await run(3)).request.task).toBe('发布');
+});
+
+test('what waits for a reply at the turn limit is sent once that has been continued to its end', async () => {
+  const { ws, session, start, run } = await openProject();
+  const first = await start('改标题');
+  await sendCodeMessage(ws, '发布');
+  let unfinished = first;
+  for (const count of [2, 3]) {
+    unfinished.complete('改了一半', { status: 'loop_limit', maxTurns: 40 });
+    await expect.poll(() => [isReplying(ws, session.sessionId), queueOf(ws)]).toMatchObject([false, [{ held: 'unfinished' }]]);
+    void continueCodeReply(ws, ws.get().messages.findLast(({ role }) => role === 'assistant')!.id);
+    unfinished = await run(count);
+    expect(unfinished.request.task).toBe('继续执行未完成的任务');
+  }
+  unfinished.complete('改好了');
+  expect((await run(4)).request.task).toBe('发布');
+});
+
+test('a queued message that can’t be sent holds those behind it', async () => {
+  const { ws, start, runs } = await openProject();
+  const first = await start('改标题');
+  for (const text of ['改颜色', '发布']) await sendCodeMessage(ws, text);
+  const { appendCodeSessionMessage } = enterpriseApi;
+  vi.spyOn(enterpriseApi, 'appendCodeSessionMessage').mockImplementation((projectId, sessionId, message) =>
+    message.content === '改颜色'
+      ? Promise.reject(new TypeError('Failed to fetch'))
+      : appendCodeSessionMessage(projectId, sessionId, message),
+  );
+  first.complete('好了');
+  await expect
+    .poll(() => queueOf(ws))
+    .toMatchObject([
+      { content: '改颜色', held: 'unsent' },
+      { content: '发布', held: 'failed' },
+    ]);
+  expect(runs).toHaveLength(1);
 });
 
 test('a release that was submitted before its task was stopped is reported all the same', async () => {

@@ -3,6 +3,7 @@ import { latestUserMessageId } from '../model/messageOrder';
 import { notSentText } from '../model/progress';
 import { type ComposerAttachment, draftKeyOf } from './drafts';
 import { showFailure, toastFailure } from './failures';
+import { holdQueue } from './heldMessages';
 import { messagesOf } from './messages';
 import { runCodeMessage } from './running';
 import { ensureDeviceBound, findRunPlace } from './runPlace';
@@ -72,7 +73,7 @@ export const deleteQueuedMessage = (ws: Workspace, sessionId: string, queuedId: 
 /** Sends an entry of a session's queue now, whether the session replies or not. */
 export async function sendQueuedMessage(ws: Workspace, sessionId: string, entry: CodeQueuedMessage): Promise<void> {
   const { projectId, content, taskContent, attachments, metadata } = entry;
-  const giveBack = () => changeQueue(ws, sessionId, queue => [{ ...entry, delivery: undefined, held: true }, ...queue]);
+  const giveBack = () => changeQueue(ws, sessionId, queue => [{ ...entry, delivery: undefined, held: 'unsent' }, ...queue]);
   deleteQueuedMessage(ws, sessionId, entry.id);
   if (!hasDesktop(ws)) return giveBack();
   await send(ws, { projectId, sessionId, task: taskContent ?? content, displayText: content, attachments, metadata, giveBack });
@@ -86,6 +87,7 @@ async function send(ws: Workspace, outgoing: Outgoing): Promise<void> {
   const prepared = await prepare(ws, outgoing);
   if (!prepared || !bridge) {
     outgoing.giveBack(outgoing.sessionId);
+    holdQueue(ws, key, 'failed');
     return ws.changeRun(key, { preparing: false });
   }
   const { place, sessionId } = prepared;

@@ -15,6 +15,7 @@ import { type CodeSubagent, idleReply, type RunHeader } from '../model/progress'
 import { defaultProfile } from '../model/runContext';
 import type { ProjectWorkspace } from '../model/workspaces';
 import { type ComposerAttachment, createDrafts } from './drafts';
+import type { HeldReason } from './heldMessages';
 import { autoContinueProjects, codeCacheScope, openRunsOf, type ReleaseRepairState, releaseRepairs } from './localState';
 
 type ById<Value> = Record<string, Value | undefined>;
@@ -44,8 +45,8 @@ export interface CodeQueuedMessage extends AssistantTask {
   projectId: string;
   attachments: ComposerAttachment[];
   delivery?: 'manual-guidance';
-  /** Its send failed before anything was stored; it waits for the user and is not retried automatically. */
-  held?: boolean;
+  /** Why it waits for the user. */
+  held?: HeldReason;
 }
 
 /** What the page knows of one session's run, whether the session is on screen or not. */
