@@ -104,8 +104,9 @@ test('a developer’s own Git settings and hooks neither block a sync nor exclud
   mine.write({ 'hooks/commit-msg': '#!/bin/sh\necho "subject may not be empty"; exit 1' });
   chmodSync(join(mine.path, 'hooks/commit-msg'), 0o755);
   const own = { 'core.hooksPath': 'hooks', 'commit.gpgsign': 'true', 'merge.ff': 'only', 'status.showUntrackedFiles': 'no' };
-  for (const [name, value] of Object.entries(own)) mine.git('config', name, value);
+  for (const [name, value] of Object.entries({ ...own, 'user.name': '陈思雨' })) mine.git('config', name, value);
   await repository.push({ cwd: mine.path, projectId });
+  expect(mine.git('log', '-1', '--format=%an|%ae')).toBe('陈思雨|code@qiwu.local');
 
   await repository.pull({ cwd: theirs.path, projectId });
   theirs.write({ 'theirs.txt': '' });
