@@ -122,6 +122,12 @@ async function includeInnerRepositories(git: Git, folder: string) {
   }
 }
 
+/** Whether the folder shares a commit with the cloud's code, if only by a merge that has been begun. */
+export async function isRelated(git: Git, folder: string): Promise<boolean> {
+  for (const commit of ['HEAD', 'MERGE_HEAD']) if ((await git(folder, ['merge-base', commit, cloudHead], true)).code === 0) return true;
+  return false;
+}
+
 /** Commits the working tree, which also concludes a merge. Throws while a file still contains conflict markers. */
 export async function commitWork(git: Git, folder: string, message: string): Promise<void> {
   const changes = await allChanges(git, folder);

@@ -140,7 +140,6 @@ async function buildRequest(
     ...profileSettings(ws.profile),
     templateSubmissionToolEnabled: isTemplate && templatePublishingEnabled,
     templateHistoryToolEnabled: templatePublishingEnabled,
-    isSecondWorkspace: !isTemplate && ws.isSecondWorkspace(projectId, cwd),
     templateWorkspace: isTemplate,
     attachments: files,
   };

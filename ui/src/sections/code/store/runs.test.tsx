@@ -410,7 +410,7 @@ test('work on the application never goes to the session of a template’s copy, 
   expect(ws.get().sessionId).toBe(session.sessionId);
   await sendMarketplaceTask(ws, { projectId: project.id, name: project.name });
   (await run(2)).complete('已提交');
-  expect((await run(3)).request).toMatchObject({ cwd: project.localPath, isSecondWorkspace: false, templateWorkspace: false });
+  expect((await run(3)).request).toMatchObject({ cwd: project.localPath, templateWorkspace: false });
   expect(ws.get().sessionId).not.toBe(session.sessionId);
 });
 

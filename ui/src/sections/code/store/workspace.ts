@@ -176,8 +176,6 @@ export function createWorkspace(environment: WorkspaceEnvironment) {
       store.set({ runs: { ...store.get().runs, [sessionId]: { ...runOf(sessionId), ...change } } }),
     isOnScreen: (sessionId: string) => store.get().sessionId === sessionId,
     projectOf,
-    /** Whether a folder is not the project's own. */
-    isSecondWorkspace: (projectId: string, cwd: string) => cwd !== projectOf(projectId)?.localPath,
   };
 }
 export type Workspace = ReturnType<typeof createWorkspace>;

@@ -1,0 +1,41 @@
+import type { PullAnswer } from '../../../../../common/bridge/code';
+import { unrelatedFolderText } from '../../../../../common/codeTask';
+import { askWith, Button, ConfirmDialog } from '../../../kit';
+import { codeErrorText } from './failures';
+import { pickPrimaryFolder } from './projects';
+import type { Workspace } from './workspace';
+
+/** Pulls the cloud's code into a project's folder. If that holds other work, the user decides; undefined means that nothing was pulled. */
+export async function pullIntoFolder(ws: Workspace, projectId: string, cwd: string): Promise<PullAnswer | undefined> {
+  const pull = (mergeUnrelated?: boolean) => ws.bridge?.code.repositoryPull({ cwd, projectId, mergeUnrelated });
+  try {
+    return await pull();
+  } catch (error) {
+    if (!codeErrorText(error, '').includes(unrelatedFolderText)) throw error;
+  }
+  const choice = await askAboutOtherWork(cwd);
+  if (choice === 'merge') return pull(true);
+  const project = ws.projectOf(projectId);
+  const other = choice && project && (await pickPrimaryFolder(ws, project));
+  return other ? pullIntoFolder(ws, projectId, other) : undefined;
+}
+
+const askAboutOtherWork = (folder: string) =>
+  askWith<'merge' | 'other'>(end => (
+    <ConfirmDialog
+      open
+      title="这个文件夹里有其他内容"
+      message={`“${folder}”里的文件不属于这个应用。合并后，它们会和应用的代码混在一起，并同步给团队成员。`}
+      onCancel={() => end()}
+      actions={
+        <>
+          <Button color="error" onClick={() => end('merge')}>
+            仍要合并
+          </Button>
+          <Button variant="contained" autoFocus onClick={() => end('other')}>
+            换一个文件夹
+          </Button>
+        </>
+      }
+    />
+  ));
