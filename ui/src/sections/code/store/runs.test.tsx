@@ -309,6 +309,19 @@ test('a release that was submitted before its task was stopped is reported all t
   ]);
 });
 
+test('a release that was live and has been replaced is reported as live', async () => {
+  const { ws, project } = await openProject();
+  submittedReleases.set(project.id, 2);
+  vi.spyOn(enterpriseApi, 'listCodeReleases').mockResolvedValue({
+    releases: [{ id: 'r2', projectId: project.id, version: 2, status: 'archived', deploymentStatus: 'ready' } as CodeRelease],
+  });
+  await reportReleaseOutcomes(ws);
+  expect(noticeStore.listDesktopNotices()[0]).toMatchObject({
+    title: '“排班”v2 已上线',
+    body: expect.stringContaining('可以在“AI应用”中打开'),
+  });
+});
+
 test('editing a queued message keeps what is being typed; deleting a replying session leaves nothing with the runner', async () => {
   const { ws, session, start, unacknowledged } = await openProject();
   await start('做排班');
