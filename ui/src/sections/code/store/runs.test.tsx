@@ -399,7 +399,9 @@ test('a reply at the turn limit is continued by itself, and a template session s
     templateName: '排班表',
   };
   await sendPublishTask(ws, project, { ...form, publishAsTemplate: true });
-  (await run(1)).complete('做了一半', { status: 'loop_limit', maxTurns: 40 });
+  const first = await run(1);
+  select(ws, project.id, first.request.sessionId);
+  first.complete('做了一半', { status: 'loop_limit', maxTurns: 40 });
   expect((await run(2)).request).toMatchObject({
     task: '继续执行未完成的任务',
     cwd: copy.workspacePath,
@@ -408,7 +410,7 @@ test('a reply at the turn limit is continued by itself, and a template session s
   });
 });
 
-test('work on the application never goes to the session of a template’s copy, which may still wait there', async () => {
+test('a template is submitted in a session of its own, and work on the application goes on in the one on screen', async () => {
   const copy = { workspacePath: '/copies/qiwu-template-1', sourcePath: '', recoveryPath: '', fileCount: 1 };
   const { ws, project, session, start, run } = await openProject({ prepareTemplateWorkspace: () => copy });
   (await start('做排班')).complete('好了');
@@ -420,11 +422,16 @@ test('work on the application never goes to the session of a template’s copy, 
     templateName: '',
   };
   await sendPublishTask(ws, project, { ...form, publishAsTemplate: true });
-  expect(ws.get().sessionId).toBe(session.sessionId);
+  const submission = await run(2);
+  expect([submission.request.cwd, ws.get().sessionId]).toEqual([copy.workspacePath, session.sessionId]);
+  const application = { sessionId: session.sessionId, cwd: project.localPath, templateWorkspace: false };
+  const change = await start('改颜色');
+  expect(change.request).toMatchObject(application);
+  change.complete('改好了');
+  submission.complete('已提交'); // its session is now the latest
+  await expect.poll(() => isReplying(ws, submission.request.sessionId)).toBe(false);
   await sendMarketplaceTask(ws, { projectId: project.id, name: project.name });
-  (await run(2)).complete('已提交');
-  expect((await run(3)).request).toMatchObject({ cwd: project.localPath, templateWorkspace: false });
-  expect(ws.get().sessionId).not.toBe(session.sessionId);
+  expect((await run(4)).request).toMatchObject(application);
 });
 
 test('a template session stays in its copy while its history is missing, and sends nothing while that cannot be read', async () => {

@@ -94,17 +94,20 @@ export async function createCodeSessionFor(ws: Workspace, projectId: string, tit
 }
 
 /**
- * Shows the project's most recently active session, or a new one with this title. A session that works on a template's copy is not used: what
+ * Shows the project's most recently active session, or a new one with this title. Sessions that work on a template's copy are passed over: what
  * the assistant is asked to do would never reach the application.
  */
 export async function openLatestProjectSession(ws: Workspace, projectId: string, title: string): Promise<CodeSession | undefined> {
-  const [latest] = (await ws.api.listCodeSessions(projectId, { limit: 1 })).sessions;
+  const { sessions } = await ws.api.listCodeSessions(projectId, { limit: sessionsPerPage });
   const isTemplate = async ({ id: sessionId }: CodeSession) =>
     templateTaskOf([...(await readCurrentMessages(ws, { projectId, sessionId })), ...ws.runOf(sessionId).queue]) !== undefined;
-  if (!latest || (await isTemplate(latest))) return createCodeSessionFor(ws, projectId, title);
-  listFirst(ws, projectId, latest);
-  select(ws, projectId, latest.id);
-  return latest;
+  for (const session of sessions) {
+    if (await isTemplate(session)) continue;
+    listFirst(ws, projectId, session);
+    select(ws, projectId, session.id);
+    return session;
+  }
+  return createCodeSessionFor(ws, projectId, title);
 }
 
 export async function renameCodeSession(ws: Workspace, session: SessionRef, typed: string): Promise<void> {
