@@ -4,19 +4,18 @@ import { GuideIcon } from './icons';
 interface PendingMessageQueueProps {
   /** `held` tells the user why an entry isn't sent by itself; one that is `sending` can no longer be changed. */
   items: { id: string; content: string; attachments?: unknown[]; held?: string; sending?: boolean }[];
-  /** No reply is running that would have to be stopped for an entry. */
-  idle?: boolean;
   onGuide(id: string): void;
   onEdit(id: string): void;
   onDelete(id: string): void;
 }
 
+const guideHint = (held?: string) => (held ? '继续发送' : '引导：暂停当前回复并立即发送');
+
 /** The messages that wait for the running reply to end. */
-export function PendingMessageQueue({ items, idle, onGuide, onEdit, onDelete }: PendingMessageQueueProps) {
+export function PendingMessageQueue({ items, onGuide, onEdit, onDelete }: PendingMessageQueueProps) {
   if (items.length === 0) return null;
-  const guideHint = idle ? '立即发送' : '引导：暂停当前回复并立即发送';
-  const actions = [
-    { name: 'guide', hint: guideHint, label: guideHint, Icon: GuideIcon, act: onGuide },
+  const actionsOf = (held?: string) => [
+    { name: 'guide', hint: guideHint(held), label: guideHint(held), Icon: GuideIcon, act: onGuide },
     { name: 'edit', hint: '编辑', label: '编辑待发送消息', Icon: EditIcon, act: onEdit },
     { name: 'delete', hint: '删除', label: '删除待发送消息', Icon: DeleteIcon, act: onDelete },
   ];
@@ -43,7 +42,7 @@ export function PendingMessageQueue({ items, idle, onGuide, onEdit, onDelete }: 
               {attachments.length > 0 && <Box sx={caption}>{attachments.length} 个附件</Box>}
             </Box>
             <Box data-pending-actions="" sx={{ display: sending ? 'none' : 'flex' }}>
-              {actions.map(({ name, hint, label, Icon, act }) => (
+              {actionsOf(held).map(({ name, hint, label, Icon, act }) => (
                 <Tooltip key={name} title={hint} enterDelay={400}>
                   <IconButton size="small" aria-label={label} data-pending-action={name} onClick={() => act(id)}>
                     <Icon sx={{ fontSize: 16 }} />
