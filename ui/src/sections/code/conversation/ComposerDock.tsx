@@ -50,7 +50,6 @@ export function ComposerDock(session: SessionRef) {
       <SubagentPanel items={subagents} onCancel={id => void pauseSubagent(ws, id)} />
       <PendingMessageQueue
         items={queue.map(entry => ({ ...entry, held: entry.held && heldTexts[entry.held] }))}
-        idle={!replying}
         onGuide={id => void guideQueuedMessage(ws, id)}
         onEdit={id => {
           editQueuedMessage(ws, id);

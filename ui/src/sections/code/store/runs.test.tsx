@@ -257,8 +257,11 @@ test.each<[string, string, (ws: Workspace, run: Awaited<ReturnType<Awaited<Retur
       { content: '再截图', held },
     ],
   ]);
-  void guideQueuedMessage(ws, queueOf(ws)[0].id);
-  expect((await run(3)).request.task).toBe('发布');
+  for (const { id } of queueOf(ws)) void guideQueuedMessage(ws, id);
+  const third = await run(3);
+  expect(third.request.task).toBe('发布');
+  third.complete('已提交');
+  expect((await run(4)).request.task).toBe('再截图');
 });
 
 test('what waits for a reply at the turn limit is sent once that has been continued to its end', async () => {
