@@ -119,6 +119,10 @@ test('a session that submits a template says that it works on a copy', async () 
   const metadata = { codeTask: { type: 'template_submission' } };
   await enterpriseApi.appendCodeSessionMessage(project.id, session.id, { role: 'user', content: '发布模板', metadata });
   await renderSignedIn(section, { at: { section: 'code', projectId: project.id } });
+  await page
+    .getByRole('group', { name: '寄样' })
+    .getByRole('button', { name: /^发布模板/ })
+    .click(); // it isn't opened by itself
   await see('本会话正在整理模板副本，修改不会影响当前应用。');
   await button('新建会话').last().click();
   await expect.element(page.getByText('本会话正在整理模板副本')).not.toBeInTheDocument();

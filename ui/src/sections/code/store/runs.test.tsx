@@ -433,6 +433,9 @@ test('a template is submitted in a session of its own, and work on the applicati
   change.complete('改好了');
   submission.complete('已提交'); // its session is now the latest
   await expect.poll(() => isReplying(ws, submission.request.sessionId)).toBe(false);
+  const reloaded = await openPage();
+  await expect.poll(() => reloaded.ws.get().sessionId).toBe(session.sessionId);
+  reloaded.kill();
   await sendMarketplaceTask(ws, { projectId: project.id, name: project.name });
   expect((await run(4)).request).toMatchObject(application);
 });
