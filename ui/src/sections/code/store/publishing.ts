@@ -62,7 +62,6 @@ export async function sendPublishTask(ws: Workspace, project: CodeProject, form:
     ? withUserMessage(`${title}会话创建失败`, () => addSession(ws, projectId, title))
     : openLatestProjectSession(ws, projectId, title));
   if (!session) throw new Error(`${title}会话创建失败`);
-  if (!publishAsTemplate) ws.pendingPublishPaths.set(projectId, sourcePath);
   queueAssistantTask(ws, { projectId, sessionId: session.id }, publishTask(project, form, runPath));
   toast.info(publishAsTemplate ? '已创建模板专用副本，AI 将在副本中整理并提交审核' : '发布任务已发送到最新会话，AI 将按顺序执行');
 }

@@ -46,7 +46,10 @@ export async function findRunPlace(ws: Workspace, bridge: Qiwu, project: CodePro
   const cwd =
     (isPublishing ? publishPath : project.localPath) ||
     (await withUserMessage('无法绑定本地应用目录', () => pickPrimaryFolder(ws, project)));
-  if (cwd) return { cwd, isTemplate: false, metadata };
+  if (cwd) {
+    ws.runPaths.set(project.id, cwd);
+    return { cwd, isTemplate: false, metadata };
+  }
   toast.info('发送前需要先选择本地应用目录');
   return undefined;
 }

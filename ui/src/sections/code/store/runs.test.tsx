@@ -461,6 +461,17 @@ test('a template session stays in its copy while its history is missing, and sen
   expect((await run(1)).request).toMatchObject({ cwd: copy.workspacePath, workspacePaths: [copy.workspacePath] });
 });
 
+test('a publication that is never sent doesn’t change from where the next one is known to come', async () => {
+  const { ws, project, start } = await openProject();
+  linkProject(ws, project, normalizeProjectWorkspaces([{ path: '/apps/shifts' }, { path: '/apps/admin' }]));
+  const first = await start('做排班');
+  const form = { description: '后台', publishPath: '/apps/admin', previousPublishPath: '', templateCategoryId: '', templateName: '' };
+  await sendPublishTask(ws, project, { ...form, publishAsTemplate: false });
+  first.fail('模型不可用');
+  (await start('发布')).emit({ stream: 'release_submitted', projectId: project.id, version: 1 });
+  expect(lastPublishedPaths.get(project.id)).toBe('/apps/shifts');
+});
+
 test('a conflict without a session is a failure, and a repaired release continues from the folder that was published', async () => {
   const { ws, project } = await openProject({ repositoryPull: () => ({ updated: false, conflict: true }), repositoryPush: () => ({}) });
   failOnce(enterpriseApi, 'createCodeSession');

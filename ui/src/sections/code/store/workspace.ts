@@ -164,8 +164,8 @@ export function createWorkspace(environment: WorkspaceEnvironment) {
     messageCache: new Map<string, CodeSessionMessage[]>(),
     /** The idempotency keys of new sessions whose response has not arrived. */
     newSessionKeys: new Map<string, RequestKey>(),
-    /** The folder of a publishing task whose release has not been reported yet. */
-    pendingPublishPaths: new Map<string, string>(),
+    /** The folder of a project's latest run, from which the next release that is reported comes. */
+    runPaths: new Map<string, string>(),
     /** Names of the exclusive operations that are running. */
     busy: new Set<string>(),
     /** Incremented on each selection and each read mark; a response for an earlier count is stale. */
