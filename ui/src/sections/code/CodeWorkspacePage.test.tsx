@@ -146,6 +146,7 @@ test('an application whose folder is gone offers to choose another, in which the
   await button('取消').click();
   await button('选择文件夹').click();
   await expect.element(page.getByText('找不到这个应用的文件夹')).not.toBeInTheDocument();
+  expect(desktop.callsOf('code.repositoryPull')).toMatchObject([[{ cwd: '/apps/new', projectId: project.id }]]);
   await composer.fill('再试一次');
   await userEvent.keyboard('{Enter}');
   await expect.poll(() => runTask).toHaveBeenCalledTimes(2);

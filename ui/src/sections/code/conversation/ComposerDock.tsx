@@ -11,7 +11,7 @@ import { addComposerAttachments } from '../store/attachments';
 import { draftKeyOf } from '../store/drafts';
 import { toastFailure } from '../store/failures';
 import { heldTexts } from '../store/heldMessages';
-import { pickPrimaryFolder } from '../store/projects';
+import { chooseProjectFolder } from '../store/otherWork';
 import { deleteQueuedMessage, sendCodeMessage } from '../store/sending';
 import { createCodeSessionFor } from '../store/sessions';
 import { editQueuedMessage, guideQueuedMessage, pauseSubagent, resolveCodeInteraction, stopCodeReply } from '../store/steering';
@@ -92,7 +92,7 @@ function MissingFolderNote({ projectId }: { projectId: string }) {
   if (!project || !ws.bridge || !hasFailed || !hasOneFolder) return null;
   async function choose(of: CodeProject) {
     try {
-      if (await pickPrimaryFolder(ws, of)) setAnsweredId(failedId);
+      if (await chooseProjectFolder(ws, of)) setAnsweredId(failedId);
     } catch (error) {
       toastFailure(error, '无法选择文件夹');
     }

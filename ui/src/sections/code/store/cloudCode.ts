@@ -1,8 +1,7 @@
 import { toast } from '../../../kit';
 import { type AssistantTask, downloadConflictTask, pullConflictTask, syncConflictTask } from '../model/assistantTasks';
 import { toastFailure } from './failures';
-import { pullIntoFolder } from './otherWork';
-import { linkProject } from './projects';
+import { fillChosenFolder, pullIntoFolder } from './otherWork';
 import { createCodeSessionFor, queueAssistantTask } from './sessions';
 import type { Workspace } from './workspace';
 
@@ -64,11 +63,8 @@ export async function downloadCloudCode(ws: Workspace, projectId: string, cwd: s
   mark(true);
   toast.info('应用已创建，正在后台下载云端代码，你可以继续使用其他功能');
   try {
-    const pulled = await pullIntoFolder(ws, projectId, cwd);
-    const project = ws.projectOf(projectId);
-    if (isRemoved() || !project) return;
-    // The user wants the project in none of the folders.
-    if (!pulled) return linkProject(ws, project, []);
+    const pulled = await fillChosenFolder(ws, projectId, cwd);
+    if (isRemoved() || !pulled) return;
     const { conflict, conflicts, message } = pulled;
     if (!conflict || !sessionId) return toast[conflict ? 'warning' : 'success'](message || '协作应用代码已下载到本地');
     queueAssistantTask(ws, { projectId, sessionId }, downloadConflictTask(conflicts));

@@ -1,8 +1,9 @@
 import type { PullAnswer } from '../../../../../common/bridge/code';
 import { unrelatedFolderText } from '../../../../../common/codeTask';
+import type { CodeProject } from '../../../api';
 import { askWith, Button, ConfirmDialog } from '../../../kit';
 import { codeErrorText } from './failures';
-import { pickPrimaryFolder } from './projects';
+import { linkProject, pickPrimaryFolder } from './projects';
 import type { Workspace } from './workspace';
 
 /** Pulls the cloud's code into a project's folder. If that holds other work, the user decides; undefined means that nothing was pulled. */
@@ -18,6 +19,22 @@ export async function pullIntoFolder(ws: Workspace, projectId: string, cwd: stri
   const project = ws.projectOf(projectId);
   const other = choice && project && (await pickPrimaryFolder(ws, project));
   return other ? pullIntoFolder(ws, projectId, other) : undefined;
+}
+
+/** The same for a folder that was just chosen: if nothing was pulled, it isn't the project's. */
+export async function fillChosenFolder(ws: Workspace, projectId: string, cwd: string): Promise<PullAnswer | undefined> {
+  const pulled = await pullIntoFolder(ws, projectId, cwd);
+  const project = ws.projectOf(projectId);
+  const others = ws.get().workspaces[projectId]?.filter(({ path }) => path !== project?.localPath);
+  if (!pulled && project) linkProject(ws, project, others ?? []);
+  return pulled;
+}
+
+/** Lets the user choose the folder of a project, in which the assistant then finds the team's code. An empty string means that there is none. */
+export async function chooseProjectFolder(ws: Workspace, project: CodeProject): Promise<string> {
+  const chosen = await pickPrimaryFolder(ws, project);
+  const pulled = chosen && (await fillChosenFolder(ws, project.id, chosen));
+  return pulled ? (ws.projectOf(project.id)?.localPath ?? '') : '';
 }
 
 const askAboutOtherWork = (folder: string) =>

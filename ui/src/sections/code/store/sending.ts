@@ -105,13 +105,13 @@ async function send(ws: Workspace, outgoing: Outgoing): Promise<void> {
   });
 }
 
-/** Finds the folder, binds the computer and creates the session. Returns undefined, after reporting it, if a step fails. */
+/** Binds the computer, finds the folder and creates the session. Returns undefined, after reporting it, if a step fails. */
 async function prepare(ws: Workspace, { projectId, sessionId, metadata = {} }: Outgoing) {
   const project = ws.projectOf(projectId);
   if (!project || !ws.bridge) return undefined;
   try {
-    const place = await findRunPlace(ws, ws.bridge, project, sessionId, metadata);
-    if (!place || !(await ensureDeviceBound(ws, ws.bridge))) return undefined;
+    const place = (await ensureDeviceBound(ws, ws.bridge)) && (await findRunPlace(ws, ws.bridge, project, sessionId, metadata));
+    if (!place) return undefined;
     const ensured = sessionId || (await ensureCodeSession(ws, projectId));
     return ensured ? { place, sessionId: ensured } : undefined;
   } catch (error) {
