@@ -21,20 +21,30 @@ export async function pullIntoFolder(ws: Workspace, projectId: string, cwd: stri
   return other ? pullIntoFolder(ws, projectId, other) : undefined;
 }
 
-/** The same for a folder that was just chosen: if nothing was pulled, it isn't the project's. */
-export async function fillChosenFolder(ws: Workspace, projectId: string, cwd: string): Promise<PullAnswer | undefined> {
-  const pulled = await pullIntoFolder(ws, projectId, cwd);
+function unlinkPrimaryFolder(ws: Workspace, projectId: string) {
   const project = ws.projectOf(projectId);
   const others = ws.get().workspaces[projectId]?.filter(({ path }) => path !== project?.localPath);
-  if (!pulled && project) linkProject(ws, project, others ?? []);
+  if (project) linkProject(ws, project, others ?? []);
+}
+
+/** The same for a folder that was just chosen: if the user has agreed to nothing, it isn't the project's. */
+export async function fillChosenFolder(ws: Workspace, projectId: string, cwd: string): Promise<PullAnswer | undefined> {
+  const pulled = await pullIntoFolder(ws, projectId, cwd);
+  if (!pulled) unlinkPrimaryFolder(ws, projectId);
   return pulled;
 }
 
 /** Lets the user choose the folder of a project, in which the assistant then finds the team's code. An empty string means that there is none. */
 export async function chooseProjectFolder(ws: Workspace, project: CodeProject): Promise<string> {
   const chosen = await pickPrimaryFolder(ws, project);
-  const pulled = chosen && (await fillChosenFolder(ws, project.id, chosen));
-  return pulled ? (ws.projectOf(project.id)?.localPath ?? '') : '';
+  if (!chosen) return '';
+  try {
+    await fillChosenFolder(ws, project.id, chosen);
+  } catch (error) {
+    unlinkPrimaryFolder(ws, project.id); // the next message asks again, instead of running in an empty folder
+    throw error;
+  }
+  return ws.projectOf(project.id)?.localPath ?? '';
 }
 
 const askAboutOtherWork = (folder: string) =>

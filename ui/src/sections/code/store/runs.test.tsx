@@ -483,6 +483,18 @@ test('a conflict without a session is a failure, and a repaired release continue
   expect(desktop.callsOf('code.repositoryPush')).toEqual([[{ cwd: '/apps/admin', projectId: project.id, commitMessage: '继续发布 v2' }]]);
 });
 
+test('the assistant works in a folder that was just chosen only once the team’s code is in it', async () => {
+  const repositoryPull = vi.fn().mockRejectedValueOnce(new Error('网络连接失败，请检查网络后重试')).mockResolvedValue({ updated: true });
+  const { ws, session, project, runs, run } = await openProject({ repositoryPull });
+  linkProject(ws, project, []);
+  desktop.answer({ pickFolders: () => ['/apps/empty'] });
+  await sendCodeMessage(ws, '加一列');
+  expect([runs, ws.drafts.of(session.sessionId).text]).toEqual([[], '加一列']);
+  void sendCodeMessage(ws);
+  expect((await run(1)).request.cwd).toBe('/apps/empty');
+  expect(repositoryPull).toHaveBeenCalledTimes(2);
+});
+
 test('a project deleted elsewhere stays listed until the user has acknowledged it', async () => {
   const { ws, project } = await openProject({ stopProjectTasks: () => ({ stopped: false }) });
   const { projects } = await enterpriseApi.listCodeProjects();
