@@ -52,7 +52,7 @@ const askAboutOtherWork = (folder: string) =>
     <ConfirmDialog
       open
       title="这个文件夹里有其他内容"
-      message={`“${folder}”里的文件不属于这个应用。合并后，它们会和应用的代码混在一起，并同步给团队成员。`}
+      message={`“${folder}”里已有的文件不是来自这个应用的云端代码。合并后，它们会和应用的代码混在一起，并同步给团队成员。`}
       onCancel={() => end()}
       actions={
         <>
