@@ -1,10 +1,10 @@
 import { expect, test, vi } from 'vitest';
-import { enterpriseApi } from '../../api';
+import { ApiError, enterpriseApi } from '../../api';
 import { assistantApi } from '../../api/chat';
 import { AssistantChatWorkspace } from '../../shared/chat';
 import { VideoTaskCard } from '../../shared/media/VideoTaskCard';
 import { drop, enterWhileComposing, picture } from '../../testing/files';
-import { loseAnswer, mayBeSaved } from '../../testing/network';
+import { failOnce, loseAnswer, mayBeSaved } from '../../testing/network';
 import { prepared } from '../../testing/prepared';
 import { eventually, later, page, render, userEvent } from '../../testing/render';
 import { renderSignedIn, signInAs } from '../../testing/signedIn';
@@ -213,7 +213,35 @@ test.each([
   await expect.element(page.getByText('生成中 · 40%')).toBeVisible();
 });
 
-test('a reply with an open question says that it waits for the answer', async () => {
+test('a reply with an open question says that it waits for the answer, which replaces the composer', async () => {
   await renderSignedIn(section, { as: 'newcomer', initialSend: { text: '问我', nonce: 1 } });
   await expect.element(thread.getByText('等待你的回答')).toBeVisible();
+  await expect.element(page.getByText('AI 需要你的回答')).toBeVisible();
+  await expect.element(composer).not.toBeInTheDocument();
+});
+
+test('in a group everybody goes on writing while the assistant has a question', async () => {
+  await signInAs('member');
+  const chats = prepared(assistantApi);
+  const { session } = await chats.createSession();
+  const { members } = await enterpriseApi.listMembers();
+  await chats.createGroupSession(session.id, [members.find(({ displayName }) => displayName === '周远')!.userId]);
+  await renderSignedIn(section, { as: 'member', at: { section: 'wubao', sessionId: session.id } });
+  await expect.element(page.getByRole('heading', { name: '（2）' })).toBeVisible();
+  await userEvent.type(composer, '@AI 问我{Enter}');
+  await expect.element(page.getByText('AI 需要你的回答')).toBeVisible();
+  await userEvent.type(composer, '我先去开会{Enter}');
+  await expect.element(thread.getByText('我先去开会')).toBeVisible();
+});
+
+test('a guided message that the server fails to send leaves the queue usable', async () => {
+  await renderSignedIn(section, { as: 'newcomer', initialSend: { text: '写 8000 字长文', nonce: 1 } });
+  await expect.element(thread.getByText(/第 1 节/)).toBeVisible();
+  await userEvent.type(composer, '再补一份报价{Enter}');
+  const guide = failOnce(assistantApi, 'guidePendingMessage', new ApiError({ error: '服务器出错了' }, 500));
+  await button('引导：暂停当前回复并立即发送').click();
+  await expect.element(page.getByText('服务器出错了')).toBeVisible();
+  expect(guide).toHaveBeenCalledOnce();
+  await button('引导：暂停当前回复并立即发送').click();
+  await expect.element(thread.getByText(/收到：“再补一份报价”/)).toBeVisible();
 });
