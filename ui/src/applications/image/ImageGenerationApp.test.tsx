@@ -5,7 +5,7 @@ import { imageGenerationApi } from '../../api/creation';
 import { noticeStore } from '../../host/notices/store';
 import { toast } from '../../kit';
 import { paste, picture } from '../../testing/files';
-import { failOnce, loseAnswer, mayBeSaved, sendAnyway } from '../../testing/network';
+import { failOnce, holdUploads, loseAnswer, mayBeSaved, sendAnyway } from '../../testing/network';
 import { page } from '../../testing/render';
 import { renderSignedIn } from '../../testing/signedIn';
 import { ImageGenerationApp } from './ImageGenerationApp';
@@ -60,6 +60,21 @@ test('a new picture is listed under the records, with its end', async () => {
   await expect.element(page.getByAltText('生成结果').first()).toBeVisible();
   await page.getByRole('tab', { name: '记录' }).click();
   await expect.element(button(/雨前毛峰.*已完成/)).toBeVisible();
+});
+
+test('a picture that is still being uploaded is not left out', async () => {
+  await renderSignedIn(<ImageGenerationApp />, { as: 'member' });
+  const create = vi.spyOn(imageGenerationApi, 'createImageGenerationTask');
+  await page.getByRole('textbox', { name: '创作文案' }).fill('谷雨新茶');
+  const finishUploads = holdUploads();
+  paste(picture());
+  await button(/开始生成/).click();
+  await shows('参考图还在上传，请稍候再生成');
+  expect(create).not.toHaveBeenCalled();
+  finishUploads();
+  await shows('1/6');
+  await button(/开始生成/).click();
+  await expect.poll(() => create.mock.lastCall?.[0].referenceImages).toHaveLength(1);
 });
 
 async function pixelsOf(url: string) {

@@ -4,7 +4,7 @@ import { enterpriseApi, streamVideoConversation } from '../../api';
 import { noticeStore } from '../../host/notices/store';
 import { jsonStorage } from '../../kit';
 import { choose, enterWhileComposing, paste, picture } from '../../testing/files';
-import { loseAnswer, mayBeSaved, sendAnyway } from '../../testing/network';
+import { holdUploads, loseAnswer, mayBeSaved, sendAnyway } from '../../testing/network';
 import { later, page } from '../../testing/render';
 import { renderSignedIn, signInAs } from '../../testing/signedIn';
 import { VideoScriptCoCreationDialog } from './script/VideoScriptCoCreationDialog';
@@ -120,6 +120,49 @@ test('after the response to a confirmed script was lost, a changed script makes 
   await shows('上次的操作可能已经生效');
   await button('取消').click();
   expect((await ownTasks()).filter(({ prompt }) => prompt?.includes('雨中的茶园'))).toHaveLength(1);
+});
+
+test('a wish that failed to be sent is part of the next script', async () => {
+  await signInAs('member');
+  const { conversation } = await enterpriseApi.createVideoCreationConversation({ prompt: '雪中的茶园' });
+  const ignore = () => {};
+  const dialog = { conversationId: conversation.id, estimatedCredits: 0, hideTemplateReferenceVideo: false };
+  await renderSignedIn(<VideoScriptCoCreationDialog {...dialog} onClose={ignore} onCreated={ignore} />, { as: 'member' });
+  await expect.element(button(/第二步，确认脚本无误，开始生成。/)).toBeEnabled();
+  const send = vi.spyOn(window, 'fetch').mockRejectedValueOnce(new TypeError('Failed to fetch'));
+  await page.getByPlaceholder('继续描述你想要的画面、动作或风格').fill('加上蒸汽');
+  await button('发送').click();
+  await expect.element(button('重新生成脚本')).toBeEnabled();
+  send.mockRestore();
+  await button('重新生成脚本').click();
+  await shows('已调整：加上蒸汽');
+  const { messages } = await enterpriseApi.getVideoCreationConversation(conversation.id);
+  expect(messages.filter(({ content }) => content === '加上蒸汽')).toHaveLength(1);
+});
+
+test('a script waits for its pictures, and replaces an unfinished one only after a question', async () => {
+  await renderSignedIn(<VideoGenerationApp />, { as: 'member' });
+  const begin = vi.spyOn(enterpriseApi, 'createVideoCreationConversation');
+  await page.getByRole('textbox', { name: '创作要求' }).fill('龙井在杯中舒展');
+  const finishUploads = holdUploads();
+  paste(picture());
+  await button('第一步，创建视频脚本').click();
+  await shows('参考图还在上传，请稍候再生成');
+  expect(begin).not.toHaveBeenCalled();
+  finishUploads();
+  await expect.element(page.getByRole('button', { name: /移除参考图|删除参考图/ }).first()).toBeVisible();
+  await button('第一步，创建视频脚本').click();
+  await button('关闭脚本共创').click();
+  expect(begin.mock.lastCall?.[0].referenceImages).toHaveLength(1);
+
+  await button('第一步，创建视频脚本').click();
+  await shows('上次的脚本将无法继续');
+  await button('取消').click();
+  expect(begin).toHaveBeenCalledOnce();
+  await button('第一步，创建视频脚本').click();
+  await button('创建新脚本').click();
+  await expect.element(button('关闭脚本共创')).toBeVisible();
+  expect(begin).toHaveBeenCalledTimes(2);
 });
 
 test('the slots of a same-style template survive a visit to the records tab and a reload, and must all be filled', async () => {

@@ -4,9 +4,9 @@ import { assistantApi } from '../../api/chat';
 import { AssistantChatWorkspace } from '../../shared/chat';
 import { VideoTaskCard } from '../../shared/media/VideoTaskCard';
 import { drop, enterWhileComposing, picture } from '../../testing/files';
-import { failOnce, loseAnswer, mayBeSaved } from '../../testing/network';
+import { failOnce, holdUploads, loseAnswer, mayBeSaved } from '../../testing/network';
 import { prepared } from '../../testing/prepared';
-import { eventually, later, page, render, userEvent } from '../../testing/render';
+import { eventually, page, render, userEvent } from '../../testing/render';
 import { renderSignedIn, signInAs } from '../../testing/signedIn';
 import ChatSection from './wubao.section';
 
@@ -84,17 +84,12 @@ test('a message waits for its file, and a session that couldn’t be loaded says
   await button('重试').click();
   await expect.element(thread.getByRole('table')).toBeVisible();
 
-  const uploading = later();
-  const send = window.fetch;
-  vi.spyOn(window, 'fetch').mockImplementation(async (address, request) => {
-    if (request?.body instanceof FormData) await uploading.promise;
-    return send(address, request);
-  });
+  const finishUploads = holdUploads();
   drop(composer, picture('报价.png'));
   await userEvent.type(composer, '请看附件{Enter}');
   await expect.element(button('发送')).toBeDisabled();
   await expect.element(composer).toHaveValue('请看附件');
-  uploading.resolve();
+  finishUploads();
   await expect.element(button('移除附件 报价.png')).toBeVisible();
   await userEvent.type(composer, '{Enter}');
   await expect.element(thread.getByRole('img', { name: '报价.png' })).toBeVisible();
