@@ -63,15 +63,6 @@ function entriesOf(zip: Buffer): Entry[] {
   }
 }
 
-/** Archives made on Chinese Windows use its legacy encoding for file names. */
-function decodeName(bytes: Uint8Array) {
-  try {
-    return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
-  } catch {
-    return new TextDecoder('gbk').decode(bytes);
-  }
-}
-
 /** Replaces the folder's contents with a skill's files, all or nothing. */
 export function writeSkillFolder(folder: string, files: SkillFiles) {
   replaceFolder(folder, staging => {

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
-import { afterEach, vi } from 'vitest';
+import { afterEach, onTestFinished, vi } from 'vitest';
 import type { EnterpriseSession } from '../api';
 import { KitProviders } from '../kit';
 
@@ -44,6 +44,16 @@ export function render(
 
 /** Waits until the check no longer throws, also on a busy machine. */
 export const eventually = <Value,>(check: () => Value | Promise<Value>): Promise<Value> => vi.waitFor(check, { timeout: 60_000 });
+
+/** The user comes back to the window after this time. */
+export function comeBackAfter(ms: number): void {
+  if (!vi.isFakeTimers()) {
+    vi.useFakeTimers({ toFake: ['Date'] });
+    onTestFinished(() => void vi.useRealTimers());
+  }
+  vi.setSystemTime(Date.now() + ms);
+  window.dispatchEvent(new Event('focus'));
+}
 
 /** A promise that the test settles itself, for responses that are late or fail. */
 export function later<Value = void>(): { promise: Promise<Value>; resolve(value: Value): void; reject(error: unknown): void } {
