@@ -1,4 +1,4 @@
-/** Decodes a text as UTF-8, or else as GB18030: programs on Chinese systems use that without marking it. */
+/** Decodes a text as UTF-8, or else as GB18030: programs on Chinese systems write that without marking it. */
 export function decodeText(bytes: Uint8Array): string {
   try {
     return new TextDecoder('utf-8', { fatal: true }).decode(bytes);

@@ -1,5 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { decodeText } from '../../../common/decodeText';
 import { hasOnlyNames } from '../../insideFolder';
 import { replaceFolder } from '../../replaceFolder';
 import { zipEntries } from '../../zipEntries';
@@ -44,7 +45,7 @@ const typeMask = 0o170000;
 function entriesOf(zip: Buffer): Entry[] {
   try {
     return zipEntries(zip).map(({ name, mode, size, content }) => {
-      const path = decodeName(name).replaceAll('\\', '/');
+      const path = decodeText(name).replaceAll('\\', '/');
       return {
         path,
         size,

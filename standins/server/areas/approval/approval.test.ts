@@ -42,7 +42,7 @@ test('requests follow the published flow, above and below its amount, and hide s
     form: {
       fields: [
         { ...field('amount', 'amount', '金额'), sensitiveVisibility: 'approver_and_admin' as const },
-        field('text', 'reason', '事由'),
+        field('text', 'purpose', '事由'),
       ],
     },
     flow: named,
@@ -62,7 +62,7 @@ test('requests follow the published flow, above and below its amount, and hide s
   const [{ id }] = (await api.listApprovalHistory({ templateId: template.id })).items;
   const seenBy = async (name: string) => {
     const { formValues } = (await server.signedIn(name).enterprise.getApprovalHistoryDetail(id)).instance;
-    return [formValues.amount, formValues.reason];
+    return [formValues.amount, formValues.purpose];
   };
   const hidden = '（无权查看）';
   expect([await seenBy('谢慧敏'), await seenBy('唐心怡'), await seenBy('袁梦')]).toEqual([
