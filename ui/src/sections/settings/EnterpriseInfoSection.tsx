@@ -78,8 +78,8 @@ function ProfileForm({ enterprise, canEdit, industries, onSaved }: Loaded & { on
   const saveTeamProfile = useSave(
     'team-profile',
     async ({ name, logoUrl, industry, publicLibraryEnabled }: typeof form) => {
-      // Without the list of industries nothing could be chosen, so the stored one stays.
-      const industryCategoryIds = industries.length === 0 ? enterprise.industryCategoryIds : industry ? [industry] : [];
+      // An industry that the list lacks isn't shown, so it stays.
+      const industryCategoryIds = industry ? [industry] : enterprise.industryCategoryIds;
       const answer = await enterpriseApi.updateProfile({
         name: name.trim(),
         industryCategoryIds,
@@ -97,6 +97,7 @@ function ProfileForm({ enterprise, canEdit, industries, onSaved }: Loaded & { on
   const [opened, setOpened] = useState(form);
   const { layOver, busy: merging } = useOverStored();
   async function submit() {
+    if (form.topIndustry && !form.industry) return toast.error('请选择细分行业');
     const merged = await layOver(opened, form, {
       read: async () => toForm((await enterpriseApi.getProfile()).enterprise, industries),
       labelOf: ([name]) => labels[name],

@@ -88,6 +88,12 @@ test('the team profile is saved and reaches the session', async () => {
   await button('保存企业信息').click();
   await expect.poll(() => updateSession.mock.lastCall?.[0].enterpriseName).toBe('青岚茶业');
   expect((await enterpriseApi.getProfile()).enterprise.industryCategoryIds).toEqual(['food-tea']);
+
+  await page.getByRole('combobox', { name: '所属行业' }).click();
+  await page.getByRole('option', { name: '零售批发' }).click();
+  await button('保存企业信息').click();
+  await expect.element(page.getByText('请选择细分行业')).toBeVisible();
+  expect((await enterpriseApi.getProfile()).enterprise.industryCategoryIds).toEqual(['food-tea']);
 });
 
 test('members picked for a grant get the chosen mode', async () => {
