@@ -111,10 +111,11 @@ test('whoever leaves is paid up to the last month, and a new upload keeps the ea
 test('the template is for last month, with its employees, until that month has a result', async () => {
   const hr = (await openServer()).signedIn('丁文静').enterprise;
   const { formula } = await hr.getHrPayrollFormula('formula-intern');
+  const archiveIds = formula.archiveIds!;
   await hr.deleteHrPayrollFormula(formula.id);
-  const { formula: renewed } = await hr.createHrPayrollFormula({ ...formula, name: '实习生新津贴' });
+  const { formula: renewed } = await hr.createHrPayrollFormula({ ...formula, archiveIds });
   const [month, before] = [monthFromNow(0), monthFromNow(-1)];
-  const { archive } = await hr.getHrEmployeeArchive(formula.archiveIds[0]);
+  const { archive } = await hr.getHrEmployeeArchive(archiveIds[0]);
   const leaving = { resignationDate: `${before}-10`, resignationReason: '个人发展', finalPayrollDate: `${before}-10` };
   await hr.updateHrEmployeeArchive(archive.id, {
     ...archive,
@@ -122,12 +123,12 @@ test('the template is for last month, with its employees, until that month has a
   });
   const download = async () => readUploadedSheet(await hr.downloadHrPayrollFormulaTemplate(renewed.id));
   const [title, heads, ...people] = await download();
-  expect([title[1], people.length]).toEqual([before, formula.archiveIds.length]);
+  expect([title[1], people.length]).toEqual([before, archiveIds.length]);
   const filled = people.map(([name, employeeNo]) => [name, employeeNo, ...heads.slice(2).map(() => 1)]);
   const file = new File([new Uint8Array(makeSheet('薪资', [title, heads, ...filled]))], '薪资.xlsx');
   await hr.importHrPayrollFormulaData({ formulaId: renewed.id, payrollMonth: before, file });
   const [next, , ...others] = await download();
-  expect([next[1], others.length]).toEqual([month, formula.archiveIds.length - 1]);
+  expect([next[1], others.length]).toEqual([month, archiveIds.length - 1]);
 });
 
 describe('the month of a sheet', () => {
