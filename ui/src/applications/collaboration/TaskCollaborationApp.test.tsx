@@ -3,14 +3,13 @@ import { collaborationApi, enterpriseApi } from '../../api';
 import { enterWhileComposing, paste, picture } from '../../testing/files';
 import { failOnce, loseAnswer, mayBeSaved, sendAnyway } from '../../testing/network';
 import { prepared } from '../../testing/prepared';
-import { comeBackAfter, later, page, until, userEvent } from '../../testing/render';
+import { button, comeBackAfter, later, page, until, userEvent } from '../../testing/render';
 import { meanwhile, renderSignedIn, type Somebody, signInAs } from '../../testing/signedIn';
 import { TaskCollaborationApp } from './TaskCollaborationApp';
 import type { TaskRequest } from './useTaskDetail';
 
 const openApplication = (request: TaskRequest = {}, as?: Somebody) =>
   renderSignedIn(session => <TaskCollaborationApp session={session} {...request} />, { as });
-const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
 const field = (name: string) => page.getByRole('textbox', { name });
 const see = (text: string) => expect.element(page.getByText(text, { exact: true }).first()).toBeVisible();
 const quickField = () => page.getByRole('combobox', { name: '快速创建任务' });

@@ -6,12 +6,11 @@ import { VideoTaskCard } from '../../shared/media/VideoTaskCard';
 import { drop, enterWhileComposing, picture } from '../../testing/files';
 import { failOnce, holdUploads, loseAnswer, mayBeSaved } from '../../testing/network';
 import { prepared } from '../../testing/prepared';
-import { eventually, page, render, userEvent } from '../../testing/render';
+import { button, eventually, page, render, userEvent } from '../../testing/render';
 import { renderSignedIn, signInAs } from '../../testing/signedIn';
 import ChatSection from './wubao.section';
 
 const section = <ChatSection section="wubao" shown />;
-const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
 const composer = page.getByRole('textbox', { name: /发消息|问梧宝/ });
 const thread = page.getByRole('log');
 

@@ -5,11 +5,10 @@ import { enterpriseApi } from '../../api';
 import { deviceApi } from '../../api/settings';
 import { desktop } from '../../testing/desktop';
 import { failOnce, loseAnswer, mayBeSaved } from '../../testing/network';
-import { page, userEvent } from '../../testing/render';
+import { button, page, userEvent } from '../../testing/render';
 import { meanwhile, renderSignedIn } from '../../testing/signedIn';
 import SettingsPage from './SettingsPage';
 
-const button = (name: string) => page.getByRole('button', { name, exact: true });
 const toggle = (name: string) => page.getByRole('switch', { name, exact: true });
 const tab = (name: string) => page.getByRole('tab', { name, exact: true });
 const menuItem = (name: string) => page.getByRole('menuitem', { name });

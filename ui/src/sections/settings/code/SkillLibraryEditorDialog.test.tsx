@@ -1,10 +1,8 @@
 import { expect, test, vi } from 'vitest';
 import type { Qiwu } from '../../../../../common/bridge';
 import { choose } from '../../../testing/files';
-import { page, render } from '../../../testing/render';
+import { button, page, render } from '../../../testing/render';
 import { SkillLibraryEditorDialog } from './SkillLibraryEditorDialog';
-
-const button = (name: string) => page.getByRole('button', { name, exact: true });
 
 function open(kind: 'skill' | 'mcp' = 'skill') {
   const upload = vi.fn(async () => {});
