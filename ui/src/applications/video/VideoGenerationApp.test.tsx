@@ -14,6 +14,19 @@ const tab = (name: string) => page.getByRole('tab', { name });
 const ownTasks = async () => (await enterpriseApi.listVideoGenerationTasksPaged({ scope: 'mine' })).tasks;
 const draftKey = 'qiwu-video-creation-draft-v1';
 
+const ignore = () => {};
+const openScript = (conversationId: string) =>
+  renderSignedIn(
+    <VideoScriptCoCreationDialog
+      conversationId={conversationId}
+      estimatedCredits={0}
+      hideTemplateReferenceVideo={false}
+      onClose={ignore}
+      onCreated={ignore}
+    />,
+    { as: 'member' },
+  );
+
 beforeEach(() => {
   jsonStorage.set('qiwu-video-generation-intro-v1', true);
   jsonStorage.remove(draftKey);
@@ -89,9 +102,7 @@ test('a script that is still being written when its dialog is opened again appea
     return { conversation: { ...answer.conversation, status: 'chatting', finalPrompt: '' }, messages: asked, replying: true };
   };
   vi.spyOn(enterpriseApi, 'getVideoCreationConversation').mockImplementationOnce(unfinished).mockImplementationOnce(unfinished);
-  const ignore = () => {};
-  const dialog = { conversationId: conversation.id, estimatedCredits: 0, hideTemplateReferenceVideo: false };
-  await renderSignedIn(<VideoScriptCoCreationDialog {...dialog} onClose={ignore} onCreated={ignore} />, { as: 'member' });
+  await openScript(conversation.id);
   await see('正在整理脚本…');
   await expect.element(page.getByPlaceholder('继续描述你想要的画面、动作或风格')).toBeDisabled();
   await expect.element(button('关闭脚本共创')).toBeEnabled();
@@ -102,9 +113,7 @@ test('a script that is still being written when its dialog is opened again appea
 test('after the response to a confirmed script was lost, a changed script makes no second video by itself', async () => {
   await signInAs('member');
   const { conversation } = await enterpriseApi.createVideoCreationConversation({ prompt: '雨中的茶园' });
-  const ignore = () => {};
-  const dialog = { conversationId: conversation.id, estimatedCredits: 0, hideTemplateReferenceVideo: false };
-  await renderSignedIn(<VideoScriptCoCreationDialog {...dialog} onClose={ignore} onCreated={ignore} />, { as: 'member' });
+  await openScript(conversation.id);
   const confirm = button(/第二步，确认脚本无误，开始生成。/);
   loseAnswer(enterpriseApi, 'createVideoGenerationTask');
   await confirm.click();
@@ -123,9 +132,7 @@ test('after the response to a confirmed script was lost, a changed script makes 
 test('a wish that failed to be sent is part of the next script', async () => {
   await signInAs('member');
   const { conversation } = await enterpriseApi.createVideoCreationConversation({ prompt: '雪中的茶园' });
-  const ignore = () => {};
-  const dialog = { conversationId: conversation.id, estimatedCredits: 0, hideTemplateReferenceVideo: false };
-  await renderSignedIn(<VideoScriptCoCreationDialog {...dialog} onClose={ignore} onCreated={ignore} />, { as: 'member' });
+  await openScript(conversation.id);
   await expect.element(button(/第二步，确认脚本无误，开始生成。/)).toBeEnabled();
   const send = vi.spyOn(window, 'fetch').mockRejectedValueOnce(new TypeError('Failed to fetch'));
   await page.getByPlaceholder('继续描述你想要的画面、动作或风格').fill('加上蒸汽');
