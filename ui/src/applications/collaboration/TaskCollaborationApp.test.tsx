@@ -191,6 +191,14 @@ test('who comes back sees what others have changed, with the sub-tasks still unf
   await see('订 300 个礼盒');
   await see('冬至橱窗');
   await expect.element(button('子任务：冬至礼盒')).toHaveAttribute('aria-expanded', 'true');
+
+  await details('冬至礼盒').click();
+  await see('暂无任务动态');
+  await tasks.update(task.id, { title: '冬至礼盒与贺卡' });
+  await tasks.createUpdate(task.id, { content: '包装已到货', attachments: [], updateType: 'progress' });
+  comeBackAfter(60_000);
+  await see('包装已到货');
+  await expect.element(page.getByRole('dialog').getByRole('heading', { name: '冬至礼盒与贺卡' })).toBeVisible();
 });
 
 test('no task is missing from a long list when others have deleted some of its tasks', async () => {
