@@ -100,11 +100,13 @@ export function toRunSpec(given: BrowserSkillSpec, request: RunRequest, skill?: 
   const { mode } = request;
   const { spec, rows } = withRowChoices(given, request.rows);
   const params = recordOf(spec.params);
-  const asTaught = (row: RunRow) => Object.fromEntries(Object.entries(row).map(([name, value]) => [name, inFormOf(params[name], value)]));
+  const asTaught = (row: RunRow) =>
+    Object.fromEntries(Object.entries(row).map(([name, value]) => [name, value === params[name] ? value : inFormOf(params[name], value)]));
   const filled = rows.map(row => ({ ...params, ...asTaught(row) }));
   const named = skill ? { ...spec, meta: { ...spec.meta, skillId: skill.id, name: skill.name } } : spec;
-  // The runner asks about files that the flow's author names as a default. A stored flow's own `runtime` must not count.
-  const runtime = { defaults: params };
+  // The runner asks about files and sites that the flow's author names as a default, also as a choice that is made in several lists. A stored
+  // flow's own `runtime` must not count.
+  const runtime = { defaults: withRowChoices(given, [params]).rows[0] };
   return mode === 'batch'
     ? { ...named, params, runtime: { ...runtime, batchRows: filled } }
     : { ...named, params: filled[0] ?? params, runtime };
