@@ -43,6 +43,8 @@ export interface SkillRunOptions {
   params?: Variables;
   /** Whether its user has started it by hand, and so can be asked what sites ask. */
   isAttended?: boolean;
+  /** Only some steps of a task are tried. */
+  isPart?: boolean;
   /** Narrows the list loops, see `Narrowing`. */
   only?: unknown;
   signal?: AbortSignal;

@@ -135,8 +135,11 @@ export function createTrustedAccess({ ipc, userDataDir, account, log }: Deps) {
   });
 
   return {
-    /** Throws a user-facing error if it is known before a run that it would do what the user hasn't confirmed. */
-    assertTrusted(spec: BrowserSkillSpec) {
+    /**
+     * Throws a user-facing error if it is known before a run that it would do what the user hasn't confirmed. `isPart`: only a part of the task is
+     * tried.
+     */
+    assertTrusted(spec: BrowserSkillSpec, isPart = false) {
       const [first] = unconfirmed(spec);
       if (first) throw new Error(sentenceOf(first));
       if (!trusted.has(knownTask(spec))) return;
@@ -146,7 +149,7 @@ export function createTrustedAccess({ ipc, userDataDir, account, log }: Deps) {
         found.flatMap(one => allowedBefore(one, spec)),
         spec,
       );
-      change([], [knownTask(spec), digest('plan', '', spec)]);
+      if (!isPart) change([], [knownTask(spec), digest('plan', '', spec)]);
     },
 
     /** Why a run may not do what it is about to do, as a sentence for the user; nothing if the user has confirmed it. */
