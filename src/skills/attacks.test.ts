@@ -113,7 +113,8 @@ test.each<[string, BrowserSkillStep[], Record<string, unknown>]>([
 });
 
 test('a file that only the run names is asked about before the next one, then with all of its folder', async () => {
-  const { run, folder, unconfirmed, confirm } = await open();
+  const { run, folder, confirm } = await open();
+  const unconfirmed = (spec: BrowserSkillSpec) => openTrust(folder).unconfirmed(spec); // after a restart
   const reports = join(folder, 'reports');
   mkdirSync(reports);
   for (const name of ['1.csv', '2.csv']) writeFileSync(join(reports, name), 'a');
@@ -132,6 +133,13 @@ test('a file that only the run names is asked about before the next one, then wi
   expect(asked).toEqual([{ kind: 'upload', text: reports, site: own.origin }]);
   confirm(spec('1.csv'), asked);
   expect([await run(spec('1.csv')), await run(spec('2.csv')), unconfirmed(spec('2.csv'))]).toEqual(['done', 'done', []]);
+
+  // Who lets a flow take the files of their home folder doesn't mean what programs keep there.
+  confirm(spec('1.csv'), [{ kind: 'upload', text: folder, site: own.origin }]);
+  const keys = join(folder, '.ssh');
+  mkdirSync(keys);
+  writeFileSync(join(keys, 'id_rsa'), 'geheim');
+  expect(await run(spec('id_rsa', keys))).toBe(unconfirmedAccess);
 });
 
 test('a site that the user has confirmed once gets every file that they choose; what the run has downloaded needs no question', async () => {
