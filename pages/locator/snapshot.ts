@@ -1,6 +1,6 @@
 import type { ContainerBrief, ElementBrief, UiSnapshot } from '../../common/locator';
 import { captionOf } from './caption';
-import { renderedTextOf } from './controls';
+import { isToggle, renderedTextOf, roleOf, toggleControlOf } from './controls';
 import { clip } from './dialect';
 import { idOf, isElement, queryAll, roundedBox, tagOf } from './paths';
 import { deriveItemSelector } from './repeatedItems';
@@ -137,7 +137,8 @@ export function uiSnapshot(target: unknown, twins?: Element[]): UiSnapshot | nul
     if (!isElement(target)) return { ...head, interactive: interactiveOverview(controls) };
     const parent = target.parentElement;
     const caption = captionOf(target);
-    const inputType = textRefusing.exec((target as HTMLInputElement).type)?.[0];
+    const toggle = isToggle(target) && toggleControlOf(target);
+    const inputType = toggle ? roleOf(toggle) : textRefusing.exec((target as HTMLInputElement).type)?.[0];
     return {
       ...head,
       ...(caption && { caption }),
