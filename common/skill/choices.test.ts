@@ -28,7 +28,17 @@ test.each<[string, object[], object[]]>([
     [{}, { locator: { domText: '{{vLevels.0}}' } }, {}, { locator: { domText: '{{vLevels.1}}' } }, {}],
   ],
   ['a radio button', [field('级别', { labelText: '金牌', wantChecked: true })], [{ locator: { labelText: '{{v}}', wantChecked: true } }]],
+  [
+    'a radio button called like its question, named in the menu',
+    [{ ...field('级别', { labelText: '级别', role: 'radio' }), action: 'check' }],
+    [{ action: 'check', locator: { labelText: '{{v}}', caption: '级别' } }],
+  ],
   ['a switch', [field('级别', { wantChecked: true })], [{ locator: { wantChecked: '{{v}}' } }]],
+  [
+    'a check box, named in the menu',
+    [{ ...field('级别', { labelText: '级别' }), action: 'check', ui: { caption: '级别', inputType: 'checkbox' } }],
+    [{ checked: '{{v}}', locator: { labelText: '级别' } }],
+  ],
   [
     'a calendar',
     [field('级别'), inCalendar('›'), inCalendar('15'), save],

@@ -102,17 +102,31 @@ const findCalendar: Finder = ([field, ...others], name) => {
   };
 };
 
+const isToggle = ({ action, locator }: BrowserSkillStep) => action === 'check' || typeof locator?.wantChecked === 'boolean';
+
+/** Whether a step answers the question that its caption asks. Older recordings don't say what kind of control it is. */
+function isAnswer({ action, locator, ui }: BrowserSkillStep, ownText: string): boolean {
+  const kind = ui?.inputType ?? locator?.role;
+  return kind === 'radio' || (!kind && action === 'click' && Boolean(ownText && ui?.caption) && ui?.caption !== ownText);
+}
+
 const findToggle: Finder = ([step], name) => {
   const { id, action, locator = {}, ui } = step;
   const value = `{{${name}}}`;
-  if (action === 'check') return { definition: { type: 'boolean', choice: 'switch' }, changes: { [id]: { checked: value } }, length: 1 };
-  if (!isClick(step) || typeof locator.wantChecked !== 'boolean') return undefined;
   const ownText = shownBy(step) || textOf(locator.labelText).trim();
-  // The caption of a radio button is the question that it answers.
-  if (locator.wantChecked && ownText && ui?.caption && ui.caption !== ownText)
-    return { definition: { description: ui.caption, choice: 'option' }, changes: { [id]: entryCalled(step, value) }, length: 1 };
-  const changed = { ...locator, wantChecked: value as unknown as boolean };
-  return { definition: { type: 'boolean', choice: 'switch' }, changes: { [id]: { locator: changed } }, length: 1 };
+  if (isAnswer(step, ownText)) {
+    if (!ownText || !ui?.caption) return undefined;
+    const { anchors, matchPolicy, matchIndex } = locator;
+    const chosen = entryCalled(step, value);
+    const inQuestion = { ...chosen.locator, anchors, matchPolicy, matchIndex, caption: ui.caption };
+    return {
+      definition: { description: ui.caption, choice: 'option' },
+      changes: { [id]: { ...chosen, locator: inQuestion } },
+      length: 1,
+    };
+  }
+  const changed = action === 'check' ? { checked: value } : { locator: { ...locator, wantChecked: value as unknown as boolean } };
+  return { definition: { type: 'boolean', choice: 'switch' }, changes: { [id]: changed }, length: 1 };
 };
 
 /**
@@ -127,7 +141,8 @@ export function recordedChoices(spec: Pick<BrowserSkillSpec, 'steps'>): Recorded
     const name = `choiceStep${spec.steps.indexOf(steps[place]) + 1}`;
     const description = shownNameOf(step.locator, step.ui);
     const rest = steps.slice(place, place + maxLength).map(readStep);
-    const found = description ? (findToggle(rest, name) ?? findCalendar(rest, name) ?? findList(rest, name)) : undefined;
+    const find: Finder = isToggle(rest[0]) ? findToggle : (...given) => findCalendar(...given) ?? findList(...given);
+    const found = description ? find(rest, name) : undefined;
     place += found?.length ?? 1;
     if (!found) continue;
     const common = { type: 'string', description, source: 'recorded-choice', stepId: String(step.id) };

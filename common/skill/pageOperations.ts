@@ -7,6 +7,8 @@ export interface StepLocator extends Partial<ElementLocator> {
   wantChecked?: boolean;
   /** For an entry of a list that was found by typing something else than its name: the run's text, and the taught one. */
   foundBy?: { typed: string; taught: string };
+  /** For a radio button: the question that it answers. Others can have the same answers. */
+  caption?: string;
 }
 
 /** The repeated items of a list. */

@@ -1,6 +1,7 @@
 import type { LocatorAnchor } from '../../common/locator';
 import type { StepLocator } from '../../common/skill/pageOperations';
 import {
+  captionOf,
   compactText,
   contentOf,
   iconMarkIn,
@@ -271,6 +272,9 @@ function pickSingle(locator: StepLocator, root: Root): Pick {
   let list = candidates(locator, root);
   const count = list.length;
   if (count === 0) return { status: 'miss' };
+  // A recorded position counts only the questions that have the taught answer.
+  const answers = locator.caption ? list.filter(one => captionOf(one) === locator.caption) : [];
+  if (answers.length === 1) return { status: 'hit', element: answers[0], count: 1 };
   if (count === 1 && !isPositionUncertain(list[0], locator, root)) return { status: 'hit', element: list[0], count };
   const exact = locator.text ? list.filter(element => renderedText(element) === locator.text) : [];
   if (exact.length === 1 && !isPositionUncertain(exact[0], locator, root)) return { status: 'hit', element: exact[0], count };
