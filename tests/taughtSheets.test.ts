@@ -13,6 +13,8 @@ import { type Person, setUpTeaching } from './support/taughtPages';
 interface TaughtForm {
   name: string;
   fields: string;
+  /** Asks about each click what kind of step it is, as a new recording does. */
+  annotates?: true;
   teach(person: Person): Promise<unknown>;
   sheet: string;
   sent: string[];
@@ -59,6 +61,23 @@ const forms: TaughtForm[] = [
     sent: ['20/两行\n备注/3/现结/', '30/无/1/加急/月结/'],
     unused: ['经办人'],
   },
+  {
+    name: 'questions with the same answers, of which one is called like its question',
+    fields: `<p>往返 <label><input type=radio name=trip value=单程>单程</label> <label><input type=radio name=trip value=往返>往返</label></p>
+      <p>会员 <input type=radio name=member value=是>是 <input type=radio name=member value=否>否</p>
+      <p>开票 <input type=radio name=invoice value=是>是 <input type=radio name=invoice value=否>否 <input type=radio name=invoice value=待定>待定</p>
+      <p>提醒 <input type=radio name=remind value=待定 checked>待定</p>`,
+    annotates: true,
+    async teach({ clickAs, answer }) {
+      await clickAs('自动判断并继续', `${fieldOf('trip')}[1].parentNode`);
+      for (const name of ['member', 'invoice']) {
+        await clickAs('自动判断并继续', `${fieldOf(name)}[1]`);
+        await answer('忽略重复，继续使用');
+      }
+    },
+    sheet: '往返\t会员\t开票\n单程\t是\t否\n往返\t否\t待定',
+    sent: ['单程/是/否/待定', '往返/否/待定/待定'],
+  },
 ];
 
 const page = (
@@ -89,13 +108,14 @@ async function runSheet(recording: Recording, cells: string[][], unused: string[
   return see;
 }
 
-test.each(forms)('$name', async ({ teach: work, sheet, sent, unused }) => {
+test.each(forms)('$name', async ({ teach: work, sheet, sent, unused, annotates }) => {
   const place = forms.findIndex(form => form.sheet === sheet);
-  const recording = await teach(`/form/${place}`, async person => {
+  const demonstrate = async (person: Person) => {
     await work(person);
-    await person.click('save');
+    await (annotates ? person.clickAs('点击', 'save') : person.click('save'));
     await person.until(`document.title === '已登记'`);
-  });
+  };
+  const recording = await teach(`/form/${place}`, demonstrate, { annotates });
   const see = await runSheet(recording, await readSheet(sheet), unused);
   expect(await see('JSON.parse(localStorage[location.pathname])')).toEqual(sent);
 });
