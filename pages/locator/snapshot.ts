@@ -1,5 +1,5 @@
 import type { ContainerBrief, ElementBrief, UiSnapshot } from '../../common/locator';
-import { captionOf } from './caption';
+import { captionOf, enteredField } from './caption';
 import { isToggle, renderedTextOf, roleOf, toggleControlOf } from './controls';
 import { clip } from './dialect';
 import { idOf, isElement, queryAll, roundedBox, tagOf } from './paths';
@@ -143,6 +143,7 @@ export function uiSnapshot(target: unknown, twins?: Element[]): UiSnapshot | nul
       ...head,
       ...(caption && { caption }),
       ...(inputType && { inputType }),
+      ...((enteredField(target) as HTMLInputElement).readOnly && { readOnly: true as const }),
       inDialog: [target, ...ancestorsOf(target, 11)].some(isDialogLike),
       ancestors: ancestorsOf(target, 6).map(node => containerBrief(node) as ContainerBrief),
       item: deriveItemSelector(target, twins),
