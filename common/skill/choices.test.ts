@@ -57,6 +57,7 @@ test.each<[string, object[], object[]]>([
 test.each([
   ['a button’s menu', [{ action: 'click', locator: { tag: 'button', ariaLabel: '更多' } }, entry('复制')]],
   ['two days of a calendar', [field('期间'), inCalendar('3'), inCalendar('15')]],
+  ['the calendar of a read-only field', [{ ...field('日期'), ui: { caption: '日期', readOnly: true } }, inCalendar('15')]],
   ['a field without a name', [{ action: 'click', locator: { tag: 'input' } }, entry('金牌')]],
 ])('a row can’t choose in %s', (_what, steps) => {
   expect(

@@ -43,7 +43,8 @@ function entryCalled(step: BrowserSkillStep, value: string): Changes {
 }
 
 interface FoundChoice {
-  definition: ParamDefinition;
+  /** Missing if a row can't make the choice. */
+  definition?: ParamDefinition;
   changes: RecordedChoice['changes'];
   /** How many steps belong to it. */
   length: number;
@@ -88,6 +89,7 @@ const findList: Finder = (steps, name) => {
 const findCalendar: Finder = ([field, ...others], name) => {
   const days = isClick(field) ? leading(others, isCalendarClick) : [];
   if (days.filter(isDay).length !== 1) return undefined;
+  if (field.ui?.readOnly) return { changes: {}, length: days.length + 1 };
   const [first, ...unused] = days;
   return {
     definition: { choice: 'date' },
@@ -144,7 +146,7 @@ export function recordedChoices(spec: Pick<BrowserSkillSpec, 'steps'>): Recorded
     const find: Finder = isToggle(rest[0]) ? findToggle : (...given) => findCalendar(...given) ?? findList(...given);
     const found = description ? find(rest, name) : undefined;
     place += found?.length ?? 1;
-    if (!found) continue;
+    if (!found?.definition) continue;
     const common = { type: 'string', description, source: 'recorded-choice', stepId: String(step.id) };
     choices.push({ name, definition: { ...common, ...found.definition }, changes: found.changes });
   }
