@@ -150,6 +150,8 @@ interface Action {
   value?: unknown;
   /** The field was filled in during a demonstration, so the page accepts a value there. */
   isRecorded?: boolean;
+  /** The next step chooses one of the suggestions that the field shows for the value. */
+  suggests?: boolean;
   optionText?: string;
   /** Acts only if the target is in view and nothing covers it. */
   needsReach?: boolean;

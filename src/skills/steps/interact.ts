@@ -2,6 +2,7 @@ import type { WebContents } from 'electron';
 import type { ActionResult, LoadingState, StepLocator } from '../../../common/skill/pageOperations';
 import type { TraceEntry } from '../../../common/skill/run';
 import type { BrowserSkillStep } from '../../../common/skill/spec';
+import { choosesSuggestion } from '../../../common/skill/typedTexts';
 import { act } from '../act';
 import { escalate, isLocatorFailure, shouldUseTendril, toRecovery } from '../escalation';
 import { progressIntent } from '../progress';
@@ -40,7 +41,8 @@ function createInteraction(step: BrowserSkillStep, run: SkillRun, page: WebConte
   const locator: StepLocator = step.locator ?? {};
   const { action, value } = step;
   const entry = entryOf(step);
-  const input = { value, optionText: step.optionText ?? '', isRecorded: Boolean(step.ui) };
+  const suggests = action === 'input' && choosesSuggestion({ locator: run.nextLocator });
+  const input = { value, optionText: step.optionText ?? '', isRecorded: Boolean(step.ui), suggests };
   const wanted = locator.toggle ? locator.wantChecked : undefined;
   const report = (stage: string, reason: string) => run.progress({ stage, stepId: step.id, intent: step.intent ?? '', reason });
   let endsAt: number | undefined;
