@@ -138,7 +138,8 @@ export function uiSnapshot(target: unknown, twins?: Element[]): UiSnapshot | nul
     const parent = target.parentElement;
     const caption = captionOf(target);
     const toggle = isToggle(target) && toggleControlOf(target);
-    const inputType = toggle ? roleOf(toggle) : textRefusing.exec((target as HTMLInputElement).type)?.[0];
+    const isSpinner = target.matches('input[role="spinbutton" i]');
+    const inputType = toggle || isSpinner ? roleOf(toggle || target) : textRefusing.exec((target as HTMLInputElement).type)?.[0];
     return {
       ...head,
       ...(caption && { caption }),
