@@ -7,7 +7,7 @@ export interface StepLocator extends Partial<ElementLocator> {
   wantChecked?: boolean;
   /** For an entry of a list that was found by typing something else than its name: the run's text, and the taught one. */
   foundBy?: { typed: string; taught: string };
-  /** For a radio button: the question that it answers. Others can have the same answers. */
+  /** What the user reads beside the field, or the question that a radio button answers: tells it from others that are alike. */
   caption?: string;
 }
 

@@ -60,7 +60,7 @@ export function typeText(
     // Many pages filter their lists or check the text only when a key is released. Input methods report every key like this.
     element.dispatchEvent(new KeyboardEvent('keyup', { bubbles: true, composed: true, key: 'Process', keyCode: 229 }));
     const shown = typedText(element);
-    if (shown !== text && (shown === '' || !isSameValue(shown, text))) continue;
+    if (shown !== text && !isFormatOf(shown, text)) continue;
     element.dispatchEvent(new Event('change', { bubbles: true }));
     const typed = typedText(element);
     if (typed !== text && !isFormatOf(typed, text)) return fail();

@@ -38,7 +38,8 @@ const isToggleForInput = ({ action, locator }: BrowserSkillStep) => action === '
 type Interaction = ReturnType<typeof createInteraction>;
 
 function createInteraction(step: BrowserSkillStep, run: SkillRun, page: WebContents) {
-  const locator: StepLocator = step.locator ?? {};
+  const { caption } = step.ui ?? {};
+  const locator: StepLocator = { ...step.locator, ...(caption && { caption }) };
   const { action, value } = step;
   const entry = entryOf(step);
   const suggests = action === 'input' && choosesSuggestion({ locator: run.nextLocator });
