@@ -27,17 +27,17 @@ export async function followSuggestion(step: BrowserSkillStep, run: SkillRun, pa
     everyMs: waitMs.look,
     async look() {
       if (run.requests.isPending(page)) return undefined;
-      const own = isRepeated ? await run.operate(page, { kind: 'targetState', locator, anyForm: true }) : undefined;
-      if (own?.status === 'ok' && own.count > 0) return { found: [] };
       const answer = await run.operate(page, { kind: 'suggestions', locator: { inFrame, frameUrl } });
       const entries = answer.status === 'ok' ? answer.entries.filter(({ text }) => !noSuggestion.test(text)) : [];
       const sign = entries.map(({ text }) => text).join('|');
-      return entries.length > 0 ? { found: entries, stableMs: waitMs.stableTarget, sign } : undefined;
+      if (entries.length > 0) return { found: entries, stableMs: waitMs.stableTarget, sign };
+      const own = isRepeated ? await run.operate(page, { kind: 'targetState', locator, anyForm: true }) : undefined;
+      return own?.status === 'ok' && own.count > 0 ? { found: [], stableMs: waitMs.stableTarget } : undefined;
     },
   });
   if (isRepeated && !found?.length) return step;
   if (!found) return `没有找到“${typed}”的候选项`;
-  const exact = found.filter(({ text }) => text === typed);
+  const exact = found.filter(({ text: entry }) => entry === typed || (isRepeated && entry === (domText || text)));
   const [entry, ...others] = exact.length === 1 ? exact : found;
   if (others.length === 0)
     return { ...step, intent: `选择「${entry.text}」`, locator: { css: entry.css, domText: entry.text, inFrame, frameUrl } };
