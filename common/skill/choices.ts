@@ -91,13 +91,14 @@ const findCalendar: Finder = ([field, ...others], name) => {
   if (days.filter(isDay).length !== 1) return undefined;
   if (field.ui?.readOnly) return { changes: {}, length: days.length + 1 };
   const [first, ...unused] = days;
+  const locator = { ...field.locator, caption: field.ui?.caption };
   return {
     definition: { choice: 'date' },
     changes: {
       // Without its surroundings the step counts as not recorded: a read-only field shows what it is given, but the page doesn't know of it.
-      [field.id]: { action: 'input', intent: `填入「{{${name}}}」`, value: `{{${name}}}`, ui: undefined },
+      [field.id]: { action: 'input', intent: `填入「{{${name}}}」`, value: `{{${name}}}`, locator, ui: undefined },
       // Enter could also submit the form.
-      [first.id]: { action: 'key', intent: '确认日期', key: 'Tab', locator: field.locator },
+      [first.id]: { action: 'key', intent: '确认日期', key: 'Tab', locator },
       ...Object.fromEntries(unused.map(({ id }) => [id, { enabled: false }])),
     },
     length: days.length + 1,

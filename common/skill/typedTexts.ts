@@ -69,5 +69,5 @@ export function followTypedTexts(step: BrowserSkillStep, typed: TypedText[], las
   };
 }
 
-/** Short numbers and single letters can stand elsewhere by chance. */
-export const isDistinctive = (text: string) => text.length > (/\p{L}/u.test(text) ? 1 : 3);
+/** Short numbers and single letters can stand elsewhere by chance. A Chinese character often finds the entry of a list. */
+export const isDistinctive = (text: string) => /\p{sc=Han}/u.test(text) || text.length > (/\p{L}/u.test(text) ? 1 : 3);

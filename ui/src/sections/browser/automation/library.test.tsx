@@ -185,7 +185,7 @@ test('a folder without matching images leaves the chosen ones as they are', asyn
   const { linkImages } = createRowFilling([photo], { update, preview: async () => {} });
   const rows = { imageMatchField: 'name', tasks: [toTask({ name: '龙井', photo: '/图/旧.png' })], fixedValues: {} };
   await linkImages(photo, rows as unknown as RunForm);
-  expect(update.mock.calls).toEqual([[{ error: expect.stringContaining('没有与任务对应的图片') }]]);
+  expect(update.mock.calls).toEqual([[{ error: expect.stringContaining('没有与任务对应的文件') }]]);
 });
 
 test('a package with a script is imported only after it was read, and once although the response is lost', async () => {
