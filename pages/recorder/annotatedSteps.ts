@@ -60,6 +60,7 @@ export function createAnnotatedSteps({ session, layers, focus, bar, hovers, inpu
   const beginBatch = (decision: IterationEvidence | null) => decision?.requested && setBatch({ overCss: decision.over.css });
 
   function choose(context: NodeContext, choice: MenuChoice, continuesBatch: boolean) {
+    notice.hide();
     context.iterationCapture = iterationContinuationEvidence(state, !continuesBatch);
     if (!continuesBatch) setBatch(null);
     if (context.kind === 'selection') clearTextSelection();
@@ -130,6 +131,7 @@ export function createAnnotatedSteps({ session, layers, focus, bar, hovers, inpu
     },
     /** Reports a toggle whose new state is still being waited for: the next step must come after it. */
     settle: () => settle(),
+    isAsking: () => duplicates.isOpen() || picking.isActive(),
     close() {
       duplicates.closeDuplicateReview();
       picking.close();

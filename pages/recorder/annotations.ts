@@ -56,6 +56,8 @@ export function createAnnotations(parts: AnnotationParts) {
     openNodeMenu,
     closeNodeMenu,
     isMenuOpen: () => nodeMenu !== null,
+    /** Whether a step waits for the user's answer. In a frame that the page has hidden, nobody can give it. */
+    isAsking: () => innerWidth > 0 && (nodeMenu !== null || steps.isAsking()),
     /** A menu has opened in one of the page's frames; only one is open at a time. */
     onMenuOpened(id: string) {
       if (id !== menuId && nodeMenu) cancel();
