@@ -11,6 +11,7 @@ import {
   isReachable,
   isShown,
   isShownOrIcon,
+  isToldByPath,
   labelTextOf,
   matchesRelation,
   poolFor,
@@ -122,6 +123,8 @@ interface Scope {
   counts(element: unknown): element is Element;
 }
 
+const isPathEnough = (locator: StepLocator, root: Root) => isToldByPath(locator, locator.css ?? '', selector => withRoot(root, selector));
+
 const isPositional = ({ matchPolicy }: StepLocator) => (matchPolicy ?? 'unique') !== 'unique';
 
 const usable = ({ counts }: Scope, elements: Element[], fits: (element: Element) => boolean) =>
@@ -181,7 +184,8 @@ function search(locator: StepLocator, scope: Scope): Element[] {
   let bound = byPath.length === 1;
   let found = byPath.filter(scope.counts);
   if (meaning.given) {
-    const alike = innermost(usable(scope, withRoot(root, poolFor(locator.tag)), meaning.equals));
+    const pool = isPathEnough(locator, root) ? byPath : withRoot(root, poolFor(locator.tag));
+    const alike = innermost(usable(scope, pool, meaning.equals));
     const narrowed = !!locator.anchors?.length || isPositional(locator);
     // A unique recorded path must not hide duplicates from anchors and positions, nor be replaced by a single look-alike.
     if (alike.length > 1 || (alike.length === 1 && (narrowed || !bound))) {
@@ -252,8 +256,9 @@ export function hiddenTarget(locator: StepLocator, root: Root): Element | undefi
 }
 
 /** If only one of several duplicates is left, it can't be assumed to be the nth, unless a recorded positional path leads to it. */
-function isPositionUncertain(element: Element, { matchPolicy, matchIndex, css = '', xpath }: StepLocator, root: Root): boolean {
-  if (matchPolicy !== 'nth' || !(Number(matchIndex) > 1)) return false;
+function isPositionUncertain(element: Element, locator: StepLocator, root: Root): boolean {
+  const { matchPolicy, matchIndex, css = '', xpath } = locator;
+  if (matchPolicy !== 'nth' || !(Number(matchIndex) > 1) || isPathEnough(locator, root)) return false;
   const byCss = /:nth-/.test(css) ? withRoot(root, css) : [];
   const byXPath = xpath ? evaluateXPath(xpath, { root, counts: isShown }) : [];
   return ![byCss, byXPath].some(found => found.length === 1 && found[0] === element);

@@ -27,6 +27,18 @@ describe('a target', () => {
       { domText: '＋', anchors: [rowAnchor('主播丙')], matchPolicy: 'nth', matchIndex: 2 },
       { status: 'ambiguous', count: 4 },
     ],
+    [
+      'an icon that its path tells is not counted among the links of a pager, which come and go',
+      `<a>1</a><a>2</a><a id=next class=next><i></i></a>${'<a>3</a>'.repeat(6)}`.replace('<i>', '<i style="display:inline-block;width:9px;height:9px">'),
+      { tag: 'a', css: 'a.next', matchPolicy: 'nth', matchIndex: 7 },
+      'next',
+    ],
+    [
+      'nor is another link taken for it once it can no longer be pressed',
+      `<button disabled class=next></button>${'<button>3</button>'.repeat(7)}`,
+      { tag: 'button', css: 'button.next', matchPolicy: 'nth', matchIndex: 7 },
+      { status: 'miss' },
+    ],
     ['an anchor in the row selects the target', list + decoys, { ...claim, anchors: [rowAnchor('主播丙')] }, 'b2'],
     ['a missing anchor eliminates all candidates', list, { ...claim, anchors: [rowAnchor('主播丁')] }, { status: 'miss', count: 0 }],
     [
