@@ -59,15 +59,19 @@ function scopeSemanticCandidates(matches: Element[], locator: PartialLocator): E
 const identifyingTexts = ['domText', 'text', 'sampleText', 'textStable', 'ariaLabel', 'placeholder', 'labelText'] as const;
 
 /**
- * Whether an element is told by its path alone: it has no text, as the arrow of a pager, and the path fits no other element, even without its place
- * in a list. By its tag, it would be one of many. `find` returns what a selector matches.
+ * The path that says alone what kind of element a locator means, such as the arrow of a pager, which has no text: its tag fits many. It leaves out
+ * places in lists, whose entries come and go. Empty if there is a text or an auxiliary element.
  */
+export function pathOfKind(locator: PartialLocator, path = ''): string {
+  if (locator.anchors?.length || identifyingTexts.some(name => locator[name])) return '';
+  const isField = /^(input|select|textarea)$/i.test(locator.tag ?? ''); // the fields of a form keep their order
+  return isField ? pathInRecords(path) : path.replace(/:nth-of-type\(\d+\)/g, '');
+}
+
+/** Whether that path fits no other element, so that there are no duplicates. `find` returns what a selector matches. */
 export function isToldByPath(locator: PartialLocator, path: string, find: (selector: string) => Element[]): boolean {
-  if (!path || locator.anchors?.length || identifyingTexts.some(name => locator[name])) return false;
-  // The fields of a form keep their order, while entries come and go.
-  const isField = /^(input|select|textarea)$/i.test(locator.tag ?? '');
-  const placeless = isField ? pathInRecords(path) : path.replace(/:nth-of-type\(\d+\)/g, '');
-  return find(path).length === 1 && find(placeless).length === 1;
+  const ofKind = pathOfKind(locator, path);
+  return ofKind !== '' && find(path).length === 1 && find(ofKind).length === 1;
 }
 
 /** The live elements that match a locator by meaning rather than by path, which reveals duplicates. */

@@ -14,6 +14,7 @@ import {
   isToldByPath,
   labelTextOf,
   matchesRelation,
+  pathOfKind,
   poolFor,
   queryAll,
   readDistance,
@@ -280,6 +281,9 @@ function pickSingle(locator: StepLocator, root: Root): Pick {
   const exact = locator.text ? list.filter(element => renderedText(element) === locator.text) : [];
   if (exact.length === 1 && !isPositionUncertain(exact[0], locator, root)) return { status: 'hit', element: exact[0], count };
   if (exact.length) list = exact;
+  const kind = withRoot(root, pathOfKind(locator, locator.css));
+  const ofKind = list.filter(element => kind.includes(element));
+  if (ofKind.length && locator.matchPolicy !== 'nth') list = ofKind;
   const hit = (element: Element): Pick => ({ status: 'hit', element, count: list.length });
   switch (locator.matchPolicy) {
     case 'first':
@@ -289,6 +293,8 @@ function pickSingle(locator: StepLocator, root: Root): Pick {
     case 'nth': {
       if (isRowUncertain(list, locator)) return { status: 'ambiguous', element: list[0], count: list.length };
       const element = list[Math.trunc(Number(locator.matchIndex)) - 1];
+      // The elements of other kinds, which are counted too, have changed.
+      if (ofKind.length && !ofKind.includes(element)) return { status: 'ambiguous', element: ofKind[0], count: ofKind.length };
       return element ? hit(element) : { status: 'miss', count: list.length, reason: 'match-index-out-of-range' };
     }
     default:
