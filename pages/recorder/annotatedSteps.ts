@@ -1,6 +1,6 @@
 import type { IterationEvidence } from '../../common/locator';
 import type { RecordingNode } from '../../common/recording';
-import { afterToggleSettles, checkedStateOf, isToggle, tagOf, uiSnapshot } from '../locator';
+import { afterToggleSettles, checkedStateOf, isToggle, roleOf, tagOf, toggleControlOf, uiSnapshot } from '../locator';
 import type { Layers } from '../overlay/layers';
 import type { AuxiliaryPick } from './auxiliaryPick';
 import type { Bar } from './bar';
@@ -90,10 +90,14 @@ export function createAnnotatedSteps({ session, layers, focus, bar, hovers, inpu
       beginBatch(decision);
       const merged = { ...decision, ...context.iterationCapture };
       const iteration = Object.keys(merged).length ? merged : undefined;
-      const nodeLabel = state.recordingNodeCatalog.find(node => node.action === action)?.label ?? action;
-      record(context, action, { nodeAction: action, nodeLabel, annotationSource: context.kind, ...(iteration && { iteration }) });
+      record(context, action, { ...named(action), annotationSource: context.kind, ...(iteration && { iteration }) });
     });
   }
+
+  const named = (action: RecordingNode['action']) => ({
+    nodeAction: action,
+    nodeLabel: state.recordingNodeCatalog.find(node => node.action === action)?.label ?? action,
+  });
 
   function record(context: NodeContext, action: RecordingNode['action'], annotation: FormAnnotation) {
     const { el } = context;
@@ -105,7 +109,13 @@ export function createAnnotatedSteps({ session, layers, focus, bar, hovers, inpu
     }
     // The recorded state is the one that the click leads to.
     if (action === 'check' || (action === 'click' && isToggle(el))) {
-      settle = afterToggleSettles(el, () => report(recordOf(context, annotation, locate, true)));
+      const before = checkedStateOf(el);
+      settle = afterToggleSettles(el, () => {
+        const step = recordOf(context, annotation, locate, true);
+        // The page asks first, or takes its time: only a later step shows the new state.
+        const isPending = before !== null && step.element?.checked === before && !isRadio(el);
+        report(isPending ? { ...step, ...named('click'), element: toggled(step.element) } : step);
+      });
       clickPage();
       return leavePage();
     }
@@ -161,7 +171,13 @@ function recordOf(context: NodeContext, annotation: FormAnnotation, locate: Reco
   } as const;
 }
 
-/** The locator of a toggle that has disappeared with the click on it. */
+/** A click on a radio button that is chosen already changes nothing. */
+function isRadio(element: Element): boolean {
+  const control = toggleControlOf(element);
+  return control !== null && roleOf(control) === 'radio';
+}
+
+/** The locator of a toggle whose new state can't be read. */
 const toggled = (locator: NodeContext['locator']) =>
   locator && {
     ...locator,
