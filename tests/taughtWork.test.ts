@@ -54,6 +54,27 @@ const cases: TaughtPage[] = [
       outcome: [`[one, two].map(({ className }) => className)`, ['x-switch x-switch-checked', 'x-switch x-switch-checked']],
     }),
   ),
+  ...[true, false].map(
+    (annotates): TaughtPage => ({
+      name: `a cell that opens by a double click, and a button that doesn't need one (with the question about each click: ${annotates})`,
+      annotates,
+      html: `<table><tr><td>龙井<td id=price>30</table><button id=save>保存</button><script>window.saved = [];
+        price.ondblclick = () => { price.innerHTML = '<input placeholder=单价>'; price.firstChild.focus(); };
+        save.onclick = () => { saved.push(price.firstChild.value); save.disabled = true; };</script>`,
+      async teach({ doubleClick, choose, type, until }) {
+        const name = async () => annotates && (await choose('自动判断并继续'));
+        await doubleClick('price');
+        await name();
+        await until(`document.activeElement.matches('#price input')`);
+        type('35');
+        await until(`document.activeElement.value === '35'`);
+        await doubleClick('save');
+        await name();
+      },
+      outcome: ['saved', ['35']],
+      actions: 'click input click',
+    }),
+  ),
   {
     name: 'a batch with a field and a button in each row',
     annotates: true,

@@ -133,8 +133,12 @@ describe('of several equal elements', () => {
   });
 
   test('the range of a batch leaves out the records that are done', async ({ page }) => {
-    const done = Array.from({ length: 8 }, (_, n) => `<tr><td>订单${n}<td>${n % 3 ? '已批准' : '<button class=pass>批准</button>'}`).join('');
-    const { select, answer, result } = await openPicker(page, html(`<table><tr><th>订单<th>操作${done}</table>`), { allowListIteration: true });
+    const done = Array.from({ length: 8 }, (_, n) => `<tr><td>订单${n}<td>${n % 3 ? '已批准' : '<button class=pass>批准</button>'}`).join(
+      '',
+    );
+    const { select, answer, result } = await openPicker(page, html(`<table><tr><th>订单<th>操作${done}</table>`), {
+      allowListIteration: true,
+    });
     await select();
     await page.getByRole('button').nth(1).click();
     await answer('按顺序处理当前页面全部 3 个');

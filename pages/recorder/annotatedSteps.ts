@@ -151,17 +151,18 @@ export function createAnnotatedSteps({ session, layers, focus, bar, hovers, inpu
 
 /** What is recorded of an annotated element. */
 function recordOf(context: NodeContext, annotation: FormAnnotation, locate: RecorderSession['locate'], isToggled = false) {
-  const { selectionText = '', region = null, point = null } = context;
+  const { selectionText = '', region = null, point = null, isDoubleClick } = context;
   const { nodeAction, iteration } = annotation;
   const type = nodeAction === 'upload' || nodeAction === 'download' || nodeAction === 'visualClick' ? nodeAction : 'click';
   // The page may have replaced a toggle when it was clicked, or moved it elsewhere.
   const el = context.identity?.find();
+  const ui = (el && uiSnapshot(el)) || context.ui || null;
   const locator = (el && locate(el)) ?? (isToggled ? toggled(context.locator) : context.locator);
   return {
     type,
     element:
       locator && withDecision({ ...locator, ...(el && nodeAction === 'click' && !iteration && cellOfRecord(el, locate)) }, iteration),
-    ui: (el && uiSnapshot(el)) || context.ui || null,
+    ui: ui && isDoubleClick ? { ...ui, doubleClick: true as const } : ui,
     selectionText,
     region,
     point,

@@ -26,6 +26,14 @@ describe('events become steps', () => {
       [['click', 0]],
     ],
     [
+      'also a slow one, which keeps that it was one',
+      [
+        [0, { ...click, element: on('td', { xpath: '//td' }) }],
+        [400, { ...click, element: on('td.current', { xpath: '//td' }), ui: { doubleClick: true } as RecordEvent['ui'] }],
+      ],
+      [['click', 0]],
+    ],
+    [
       'clicks on two entries of a list are two steps, however fast',
       [
         [0, { ...click, element: on('li', { xpath: '//li[1]' }) }],

@@ -1,12 +1,13 @@
 import type { LoadingBaseline } from '../../common/locator';
 import { isRecord } from '../../common/looseValues';
-import type {
-  RecordEvent,
-  RecordedAnnotation,
-  RecordedIteration,
-  RecordedStep,
-  SentAnnotation,
-  SentIteration,
+import {
+  type RecordEvent,
+  type RecordedAnnotation,
+  type RecordedIteration,
+  type RecordedStep,
+  repeatedClickMs,
+  type SentAnnotation,
+  type SentIteration,
 } from '../../common/recording';
 
 const count = (value: unknown) => Math.max(0, Number(value) || 0);
@@ -63,9 +64,17 @@ function targetsSameElement(step: RecordedStep | undefined, event: Pick<RecordEv
   return one.cssSelector === other.cssSelector && one.xpath === other.xpath && (one.frameUrl ?? '') === (other.frameUrl ?? '');
 }
 
-/** A double click is recorded as one step. */
-const isDoubleClick = (last: RecordedStep | undefined, event: RecordEvent, ts: number) =>
-  last?.type === 'click' && targetsSameElement(last, event) && ts - last.ts < 300;
+const isRepeated = (last: RecordedStep | undefined, event: RecordEvent, ts: number) =>
+  last?.type === 'click' && targetsSameElement(last, event) && ts - last.ts < repeatedClickMs;
+
+/** The longest time between the clicks of a double click that a system can be set to. */
+const doubleClickMs = 1000;
+
+/** Whether an event makes the last click a double click. The first one may have changed the element's classes, and with them its path. */
+function endsDoubleClick(last: RecordedStep, event: RecordEvent, ts: number): boolean {
+  if (!event.ui?.doubleClick || event.nodeAction || last.type !== event.type || ts - last.ts > doubleClickMs) return false;
+  return last.element?.xpath === event.element?.xpath && last.element?.frameUrl === event.element?.frameUrl;
+}
 
 /** Some pages draw a form anew after each letter, and give its fields new ids each time. */
 function isSameFieldRedrawn({ element: one, url }: RecordedStep, { element: other, url: otherUrl }: RecordEvent): boolean {
@@ -94,6 +103,10 @@ export function addEvent(steps: RecordedStep[], event: RecordEvent, ts: number):
     return true;
   };
   const annotation = () => annotationOf(event);
+  if (last && ui && endsDoubleClick(last, event, ts)) {
+    last.ui = { ...ui, ...last.ui, doubleClick: true };
+    return true;
+  }
   const isHeldBack = last && heldBack.has(last) && targetsSameElement(last, event);
 
   switch (type) {
@@ -103,7 +116,7 @@ export function addEvent(steps: RecordedStep[], event: RecordEvent, ts: number):
         const { iteration } = last;
         return complete({ ...annotation(), ...(iteration && { iteration }) });
       }
-      if (isDoubleClick(last, event, ts)) return false;
+      if (isRepeated(last, event, ts)) return false;
       return append({ element, ui, ...(event.point && { point: event.point }), ...annotation() });
     case 'input': {
       const { value = '', valueSource } = event;

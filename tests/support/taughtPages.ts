@@ -16,6 +16,7 @@ import { type Answer, type Site, startSite } from './site';
 export interface Person {
   /** Clicks the element that an expression returns, once it is stable and uncovered. */
   click(element: string): Promise<void>;
+  doubleClick(element: string): Promise<void>;
   /** Presses the point that an expression returns, as soon as it returns one. */
   press(point: string): Promise<void>;
   drag(from: string, to: string): Promise<void>;
@@ -113,6 +114,13 @@ export function setUpTaughtPages(cases: TaughtPage[], more: (path: string) => An
 
     const spec = compileRecording(recording);
     if (taught.actions) expect(spec.steps.map(({ action }) => action).join(' ')).toBe(`navigate ${taught.actions}`);
+      console.log(
+        JSON.stringify(
+          spec.steps.map(({ ui, loadingBaseline, ...step }) => step),
+          null,
+          1,
+        ),
+      );
     const { result, see } = await replay(spec);
     if (taught.fails) expect(result.ok).toBe(false);
     else expect(result.runTrace.filter(({ ok }) => !ok)).toEqual([]);
@@ -137,7 +145,7 @@ function personAt(hand: ReturnType<typeof createHand>): Person {
     })(${element})`);
   const reach = (element: string) =>
     vi.waitUntil(() => placeOf(element), { timeout: patienceMs }).catch(() => Promise.reject(new Error(`Can't reach ${element}`)));
-  const click = async (element: string) => hand.press(await reach(element));
+  const click = async (element: string, times = 1) => hand.press(await reach(element), hand.active(), times);
   async function choose(node: string) {
     await until(menu);
     const buttons = `[...${menu}.querySelectorAll('button')].filter(one => one.textContent === '${node}')`;
@@ -152,6 +160,7 @@ function personAt(hand: ReturnType<typeof createHand>): Person {
     ...hand,
     until,
     click,
+    doubleClick: element => click(element, 2),
     async hover(element) {
       const { x, y } = await reach(element);
       for (const by of [0, 1]) hand.active().sendInputEvent({ type: 'mouseMove', x: Math.round(x) + by, y: Math.round(y) });
