@@ -179,6 +179,13 @@ export function addEvent(steps: RecordedStep[], event: RecordEvent, ts: number):
 
 const actions = new Set<RecordedStep['type']>(['click', 'input', 'key', 'select', 'upload', 'download']);
 
+/** Whoever goes back to the list of the batch that is being recorded goes on with it. Other ways lead out of it. */
+function continuedBatch(steps: RecordedStep[], url: string): Pick<RecordedStep, 'iteration'> {
+  const begin = steps.findLast(({ iteration }) => iteration?.requested || iteration?.endBefore);
+  if (!begin?.iteration?.requested || begin.url !== url) return {};
+  return { iteration: iterationOf({ continuation: true, over: { css: begin.iteration.over.css ?? '' } }) };
+}
+
 /**
  * A navigation caused by an action is recorded as that action's result, not as an address to open. One that the user has chosen, by typing an
  * address or going back, is a step of its own: a run would take it for the last action's result if nothing came between.
@@ -189,8 +196,11 @@ export function addNavigation(steps: RecordedStep[], url: string, title: string,
   const at = Math.max(1, ts); // time 0 identifies the page that was already open when the recording started
   const since = last ? ts - last.ts : -1;
   const follows = !!last && since >= 0 && since <= (last.navigationEffect ? 15_000 : actions.has(last.type) ? 5000 : -1);
-  if (isChosen && last && (last.navigationEffect || actions.has(last.type)))
-    steps.push({ type: 'click', ts: at, url: last.url, element: null, ui: null, nodeAction: 'wait', nodeLabel: '等待' });
+  const element = steps.findLast(step => step.element)?.element;
+  if (isChosen && last && element && (last.navigationEffect || actions.has(last.type))) {
+    const node = { nodeAction: 'wait', nodeLabel: '等待' };
+    steps.push({ type: 'click', ts: at, url: last.url, element, ui: null, ...node, ...continuedBatch(steps, url) });
+  }
   steps.push({ type: 'navigate', ts: at, url, title, ...(follows && !isChosen && { navigationEffect: true }) });
   return true;
 }
