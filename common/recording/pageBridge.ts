@@ -13,6 +13,8 @@ export interface RecordToggle {
   /** Whether this page's frames ask the user to annotate clicks. Always true for a new page. */
   annotates: boolean;
   nodes: readonly RecordingNode[];
+  /** What the user has typed so far that can name a record. */
+  searched: readonly string[];
   /** The batch whose steps are being recorded. */
   iterationCapture: { overCss: string } | null;
 }

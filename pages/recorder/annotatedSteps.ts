@@ -111,7 +111,7 @@ export function createAnnotatedSteps({ session, layers, focus, bar, hovers, inpu
     if (action === 'check' || (action === 'click' && isToggle(el))) {
       const before = checkedStateOf(el);
       settle = afterToggleSettles(el, () => {
-        const step = recordOf(context, annotation, locate, true);
+        const step = recordOf(context, annotation, session, true);
         // The page asks first, or takes its time: only a later step shows the new state.
         const isPending = before !== null && step.element?.checked === before && !isRadio(el);
         report(isPending ? { ...step, ...named('click'), element: toggled(step.element) } : step);
@@ -119,7 +119,7 @@ export function createAnnotatedSteps({ session, layers, focus, bar, hovers, inpu
       clickPage();
       return leavePage();
     }
-    report(recordOf(context, annotation, locate));
+    report(recordOf(context, annotation, session));
     if (action === 'upload' || action === 'download') notice.showHeldBack(action);
     // A popup kept open by a held hover closes only after the page has received the click.
     if (action === 'click' || action === 'visualClick') clickPage();
@@ -150,7 +150,8 @@ export function createAnnotatedSteps({ session, layers, focus, bar, hovers, inpu
 }
 
 /** What is recorded of an annotated element. */
-function recordOf(context: NodeContext, annotation: FormAnnotation, locate: RecorderSession['locate'], isToggled = false) {
+function recordOf(context: NodeContext, annotation: FormAnnotation, session: RecorderSession, isToggled = false) {
+  const { locate } = session;
   const { selectionText = '', region = null, point = null, isDoubleClick } = context;
   const { nodeAction, iteration } = annotation;
   const type = nodeAction === 'upload' || nodeAction === 'download' || nodeAction === 'visualClick' ? nodeAction : 'click';
@@ -161,7 +162,7 @@ function recordOf(context: NodeContext, annotation: FormAnnotation, locate: Reco
   return {
     type,
     element:
-      locator && withDecision({ ...locator, ...(el && nodeAction === 'click' && !iteration && cellOfRecord(el, locate)) }, iteration),
+      locator && withDecision({ ...locator, ...(el && nodeAction === 'click' && !iteration && cellOfRecord(el, session)) }, iteration),
     ui: ui && isDoubleClick ? { ...ui, doubleClick: true as const } : ui,
     selectionText,
     region,

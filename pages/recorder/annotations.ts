@@ -30,7 +30,7 @@ export function createAnnotations(parts: AnnotationParts) {
     focus.rememberRecordingPageFocus(el);
     context.locator ??= locate(el);
     readOnce(() => {
-      context.identity = identityOf(el, locate);
+      context.identity = identityOf(el, session);
       context.ui ??= uiSnapshot(el, context.identity.twins);
     });
     context.loadingBaseline ??= inputs.baselineFor(el);

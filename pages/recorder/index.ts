@@ -52,10 +52,11 @@ export function startRecorder(api: RecorderPageApi): void {
     bar.updateHudMode();
   };
 
-  function apply({ active, capture: captures, count, annotates, nodes, iterationCapture }: RecordToggle) {
+  function apply({ active, capture: captures, count, annotates, nodes, searched, iterationCapture }: RecordToggle) {
     const on = active === true;
     const captureEnabled = on && captures !== false;
     if (Array.isArray(nodes)) state.recordingNodeCatalog = nodes;
+    state.searchedBefore = searched ?? [];
     state.stepCount = Number(count) || 0; // other tabs may have recorded steps since
     if (on === state.active && captureEnabled === state.captureEnabled) return bar.updateHudMode();
     if (!captureEnabled) capture.detach();
