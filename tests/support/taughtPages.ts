@@ -114,13 +114,6 @@ export function setUpTaughtPages(cases: TaughtPage[], more: (path: string) => An
 
     const spec = compileRecording(recording);
     if (taught.actions) expect(spec.steps.map(({ action }) => action).join(' ')).toBe(`navigate ${taught.actions}`);
-    console.log(
-      JSON.stringify(
-        spec.steps.map(({ ui, loadingBaseline, ...step }) => step),
-        null,
-        1,
-      ),
-    );
     const { result, see } = await replay(spec);
     if (taught.fails) expect(result.ok).toBe(false);
     else expect(result.runTrace.filter(({ ok }) => !ok)).toEqual([]);
