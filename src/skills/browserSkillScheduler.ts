@@ -66,10 +66,12 @@ function dispatch(schedule: Schedule, at: Date): DueSchedule {
   return copyOf({ ...schedule, runId });
 }
 
+export const scheduleFile = (userDataDir: string) => join(userDataDir, 'browser-skill-schedules.json');
+
 /** Stores an account's skill schedules on this computer and reports when one is due. It doesn't run skills itself. */
 export function createBrowserSkillScheduler({ userDataDir, onDue, onMissed, onDataFailure, log, now = () => new Date() }: Options) {
   const file = openStateFile({
-    path: join(userDataDir, 'browser-skill-schedules.json'),
+    path: scheduleFile(userDataDir),
     content: '网页任务的定时计划',
     onFailure: onDataFailure,
   });
