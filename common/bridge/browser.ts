@@ -170,9 +170,12 @@ export const browserBridge = {
     navId,
     sourceUrl,
     version,
-  })).returns<Done & { id?: string; reloaded?: boolean; loginRequired?: boolean }>(),
+  })).returns<Done & { id?: string; reloaded?: boolean; loginRequired?: boolean; isOutdated?: boolean }>(),
+  /** The page of this application shows its present version again. */
+  onNavViewUpdated: listen<string>('browser:navViewUpdated'),
   /** `mustReopen`: the page has crashed for good. */
   reloadNavView: invoke('browser:reloadNavView', pass<string>()).returns<Done & { mustReopen?: boolean }>(),
+  /** Not `ok` if the user stays on the page, to keep what isn't saved. */
   closeNavView: invoke('browser:closeNavView', pass<string>()).returns<Done>(),
   pickStart: invoke('browser:pickStart', (navId: string, selections: HideRegionSelection[]) => ({ navId, selections })).returns<Done>(),
   pickStop: invoke('browser:pickStop').returns<Done & { selections: HideRegionSelection[] }>(),

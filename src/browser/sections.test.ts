@@ -120,12 +120,10 @@ test('a hosted application that keeps crashing says so, and has to be opened aga
   await ask(browserBridge.closeNavView, 'weak');
 });
 
-test.each<[reason: string, restore: object, happen: (browser: TestBrowser) => unknown]>([
-  ['by a new release of the application', { version: 'v2' }, () => {}],
-  ['when its account leaves', {}, ({ browserView }) => browserView.closeApplications()],
+test.each<[reason: string, happen: (browser: TestBrowser) => unknown]>([
+  ['when its account leaves', ({ browserView }) => browserView.closeApplications()],
   [
     'after a crash',
-    {},
     async ({ browserView }) => {
       const page = browserView.getActiveWebContents()!;
       const gone = new Promise(done => page.once('render-process-gone', done));
@@ -134,7 +132,7 @@ test.each<[reason: string, restore: object, happen: (browser: TestBrowser) => un
       await gone;
     },
   ],
-])('a hosted application’s page is closed %s', async (_reason, restore, happen) => {
+])('a hosted application’s page is closed %s', async (_reason, happen) => {
   const { ask, browserView } = browser;
   const options = { navId: 'ruled', sourceUrl: address('/crm'), version: 'v1' };
   await ask(browserBridge.openNavView, { ...options, url: address('/crm'), deferAttach: true });
@@ -142,7 +140,7 @@ test.each<[reason: string, restore: object, happen: (browser: TestBrowser) => un
   const page = browserView.getActiveWebContents()!;
   expect(await ask(browserBridge.restoreNavView, options)).toMatchObject({ ok: true });
   await happen(browser);
-  expect(await ask(browserBridge.restoreNavView, { ...options, ...restore })).toEqual({ ok: false });
+  expect(await ask(browserBridge.restoreNavView, options)).toEqual({ ok: false });
   await expect.poll(() => page.isDestroyed()).toBe(true);
   await ask(browserBridge.setVisible, true);
 });

@@ -12,6 +12,7 @@ function typedIn(answer: boolean, work: string[] = []) {
     ipc: { listen: (_method: unknown, listener: unknown) => void (report = listener as typeof report) } as never,
     mainWindow: { get: () => undefined, show: call('show') },
     workToStop: () => work,
+    unsavedPages: () => undefined,
     ask: async (_window, { detail }) => {
       asked.push(detail);
       return answer;
