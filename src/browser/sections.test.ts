@@ -1,4 +1,4 @@
-import { once } from 'node:events';
+import { EventEmitter, once } from 'node:events';
 import { existsSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -324,6 +324,24 @@ test('the user is told that a download has failed, also when the runtime could r
   page.session.once('will-download', (_event, item) => void item.emit('updated', {}, 'interrupted'));
   await download('/file');
   await expect.poll(() => notifyUser.mock.calls).toEqual([told('合同.pdf'), told('data.csv')]);
+});
+
+test('a site that nobody has asked for downloads gets two save dialogs, and the user one notice', async () => {
+  const { ask, notifyUser } = browser;
+  const { id } = await ask(browserBridge.newTab, address('/b'));
+  const page = webContents.fromId(id!)!;
+  await expect.poll(() => page.getURL()).toBe(address('/b'));
+  notifyUser.mockClear();
+  const download = (hasUserGesture: boolean) => {
+    const cancel = vi.fn();
+    const item = { cancel, hasUserGesture: () => hasUserGesture, getFilename: () => 'a', setSaveDialogOptions() {} };
+    page.session.emit('will-download', {}, Object.assign(new EventEmitter(), item), page);
+    return cancel.mock.calls.length === 0;
+  };
+  expect([false, false, false, false].map(download)).toEqual([true, true, false, false]);
+  expect(notifyUser.mock.calls).toEqual([[{ title: '已阻止网页连续下载', body: expect.stringContaining(new URL(site.origin).host) }]]);
+  expect([true, false, false].map(download)).toEqual([true, true, true]); // the user has clicked
+  await ask(browserBridge.closeTab, id!);
 });
 
 test('regions are picked on the page that was asked for, and nowhere else', async () => {
