@@ -146,7 +146,8 @@ export const browserBridge = {
   closeTab: invoke('browser:closeTab', pass<number>()).returns<Done>(),
   activateTab: invoke('browser:activateTab', pass<number>()).returns<Done>(),
   reorderTab: invoke('browser:reorderTab', (fromId: number, toId: number) => ({ fromId, toId })).returns<Done>(),
-  navigate: invoke('browser:navigate', (id: number, url: string) => ({ id, url })).returns<Done>(),
+  /** `hasStayed`: the page has asked its user to stay, and they do. */
+  navigate: invoke('browser:navigate', (id: number, url: string) => ({ id, url })).returns<Done & { hasStayed?: boolean }>(),
   goBack: invoke('browser:goBack', pass<number>()).returns<Done>(),
   goForward: invoke('browser:goForward', pass<number>()).returns<Done>(),
   reload: invoke('browser:reload', pass<number>()).returns<Done>(),

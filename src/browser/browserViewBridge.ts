@@ -25,12 +25,19 @@ export function handleTabs(
     act(page);
     return { ok: true };
   };
-  const go = (page: BrowsedPage, act: () => void) => leave(page.contents, act, () => onUserNavigation(page));
+  /** Resolves to whether the user has left the page. */
+  const go = (page: BrowsedPage, act: () => void) =>
+    new Promise<boolean>(done => {
+      leave(page.contents, act, isLeaving => {
+        if (isLeaving) onUserNavigation(page);
+        done(isLeaving);
+      });
+    });
   const load = (page: BrowsedPage, url: unknown) => go(page, () => void page.contents.loadURL(addressToLoad(url)).catch(() => {})); // the page displays the load error
   ipc.handle(browserBridge.getState, () => describeTabs(tabs, userZoom.get()));
   ipc.handle(browserBridge.newTab, url => {
     const page = tabs.open(homeAddress);
-    load(page, url);
+    void load(page, url);
     if (url) page.contents.focus();
     return { ok: true, id: page.id };
   });
@@ -42,12 +49,13 @@ export function handleTabs(
       if (before) tabs.reorder(moved, before);
     }),
   );
-  ipc.handle(browserBridge.navigate, ({ id, url }) =>
-    withTab(id, page => {
-      load(page, url);
-      page.contents.focus();
-    }),
-  );
+  ipc.handle(browserBridge.navigate, async ({ id, url }) => {
+    const page = tabs.find(id);
+    if (!page) return { ok: false, error: unknownTab };
+    const isLeft = load(page, url);
+    page.contents.focus();
+    return { ok: true, hasStayed: !(await isLeft) };
+  });
   const travel = (by: 1 | -1) => (id: unknown) => withTab(id, page => go(page, () => page.contents.navigationHistory.goToOffset(by)));
   ipc.handle(browserBridge.goBack, travel(-1));
   ipc.handle(browserBridge.goForward, travel(1));

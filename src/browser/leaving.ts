@@ -7,10 +7,11 @@ import { showMessageBox } from '../showMessageBox';
 import { isTaskPage } from './taskPage';
 import { within } from './waiting';
 
-/** A way out of a page that its user has chosen. */
+/** What the user has done to leave a page. */
 interface Departure {
   go(): void;
-  onBegun?(): void;
+  /** Called once it is known whether they leave. */
+  end(isLeaving: boolean): void;
 }
 
 /** A page in which a user works, and which may therefore ask them to stay. */
@@ -41,10 +42,14 @@ export function handleLeaving(page: WebContents) {
     if (!state || state.isFree) return event.preventDefault(); // lets the page go
     const { departure } = state;
     state.departure = undefined;
-    if (state.question || (!departure && state.hasStayed)) return;
-    // A page that opens an address has asked already. What is left is its way back.
-    const { go } = departure ?? { go: () => page.navigationHistory.goBack() };
-    void ask(page, state).then(agreed => agreed && !page.isDestroyed() && go());
+    if (state.question || (!departure && state.hasStayed)) return departure?.end(false);
+    void ask(page, state).then(agreed => {
+      if (!agreed || page.isDestroyed()) return departure?.end(false);
+      state.departure = departure;
+      // A page that opens an address has asked already. What is left is its way back.
+      if (departure) departure.go();
+      else page.navigationHistory.goBack();
+    });
   });
 }
 
@@ -63,7 +68,7 @@ export function guardLeaving(page: WebContents) {
   });
   page.on('did-start-navigation', ({ isMainFrame }) => {
     if (!isMainFrame) return;
-    state.departure?.onBegun?.();
+    state.departure?.end(true);
     state.departure = undefined;
     state.isFree = false;
   });
@@ -77,10 +82,10 @@ export function handleWaitingPages(ipc: Ipc) {
   });
 }
 
-/** Does what the user wants, after a question if the page objects. */
-export function leave(page: WebContents, go: () => void, onBegun?: () => void) {
+/** Does what the user wants, after a question if the page objects. `onEnd` is called once it is known whether they leave. */
+export function leave(page: WebContents, go: () => void, onEnd: (isLeaving: boolean) => void = () => {}) {
   const state = guarded.get(page);
-  if (state) state.departure = { go, onBegun };
+  if (state) state.departure = { go, end: onEnd };
   go();
 }
 

@@ -5,7 +5,7 @@ import { callInPage } from '../callInPage';
 import { pageCall } from '../pageScript';
 import type { Log } from '../shell';
 import { createPageStyle, type RegionRules } from './hiddenRegions';
-import { leave, mayClose } from './leaving';
+import { leave, leaveFreely, mayClose } from './leaving';
 import type { BrowsedPage, OpenPage, PageEvents } from './pages';
 import { within } from './waiting';
 
@@ -154,6 +154,7 @@ export function createNavigationViews(options: Options) {
       const radius = Number(borderRadius);
       page.view.setBorderRadius(Number.isFinite(radius) ? Math.max(0, radius) : 0);
       if (mustLoad) {
+        leaveFreely(page.contents);
         const loaded = load(page, url);
         if (known || deferAttach) await loaded;
         else loaded.catch(() => {}); // the page shows what went wrong

@@ -3,7 +3,7 @@ import type { BrowserTabsState } from '../../common/bridge/browser';
 import { createTabForAutomation, loadSignedIn } from './automationTab';
 import { automateTabs, type BrowserViewFacade } from './facade';
 import { homeAddress, normalizeAddress } from './home';
-import { mayClose } from './leaving';
+import { leaveFreely, mayClose } from './leaving';
 import type { BrowsedPage } from './pages';
 import { tabsOwner } from './stage';
 import type { Tabs } from './tabs';
@@ -24,8 +24,9 @@ export function openTab(tabs: Tabs, address = homeAddress) {
 
 /** The last tab stays open and shows the home page. */
 export function closeTab(tabs: Tabs, page: BrowsedPage) {
-  if (tabs.all().length > 1) tabs.close(page);
-  else page.contents.loadURL(homeAddress).catch(() => {}); // the home page is a bundled file
+  if (tabs.all().length > 1) return tabs.close(page);
+  leaveFreely(page.contents);
+  page.contents.loadURL(homeAddress).catch(() => {}); // the home page is a bundled file
 }
 
 /** For the user: a page can ask them to stay. */
