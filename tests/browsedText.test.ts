@@ -15,7 +15,7 @@ beforeAll(async () => {
     '/': '<title>主界面</title>',
     '/mail': `<title>写邮件</title><textarea autofocus></textarea><script>sessionStorage.token = 'li'</script>`,
     '/letter': `<title>信</title><textarea autofocus></textarea><a href="/sent">发件箱</a><form method="post" action="/post"><button>发送</button></form>
-      <button id="back" onclick="history.back()">返回</button>
+      <button id="back" onclick="history.back()">返回</button><button id="close" onclick="window.close()">关闭</button>
       <script>onbeforeunload = () => document.querySelector('textarea').value ? '还没有保存' : undefined</script>`,
     '/sent': '<title>发件箱</title>',
     '/post': '<title>已发送</title>',
@@ -126,6 +126,15 @@ test.each<[way: string, leave: (page: Page, id: number) => unknown, arrives: str
   await answer('离开');
   await expect.poll(() => place(left)).toBe(arrives);
   if (arrives) await close(left.id);
+});
+
+test('a page that closes itself also asks before', async () => {
+  const { id = 0 } = await (await ui()).evaluate(url => qiwu.browser.newTab(url), `${site.origin}/letter`);
+  const { page, window } = await app.page('/letter');
+  await press(page, window);
+  void click(page, '#close');
+  await answer('离开');
+  await expect.poll(async () => (await app.desktop.pages()).some(page => page.id === id)).toBe(false);
 });
 
 test('a hosted application keeps what was typed when there is a new version, until the user reloads or closes it', async () => {

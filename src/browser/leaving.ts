@@ -46,9 +46,10 @@ export function handleLeaving(page: WebContents) {
     void ask(page, state).then(agreed => {
       if (!agreed || page.isDestroyed()) return departure?.end(false);
       state.departure = departure;
-      // A page that opens an address has asked already. What is left is its way back.
+      // A page that opens an address has asked already. What is left is its way back, or its end if it has none.
       if (departure) departure.go();
-      else page.navigationHistory.goBack();
+      else if (page.navigationHistory.canGoBack()) page.navigationHistory.goBack();
+      else page.close();
     });
   });
 }
@@ -98,7 +99,7 @@ export function leaveFreely(page: WebContents) {
 /** Whether a page may be closed: the user is asked if it objects. */
 export async function mayClose(page: WebContents): Promise<boolean> {
   const state = find(page);
-  return !state || !(await objectsToLeaving(page)) || ask(page, state);
+  return !state || !(await objectsToLeaving(page)) || page.isDestroyed() || ask(page, state);
 }
 
 /** Whether a page wants to keep its user. One that gives no answer can't. */
