@@ -41,7 +41,11 @@ const questionOf = ({ kind, site, text }: PageDialog, ...asker: string[]) =>
  * question in later rows, and in later runs of the task by the same user.
  */
 export function createDialogAnswers({ userDataDir, account, log }: Deps) {
-  const file = openStateFile(join(userDataDir, 'browser-dialog-answers.json'), message => log(`网页提示的回答：${message}`));
+  const file = openStateFile({
+    path: join(userDataDir, 'browser-dialog-answers.json'),
+    content: '对网页提示的回答',
+    onFailure: (_sentence, details) => log(details),
+  });
   const known = new Map(Object.entries((file.read(isRecord) ?? {}) as Record<string, boolean>));
   function keep(question: string, isAccepted: boolean) {
     known.delete(question); // the newest are last
