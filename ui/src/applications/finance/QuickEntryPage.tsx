@@ -36,12 +36,14 @@ export function QuickEntryPage() {
   const { draft } = entry;
   const [reading, setReading] = useState(false);
 
-  function reset() {
+  function forgetFiles() {
     toRead.clear();
     recognition.setNote('');
-    entry.showNew();
   }
-  const next = () => (entry.isLast ? reset() : entry.showNext());
+  function reset() {
+    forgetFiles();
+    entry.reset();
+  }
 
   const booking = useSave('bookkeeping-entries', (body: BookkeepingEntryBody, call) => bookkeepingApi.createEntry(body, call.requestKey), {
     success: () => (entry.isLast ? '已入账' : `第 ${entry.position + 1} 笔已入账`),
@@ -49,18 +51,21 @@ export function QuickEntryPage() {
   });
   async function book() {
     const body = draftToEntryBody(draft);
-    const outcome = await booking.run(body);
-    if (!outcome.ok) return;
-    saveLastPick(body);
-    // A newly typed partner now exists in the archive.
-    if (!body.counterpartyId) void answer.reload();
-    next();
+    const end = entry.startBooking();
+    const { ok } = await booking.run(body);
+    if (ok) {
+      saveLastPick(body);
+      // A newly typed partner now exists in the archive.
+      if (!body.counterpartyId) void answer.reload();
+      if (entry.isLast) forgetFiles();
+    }
+    end(ok);
   }
 
   const { toRead, recognition } = useRecognition(found => {
     entry.showRead(found);
     setReading(false);
-    toast.success(found.length > 1 ? `识别出 ${found.length} 笔，逐笔确认` : '已填好，检查一下就能入账');
+    toast.success(found.length > 1 || entry.isRead ? `识别出 ${found.length} 笔，逐笔确认` : '已填好，检查一下就能入账');
   });
 
   const vouchers = useFileIntake({
@@ -97,7 +102,8 @@ export function QuickEntryPage() {
           onChange={entry.change}
           onSubmit={book}
           onSkip={() => {
-            next();
+            if (entry.isLast) forgetFiles();
+            entry.skip();
             toast.info('已跳过这笔');
           }}
           onCancel={reset}
