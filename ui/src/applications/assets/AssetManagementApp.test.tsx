@@ -3,7 +3,7 @@ import { assetApi, authApi, setAuthToken } from '../../api';
 import { readSheet } from '../../kit';
 import { mayBeSaved, sendAnyway } from '../../testing/network';
 import { prepared } from '../../testing/prepared';
-import { eventually, page, render, userEvent } from '../../testing/render';
+import { eventually, later, page, render, userEvent } from '../../testing/render';
 import { AssetEditDialog } from './AssetEditDialog';
 import { AssetImageViewer } from './AssetImages';
 import { AssetManagementApp } from './AssetManagementApp';
@@ -238,6 +238,26 @@ test('Ctrl+Enter saves nothing while the page is hidden', async () => {
   box.style.display = '';
   await userEvent.keyboard('{Control>}{Enter}{/Control}');
   await told('不应保存');
+});
+
+test('what is typed while an asset is saved names the next one', async () => {
+  const answered = later();
+  const { createAsset } = assetApi;
+  vi.spyOn(assetApi, 'createAsset').mockImplementationOnce(async (...request) => {
+    await answered.promise;
+    return createAsset(...request);
+  });
+  open();
+  const name = page.getByRole('textbox', { name: '资产名称' });
+  await name.fill('打印机');
+  await pick('资产类别', '电子设备');
+  await userEvent.keyboard('{Control>}{Enter}{/Control}');
+  await told('保存中…');
+  await userEvent.keyboard('投影');
+  answered.resolve();
+  await told('资产已创建');
+  await userEvent.keyboard('仪');
+  await expect.element(name).toHaveValue('投影仪');
 });
 
 test.each([
