@@ -1,6 +1,6 @@
 export * from '../../../../common/onceWithRetry';
 export { reportUiError } from '../../api';
-export { useFreshDataWhenShown } from './comingBack';
+export { onComingBack, useFreshDataWhenShown } from './comingBack';
 export * from './errorTexts';
 export { isEqual } from './isEqual';
 export * from './LoadMoreSentinel';

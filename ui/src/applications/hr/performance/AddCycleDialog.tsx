@@ -13,6 +13,7 @@ import {
   isHrFeatureEnabled,
   NoticeAlert,
   OverlayFrame,
+  onComingBack,
   PersonnelPanel,
   PickedChips,
   Spinner,
@@ -39,7 +40,10 @@ function firstFreeMonth(taken: string[]): string {
   return monthAfter(count);
 }
 
-/** Debounced preview of the participants. After a failure the previous list of missing supervisors stays. */
+/**
+ * Debounced preview of the participants. After a failure the previous list of missing supervisors stays. Since a colleague may add them
+ * meanwhile, it is read again when the user comes back to the window.
+ */
 function useCyclePreview(scope: HrPerformanceCycleScope) {
   const asked = JSON.stringify(scope);
   const [preview, setPreview] = useState<{ asked?: string; count?: number; missing: Missing }>({ missing: [] });
@@ -47,14 +51,17 @@ function useCyclePreview(scope: HrPerformanceCycleScope) {
     const own: HrPerformanceCycleScope = JSON.parse(asked);
     if (isEmptyScope(own)) return setPreview({ asked, missing: [] });
     let superseded = false;
-    const timer = setTimeout(async () => {
+    async function read() {
       const answer = await enterpriseApi.previewHrPerformanceCycle(own).catch(() => undefined); // shown as an unknown count
       if (!superseded)
         setPreview(({ missing }) => ({ asked, count: answer?.participantCount, missing: answer?.missingSupervisors ?? missing }));
-    }, previewWaitMs);
+    }
+    const timer = setTimeout(read, previewWaitMs);
+    const stopListening = onComingBack(() => void read());
     return () => {
       superseded = true;
       clearTimeout(timer);
+      stopListening();
     };
   }, [asked]);
   return { ...preview, previewing: preview.asked !== asked, setMissing: (missing: Missing) => setPreview(now => ({ ...now, missing })) };
