@@ -87,7 +87,14 @@ export function DevicesTab(props: DevicesTabProps) {
             停止任务
           </Button>
         )}
-        <Button size="small" variant="outlined" color="inherit" disabled={busy} onClick={() => unbind.run(device)}>
+        <Button
+          size="small"
+          variant="outlined"
+          color="inherit"
+          disabled={busy}
+          // The second click of a double click may hit the next computer, which has moved up.
+          onClick={({ detail }) => detail < 2 && unbind.run(device)}
+        >
           解绑
         </Button>
       </Box>
