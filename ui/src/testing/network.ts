@@ -1,5 +1,6 @@
 import { vi } from 'vitest';
 import { page } from 'vitest/browser';
+import { later } from './render';
 
 type Call = (...args: unknown[]) => Promise<unknown>;
 const operations = (client: object) => client as Record<string, Call>;
@@ -17,6 +18,17 @@ export function loseAnswer<Client extends object>(client: Client, name: keyof Cl
 /** The next call of an operation never reaches the server. */
 export function failOnce<Client extends object>(client: Client, name: keyof Client & string, error: unknown = noConnection()) {
   return vi.spyOn(operations(client), name).mockRejectedValueOnce(error);
+}
+
+/** The next call of an operation waits until the test resolves what this returns, or fails with what the test rejects it with. */
+export function holdBack<Client extends object>(client: Client, name: keyof Client & string) {
+  const released = later();
+  const send = operations(client)[name];
+  vi.spyOn(operations(client), name).mockImplementationOnce(async (...args) => {
+    await released.promise;
+    return send(...args);
+  });
+  return released;
 }
 
 /** What a save reports whose response was lost. */

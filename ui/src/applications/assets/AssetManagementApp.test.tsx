@@ -1,9 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { assetApi, authApi, setAuthToken } from '../../api';
 import { readSheet } from '../../kit';
-import { mayBeSaved, sendAnyway } from '../../testing/network';
+import { holdBack, mayBeSaved, sendAnyway } from '../../testing/network';
 import { prepared } from '../../testing/prepared';
-import { eventually, later, page, render, userEvent } from '../../testing/render';
+import { eventually, page, render, userEvent } from '../../testing/render';
 import { AssetEditDialog } from './AssetEditDialog';
 import { AssetImageViewer } from './AssetImages';
 import { AssetManagementApp } from './AssetManagementApp';
@@ -241,12 +241,7 @@ test('Ctrl+Enter saves nothing while the page is hidden', async () => {
 });
 
 test('what is typed while an asset is saved names the next one', async () => {
-  const answered = later();
-  const { createAsset } = assetApi;
-  vi.spyOn(assetApi, 'createAsset').mockImplementationOnce(async (...request) => {
-    await answered.promise;
-    return createAsset(...request);
-  });
+  const saving = holdBack(assetApi, 'createAsset');
   open();
   const name = page.getByRole('textbox', { name: '资产名称' });
   await name.fill('打印机');
@@ -254,7 +249,7 @@ test('what is typed while an asset is saved names the next one', async () => {
   await userEvent.keyboard('{Control>}{Enter}{/Control}');
   await told('保存中…');
   await userEvent.keyboard('投影');
-  answered.resolve();
+  saving.resolve();
   await told('资产已创建');
   await userEvent.keyboard('仪');
   await expect.element(name).toHaveValue('投影仪');

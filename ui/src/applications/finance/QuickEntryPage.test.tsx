@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { bookkeepingApi, enterpriseApi, setAuthToken } from '../../api';
-import { loseAnswer, mayBeSaved, maybeOnlyOnce, sendAnyway } from '../../testing/network';
-import { eventually, later, page, render, userEvent } from '../../testing/render';
+import { holdBack, loseAnswer, mayBeSaved, maybeOnlyOnce, sendAnyway } from '../../testing/network';
+import { eventually, page, render, userEvent } from '../../testing/render';
 import { saveLastPick } from './bookkeeping';
 import { QuickEntryPage } from './QuickEntryPage';
 
@@ -21,17 +21,12 @@ async function choose(field: string) {
 
 /** Fills in an entry and books it; the server answers when the test says so. */
 async function bookSlowly() {
-  const answered = later();
-  const { createEntry } = bookkeepingApi;
-  vi.spyOn(bookkeepingApi, 'createEntry').mockImplementationOnce(async (...request) => {
-    await answered.promise;
-    return createEntry(...request);
-  });
+  const booking = holdBack(bookkeepingApi, 'createEntry');
   await partner.fill('晨光文具');
   for (const field of ['公司主体', '银行账户', '会计科目']) await choose(field);
   await userEvent.keyboard('{Control>}{Enter}{/Control}');
   await expect.element(page.getByRole('button', { name: '入账中…' })).toBeVisible();
-  return answered;
+  return booking;
 }
 
 test('what is typed while an entry is booked goes into the next one, also after a failure', async () => {
