@@ -39,6 +39,7 @@ interface EntryConfirmCardProps {
   index: number;
   total: number;
   onChange(change: Partial<BookkeepingEntryDraft>): void;
+  /** By the keyboard also while `submitting`: the user may be one entry ahead. */
   onSubmit(): void;
   onSkip(): void;
   onCancel(): void;
@@ -60,7 +61,7 @@ export function EntryConfirmCard(props: EntryConfirmCardProps) {
   const inBatch = total > 1;
   const common = [draft.companyId, draft.accountId, draft.counterpartyName, draft.subjectCode].filter(Boolean).length;
   useWindowShortcut(panel, 'ctrl+enter', () => {
-    if (!blocked && !missing.length) onSubmit();
+    if (!vouchers.busy && !missing.length) onSubmit();
   });
 
   return (

@@ -21,8 +21,9 @@ async function choose(field: string) {
 
 /** Fills in an entry and books it; the server answers when the test says so. */
 async function bookSlowly() {
+  const { partners } = await bookkeepingApi.getOptions();
   const booking = holdBack(bookkeepingApi, 'createEntry');
-  await partner.fill('晨光文具');
+  await partner.fill(partners[0].name);
   for (const field of ['公司主体', '银行账户', '会计科目']) await choose(field);
   await userEvent.keyboard('{Control>}{Enter}{/Control}');
   await expect.element(page.getByRole('button', { name: '入账中…' })).toBeVisible();
@@ -45,7 +46,21 @@ test('what is typed while an entry is booked goes into the next one, also after 
   await expect.element(page.getByRole('button', { name: '确认入账' })).toBeVisible();
   await userEvent.keyboard('34.56');
   await expect.element(amount).toHaveValue('1234.56');
-  expect((await bookkeepingApi.listLedgerEntries('')).list.filter(entry => Number(entry.amount) === 500)).toHaveLength(1);
+});
+
+test('an entry that is confirmed while the one before it is booked follows it, once', async () => {
+  render(<QuickEntryPage />);
+  const booked = async () => (await bookkeepingApi.listLedgerEntries('')).list.map(entry => Number(entry.amount));
+  const before = await booked();
+  await amount.fill('701');
+  const first = await bookSlowly();
+  // The second press confirms nothing, since nothing was entered after the first.
+  await userEvent.keyboard('{Control>}{Enter}{/Control}702{Control>}{Enter}{/Control}70');
+  first.resolve();
+  await expect.poll(async () => (await booked()).filter(one => !before.includes(one)).sort()).toEqual([701, 702]);
+  await expect.element(page.getByRole('button', { name: '确认入账' })).toBeEnabled();
+  await userEvent.keyboard('3');
+  await expect.element(amount).toHaveValue('703');
 });
 
 test('an entry whose response was lost is booked once, and the next one starts with its partner', async () => {

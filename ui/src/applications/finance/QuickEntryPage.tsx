@@ -49,17 +49,21 @@ export function QuickEntryPage() {
     success: () => (entry.isLast ? '已入账' : `第 ${entry.position + 1} 笔已入账`),
     failure: '记账失败',
   });
-  async function book() {
-    const body = draftToEntryBody(draft);
-    const end = entry.startBooking();
+  async function book(sent: BookkeepingEntryDraft) {
+    const body = draftToEntryBody(sent);
     const { ok } = await booking.run(body);
-    if (ok) {
-      saveLastPick(body);
-      // A newly typed partner now exists in the archive.
-      if (!body.counterpartyId) void answer.reload();
-      if (entry.isLast) forgetFiles();
-    }
-    end(ok);
+    if (!ok) return entry.takeBack(sent);
+    saveLastPick(body);
+    // A newly typed partner now exists in the archive.
+    if (!body.counterpartyId) void answer.reload();
+    if (entry.isLast) forgetFiles();
+    const confirmed = entry.endBooking(sent);
+    if (confirmed) await book(confirmed);
+  }
+  function submit() {
+    if (booking.busy) return entry.confirmNext();
+    entry.startBooking();
+    void book(draft);
   }
 
   const { toRead, recognition } = useRecognition(found => {
@@ -100,10 +104,10 @@ export function QuickEntryPage() {
           total={entry.total}
           focusSignal={entry.focusSignal}
           onChange={entry.change}
-          onSubmit={book}
+          onSubmit={submit}
           onSkip={() => {
             if (entry.isLast) forgetFiles();
-            entry.skip();
+            entry.showNext();
             toast.info('已跳过这笔');
           }}
           onCancel={reset}

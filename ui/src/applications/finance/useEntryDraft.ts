@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import type { BookkeepingEntryDraft, BookkeepingOptions } from '../../api';
 import { useChanges, useLatest, useToday } from '../../kit';
-import { changeDraft, newManualDraft, noOptions, prefill } from './bookkeeping';
+import { changeDraft, listMissingDraftFields, newManualDraft, noOptions, prefill } from './bookkeeping';
 
 interface Batch {
   drafts: BookkeepingEntryDraft[];
@@ -35,45 +35,32 @@ export function useEntryDraft(loaded: BookkeepingOptions | undefined) {
     settle(fill);
   }, [loaded, isRead, settle, isChanged]);
 
-  /** Receives what the user enters while an entry is being booked: it belongs to the next one. */
-  const next = useRef<Partial<BookkeepingEntryDraft>>(undefined);
-  /** The same from a booking that failed. */
-  const waiting = useRef<Partial<BookkeepingEntryDraft>>({});
-  const focusAmount = () => setFocusSignal(signal => signal + 1);
+  /** What the user has entered since a booking began, for each entry after it. The last one is being typed. */
+  const ahead = useRef<Partial<BookkeepingEntryDraft>[]>([]);
+  const isBooking = useRef(false);
+  /** Something was entered since the amount was last selected. */
+  const isTyping = useRef(false);
+  function focusAmount() {
+    isTyping.current = false;
+    setFocusSignal(signal => signal + 1);
+  }
 
-  function show(batch: Batch, typed: Partial<BookkeepingEntryDraft> = {}) {
+  function show(batch: Batch) {
     const started = batch.drafts[batch.position] ?? newManualDraft(draft.entryType || 'income');
     const filled = prefill(started, options, batch.drafts.length > 0);
+    ahead.current = [];
     setBatch(batch);
-    setDraft(changeDraft(filled, typed, options));
+    setDraft(filled);
     settle(filled);
-    waiting.current = {};
+    focusAmount();
   }
-  function showNext(typed?: Partial<BookkeepingEntryDraft>) {
-    show(isLast ? noBatch : { drafts, position: position + 1 }, typed);
-  }
+  const showNext = () => show(isLast ? noBatch : { drafts, position: position + 1 });
 
-  /** Selects the amount, so that typing replaces it with that of the next entry. Returns what to call with the outcome. */
-  function startBooking() {
-    const typed: Partial<BookkeepingEntryDraft> = {};
-    // The next entry of a batch is filled in already.
-    if (!inBatch) {
-      next.current = typed;
-      focusAmount();
-    }
-    return (isBooked: boolean) => {
-      next.current = undefined;
-      const isTyping = Object.keys(typed).length > 0;
-      const ahead = { ...waiting.current, ...typed };
-      if (isBooked) showNext(ahead);
-      else if (isTyping) {
-        setDraft(entered);
-        waiting.current = ahead;
-        // What the user goes on typing doesn't belong to the entry that failed.
-        if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
-      }
-      if (!isTyping && (isBooked || inBatch)) focusAmount();
-    };
+  /** Shows an entry that needs the user's attention. What is just being typed doesn't belong to it. */
+  function interrupt(shown: BookkeepingEntryDraft) {
+    isBooking.current = false;
+    setDraft(shown);
+    if (isTyping.current && document.activeElement instanceof HTMLElement) document.activeElement.blur();
   }
 
   return {
@@ -87,25 +74,53 @@ export function useEntryDraft(loaded: BookkeepingOptions | undefined) {
     /** Changes when the amount is to be focused and selected. */
     focusSignal,
     change(change: Partial<BookkeepingEntryDraft>) {
-      Object.assign(next.current ?? {}, change);
+      isTyping.current = true;
+      if (isBooking.current) Object.assign(ahead.current.at(-1)!, change);
       setDraft(current => changeDraft(current, change, options, isRead));
     },
     attach: (urls: string[]) => setDraft(current => ({ ...current, voucherUrls: [...current.voucherUrls, ...urls] })),
     /** Entries that aren't booked yet come first. */
     showRead(found: BookkeepingEntryDraft[]) {
       const read = found.map(one => ({ ...one, voucherUrls: one.voucherUrls ?? [] }));
-      if (isRead) setBatch({ drafts: [...drafts, ...read], position });
-      else show({ drafts: read, position: 0 });
+      if (!isRead) return show({ drafts: read, position: 0 });
+      setBatch({ drafts: [...drafts, ...read], position });
       focusAmount();
     },
-    skip() {
-      showNext();
+    showNext,
+    reset: () => show(noBatch),
+
+    /** The amount is selected, so that typing replaces it with that of the next entry. In a batch, that one is filled in already. */
+    startBooking() {
+      if (inBatch) return;
+      isBooking.current = true;
+      if (ahead.current.length === 0) ahead.current.push({});
       focusAmount();
     },
-    reset() {
-      show(noBatch);
+    /** The user confirms the next entry while the one before it is still being booked. */
+    confirmNext() {
+      if (!isBooking.current || ahead.current.at(-1)?.amount === undefined) return;
+      ahead.current.push({});
       focusAmount();
     },
-    startBooking,
+    /** Shows the entry after a booked one, or returns it if the user has confirmed it. */
+    endBooking(booked: BookkeepingEntryDraft): BookkeepingEntryDraft | undefined {
+      if (inBatch) return void showNext();
+      const filled = prefill(newManualDraft(booked.entryType || 'income'), options);
+      const next = changeDraft(filled, ahead.current.shift() ?? {}, options);
+      const dated = { ...next, entryDate: next.entryDate || today };
+      const isConfirmed = ahead.current.length > 0;
+      if (isConfirmed && listMissingDraftFields(dated, options).length === 0) return dated;
+      setBatch(noBatch);
+      settle(filled);
+      if (isConfirmed) return void interrupt(next);
+      isBooking.current = false;
+      setDraft(next);
+      if (!isTyping.current) focusAmount();
+    },
+    /** After a failure the entry is as it was sent; those after it wait. */
+    takeBack(sent: BookkeepingEntryDraft) {
+      if (inBatch) focusAmount();
+      else interrupt(sent);
+    },
   };
 }

@@ -25,6 +25,7 @@ const askToRepeat = (): Promise<boolean> => confirm(question);
 const question = {
   title: '上次的操作可能已经生效',
   message: '上次提交后没有收到服务器的答复，内容可能已经保存。请先核对最新数据，确认没有保存后再提交。仍要提交吗？',
+  note: '只会提交现在填写的内容。',
   confirmText: '仍要提交',
   danger: true,
 };
