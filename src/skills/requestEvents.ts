@@ -50,8 +50,9 @@ export function followRequests(page: WebContents, log: RequestLog, onEnd: () => 
     return reportRequests(port, session);
   };
   let mainFrame = '';
-  const onMessage = (_event: unknown, method: string, params: NetworkEvent, session?: string) => {
+  const onMessage = (_event: unknown, method: string, params: NetworkEvent, reported?: string) => {
     const { requestId: id, request, type = '', sessionId } = params;
+    const session = reported || undefined; // the page's own is reported as '', which is refused as a name
     if (method === 'Target.attachedToTarget')
       watch(sessionId).catch(() => {}); // the frame has already gone
     else if (method === 'Target.detachedFromTarget' && sessionId) {

@@ -161,6 +161,7 @@ test('a debugger session has its own commands and events, and its settings end w
   await inspector.sendCommand('DOM.setAttributeValue', { nodeId, name: 'name', value: 'field' });
   await expect.poll(() => events).toContain('DOM.attributeModified');
   await expect(inspector.sendCommand('DOM.querySelector', { nodeId: 0, selector: 'x' })).rejects.toThrow('Could not find node');
+  await expect(inspector.sendCommand('DOM.getDocument', {}, '')).rejects.toThrow('Empty session id');
   inspector.detach();
   expect(inspector.isAttached()).toBe(false);
 });

@@ -4,10 +4,10 @@ import { join } from 'node:path';
 import { strToU8, type Zippable, zipSync } from 'fflate';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { skillsBridge } from '../../../common/bridge/skills';
+import { descriptionOf } from '../../../common/skillText';
 import { createTestIpc } from '../../../tests/support/ipc';
 import { createSkillLibrary } from './skillLibrary';
 import { registerSkillLibrary, withoutSecrets } from './skillLibraryIpc';
-import { descriptionOf } from './skillText';
 
 let home: string;
 let userDataDir: string;

@@ -31,8 +31,9 @@ export class PageDebugger extends EventEmitter {
     this.#ended('canceled by user');
     session?.then(({ id }) => this.page.closeSession(id!)).catch(() => {});
   }
-  async sendCommand(method: string, params: object = {}, _sessionId?: string): ReturnType<Debugger['sendCommand']> {
+  async sendCommand(method: string, params: object = {}, sessionId?: string): ReturnType<Debugger['sendCommand']> {
     if (!this.#session) throw new Error('No target available');
+    if (sessionId === '') throw new Error('Empty session id is not allowed'); // although the page's own session is reported so
     const session = await this.#session;
     try {
       return await session.send(method as keyof Protocol.CommandParameters, params as never);

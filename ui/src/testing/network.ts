@@ -1,6 +1,5 @@
 import { vi } from 'vitest';
-import { page } from 'vitest/browser';
-import { later } from './render';
+import { later, page } from './render';
 
 type Call = (...args: unknown[]) => Promise<unknown>;
 const operations = (client: object) => client as Record<string, Call>;
@@ -29,6 +28,17 @@ export function holdBack<Client extends object>(client: Client, name: keyof Clie
     return send(...args);
   });
   return released;
+}
+
+/** Uploads don't end before the returned function is called. */
+export function holdUploads(): () => void {
+  const held = later();
+  const send = window.fetch;
+  vi.spyOn(window, 'fetch').mockImplementation(async (address, request) => {
+    if (request?.body instanceof FormData) await held.promise;
+    return send(address, request);
+  });
+  return held.resolve;
 }
 
 /** What a save reports whose response was lost. */

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { bookkeepingApi, enterpriseApi, setAuthToken } from '../../api';
 import { holdBack, loseAnswer, mayBeSaved, maybeOnlyOnce, sendAnyway } from '../../testing/network';
-import { eventually, page, render, userEvent } from '../../testing/render';
+import { eventually, page, pick, render, userEvent } from '../../testing/render';
 import { saveLastPick } from './bookkeeping';
 import { QuickEntryPage } from './QuickEntryPage';
 
@@ -14,17 +14,13 @@ afterEach(() => vi.restoreAllMocks());
 
 const amount = page.getByRole('textbox', { name: '金额' });
 const partner = page.getByRole('combobox', { name: '往来企业' });
-async function choose(field: string) {
-  await page.getByRole('combobox', { name: field }).click();
-  await page.getByRole('option').first().click();
-}
 
 /** Fills in an entry and books it; the server answers when the test says so. */
 async function bookSlowly() {
   const { partners } = await bookkeepingApi.getOptions();
   const booking = holdBack(bookkeepingApi, 'createEntry');
   await partner.fill(partners[0].name);
-  for (const field of ['公司主体', '银行账户', '会计科目']) await choose(field);
+  for (const field of ['公司主体', '银行账户', '会计科目']) await pick(field);
   await userEvent.keyboard('{Control>}{Enter}{/Control}');
   await expect.element(page.getByRole('button', { name: '入账中…' })).toBeVisible();
   return booking;
@@ -73,7 +69,7 @@ test('an entry whose response was lost is booked once, and the next one starts w
   const name = `晨光文具${Date.now()}`;
   await partner.fill(name);
   await expect.element(page.getByText('提交后自动新建档案')).toBeVisible();
-  for (const field of ['公司主体', '银行账户', '会计科目']) await choose(field);
+  for (const field of ['公司主体', '银行账户', '会计科目']) await pick(field);
   // Also from a field whose options are open.
   await userEvent.keyboard('{ArrowDown}{Control>}{Enter}{/Control}');
   await eventually(() => expect(sent).toHaveBeenCalledTimes(1));

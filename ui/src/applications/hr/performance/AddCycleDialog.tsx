@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useCallback, useEffect, useState } from 'react';
 import type { EmployeePickerItem, HrDepartment, HrPerformanceCyclePreview, HrPerformanceCycleScope } from '../../../../../common/api/hr';
 import { ApiError, enterpriseApi } from '../../../api';
 import {
@@ -13,13 +13,14 @@ import {
   isHrFeatureEnabled,
   NoticeAlert,
   OverlayFrame,
-  onComingBack,
   PersonnelPanel,
   PickedChips,
   Spinner,
   Typography,
   toast,
   useChanges,
+  useLatest,
+  useReadOnReturn,
   useSave,
 } from '../../../kit';
 import { PerformanceIcon } from '../icons';
@@ -41,29 +42,26 @@ function firstFreeMonth(taken: string[]): string {
 }
 
 /**
- * Debounced preview of the participants. After a failure the previous list of missing supervisors stays. Since a colleague may add them
- * meanwhile, it is read again when the user comes back to the window.
+ * Debounced preview of the participants. After a failure the previous list of missing supervisors stays. A colleague may add them
+ * meanwhile, so it is read again when the user comes back.
  */
 function useCyclePreview(scope: HrPerformanceCycleScope) {
   const asked = JSON.stringify(scope);
+  const latest = useLatest(asked);
   const [preview, setPreview] = useState<{ asked?: string; count?: number; missing: Missing }>({ missing: [] });
-  useEffect(() => {
+  const read = useCallback(async () => {
     const own: HrPerformanceCycleScope = JSON.parse(asked);
-    if (isEmptyScope(own)) return setPreview({ asked, missing: [] });
-    let superseded = false;
-    async function read() {
-      const answer = await enterpriseApi.previewHrPerformanceCycle(own).catch(() => undefined); // shown as an unknown count
-      if (!superseded)
-        setPreview(({ missing }) => ({ asked, count: answer?.participantCount, missing: answer?.missingSupervisors ?? missing }));
-    }
+    if (isEmptyScope(own)) return;
+    const answer = await enterpriseApi.previewHrPerformanceCycle(own).catch(() => undefined); // shown as an unknown count
+    if (latest.current === asked)
+      setPreview(({ missing }) => ({ asked, count: answer?.participantCount, missing: answer?.missingSupervisors ?? missing }));
+  }, [asked, latest]);
+  useEffect(() => {
+    if (isEmptyScope(JSON.parse(asked))) return setPreview({ asked, missing: [] });
     const timer = setTimeout(read, previewWaitMs);
-    const stopListening = onComingBack(() => void read());
-    return () => {
-      superseded = true;
-      clearTimeout(timer);
-      stopListening();
-    };
-  }, [asked]);
+    return () => clearTimeout(timer);
+  }, [asked, read]);
+  useReadOnReturn(read);
   return { ...preview, previewing: preview.asked !== asked, setMissing: (missing: Missing) => setPreview(now => ({ ...now, missing })) };
 }
 

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { enterpriseApi } from '../../../api';
 import { failOnce } from '../../../testing/network';
-import { page } from '../../../testing/render';
+import { comeBackAfter, page } from '../../../testing/render';
 import { renderSignedIn } from '../../../testing/signedIn';
 import { PerformancePage } from './PerformancePage';
 
@@ -36,7 +36,7 @@ test('a supervisor whom a colleague has added meanwhile allows the cycle when th
   await picker.getByText('周远').click();
   await picker.getByRole('button', { name: /^确/ }).click();
   await sees('未配置有效直属上级：周远。');
-  window.dispatchEvent(new Event('focus'));
+  comeBackAfter(60_000);
   await expect.element(button('创建周期')).toBeEnabled();
 });
 
