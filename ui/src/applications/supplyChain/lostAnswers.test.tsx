@@ -190,7 +190,10 @@ const bookings: Booking[] = [
     },
     change: () => field('备注').fill('补货'),
     submit: '确认并提交',
-    startOver: () => button('重置').click(),
+    async startOver() {
+      await button('重置').click();
+      await button('放弃修改').click();
+    },
     count: async () => (await supplyChainApi.listStockMovementDocuments({ keyword: '竹茶夹' })).total,
     listed: () => mayBeSaved,
   },
