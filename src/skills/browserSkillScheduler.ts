@@ -64,9 +64,11 @@ function dispatch(schedule: Schedule, at: Date): DueSchedule {
   return copyOf({ ...schedule, runId });
 }
 
+export const scheduleFile = (userDataDir: string) => join(userDataDir, 'browser-skill-schedules.json');
+
 /** Stores an account's skill schedules on this computer and reports when one is due. It doesn't run skills itself. */
 export function createBrowserSkillScheduler({ userDataDir, onDue, onMissed, log, now = () => new Date() }: Options) {
-  const file = openStateFile(join(userDataDir, 'browser-skill-schedules.json'), message => log(`定时任务文件：${message}`));
+  const file = openStateFile(scheduleFile(userDataDir), message => log(`定时任务文件：${message}`));
   const stored = file.read(value => Array.isArray((value as { schedules?: unknown } | null)?.schedules)) as
     | { schedules: Schedule[] }
     | undefined;

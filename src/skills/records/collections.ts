@@ -4,7 +4,7 @@ import { basename, dirname, join, parse, resolve } from 'node:path';
 import type { RunArtifact } from '../../../common/skill/run';
 import type { BrowserSkillStep } from '../../../common/skill/spec';
 import { withTimeout } from '../../withTimeout';
-import { destinationFolder } from '../permission';
+import { destinationFolder, noteMadeFile } from '../permission';
 import type { SkillRun } from '../skillRun';
 import { waitMs } from '../waitTimes';
 import type { CollectionDestination, ExtractCollection } from './collectionState';
@@ -99,6 +99,7 @@ async function ensureExtractArtifact(run: SkillRun, collection: ExtractCollectio
       isOwn: path => written.has(path),
     }),
   );
+  if (filePath) noteMadeFile(run, filePath);
   collection.skipped = !filePath;
   collection.filePath = filePath;
   return filePath;
