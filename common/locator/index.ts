@@ -133,6 +133,8 @@ export interface UiSnapshot {
   inputType?: string;
   /** Nothing can be typed into the field; the page sets it. */
   readOnly?: true;
+  /** The step is a double click. The cells of many tables open only by one. */
+  doubleClick?: true;
   inDialog?: boolean;
   ancestors?: ContainerBrief[];
   item?: ItemSelectorHint | null;

@@ -153,6 +153,7 @@ interface Action {
   /** The next step chooses one of the suggestions that the field shows for the value. */
   suggests?: boolean;
   optionText?: string;
+  isDoubleClick?: boolean;
   /** Acts only if the target is in view and nothing covers it. */
   needsReach?: boolean;
 }
@@ -236,7 +237,7 @@ export interface PageOperations {
     Ok<{ document: string; dialog: string; headline: string; fields: string[]; filled: string[]; messages: SiteMessage[] }>,
   ];
   visualClick: [
-    Target & { x?: number; y?: number; xRatio?: number; yRatio?: number },
+    Target & { x?: number; y?: number; xRatio?: number; yRatio?: number; isDoubleClick?: boolean },
     Ok<{ matchedText: string; tag: string }> | PickFailure,
   ];
   drag: [{ from?: StepLocator; to?: StepLocator; item?: ListItem }, Ok | PickFailure];
