@@ -40,6 +40,7 @@ async function connect() {
     account: () => signIn,
     onScheduleDue() {},
     onSchedulesMissed() {},
+    onDataFailure() {},
     browser: browser.facade,
     ipc,
     windows,

@@ -95,7 +95,8 @@ export interface RunRecords {
   /** Throws if the folder can't be created; the run then doesn't start. */
   createRunOutputDirectory(runId: string, meta: NonNullable<BrowserSkillSpec['meta']>): string;
   startCollections(): CollectionState;
-  begin(run: SkillRun): void;
+  /** Returns why the run's progress can't be stored, if so. */
+  begin(run: SkillRun): string | undefined;
   /** Saves an intermediate result, in case the application exits before the run ends. */
   note(run: SkillRun, note: RunNote): void;
   /** Null if the run's policy disables the screenshot, or if it couldn't be taken. */
@@ -225,6 +226,7 @@ export function createSkillRun({ id, spec, vars, options, browser, services }: S
   const requests = createPageRequests(control);
   const asking = { withRunAbort: control.withRunAbort, isSending: requests.isPending };
   const dialogs = services.answerDialogs({
+    task: String(meta.skillId ?? ''),
     isAttended: options.isAttended === true,
     signal: control.signal,
     onWaited: requests.addTime,

@@ -10,7 +10,7 @@ import { readJsonLines, runHistoryFile } from './records/runHistory';
 export function tasksKnownHere(userDataDir: string, owner = ''): [userId: string, skillId: string][] {
   const history = runHistoryFile(userDataDir);
   const runs = existsSync(history) ? readJsonLines(readFileSync(history, 'utf8')).values : [];
-  const { schedules } = recordOf(openStateFile(scheduleFile(userDataDir), () => {}).read());
+  const { schedules } = recordOf(openStateFile({ path: scheduleFile(userDataDir), content: '', onFailure() {} }).read());
   const known = [...runs, ...listOf(schedules)].map(task => recordOf<LocalRunRecord | Schedule>(task));
   return [
     ...known.map(({ userId = owner, skillId = '' }): [string, string] => [userId, skillId]),

@@ -57,7 +57,11 @@ function covering({ kind, text }: ComputerAccess): string[] {
  * skills, so whatever their authors decide is refused until the user has seen it.
  */
 export function createTrustedAccess({ ipc, userDataDir, account, log }: Deps) {
-  const file = openStateFile(join(userDataDir, 'browser-skill-trust.json'), message => log(`已确认的脚本：${message}`));
+  const file = openStateFile({
+    path: join(userDataDir, 'browser-skill-trust.json'),
+    content: '已确认的脚本、位置和网站',
+    onFailure: (_sentence, details) => log(details),
+  });
   let trusted = new Set(file.read(value => Array.isArray(value)) as string[] | undefined);
   const refusedFile = openStateFile(join(userDataDir, 'browser-skill-refused.json'), message => log(`待确认的内容：${message}`));
   /** What runs were refused that couldn't be known before they started. The user is asked about it before the next run by hand. */
