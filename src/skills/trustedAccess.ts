@@ -63,7 +63,11 @@ export function createTrustedAccess({ ipc, userDataDir, account, log }: Deps) {
     onFailure: (_sentence, details) => log(details),
   });
   let trusted = new Set(file.read(value => Array.isArray(value)) as string[] | undefined);
-  const refusedFile = openStateFile(join(userDataDir, 'browser-skill-refused.json'), message => log(`待确认的内容：${message}`));
+  const refusedFile = openStateFile({
+    path: join(userDataDir, 'browser-skill-refused.json'),
+    content: '执行前要核对的内容',
+    onFailure: (_sentence, details) => log(details),
+  });
   /** What runs were refused that couldn't be known before they started. The user is asked about it before the next run by hand. */
   const refused = new Map(Object.entries((refusedFile.read(isRecord) ?? {}) as Record<string, ComputerAccess[]>));
   function noteRefused(key: string, access: ComputerAccess[]) {
