@@ -202,12 +202,14 @@ test('a folder that holds other work is left as it is, unless the user has agree
   program.git('add', '--all');
   program.git('-c', 'user.name=a', '-c', 'user.email=a', 'commit', '-m', '别的程序');
   program.write({ 'new.txt': '' });
-  for (const { path: cwd } of [notes, program]) await expect(repository.pull({ cwd, projectId })).rejects.toThrow('没有共同的历史');
-  expect([readdirSync(notes.path), program.git('log', '--format=%s'), program.git('status', '--porcelain')]).toEqual([
-    ['账目.txt'],
-    '别的程序',
-    '?? new.txt',
-  ]);
+  const ownSettings = () => [program.read('.git/config'), program.read('.git/info/exclude'), program.git('for-each-ref')];
+  const settings = ownSettings();
+  for (const { path: cwd } of [notes, program]) {
+    // A publication that finds the cloud's code newer pulls it.
+    await expect(repository.push({ cwd, projectId })).rejects.toMatchObject({ code: 'CODE_REPOSITORY_OUT_OF_DATE' });
+    await expect(repository.pull({ cwd, projectId })).rejects.toThrow('没有共同的历史');
+  }
+  expect([readdirSync(notes.path), program.git('status', '--porcelain'), ownSettings()]).toEqual([['账目.txt'], '?? new.txt', settings]);
 
   const agreed = { cwd: program.path, projectId, mergeUnrelated: true };
   expect(await repository.pull(agreed)).toMatchObject({ conflicts: ['a.txt'] });
