@@ -280,6 +280,17 @@ test('what waits for a reply at the turn limit is sent once that has been contin
   expect((await run(4)).request.task).toBe('发布');
 });
 
+test('what waits for a reply at the turn limit no longer promises to be sent once another message was answered instead', async () => {
+  const { ws, session, start, runs } = await openProject();
+  const first = await start('改标题');
+  await sendCodeMessage(ws, '发布');
+  first.complete('改了一半', { status: 'loop_limit', maxTurns: 40 });
+  await expect.poll(() => isReplying(ws, session.sessionId)).toBe(false);
+  (await start('改颜色')).complete('好了');
+  await expect.poll(() => queueOf(ws)).toMatchObject([{ content: '发布', held: 'failed' }]);
+  expect(runs).toHaveLength(2);
+});
+
 test('a queued message that can’t be sent holds those behind it', async () => {
   const { ws, start, runs } = await openProject();
   const first = await start('改标题');
