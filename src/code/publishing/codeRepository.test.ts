@@ -3,7 +3,7 @@ import { createServer, type RequestListener } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { strToU8, zipSync } from 'fflate';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { makeFolder, openPlatform } from '../../../tests/support/codePlatform';
 import { createCodeRepositoryService } from './codeRepository';
 import { createDesktopAgentJson } from './desktopAgentJson';
@@ -215,6 +215,21 @@ test('a folder that holds other work is left as it is, unless the user has agree
   expect(await repository.pull(agreed)).toMatchObject({ conflicts: ['a.txt'] });
   // The merge that was begun has to be finished, so the assistant's own pull reports the same.
   expect(await repository.pull({ cwd: program.path, projectId })).toMatchObject({ conflicts: ['a.txt'] });
+});
+
+test('what is written into an empty folder while its code is downloaded is merged, not replaced', async () => {
+  const { projectId, bindComputer } = await openPlatform();
+  const { repository } = bindComputer('one');
+  await repository.push({ cwd: makeFolder({ 'a.txt': '云端' }).path, projectId });
+  const folder = makeFolder();
+  const send = globalThis.fetch;
+  const request = vi.spyOn(globalThis, 'fetch').mockImplementation((...input) => {
+    if (String(input[0]).endsWith('/bundle')) folder.write({ 'a.txt': '刚写的' });
+    return send(...input);
+  });
+  onTestFinished(() => request.mockRestore());
+  expect(await repository.pull({ cwd: folder.path, projectId })).toMatchObject({ conflicts: ['a.txt'] });
+  expect(folder.read('a.txt')).toMatch(/刚写的.*云端/s);
 });
 
 test('two computers change a database, a picture and a table: nothing is lost, and both read what happened', async () => {

@@ -124,18 +124,18 @@ function openRepository(git: ReturnType<typeof createGit>, server: Pick<CodeRepo
         await undoSetUp();
         throw new Error(unrelatedFolderText);
       };
-      const changes = await workTreeChanges(git, folder);
-      const isBare = readdirSync(folder).every(name => name.startsWith('.'));
-      const isToFill = isBare && changes.every(({ status }) => status === 'D');
-      const mayBeOther = !isBare && !mergeUnrelated;
+      const isBare = () => readdirSync(folder).every(name => name.startsWith('.'));
+      const mayBeOther = !isBare() && !mergeUnrelated;
       const hasCommits = (await localHead(git, folder)) !== '';
-      if (mayBeOther && !hasCommits && changes.length > 0) await refuse();
+      if (mayBeOther && !hasCommits && (await workTreeChanges(git, folder)).length > 0) await refuse();
       await cloud.fetchMain(folder, projectId, signal);
       if (mayBeOther && hasCommits && !(await hasHistoryOf(git, folder, cloudHead, { shared: true }))) {
         await git(folder, ['update-ref', '-d', cloudHead]);
         await refuse();
       }
       signal?.throwIfAborted();
+      // Somebody may have worked in the folder during the download.
+      const isToFill = isBare() && (await workTreeChanges(git, folder)).every(({ status }) => status === 'D');
       if (!isToFill) {
         try {
           await commitWork(git, folder, preserveLocalCommitMessage || '拉取云端前保留本地修改');

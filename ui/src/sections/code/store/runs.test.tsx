@@ -1,3 +1,4 @@
+import type { PullAnswer } from '../../../../../common/bridge/code';
 import { prepared } from '../../../testing/prepared';
 import '../../../testing/desktop';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
@@ -13,7 +14,7 @@ import { orderCodeMessages } from '../model/messageOrder';
 import { normalizeProjectWorkspaces } from '../model/workspaces';
 import { addComposerAttachments } from './attachments';
 import { syncToCloud } from './cloudCode';
-import { openNewProject } from './creation';
+import { joinProject, openNewProject } from './creation';
 import { lastPublishedPaths, submittedReleases } from './localState';
 import { settleOpenRuns } from './openRuns';
 import { openPreview } from './preview';
@@ -504,6 +505,26 @@ test('the assistant works in a folder that was just chosen only once the team’
   void sendCodeMessage(ws);
   expect((await run(1)).request.cwd).toBe('/apps/empty');
   expect(repositoryPull).toHaveBeenCalledTimes(2);
+});
+
+test.each<[string, () => PullAnswer | Promise<never>, { task?: string; held?: string }]>([
+  ['is there', () => ({ updated: true }), { task: '加一列' }],
+  [
+    'is there, with a conflict to solve first',
+    () => ({ updated: false, conflict: true, conflicts: ['a.txt'] }),
+    { task: expect.stringContaining('a.txt') },
+  ],
+  ['can’t be had', () => Promise.reject(new Error('网络连接失败')), { held: 'noCode' }],
+])('a message to an application whose code is being downloaded waits until that %s', async (_how, pulled, outcome) => {
+  let arrive = () => {};
+  const arrived = new Promise<void>(done => (arrive = done));
+  const { ws, project, runs } = await openProject({ repositoryPull: () => arrived.then(pulled) });
+  await joinProject(ws, project, '/apps/joined', true);
+  await sendCodeMessage(ws, '加一列');
+  await guideQueuedMessage(ws, queueOf(ws)[0].id);
+  expect([runs, queueOf(ws)]).toMatchObject([[], [{ content: '加一列' }]]);
+  arrive();
+  await expect.poll(() => ({ task: runs[0]?.request.task, held: queueOf(ws)[0]?.held })).toMatchObject(outcome);
 });
 
 test('a project deleted elsewhere stays listed until the user has acknowledged it', async () => {
