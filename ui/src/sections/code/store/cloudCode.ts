@@ -1,10 +1,9 @@
 import { toast } from '../../../kit';
 import { type AssistantTask, downloadConflictTask, pullConflictTask, syncConflictTask } from '../model/assistantTasks';
 import { toastFailure } from './failures';
-import { holdQueue } from './heldMessages';
 import { fillChosenFolder, pullIntoFolder } from './otherWork';
 import { createCodeSessionFor, queueAssistantTask } from './sessions';
-import type { CodeQueuedMessage, Workspace } from './workspace';
+import type { Workspace } from './workspace';
 
 // The page never resolves a conflict itself: it leaves the markers in the files and asks the assistant to merge.
 
@@ -61,23 +60,16 @@ export async function downloadCloudCode(ws: Workspace, projectId: string, cwd: s
   const isRemoved = () => ws.removedProjects.has(projectId);
   const mark = (on: boolean) => ws.set({ downloading: { ...ws.get().downloading, [projectId]: on } });
   if (!ws.bridge || ws.get().downloading[projectId] || isRemoved()) return;
-  // In a folder without the code, the assistant would begin another application.
-  function holdMessages() {
-    const isWaiting = (entry: CodeQueuedMessage) => !entry.held && entry.projectId === projectId;
-    for (const id of Object.keys(ws.get().runs)) holdQueue(ws, id, 'noCode', isWaiting);
-  }
   mark(true);
   toast.info('应用已创建，正在后台下载云端代码，你可以继续使用其他功能');
   try {
     const pulled = await fillChosenFolder(ws, projectId, cwd);
-    if (isRemoved()) return;
-    if (!pulled) return holdMessages();
+    if (isRemoved() || !pulled) return;
     const { conflict, conflicts, message } = pulled;
     if (!conflict || !sessionId) return toast[conflict ? 'warning' : 'success'](message || '协作应用代码已下载到本地');
     queueAssistantTask(ws, { projectId, sessionId }, downloadConflictTask(conflicts), { first: true });
     toast.info('代码已下载，但发现双方都有修改，AI 会先尝试完整保留');
   } catch (error) {
-    holdMessages();
     if (!isRemoved()) toastFailure(error, '应用和会话已创建，但云端代码暂时下载失败，可稍后在“协作”中重试');
   } finally {
     mark(false);

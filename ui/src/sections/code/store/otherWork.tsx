@@ -3,12 +3,17 @@ import { unrelatedFolderText } from '../../../../../common/codeTask';
 import type { CodeProject } from '../../../api';
 import { askWith, Button, ConfirmDialog } from '../../../kit';
 import { codeErrorText } from './failures';
+import { projectsWithoutCode } from './localState';
 import { linkProject, pickPrimaryFolder } from './projects';
 import type { Workspace } from './workspace';
 
 /** Pulls the cloud's code into a project's folder. If that holds other work, the user decides; undefined means that nothing was pulled. */
 export async function pullIntoFolder(ws: Workspace, projectId: string, cwd: string): Promise<PullAnswer | undefined> {
-  const pull = (mergeUnrelated?: boolean) => ws.bridge?.code.repositoryPull({ cwd, projectId, mergeUnrelated });
+  async function pull(mergeUnrelated?: boolean) {
+    const pulled = await ws.bridge?.code.repositoryPull({ cwd, projectId, mergeUnrelated });
+    projectsWithoutCode.set(projectId, false);
+    return pulled;
+  }
   try {
     return await pull();
   } catch (error) {
@@ -44,6 +49,13 @@ export async function chooseProjectFolder(ws: Workspace, project: CodeProject): 
     unlinkPrimaryFolder(ws, project.id); // the next message asks again, instead of running in an empty folder
     throw error;
   }
+  return ws.projectOf(project.id)?.localPath ?? '';
+}
+
+/** The folder in which the assistant works. A download of the team's code that failed or was interrupted is made up for first. */
+export async function ensureProjectFolder(ws: Workspace, project: CodeProject): Promise<string> {
+  if (!project.localPath) return chooseProjectFolder(ws, project);
+  if (projectsWithoutCode.all().includes(project.id)) await fillChosenFolder(ws, project.id, project.localPath);
   return ws.projectOf(project.id)?.localPath ?? '';
 }
 

@@ -514,7 +514,7 @@ test.each<[string, () => PullAnswer | Promise<never>, { task?: string; held?: st
     () => ({ updated: false, conflict: true, conflicts: ['a.txt'] }),
     { task: expect.stringContaining('a.txt') },
   ],
-  ['can’t be had', () => Promise.reject(new Error('网络连接失败')), { held: 'noCode' }],
+  ['can’t be had', () => Promise.reject(new Error('网络连接失败')), { held: 'unsent' }],
 ])('a message to an application whose code is being downloaded waits until that %s', async (_how, pulled, outcome) => {
   let arrive = () => {};
   const arrived = new Promise<void>(done => (arrive = done));
@@ -525,6 +525,19 @@ test.each<[string, () => PullAnswer | Promise<never>, { task?: string; held?: st
   expect([runs, queueOf(ws)]).toMatchObject([[], [{ content: '加一列' }]]);
   arrive();
   await expect.poll(() => ({ task: runs[0]?.request.task, held: queueOf(ws)[0]?.held })).toMatchObject(outcome);
+});
+
+test('a download of an application’s code that was interrupted is made up for before the assistant works in its folder', async () => {
+  const repositoryPull = vi.fn(() => never());
+  const { ws, kill, project, run } = await openProject({ repositoryPull });
+  await joinProject(ws, project, '/apps/joined', true);
+  kill();
+  repositoryPull.mockResolvedValue({ updated: true } as never);
+  const reloaded = await openPage();
+  await expect.poll(() => reloaded.ws.get().sessionId).not.toBe('');
+  void sendCodeMessage(reloaded.ws, '加一列');
+  expect((await run(1)).request.cwd).toBe('/apps/joined');
+  expect(repositoryPull).toHaveBeenCalledTimes(2);
 });
 
 test('a project deleted elsewhere stays listed until the user has acknowledged it', async () => {
