@@ -507,6 +507,17 @@ test('the assistant works in a folder that was just chosen only once the team’
   expect(repositoryPull).toHaveBeenCalledTimes(2);
 });
 
+test('in a chosen folder whose changes conflict with the team’s code, the assistant merges them before anything else', async () => {
+  const { ws, session, project, run, runs } = await openProject({
+    repositoryPull: () => ({ updated: false, conflict: true, conflicts: ['a.txt'] }),
+  });
+  linkProject(ws, project, []);
+  desktop.answer({ pickFolders: () => ['/apps/old-copy'] });
+  await sendCodeMessage(ws, '加一列');
+  expect((await run(1)).request).toMatchObject({ cwd: '/apps/old-copy', task: expect.stringContaining('a.txt') });
+  expect([runs.length, ws.drafts.of(session.sessionId).text]).toEqual([1, '加一列']);
+});
+
 test.each<[string, () => PullAnswer | Promise<never>, { task?: string; held?: string }]>([
   ['is there', () => ({ updated: true }), { task: '加一列' }],
   [
