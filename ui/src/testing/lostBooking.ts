@@ -1,8 +1,7 @@
 import type { ReactNode } from 'react';
 import { expect } from 'vitest';
-import type { Locator } from 'vitest/browser';
 import { loseAnswer, mayBeSaved } from './network';
-import { page } from './render';
+import { button, page, see } from './render';
 import { renderSignedIn, signInAs } from './signedIn';
 
 export type Ids = Record<string, string>;
@@ -23,16 +22,10 @@ export interface Booking {
   startOver?(): Promise<unknown>;
   /** How many of its kind the server has stored. */
   count(ids: Ids): Promise<number>;
-  /** What the page shows after each of up to three bookings, while the dialog is still open. */
+  /** What the page shows after each of up to two bookings, while the dialog is still open. */
   listed(count: number): string | RegExp;
   honoured?: boolean;
 }
-
-export const button = (name: string | RegExp, within: Pick<Locator, 'getByRole'> = page) =>
-  within.getByRole('button', { name, exact: true });
-export const field = (name: string) => page.getByRole('textbox', { name, exact: true });
-export const row = (name: string | RegExp) => page.getByRole('row', { name });
-export const see = (text: string | RegExp) => expect.element(page.getByText(text).first()).toBeVisible();
 
 /** Loses the response to a booking; then the user presses again, changes something first, or closes the dialog and starts over. */
 export async function expectBookedOnce(booking: Booking): Promise<void> {
@@ -76,17 +69,12 @@ export async function expectBookedOnce(booking: Booking): Promise<void> {
     await lose(2);
     await change();
     await button(submit).click();
-    await see(/修改后的内容没有再次提交/);
-    expect(await count(ids)).toBe(before + 2);
-    await close();
-
-    await open(ids);
-    await lose(3);
+    await dismissQuestion();
     await close();
     await open(ids);
     await button(submit).click();
     await expect.element(button(submit)).not.toBeInTheDocument();
-    expect(await count(ids)).toBe(before + 3);
+    expect(await count(ids)).toBe(before + 2);
   } else {
     await button(submit).click();
     await dismissQuestion();

@@ -4,12 +4,12 @@ import { expect, test, vi } from 'vitest';
 import { enterpriseApi } from '../../api';
 import { deviceApi } from '../../api/settings';
 import { desktop } from '../../testing/desktop';
-import { failOnce, loseAnswer, mayBeSaved } from '../../testing/network';
-import { page, userEvent } from '../../testing/render';
+import { choose, picture } from '../../testing/files';
+import { failOnce, holdUploads, loseAnswer, mayBeSaved } from '../../testing/network';
+import { button, page, userEvent } from '../../testing/render';
 import { meanwhile, renderSignedIn } from '../../testing/signedIn';
 import SettingsPage from './SettingsPage';
 
-const button = (name: string) => page.getByRole('button', { name, exact: true });
 const toggle = (name: string) => page.getByRole('switch', { name, exact: true });
 const tab = (name: string) => page.getByRole('tab', { name, exact: true });
 const menuItem = (name: string) => page.getByRole('menuitem', { name });
@@ -67,6 +67,25 @@ test('this computer’s own status counts, also while the server still lists a t
   expect(button('停止任务').elements()).toHaveLength(1);
 });
 
+test('the second click of a double click doesn’t unbind the computer that has moved up', async () => {
+  answerAsComputer();
+  let devices = ['甲', '乙'].map(name => ({ id: name, name, platform: 'darwin', online: true, running: false }));
+  vi.spyOn(deviceApi, 'listDevices').mockImplementation(async () => ({ devices }));
+  const unbind = vi.spyOn(deviceApi, 'unbindDevice').mockImplementation(async id => {
+    devices = devices.filter(device => device.id !== id);
+    return {};
+  });
+  await openPage('remote');
+  await button('解绑').first().click();
+  await expect.poll(() => button('解绑').elements().length).toBe(1);
+  await expect.element(button('解绑')).toBeEnabled();
+  button('解绑')
+    .element()
+    .dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 2 }));
+  await new Promise(requestAnimationFrame);
+  expect(unbind.mock.calls).toEqual([['甲']]);
+});
+
 test('folders and permissions go to the main process for the user they were read for', async () => {
   answerAsComputer();
   await openPage('remote');
@@ -85,8 +104,20 @@ test('the team profile is saved and reaches the session', async () => {
   const updateSession = vi.fn();
   await openPage('enterprise', { updateSession });
   await page.getByLabelText('企业名称').fill(' 青岚茶业 ');
+  const finishUploads = holdUploads();
+  choose(picture());
+  await button('更换企业 Logo').click();
+  await expect.element(button('保存企业信息')).toBeDisabled();
+  finishUploads();
   await button('保存企业信息').click();
   await expect.poll(() => updateSession.mock.lastCall?.[0].enterpriseName).toBe('青岚茶业');
+  const { enterprise } = await enterpriseApi.getProfile();
+  expect(enterprise).toMatchObject({ industryCategoryIds: ['food-tea'], logoUrl: expect.stringContaining('.png') });
+
+  await page.getByRole('combobox', { name: '所属行业' }).click();
+  await page.getByRole('option', { name: '零售批发' }).click();
+  await button('保存企业信息').click();
+  await expect.element(page.getByText('请选择细分行业')).toBeVisible();
   expect((await enterpriseApi.getProfile()).enterprise.industryCategoryIds).toEqual(['food-tea']);
 });
 
