@@ -1,3 +1,5 @@
+import type { Acceptance } from '../skill/acceptance';
+
 /** A target's relation to an auxiliary element that narrows down duplicates. */
 export type LocatorRelation = 'within' | 'contains' | 'sameRow' | 'sameColumn' | 'near';
 
@@ -131,6 +133,8 @@ export interface UiSnapshot {
   caption?: string;
   /** The type of a field that takes only what it can hold, such as `date` or `number`. */
   inputType?: string;
+  /** How the site has accepted what the step had sent. */
+  accepted?: Acceptance;
   inDialog?: boolean;
   ancestors?: ContainerBrief[];
   item?: ItemSelectorHint | null;
