@@ -243,8 +243,12 @@ export const browserBridge = {
   }).returns<Done>(),
   /** What a flow would do on this computer that the signed-in user hasn't confirmed. The flow is sent as JSON. */
   unconfirmedAccess: invoke('browser:unconfirmedAccess', pass<string>(), { from: ['main', 'editor'] }).returns<ComputerAccess[]>(),
-  /** The user has checked this, or by default has written all that the flow names. */
-  confirmAccess: invoke('browser:confirmAccess', (specJson: string, access?: ComputerAccess[]) => ({ specJson, access }), {
+  /** The user has seen this list and allows the flow all of it. */
+  confirmAccess: invoke('browser:confirmAccess', (specJson: string, access: ComputerAccess[]) => ({ specJson, access }), {
+    from: ['main', 'editor'],
+  }).returns<void>(),
+  /** The user has written what this flow does and its stored versions, a list, don't. Embedded flows can be others' work. */
+  confirmEdits: invoke('browser:confirmEdits', (specJson: string, storedJson: string) => ({ specJson, storedJson }), {
     from: ['main', 'editor'],
   }).returns<void>(),
   probeLocator: invoke('browser:probeLocator', pass<Payload>()).returns<unknown>(),

@@ -34,8 +34,6 @@ export interface ReleaseBundle {
 export interface CodeRepositoryPlace {
   cwd: string;
   projectId: string;
-  /** Not the application's own folder. Its code may be another program's, so it is never merged with an unrelated history. */
-  isSecondWorkspace?: boolean;
 }
 export interface RepositoryChangedFile {
   /** Git's status letters. */
@@ -82,7 +80,7 @@ export const codeBridge = {
   repositoryPush: invoke('code:repository-push', pass<CodeRepositoryPlace & { commitMessage?: string }>()).returns<PushAnswer>(),
   repositoryPull: invoke(
     'code:repository-pull',
-    pass<CodeRepositoryPlace & { preserveLocalCommitMessage?: string }>(),
+    pass<CodeRepositoryPlace & { preserveLocalCommitMessage?: string; mergeUnrelated?: boolean }>(),
   ).returns<PullAnswer>(),
   installTemplate: invoke('code:install-template', pass<{ cwd: string; templateId: string; replacements?: Payload }>()).returns<{
     installed: boolean;

@@ -20,8 +20,6 @@ export interface CodeTaskRequest {
   modelId?: string;
   mediaUnderstandingEnabled?: boolean;
   releaseHistoryToolEnabled?: boolean;
-  /** The main folder is another one than the application's own. */
-  isSecondWorkspace?: boolean;
   /** The folder is a copy made for a template submission. */
   templateWorkspace?: boolean;
   publishProjectToolEnabled?: boolean;
@@ -108,3 +106,7 @@ interface CodeQuestion {
 
 /** The failure of a task whose application folder is gone; the code workspace then offers to choose another one. */
 export const missingFolderText = '本地应用目录不存在或已被移除，请重新选择应用目录';
+
+/** The failure of a pull into a folder that holds other work; where the user has chosen the folder, the code workspace asks what to do. */
+export const unrelatedFolderText =
+  '这个工作区的代码与应用的云端代码没有共同的历史，合并会把两套程序混在一起。请使用应用原来的目录，或为这个工作区单独新建应用';

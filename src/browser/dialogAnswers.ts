@@ -32,7 +32,11 @@ const questionOf = ({ kind, site, text }: PageDialog) =>
  * question in later rows and runs on this computer.
  */
 export function createDialogAnswers({ userDataDir, log }: { userDataDir: string; log(message: string): void }) {
-  const file = openStateFile(join(userDataDir, 'browser-dialog-answers.json'), message => log(`网页提示的回答：${message}`));
+  const file = openStateFile({
+    path: join(userDataDir, 'browser-dialog-answers.json'),
+    content: '对网页提示的回答',
+    onFailure: (_sentence, details) => log(details),
+  });
   const known = new Map(Object.entries((file.read(isRecord) ?? {}) as Record<string, boolean>));
   function keep(question: string, isAccepted: boolean) {
     known.delete(question); // the newest are last

@@ -23,7 +23,6 @@ export interface CodeTask {
   instructions: string;
   modelId: string;
   mediaUnderstandingEnabled: boolean;
-  isSecondWorkspace: boolean;
   templateWorkspace: boolean;
   tools: CodeTaskTools;
 }
@@ -65,7 +64,6 @@ export function readCodeTaskRequest(request: Partial<CodeTaskRequest> = {}): Cod
     instructions: trimmed(request.instructions).slice(0, 12_000),
     modelId: trimmed(request.modelId).slice(0, 64),
     mediaUnderstandingEnabled: request.mediaUnderstandingEnabled !== false,
-    isSecondWorkspace: request.isSecondWorkspace === true,
     templateWorkspace,
     tools: {
       releaseHistoryToolEnabled: request.releaseHistoryToolEnabled !== false,

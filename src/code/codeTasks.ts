@@ -25,7 +25,6 @@ export interface ActiveCodeTask {
   runtimeKeyConfigured: boolean;
   /** Those of the folders that must not be changed. */
   readOnlyWorkspacePaths: string[];
-  isSecondWorkspace: boolean;
   templateWorkspace: boolean;
   templateSubmissionToolEnabled: boolean;
 }
@@ -80,7 +79,6 @@ export function createCodeTasks(deps: CodeTasksDeps) {
       readOnlyWorkspacePaths: task.readOnlyWorkspacePaths,
       codeMode: task.mode,
       runtimeKeyConfigured: task.openApiApplication?.keyConfigured ?? false,
-      isSecondWorkspace: task.isSecondWorkspace,
       templateWorkspace: task.templateWorkspace,
       templateSubmissionToolEnabled: task.tools.templateSubmissionToolEnabled,
     };

@@ -233,8 +233,10 @@ function toOutcome({ answer, errorText, hitTurnLimit, sessionId, maxTurns }: Run
   if (exitCode === 0) return { text: text || '（任务完成，无文本输出）', sessionId, overflow: false };
   const stderr = errorText.text();
   if (errorText.hasOverflow()) return { text: text || summarizeZaruFailure(stderr), sessionId, overflow: true };
-  const summary = readableFailure(summarizeZaruFailure(stderr)) || '未收到执行引擎错误详情';
-  throw Object.assign(new Error(`AI 执行引擎异常退出（${exitCode}）：${summary}`), { stderr });
+  const reason = summarizeZaruFailure(stderr);
+  const summary = readableFailure(reason) || '未收到执行引擎错误详情';
+  const cause = summary === reason ? undefined : new Error(reason);
+  throw Object.assign(new Error(`AI 执行引擎异常退出（${exitCode}）：${summary}`, { cause }), { stderr });
 }
 
 function zaruToolName(event: ZaruEvent) {

@@ -22,9 +22,17 @@ export function readableFileError(error: unknown, place: string): unknown {
 const lostConnection =
   /\bfetch failed\b|error sending request|connection (?:refused|reset)|\b(?:ECONNREFUSED|ECONNRESET|ENOTFOUND|ETIMEDOUT|EAI_AGAIN|ENETUNREACH)\b/i;
 
-/** The same for a system error that the engine reported as text. An error of the model's server is kept: it was reached. */
+/** The model's server answers with JSON, a web page or nothing; only a sentence in the user's language is worth showing. */
+function modelFailure(status: string, answer: string) {
+  const reason = /"(?:error|message)"\s*:\s*"([^"\\]*\p{Script=Han}[^"\\]*)"/u.exec(answer)?.[1];
+  return `模型服务返回错误（${status}）${reason ? `：${reason}` : '，请稍后重试'}`;
+}
+
+/** The same for a system error, or an error of the model's server, that the engine reported as text. */
 export function readableFailure(text: string): string {
-  if (lostConnection.test(text) && !/API error \(status/i.test(text)) return noConnection;
+  const [, status, answer] = /API error \(status (\d+)\)(.*)/is.exec(text) ?? [];
+  if (status) return modelFailure(status, answer);
+  if (lostConnection.test(text)) return noConnection;
   if (/no space left on device/i.test(text)) return diskFull;
   const code = /\b(ENOSPC|EDQUOT|EACCES|EPERM|EROFS): /.exec(text)?.[1];
   return code ? sentences[code]('文件') : text;

@@ -240,7 +240,10 @@ test('an abnormal exit reports the code and keeps the error output, even when th
 test.each([
   ['Error: fetch failed', '网络连接失败，请检查网络后重试'],
   ['Error: connect ECONNREFUSED 10.0.0.1:443', '网络连接失败，请检查网络后重试'],
-  ['API error (status 502): connection refused', 'API error (status 502): connection refused'],
+  ['API error (status 502): connection refused', '模型服务返回错误（502），请稍后重试'],
+  ['API error (status 500): {"error":{"message":"upstream overloaded","type":"server_error"}}', '模型服务返回错误（500），请稍后重试'],
+  ['API error (status 402): {"error":{"message":"算力不足，请先充值","type":"quota"}}', '模型服务返回错误（402）：算力不足，请先充值'],
+  ['API error (status 503): {"error":"AI 服务暂时不可用","requestId":"1"}', '模型服务返回错误（503）：AI 服务暂时不可用'],
 ])('an engine that ends with “%s” reports “%s”', (stderr, summary) => {
   const { stream } = openStream();
   stream.stderr(stderr);

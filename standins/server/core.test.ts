@@ -59,9 +59,11 @@ test('documents of every kind are read, and a broken one is not an error', () =>
     { name: 'b.docx', type: '', content: makeDocx(['甲方 & 乙方', '第二段']) },
     { name: 'c.docx', type: '', content: Buffer.from('no document') },
     { name: 'c.pdf', type: '', content: Buffer.from('no document') },
-    { name: 'd.png', type: 'image/png', content: Buffer.from('x') },
+    { name: 'd.txt', type: 'text/plain', content: Buffer.from('龙井') },
+    { name: 'e.txt', type: 'text/plain', content: Buffer.from([0xc1, 0xfa, 0xbe, 0xae]) },
+    { name: 'f.png', type: 'image/png', content: Buffer.from('x') },
   ].map(documentText);
-  expect(texts.map(text => text.trim())).toEqual(['品名,单价\n龙井,880', '甲方 & 乙方\n第二段', '', '', '']);
+  expect(texts.map(text => text.trim())).toEqual(['品名,单价\n龙井,880', '甲方 & 乙方\n第二段', '', '', '龙井', '龙井', '']);
 });
 
 test('the built product UI is served with its types, and nothing outside its folder', async () => {

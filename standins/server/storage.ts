@@ -3,6 +3,7 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { read, utils } from '@e965/xlsx';
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
+import { decodeText } from '../../src/decodeText';
 import { typeOf } from './fileTypes';
 import { Refusal, Reply, type ServerKit } from './kit';
 import { pdfText } from './pdfText';
@@ -66,7 +67,7 @@ export function serveStored(file: ReadFile, range?: string): Reply {
 
 /** The text of a document that can be read without a model: plain text, spreadsheets as CSV, and Word documents. Otherwise empty. */
 export function documentText({ name, type, content }: Pick<ReadFile, 'name' | 'type' | 'content'>): string {
-  if (type.startsWith('text/') || /\.(txt|md|csv|json)$/i.test(name)) return content.toString('utf8');
+  if (type.startsWith('text/') || /\.(txt|md|csv|json)$/i.test(name)) return decodeText(content);
   try {
     if (/\.xlsx?$/i.test(name))
       return Object.values(read(content).Sheets)

@@ -26,9 +26,9 @@ export function createCloudCopy(git: ReturnType<typeof createGit>, { apiJson, ap
   const statusOf = (projectId: string) => apiJson(`${pathOf(projectId)}/repository`, deviceToken());
   const post = (path: string, body: object) => apiJson(path, deviceToken(), { method: 'POST', body: JSON.stringify(body) });
 
-  async function download(path: string, failure: string) {
+  async function download(path: string, failure: string, signal?: AbortSignal) {
     const headers = { Authorization: `Bearer ${deviceToken()}` };
-    const response = await fetch(apiBase() + path, { headers }).catch(rethrowConnectionError);
+    const response = await fetch(apiBase() + path, { headers, signal }).catch(rethrowConnectionError);
     if (response.ok) return response;
     const answer = (await response.json().catch(() => undefined)) as { error?: unknown } | undefined;
     throw new Error((typeof answer?.error === 'string' && answer.error) || `${failure}（${response.status}）`);
@@ -49,9 +49,9 @@ export function createCloudCopy(git: ReturnType<typeof createGit>, { apiJson, ap
     statusOf,
 
     /** Fetches the cloud copy's `main` into a separate ref. */
-    fetchMain: (folder: string, projectId: string) =>
+    fetchMain: (folder: string, projectId: string, signal?: AbortSignal) =>
       withBundleFile(projectId, async file => {
-        const { body } = await download(`${pathOf(projectId)}/repository/bundle`, '仓库下载失败');
+        const { body } = await download(`${pathOf(projectId)}/repository/bundle`, '仓库下载失败', signal);
         if (body) await pipeline(Readable.fromWeb(body as ReadableStream), createWriteStream(file)).catch(rethrowConnectionError);
         if (!statSync(file, { throwIfNoEntry: false })?.size) throw new Error('云端仓库没有返回可下载的代码内容');
         // Force the update: the folder may have been synced with a different project before.

@@ -193,6 +193,29 @@ test.each([
   expect(noteUnanswered.mock.calls).toEqual(submitted ? [['e', 'release']] : []);
 });
 
+test('a stop while a colleague’s changes are fetched leaves the user’s files as they are', async () => {
+  const { publish, repository } = open();
+  await publish();
+  await platform.finishBuild();
+  const colleague = makeFolder();
+  await repository.pull({ cwd: colleague.path, projectId: platform.projectId });
+  colleague.write({ 'index.html': '同事' });
+  await repository.push({ cwd: colleague.path, projectId: platform.projectId });
+
+  folder.write({ 'index.html': '我' });
+  const stopped = new AbortController();
+  let asked = 0;
+  const second = open({
+    slot: { abort: stopped },
+    ...intercept('repository', answer => {
+      if (++asked === 2) stopped.abort(); // the first answer is for the push, which finds the cloud ahead
+      return answer;
+    }),
+  });
+  await expect(second.publish()).rejects.toThrow('aborted');
+  expect([asked, folder.read('index.html')]).toEqual([2, '我']);
+});
+
 test('a release whose answer is lost is not reported as failed, so that it is not made twice', async () => {
   const { publish, announceRelease } = open(intercept('releases', lose({ code: 'ECONNRESET' })));
   expect(await publish()).toMatchObject({ issues: [{ code: 'RELEASE_IN_PROGRESS', message: expect.stringContaining('不要重复发布') }] });

@@ -156,9 +156,9 @@ export function createCodePublishing(deps: CodePublishingDeps) {
 
     async repositoryCurrentCodeProject(request: Request): Promise<unknown> {
       const task = taskOf(request, '应用协作只能操作当前会话的应用');
-      const { cwd, projectId, isSecondWorkspace, abort } = task;
+      const { cwd, projectId, abort } = task;
       if (request.action === 'pull' || request.action === 'push') assertSyncable(task);
-      if (request.action === 'pull') return repository.pull({ cwd, projectId, isSecondWorkspace });
+      if (request.action === 'pull') return repository.pull({ cwd, projectId, signal: abort.signal });
       if (request.action === 'push')
         return repository.push({
           cwd,
@@ -216,7 +216,7 @@ async function uploadReleaseBundle(
 /** Returns the cloud copy's new head, or why the code can't be pushed. If the cloud copy is ahead, pulls once and retries. */
 async function syncCode(
   repository: CodePublishingDeps['repository'],
-  { cwd, projectId, isSecondWorkspace, abort }: ActiveCodeTask,
+  { cwd, projectId, abort }: ActiveCodeTask,
   commitMessage: string,
   token: string,
 ): Promise<{ head: string; notice?: string } | PublishIssue> {
@@ -231,7 +231,7 @@ async function syncCode(
     if (codeOf(error) === CONFLICT) return conflictIssue(messageOf(error));
     if (!['CODE_REPOSITORY_OUT_OF_DATE', 'REPOSITORY_OUT_OF_DATE'].includes(codeOf(error))) throw error;
   }
-  const pulled = await cloud.pull({ cwd, projectId, isSecondWorkspace });
+  const pulled = await cloud.pull({ cwd, projectId, signal: abort.signal });
   if (pulled.conflict) return conflictIssue(`${pulled.message}：${(pulled.conflicts ?? []).join('、')}`);
   const { head, notice } = await push();
   return { head, notice: [pulled.notice, notice].filter(Boolean).join('。') || undefined };

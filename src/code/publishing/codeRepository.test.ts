@@ -57,7 +57,7 @@ test('a conflict resolved in favour of the local side completes the merge, altho
   const { repository } = bindComputer('one');
   const [mine, theirs] = [makeFolder({ 'a.txt': '二' }), makeFolder({ 'a.txt': '一' })];
   await repository.push({ cwd: theirs.path, projectId });
-  expect(await repository.pull({ cwd: mine.path, projectId })).toMatchObject({ conflicts: ['a.txt'] });
+  expect(await repository.pull({ cwd: mine.path, projectId, mergeUnrelated: true })).toMatchObject({ conflicts: ['a.txt'] });
   mine.write({ 'a.txt': '二' });
   mine.git('add', 'a.txt');
   await repository.push({ cwd: mine.path, projectId });
@@ -104,8 +104,9 @@ test('a developer’s own Git settings and hooks neither block a sync nor exclud
   mine.write({ 'hooks/commit-msg': '#!/bin/sh\necho "subject may not be empty"; exit 1' });
   chmodSync(join(mine.path, 'hooks/commit-msg'), 0o755);
   const own = { 'core.hooksPath': 'hooks', 'commit.gpgsign': 'true', 'merge.ff': 'only', 'status.showUntrackedFiles': 'no' };
-  for (const [name, value] of Object.entries(own)) mine.git('config', name, value);
+  for (const [name, value] of Object.entries({ ...own, 'user.name': '陈思雨' })) mine.git('config', name, value);
   await repository.push({ cwd: mine.path, projectId });
+  expect(mine.git('log', '-1', '--format=%an|%ae')).toBe('陈思雨|code@qiwu.local');
 
   await repository.pull({ cwd: theirs.path, projectId });
   theirs.write({ 'theirs.txt': '' });
@@ -141,7 +142,7 @@ test('a folder gets a repository of its own, is filled again when emptied, and j
   expect(readdirSync(cwd)).toContain('首页.html');
 
   const other = makeFolder({ 'local-only.txt': '本地' });
-  await repository.pull({ cwd: other.path, projectId, preserveLocalCommitMessage: '先留着' });
+  await repository.pull({ cwd: other.path, projectId, preserveLocalCommitMessage: '先留着', mergeUnrelated: true });
   expect(readdirSync(other.path).sort()).toEqual(['.git', '.hidden', 'b.txt', 'local-only.txt', '首页.html']);
   expect(other.git('log', '--format=%s')).toContain('先留着');
   await expect(repository.status({ cwd: join(cwd, 'gone'), projectId })).rejects.toThrow('请选择有效的本地应用文件夹');
@@ -187,17 +188,31 @@ test('a sync that moves `main` keeps commits that only `main` has, on a branch t
   expect([backups().split('\n').length, mine.read('a.txt')]).toEqual([2, '1']);
 });
 
-test('a second workspace is merged with the cloud’s code only if they have a common commit', async () => {
+test('a folder that holds other work is left as it is, unless the user has agreed to merge it', async () => {
   const { projectId, bindComputer } = await openPlatform();
   const { repository } = bindComputer('one');
-  const [own, clone, foreign] = [makeFolder({ 'a.txt': '1' }), makeFolder(), makeFolder({ 'b.txt': '2' })];
+  const [own, clone] = [makeFolder({ 'a.txt': '1' }), makeFolder({ '.DS_Store': '' })];
   await repository.push({ cwd: own.path, projectId });
-  const second = ({ path: cwd }: typeof own) => repository.pull({ cwd, projectId, isSecondWorkspace: true });
-  expect(await second(clone)).toMatchObject({ updated: true });
+  expect(await repository.pull({ cwd: clone.path, projectId })).toMatchObject({ updated: true });
   clone.write({ 'c.txt': '3' });
-  expect(await second(clone)).toMatchObject({ updated: true });
-  await expect(second(foreign)).rejects.toThrow('没有共同的历史');
-  expect(readdirSync(foreign.path).sort()).toEqual(['.git', 'b.txt']);
+  expect(await repository.pull({ cwd: clone.path, projectId })).toMatchObject({ updated: true });
+
+  const [notes, program] = [makeFolder({ '账目.txt': '2' }), makeFolder({ 'a.txt': '2' })];
+  program.git('init', '-b', 'main');
+  program.git('add', '--all');
+  program.git('-c', 'user.name=a', '-c', 'user.email=a', 'commit', '-m', '别的程序');
+  program.write({ 'new.txt': '' });
+  for (const { path: cwd } of [notes, program]) await expect(repository.pull({ cwd, projectId })).rejects.toThrow('没有共同的历史');
+  expect([readdirSync(notes.path), program.git('log', '--format=%s'), program.git('status', '--porcelain')]).toEqual([
+    ['账目.txt'],
+    '别的程序',
+    '?? new.txt',
+  ]);
+
+  const agreed = { cwd: program.path, projectId, mergeUnrelated: true };
+  expect(await repository.pull(agreed)).toMatchObject({ conflicts: ['a.txt'] });
+  // The merge that was begun has to be finished, so the assistant's own pull reports the same.
+  expect(await repository.pull({ cwd: program.path, projectId })).toMatchObject({ conflicts: ['a.txt'] });
 });
 
 test('two computers change a database, a picture and a table: nothing is lost, and both read what happened', async () => {
@@ -263,7 +278,7 @@ test('a project’s own Git settings start no program', async () => {
   const theirs = makeFolder({ 'a.txt': '1' });
   await repository.push({ cwd: theirs.path, projectId });
   const mine = makeFolder({ 'a.txt': '2', '.gitattributes': '*.txt filter=x merge=x\n' });
-  const input = { cwd: mine.path, projectId };
+  const input = { cwd: mine.path, projectId, mergeUnrelated: true };
   mine.git('init', '-b', 'main');
   const program = join(mine.path, '.git/program');
   mine.write({ '.git/program': '#!/bin/sh\ntouch "$0.started"\ncat\n' });
@@ -334,7 +349,7 @@ test.each([
     setTimeout(() => response.destroy(), 50);
   });
   const { path: cwd, read } = makeFolder({ 'a.txt': 'a' });
-  await expect(repository.pull({ cwd, projectId: 'p' })).rejects.toThrow('网络连接失败，请检查网络后重试');
+  await expect(repository.pull({ cwd, projectId: 'p', mergeUnrelated: true })).rejects.toThrow('网络连接失败，请检查网络后重试');
   expect(read('a.txt')).toBe('a');
 });
 

@@ -1,6 +1,7 @@
-import { existsSync, readdirSync, statSync } from 'node:fs';
+import { existsSync, readdirSync, rmSync, statSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import type { CodeRepositoryStatus, CodeRepositoryPlace as Place, PullAnswer } from '../../../common/bridge/code';
+import { unrelatedFolderText } from '../../../common/codeTask';
 import { recordOf } from '../../../common/looseValues';
 import { describeConflicts, secondVersions } from './binaryConflicts';
 import { createCloudCopy } from './cloudCopy';
@@ -15,6 +16,7 @@ import {
   commitWork,
   conflictMessage,
   ensureRepository,
+  isRelated,
   keepIgnoredFiles,
   keepMain,
   keptMain,
@@ -26,8 +28,6 @@ import {
 import { createGit, itemsOf } from './runGit';
 
 const bothVersionsKept = '双方都修改了无法自动合并的文件，两个版本都已保留，可交给 AI 助手处理';
-const unrelatedWorkspace =
-  '这个工作区的代码与应用的云端代码没有共同的历史，合并会把两套程序混在一起。请使用应用原来的目录，或为这个工作区单独新建应用';
 
 interface CodeRepositoryOptions {
   apiJson: DesktopAgentJson;
@@ -101,21 +101,35 @@ function openRepository(git: ReturnType<typeof createGit>, server: Pick<CodeRepo
       }
     },
 
-    /** Conflict markers are left in the files for the assistant or the user; the next push commits the resolution. */
+    /**
+     * Conflict markers are left in the files for the assistant or the user, unless they have stopped it; the next push commits the resolution.
+     * `mergeUnrelated`: the user knows that the folder holds other work, which the team will get.
+     */
     async pull({
       cwd,
       projectId,
-      isSecondWorkspace,
       preserveLocalCommitMessage,
-    }: Place & { preserveLocalCommitMessage?: string }): Promise<PullAnswer> {
+      mergeUnrelated,
+      signal,
+    }: Place & { preserveLocalCommitMessage?: string; mergeUnrelated?: boolean; signal?: AbortSignal }): Promise<PullAnswer> {
       const folder = folderOf(cwd);
       cloud.assertBound();
       const headCommitSha: string = (await cloud.statusOf(projectId)).repository?.headCommitSha ?? '';
       if (!headCommitSha) return { updated: false, message: '云端仓库还没有代码' };
+      const hadRepository = existsSync(join(folder, '.git'));
       await ensureRepository(git, folder);
       const changes = await workTreeChanges(git, folder);
       const isBare = readdirSync(folder).every(name => name.startsWith('.'));
       const isToFill = isBare && changes.every(({ status }) => status === 'D');
+      const mayBeOther = !isBare && !mergeUnrelated;
+      const hasCommits = (await localHead(git, folder)) !== '';
+      if (mayBeOther && !hasCommits && changes.length > 0) {
+        if (!hadRepository) rmSync(join(folder, '.git'), { recursive: true, force: true });
+        throw new Error(unrelatedFolderText);
+      }
+      await cloud.fetchMain(folder, projectId, signal);
+      if (mayBeOther && hasCommits && !(await isRelated(git, folder))) throw new Error(unrelatedFolderText);
+      signal?.throwIfAborted();
       if (!isToFill) {
         try {
           await commitWork(git, folder, preserveLocalCommitMessage || '拉取云端前保留本地修改');
@@ -125,17 +139,17 @@ function openRepository(git: ReturnType<typeof createGit>, server: Pick<CodeRepo
           throw error;
         }
       }
-      await cloud.fetchMain(folder, projectId);
-      if (isSecondWorkspace && !isToFill && (await git(folder, ['merge-base', 'HEAD', cloudHead], true)).code !== 0)
-        throw new Error(unrelatedWorkspace);
       await keepIgnoredFiles(git, folder);
       const databases = await keepDatabases(git, folder);
       if (!isToFill) await commitIndex(git, folder, '保留本机的数据库文件');
       let backup: string | undefined;
       const before = isToFill ? '' : await localHead(git, folder);
+      signal?.throwIfAborted();
       if (before) {
         const merge = await git(folder, ['merge', '--no-edit', '--allow-unrelated-histories', cloudHead], true);
         if (merge.code !== 0) {
+          if (signal?.aborted) await git(folder, ['merge', '--abort'], true);
+          signal?.throwIfAborted();
           const { conflicts, hasMarkers } = await describeConflicts(git, folder, await unmergedPaths(git, folder));
           return conflict(conflicts, hasMarkers || conflicts.length === 0 ? conflictMessage : bothVersionsKept);
         }

@@ -45,8 +45,9 @@ function removeOldLocks(folder: string) {
 
 /** Gives an application's folder its own repository, even if it is inside another one. */
 export async function ensureRepository(git: Git, folder: string): Promise<void> {
-  if (existsSync(join(folder, '.git'))) await assertHarmlessSettings(git, folder);
-  else await git(folder, ['init', '-b', 'main', '.']);
+  const isOwn = !existsSync(join(folder, '.git'));
+  if (isOwn) await git(folder, ['init', '-b', 'main', '.']);
+  else await assertHarmlessSettings(git, folder);
   removeOldLocks(folder);
   const { stdout } = await git(folder, ['rev-parse', '--show-toplevel', '--git-path', 'info/exclude'], true);
   const [top, excludeFile = ''] = stdout.split(/\r?\n/);
@@ -56,7 +57,10 @@ export async function ensureRepository(git: Git, folder: string): Promise<void> 
   const present = existsSync(file) ? readFileSync(file, 'utf8') : '';
   const missing = excluded.filter(pattern => !present.split(/\r?\n/).includes(pattern));
   if (missing.length === 0) return; // already set up
-  for (const [name, value] of Object.entries(author)) await git(folder, ['config', name, value], true);
+  for (const [name, value] of Object.entries(author)) {
+    const isKnown = !isOwn && (await git(folder, ['config', name], true)).code === 0;
+    if (!isKnown) await git(folder, ['config', name, value], true);
+  }
   mkdirSync(dirname(file), { recursive: true });
   writeFileSync(file, `${present}${present && !present.endsWith('\n') ? '\n' : ''}${missing.join('\n')}\n`);
 }
@@ -116,6 +120,12 @@ async function includeInnerRepositories(git: Git, folder: string) {
     );
     if (first) await git(folder, ['update-index', '--add', '--', inner + first]);
   }
+}
+
+/** Whether the folder shares a commit with the cloud's code, if only by a merge that has been begun. */
+export async function isRelated(git: Git, folder: string): Promise<boolean> {
+  for (const commit of ['HEAD', 'MERGE_HEAD']) if ((await git(folder, ['merge-base', commit, cloudHead], true)).code === 0) return true;
+  return false;
 }
 
 /** Commits the working tree, which also concludes a merge. Throws while a file still contains conflict markers. */

@@ -11,7 +11,7 @@ interface GitAnswer {
 const settings = [
   // Keep non-ASCII file names readable.
   'core.quotepath=false',
-  // Commits use the application's name, which has no signing key.
+  // A signature could need a passphrase, and the application's name has no key.
   'commit.gpgsign=false',
   // A project's hooks could require a message format or passing tests.
   'core.hooksPath=/dev/null',

@@ -99,7 +99,7 @@ export const testDeps = (folder: string): Omit<SkillRunnerDeps, 'browser'> => ({
   records: createRunRecords({ userDataDir: folder, workspaceRoot: () => join(folder, 'workspace'), log() {} }),
   store: { getState: () => ({ deviceToken: 'token', deviceId: 'device-1' }) },
   llmProxyBaseUrl: () => '',
-  trustedAccess: { assertTrusted() {}, permit() {} },
+  trustedAccess: { assertTrusted() {}, refuse: () => undefined },
   answerDialogs: createDialogAnswers({ userDataDir: folder, log() {} }),
   log() {},
   steps: createStepServices({

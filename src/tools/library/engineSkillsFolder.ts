@@ -1,9 +1,9 @@
 import { cpSync, existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { SkillLibraryItem } from '../../../common/bridge/skills';
+import { descriptionOf } from '../../../common/skillText';
 import { BUILTIN_SKILLS } from '../../engine';
 import { recoverFolders, removeFolder, replaceFolder } from '../../replaceFolder';
-import { descriptionOf } from './skillText';
 
 type Log = (level: 'error', message: string) => void;
 

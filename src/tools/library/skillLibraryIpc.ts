@@ -1,13 +1,13 @@
 import { readFileSync, statSync } from 'node:fs';
 import { type CodeMode, type SkillLibraryItem, skillsBridge } from '../../../common/bridge/skills';
 import { isRecord, recordOf } from '../../../common/looseValues';
+import { descriptionOf, withFrontMatter } from '../../../common/skillText';
 import { systemServerNames, systemSkillNames } from '../../engine';
 import type { Ipc } from '../../ipc';
 import { type CloudMcpServer, type CloudSkill, createDeviceApi, type DeviceApi, ServerRefusal } from '../deviceApi';
 import type { SkillLibrary } from './skillLibrary';
 import { toLibraryName } from './skillName';
 import { maxPackageBytes, readSkillPackage, type SkillFiles, tooLarge } from './skillPackage';
-import { descriptionOf, withFrontMatter } from './skillText';
 
 interface Options {
   ipc: Pick<Ipc, 'handle'>;

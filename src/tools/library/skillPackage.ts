@@ -1,5 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { decodeText } from '../../decodeText';
 import { hasOnlyNames } from '../../insideFolder';
 import { replaceFolder } from '../../replaceFolder';
 import { zipEntries } from '../../zipEntries';
@@ -44,7 +45,7 @@ const typeMask = 0o170000;
 function entriesOf(zip: Buffer): Entry[] {
   try {
     return zipEntries(zip).map(({ name, mode, size, content }) => {
-      const path = decodeName(name).replaceAll('\\', '/');
+      const path = decodeText(name).replaceAll('\\', '/');
       return {
         path,
         size,
@@ -60,15 +61,6 @@ function entriesOf(zip: Buffer): Entry[] {
     });
   } catch {
     throw new Error('技能包不是有效的 zip 文件');
-  }
-}
-
-/** Archives made on Chinese Windows use its legacy encoding for file names. */
-function decodeName(bytes: Uint8Array) {
-  try {
-    return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
-  } catch {
-    return new TextDecoder('gbk').decode(bytes);
   }
 }
 

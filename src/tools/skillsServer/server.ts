@@ -1,11 +1,11 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { z } from 'zod';
+import { descriptionOf } from '../../../common/skillText';
 import { createToolServer } from '../../toolServer';
 import type { DeviceApi } from '../deviceApi';
 import { toLibraryName } from '../library/skillName';
 import { readSkillPackage, writeSkillFolder } from '../library/skillPackage';
-import { descriptionOf } from '../library/skillText';
 
 interface Options {
   api: DeviceApi;

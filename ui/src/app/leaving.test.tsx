@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { authApi, clearAuthToken, setAuthToken } from '../api';
 import { jsonStorage } from '../kit';
-import { page, render } from '../testing/render';
+import { button, page, render } from '../testing/render';
 import { AppRoot } from './AppRoot';
 
 const address = location.href;
@@ -10,7 +10,6 @@ afterEach(() => {
   history.replaceState(null, '', address);
 });
 
-const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
 const mainEntry = (name: string) => page.getByRole('navigation', { name: '主导航' }).getByRole('button', { name });
 const question = page.getByRole('dialog', { name: '放弃未保存的修改？' });
 /** As the browser does before it closes or reloads the tab. */

@@ -10,16 +10,11 @@ import { ImageGenerationApp } from '../applications/image/ImageGenerationApp';
 import { currentBeijingValue } from '../kit';
 import ChatSection from '../sections/chat/wubao.section';
 import TasksSection from '../sections/tasks/tasks.section';
-import { type Booking, button, expectBookedOnce, field, row, see } from '../testing/lostBooking';
+import { type Booking, expectBookedOnce } from '../testing/lostBooking';
 import { loseAnswer, mayBeSaved } from '../testing/network';
 import { prepared } from '../testing/prepared';
-import { page, userEvent } from '../testing/render';
+import { button, field, page, pick, row, see, userEvent } from '../testing/render';
 import { renderSignedIn, signInAs } from '../testing/signedIn';
-
-async function pick(name: string, option: string) {
-  await page.getByRole('combobox', { name }).click();
-  await page.getByRole('option', { name: option }).first().click();
-}
 
 async function openFinance(menu: string) {
   await page.getByRole('navigation').getByText(menu, { exact: true }).click();
@@ -101,7 +96,7 @@ const bookings: Booking[] = [
       await openFinance('记一笔');
       await field('金额').fill('12.5');
       await page.getByRole('combobox', { name: '往来企业' }).fill('晨光文具');
-      for (const name of ['公司主体', '银行账户', '会计科目']) await pick(name, '');
+      for (const name of ['公司主体', '银行账户', '会计科目']) await pick(name);
     },
     change: () => field('金额').fill('13.5'),
     submit: '确认入账',

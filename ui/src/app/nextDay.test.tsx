@@ -6,9 +6,8 @@ import { FinanceApp } from '../applications/finance/FinanceApp';
 import { AttendanceManagementPage } from '../applications/hr/attendance/AttendanceManagementPage';
 import { SupplyChainApp } from '../applications/supplyChain/SupplyChainApp';
 import { currentBeijingValue, toBeijingValue } from '../kit';
-import { button, field, row } from '../testing/lostBooking';
 import { prepared } from '../testing/prepared';
-import { page } from '../testing/render';
+import { button, field, page, pick, row } from '../testing/render';
 import { renderSignedIn, signInAs } from '../testing/signedIn';
 
 afterEach(() => void vi.useRealTimers());
@@ -17,10 +16,6 @@ const dayMs = 86_400_000;
 const [today, tomorrow] = [currentBeijingValue('date'), toBeijingValue(Date.now() + dayMs, 'date')];
 const combobox = (name: string) => page.getByRole('combobox', { name });
 
-async function pick(name: string, option: string | RegExp = '') {
-  await combobox(name).click();
-  await page.getByRole('option', { name: option }).first().click();
-}
 const openModule = (name: string) => page.getByRole('navigation').getByText(name, { exact: true }).click();
 const supplyChain = <SupplyChainApp appName="供应链" />;
 

@@ -16,11 +16,10 @@ import { KnowledgeItemDialog } from '../sections/library/editors/KnowledgeItemDi
 import { KnowledgeUploadProvider } from '../shared/knowledgeUpload';
 import { ScheduledTaskDialog } from '../shared/scheduledTask/ScheduledTaskDialog';
 import { prepared } from '../testing/prepared';
-import { page } from '../testing/render';
+import { button, page } from '../testing/render';
 import { renderSignedIn, signInAs } from '../testing/signedIn';
 
 const onClose = () => {};
-const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
 const editIn = (row: string) => page.getByRole('row', { name: row }).first().getByRole('button', { name: '编辑', exact: true }).click();
 
 interface Case {

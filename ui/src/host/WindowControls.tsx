@@ -53,7 +53,8 @@ export function WindowControls({ placement = 'sidebar' }: { placement?: 'sidebar
       <CaptionButton label="关闭" onClick={run.close} glyph={<WindowControlGlyph action="close" />} closes />
     </Box>
   ) : (
-    <Box sx={{ display: 'flex', gap: '6px', WebkitAppRegion: 'no-drag' }}>
+    // Above the backdrop of an open dialog.
+    <Box sx={{ position: 'relative', zIndex: theme => theme.zIndex.modal + 1, display: 'flex', gap: '6px', WebkitAppRegion: 'no-drag' }}>
       <RoundButton label="关闭" color="#FF5F57" glyph="✕" onClick={run.close} />
       <RoundButton label="最小化" color="#FEBC2E" glyph="－" onClick={run.minimize} />
       <RoundButton label={middle} color="#28C840" glyph={maximized ? '❐' : '＋'} onClick={run.maximize} />

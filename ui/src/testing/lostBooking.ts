@@ -1,8 +1,7 @@
 import type { ReactNode } from 'react';
 import { expect } from 'vitest';
-import type { Locator } from 'vitest/browser';
 import { loseAnswer, mayBeSaved } from './network';
-import { page } from './render';
+import { button, page, see } from './render';
 import { renderSignedIn, signInAs } from './signedIn';
 
 export type Ids = Record<string, string>;
@@ -27,12 +26,6 @@ export interface Booking {
   listed(count: number): string | RegExp;
   honoured?: boolean;
 }
-
-export const button = (name: string | RegExp, within: Pick<Locator, 'getByRole'> = page) =>
-  within.getByRole('button', { name, exact: true });
-export const field = (name: string) => page.getByRole('textbox', { name, exact: true });
-export const row = (name: string | RegExp) => page.getByRole('row', { name });
-export const see = (text: string | RegExp) => expect.element(page.getByText(text).first()).toBeVisible();
 
 /** Loses the response to a booking; then the user presses again, changes something first, or closes the dialog and starts over. */
 export async function expectBookedOnce(booking: Booking): Promise<void> {

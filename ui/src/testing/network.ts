@@ -1,5 +1,5 @@
 import { vi } from 'vitest';
-import { page } from 'vitest/browser';
+import { later, page } from './render';
 
 type Call = (...args: unknown[]) => Promise<unknown>;
 const operations = (client: object) => client as Record<string, Call>;
@@ -17,6 +17,17 @@ export function loseAnswer<Client extends object>(client: Client, name: keyof Cl
 /** The next call of an operation never reaches the server. */
 export function failOnce<Client extends object>(client: Client, name: keyof Client & string, error: unknown = noConnection()) {
   return vi.spyOn(operations(client), name).mockRejectedValueOnce(error);
+}
+
+/** Uploads don't end before the returned function is called. */
+export function holdUploads(): () => void {
+  const held = later();
+  const send = window.fetch;
+  vi.spyOn(window, 'fetch').mockImplementation(async (address, request) => {
+    if (request?.body instanceof FormData) await held.promise;
+    return send(address, request);
+  });
+  return held.resolve;
 }
 
 /** What a save reports whose response was lost. */

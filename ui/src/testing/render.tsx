@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
-import { afterEach, vi } from 'vitest';
+import { afterEach, expect, onTestFinished, vi } from 'vitest';
+import { type Locator, page } from 'vitest/browser';
 import type { EnterpriseSession } from '../api';
 import { KitProviders } from '../kit';
 
@@ -44,6 +45,28 @@ export function render(
 
 /** Waits until the check no longer throws, also on a busy machine. */
 export const eventually = <Value,>(check: () => Value | Promise<Value>): Promise<Value> => vi.waitFor(check, { timeout: 60_000 });
+
+export const button = (name: string | RegExp, within: Pick<Locator, 'getByRole'> = page) =>
+  within.getByRole('button', { name, exact: true });
+export const field = (name: string) => page.getByRole('textbox', { name, exact: true });
+export const row = (name: string | RegExp) => page.getByRole('row', { name });
+export const see = (text: string | RegExp) => expect.element(page.getByText(text).first()).toBeVisible();
+
+/** Chooses an option of a select; by default the first one. */
+export async function pick(field: string, option: string | RegExp = /./): Promise<void> {
+  await page.getByRole('combobox', { name: field }).click();
+  await page.getByRole('option', { name: option, exact: true }).first().click();
+}
+
+/** The user comes back to the window after this time. */
+export function comeBackAfter(ms: number): void {
+  if (!vi.isFakeTimers()) {
+    vi.useFakeTimers({ toFake: ['Date'] });
+    onTestFinished(() => void vi.useRealTimers());
+  }
+  vi.setSystemTime(Date.now() + ms);
+  window.dispatchEvent(new Event('focus'));
+}
 
 /** A promise that the test settles itself, for responses that are late or fail. */
 export function later<Value = void>(): { promise: Promise<Value>; resolve(value: Value): void; reject(error: unknown): void } {

@@ -39,6 +39,7 @@ export function scriptCodeRuns(code: Answers['code'] = {}) {
     code: {
       runTask,
       createProjectFolder: path => ({ path }),
+      repositoryPull: () => ({ updated: false }),
       getTaskState: sessionId =>
         structuredClone([...unacknowledged].findLast(run => run.request.sessionId === sessionId)?.snapshot ?? null),
       acknowledgeTask(_sessionId, executionId) {

@@ -39,7 +39,12 @@ test('requests follow the published flow, above and below its amount, and hide s
   const named = replaceFlowNode(inserted.flow, { id: large.to, type: 'approver', title: '财务审批', approvalMode: 'all', selector });
   const draft = {
     ...template,
-    form: { fields: [{ ...field('amount', 'amount', '金额'), sensitiveVisibility: 'approver_and_admin' as const }] },
+    form: {
+      fields: [
+        { ...field('amount', 'amount', '金额'), sensitiveVisibility: 'approver_and_admin' as const },
+        field('text', 'purpose', '事由'),
+      ],
+    },
     flow: named,
   };
   await expect(api.validateApprovalTemplate(template.id, draft)).rejects.toThrow('引用的表单控件不存在');
@@ -55,9 +60,16 @@ test('requests follow the published flow, above and below its amount, and hide s
   expect(await submit('5000.01')).toContain('等待谢慧敏（财务审批）');
 
   const [{ id }] = (await api.listApprovalHistory({ templateId: template.id })).items;
-  const amountSeenBy = async (name: string) =>
-    (await server.signedIn(name).enterprise.getApprovalHistoryDetail(id)).instance.formValues.amount;
-  expect([await amountSeenBy('谢慧敏'), await amountSeenBy('袁梦')]).toEqual([5000.01, '（无权查看）']);
+  const seenBy = async (name: string) => {
+    const { formValues } = (await server.signedIn(name).enterprise.getApprovalHistoryDetail(id)).instance;
+    return [formValues.amount, formValues.purpose];
+  };
+  const hidden = '（无权查看）';
+  expect([await seenBy('谢慧敏'), await seenBy('唐心怡'), await seenBy('袁梦')]).toEqual([
+    [5000.01, '示例申请'],
+    [hidden, '示例申请'],
+    [hidden, hidden],
+  ]);
   expect(await operate(server, 'approval/decide', { id, how: 'approve' })).toContain('等待唐心怡（直属上级审批）');
   expect(await operate(server, 'approval/decide', { id, how: 'approve' })).toContain('已通过');
 });

@@ -72,11 +72,19 @@ export function approvalDesk(kit: ServerKit) {
     return instance;
   }
 
-  /** A request as this member may read it: sensitive values are visible only to managers and the current approvers. */
+  /** A request as this member may read it: values for managers and the current approvers, for everybody who takes part, or for nobody else. */
   function toInstance({ user, isManager }: Caller, stored: StoredInstance): ApprovalInstance {
     const own = people.employees.filter(employee => employee.userId === user.id).map(employee => employee.id);
     const seesAll = isManager || pendingTasks(stored).some(task => own.includes(task.assigneeArchiveId));
-    const hidden = stored.templateSnapshot.form.fields.filter(field => !seesAll && field.sensitiveVisibility === 'approver_and_admin');
+    const participants = [
+      stored.initiatorArchiveId,
+      ...stored.routeSnapshot.steps.flatMap(step => step.archiveIds),
+      ...stored.tasks.map(task => task.assigneeArchiveId),
+    ];
+    const takesPart = participants.some(id => own.includes(id));
+    const hidden = stored.templateSnapshot.form.fields.filter(
+      field => !seesAll && (!takesPart || field.sensitiveVisibility === 'approver_and_admin'),
+    );
     return {
       ...stored,
       formValues: { ...stored.formValues, ...Object.fromEntries(hidden.map(field => [field.key, '（无权查看）'])) },

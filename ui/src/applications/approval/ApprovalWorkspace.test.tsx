@@ -3,21 +3,15 @@ import { cdp } from 'vitest/browser';
 import { enterpriseApi } from '../../api';
 import { loseAnswer, mayBeSaved } from '../../testing/network';
 import { prepared } from '../../testing/prepared';
-import { page, userEvent } from '../../testing/render';
+import { button, page, pick, userEvent } from '../../testing/render';
 import { renderSignedIn, signInAs } from '../../testing/signedIn';
 import { ApprovalWorkspace } from './ApprovalWorkspace';
 
-const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
 const field = (name: string) => page.getByRole('textbox', { name });
 const see = (text: string) => expect.element(page.getByText(text, { exact: true }).first()).toBeVisible();
 const inRow = (row: string, name: string) => page.getByRole('row', { name: row }).getByRole('button', { name, exact: true }).click();
 const emulateMedia = (media: string) =>
   (cdp() as { send(method: string, values: object): Promise<unknown> }).send('Emulation.setEmulatedMedia', { media });
-async function pick(label: string, option: string) {
-  await page.getByRole('combobox', { name: label }).click();
-  await page.getByRole('option', { name: option, exact: true }).click();
-}
-
 test('a template gets an amount branch, is refused while incomplete, and is published', async () => {
   await renderSignedIn(<ApprovalWorkspace canManage />);
   await inRow('通用审批', '编辑');
@@ -159,7 +153,7 @@ test('a stuck request is reassigned, and the filtered records are exported', asy
 });
 
 test('a member can only read, and prints a long record completely, with its approval history as text', async () => {
-  await renderSignedIn(<ApprovalWorkspace canManage={false} />, { as: 'member' });
+  await renderSignedIn(<ApprovalWorkspace canManage={false} />, { as: '唐心怡' });
   await see('门店物料申购');
   expect(page.getByRole('button', { name: /添加模板|编辑|删除/ }).elements()).toEqual([]);
   const [instance] = (await enterpriseApi.listApprovalHistory({ keyword: '唐心怡' })).items;

@@ -2,15 +2,13 @@ import { expect, test, vi } from 'vitest';
 import { enterpriseApi, RequestKey } from '../../api';
 import { choose, paste, picture } from '../../testing/files';
 import { failOnce, loseAnswer, mayBeSaved, maybeOnlyOnce, sendAnyway } from '../../testing/network';
-import { page } from '../../testing/render';
+import { button, page, see } from '../../testing/render';
 import { renderSignedIn, type Somebody } from '../../testing/signedIn';
 import { EnterpriseArchiveApp } from './EnterpriseArchiveApp';
 
 const open = (as?: Somebody) => renderSignedIn(session => <EnterpriseArchiveApp session={session} />, { as });
-const button = (name: string) => page.getByRole('button', { name, exact: true });
 const field = (name: string) => page.getByRole('textbox', { name });
 const tab = (name: string) => page.getByRole('tab', { name }).click();
-const see = (text: string) => expect.element(page.getByText(text).first()).toBeVisible();
 
 test('a subject read from a screenshot is added and filled once, even when the list cannot be read again', async () => {
   await open();

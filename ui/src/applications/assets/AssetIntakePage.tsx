@@ -20,7 +20,7 @@ import { type AssetCategories, useAssetCategories } from './useAssetCategories';
 import { useAssetPhotos } from './useAssetPhotos';
 import { useSaveAsset } from './useSaveAsset';
 
-/** Enters one asset after another from the keyboard. */
+/** Enters one asset after another from the keyboard. `AssetFormFields` has the same fields for a dialog: a new field goes into both. */
 export function AssetIntakePage() {
   const categories = useAssetCategories();
   const [round, setRound] = useState(0);

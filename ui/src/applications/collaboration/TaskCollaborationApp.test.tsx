@@ -2,14 +2,14 @@ import { expect, test, vi } from 'vitest';
 import { collaborationApi, enterpriseApi } from '../../api';
 import { enterWhileComposing, paste, picture } from '../../testing/files';
 import { failOnce, loseAnswer, mayBeSaved, sendAnyway } from '../../testing/network';
-import { later, page, until, userEvent } from '../../testing/render';
+import { prepared } from '../../testing/prepared';
+import { button, comeBackAfter, later, page, until, userEvent } from '../../testing/render';
 import { meanwhile, renderSignedIn, type Somebody, signInAs } from '../../testing/signedIn';
 import { TaskCollaborationApp } from './TaskCollaborationApp';
 import type { TaskRequest } from './useTaskDetail';
 
 const openApplication = (request: TaskRequest = {}, as?: Somebody) =>
   renderSignedIn(session => <TaskCollaborationApp session={session} {...request} />, { as });
-const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
 const field = (name: string) => page.getByRole('textbox', { name });
 const see = (text: string) => expect.element(page.getByText(text, { exact: true }).first()).toBeVisible();
 const quickField = () => page.getByRole('combobox', { name: '快速创建任务' });
@@ -172,8 +172,49 @@ test('a new group becomes the current view, a rejected reordering is reverted, a
     .mockRejectedValueOnce(new Error('服务繁忙'));
   await button('全部任务').click();
   await button('加载失败，点击重试').click();
-  await until(() => list.mock.calls.length === 3);
-  expect(list.mock.calls.map(([query]) => query?.page)).toEqual([1, 2, 2]);
+  await until(() => list.mock.calls.length >= 3);
+  expect(list.mock.calls.map(([query]) => query?.page).slice(0, 3)).toEqual([1, 2, 2]);
+});
+
+test('who comes back sees what others have changed, with the sub-tasks still unfolded', async () => {
+  await signInAs();
+  const tasks = prepared(collaborationApi);
+  const { task } = await tasks.create({ title: '冬至礼盒', taskType: 'long_term' });
+  const { task: subtask } = await tasks.create({ title: '订 200 个礼盒', parentTaskId: task.id, taskType: 'long_term' });
+  await openApplication();
+  await button('全部任务').click();
+  await button('子任务：冬至礼盒').click();
+  await see('订 200 个礼盒');
+  await tasks.update(subtask.id, { title: '订 300 个礼盒' });
+  await tasks.create({ title: '冬至橱窗', taskType: 'long_term' });
+  comeBackAfter(60_000);
+  await see('订 300 个礼盒');
+  await see('冬至橱窗');
+  await expect.element(button('子任务：冬至礼盒')).toHaveAttribute('aria-expanded', 'true');
+
+  await details('冬至礼盒').click();
+  await see('暂无任务动态');
+  await tasks.update(task.id, { title: '冬至礼盒与贺卡' });
+  await tasks.createUpdate(task.id, { content: '包装已到货', attachments: [], updateType: 'progress' });
+  comeBackAfter(60_000);
+  await see('包装已到货');
+  await expect.element(page.getByRole('dialog').getByRole('heading', { name: '冬至礼盒与贺卡' })).toBeVisible();
+});
+
+test('no task is missing from a long list when others have deleted some of its tasks', async () => {
+  await signInAs();
+  const [lease] = await tasksCalled('续租');
+  let tasks = Array.from({ length: 60 }, (_, index) => ({ ...lease, id: `long-${index}`, title: `任务 ${index}` }));
+  vi.spyOn(collaborationApi, 'list').mockImplementation(async ({ page = 1 } = {}) => ({
+    tasks: tasks.slice(20 * (Number(page) - 1), 20 * Number(page)),
+    page: Number(page),
+    hasMore: 20 * Number(page) < tasks.length,
+  }));
+  await openApplication();
+  await expect.element(details('任务 0')).toBeVisible();
+  tasks = tasks.slice(5);
+  const box = document.querySelector('[data-task-list]')!;
+  await expect.poll(() => (box.scrollBy(0, 300), details('任务 22').query())).not.toBeNull();
 });
 
 test('a long list renders only the rows near the viewport, and renders the others again when they are scrolled to', async () => {

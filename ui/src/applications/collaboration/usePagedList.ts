@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { CollaborationPage } from '../../api';
-import { sentenceOf, toast, useLatest } from '../../kit';
+import { readNextPage, readShownPages, sentenceOf, toast, useLatest, useReadOnReturn } from '../../kit';
 
 export interface CollaborationPaging extends CollaborationPage {
   loading: boolean;
@@ -23,6 +23,11 @@ export const mergeById = <Item extends { id: string }>(items: Item[], more: Item
   ...new Map([...items, ...more].map(item => [item.id, item])).values(),
 ];
 
+export const isAmong = (items: readonly { id: string }[]) => {
+  const ids = new Set(items.map(({ id }) => id));
+  return ({ id }: { id: string }) => ids.has(id);
+};
+
 interface Options<Item> {
   /** Identifies the query. A new key replaces the list; without a key nothing is loaded. */
   key: string | undefined;
@@ -30,11 +35,13 @@ interface Options<Item> {
   /** The error toast's fallback text; without it a failure shows only in `paging`. */
   failure?: string;
   onReplaced?(): void;
+  /** Reads again what belongs to these records and is in the list too; it returns all of them. */
+  withRelated?(items: Item[]): Promise<Item[]>;
 }
 
 /**
- * A list that grows page by page and is edited in place instead of being read again after each save. A failed load keeps
- * what was shown, and responses to an outdated key are ignored.
+ * A list that grows page by page and is edited in place instead of being read again after each save. It is read again when the user comes
+ * back to it. A failed load keeps what was shown, and responses to an outdated key are ignored.
  */
 export function usePagedList<Item extends { id: string }>(options: Options<Item>) {
   const { key } = options;
@@ -42,16 +49,16 @@ export function usePagedList<Item extends { id: string }>(options: Options<Item>
   const [paging, setPaging] = useState(emptyPaging);
   /** The key whose first page has loaded or failed. */
   const [answeredKey, setAnsweredKey] = useState<string>();
-  const latest = useLatest({ ...options, paging });
+  const latest = useLatest({ ...options, paging, items });
   const request = useRef(0);
 
   const load = useCallback(
     async (page: number, replaces: boolean) => {
-      const { key, fetchPage, failure, onReplaced } = latest.current;
+      const { key, items, fetchPage, failure, onReplaced } = latest.current;
       const own = ++request.current;
       setPaging(now => ({ ...(replaces ? emptyPaging : now), loading: true, failed: false }));
       try {
-        const answer = await fetchPage(page);
+        const answer = replaces ? await fetchPage(page) : await readNextPage(fetchPage, page, isAmong(items));
         if (own !== request.current) return;
         setItems(now => (replaces ? answer.items : mergeById(now, answer.items)));
         setPaging(pagingAfter(answer));
@@ -65,6 +72,19 @@ export function usePagedList<Item extends { id: string }>(options: Options<Item>
     },
     [latest],
   );
+
+  useReadOnReturn(async function readAgain(): Promise<void> {
+    const { key, paging, items, fetchPage, withRelated = rows => rows } = latest.current;
+    if (key === undefined || !paging.loaded || paging.loading) return;
+    const own = request.current;
+    const answer = await readShownPages(fetchPage, paging.page);
+    const rows = await withRelated(answer.items);
+    if (own !== request.current) return;
+    // The response may lack what the user has changed meanwhile.
+    if (items !== latest.current.items) return readAgain();
+    setItems(mergeById(rows, []));
+    setPaging(pagingAfter(answer));
+  });
 
   useEffect(() => {
     setAnsweredKey(undefined);
@@ -84,11 +104,7 @@ export function usePagedList<Item extends { id: string }>(options: Options<Item>
       const { page, hasMore, loading, loaded } = latest.current.paging;
       if (hasMore && !loading) void load(page + 1, !loaded);
     }, [latest, load]),
-    remove(id: string) {
-      setItems(now => now.filter(item => item.id !== id));
-      // The server's later records shift up by one, so the last page must be loaded again.
-      setPaging(now => (now.hasMore && now.page > 0 ? { ...now, page: now.page - 1 } : now));
-    },
+    remove: (id: string) => setItems(now => now.filter(item => item.id !== id)),
   };
 }
 

@@ -1,7 +1,7 @@
 import { useCallback, useRef, useState } from 'react';
 import { type CollaborationTask, collaborationApi, type TaskCounts, type TaskFilter, type TaskView } from '../../api';
-import { sentenceOf, toast, useLatest, useLedger, useReread } from '../../kit';
-import { type CollaborationPaging, emptyPaging, failedPaging, mergeById, pagingAfter, usePagedList } from './usePagedList';
+import { readNextPage, readShownPages, sentenceOf, toast, useLatest, useLedger, useReread } from '../../kit';
+import { type CollaborationPaging, emptyPaging, failedPaging, isAmong, mergeById, pagingAfter, usePagedList } from './usePagedList';
 
 export type ChildPagings = ReadonlyMap<string, CollaborationPaging>;
 const pageSize = 20;
@@ -21,10 +21,23 @@ export function useTaskList(query: TaskFilter & TaskView, shown: boolean) {
     },
     [latest],
   );
+  /** Reads the loaded sub-tasks again. */
+  async function withSubtasks(tasks: CollaborationTask[]): Promise<CollaborationTask[]> {
+    const askedIn = generation.current;
+    const parents = tasks.filter(({ id }) => latest.current.childPaging.get(id)?.loaded);
+    const answers = await Promise.all(
+      parents.map(({ id }) => readShownPages(page => fetchLevel(id, page), latest.current.childPaging.get(id)!.page)),
+    );
+    if (askedIn === generation.current)
+      setChildPaging(now => new Map([...now, ...parents.map(({ id }, index) => [id, pagingAfter(answers[index])] as const)]));
+    const subtasks = answers.flatMap(({ items }) => items);
+    return subtasks.length > 0 ? [...tasks, ...(await withSubtasks(subtasks))] : tasks;
+  }
   const list = usePagedList({
     key: shown ? JSON.stringify(query) : undefined,
     fetchPage: page => fetchLevel('root', page),
     failure: '加载任务失败',
+    withRelated: withSubtasks,
     onReplaced() {
       generation.current++;
       setExpanded(new Set());
@@ -32,6 +45,7 @@ export function useTaskList(query: TaskFilter & TaskView, shown: boolean) {
     },
   });
   const { setItems } = list;
+  const latestItems = useLatest(list.items);
   useReread('collaboration-counts', () => shown && list.reload());
 
   const loadChildren = useCallback(
@@ -42,7 +56,7 @@ export function useTaskList(query: TaskFilter & TaskView, shown: boolean) {
       const setPaging = (next: CollaborationPaging) => askedIn === generation.current && setChildPaging(now => new Map(now).set(id, next));
       setPaging({ ...paging, loading: true, failed: false });
       try {
-        const answer = await fetchLevel(id, paging.page + 1);
+        const answer = await readNextPage(page => fetchLevel(id, page), paging.page + 1, isAmong(latestItems.current));
         if (askedIn === generation.current) setItems(now => mergeById(now, answer.items));
         setPaging(pagingAfter(answer));
       } catch (error) {
@@ -50,7 +64,7 @@ export function useTaskList(query: TaskFilter & TaskView, shown: boolean) {
         setPaging(failedPaging(paging));
       }
     },
-    [latest, fetchLevel, setItems],
+    [latest, latestItems, fetchLevel, setItems],
   );
 
   return {

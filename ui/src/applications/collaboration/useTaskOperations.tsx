@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useState } from 'react';
 import { type CollaborationGroup, type CollaborationTask, collaborationApi, type TaskCounts } from '../../api';
-import { confirm, statusOf, toast, useLatest, useSave } from '../../kit';
+import { confirm, statusOf, toast, useLatest, useReadOnReturn, useSave } from '../../kit';
 import { TaskDetailDrawer } from './detail/TaskDetailDrawer';
 import { TaskEditorDialog } from './editor/TaskEditorDialog';
 import type { TaskDraft } from './editor/taskForm';
@@ -45,6 +45,12 @@ export function useTaskOperations({ list, groups, currentGroupIds, counts, reque
       },
     );
   }, [openedId, latest]);
+
+  useReadOnReturn(async () => {
+    if (!openedId) return;
+    const { task } = await collaborationApi.get(openedId);
+    latest.current.change(openedId, task);
+  });
 
   const onSaved: OnTaskSaved = (task, isNew) => (isNew ? list.add(task) : change(task.id, task));
 

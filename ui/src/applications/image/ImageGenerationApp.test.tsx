@@ -5,13 +5,11 @@ import { imageGenerationApi } from '../../api/creation';
 import { noticeStore } from '../../host/notices/store';
 import { toast } from '../../kit';
 import { paste, picture } from '../../testing/files';
-import { failOnce, loseAnswer, mayBeSaved, sendAnyway } from '../../testing/network';
-import { page } from '../../testing/render';
+import { failOnce, holdUploads, loseAnswer, mayBeSaved, sendAnyway } from '../../testing/network';
+import { button, page, see } from '../../testing/render';
 import { renderSignedIn } from '../../testing/signedIn';
 import { ImageGenerationApp } from './ImageGenerationApp';
 
-const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
-const shows = (text: string) => expect.element(page.getByText(text).first()).toBeVisible();
 const noCredits = () => new ApiError({ error: '余额不够', code: 'CREDIT_BALANCE_INSUFFICIENT' }, 402);
 
 test('four pictures are made once, in spite of too few credits and a lost response, and announced', async () => {
@@ -25,8 +23,8 @@ test('four pictures are made once, in spite of too few credits and a lost respon
   await button(/商品主图/).click();
   await page.getByRole('textbox', { name: '商品卖点' }).fill(' 明前龙井 ');
   paste(...Array.from({ length: 7 }, () => picture()));
-  await shows('6/6');
-  await shows('预计消耗 32 算力');
+  await see('6/6');
+  await see('预计消耗 32 算力');
 
   failOnce(imageGenerationApi, 'createImageGenerationTask', noCredits());
   await button(/开始生成/).click();
@@ -62,6 +60,21 @@ test('a new picture is listed under the records, with its end', async () => {
   await expect.element(button(/雨前毛峰.*已完成/)).toBeVisible();
 });
 
+test('a picture that is still being uploaded is not left out', async () => {
+  await renderSignedIn(<ImageGenerationApp />, { as: 'member' });
+  const create = vi.spyOn(imageGenerationApi, 'createImageGenerationTask');
+  await page.getByRole('textbox', { name: '创作文案' }).fill('谷雨新茶');
+  const finishUploads = holdUploads();
+  paste(picture());
+  await button(/开始生成/).click();
+  await see('参考图还在上传，请稍候再生成');
+  expect(create).not.toHaveBeenCalled();
+  finishUploads();
+  await see('1/6');
+  await button(/开始生成/).click();
+  await expect.poll(() => create.mock.lastCall?.[0].referenceImages).toHaveLength(1);
+});
+
 async function pixelsOf(url: string) {
   const bitmap = await createImageBitmap(await (await fetch(url)).blob());
   const surface = new OffscreenCanvas(bitmap.width, bitmap.height).getContext('2d')!;
@@ -88,7 +101,7 @@ test.each([
   const create = vi.spyOn(imageGenerationApi, 'createImageGenerationTask');
   const original = await pixelsOf(image.element().getAttribute('src')!);
   await button('开始修改').click();
-  await shows('已提交修改任务');
+  await see('已提交修改任务');
 
   const [request] = create.mock.calls[0];
   expect(request).toMatchObject({ userPrompt: '按原图优化', recordId: 'record-image-3', size: '675x1200', sourceItemIds: ['image-3-1'] });
@@ -120,10 +133,10 @@ test('a modification that failed halfway resumes with the missing image', async 
   const send = imageGenerationApi.createImageGenerationTask;
   vi.spyOn(imageGenerationApi, 'createImageGenerationTask').mockImplementationOnce(send).mockRejectedValueOnce(noCredits());
   await button('开始修改').click();
-  await shows('余额不够');
-  await shows('2 次生成');
+  await see('余额不够');
+  await see('2 次生成');
   await button('开始修改').click();
-  await shows('3 次生成');
+  await see('3 次生成');
   const { record } = await enterpriseApi.getRecord('record-image-4');
   expect(record.tasks!.slice(1).map(task => task.referenceImages)).toEqual(record.tasks![0].taskItems!.map(item => [item.resultImageUrl]));
 });
@@ -150,7 +163,7 @@ test('a picture is saved to the library', async () => {
   await renderSignedIn(<ImageGenerationApp requestedTaskId="image-2" />);
   await button('加入资料库').first().click();
   await button('加入当前位置').click();
-  await shows('已存入资料库（1 张）');
+  await see('已存入资料库（1 张）');
 });
 
 test('a member profile that is added on the spot is chosen and sent with the creation', async () => {
@@ -162,11 +175,11 @@ test('a member profile that is added on the spot is chosen and sent with the cre
   await button(/^添加/).click();
   await page.getByRole('dialog').getByRole('textbox').first().fill('苏敏');
   await button('保存并选择').click();
-  await shows('已选择 2 项');
+  await see('已选择 2 项');
   await page.getByRole('textbox', { name: '创作文案' }).fill('茶艺师海报');
   const create = vi.spyOn(imageGenerationApi, 'createImageGenerationTask');
   await button(/开始生成/).click();
-  await shows('任务详情');
+  await see('任务详情');
   expect(create.mock.calls[0][0]).toMatchObject({ includeMemberProfile: true, memberProfileRecordIds: ['profile-2', expect.any(String)] });
 });
 
@@ -175,6 +188,6 @@ test('polls that fail one after another are reported once, and the page fills in
   failOnce(enterpriseApi, 'getTask');
   failOnce(enterpriseApi, 'getTask');
   await renderSignedIn(<ImageGenerationApp requestedTaskId="image-2" />);
-  await shows('任务详情');
+  await see('任务详情');
   expect(report.mock.calls).toEqual([['加载失败']]);
 });

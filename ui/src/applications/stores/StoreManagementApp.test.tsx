@@ -1,13 +1,11 @@
 import { expect, test } from 'vitest';
 import { storesApi } from '../../api/stores';
 import { choose, picture } from '../../testing/files';
-import { page } from '../../testing/render';
+import { button, page, see } from '../../testing/render';
 import { renderSignedIn } from '../../testing/signedIn';
 import { StoreManagementApp } from './StoreManagementApp';
 
 const app = <StoreManagementApp appName="门店管理" />;
-const button = (name: string) => page.getByRole('button', { name, exact: true });
-const shows = (text: string) => expect.element(page.getByText(text).first()).toBeVisible();
 const twoMb = 2 * 1024 * 1024;
 
 test('a store accepts only an image of a valid type and size, and its name is trimmed', async () => {
@@ -22,11 +20,11 @@ test('a store accepts only an image of a valid type and size, and its name is tr
   for (const [file, outcome] of files) {
     choose(file);
     await button('上传头像').click();
-    await shows(outcome);
+    await see(outcome);
   }
   await page.getByRole('textbox', { name: '店铺名称' }).fill('  ');
   await button('保存').click();
-  await shows('请填写店铺名称');
+  await see('请填写店铺名称');
   await page.getByRole('textbox', { name: '店铺名称' }).fill(' 湖滨店 ');
   await button('保存').click();
   await expect

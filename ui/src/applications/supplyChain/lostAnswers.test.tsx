@@ -2,10 +2,10 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import type { MasterResource } from '../../../../common/api/supplyChain';
 import { currentBomVersion, supplyChainApi } from '../../api/supplyChain';
 import { currentBeijingValue } from '../../kit';
-import { type Booking, button, expectBookedOnce, field, type Ids, row, see } from '../../testing/lostBooking';
+import { type Booking, expectBookedOnce, type Ids } from '../../testing/lostBooking';
 import { loseAnswer, mayBeSaved } from '../../testing/network';
 import { prepared } from '../../testing/prepared';
-import { page } from '../../testing/render';
+import { button, field, page, row, see } from '../../testing/render';
 import { meanwhile, renderSignedIn, signInAs } from '../../testing/signedIn';
 import { SupplyChainApp } from './SupplyChainApp';
 

@@ -4,17 +4,28 @@ import { enterpriseApi, streamVideoConversation } from '../../api';
 import { noticeStore } from '../../host/notices/store';
 import { jsonStorage } from '../../kit';
 import { choose, enterWhileComposing, paste, picture } from '../../testing/files';
-import { loseAnswer, mayBeSaved, sendAnyway } from '../../testing/network';
-import { later, page } from '../../testing/render';
+import { holdUploads, loseAnswer, mayBeSaved, sendAnyway } from '../../testing/network';
+import { button, later, page, see } from '../../testing/render';
 import { renderSignedIn, signInAs } from '../../testing/signedIn';
 import { VideoScriptCoCreationDialog } from './script/VideoScriptCoCreationDialog';
 import { VideoGenerationApp } from './VideoGenerationApp';
 
-const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
-const shows = (text: string) => expect.element(page.getByText(text).first()).toBeVisible();
 const tab = (name: string) => page.getByRole('tab', { name });
 const ownTasks = async () => (await enterpriseApi.listVideoGenerationTasksPaged({ scope: 'mine' })).tasks;
 const draftKey = 'qiwu-video-creation-draft-v1';
+
+const ignore = () => {};
+const openScript = (conversationId: string) =>
+  renderSignedIn(
+    <VideoScriptCoCreationDialog
+      conversationId={conversationId}
+      estimatedCredits={0}
+      hideTemplateReferenceVideo={false}
+      onClose={ignore}
+      onCreated={ignore}
+    />,
+    { as: 'member' },
+  );
 
 beforeEach(() => {
   jsonStorage.set('qiwu-video-generation-intro-v1', true);
@@ -46,10 +57,10 @@ test('a video is scripted, paid once in spite of a lost response, played and red
   enterWhileComposing(composer);
   await expect.element(composer).toHaveValue('加上蒸汽');
   await userEvent.keyboard('{Enter}');
-  await shows('已调整：加上蒸汽');
+  await see('已调整：加上蒸汽');
   loseAnswer(enterpriseApi, 'createVideoGenerationTask');
   await confirm.click();
-  await shows(mayBeSaved);
+  await see(mayBeSaved);
   await button('关闭脚本共创').click();
   await button('继续上次创作').click();
   await page.getByRole('dialog').getByRole('button', { name: '继续上次创作' }).click();
@@ -76,7 +87,7 @@ test('a video is scripted, paid once in spite of a lost response, played and red
   await button(/龙井在杯中舒展.*已完成/).click();
 
   await button('重做').click();
-  await shows('第 2 次生成');
+  await see('第 2 次生成');
   expect((await ownTasks())[0]).toMatchObject({ recordId, prompt, firstFrameUrl, lastFrameUrl, durationSeconds: 8 });
 });
 
@@ -91,10 +102,8 @@ test('a script that is still being written when its dialog is opened again appea
     return { conversation: { ...answer.conversation, status: 'chatting', finalPrompt: '' }, messages: asked, replying: true };
   };
   vi.spyOn(enterpriseApi, 'getVideoCreationConversation').mockImplementationOnce(unfinished).mockImplementationOnce(unfinished);
-  const ignore = () => {};
-  const dialog = { conversationId: conversation.id, estimatedCredits: 0, hideTemplateReferenceVideo: false };
-  await renderSignedIn(<VideoScriptCoCreationDialog {...dialog} onClose={ignore} onCreated={ignore} />, { as: 'member' });
-  await shows('正在整理脚本…');
+  await openScript(conversation.id);
+  await see('正在整理脚本…');
   await expect.element(page.getByPlaceholder('继续描述你想要的画面、动作或风格')).toBeDisabled();
   await expect.element(button('关闭脚本共创')).toBeEnabled();
   await expect.element(button(/第二步，确认脚本无误，开始生成。/)).toBeEnabled();
@@ -104,22 +113,61 @@ test('a script that is still being written when its dialog is opened again appea
 test('after the response to a confirmed script was lost, a changed script makes no second video by itself', async () => {
   await signInAs('member');
   const { conversation } = await enterpriseApi.createVideoCreationConversation({ prompt: '雨中的茶园' });
-  const ignore = () => {};
-  const dialog = { conversationId: conversation.id, estimatedCredits: 0, hideTemplateReferenceVideo: false };
-  await renderSignedIn(<VideoScriptCoCreationDialog {...dialog} onClose={ignore} onCreated={ignore} />, { as: 'member' });
+  await openScript(conversation.id);
   const confirm = button(/第二步，确认脚本无误，开始生成。/);
   loseAnswer(enterpriseApi, 'createVideoGenerationTask');
   await confirm.click();
-  await shows(mayBeSaved);
+  await see(mayBeSaved);
   await button('重新生成脚本').click();
   await expect.element(page.getByText(mayBeSaved)).not.toBeInTheDocument();
   await page.getByPlaceholder('继续描述你想要的画面、动作或风格').fill('加上蒸汽');
   await button('发送').click();
-  await shows('已调整：加上蒸汽');
+  await see('已调整：加上蒸汽');
   await confirm.click();
-  await shows('上次的操作可能已经生效');
+  await see('上次的操作可能已经生效');
   await button('取消').click();
   expect((await ownTasks()).filter(({ prompt }) => prompt?.includes('雨中的茶园'))).toHaveLength(1);
+});
+
+test('a wish that failed to be sent is part of the next script', async () => {
+  await signInAs('member');
+  const { conversation } = await enterpriseApi.createVideoCreationConversation({ prompt: '雪中的茶园' });
+  await openScript(conversation.id);
+  await expect.element(button(/第二步，确认脚本无误，开始生成。/)).toBeEnabled();
+  const send = vi.spyOn(window, 'fetch').mockRejectedValueOnce(new TypeError('Failed to fetch'));
+  await page.getByPlaceholder('继续描述你想要的画面、动作或风格').fill('加上蒸汽');
+  await button('发送').click();
+  await expect.element(button('重新生成脚本')).toBeEnabled();
+  send.mockRestore();
+  await button('重新生成脚本').click();
+  await see('已调整：加上蒸汽');
+  const { messages } = await enterpriseApi.getVideoCreationConversation(conversation.id);
+  expect(messages.filter(({ content }) => content === '加上蒸汽')).toHaveLength(1);
+});
+
+test('a script waits for its pictures, and replaces an unfinished one only after a question', async () => {
+  await renderSignedIn(<VideoGenerationApp />, { as: 'member' });
+  const begin = vi.spyOn(enterpriseApi, 'createVideoCreationConversation');
+  await page.getByRole('textbox', { name: '创作要求' }).fill('龙井在杯中舒展');
+  const finishUploads = holdUploads();
+  paste(picture());
+  await button('第一步，创建视频脚本').click();
+  await see('参考图还在上传，请稍候再生成');
+  expect(begin).not.toHaveBeenCalled();
+  finishUploads();
+  await expect.element(page.getByRole('button', { name: /移除参考图|删除参考图/ }).first()).toBeVisible();
+  await button('第一步，创建视频脚本').click();
+  await button('关闭脚本共创').click();
+  expect(begin.mock.lastCall?.[0].referenceImages).toHaveLength(1);
+
+  await button('第一步，创建视频脚本').click();
+  await see('上次的脚本将无法继续');
+  await button('取消').click();
+  expect(begin).toHaveBeenCalledOnce();
+  await button('第一步，创建视频脚本').click();
+  await button('创建新脚本').click();
+  await expect.element(button('关闭脚本共创')).toBeVisible();
+  expect(begin).toHaveBeenCalledTimes(2);
 });
 
 test('the slots of a same-style template survive a visit to the records tab and a reload, and must all be filled', async () => {
@@ -128,18 +176,18 @@ test('the slots of a same-style template survive a visit to the records tab and 
   await button('做同款').click();
   choose(picture('tea.png'));
   await page.getByRole('group', { name: '替换茶叶' }).getByRole('button', { name: '上传' }).click();
-  await shows('1 / 2');
+  await see('1 / 2');
   await tab('记录').click();
   await button('刷新').click();
-  await shows('还没有视频生成记录');
+  await see('还没有视频生成记录');
   await tab('创作').click();
   await button(/创作同款视频/).click();
-  await shows('请完成所有同款槽位图片');
+  await see('请完成所有同款槽位图片');
   await page.getByRole('textbox', { name: '修改要求' }).click();
   paste(picture('box.png'), picture('spare.png'));
-  await shows('2 / 2');
+  await see('2 / 2');
   await button(/创作同款视频/).dblClick();
-  await shows('任务详情');
+  await see('任务详情');
   expect(await ownTasks()).toMatchObject([{ referenceImages: [expect.stringContaining('box.png'), expect.stringContaining('tea.png')] }]);
 });
 
@@ -155,8 +203,8 @@ test('a batch redo that lost a response halfway shows what it made and makes not
       throw new TypeError('Failed to fetch');
     });
   await button('开始重做').click();
-  await shows(mayBeSaved);
-  await shows('4 个版本');
+  await see(mayBeSaved);
+  await see('4 个版本');
   await page.getByRole('checkbox', { name: /第 1 次生成/ }).click();
   await button('开始重做').click();
   await sendAnyway();
@@ -172,7 +220,7 @@ async function renderedRecordOfTwo() {
     return { tasks: [...tasks, { ...tasks.at(-1)!, id: 'second' }] };
   });
   await renderSignedIn(<VideoGenerationApp requestedTaskId="video-3" />);
-  await shows('2 个版本');
+  await see('2 个版本');
   return enterpriseApi.getVideoGenerationTask('video-3');
 }
 
@@ -182,7 +230,7 @@ test('erased subtitles are a version of their own, and a failed video can be tri
   await expect.element(page.getByRole('article', { name: '字幕擦除' })).toBeVisible();
   await button('返回记录').click();
   await button(/双罐礼盒开箱/).click();
-  await shows('本次生成算力已返还');
+  await see('本次生成算力已返还');
   await button('重新生成').click();
   await expect.element(page.getByText('本次生成算力已返还')).not.toBeInTheDocument();
 });

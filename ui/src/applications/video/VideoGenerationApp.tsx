@@ -27,7 +27,12 @@ export function VideoGenerationApp({ appName, isEnterpriseAdmin = false, request
   const creation = useVideoCreation();
   const lists = useVideoLists(isEnterpriseAdmin ? 'enterprise' : 'mine', creation.takeCatalogue);
   const drafts = useCreationDraft();
-  const submit = useCreationSubmit(creation, { onTask: setView, onDraft: drafts.begin, onFailed: lists.refreshTasks });
+  const submit = useCreationSubmit(creation, {
+    hasUnfinishedScript: !!drafts.draft,
+    onTask: setView,
+    onDraft: drafts.begin,
+    onFailed: lists.refreshTasks,
+  });
 
   useEffect(() => {
     if (!requestedTaskId) return;

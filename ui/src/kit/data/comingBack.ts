@@ -1,6 +1,7 @@
 import { type InfiniteData, type Query, type QueryClient, type QueryKey, type QueryMeta, useQueryClient } from '@tanstack/react-query';
 import { useEffect } from 'react';
 import { useOverlayHome } from '../overlay/OverlayHome';
+import { useLatest } from './useLatest';
 
 const oldMs = 30_000;
 
@@ -22,10 +23,30 @@ export function pageKeptQuietly<Page, Position>(client: QueryClient, queryKey: Q
   return kept?.pages[kept.pageParams.indexOf(position)];
 }
 
+/** What components load themselves. */
+const ownLists = new Set<{ client: QueryClient; readAt: number; place(): QueryMeta; read(): Promise<unknown> }>();
+
 /** Reads again what is on the screen and older than half a minute. */
 function readOldData(client: QueryClient): void {
   const shown = client.getQueryCache().findAll({ type: 'active', fetchStatus: 'idle' });
-  for (const query of shown) if (isOld(query) && isInSight(query)) void readQuietly(query);
+  for (const query of shown) if (isOld(query) && isInSight(query.meta)) void readQuietly(query);
+  for (const list of ownLists) {
+    if (list.client !== client || Date.now() - list.readAt <= oldMs || !isInSight(list.place())) continue;
+    list.readAt = Date.now();
+    list.read().catch(() => undefined); // the older data stays
+  }
+}
+
+/** For a list that is edited in place instead of being loaded by the kit: `read` is called when the user comes back to it, and may fail. */
+export function useReadOnReturn(read: () => Promise<unknown>): void {
+  const client = useQueryClient();
+  const place = useShownPlace();
+  const latest = useLatest({ read, place });
+  useEffect(() => {
+    const list = { client, readAt: Date.now(), place: () => latest.current.place, read: () => latest.current.read() };
+    ownLists.add(list);
+    return () => void ownLists.delete(list);
+  }, [client, latest]);
 }
 
 async function readQuietly(query: Query): Promise<void> {
@@ -36,7 +57,7 @@ async function readQuietly(query: Query): Promise<void> {
 
 const isOld = ({ state }: Query) => state.data !== undefined && Date.now() - state.dataUpdatedAt > oldMs;
 
-function isInSight({ meta }: Query): boolean {
+function isInSight(meta: QueryMeta | undefined): boolean {
   if (!meta || !('home' in meta)) return false;
   const home = typeof meta.home === 'function' ? (meta.home() as Element | null) : undefined;
   // The element itself has no box.

@@ -1,6 +1,6 @@
 export * from '../../../../common/onceWithRetry';
 export { reportUiError } from '../../api';
-export { useFreshDataWhenShown } from './comingBack';
+export { useFreshDataWhenShown, useReadOnReturn } from './comingBack';
 export * from './errorTexts';
 export { isEqual } from './isEqual';
 export * from './LoadMoreSentinel';

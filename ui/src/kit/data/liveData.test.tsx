@@ -1,12 +1,12 @@
 import { type ReactNode, useState } from 'react';
-import { expect, onTestFinished, test, vi } from 'vitest';
-import { later, page, render, renderHook, until } from '../../testing/render';
+import { expect, test, vi } from 'vitest';
+import { comeBackAfter, later, page, render, renderHook, until } from '../../testing/render';
 import { OverlayHome } from '../overlay/OverlayHome';
 import { RecordBody } from '../table';
 import { useFreshDataWhenShown } from './comingBack';
 import { LoadMoreSentinel } from './LoadMoreSentinel';
 import type { Page } from './page';
-import { readAllPages, readPage } from './page';
+import { readAllPages, readNextPage, readPage } from './page';
 import { useInfiniteList } from './useInfiniteList';
 import { useInstantSwitch } from './useInstantSwitch';
 import { useLedger } from './useLedger';
@@ -46,6 +46,19 @@ test('all pages are read until the total is reached, and a list without a total 
   expect(idsOf(await readAllPages(load))).toBe('1 2 3 4');
   expect(load).toHaveBeenCalledTimes(3);
   expect(await readAllPages(async () => ({ items: items(1, 2) }))).toHaveLength(2);
+});
+
+test.each([
+  ['nothing', 0, '7 8 9', 2],
+  ['one record', 1, '7 8 9 10', 2],
+  ['more than a page', 4, '7 8 9 10 11 12 13', 3],
+  ['everything before', 6, '7 8 9 10 11 12 13 14 15', 3],
+])('the next page begins after the last loaded record when others have deleted %s', async (_what, deleted, expected, requests) => {
+  const left = items(deleted + 1, 20);
+  const load = vi.fn(async (page: number) => ({ items: left.slice(3 * page - 3, 3 * page) }));
+  const loaded = items(1, 6);
+  const { items: next } = await readNextPage(load, 3, ({ id }) => loaded.some(item => item.id === id));
+  expect([idsOf(next), load.mock.calls.length]).toEqual([expected, requests]);
 });
 
 test('an endless list grows page by page, keeps what it has after a failure and drops responses for an earlier subject', async () => {
@@ -301,21 +314,15 @@ test('who comes back to the window or to a hidden part of it sees new data; a fa
   const text = (name: string) => page.getByLabelText(name, { exact: true }).element().textContent;
   await expect.poll(() => [text('甲'), text('乙')].join(' ').split(' ').map(Number).sort()).toEqual([1, 2, 3, 4, 5, 6]);
   const [first, second] = [text('甲'), text('乙')];
-  const comeBack = (afterMs: number) => {
-    vi.setSystemTime(Date.now() + afterMs);
-    window.dispatchEvent(new Event('focus'));
-  };
-  vi.useFakeTimers({ toFake: ['Date'] });
-  onTestFinished(() => void vi.useRealTimers());
 
-  comeBack(20_000);
+  comeBackAfter(20_000);
   expect(load).toHaveBeenCalledTimes(6);
-  comeBack(20_000);
+  comeBackAfter(20_000);
   await expect.poll(() => text('甲')).toBe('7 8 9');
   expect([first === '7 8 9', text('乙')]).toEqual([false, second]);
 
   load.mockRejectedValue(new TypeError('Failed to fetch'));
-  comeBack(40_000);
+  comeBackAfter(40_000);
   await expect.poll(() => load.mock.calls.length).toBe(12);
   await new Promise(done => setTimeout(done));
   expect(text('甲')).toBe('7 8 9');

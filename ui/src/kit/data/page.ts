@@ -30,6 +30,39 @@ export function readPage<Answer, Field extends keyof Answer>(
   };
 }
 
+/**
+ * Loads the next page of a list that is paged by number. What has moved to earlier pages, because others deleted records there, comes with
+ * it.
+ */
+export async function readNextPage<Item, Rest>(
+  load: (page: number) => Promise<Rest & { items: Item[] }>,
+  next: number,
+  isKnown: (item: Item) => boolean,
+): Promise<Rest & { items: Item[] }> {
+  const answer = await load(next);
+  let earlier: Item[] = [];
+  for (let page = next - 1; page > 0; page--) {
+    const { items } = await load(page);
+    earlier = [...items, ...earlier];
+    // What stands before a known record was loaded with it.
+    if (items.length > 0 && isKnown(items[0])) break;
+  }
+  return { ...answer, items: [...earlier.filter(item => !isKnown(item)), ...answer.items] };
+}
+
+/** Loads the first pages again, as many as are shown. The result is the last page with the items of all. */
+export async function readShownPages<Item, Answer extends { items: Item[]; hasMore?: boolean }>(
+  load: (page: number) => Promise<Answer>,
+  shown: number,
+): Promise<Answer> {
+  let answer = await load(1);
+  for (let page = 2; page <= shown && answer.hasMore; page++) {
+    const next = await load(page);
+    answer = { ...next, items: [...answer.items, ...next.items] };
+  }
+  return answer;
+}
+
 /** Loads all pages in turn, or until `isEnough`. A list with neither a total nor `hasMore` is complete after the first page. */
 export async function readAllPages<Item>(
   load: (page: number) => Promise<Page<Item>>,

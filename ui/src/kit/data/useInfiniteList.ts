@@ -1,10 +1,10 @@
-import { type InfiniteData, useInfiniteQuery, useQueryClient } from '@tanstack/react-query';
+import { type InfiniteData, type QueryClient, type QueryKey, useInfiniteQuery, useQueryClient } from '@tanstack/react-query';
 import { useCallback, useEffect, useId, useMemo, useRef, useState } from 'react';
 import { toast } from '../layout/toast';
 import { pageKeptQuietly, useShownPlace } from './comingBack';
 import { sentenceOf } from './errorTexts';
 import { keyOf, type Loaded, ownId, useOwner } from './names';
-import type { Page } from './page';
+import { type Page, readNextPage } from './page';
 import { isRereading } from './reread';
 import { useLatest } from './useLatest';
 
@@ -58,8 +58,16 @@ export function useInfiniteList<Item, Extra = unknown>(options: InfiniteListOpti
     meta: useShownPlace(),
     initialPageParam: { page: 1 } as Position,
     queryFn: async ({ pageParam, signal }): Promise<Page<Item, Extra>> => {
+      const { fetchPage, idOf } = latest.current;
       try {
-        return await latest.current.fetchPage(pageParam.page, pageParam.next, signal);
+        if (pageParam.next !== undefined || !isGrowing(client, queryKey)) return await fetchPage(pageParam.page, pageParam.next, signal);
+        const loaded = client.getQueryData<Pages<Item, Extra>>(queryKey)?.pages.flatMap(({ items }) => items) ?? [];
+        const known = new Set(loaded.map(idOf));
+        return await readNextPage(
+          number => fetchPage(number, undefined, signal),
+          pageParam.page,
+          item => known.has(idOf(item)),
+        );
       } catch (error) {
         const kept = pageKeptQuietly<Page<Item, Extra>, Position>(client, queryKey, pageParam);
         if (kept) return kept;
@@ -138,13 +146,15 @@ export function useInfiniteList<Item, Extra = unknown>(options: InfiniteListOpti
     error: query.error ? sentenceOf(query.error, errorMessage) : undefined,
     reload: useCallback(async () => void (await refetch()), [refetch]),
     loadMore: useCallback(() => {
-      const growing = client.getQueryState(queryKey)?.fetchMeta?.fetchMore !== undefined;
-      if (client.isFetching({ queryKey }) > 0) setWaiting(!growing);
+      if (client.isFetching({ queryKey }) > 0) setWaiting(!isGrowing(client, queryKey));
       else void (client.getQueryData(queryKey) ? fetchNextPage() : refetch());
     }, [client, queryKey, fetchNextPage, refetch]),
     put,
   };
 }
+
+/** Its next page is being loaded, rather than all of its pages. */
+const isGrowing = (client: QueryClient, queryKey: QueryKey) => client.getQueryState(queryKey)?.fetchMeta?.fetchMore !== undefined;
 
 /** Where the next page begins; undefined when the list has ended. */
 function nextPosition(last: Page<unknown>, pages: Page<unknown>[], position: Position): Position | undefined {

@@ -1,9 +1,8 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import { expect, test, vi } from 'vitest';
-import { page, render, userEvent } from '../../testing/render';
+import { button, page, render, userEvent } from '../../testing/render';
 import { AppFrame, type AppModule, confirmLeaving, FormDialog, OverlayFrame, OverlayHome, SettingsIcon, useUnsavedEdits } from '..';
 
-const button = (name: string) => page.getByRole('button', { name, exact: true });
 const question = page.getByRole('dialog', { name: '放弃未保存的修改？' });
 
 function Editor({ label, staysOpen = false }: { label: string; staysOpen?: boolean }) {

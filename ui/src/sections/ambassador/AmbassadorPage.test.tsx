@@ -2,13 +2,10 @@ import { expect, test, vi } from 'vitest';
 import { enterpriseApi } from '../../api';
 import { ambassadorApi } from '../../api/ambassador';
 import { failOnce } from '../../testing/network';
-import { page } from '../../testing/render';
+import { button, page, see } from '../../testing/render';
 import { renderSignedIn } from '../../testing/signedIn';
 import { AmbassadorPage } from './AmbassadorPage';
 import { composePosterImage, defaultPosters } from './poster';
-
-const button = (name: string) => page.getByRole('button', { name, exact: true });
-const see = (text: string) => expect.element(page.getByText(text).first()).toBeVisible();
 
 test('a code that failed is made again, and the poster is downloaded with it', async () => {
   failOnce(ambassadorApi, 'getPromotionCode');

@@ -4,7 +4,7 @@ import { enterpriseApi } from '../../api';
 import type { BuiltInAppProps } from '../../host/applications';
 import { connection } from '../../host/connection';
 import { failOnce, loseAnswer, mayBeSaved } from '../../testing/network';
-import { page, userEvent } from '../../testing/render';
+import { button, page, userEvent } from '../../testing/render';
 import { renderSignedIn, signInAs } from '../../testing/signedIn';
 import ApplicationsSection from './apps.section';
 import { builtInAppMounts } from './builtInAppMounts';
@@ -15,7 +15,6 @@ afterEach(() => {
   history.replaceState(null, '', address);
 });
 
-const button = (name: string) => page.getByRole('button', { name, exact: true });
 const operate = (path: string, fields: Record<string, string> = {}) =>
   fetch(`/operator/${path}`, { method: 'POST', body: new URLSearchParams(fields) });
 const tab = (name: string) => page.getByRole('tab', { name, exact: true });

@@ -2,7 +2,7 @@ import { useEffect, useMemo, useState } from 'react';
 import type { AiApplication } from '../../../../common/api/apps';
 import { type EnterpriseSession, enterpriseApi } from '../../api';
 import { useRecoveries } from '../../host/connection';
-import { isPersonalSession, sentenceOf, toast, useReread } from '../../kit';
+import { isPersonalSession, sentenceOf, toast, useLatest, useReadOnReturn, useReread } from '../../kit';
 import { type ApplicationList, createApplicationLoader, emptyList, visibleApplications } from './applicationList';
 import type { DeepLink } from './deepLink';
 
@@ -63,6 +63,18 @@ export function useApplicationList(session: EnterpriseSession, { shown, ...link 
   /** Rejects when the list can't be read. */
   const reload = async () => setList(await loadApplicationsPage(scope, 1, true, askedKey));
   useReread('saas-applications', () => reload().catch(() => {})); // read again anyway once the server is reachable
+
+  const latestScope = useLatest(scope);
+  useReadOnReturn(async () => {
+    let loaded = await loadApplicationsPage(scope, 1, true, askedKey);
+    try {
+      while (loaded.pagination.hasMore && loaded.pagination.page < list.pagination.page)
+        loaded = await loadApplicationsPage(scope, loaded.pagination.page + 1, false);
+    } finally {
+      // A later page is added to what was read last.
+      if (scope === latestScope.current) setList(loaded);
+    }
+  });
 
   const inTeam = !isPersonalSession(session);
   return {

@@ -1,17 +1,16 @@
 import { expect, test, vi } from 'vitest';
-import { enterpriseApi } from '../../api';
+import { ApiError, enterpriseApi } from '../../api';
 import { assistantApi } from '../../api/chat';
 import { AssistantChatWorkspace } from '../../shared/chat';
 import { VideoTaskCard } from '../../shared/media/VideoTaskCard';
 import { drop, enterWhileComposing, picture } from '../../testing/files';
-import { loseAnswer, mayBeSaved } from '../../testing/network';
+import { failOnce, holdUploads, loseAnswer, mayBeSaved } from '../../testing/network';
 import { prepared } from '../../testing/prepared';
-import { eventually, later, page, render, userEvent } from '../../testing/render';
+import { button, eventually, page, render, userEvent } from '../../testing/render';
 import { renderSignedIn, signInAs } from '../../testing/signedIn';
 import ChatSection from './wubao.section';
 
 const section = <ChatSection section="wubao" shown />;
-const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
 const composer = page.getByRole('textbox', { name: /发消息|问梧宝/ });
 const thread = page.getByRole('log');
 
@@ -84,17 +83,12 @@ test('a message waits for its file, and a session that couldn’t be loaded says
   await button('重试').click();
   await expect.element(thread.getByRole('table')).toBeVisible();
 
-  const uploading = later();
-  const send = window.fetch;
-  vi.spyOn(window, 'fetch').mockImplementation(async (address, request) => {
-    if (request?.body instanceof FormData) await uploading.promise;
-    return send(address, request);
-  });
+  const finishUploads = holdUploads();
   drop(composer, picture('报价.png'));
   await userEvent.type(composer, '请看附件{Enter}');
   await expect.element(button('发送')).toBeDisabled();
   await expect.element(composer).toHaveValue('请看附件');
-  uploading.resolve();
+  finishUploads();
   await expect.element(button('移除附件 报价.png')).toBeVisible();
   await userEvent.type(composer, '{Enter}');
   await expect.element(thread.getByRole('img', { name: '报价.png' })).toBeVisible();
@@ -213,7 +207,35 @@ test.each([
   await expect.element(page.getByText('生成中 · 40%')).toBeVisible();
 });
 
-test('a reply with an open question says that it waits for the answer', async () => {
+test('a reply with an open question says that it waits for the answer, which replaces the composer', async () => {
   await renderSignedIn(section, { as: 'newcomer', initialSend: { text: '问我', nonce: 1 } });
   await expect.element(thread.getByText('等待你的回答')).toBeVisible();
+  await expect.element(page.getByText('AI 需要你的回答')).toBeVisible();
+  await expect.element(composer).not.toBeInTheDocument();
+});
+
+test('in a group everybody goes on writing while the assistant has a question', async () => {
+  await signInAs('member');
+  const chats = prepared(assistantApi);
+  const { session } = await chats.createSession();
+  const { members } = await enterpriseApi.listMembers();
+  await chats.createGroupSession(session.id, [members.find(({ displayName }) => displayName === '周远')!.userId]);
+  await renderSignedIn(section, { as: 'member', at: { section: 'wubao', sessionId: session.id } });
+  await expect.element(page.getByRole('heading', { name: '（2）' })).toBeVisible();
+  await userEvent.type(composer, '@AI 问我{Enter}');
+  await expect.element(page.getByText('AI 需要你的回答')).toBeVisible();
+  await userEvent.type(composer, '我先去开会{Enter}');
+  await expect.element(thread.getByText('我先去开会')).toBeVisible();
+});
+
+test('a guided message that the server fails to send leaves the queue usable', async () => {
+  await renderSignedIn(section, { as: 'newcomer', initialSend: { text: '写 8000 字长文', nonce: 1 } });
+  await expect.element(thread.getByText(/第 1 节/)).toBeVisible();
+  await userEvent.type(composer, '再补一份报价{Enter}');
+  const guide = failOnce(assistantApi, 'guidePendingMessage', new ApiError({ error: '服务器出错了' }, 500));
+  await button('引导：暂停当前回复并立即发送').click();
+  await expect.element(page.getByText('服务器出错了')).toBeVisible();
+  expect(guide).toHaveBeenCalledOnce();
+  await button('引导：暂停当前回复并立即发送').click();
+  await expect.element(thread.getByText(/收到：“再补一份报价”/)).toBeVisible();
 });

@@ -1,7 +1,7 @@
 import { prepared } from '../../testing/prepared';
 import '../../testing/desktop';
 import { beforeEach, expect, test, vi } from 'vitest';
-import { missingFolderText } from '../../../../common/codeTask';
+import { missingFolderText, unrelatedFolderText } from '../../../../common/codeTask';
 import { enterpriseApi } from '../../api';
 import { toast } from '../../kit';
 import { desktop } from '../../testing/desktop';
@@ -119,6 +119,10 @@ test('a session that submits a template says that it works on a copy', async () 
   const metadata = { codeTask: { type: 'template_submission' } };
   await enterpriseApi.appendCodeSessionMessage(project.id, session.id, { role: 'user', content: '发布模板', metadata });
   await renderSignedIn(section, { at: { section: 'code', projectId: project.id } });
+  await page
+    .getByRole('group', { name: '寄样' })
+    .getByRole('button', { name: /^发布模板/ })
+    .click(); // it isn't opened by itself
   await see('本会话正在整理模板副本，修改不会影响当前应用。');
   await button('新建会话').last().click();
   await expect.element(page.getByText('本会话正在整理模板副本')).not.toBeInTheDocument();
@@ -142,6 +146,7 @@ test('an application whose folder is gone offers to choose another, in which the
   await button('取消').click();
   await button('选择文件夹').click();
   await expect.element(page.getByText('找不到这个应用的文件夹')).not.toBeInTheDocument();
+  expect(desktop.callsOf('code.repositoryPull')).toMatchObject([[{ cwd: '/apps/new', projectId: project.id }]]);
   await composer.fill('再试一次');
   await userEvent.keyboard('{Enter}');
   await expect.poll(() => runTask).toHaveBeenCalledTimes(2);
@@ -151,4 +156,49 @@ test('an application whose folder is gone offers to choose another, in which the
   await page.getByRole('menuitem', { name: '应用信息' }).click();
   await button('添加文件夹').click();
   await see('这个文件夹已用于应用“排班”，仍要使用吗？');
+});
+
+test('a folder that holds other work is merged with a colleague’s application only if the user says so', async () => {
+  const repositoryPull = vi.fn(async ({ cwd, mergeUnrelated }: { cwd: string; mergeUnrelated?: boolean }) => {
+    if (cwd === '/apps/notes' && !mergeUnrelated) throw new Error(unrelatedFolderText);
+    return { updated: true };
+  });
+  scriptCodeRuns({ repositoryPull });
+  const picked = ['/apps/notes', '/apps/empty'];
+  desktop.answer({ pickFolders: () => [picked.shift()!] });
+  await renderSignedIn(section, { at: { section: 'code', projectId: 'store-inspection' } });
+  const question = page.getByRole('dialog', { name: '这个文件夹里有其他内容' });
+  async function join() {
+    await button('拉取到本机').click();
+    await page.getByRole('textbox', { name: '本地文件夹' }).fill('/apps/notes');
+    await button('加入应用').click();
+    await expect.element(question).toBeVisible();
+  }
+  await join();
+  await userEvent.keyboard('{Escape}');
+  await join(); // the application has no folder again
+  await expect.element(question.getByRole('button', { name: '换一个文件夹' })).toHaveFocus();
+  await userEvent.keyboard('{Enter}');
+  await expect.element(question).toBeVisible(); // the same folder was picked
+  await question.getByRole('button', { name: '换一个文件夹' }).click();
+  await see('/apps/empty');
+  await expect.element(question).not.toBeInTheDocument();
+  expect(repositoryPull.mock.calls.filter(([{ mergeUnrelated }]) => mergeUnrelated)).toEqual([]);
+  expect(repositoryPull).toHaveBeenLastCalledWith(expect.objectContaining({ cwd: '/apps/empty' }));
+});
+
+test('a click on an application’s name opens it even if its sessions are unfolded, and publishing names it', async () => {
+  scriptCodeRuns();
+  await signInAs();
+  for (const name of ['考勤表', '税率表']) await prepared(enterpriseApi).createCodeProject({ name, localPath: `/apps/${name}` });
+  await renderSignedIn(section, { at: { section: 'code' } });
+  const isOpen = (name: string) => expect.element(page.getByRole('heading', { name, exact: true })).toBeVisible();
+  await button('考勤表').click();
+  await isOpen('考勤表');
+  await button('税率表').click();
+  await isOpen('税率表');
+  await button('考勤表').click();
+  await isOpen('考勤表');
+  await button('发布').click();
+  await expect.element(page.getByRole('dialog', { name: '发布“考勤表”' })).toBeVisible();
 });

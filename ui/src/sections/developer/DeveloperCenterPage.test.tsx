@@ -2,12 +2,11 @@ import { expect, test, vi } from 'vitest';
 import { authApi, enterpriseApi } from '../../api';
 import { choose, picture } from '../../testing/files';
 import { failOnce, mayBeSaved } from '../../testing/network';
-import { page, render } from '../../testing/render';
+import { button, page, render } from '../../testing/render';
 import { renderSignedIn, signInAs } from '../../testing/signedIn';
 import DeveloperCenterPage from './DeveloperCenterPage';
 import DeveloperSection from './developer.section';
 
-const button = (name: string) => page.getByRole('button', { name, exact: true });
 const operate = (path: string, fields: Record<string, string>) =>
   fetch(`/operator/marketplace/${path}`, { method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify(fields) });
 

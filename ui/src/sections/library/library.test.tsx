@@ -6,12 +6,11 @@ import { KnowledgeUploadPanel, KnowledgeUploadProvider } from '../../shared/know
 import { choose, drop } from '../../testing/files';
 import { loseAnswer, mayBeSaved, sendAnyway } from '../../testing/network';
 import { prepared } from '../../testing/prepared';
-import { eventually, later, page } from '../../testing/render';
+import { button, eventually, later, page } from '../../testing/render';
 import { meanwhile, renderSignedIn, type Somebody } from '../../testing/signedIn';
 import LibrarySection from './library.section';
 
 const spaceId = 'space-team-qinglan';
-const button = (name: string) => page.getByRole('button', { name, exact: true });
 const textFile = (name: string, text = name) => new File([text], name, { type: 'text/plain' });
 const titlesIn = async (folderId: string) =>
   (await enterpriseApi.listKnowledgeSources({ spaceId, folderId })).sources.map(({ title }) => title);

@@ -78,8 +78,8 @@ function ProfileForm({ enterprise, canEdit, industries, onSaved }: Loaded & { on
   const saveTeamProfile = useSave(
     'team-profile',
     async ({ name, logoUrl, industry, publicLibraryEnabled }: typeof form) => {
-      // Without the list of industries nothing could be chosen, so the stored one stays.
-      const industryCategoryIds = industries.length === 0 ? enterprise.industryCategoryIds : industry ? [industry] : [];
+      // An industry that the list lacks isn't shown, so it stays.
+      const industryCategoryIds = industry ? [industry] : enterprise.industryCategoryIds;
       const answer = await enterpriseApi.updateProfile({
         name: name.trim(),
         industryCategoryIds,
@@ -94,9 +94,11 @@ function ProfileForm({ enterprise, canEdit, industries, onSaved }: Loaded & { on
     },
     { success: '已保存', failure: '保存失败' },
   );
+  const upload = useImageUpload('enterprise-logo', '上传失败');
   const [opened, setOpened] = useState(form);
   const { layOver, busy: merging } = useOverStored();
   async function submit() {
+    if (form.topIndustry && !form.industry) return toast.error('请选择细分行业');
     const merged = await layOver(opened, form, {
       read: async () => toForm((await enterpriseApi.getProfile()).enterprise, industries),
       labelOf: ([name]) => labels[name],
@@ -129,7 +131,13 @@ function ProfileForm({ enterprise, canEdit, industries, onSaved }: Loaded & { on
   return (
     <Stack spacing={2} inert={saveTeamProfile.busy || merging}>
       <PageHeader heading="h2" title="企业信息" />
-      <Logo url={form.logoUrl} name={form.name.trim() || enterprise.name} canEdit={canEdit} onChange={logoUrl => set({ logoUrl })} />
+      <Logo
+        url={form.logoUrl}
+        name={form.name.trim() || enterprise.name}
+        canEdit={canEdit}
+        busy={upload.busy}
+        onPick={() => upload.pick(logoUrl => set({ logoUrl }))}
+      />
       <TextField
         label="企业名称"
         value={form.name}
@@ -164,7 +172,12 @@ function ProfileForm({ enterprise, canEdit, industries, onSaved }: Loaded & { on
       />
       {canEdit && <InstantSwitches />}
       {canEdit ? (
-        <Button variant="contained" size="large" disabled={saveTeamProfile.busy || merging || !form.name.trim()} onClick={submit}>
+        <Button
+          variant="contained"
+          size="large"
+          disabled={saveTeamProfile.busy || merging || upload.busy || !form.name.trim()}
+          onClick={submit}
+        >
           {saveTeamProfile.busy ? '保存中…' : '保存企业信息'}
         </Button>
       ) : (
@@ -174,8 +187,15 @@ function ProfileForm({ enterprise, canEdit, industries, onSaved }: Loaded & { on
   );
 }
 
-function Logo({ url, name, canEdit, onChange }: { url: string; name: string; canEdit: boolean; onChange(url: string): void }) {
-  const upload = useImageUpload('enterprise-logo', '上传失败');
+interface LogoProps {
+  url: string;
+  name: string;
+  canEdit: boolean;
+  busy: boolean;
+  onPick(): void;
+}
+
+function Logo({ url, name, canEdit, busy, onPick }: LogoProps) {
   return (
     <Box sx={{ display: 'flex', alignItems: 'center', gap: 3 }}>
       <Box sx={{ position: 'relative' }}>
@@ -190,8 +210,8 @@ function Logo({ url, name, canEdit, onChange }: { url: string; name: string; can
         {canEdit && (
           <IconButton
             aria-label="更换企业 Logo"
-            disabled={upload.busy}
-            onClick={() => upload.pick(onChange)}
+            disabled={busy}
+            onClick={onPick}
             sx={{
               position: 'absolute',
               top: -8,
@@ -202,7 +222,7 @@ function Logo({ url, name, canEdit, onChange }: { url: string; name: string; can
               '&, &:hover': { backgroundColor: uiColors.surface },
             }}
           >
-            {upload.busy ? <Spinner placement="inline" /> : <CameraIcon sx={{ fontSize: 15 }} />}
+            {busy ? <Spinner placement="inline" /> : <CameraIcon sx={{ fontSize: 15 }} />}
           </IconButton>
         )}
       </Box>

@@ -4,12 +4,12 @@ import { expect, test, vi } from 'vitest';
 import { enterpriseApi } from '../../api';
 import { deviceApi } from '../../api/settings';
 import { desktop } from '../../testing/desktop';
-import { failOnce, loseAnswer, mayBeSaved } from '../../testing/network';
-import { page, userEvent } from '../../testing/render';
+import { choose, picture } from '../../testing/files';
+import { failOnce, holdUploads, loseAnswer, mayBeSaved } from '../../testing/network';
+import { button, page, userEvent } from '../../testing/render';
 import { meanwhile, renderSignedIn } from '../../testing/signedIn';
 import SettingsPage from './SettingsPage';
 
-const button = (name: string) => page.getByRole('button', { name, exact: true });
 const toggle = (name: string) => page.getByRole('switch', { name, exact: true });
 const tab = (name: string) => page.getByRole('tab', { name, exact: true });
 const menuItem = (name: string) => page.getByRole('menuitem', { name });
@@ -85,8 +85,20 @@ test('the team profile is saved and reaches the session', async () => {
   const updateSession = vi.fn();
   await openPage('enterprise', { updateSession });
   await page.getByLabelText('企业名称').fill(' 青岚茶业 ');
+  const finishUploads = holdUploads();
+  choose(picture());
+  await button('更换企业 Logo').click();
+  await expect.element(button('保存企业信息')).toBeDisabled();
+  finishUploads();
   await button('保存企业信息').click();
   await expect.poll(() => updateSession.mock.lastCall?.[0].enterpriseName).toBe('青岚茶业');
+  const { enterprise } = await enterpriseApi.getProfile();
+  expect(enterprise).toMatchObject({ industryCategoryIds: ['food-tea'], logoUrl: expect.stringContaining('.png') });
+
+  await page.getByRole('combobox', { name: '所属行业' }).click();
+  await page.getByRole('option', { name: '零售批发' }).click();
+  await button('保存企业信息').click();
+  await expect.element(page.getByText('请选择细分行业')).toBeVisible();
   expect((await enterpriseApi.getProfile()).enterprise.industryCategoryIds).toEqual(['food-tea']);
 });
 

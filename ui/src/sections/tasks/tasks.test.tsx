@@ -1,11 +1,9 @@
 import { expect, test } from 'vitest';
 import { scheduledTaskApi } from '../../api/tasks';
 import { loseAnswer, mayBeSaved, sendAnyway } from '../../testing/network';
-import { page } from '../../testing/render';
+import { button, page } from '../../testing/render';
 import { renderSignedIn } from '../../testing/signedIn';
 import TasksSection from './tasks.section';
-
-const button = (name: string) => page.getByRole('button', { name, exact: true });
 
 test('a task is made once although a response was lost, runs, and leads to its chat session', async () => {
   const { opened } = await renderSignedIn(<TasksSection />, { as: 'member' });

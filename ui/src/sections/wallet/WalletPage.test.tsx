@@ -1,17 +1,9 @@
 import { expect, test } from 'vitest';
 import { walletApi } from '../../api/wallet';
 import { loseAnswer, mayBeSaved, maybeOnlyOnce, sendAnyway } from '../../testing/network';
-import { page } from '../../testing/render';
+import { button, page, pick, see } from '../../testing/render';
 import { renderSignedIn } from '../../testing/signedIn';
 import { WalletPage } from './WalletPage';
-
-const button = (name: string) => page.getByRole('button', { name, exact: true });
-const see = (text: string) => expect.element(page.getByText(text).first()).toBeVisible();
-
-async function pick(name: string, option: string) {
-  await page.getByRole('combobox', { name }).click();
-  await page.getByRole('option', { name: option }).click();
-}
 
 test('a card is added, and the balance is withdrawn to it once although the response was lost', async () => {
   await renderSignedIn(<WalletPage />);

@@ -46,6 +46,7 @@ export function ChatThread(props: ChatThreadProps) {
   const { viewedId, assistant, loadingMessages, loadError, history, pinToken, messages, live, interaction } = state;
   const [preview, setPreview] = useState<PreviewRequest>();
   const newest = messages[viewedId]?.at(-1);
+  const isGroup = chat.sessionOf(viewedId)?.isGroup === true;
   const scroll = useThreadScroll({
     conversationId: `wubao:${viewedId || 'new'}`,
     tailKey: `${newest && messageKey(newest)}:${live[viewedId]?.traceId}`,
@@ -76,7 +77,7 @@ export function ChatThread(props: ChatThreadProps) {
           {...scroll.listProps}
           entries={entries}
           threadKind="assistant"
-          gap={chat.sessionOf(viewedId)?.isGroup ? 32 : 16}
+          gap={isGroup ? 32 : 16}
           topInset={history === 'loading' || history === 'reached' ? 64 : 0}
           topContent={
             history !== 'complete' && (
@@ -99,7 +100,8 @@ export function ChatThread(props: ChatThreadProps) {
         <ScrollJumpButton kind={scroll.jumpKind} onClick={scroll.jumpToBottom} />
         <OpenInteraction chat={chat} sessionId={viewedId} />
         <Queue chat={chat} sessionId={viewedId} />
-        <div hidden={interaction[viewedId]?.kind === 'questions'}>
+        {/* In a group the questions are for one member, and the others go on talking. */}
+        <div hidden={interaction[viewedId]?.kind === 'questions' && !isGroup}>
           <ChatComposer chat={chat} inputRef={input} hero={firstUse} short={entries.length === 0} />
         </div>
       </Box>
@@ -185,7 +187,9 @@ function OpenInteraction({ chat, sessionId }: { chat: Chat; sessionId: string })
 function Queue({ chat, sessionId }: { chat: Chat; sessionId: string }) {
   const queue = useChatState(chat, state => state.queue[sessionId]) ?? [];
   // Another window may be delivering a claimed message, or the response to the claim was lost.
-  const items = queue.map(item => ({ ...item, sending: item.status === 'claimed' }));
+  const items = queue
+    .filter(({ status }) => status === 'pending' || status === 'claimed')
+    .map(item => ({ ...item, sending: item.status === 'claimed' }));
   function edit(id: string) {
     const { content: start, attachments } = items.find(item => item.id === id)!;
     const question = {

@@ -2,7 +2,7 @@ import '../../testing/desktop';
 import { createRef } from 'react';
 import { expect, test, vi } from 'vitest';
 import { desktop } from '../../testing/desktop';
-import { eventually, page, render, userEvent } from '../../testing/render';
+import { button, eventually, page, render, userEvent } from '../../testing/render';
 import {
   ConversationComposer,
   type ConversationEntry,
@@ -15,8 +15,6 @@ import {
   toolStep,
 } from '.';
 import { rememberHeight } from './list/threadScroller';
-
-const button = (name: string) => page.getByRole('button', { name, exact: true });
 
 test('a hostile reply runs nothing and breaks nothing', async () => {
   desktop.answer({ conversationLocalResource: () => ({ available: false }), cacheResolveMany: () => ({}) });

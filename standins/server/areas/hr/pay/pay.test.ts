@@ -82,7 +82,7 @@ test('whoever leaves is paid up to the last month, and a new upload keeps the ea
   await leave(first[1], `${month}-10`);
   const gone = await leave(second[1], '');
   const rows = await readUploadedSheet(await hr.downloadHrPayrollFormulaTemplate(formulaId));
-  expect(rows.slice(2).map(row => row[1])).toEqual(people.filter(row => row !== second).map(row => row[1]));
+  expect(rows.slice(2).map(row => row[1])).toEqual(people.slice(2).map(row => row[1]));
   expect((await hr.getHrPayrollFormula(formulaId)).formula.assignmentCount).toBe(people.length - 1);
 
   const upload = (payrollMonth: string, ...sent: unknown[][]) => {
@@ -106,6 +106,29 @@ test('whoever leaves is paid up to the last month, and a new upload keeps the ea
   expect((await hr.getHrPayrollFormula(formulaId)).formula.archiveIds).not.toContain(gone.id);
   const { cards } = await hr.getHrPayrollCostReport({ month: before, tagId: gone.tagIds[0] });
   expect(cards[0].list.map(row => row.employeeName)).toEqual([second[0], '合计']);
+});
+
+test('the template is for last month, with its employees, until that month has a result', async () => {
+  const hr = (await openServer()).signedIn('丁文静').enterprise;
+  const { formula } = await hr.getHrPayrollFormula('formula-intern');
+  const archiveIds = formula.archiveIds!;
+  await hr.deleteHrPayrollFormula(formula.id);
+  const { formula: renewed } = await hr.createHrPayrollFormula({ ...formula, archiveIds });
+  const [month, before] = [monthFromNow(0), monthFromNow(-1)];
+  const { archive } = await hr.getHrEmployeeArchive(archiveIds[0]);
+  const leaving = { resignationDate: `${before}-10`, resignationReason: '个人发展', finalPayrollDate: `${before}-10` };
+  await hr.updateHrEmployeeArchive(archive.id, {
+    ...archive,
+    employment: { ...archive.employment, employmentStatus: 'resigned', ...leaving },
+  });
+  const download = async () => readUploadedSheet(await hr.downloadHrPayrollFormulaTemplate(renewed.id));
+  const [title, heads, ...people] = await download();
+  expect([title[1], people.length]).toEqual([before, archiveIds.length]);
+  const filled = people.map(([name, employeeNo]) => [name, employeeNo, ...heads.slice(2).map(() => 1)]);
+  const file = new File([new Uint8Array(makeSheet('薪资', [title, heads, ...filled]))], '薪资.xlsx');
+  await hr.importHrPayrollFormulaData({ formulaId: renewed.id, payrollMonth: before, file });
+  const [next, , ...others] = await download();
+  expect([next[1], others.length]).toEqual([month, archiveIds.length - 1]);
 });
 
 describe('the month of a sheet', () => {

@@ -124,10 +124,14 @@ export function payStore(kit: ServerKit) {
     runs,
     employeesOf,
     newRun,
+    /** The sheet for last month until that month has a result, then the one for this month. */
     templateOf(team: Team, formula: StoredFormula) {
-      const [salariesOf, ratioFor] = [archiveSalaries(team), ratiosFor(team, 0)];
-      const rows = templateRows(formula, employeesOf(team, formula), employee => ({ ...salariesOf(employee), ...ratioFor(employee) }));
-      return [monthRow(monthFromNow(0)), ...rows];
+      const isPaid = runs.all(team).some(run => run.formulaId === formula.id && run.month === monthFromNow(-1));
+      const offset = isPaid ? 0 : -1;
+      const month = monthFromNow(offset);
+      const [salariesOf, ratioFor] = [archiveSalaries(team), ratiosFor(team, offset)];
+      const employees = employeesOf(team, formula).filter(paidIn(team, month));
+      return [monthRow(month), ...templateRows(formula, employees, employee => ({ ...salariesOf(employee), ...ratioFor(employee) }))];
     },
     /** The newest run of each formula in a month; earlier ones are kept. */
     newestRuns(team: Team, month: string) {

@@ -2,12 +2,9 @@ import { expect, test } from 'vitest';
 import { enterpriseApi, newRequestKey } from '../../../api';
 import { choose } from '../../../testing/files';
 import { loseAnswer, mayBeSaved } from '../../../testing/network';
-import { page } from '../../../testing/render';
+import { button, page, see } from '../../../testing/render';
 import { meanwhile, renderSignedIn } from '../../../testing/signedIn';
 import { ApprovalManagementPage } from '../ApprovalManagementPage';
-
-const button = (name: string) => page.getByRole('button', { name, exact: true });
-const see = (text: string) => expect.element(page.getByText(text).first()).toBeVisible();
 
 test('a new type for chosen members is refused until somebody is chosen', async () => {
   await renderSignedIn(<ApprovalManagementPage canManage activeSection="leave" />);

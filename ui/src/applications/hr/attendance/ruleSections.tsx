@@ -52,7 +52,7 @@ export function BasicSection({ form, disabled, change }: SectionProps) {
     change({ effectiveFrom, effectiveTo: form.effectiveTo && form.effectiveTo < effectiveFrom ? null : form.effectiveTo });
   return (
     <AttendanceDrawerSection title="基础设置">
-      <Box sx={grid}>
+      <Box sx={{ ...grid, rowGap: 3 }}>
         <TextField
           label="规则名称"
           disabled={disabled}

@@ -47,6 +47,7 @@ export function ImageCreationPanel({ onGenerated, onFailed }: Props) {
   }
 
   async function submitImageCreation() {
+    if (references.uploading) return toast.info('参考图还在上传，请稍候再生成');
     if (!prompt.trim() && references.urls.length === 0) return toast.error('请填写文案或添加参考图');
     const { model } = offeredSettings(catalogue, choices.modelId);
     const outcome = await create.run({

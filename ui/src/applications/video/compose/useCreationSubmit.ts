@@ -1,11 +1,13 @@
 import { enterpriseApi } from '../../../api';
 import { estimateVideoCredits, type VideoGenerationRequest, type VideoGenerationTask } from '../../../api/creation';
-import { toast, useSave } from '../../../kit';
+import { confirm, toast, useSave } from '../../../kit';
 import type { VideoCreationDraft } from '../script/creationDraft';
 import type { VideoCreation } from './useVideoCreation';
 import { creationRequest, isDirect, isSameStyle } from './videoCreation';
 
-interface Results {
+interface Options {
+  /** A script that isn't a video yet would be replaced by a new one. */
+  hasUnfinishedScript: boolean;
   onTask(task: VideoGenerationTask): void;
   onDraft(draft: VideoCreationDraft): void;
   /** The video may be in the making although the request failed. */
@@ -13,9 +15,18 @@ interface Results {
 }
 
 const failure = '创建视频任务失败';
+const replaceQuestion = {
+  title: '创建新脚本',
+  message: '上次创作的脚本还没有生成视频。创建新脚本后，上次的脚本将无法继续。',
+  confirmText: '创建新脚本',
+  danger: true,
+};
 
 /** The generate action: it makes a task at once, or begins a script. */
-export function useCreationSubmit({ values, template, output, settle }: VideoCreation, { onTask, onDraft, onFailed }: Results) {
+export function useCreationSubmit(
+  { values, template, output, uploads, settle }: VideoCreation,
+  { hasUnfinishedScript, onTask, onDraft, onFailed }: Options,
+) {
   const createTask = useSave(
     [],
     (request: VideoGenerationRequest, { requestKey }) => enterpriseApi.createVideoGenerationTask(request, requestKey),
@@ -26,6 +37,7 @@ export function useCreationSubmit({ values, template, output, settle }: VideoCre
   });
 
   async function submitVideoCreation() {
+    if (uploads.busy) return toast.info(`${uploads.isUploading('referenceVideoUrl') ? '参考视频' : '参考图'}还在上传，请稍候再生成`);
     const checked = creationRequest(values, template, output);
     if ('problem' in checked) return toast.error(checked.problem);
     if (isDirect(template)) {
@@ -34,6 +46,7 @@ export function useCreationSubmit({ values, template, output, settle }: VideoCre
       settle();
       return onTask(created.value.task);
     }
+    if (hasUnfinishedScript && !(await confirm(replaceQuestion))) return;
     const begun = await createConversation.run(checked.request);
     if (!begun.ok) return;
     settle();

@@ -38,6 +38,7 @@ export function useReferenceUploads(values: CreationValues, setValues: Dispatch<
 
   return {
     isUploading: (target: VideoUploadTarget) => targets.includes(target),
+    busy: targets.length > 0,
     uploadFrame,
 
     async addReferenceImages(files: File[]) {

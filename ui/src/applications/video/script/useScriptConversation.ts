@@ -36,7 +36,8 @@ export function useScriptConversation(conversationId: string, onCreated: (task: 
       streamed = withEvent(streamed, event);
       onEvent(event);
     };
-    const closing = await streamVideoConversation(conversationId, message, follow, signal);
+    const missing = message.retry && (await missingText(conversationId, transcript.messages));
+    const closing = await streamVideoConversation(conversationId, missing ? { content: missing } : message, follow, signal);
     setTranscript(known => withReply(known, closing, streamed.content));
   }
   const stream = useStream(readReply, event => setReply(known => withEvent(known, event)), '脚本生成失败，请重试');
@@ -129,6 +130,15 @@ function withReply({ conversation, messages }: Transcript, closing: VideoConvers
   if (closing.promptReady !== true && !finalPrompt) return { conversation, messages: all };
   const ready = conversation && { ...conversation, status: 'prompt_ready' as const, finalPrompt: finalPrompt || conversation.finalPrompt };
   return { conversation: ready, messages: all, readyId: id };
+}
+
+/** The user's last text, if the server doesn't hold it because its request failed: the script would be written without it. */
+async function missingText(id: string, shown: VideoScriptMessage[]): Promise<string | undefined> {
+  const last = shown.at(-1);
+  if (last?.role !== 'user') return;
+  const { messages = [] } = await enterpriseApi.getVideoCreationConversation(id);
+  const timesIn = (texts: VideoScriptMessage[]) => texts.filter(({ role, content }) => role === 'user' && content === last.content).length;
+  return timesIn(messages) < timesIn(shown) ? last.content : undefined;
 }
 
 /** Returns nothing while the server has no final script. */

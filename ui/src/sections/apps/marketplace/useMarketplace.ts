@@ -1,15 +1,22 @@
 import { useEffect, useRef, useState } from 'react';
 import { enterpriseApi } from '../../../api';
-import { sentenceOf } from '../../../kit';
+import { readNextPage, readShownPages, sentenceOf, useReadOnReturn } from '../../../kit';
 
 const pageSize = 12;
 type Answer = Awaited<ReturnType<typeof enterpriseApi.listSaasMarketplaceApplications>>;
-const nothing: Answer = {
+const nothing: Answer & { hasMore: boolean } = {
   applications: [],
   categories: [],
   promotions: [],
   pagination: { page: 0, pageSize, total: 0, totalPages: 0, hasMore: false },
+  hasMore: false,
 };
+
+async function readListings(query: { search: string; category: string; page: number }) {
+  const answer = await enterpriseApi.listSaasMarketplaceApplications({ ...query, pageSize });
+  return { ...answer, items: answer.applications, hasMore: answer.pagination.page < answer.pagination.totalPages };
+}
+const onceEach = (listings: Answer['applications']) => [...new Map(listings.map(listing => [listing.id, listing])).values()];
 
 export type Marketplace = ReturnType<typeof useMarketplace>;
 
@@ -27,13 +34,11 @@ export function useMarketplace() {
     setRunning(page > 1 ? 'more' : 'first');
     setError('');
     try {
-      const answer = await enterpriseApi.listSaasMarketplaceApplications({ search: keyword, category: chosen, page, pageSize });
+      const earlier = page > 1 ? shown.applications : [];
+      const read = (number: number) => readListings({ search: keyword, category: chosen, page: number });
+      const answer = page > 1 ? await readNextPage(read, page, ({ id }) => earlier.some(listing => listing.id === id)) : await read(1);
       if (request !== requests.current) return;
-      setShown(now => {
-        const earlier = page > 1 ? now.applications : [];
-        const news = answer.applications.filter(({ id }) => !earlier.some(listing => listing.id === id));
-        return { ...answer, applications: [...earlier, ...news], keyword, category: chosen };
-      });
+      setShown({ ...answer, applications: onceEach([...earlier, ...answer.items]), keyword, category: chosen });
     } catch (failure) {
       if (request !== requests.current) return;
       setError(sentenceOf(failure, '加载应用广场失败'));
@@ -41,13 +46,20 @@ export function useMarketplace() {
     setRunning(undefined);
   }
   useEffect(() => void loadMarketplacePage(), []);
+  useReadOnReturn(async () => {
+    const { keyword, category, pagination } = shown;
+    const request = requests.current;
+    if (running || pagination.page === 0) return;
+    const answer = await readShownPages(page => readListings({ search: keyword, category, page }), pagination.page);
+    if (request === requests.current) setShown({ ...answer, applications: onceEach(answer.items), keyword, category });
+  });
 
   const { applications, categories, promotions, pagination } = shown;
   return {
     applications,
     categories,
     promotions,
-    hasMore: pagination.page < pagination.totalPages,
+    hasMore: shown.hasMore,
     search,
     selectedCategory: category,
     loading: running === 'first',

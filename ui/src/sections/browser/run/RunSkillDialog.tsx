@@ -3,7 +3,6 @@ import { fieldLabel, isAsked, type RunParamField } from '../../../../../common/s
 import type { RunRow } from '../../../api/browser';
 import { qiwu } from '../../../host/desktop';
 import {
-  Box,
   Button,
   Checkbox,
   DialogButtons,
@@ -232,7 +231,7 @@ function PlanBar({ store, filling, onLeavePlan }: { store: RunFormStore; filling
     await store.selectPlan(planId);
   });
   return (
-    <Box>
+    <Stack spacing={0.75}>
       <FieldRow>
         <ChoiceInput
           label="执行方案"
@@ -251,7 +250,7 @@ function PlanBar({ store, filling, onLeavePlan }: { store: RunFormStore; filling
         )}
       </FieldRow>
       <Note>文字与字段对应关系会跨设备同步；本机文件需在新设备重新选择</Note>
-    </Box>
+    </Stack>
   );
 }
 

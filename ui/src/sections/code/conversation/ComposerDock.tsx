@@ -10,7 +10,8 @@ import { enabledPaths } from '../model/workspaces';
 import { addComposerAttachments } from '../store/attachments';
 import { draftKeyOf } from '../store/drafts';
 import { toastFailure } from '../store/failures';
-import { pickPrimaryFolder } from '../store/projects';
+import { heldTexts } from '../store/heldMessages';
+import { chooseProjectFolder } from '../store/otherWork';
 import { deleteQueuedMessage, sendCodeMessage } from '../store/sending';
 import { createCodeSessionFor } from '../store/sessions';
 import { editQueuedMessage, guideQueuedMessage, pauseSubagent, resolveCodeInteraction, stopCodeReply } from '../store/steering';
@@ -48,7 +49,7 @@ export function ComposerDock(session: SessionRef) {
       {interaction && <InteractionCard interaction={interaction} onSubmit={answer => resolveCodeInteraction(ws, answer)} />}
       <SubagentPanel items={subagents} onCancel={id => void pauseSubagent(ws, id)} />
       <PendingMessageQueue
-        items={queue}
+        items={queue.map(entry => ({ ...entry, held: entry.held && heldTexts[entry.held] }))}
         onGuide={id => void guideQueuedMessage(ws, id)}
         onEdit={id => {
           editQueuedMessage(ws, id);
@@ -91,7 +92,7 @@ function MissingFolderNote({ projectId }: { projectId: string }) {
   if (!project || !ws.bridge || !hasFailed || !hasOneFolder) return null;
   async function choose(of: CodeProject) {
     try {
-      if (await pickPrimaryFolder(ws, of)) setAnsweredId(failedId);
+      if (await chooseProjectFolder(ws, of)) setAnsweredId(failedId);
     } catch (error) {
       toastFailure(error, '无法选择文件夹');
     }

@@ -99,7 +99,7 @@ function ProjectGroup({ project: { id, name } }: { project: CodeProject }) {
         <ButtonBase
           title={name}
           sx={{ ...lineButton, ...oneLine, fontWeight: 600 }}
-          onClick={() => (open ? toggle() : void openProject(ws, id))}
+          onClick={() => (open && isCurrent ? toggle() : void openProject(ws, id))}
         >
           {name}
         </ButtonBase>

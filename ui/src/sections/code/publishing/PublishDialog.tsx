@@ -38,7 +38,7 @@ export function PublishDialog({ project, form, categories, onClose }: PublishSta
   ];
   return (
     <FormDialog
-      title={publishAsTemplate ? '投稿应用模板' : '正式发布'}
+      title={publishAsTemplate ? `把“${project.name}”投稿为模板` : `发布“${project.name}”`}
       subtitle={publishAsTemplate ? 'AI 会在独立副本中整理代码并提交审核，不改动当前应用' : 'AI 会检查、同步并打包应用，然后提交发布'}
       width={560}
       columns={1}

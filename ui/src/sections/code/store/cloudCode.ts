@@ -1,6 +1,7 @@
 import { toast } from '../../../kit';
 import { type AssistantTask, downloadConflictTask, pullConflictTask, syncConflictTask } from '../model/assistantTasks';
 import { toastFailure } from './failures';
+import { fillChosenFolder, pullIntoFolder } from './otherWork';
 import { createCodeSessionFor, queueAssistantTask } from './sessions';
 import type { Workspace } from './workspace';
 
@@ -25,7 +26,6 @@ export async function syncToCloud(ws: Workspace, projectId: string, cwd: string,
   } = await ws.bridge.code.repositoryPull({
     cwd,
     projectId,
-    isSecondWorkspace: ws.isSecondWorkspace(projectId, cwd),
     preserveLocalCommitMessage: note,
   });
   if (conflict) {
@@ -45,12 +45,12 @@ export async function pullFromCloud(ws: Workspace, projectId: string): Promise<S
     toast.info('请先在应用管理中添加并启用一个工作区');
     return 'done';
   }
-  const { conflict, conflicts, message } = await ws.bridge.code.repositoryPull({ cwd, projectId });
-  if (!conflict) {
-    toast.success(message || '已拉取云端最新代码');
+  const pulled = await pullIntoFolder(ws, projectId, cwd);
+  if (!pulled?.conflict) {
+    if (pulled) toast.success(pulled.message || '已拉取云端最新代码');
     return 'done';
   }
-  await handOver(ws, projectId, '处理协作版本差异', pullConflictTask(conflicts));
+  await handOver(ws, projectId, '处理协作版本差异', pullConflictTask(pulled.conflicts));
   toast.info('发现需要判断的修改，AI 助手会先尝试同时保留双方内容；需要取舍时会向你确认');
   return 'handed-over';
 }
@@ -63,8 +63,9 @@ export async function downloadCloudCode(ws: Workspace, projectId: string, cwd: s
   mark(true);
   toast.info('应用已创建，正在后台下载云端代码，你可以继续使用其他功能');
   try {
-    const { conflict, conflicts, message } = await ws.bridge.code.repositoryPull({ cwd, projectId });
-    if (isRemoved()) return;
+    const pulled = await fillChosenFolder(ws, projectId, cwd);
+    if (isRemoved() || !pulled) return;
+    const { conflict, conflicts, message } = pulled;
     if (!conflict || !sessionId) return toast[conflict ? 'warning' : 'success'](message || '协作应用代码已下载到本地');
     queueAssistantTask(ws, { projectId, sessionId }, downloadConflictTask(conflicts));
     toast.info('代码已下载，但发现双方都有修改，AI 会先尝试完整保留');

@@ -4,6 +4,7 @@ import { answers, isLocal, isOvertaken, withMessage } from '../model/messageOrde
 import { newerHeader } from '../model/progress';
 import { codeTaskFinalMessage } from '../model/storedReplies';
 import { codeErrorText, isServerUnavailable } from './failures';
+import { noteEnd } from './heldMessages';
 import { changeMessages, messagesOf } from './messages';
 import { followRepairSession } from './repairs';
 import { changeSession, markSessionRead } from './sessionLists';
@@ -21,7 +22,7 @@ export async function finalizeCodeTask(ws: Workspace, snapshot: CodeTaskSnapshot
   const { sessionId, executionId } = snapshot;
   const message = codeTaskFinalMessage(snapshot);
   if (!message || !projectId || isGone(ws, { projectId, sessionId })) return;
-  ws.finished.add(executionId);
+  noteEnd(ws, snapshot);
 
   const key = `${projectId}:${sessionId}:${executionId}`;
   const running = ws.finishing.get(key);

@@ -13,6 +13,7 @@ import {
 } from '../model/progress';
 import { ignoreRetriedFailure } from './failures';
 import { finalizeCodeTask } from './finishing';
+import { noteEnd } from './heldMessages';
 import { lastPublishedPaths, submittedReleases } from './localState';
 import { findSession, isGone, noLiveReply, type Workspace } from './workspace';
 
@@ -67,9 +68,8 @@ function noteSubmittedRelease(ws: Workspace, event: CodeTaskProgressEvent) {
   if (!isActive(ws, event.executionId))
     toast.warning(version ? `停止之前，版本 v${version} 已经提交发布，平台会继续完成上线` : unconfirmedStops.release);
   if (version) submittedReleases.set(projectId, version);
-  const path = ws.pendingPublishPaths.get(projectId);
+  const path = ws.runPaths.get(projectId);
   if (path) lastPublishedPaths.set(projectId, path);
-  ws.pendingPublishPaths.delete(projectId);
   ws.set({ releasesRevision: ws.get().releasesRevision + 1 });
 }
 
@@ -124,7 +124,7 @@ function receiveState(ws: Workspace, snapshot: CodeTaskSnapshot | null) {
   }
   if (!hasEnded && !isActive(ws, executionId)) return;
   if (hasEnded) {
-    ws.finished.add(executionId);
+    noteEnd(ws, snapshot);
     ws.changeRun(sessionId, { stopping: false });
   }
   noteSnapshot(ws, snapshot);

@@ -3,10 +3,10 @@ import { toast } from '../../../kit';
 import { introductionTask, marketplaceTask, type PublishForm, publishTask, repairTask } from '../model/assistantTasks';
 import { releasesOfProject } from '../model/releaseStates';
 import { enabledPaths } from '../model/workspaces';
-import { toastFailure } from './failures';
+import { toastFailure, withUserMessage } from './failures';
 import { lastPublishedPaths, submittedReleases } from './localState';
 import { setRepair } from './repairs';
-import { createCodeSessionFor, openLatestProjectSession, queueAssistantTask } from './sessions';
+import { addSession, createCodeSessionFor, openLatestProjectSession, queueAssistantTask } from './sessions';
 import { runExclusively, type Workspace } from './workspace';
 
 const alreadyPublishing = '当前应用正在发布，请等待本次发布完成后再试';
@@ -57,9 +57,11 @@ export async function sendPublishTask(ws: Workspace, project: CodeProject, form:
   const copy = { sourcePath, projectId, templateName: form.templateName.trim() };
   const runPath = publishAsTemplate ? (await ws.bridge.code.prepareTemplateWorkspace(copy)).workspacePath : sourcePath;
   const title = publishAsTemplate ? '投稿应用模板' : '正式发布';
-  const session = await openLatestProjectSession(ws, projectId, title);
+  // A template has a session of its own: whatever is said in it later changes only the copy.
+  const session = await (publishAsTemplate
+    ? withUserMessage(`${title}会话创建失败`, () => addSession(ws, projectId, title))
+    : openLatestProjectSession(ws, projectId, title));
   if (!session) throw new Error(`${title}会话创建失败`);
-  if (!publishAsTemplate) ws.pendingPublishPaths.set(projectId, sourcePath);
   queueAssistantTask(ws, { projectId, sessionId: session.id }, publishTask(project, form, runPath));
   toast.info(publishAsTemplate ? '已创建模板专用副本，AI 将在副本中整理并提交审核' : '发布任务已发送到最新会话，AI 将按顺序执行');
 }

@@ -18,7 +18,8 @@ export async function reportReleaseOutcomes(ws: Workspace): Promise<void> {
   );
   for (const release of ended) {
     submittedReleases.set(release.projectId, undefined);
-    const isLive = release.status === 'active' && !hasFailed(release);
+    // An archived release has been live, and was replaced before it could be reported.
+    const isLive = ['active', 'archived'].includes(release.status) && !hasFailed(release);
     addDesktopNotice({
       id: `code-release-${release.id}-${release.deploymentStatus}`,
       type: 'task',

@@ -70,7 +70,6 @@ export async function removeProjectFromList(ws: Workspace, projectId: string): P
 
   for (const { id } of ws.get().sessionLists[projectId]?.items ?? []) forgetSession(ws, id);
   ws.drafts.clear(draftKeyOf({ projectId, sessionId: '' }));
-  ws.pendingPublishPaths.delete(projectId);
   dismissedProjects.set(projectId, true);
   forgetProjectLocalState(projectId);
   const { projects, workspaces, sessionLists, expanded, activity } = ws.get();

@@ -5,7 +5,7 @@ import { type CodeTask, templateTaskOf } from '../model/assistantTasks';
 import { enabledPaths } from '../model/workspaces';
 import { withUserMessage } from './failures';
 import { readCurrentMessages } from './messages';
-import { pickPrimaryFolder } from './projects';
+import { chooseProjectFolder } from './otherWork';
 import type { SessionRef, Workspace } from './workspace';
 
 type Metadata = Record<string, unknown>;
@@ -45,8 +45,11 @@ export async function findRunPlace(ws: Workspace, bridge: Qiwu, project: CodePro
     throw new Error('发布目录已停用，请重新打开正式发布弹窗选择目录');
   const cwd =
     (isPublishing ? publishPath : project.localPath) ||
-    (await withUserMessage('无法绑定本地应用目录', () => pickPrimaryFolder(ws, project)));
-  if (cwd) return { cwd, isTemplate: false, metadata };
+    (await withUserMessage('无法绑定本地应用目录', () => chooseProjectFolder(ws, project)));
+  if (cwd) {
+    ws.runPaths.set(project.id, cwd);
+    return { cwd, isTemplate: false, metadata };
+  }
   toast.info('发送前需要先选择本地应用目录');
   return undefined;
 }

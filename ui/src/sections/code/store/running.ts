@@ -11,6 +11,7 @@ import { toTaskAttachment } from './attachments';
 import type { ComposerAttachment } from './drafts';
 import { codeErrorText, ignoreRetriedFailure } from './failures';
 import { closeOpenRun, finalizeCodeTask } from './finishing';
+import { holdQueue } from './heldMessages';
 import { noteSnapshot, readTaskState, showSnapshot } from './liveReply';
 import { changeMessages } from './messages';
 import { findApiApplication } from './projects';
@@ -139,7 +140,6 @@ async function buildRequest(
     ...profileSettings(ws.profile),
     templateSubmissionToolEnabled: isTemplate && templatePublishingEnabled,
     templateHistoryToolEnabled: templatePublishingEnabled,
-    isSecondWorkspace: !isTemplate && ws.isSecondWorkspace(projectId, cwd),
     templateWorkspace: isTemplate,
     attachments: files,
   };
@@ -180,6 +180,7 @@ async function settleFailure(ws: Workspace, tracker: CodeRunTracker, error: unkn
 function showEarlierRun(ws: Workspace, tracker: CodeRunTracker, running: CodeTaskSnapshot) {
   if (tracker.executionId) closeOpenRun(ws, tracker.executionId);
   if (!ownsSession(ws, tracker)) return;
+  holdQueue(ws, tracker.sessionId, 'failed');
   noteSnapshot(ws, running);
   showSnapshot(ws, running);
   changeSession(ws, tracker, { replyStatus: 'replying' });
@@ -189,6 +190,7 @@ function showEarlierRun(ws: Workspace, tracker: CodeRunTracker, running: CodeTas
 async function failBeforeStoring(ws: Workspace, tracker: CodeRunTracker, text: string, wasRefused: boolean) {
   const { projectId, sessionId } = tracker;
   if (ownsScreen(ws, tracker)) ws.live.set({ reply: { ...freshReply(), status: 'error', errorMessage: text } });
+  if (ownsSession(ws, tracker)) holdQueue(ws, sessionId, 'failed');
   followRepairSession(ws, sessionId, 'failed');
   // After a lost response the message may have been stored anyway; the check of open runs settles that.
   if (!wasRefused) return;

@@ -21,7 +21,7 @@ import { linkProject, loadCodeProjects, setAutoContinue } from './projects';
 import { continueRelease, sendMarketplaceTask, sendPublishTask } from './publishing';
 import { reportReleaseOutcomes } from './releaseOutcomes';
 import { deleteCodeSession, forgetDeletedProject } from './removal';
-import { sendCodeMessage } from './sending';
+import { continueCodeReply, sendCodeMessage } from './sending';
 import { createCodeSessionFor, select } from './sessions';
 import { startWorkspace } from './start';
 import { editQueuedMessage, guideQueuedMessage, stopCodeReply } from './steering';
@@ -239,6 +239,67 @@ test('guidance stops the reply and sends a task with its instructions; after a f
   expect(noticeStore.listDesktopNotices()).toMatchObject([{ title: '“排班”v1 发布失败', body: '缺少 index.html', target }]);
 });
 
+test.each<[string, string, (ws: Workspace, run: Awaited<ReturnType<Awaited<ReturnType<typeof openProject>>['start']>>) => unknown]>([
+  ['fails', 'failed', (_ws, run) => run.fail('模型不可用')],
+  ['is stopped', 'stopped', ws => stopCodeReply(ws)],
+])('what waits for a reply that %s is held until the user sends it', async (_how, held, end) => {
+  const { ws, session, start, run, runs } = await openProject();
+  const first = await start('改标题');
+  for (const text of ['发布', '再截图']) await sendCodeMessage(ws, text);
+  await end(ws, first);
+  await expect.poll(() => isReplying(ws, session.sessionId)).toBe(false);
+  (await start('现在几点')).complete('三点');
+  await expect.poll(() => isReplying(ws, session.sessionId)).toBe(false);
+  expect([runs.length, queueOf(ws)]).toMatchObject([
+    2,
+    [
+      { content: '发布', held },
+      { content: '再截图', held },
+    ],
+  ]);
+  for (const { id } of queueOf(ws)) void guideQueuedMessage(ws, id);
+  const third = await run(3);
+  expect(third.request.task).toBe('发布');
+  third.complete('已提交');
+  expect((await run(4)).request.task).toBe('再截图');
+});
+
+test('what waits for a reply at the turn limit is sent once that has been continued to its end', async () => {
+  const { ws, session, start, run } = await openProject();
+  const first = await start('改标题');
+  await sendCodeMessage(ws, '发布');
+  let unfinished = first;
+  for (const count of [2, 3]) {
+    unfinished.complete('改了一半', { status: 'loop_limit', maxTurns: 40 });
+    await expect.poll(() => [isReplying(ws, session.sessionId), queueOf(ws)]).toMatchObject([false, [{ held: 'unfinished' }]]);
+    void continueCodeReply(ws, ws.get().messages.findLast(({ role }) => role === 'assistant')!.id);
+    unfinished = await run(count);
+    expect(unfinished.request.task).toBe('继续执行未完成的任务');
+  }
+  unfinished.complete('改好了');
+  expect((await run(4)).request.task).toBe('发布');
+});
+
+test('a queued message that can’t be sent holds those behind it', async () => {
+  const { ws, start, runs } = await openProject();
+  const first = await start('改标题');
+  for (const text of ['改颜色', '发布']) await sendCodeMessage(ws, text);
+  const { appendCodeSessionMessage } = enterpriseApi;
+  vi.spyOn(enterpriseApi, 'appendCodeSessionMessage').mockImplementation((projectId, sessionId, message) =>
+    message.content === '改颜色'
+      ? Promise.reject(new TypeError('Failed to fetch'))
+      : appendCodeSessionMessage(projectId, sessionId, message),
+  );
+  first.complete('好了');
+  await expect
+    .poll(() => queueOf(ws))
+    .toMatchObject([
+      { content: '改颜色', held: 'unsent' },
+      { content: '发布', held: 'failed' },
+    ]);
+  expect(runs).toHaveLength(1);
+});
+
 test('a release that was submitted before its task was stopped is reported all the same', async () => {
   const { ws, project, start } = await openProject();
   const run = await start('发布');
@@ -249,6 +310,19 @@ test('a release that was submitted before its task was stopped is reported all t
     7,
     [[expect.stringContaining('v7 已经提交发布')], [expect.stringContaining('结果尚未确认')]],
   ]);
+});
+
+test('a release that was live and has been replaced is reported as live', async () => {
+  const { ws, project } = await openProject();
+  submittedReleases.set(project.id, 2);
+  vi.spyOn(enterpriseApi, 'listCodeReleases').mockResolvedValue({
+    releases: [{ id: 'r2', projectId: project.id, version: 2, status: 'archived', deploymentStatus: 'ready' } as CodeRelease],
+  });
+  await reportReleaseOutcomes(ws);
+  expect(noticeStore.listDesktopNotices()[0]).toMatchObject({
+    title: '“排班”v2 已上线',
+    body: expect.stringContaining('可以在“AI应用”中打开'),
+  });
 });
 
 test('editing a queued message keeps what is being typed; deleting a replying session leaves nothing with the runner', async () => {
@@ -328,7 +402,9 @@ test('a reply at the turn limit is continued by itself, and a template session s
     templateName: '排班表',
   };
   await sendPublishTask(ws, project, { ...form, publishAsTemplate: true });
-  (await run(1)).complete('做了一半', { status: 'loop_limit', maxTurns: 40 });
+  const first = await run(1);
+  select(ws, project.id, first.request.sessionId);
+  first.complete('做了一半', { status: 'loop_limit', maxTurns: 40 });
   expect((await run(2)).request).toMatchObject({
     task: '继续执行未完成的任务',
     cwd: copy.workspacePath,
@@ -337,7 +413,7 @@ test('a reply at the turn limit is continued by itself, and a template session s
   });
 });
 
-test('work on the application never goes to the session of a template’s copy, which may still wait there', async () => {
+test('a template is submitted in a session of its own, and work on the application goes on in the one on screen', async () => {
   const copy = { workspacePath: '/copies/qiwu-template-1', sourcePath: '', recoveryPath: '', fileCount: 1 };
   const { ws, project, session, start, run } = await openProject({ prepareTemplateWorkspace: () => copy });
   (await start('做排班')).complete('好了');
@@ -349,11 +425,19 @@ test('work on the application never goes to the session of a template’s copy, 
     templateName: '',
   };
   await sendPublishTask(ws, project, { ...form, publishAsTemplate: true });
-  expect(ws.get().sessionId).toBe(session.sessionId);
+  const submission = await run(2);
+  expect([submission.request.cwd, ws.get().sessionId]).toEqual([copy.workspacePath, session.sessionId]);
+  const application = { sessionId: session.sessionId, cwd: project.localPath, templateWorkspace: false };
+  const change = await start('改颜色');
+  expect(change.request).toMatchObject(application);
+  change.complete('改好了');
+  submission.complete('已提交'); // its session is now the latest
+  await expect.poll(() => isReplying(ws, submission.request.sessionId)).toBe(false);
+  const reloaded = await openPage();
+  await expect.poll(() => reloaded.ws.get().sessionId).toBe(session.sessionId);
+  reloaded.kill();
   await sendMarketplaceTask(ws, { projectId: project.id, name: project.name });
-  (await run(2)).complete('已提交');
-  expect((await run(3)).request).toMatchObject({ cwd: project.localPath, isSecondWorkspace: false, templateWorkspace: false });
-  expect(ws.get().sessionId).not.toBe(session.sessionId);
+  expect((await run(4)).request).toMatchObject(application);
 });
 
 test('a template session stays in its copy while its history is missing, and sends nothing while that cannot be read', async () => {
@@ -377,6 +461,17 @@ test('a template session stays in its copy while its history is missing, and sen
   expect((await run(1)).request).toMatchObject({ cwd: copy.workspacePath, workspacePaths: [copy.workspacePath] });
 });
 
+test('a publication that is never sent doesn’t change from where the next one is known to come', async () => {
+  const { ws, project, start } = await openProject();
+  linkProject(ws, project, normalizeProjectWorkspaces([{ path: '/apps/shifts' }, { path: '/apps/admin' }]));
+  const first = await start('做排班');
+  const form = { description: '后台', publishPath: '/apps/admin', previousPublishPath: '', templateCategoryId: '', templateName: '' };
+  await sendPublishTask(ws, project, { ...form, publishAsTemplate: false });
+  first.fail('模型不可用');
+  (await start('发布')).emit({ stream: 'release_submitted', projectId: project.id, version: 1 });
+  expect(lastPublishedPaths.get(project.id)).toBe('/apps/shifts');
+});
+
 test('a conflict without a session is a failure, and a repaired release continues from the folder that was published', async () => {
   const { ws, project } = await openProject({ repositoryPull: () => ({ updated: false, conflict: true }), repositoryPush: () => ({}) });
   failOnce(enterpriseApi, 'createCodeSession');
@@ -386,6 +481,18 @@ test('a conflict without a session is a failure, and a repaired release continue
   lastPublishedPaths.set(project.id, '/apps/admin');
   await expect(continueRelease(ws, project, { version: 2 } as CodeRelease, newRequestKey())).rejects.toThrow('代码尚未成功同步到云端');
   expect(desktop.callsOf('code.repositoryPush')).toEqual([[{ cwd: '/apps/admin', projectId: project.id, commitMessage: '继续发布 v2' }]]);
+});
+
+test('the assistant works in a folder that was just chosen only once the team’s code is in it', async () => {
+  const repositoryPull = vi.fn().mockRejectedValueOnce(new Error('网络连接失败，请检查网络后重试')).mockResolvedValue({ updated: true });
+  const { ws, session, project, runs, run } = await openProject({ repositoryPull });
+  linkProject(ws, project, []);
+  desktop.answer({ pickFolders: () => ['/apps/empty'] });
+  await sendCodeMessage(ws, '加一列');
+  expect([runs, ws.drafts.of(session.sessionId).text]).toEqual([[], '加一列']);
+  void sendCodeMessage(ws);
+  expect((await run(1)).request.cwd).toBe('/apps/empty');
+  expect(repositoryPull).toHaveBeenCalledTimes(2);
 });
 
 test('a project deleted elsewhere stays listed until the user has acknowledged it', async () => {

@@ -3,6 +3,7 @@ import { latestUserMessageId } from '../model/messageOrder';
 import { notSentText } from '../model/progress';
 import { type ComposerAttachment, draftKeyOf } from './drafts';
 import { showFailure, toastFailure } from './failures';
+import { holdQueue } from './heldMessages';
 import { messagesOf } from './messages';
 import { runCodeMessage } from './running';
 import { ensureDeviceBound, findRunPlace } from './runPlace';
@@ -72,7 +73,7 @@ export const deleteQueuedMessage = (ws: Workspace, sessionId: string, queuedId: 
 /** Sends an entry of a session's queue now, whether the session replies or not. */
 export async function sendQueuedMessage(ws: Workspace, sessionId: string, entry: CodeQueuedMessage): Promise<void> {
   const { projectId, content, taskContent, attachments, metadata } = entry;
-  const giveBack = () => changeQueue(ws, sessionId, queue => [{ ...entry, delivery: undefined, held: true }, ...queue]);
+  const giveBack = () => changeQueue(ws, sessionId, queue => [{ ...entry, delivery: undefined, held: 'unsent' }, ...queue]);
   deleteQueuedMessage(ws, sessionId, entry.id);
   if (!hasDesktop(ws)) return giveBack();
   await send(ws, { projectId, sessionId, task: taskContent ?? content, displayText: content, attachments, metadata, giveBack });
@@ -86,6 +87,7 @@ async function send(ws: Workspace, outgoing: Outgoing): Promise<void> {
   const prepared = await prepare(ws, outgoing);
   if (!prepared || !bridge) {
     outgoing.giveBack(outgoing.sessionId);
+    holdQueue(ws, key, 'failed');
     return ws.changeRun(key, { preparing: false });
   }
   const { place, sessionId } = prepared;
@@ -103,13 +105,13 @@ async function send(ws: Workspace, outgoing: Outgoing): Promise<void> {
   });
 }
 
-/** Finds the folder, binds the computer and creates the session. Returns undefined, after reporting it, if a step fails. */
+/** Binds the computer, finds the folder and creates the session. Returns undefined, after reporting it, if a step fails. */
 async function prepare(ws: Workspace, { projectId, sessionId, metadata = {} }: Outgoing) {
   const project = ws.projectOf(projectId);
   if (!project || !ws.bridge) return undefined;
   try {
-    const place = await findRunPlace(ws, ws.bridge, project, sessionId, metadata);
-    if (!place || !(await ensureDeviceBound(ws, ws.bridge))) return undefined;
+    const place = (await ensureDeviceBound(ws, ws.bridge)) && (await findRunPlace(ws, ws.bridge, project, sessionId, metadata));
+    if (!place) return undefined;
     const ensured = sessionId || (await ensureCodeSession(ws, projectId));
     return ensured ? { place, sessionId: ensured } : undefined;
   } catch (error) {

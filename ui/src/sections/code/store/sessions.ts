@@ -52,13 +52,28 @@ export async function expandProject(ws: Workspace, projectId: string): Promise<v
   if (!ws.get().sessionLists[projectId]?.loaded) await loadProjectSessions(ws, projectId, { reset: true });
 }
 
+/**
+ * The latest of these sessions. Those that work on a template's copy are passed over: what the assistant is asked to do there never reaches the
+ * application.
+ */
+async function findLatestSession(ws: Workspace, projectId: string, sessions: CodeSession[] = [], read = readCurrentMessages) {
+  for (const session of newestFirst(sessions)) {
+    const messages = await read(ws, { projectId, sessionId: session.id });
+    if (!templateTaskOf([...messages, ...ws.runOf(session.id).queue])) return session;
+  }
+  return undefined;
+}
+
 /** Opens a project at its latest session, unless one of its sessions is on screen. */
 export async function openProject(ws: Workspace, projectId: string): Promise<void> {
   if (ws.get().projectId !== projectId) select(ws, projectId);
   const selection = ws.counts.selections;
   const { preparing } = ws.runOf(`new:${projectId}`);
   await expandProject(ws, projectId);
-  const [latest] = newestFirst(ws.get().sessionLists[projectId]?.items);
+  const listed = ws.get().sessionLists[projectId]?.items;
+  const read: typeof readCurrentMessages = async (_, session) => ws.messageCache.get(session.sessionId) ?? readCurrentMessages(ws, session);
+  // Without the server, the cache on disk can still show a session.
+  const latest = await findLatestSession(ws, projectId, listed, read).catch(() => newestFirst(listed)[0]);
   if (latest && !preparing && ws.counts.selections === selection && !ws.get().sessionId) select(ws, projectId, latest.id);
 }
 
@@ -93,15 +108,11 @@ export async function createCodeSessionFor(ws: Workspace, projectId: string, tit
   }
 }
 
-/**
- * Shows the project's most recently active session, or a new one with this title. A session that works on a template's copy is not used: what
- * the assistant is asked to do would never reach the application.
- */
+/** Shows the project's latest session, or a new one with this title. */
 export async function openLatestProjectSession(ws: Workspace, projectId: string, title: string): Promise<CodeSession | undefined> {
-  const [latest] = (await ws.api.listCodeSessions(projectId, { limit: 1 })).sessions;
-  const isTemplate = async ({ id: sessionId }: CodeSession) =>
-    templateTaskOf([...(await readCurrentMessages(ws, { projectId, sessionId })), ...ws.runOf(sessionId).queue]) !== undefined;
-  if (!latest || (await isTemplate(latest))) return createCodeSessionFor(ws, projectId, title);
+  const { sessions } = await ws.api.listCodeSessions(projectId, { limit: sessionsPerPage });
+  const latest = await findLatestSession(ws, projectId, sessions);
+  if (!latest) return createCodeSessionFor(ws, projectId, title);
   listFirst(ws, projectId, latest);
   select(ws, projectId, latest.id);
   return latest;

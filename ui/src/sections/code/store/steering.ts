@@ -90,12 +90,17 @@ async function stopElsewhere(ws: Workspace, session: SessionRef): Promise<StopRe
   return 'stopped';
 }
 
-/** Stops the running reply and sends a queued message at once. The message stays in the queue when the stop fails. */
+/**
+ * Stops the running reply and sends a queued message at once. The message stays in the queue when the stop fails. One that was held is only let
+ * go: several of them are then sent in their order.
+ */
 export async function guideQueuedMessage(ws: Workspace, queuedId: string): Promise<void> {
   const { projectId, sessionId } = ws.get();
   const { queue, guiding } = ws.runOf(sessionId);
   const entry = queue.find(({ id }) => id === queuedId);
   if (!entry || guiding) return;
+  if (entry.held)
+    return changeQueue(ws, sessionId, entries => entries.map(other => (other === entry ? { ...entry, held: undefined } : other)));
   if (!isReplying(ws, sessionId)) return sendQueuedMessage(ws, sessionId, entry);
   const executionId = latestExecutionId(ws, sessionId);
   // Until its own message is stored, the running send has nothing that a guided message could follow.

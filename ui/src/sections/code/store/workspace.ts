@@ -15,6 +15,7 @@ import { type CodeSubagent, idleReply, type RunHeader } from '../model/progress'
 import { defaultProfile } from '../model/runContext';
 import type { ProjectWorkspace } from '../model/workspaces';
 import { type ComposerAttachment, createDrafts } from './drafts';
+import type { HeldReason } from './heldMessages';
 import { autoContinueProjects, codeCacheScope, openRunsOf, type ReleaseRepairState, releaseRepairs } from './localState';
 
 type ById<Value> = Record<string, Value | undefined>;
@@ -44,8 +45,8 @@ export interface CodeQueuedMessage extends AssistantTask {
   projectId: string;
   attachments: ComposerAttachment[];
   delivery?: 'manual-guidance';
-  /** Its send failed before anything was stored; it waits for the user and is not retried automatically. */
-  held?: boolean;
+  /** Why it waits for the user. */
+  held?: HeldReason;
 }
 
 /** What the page knows of one session's run, whether the session is on screen or not. */
@@ -163,8 +164,8 @@ export function createWorkspace(environment: WorkspaceEnvironment) {
     messageCache: new Map<string, CodeSessionMessage[]>(),
     /** The idempotency keys of new sessions whose response has not arrived. */
     newSessionKeys: new Map<string, RequestKey>(),
-    /** The folder of a publishing task whose release has not been reported yet. */
-    pendingPublishPaths: new Map<string, string>(),
+    /** The folder of a project's latest run, from which the next release that is reported comes. */
+    runPaths: new Map<string, string>(),
     /** Names of the exclusive operations that are running. */
     busy: new Set<string>(),
     /** Incremented on each selection and each read mark; a response for an earlier count is stale. */
@@ -175,8 +176,6 @@ export function createWorkspace(environment: WorkspaceEnvironment) {
       store.set({ runs: { ...store.get().runs, [sessionId]: { ...runOf(sessionId), ...change } } }),
     isOnScreen: (sessionId: string) => store.get().sessionId === sessionId,
     projectOf,
-    /** Whether a folder is not the project's own. */
-    isSecondWorkspace: (projectId: string, cwd: string) => cwd !== projectOf(projectId)?.localPath,
   };
 }
 export type Workspace = ReturnType<typeof createWorkspace>;

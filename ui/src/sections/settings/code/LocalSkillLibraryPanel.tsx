@@ -23,7 +23,7 @@ import {
   useSave,
 } from '../../../kit';
 import { captionLook, IconAction, NamedSwitch, RetryNotice, Rows, rowLook, Tabbed, Titled } from '../settingsControls';
-import { assistants, libraryName, SkillLibraryEditorDialog } from './SkillLibraryEditorDialog';
+import { assistants, libraryList, SkillLibraryEditorDialog } from './SkillLibraryEditorDialog';
 
 type Kind = SkillLibraryItem['kind'];
 type Library = Qiwu['skills'];
@@ -62,13 +62,13 @@ export function LocalSkillLibraryPanel({ kind, codeMode }: { kind: Kind; codeMod
 function LibraryPanel({ library, kind, mayAdd }: { library: Library; kind: Kind; mayAdd: boolean }) {
   const [tab, setTab] = useState<'installed' | 'catalog'>('installed');
   const [adding, setAdding] = useState(false);
-  const list = useRecord(libraryName, kind, () => library.list().catch(failingWith('加载技能库失败')));
+  const list = useRecord(libraryList, kind, () => library.list().catch(failingWith('加载技能库失败')));
   const catalog = useRecord(
-    libraryName,
+    libraryList,
     kind === 'mcp' ? 'platform' : undefined,
     async () => (await library.platformCatalog()).mcpServers ?? [],
   );
-  const refresh = useRefresh(libraryName);
+  const refresh = useRefresh(libraryList);
   if (list.loading) return <RegionalLoading label="正在加载技能库" />;
 
   const items = (kind === 'skill' ? list.value?.skills : list.value?.mcpServers) ?? [];
@@ -128,8 +128,8 @@ function Described({ name, description, format }: Pick<SkillLibraryItem, 'name' 
 
 function InstalledItems({ library, kind, items }: { library: Library; kind: Kind; items: SkillLibraryItem[] }) {
   const options = { idOf: ({ name }: { name: string }) => name, failure: '操作失败' };
-  const turn = useSave(libraryName, ({ name, enabled }: SkillLibraryItem) => library.setEnabled({ kind, name, enabled }), options);
-  const remove = useSave(libraryName, ({ name }: SkillLibraryItem) => library.remove({ kind, name }), { ...options, success: '已移除' });
+  const turn = useSave(libraryList, ({ name, enabled }: SkillLibraryItem) => library.setEnabled({ kind, name, enabled }), options);
+  const remove = useSave(libraryList, ({ name }: SkillLibraryItem) => library.remove({ kind, name }), { ...options, success: '已移除' });
 
   function controls(item: SkillLibraryItem) {
     const { name, enabled, format } = item;
@@ -163,7 +163,7 @@ interface PlatformServersProps {
 }
 
 function PlatformServers({ library, catalog: { value, error, reload }, installed }: PlatformServersProps) {
-  const install = useSave(libraryName, (name: string) => library.installPlatform({ kind: 'mcp', name, assistants }), {
+  const install = useSave(libraryList, (name: string) => library.installPlatform({ kind: 'mcp', name, assistants }), {
     idOf: name => name,
     success: '已安装',
     failure: '操作失败',

@@ -1,15 +1,19 @@
 import type { Qiwu } from '../../../../../common/bridge';
 import type { Assistant, SkillLibraryItem } from '../../../../../common/bridge/skills';
+import { isLibraryName, libraryName } from '../../../../../common/skillName';
+import { nameOf } from '../../../../../common/skillText';
 import {
   Box,
   Button,
   chooseFiles,
+  confirm,
   DefinedFields,
   FormDialog,
   type FormStore,
   NoticeAlert,
   Stack,
   sentenceOf,
+  stayOpen,
   TextField,
   ToggleButton,
   ToggleButtonGroup,
@@ -18,12 +22,14 @@ import {
 } from '../../../kit';
 import { captionLook } from '../settingsControls';
 
-export const libraryName = 'skill-library';
+export const libraryList = 'skill-library';
 /** The scope of every skill and server added here: AI programming. */
 export const assistants: Assistant[] = ['code'];
 
 const start = { packed: false, name: '', description: '', text: '', zipPath: '' };
 type EntryForm = typeof start;
+/** Every skill's file is called SKILL.md, so only its text can name it. */
+const skillNameIn = (text: string) => (isLibraryName(libraryName(nameOf(text))) ? nameOf(text) : '');
 const lastSegment = (path: string) => path.split(/[/\\]/).at(-1) ?? '';
 
 interface Props {
@@ -35,7 +41,7 @@ interface Props {
 export function SkillLibraryEditorDialog({ library, kind, onClose }: Props) {
   const isSkill = kind === 'skill';
   const save = useSave(
-    libraryName,
+    libraryList,
     ({ packed, name, description, text, zipPath }: EntryForm) => {
       const entry = { name, description, assistants };
       return isSkill
@@ -44,6 +50,17 @@ export function SkillLibraryEditorDialog({ library, kind, onClose }: Props) {
     },
     { success: '已保存到本地技能库', failure: '保存失败' },
   );
+  async function submit(form: EntryForm) {
+    const { skills, mcpServers } = await library.list();
+    const replaced = (isSkill ? skills : mcpServers).find(({ name }) => libraryName(name) === libraryName(form.name));
+    const question = {
+      title: isSkill ? '替换技能' : '替换 MCP 服务',
+      message: `本地技能库里已有“${replaced?.name}”，保存后它的内容会被替换，不能恢复。`,
+      confirmText: '替换',
+      danger: true,
+    };
+    return !replaced || (await confirm(question)) ? save.run(form) : stayOpen;
+  }
   const descriptionHint = ({ packed }: EntryForm) => {
     if (!isSkill) return '给自己看的备注';
     return packed ? '留空就用包里 SKILL.md 的 description' : 'AI 据此判断什么时候用这个技能';
@@ -53,7 +70,7 @@ export function SkillLibraryEditorDialog({ library, kind, onClose }: Props) {
       title={isSkill ? '上传技能' : '添加 MCP 服务'}
       start={start}
       ready={({ name, packed, zipPath, text }) => !!name.trim() && !!(packed ? zipPath : text.trim())}
-      onSubmit={save.run}
+      onSubmit={submit}
       onClose={onClose}
     >
       {form => (
@@ -110,7 +127,7 @@ function TextSource({ form, isSkill }: { form: FormStore<EntryForm>; isSkill: bo
     const [file] = await chooseFiles({ accept: isSkill ? '.md,text/markdown' : '.json,application/json' });
     if (!file) return;
     const text = await file.text();
-    form.set(({ name }) => ({ text, name: name || file.name.replace(/\.(md|json)$/i, '') }));
+    form.set(({ name }) => ({ text, name: name || (isSkill ? skillNameIn(text) : file.name.replace(/\.json$/i, '')) }));
   }
   return (
     <>

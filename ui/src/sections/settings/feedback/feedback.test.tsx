@@ -2,12 +2,10 @@ import { expect, test } from 'vitest';
 import { feedbackApi } from '../../../api';
 import { choose, picture } from '../../../testing/files';
 import { loseAnswer } from '../../../testing/network';
-import { page } from '../../../testing/render';
+import { button, page } from '../../../testing/render';
 import { renderSignedIn } from '../../../testing/signedIn';
 import SettingsPage from '../SettingsPage';
 import { FeedbackEntry } from './FeedbackEntry';
-
-const button = (name: string) => page.getByRole('button', { name, exact: true });
 
 test('a feedback keeps six valid pictures and is stored once although a response was lost', async () => {
   await renderSignedIn(<FeedbackEntry />);

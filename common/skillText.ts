@@ -1,11 +1,15 @@
 const frontMatter = /^\uFEFF?---[ \t]*\r?\n([\s\S]*?)\r?\n---[ \t]*(?:\r?\n|$)/;
 
-/** The `description` in a `SKILL.md`'s front matter, on one line; empty when there is none. */
-export function descriptionOf(text: string): string {
+export const descriptionOf = (text: string) => fieldOf('description', text);
+export const nameOf = (text: string) => fieldOf('name', text);
+
+/** A field in a `SKILL.md`'s front matter, on one line; empty when there is none. */
+function fieldOf(field: 'name' | 'description', text: string): string {
   const lines = frontMatter.exec(text)?.[1].split(/\r?\n/) ?? [];
-  const at = lines.findIndex(line => /^description\s*:/.test(line));
+  const key = new RegExp(`^${field}\\s*:\\s*`);
+  const at = lines.findIndex(line => key.test(line));
   if (at < 0) return '';
-  const first = lines[at].replace(/^description\s*:\s*/, '').trim();
+  const first = lines[at].replace(key, '').trim();
   const next = lines.slice(at + 1);
   const end = next.findIndex(line => /^\S/.test(line));
   const more = next.slice(0, end < 0 ? undefined : end).map(line => line.trim());
