@@ -13,7 +13,7 @@ const pages: Record<string, () => Answer | Promise<Answer>> = {
     headers: { 'content-type': 'text/javascript' },
   }),
 };
-const { teach, run, page } = setUpTeachingInApp(({ url = '' }) => pages[url]?.());
+const { teach, run } = setUpTeachingInApp(({ url = '' }) => pages[url]?.());
 
 const done = (tab: Page) => tab.frameLocator('iframe').locator('output').textContent();
 
@@ -35,7 +35,9 @@ async function order(tab: Page) {
 }
 
 test('a demonstration in a frame full of library components is replayed', async () => {
-  const { runTrace } = await run(await teach('/office', order));
-  expect(runTrace.filter(({ ok }) => !ok)).toEqual([]);
-  expect(await done(await page('/office'))).toBe('销售/Acme;复制;');
+  const { steps, ...spec } = await teach('/office', order);
+  const { runTrace } = await run({ ...spec, steps: [...steps, { id: 'outcome', action: 'verify', expectText: '销售/Acme;复制;' }] });
+  expect(runTrace.map(({ stepId, ok, error }) => [stepId, ok || error])).toEqual(
+    [...steps.map(({ id }) => id), 'outcome'].map(id => [id, true]),
+  );
 });

@@ -36,7 +36,6 @@ export function setUpTeachingInApp(pages: Extract<Parameters<typeof startSite>[0
 
   return {
     site: () => site,
-    page: async (part: string) => (await app.page(part)).page,
     /** Records what a person does on a page, without the question about each click. */
     async teach(path: string, demonstrate: (tab: Page) => Promise<unknown>): Promise<BrowserSkillSpec> {
       const page = await ownPage();
