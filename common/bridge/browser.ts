@@ -146,7 +146,8 @@ export const browserBridge = {
   closeTab: invoke('browser:closeTab', pass<number>()).returns<Done>(),
   activateTab: invoke('browser:activateTab', pass<number>()).returns<Done>(),
   reorderTab: invoke('browser:reorderTab', (fromId: number, toId: number) => ({ fromId, toId })).returns<Done>(),
-  navigate: invoke('browser:navigate', (id: number, url: string) => ({ id, url })).returns<Done>(),
+  /** `hasStayed`: the page has asked its user to stay, and they do. */
+  navigate: invoke('browser:navigate', (id: number, url: string) => ({ id, url })).returns<Done & { hasStayed?: boolean }>(),
   goBack: invoke('browser:goBack', pass<number>()).returns<Done>(),
   goForward: invoke('browser:goForward', pass<number>()).returns<Done>(),
   reload: invoke('browser:reload', pass<number>()).returns<Done>(),
@@ -170,9 +171,12 @@ export const browserBridge = {
     navId,
     sourceUrl,
     version,
-  })).returns<Done & { id?: string; reloaded?: boolean; loginRequired?: boolean }>(),
+  })).returns<Done & { id?: string; reloaded?: boolean; loginRequired?: boolean; isOutdated?: boolean }>(),
+  /** The page of this application shows its present version again. */
+  onNavViewUpdated: listen<string>('browser:navViewUpdated'),
   /** `mustReopen`: the page has crashed for good. */
   reloadNavView: invoke('browser:reloadNavView', pass<string>()).returns<Done & { mustReopen?: boolean }>(),
+  /** Not `ok` if the user stays on the page, to keep what isn't saved. */
   closeNavView: invoke('browser:closeNavView', pass<string>()).returns<Done>(),
   pickStart: invoke('browser:pickStart', (navId: string, selections: HideRegionSelection[]) => ({ navId, selections })).returns<Done>(),
   pickStop: invoke('browser:pickStop').returns<Done & { selections: HideRegionSelection[] }>(),

@@ -46,7 +46,8 @@ export function createSkills(given: SkillsDeps) {
   const { account } = browserSkillScheduler;
   // Tasks from the server go on after the sign-in has expired, so what their user has confirmed stays confirmed.
   const trustedAccess = createTrustedAccess({ ipc, userDataDir, account: () => account() ?? deps.account(), log });
-  const runner = createSkillRunner({ ...deps, trustedAccess, answerDialogs: createDialogAnswers({ userDataDir, log }) });
+  const answerDialogs = createDialogAnswers({ userDataDir, account: () => account() ?? deps.account(), log });
+  const runner = createSkillRunner({ ...deps, trustedAccess, answerDialogs });
   const debug = createDebugSessions({ main: runner.main, stop: () => runner.stop() });
   const inspection = createInspection({ main: runner.main, browser: deps.browser, records: deps.records, log });
   handleSkillBridge({ ipc, runner, debug, inspection, windows });

@@ -226,6 +226,7 @@ export function createSkillRun({ id, spec, vars, options, browser, services }: S
   const requests = createPageRequests(control);
   const asking = { withRunAbort: control.withRunAbort, isSending: requests.isPending };
   const dialogs = services.answerDialogs({
+    task: String(meta.skillId ?? ''),
     isAttended: options.isAttended === true,
     signal: control.signal,
     onWaited: requests.addTime,

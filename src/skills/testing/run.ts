@@ -100,7 +100,7 @@ export const testDeps = (folder: string): Omit<SkillRunnerDeps, 'browser'> => ({
   store: { getState: () => ({ deviceToken: 'token', deviceId: 'device-1' }) },
   llmProxyBaseUrl: () => '',
   trustedAccess: { assertTrusted() {}, refuse: () => undefined },
-  answerDialogs: createDialogAnswers({ userDataDir: folder, log() {} }),
+  answerDialogs: createDialogAnswers({ userDataDir: folder, account: () => undefined, log() {} }),
   log() {},
   steps: createStepServices({
     mainWindow: () => undefined,
