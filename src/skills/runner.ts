@@ -86,6 +86,7 @@ function createBrowserRunner(browser: BrowserViewFacade, deps: SkillRunnerDeps) 
         run.diagnostics.dispose();
         run.requests.dispose();
         run.dialogs.end();
+        run.printing.end();
         run.control.dispose();
         run.keptDownloads.dispose();
       }

@@ -1,7 +1,7 @@
 import type { RunRow } from '../../../../../common/api/browser';
 import { isJson } from '../../../../../common/looseValues';
 import { amountDigits, amountLike, holdsSeveralNumbers } from '../../../../../common/skill/amounts';
-import { nameRows } from '../../../../../common/skill/batch';
+import { nameRows, repeatedRow } from '../../../../../common/skill/batch';
 import { levelsOf, withRowChoices } from '../../../../../common/skill/choices';
 import { inFormOf } from '../../../../../common/skill/dateForm';
 import { subjectOf } from '../../../../../common/skill/fieldName';
@@ -99,7 +99,8 @@ export function describeFailures(items: Partial<SkillBatchItem>[], others: Parti
 
 /** The spec sent to the runner. The skill's id and name in `meta` identify the run in the local history. */
 export function toRunSpec(given: BrowserSkillSpec, request: RunRequest, skill?: { id: string; name: string }): BrowserSkillSpec {
-  const { mode } = request;
+  const isRepeated = request.rows.some(row => row[repeatedRow]); // a single row counts for its batch, too
+  const mode = isRepeated ? 'batch' : request.mode;
   const { spec, rows } = withRowChoices(given, request.rows);
   const params = recordOf(spec.params);
   const likeTaught = (taught: unknown, value: unknown) => (value === taught ? value : amountLike(taught, inFormOf(taught, value)));
