@@ -52,6 +52,8 @@ const rows = ['ok|', 'no|该期间已结账', 'ok|报销单已送审，请先打
 const expected = Object.fromEntries(answeringForms.map(name => [name, ['done', 'refused', 'done', 'refused']]));
 /** A page that is nothing but a message tells only by its words, which a run can't judge. */
 expected.result = ['done', 'doubtful', 'doubtful', 'doubtful'];
+/** The code says only that the request was understood. */
+expected.eachRecord = ['done', 'doubtful', 'done', 'doubtful'];
 
 test('a row is told as the site has answered it, whatever its words', async () => {
   const runs: Promise<[string, string[]]>[] = [];

@@ -11,6 +11,8 @@ test.each([
   ['1', { '': '1' }],
   ['17', { '': 'id' }],
   ['ok', { '': 'ok' }],
+  ['A0506', { '': 'A0506' }],
+  ['{"data":"PZ-202612280017"}', { '': 'id' }],
   ['', {}],
   ['<p>已保存</p>', {}],
 ])('the codes of %s', (body, codes) => expect(codesOf(body)).toEqual(codes));

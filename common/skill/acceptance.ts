@@ -60,8 +60,10 @@ const codeOf = (value: string | number | boolean) =>
   /^[\w.-]{0,24}$/.test(String(value)) ? String(value) : digestOf(uncounted(String(value)));
 const isCode = (value: unknown): value is string | number | boolean =>
   typeof value === 'boolean' || typeof value === 'number' || (typeof value === 'string' && /^[\w.-]{1,24}$/.test(value));
-/** A number that may be the id of a new record says only that there is one. */
-const withoutId = (value: unknown) => (/^\d+$/.test(String(value)) && Number(value) > 1 ? 'id' : value);
+/** What may be the id of a new record, or is encrypted, says only that there is something. */
+const isId = (value: unknown) =>
+  (/^\d+$/.test(String(value)) && Number(value) > 1) || (typeof value === 'string' && /^(?=.*\d)[\w.+/=-]{10,}$/.test(value));
+const withoutId = (value: unknown) => (isId(value) ? 'id' : value);
 
 function readCodes(data: unknown, path: string, codes: Codes) {
   if (!isRecord(data) || path.split('.').length > maxLevels) return;

@@ -99,7 +99,18 @@ const byPage = { answers: { 'POST /save': null }, effects: ['left' as const] };
 const document = { address: 'POST /save', state: 'answered', status: 200 };
 
 test.each<[string, Partial<TaughtAnswer>, unknown]>([
-  ['the same code, whatever the page says', { sent: [answer('{"code":0}')], messages: [notice('请先打印', 'error')] }, 'done'],
+  [
+    'the same code, whatever the page says',
+    { sent: [answer('{"code":0}')], effects: ['emptied'], messages: [notice('请先打印', 'error')] },
+    'done',
+  ],
+  ['the same code, and a form that isn’t empty yet', { sent: [answer('{"code":0}')], isOver: false }, undefined],
+  ...['该期间已结账', '成功 0 条，失败 1 条'].map((text): [string, Partial<TaughtAnswer>, unknown] => [
+    `the same code for the request, and a form that stays: ${text}`,
+    { sent: [answer('{"code":0}')], effects: ['loaded'], messages: [notice(text)] },
+    doubtful(text),
+  ]),
+  ['the same code, and a form that stays after a praise', { sent: [answer('{"code":0}')], messages: [notice('保存成功')] }, 'done'],
   ['another code as long as the page may do more', { sent: [answer('{"code":7}')], isOver: false }, undefined],
   ['another code, and a form that stays', { sent: [answer('{"code":7,"msg":"余额不够"}')], effects: ['loaded'] }, refused('余额不够')],
   [
@@ -113,6 +124,11 @@ test.each<[string, Partial<TaughtAnswer>, unknown]>([
     doubtful('网站的答复与演示时不同'),
   ],
   ['a flag that refuses at once', { sent: [answer('{"code":0,"success":false,"msg":"已结账"}')], isOver: false }, refused('已结账')],
+  [
+    'an error where the demonstration had no codes',
+    { taught: { answers: { 'POST /save': {} }, effects: ['emptied'] }, sent: [answer('{"data":null,"errors":[{"message":"已结账"}]}')] },
+    refused('已结账'),
+  ],
   ['a server error', { sent: [answer('', 502)], messages: [notice('系统异常', 'error')] }, doubtful('系统异常')],
   ['nothing sent, and the page says why', { messages: [notice('请选择日期')], isOver: false }, refused('请选择日期')],
   ['nothing sent, and nothing said', {}, doubtful('网页没有发送内容')],

@@ -222,14 +222,24 @@ export function judgeAsTaught(answer: TaughtAnswer): SiteVerdict | 'done' | unde
   const told = decisive(messages)?.text;
 
   const failed = own.find(({ state, status = 0 }) => state === 'unanswered' || (status >= 400 && status !== 404));
-  const verdict = (failed ? [failed] : others).map(readRequest).find(isVerdict);
+  // What was accepted in the demonstration didn't read like a refusal.
+  const verdict = (failed ? [failed] : own.filter((_, at) => !codes[at])).map(readRequest).find(isVerdict);
   if (verdict && (failed || verdict.is === 'refused')) {
     const isPlain = verdict.is === 'refused' || (told && !verdict.isLost);
     return { is: isPlain ? 'refused' : 'doubtful', text: told || verdict.text };
   }
-  if (isComplete && others.length === 0 && codes.includes(true)) return 'done';
-
+  // Some pages load their records again whatever the site has answered.
+  const ofForm = taught.effects.filter(effect => effect !== 'loaded');
+  const expected = ofForm.length > 0 ? ofForm : taught.effects;
+  const doesNothing = !effects.some(effect => (expected.length > 0 ? expected.includes(effect) : effect !== 'loaded'));
   const isPraised = messages.some(one => praises(one) || one.kind === 'done');
+  if (isComplete && others.length === 0 && codes.includes(true)) {
+    // The codes may only say that the site has understood the request. Then the form stays as it was filled in.
+    const isKept = ofForm.length > 0 && doesNothing;
+    if (!isKept || (isPraised && !messages.some(({ text }) => complaint.test(text)))) return 'done';
+    return isOver ? { is: 'doubtful', text: told || messages.at(-1)?.text || '网页没有像演示时那样继续' } : undefined;
+  }
+
   const wrong = messages.find(({ tone, isOfRecord }) => tone === 'error' && !isOfRecord);
   if (isFormAgain && wrong && !isPraised) return { is: 'refused', text: wrong.text };
   const doesSame = taught.effects.every(effect => effects.includes(effect)) && saysTaught;
@@ -238,9 +248,6 @@ export function judgeAsTaught(answer: TaughtAnswer): SiteVerdict | 'done' | unde
   const isHeldBack = sent.length === 0 && messages.some(({ text }) => complains(text));
   if (!isOver && !isHeldBack) return undefined;
   const text = told || others.map(({ body }) => anyMessageOf(parse(body ?? ''))).find(Boolean) || '';
-  // Some pages load their records again whatever the site has answered.
-  const ofForm = taught.effects.filter(effect => effect !== 'loaded');
-  const doesNothing = !(ofForm.length > 0 ? ofForm : taught.effects).some(effect => effects.includes(effect));
   const isPlain = others.length > 0 || (!isComplete && text !== '');
   if (isPlain && doesNothing && !isPraised) return { is: 'refused', text: text || unexplained };
   return { is: 'doubtful', text: text || (sent.length > 0 ? '网站的答复与演示时不同' : '网页没有发送内容') };

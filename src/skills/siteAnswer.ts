@@ -210,6 +210,7 @@ async function awaitSending({ page, submission, before, taught, name, locator }:
 async function firstVerdict(asked: Asked, run: SkillRun): Promise<SiteVerdict | undefined> {
   const {
     taught,
+    page,
     before: { shown },
   } = asked;
   await awaitSending(asked, run);
@@ -223,6 +224,11 @@ async function firstVerdict(asked: Asked, run: SkillRun): Promise<SiteVerdict | 
       return verdict && { found: verdict };
     },
   });
+  if (!soon) {
+    // Some pages load their records, or the next page, before they close a form.
+    await run.requests.settled(page);
+    await awaitPage(page, run);
+  }
   const verdict = soon ?? (await compare(asked, run, taught, shown, true));
   return verdict === 'done' ? undefined : verdict;
 }

@@ -80,6 +80,13 @@ const dataForms: Record<string, DataForm> = {
     isAccepted: `answer.code === '00000'`,
     shows: 'nothing',
   },
+  eachRecord: {
+    list: [],
+    accepted: () => ({ code: 0, data: [{ success: true }] }),
+    refused: text => ({ code: 0, data: [{ success: false, msg: text }] }),
+    isAccepted: 'answer.data[0].success',
+    shows: 'greyMessage',
+  },
   asksFirst: {
     list: [],
     accepted: () => ({ errCode: 0 }),
@@ -189,7 +196,7 @@ const dataPage = (name: string, { isAccepted, shows, first = '', afterwards, aro
     `${around[0]}<label>凭证号 <input id="no"></label> <button id="save">保存</button>${around[1]}<script>
     ${showAnswer}
     const ask = (path, init) => fetch('/${name}/' + path, init).then(answer => answer.json());
-    const messageOf = answer => typeof answer === 'string' ? answer : answer.msg ?? answer.message ?? answer.info ?? answer.errMsg ?? answer.reason ?? answer.Result?.ResponseStatus.Errors[0]?.Message;
+    const messageOf = answer => typeof answer === 'string' ? answer : answer.msg ?? answer.message ?? answer.info ?? answer.errMsg ?? answer.reason ?? answer.data?.[0]?.msg ?? answer.Result?.ResponseStatus.Errors[0]?.Message;
     ask('list');
     document.getElementById('save').onclick = async () => {
       const field = document.getElementById('no');
