@@ -16,7 +16,7 @@ import { siteMessages } from './siteMessages';
 import { suggestions } from './suggestions';
 import { rootFor } from './target';
 import { countTexts, pageText, verifyOutcome } from './texts';
-import { changedFields } from './typing';
+import { changedFields, leaveField } from './typing';
 import { extract } from './values';
 
 const stillLoading = () => document.readyState === 'loading';
@@ -56,6 +56,7 @@ const operations: { [Kind in PageOperationKind]: (operation: PageOperations[Kind
   waitDialog,
   act: actOn,
   changedFields,
+  leaveField,
   dismissDialogs,
   count: ({ over }) => ({ status: 'ok', count: itemsOf(over).length }),
   listItems,

@@ -2,6 +2,7 @@ import type { ActionResult, PageOperations } from '../../common/skill/pageOperat
 import { enteredField } from '../locator';
 import { pick } from './candidates';
 import { inFieldFormat, isFormatOf, isSameValue } from './fieldValues';
+import { leaveFilledField } from './leaving';
 import { memory } from './memory';
 import { moveFocus, press } from './pointer';
 import { rootFor } from './target';
@@ -71,6 +72,21 @@ export function typeText(
   return fail();
 }
 
+export function leaveField(target: PageOperations['leaveField'][0]): PageOperations['leaveField'][1] {
+  const root = rootFor(target);
+  const next = root && pick(target.locator, root);
+  const button = next?.status === 'hit' && next.element.closest('button, input[type="submit"], input[type="button"]');
+  if (button) leaveFilledField(button);
+  return { status: 'ok' };
+}
+
+/** Whether a field has made a label beside it of the text, and is ready for the next one. */
+function isTakenOver({ parentElement }: Element, text: string): boolean {
+  for (let around = parentElement; around && around.querySelectorAll('input, textarea, button').length === 1; around = around.parentElement)
+    if (around.textContent?.includes(text)) return true;
+  return false;
+}
+
 /**
  * Pages that load their own data late overwrite what was typed before. A field that has gone isn't reported, and one that was filled twice is
  * compared with its last text.
@@ -85,7 +101,9 @@ export function changedFields({ fields }: PageOperations['changedFields'][0]): P
     const isOther = (fields[place].document ?? memory().items.document) !== memory().items.document;
     if (!element || isOther || elements.lastIndexOf(element) !== place) return [];
     const shown = typedText(element);
-    return isSameValue(shown, fields[place].value) || memory().formatted.get(element) === shown ? [] : [place];
+    const { value } = fields[place];
+    const isKept = isSameValue(shown, value) || memory().formatted.get(element) === shown || (shown === '' && isTakenOver(element, value));
+    return isKept ? [] : [place];
   });
   return { status: 'ok', changed };
 }

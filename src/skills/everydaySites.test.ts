@@ -216,6 +216,40 @@ const sites: Record<string, EverydaySite> = {
     received: [],
     told: /填写的内容被网页改掉了，已停止，避免提交错误的内容$/,
   },
+  'a number that its field drops when it is left isn’t saved as nothing': {
+    pages: {
+      '/a': `<input id=price onblur="if (isNaN(value)) value = ''"><button onclick="${send('price.value')}">保存</button>`,
+    },
+    steps: [open('/a'), { id: 'price', action: 'input', locator: { css: '#price' }, value: '￥800.5' }, click('save', '保存')],
+    received: [],
+    told: /填写的内容被网页改掉了，已停止，避免提交错误的内容$/,
+  },
+  'a number that its field drops as soon as the next one is filled isn’t saved as nothing': {
+    pages: {
+      '/a': `<input id=price onblur="if (isNaN(value)) value = ''"><input id=memo><button onclick="${send('price.value')}">保存</button>`,
+    },
+    steps: [
+      open('/a'),
+      { id: 'price', action: 'input', locator: { css: '#price' }, value: '￥800.5' },
+      { id: 'memo', action: 'input', locator: { css: '#memo' }, value: '月结' },
+      click('save', '保存'),
+    ],
+    received: [],
+    told: /填写的内容被网页改掉了，已停止，避免提交错误的内容$/,
+  },
+  'a text that its field makes a label of is saved once': {
+    pages: {
+      '/a': `<span><b id=marks></b><input id=label onblur="if (value) marks.append(value + ' '); value = ''"></span><input id=memo><button onclick="${send('marks.textContent')}">保存</button>`,
+    },
+    steps: [
+      open('/a'),
+      { id: 'label', action: 'input', locator: { css: '#label' }, value: '加急' },
+      { id: 'memo', action: 'input', locator: { css: '#memo' }, value: '月结' },
+      click('save', '保存'),
+    ],
+    received: ['加急'],
+    told: '执行完成',
+  },
   'of a field that is filled twice, the last text is saved': {
     pages: { '/a': `<input id=price><button onclick="${send('price.value')}">保存</button>` },
     steps: [

@@ -54,19 +54,25 @@ async function overwritten(run: SkillRun, page: WebContents, fields: RetypedFiel
 }
 
 /**
- * Compares what was typed since the last submission once more, because pages that load their own data late overwrite it. Types it again, and
- * returns an error message if the page then overwrites it a second time.
+ * Compares what was typed since the last submission once more, because pages that load their own data late overwrite it, and fields drop what they
+ * don't understand when they are left for `next`. Types it again, and returns an error message if it is lost a second time.
  */
-export async function keepTypedFields(run: SkillRun, page: WebContents): Promise<string> {
+export async function keepTypedFields(run: SkillRun, page: WebContents, next?: Omit<TypedField, 'value'>): Promise<string> {
   const { fields, lastTypedAt } = stateOf(run);
   if (fields.length === 0) return '';
+  const findChanged = async (typed: RetypedField[]) => {
+    const changed = await overwritten(run, page, typed);
+    if (!next || changed.length > 0) return changed;
+    await run.operate(page, { kind: 'leaveField', ...next });
+    return overwritten(run, page, typed);
+  };
   const leftMs = lastTypedAt + waitMs.overwriting - Date.now();
   if (leftMs > 0) await run.waitDuration(leftMs); // most steps have waited longer for their target
-  const changed = await overwritten(run, page, fields);
+  const changed = await findChanged(fields);
   if (changed.length === 0) return '';
   for (const { locator, item, value } of changed)
     await run.operate(page, { kind: 'act', action: 'input', locator, item, value, isRecorded: true });
   await run.waitDuration(waitMs.overwriting);
-  const [lost] = await overwritten(run, page, changed);
+  const [lost] = await findChanged(changed);
   return lost ? `「${lost.intent}」填写的内容被网页改掉了，已停止，避免提交错误的内容` : '';
 }
