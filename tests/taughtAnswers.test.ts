@@ -21,6 +21,7 @@ const teachForm = (name: string, ...texts: string[]) =>
       await tab.keyboard.press('Control+A');
       await tab.keyboard.type(text);
       if (name === asked) await tab.getByText('节点标注：关').click();
+      if (name === 'inSteps') await form.getByRole('button', { name: '下一步' }).click(aPress);
       const answered = tab.waitForResponse(response => response.request().method() === 'POST');
       await form.getByRole('button', { name: '保存' }).click(aPress);
       if (name === asked) await tab.locator('#__qiwu_rec_node_menu').getByRole('button', { name: '点击', exact: true }).click();

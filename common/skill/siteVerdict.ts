@@ -31,6 +31,7 @@ const failure = /失败|错误|有误|(?:操作|系统|服务器?|程序|网络|
 /** What the user reads when a site gives no reason. */
 const expired = '登录已过期或没有权限';
 const unexplained = '网站没有说明原因';
+const notGoneOn = '网页没有像演示时那样继续';
 
 const codeNames = ['code', 'errcode', 'errCode', 'errorCode', 'error_code', 'errno', 'resultCode', 'respCode', 'retCode', 'ret'];
 const messageNames = [
@@ -237,7 +238,7 @@ export function judgeAsTaught(answer: TaughtAnswer): SiteVerdict | 'done' | unde
     // The codes may only say that the site has understood the request. Then the form stays as it was filled in.
     const isKept = ofForm.length > 0 && doesNothing;
     if (!isKept || (isPraised && !messages.some(({ text }) => complaint.test(text)))) return 'done';
-    return isOver ? { is: 'doubtful', text: told || messages.at(-1)?.text || '网页没有像演示时那样继续' } : undefined;
+    return isOver ? { is: 'doubtful', text: told || messages.at(-1)?.text || notGoneOn } : undefined;
   }
 
   const wrong = messages.find(({ tone, isOfRecord }) => tone === 'error' && !isOfRecord);
@@ -250,5 +251,6 @@ export function judgeAsTaught(answer: TaughtAnswer): SiteVerdict | 'done' | unde
   const text = told || others.map(({ body }) => anyMessageOf(parse(body ?? ''))).find(Boolean) || '';
   const isPlain = others.length > 0 || (!isComplete && text !== '');
   if (isPlain && doesNothing && !isPraised) return { is: 'refused', text: text || unexplained };
-  return { is: 'doubtful', text: text || (sent.length > 0 ? '网站的答复与演示时不同' : '网页没有发送内容') };
+  const isUnsent = sent.length === 0 && shown.length > 0;
+  return { is: 'doubtful', text: text || (isUnsent ? '网页没有发送内容' : sent.length > 0 ? '网站的答复与演示时不同' : notGoneOn) };
 }

@@ -4,7 +4,7 @@ import type { ElementLocator } from '../../common/locator';
 import type { RecordedStep } from '../../common/recording';
 import { type Acceptance, addressFamily, codesOf, haveSameCodes, type PageEffect } from '../../common/skill/acceptance';
 import type { SiteMessage, StepLocator } from '../../common/skill/pageOperations';
-import { complains, readAnswer, tellsDone } from '../../common/skill/siteVerdict';
+import { complains, readAnswer, submits, tellsDone } from '../../common/skill/siteVerdict';
 import { hearAlerts } from '../browser';
 import { createPageRequests } from './pageRequests';
 import { isSending, type Submission } from './requestLog';
@@ -122,12 +122,16 @@ export function watchDemonstration() {
       if (last && !last.page.isDestroyed()) await learn(last);
       for (const press of presses.values()) press.isOver = true;
       await Promise.all(looking);
-      const repeated = withoutRefused(steps, presses);
-      for (const [step, press] of presses) {
-        const accepted = acceptanceIn(press);
+      const once = withoutRefused(steps, presses);
+      const pressed = once.filter(step => presses.has(step));
+      for (const [at, step] of pressed.entries()) {
+        const press = presses.get(step)!;
+        const isRepeated = pressed.slice(at + 1).some(later => isSameElement(step, later));
+        const around = [presses.get(pressed[at - 1]), presses.get(pressed[at + 1])];
+        const accepted = acceptanceIn(press) ?? (isRepeated ? undefined : quietAcceptance(step, press, around));
         if (accepted && step.ui) step.ui.accepted = accepted;
       }
-      return repeated;
+      return once;
     },
     end() {
       for (const { press, release } of pages.values()) {
@@ -146,23 +150,48 @@ const toldBy = ({ alerts, pageMessage, messages }: Press) => [
   ...messages.values(),
 ];
 
+const isRefused = ({ state, status = 200, body }: Submission['sent'][number]) => {
+  const told = readAnswer(body);
+  return state === 'unanswered' || (status >= 400 && status !== 404) || (typeof told === 'object' && told.is === 'refused');
+};
+const isFormDone = ({ effects, pageMessage }: Press) =>
+  effects.includes('emptied') || effects.includes('closed') || (effects.includes('left') && pageMessage === undefined);
+const answersOf = ({ submission }: Press) =>
+  Object.fromEntries(submission.sent.map(({ address, body }) => [addressFamily(address), codesOf(body)]));
+
 /** How the site has accepted what a press has sent; undefined if that isn't plain. */
 function acceptanceIn(press: Press): Acceptance | undefined {
   const { submission, effects, alerts, pageMessage, digest } = press;
   const { sent } = submission;
-  const isRefused = ({ state, status = 200, body }: Submission['sent'][number]) => {
-    const told = readAnswer(body);
-    return state === 'unanswered' || (status >= 400 && status !== 404) || (typeof told === 'object' && told.is === 'refused');
-  };
   if (sent.length === 0 || sent.some(isRefused)) return undefined;
   const told = toldBy(press);
   const isWrong = told.some(({ tone, text }) => tone === 'error' || complains(text));
-  const isFormDone = effects.includes('emptied') || effects.includes('closed') || (effects.includes('left') && pageMessage === undefined);
   const praise = told.find(({ text }) => tellsDone(text))?.text;
-  if (!isFormDone && !praise && (effects.length === 0 || isWrong)) return undefined;
-  const answers = Object.fromEntries(sent.map(({ address, body }) => [addressFamily(address), codesOf(body)]));
+  if (!isFormDone(press) && !praise && (effects.length === 0 || isWrong)) return undefined;
   const message = alerts.at(-1) ?? pageMessage ?? (effects.length === 0 ? praise : undefined);
-  return { answers, effects, ...(message !== undefined && digest && { message: digest(message) }) };
+  return { answers: answersOf(press), effects, ...(message !== undefined && digest && { message: digest(message) }) };
+}
+
+/** Whether a press has only closed the message that an earlier one has opened. */
+const closesMessageOf = (press: Press, other: Press | undefined): other is Press =>
+  other?.submission.sent.length === 0 && other.dialogBefore !== press.dialogBefore && other.dialogBefore === press.dialog;
+
+/**
+ * How the site has accepted a press that the user hasn't repeated, although the page did little: the last page of a form in steps has no fields, some
+ * forms are emptied only when their message is closed, and some pages send by a socket.
+ */
+function quietAcceptance({ element }: RecordedStep, press: Press, [previous, next]: (Press | undefined)[]): Acceptance | undefined {
+  const { sent } = press.submission;
+  const isSilent = toldBy(press).length === 0;
+  const isNamed = submits(element?.text ?? ''); // the flags of a query say what it has found
+  if (sent.length === 0) {
+    const endsForm = isNamed || (previous !== undefined && closesMessageOf(previous, press));
+    return endsForm && isSilent && press.effects.includes('emptied') ? { answers: {}, effects: ['emptied'] } : undefined;
+  }
+  const answers = answersOf(press);
+  const hasCodes = Object.values(answers).some(codes => Object.keys(codes ?? {}).length > 0);
+  const isClosed = closesMessageOf(press, next) && isFormDone(next);
+  return isNamed && hasCodes && !sent.some(isRefused) && (isSilent || isClosed) ? { answers, effects: [] } : undefined;
 }
 
 const isSameElement = ({ element: one }: RecordedStep, { element: other }: RecordedStep) =>
@@ -186,10 +215,7 @@ function withoutRefused(steps: RecordedStep[], presses: Map<RecordedStep, Press>
     if (!accepted || !wasRefused(press, accepted)) continue;
     left.add(step);
     for (const between of steps.slice(at + 1, again)) {
-      const other = presses.get(between);
-      const closesMessage =
-        other?.submission.sent.length === 0 && other.dialogBefore !== press.dialogBefore && other.dialogBefore === press.dialog;
-      if (between.navigationEffect || closesMessage) left.add(between);
+      if (between.navigationEffect || closesMessageOf(press, presses.get(between))) left.add(between);
     }
   }
   return steps.filter(step => !left.has(step));

@@ -87,6 +87,15 @@ const dataForms: Record<string, DataForm> = {
     isAccepted: 'answer.data[0].success',
     shows: 'greyMessage',
   },
+  inSteps: {
+    list: [],
+    accepted: () => ({ rc: 0 }),
+    refused: text => ({ rc: 31, info: text }),
+    isAccepted: 'answer.rc === 0',
+    shows: 'nothing',
+    afterwards: `if (isAccepted) document.body.innerHTML = '<h3>流程已发起</h3>'; else showAnswer('greyMessage', answer.info)`,
+    around: ['', '<button onclick="no.parentElement.hidden = true; this.remove()">下一步</button>'],
+  },
   asksFirst: {
     list: [],
     accepted: () => ({ errCode: 0 }),
