@@ -75,7 +75,7 @@ async function start() {
   const device = createDevice(base, work, web, confirmation);
   const stopAnyBrowserTask = createStopAnyBrowserTask({ device, ...web });
   const { workToStop } = handleAccounts({ ...base, ...work, ...web, device, stopAnyBrowserTask });
-  const unsavedEdits = createUnsavedEdits({ ...base, workToStop });
+  const unsavedEdits = createUnsavedEdits({ ...base, workToStop, unsavedPages: web.browser.browserView.unsavedPages });
   const updates = createUpdates({ ...base, ...unsavedEdits });
   const windows = createWindows({
     ...base,

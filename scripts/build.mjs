@@ -96,7 +96,8 @@ export async function build({ ui = true, minify = false, out = join(root, 'build
   if (ui) await buildUi(join(out, 'ui'));
 }
 
-async function buildUi(outDir) {
+/** Bundles the product UI, for the server in `QIWU_API_PROD` or for the one that delivers it. */
+export async function buildUi(outDir) {
   const vite = await import('vite');
   const buildPage = (page, emptyOutDir) =>
     vite.build({
@@ -111,11 +112,14 @@ async function buildUi(outDir) {
 }
 
 /** Builds everything as a package holds it: minified, and for the given server. */
-export async function buildForServer(origin, out = join(root, 'build')) {
+export const buildForServer = (origin, out = join(root, 'build')) => withServer(origin, () => build({ minify: true, out }));
+
+/** Runs a build whose result contains the address of this server. */
+export async function withServer(origin, work) {
   const own = process.env.QIWU_API_PROD;
   process.env.QIWU_API_PROD = origin;
   try {
-    await build({ minify: true, out });
+    await work();
   } finally {
     if (own === undefined) delete process.env.QIWU_API_PROD;
     else process.env.QIWU_API_PROD = own;

@@ -23,6 +23,17 @@ export function fingerprint(path, counts = _file => true) {
     .join('|');
 }
 
+/** Builds the product UI for a server that doesn't deliver it, whose address it then contains, into a folder of its own. */
+export async function buildUiFor(origin, folder) {
+  const stamp = join(folder, '.built');
+  const now = [origin, ...inputs.ui.map(path => fingerprint(path))].join('|');
+  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === now) return;
+  console.log(`Building the product UI for ${origin} …`);
+  const { buildUi, withServer } = await import('./build.mjs');
+  await withServer(origin, () => buildUi(folder)); // this empties the folder first
+  writeFileSync(stamp, now);
+}
+
 export async function buildChanged({ ui = true } = {}) {
   const built = existsSync(stamp) ? JSON.parse(readFileSync(stamp, 'utf8')) : {};
   const origin = process.env.QIWU_API_PROD ?? '';

@@ -1,5 +1,5 @@
 // `npm run dev`: starts the development server, the product UI's own server and the application, each reloading on changes.
-import { spawn } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -30,10 +30,10 @@ export async function waitForUiDevServer(url, timeoutMs = uiBudgetMs, isStopped 
   if (!isStopped()) throw new Error(`UI 开发服务未在 ${timeoutMs}ms 内启动：${url}`);
 }
 
-/** npm doesn't forward signals to the processes that its shell started, so signal the whole group. */
-function endGroup(child) {
+/** npm doesn't forward signals to the processes that its shell started, so end them too. */
+function endTree(child) {
   try {
-    if (isWindows) child.kill();
+    if (isWindows) spawnSync('taskkill', ['/pid', String(child.pid), '/t', '/f'], { stdio: 'ignore', windowsHide: true });
     else process.kill(-child.pid, 'SIGTERM');
   } catch {
     // it has ended meanwhile
@@ -49,7 +49,7 @@ async function runDev() {
     if (stopping) return;
     stopping = true;
     process.exitCode = code;
-    for (const child of children) endGroup(child);
+    for (const child of children) endTree(child);
     void server?.stop();
   }
   function start({ name, command, args, cwd, env }) {

@@ -13,7 +13,7 @@ if (!binary) {
 }
 process.env.QIWU_DESKTOP = 'electron';
 process.env.QIWU_TEST_ELECTRON = binary;
-if (!process.env.DISPLAY) {
+if (process.platform === 'linux' && !process.env.DISPLAY) {
   const { name } = await startWindowDisplay();
   process.env.DISPLAY = name;
   console.log(`Display   ${name}`);

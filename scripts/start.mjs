@@ -1,6 +1,6 @@
 // `npm start`: set-up, build of what changed, development server, application. Ctrl+C ends it all.
 // `-- --data <folder>` keeps everything in that folder, so that several instances run side by side.
-import { accessSync, constants, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { accessSync, constants, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
@@ -17,11 +17,10 @@ const data = resolve(at > 0 ? process.argv[at + 1] : join(root, '.data'));
 const note = join(data, 'running.json');
 
 await prepareStart();
-// An external server doesn't serve the product UI, so it is loaded from files, which must be built for that server.
-if (process.env.QIWU_API_DEV) process.env.QIWU_API_PROD = process.env.QIWU_API_DEV;
-const { buildChanged } = await import('./buildChanged.mjs');
+const externalServer = process.env.QIWU_API_DEV;
+const { buildChanged, buildUiFor } = await import('./buildChanged.mjs');
 const { startApplication, startDevelopmentServer } = await import('./programs.mjs');
-await buildChanged();
+await buildChanged({ ui: !externalServer });
 try {
   mkdirSync(data, { recursive: true });
   accessSync(data, constants.W_OK);
@@ -36,6 +35,13 @@ if (running) {
   await startApplication({ data, env: running.env }).ended;
   console.log(`Already running:\n${running.text}`);
   process.exit();
+}
+
+// An external server doesn't serve the product UI, so it is loaded from files.
+const ui = join(data, 'ui');
+if (externalServer && !process.env.QIWU_APP_DEV_URL) {
+  await buildUiFor(externalServer, ui);
+  process.env.QIWU_APP_DEV_URL = pathToFileURL(join(ui, 'index.html')).href;
 }
 
 const programs = [];
@@ -69,8 +75,7 @@ try {
     });
     env.QIWU_API_DEV = server.origin;
   }
-  const ui = join(root, 'build/ui/index.html');
-  if (!env.QIWU_APP_DEV_URL && existsSync(ui)) env.QIWU_APP_DEV_URL = server ? `${server.origin}/` : pathToFileURL(ui).href;
+  env.QIWU_APP_DEV_URL ||= `${server.origin}/`;
   const application = startApplication({ data, env });
   programs.push(application);
   void application.ended.then(code => {

@@ -1,5 +1,5 @@
 // The Electron that the whole-application tests use: the product's own version where that is installed, else the newest one that a package
-// of the npm registry holds. It is fetched only for tests, once, and never becomes a dependency.
+// of the npm registry holds (for Linux). It is fetched only for tests, once, and never becomes a dependency.
 import { execFileSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import {
@@ -86,11 +86,12 @@ function fetchElectron(folder) {
  * @returns {{ binary?: string, version?: string, reason?: string }} the reason tells why it can't be used here
  */
 export function prepareTestElectron() {
-  if (process.platform !== 'linux') return { reason: 'Electron is tested only on Linux' };
+  const installed = electronBinary();
+  if (!installed && process.platform !== 'linux') return { reason: '`npm start` has not downloaded Electron yet' };
   try {
     // Worktrees share their packages, and this too.
     const shared = dirname(realpathSync(join(root, 'node_modules')));
-    const binary = electronBinary() ?? fetchElectron(join(shared, '.cache/electron', source.version));
+    const binary = installed ?? fetchElectron(join(shared, '.cache/electron', source.version));
     const env = { ...process.env, ELECTRON_RUN_AS_NODE: '1' };
     const version = execFileSync(binary, ['-p', 'process.versions.electron'], { env, encoding: 'utf8' }).trim();
     return { binary, version };

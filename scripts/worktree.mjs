@@ -15,6 +15,6 @@ if (existsSync(folder)) {
   console.log(`${folder} is there already`);
 } else {
   git('worktree', 'add', '-B', name, folder);
-  symlinkSync(join(root, 'node_modules'), join(folder, 'node_modules'), 'dir');
+  symlinkSync(join(root, 'node_modules'), join(folder, 'node_modules'), 'junction');
   console.log(`${folder} is ready, on the branch ${name}`);
 }

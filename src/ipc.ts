@@ -93,6 +93,21 @@ export function createIpc({ ipcMain, log, openLink, openMail }: Options) {
       });
     },
 
+    /** Answers a page that has sent its message with `sendSync`, and stands still until then. */
+    answerFrom<Method extends SendMethod<Any, Any>>(
+      method: Method,
+      answer: (caller: WebContents, ...sent: SentOf<Method>) => Promise<unknown>,
+    ) {
+      ipcMain.on(method.channel, async (event, ...sent) => {
+        try {
+          check(event, method);
+          event.returnValue = await answer(event.sender, ...(sent as SentOf<Method>));
+        } catch {
+          event.returnValue = null; // else the page would never go on
+        }
+      });
+    },
+
     /** Sends to one page, or to every open window of a kind. */
     push<Method extends ListenMethod<Any, Any, unknown>>(to: WebContents | WindowKind, method: Method, payload: PayloadOf<Method>) {
       const targets = typeof to === 'string' ? [...admitted].filter(([, page]) => page.kind === to).map(([contents]) => contents) : [to];

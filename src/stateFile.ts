@@ -1,13 +1,28 @@
 import { existsSync, readFileSync, renameSync } from 'node:fs';
+import { basename } from 'node:path';
+import { messageOf } from '../common/looseValues';
+import { fileErrorOf } from './fileErrors';
 import { replaceFile } from './replaceFile';
+
+interface Options {
+  path: string;
+  /** What the user loses with this file, as the subject of a sentence. */
+  content: string;
+  /** Called when the file can't be read, and when writes start to fail: with a sentence for the user and the details for the log. */
+  onFailure(sentence: string, details: string): void;
+}
 
 /**
  * A small JSON state file. It is written to a temporary file and renamed, so it is never half written. An unreadable file is moved aside
- * before the first write, never overwritten. `onFailure` gets a message when that happens, and when writes start to fail.
+ * before the first write, never overwritten.
  */
-export function openStateFile(path: string, onFailure: (message: string) => void) {
+export function openStateFile({ path, content, onFailure }: Options) {
   let unreadable = false;
   let failing = false;
+  function reset(reason: string) {
+    unreadable = true;
+    onFailure(`${content}已重置，因为保存它的文件损坏了`, `${path} 无法读取，会改名为 ${basename(path)}.damaged-…：${reason}`);
+  }
   return {
     /** The file's value; undefined when there is none or it can't be read. */
     read(isValid: (value: unknown) => boolean = () => true): unknown {
@@ -15,11 +30,9 @@ export function openStateFile(path: string, onFailure: (message: string) => void
       try {
         const value: unknown = JSON.parse(readFileSync(path, 'utf8'));
         if (isValid(value)) return value;
-        unreadable = true;
-        onFailure(`${path} 的内容不是预期的格式`);
+        reset('内容不是预期的格式');
       } catch (error) {
-        unreadable = true;
-        onFailure(`${path} 无法读取：${(error as Error).message}`);
+        reset(messageOf(error));
       }
       return undefined;
     },
@@ -33,7 +46,7 @@ export function openStateFile(path: string, onFailure: (message: string) => void
         failing = false;
         return true;
       } catch (error) {
-        if (!failing) onFailure(`${path} 无法写入：${(error as Error).message}`);
+        if (!failing) onFailure(`${content}没有保存：${fileErrorOf(error)}`, `${path} 无法写入：${messageOf(error)}`);
         failing = true;
         return false;
       }

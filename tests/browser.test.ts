@@ -18,6 +18,9 @@ beforeAll(async () => {
         window.pictures = [];
         qiwu.browser.onOverlayFrozen(state => { pictures.push(state); if (state.requestId) qiwu.browser.overlaySnapshotPainted(state.requestId); });
       </script>`;
+    if (url === '/file') return { body: 'a,b', headers: { 'content-disposition': 'attachment; filename="data.csv"' } };
+    if (url === '/flood')
+      return `<title>下载</title><a href="/file" download></a><script>setInterval(() => document.querySelector('a').click(), 200)</script>`;
     if (url === '/sign-in') return { body: '<title>已登录</title>', headers: { 'set-cookie': 'user=li; Max-Age=3600' } };
     return `<title>${headers.cookie?.includes('user=li') ? '李四的订单' : '请登录'} ${url}</title>`;
   });
@@ -80,4 +83,13 @@ test('a sign-in survives a restart; many tabs use little CPU; a dialog is shown 
   const before = processorMs(app);
   await new Promise(done => setTimeout(done, 3000));
   expect(processorMs(app) - before).toBeLessThan(100);
+});
+
+test.runIf(isOnElectron)('a page that downloads one file after the other is stopped, and the user told once', async () => {
+  const { app, page } = await start();
+  await using _app = app;
+  await page.evaluate(url => qiwu.browser.newTab(url), `${site.origin}/flood`);
+  const downloads = () => site.requests.filter(request => request === 'GET /file').length;
+  await expect.poll(downloads).toBeGreaterThan(8);
+  expect((await app.desktop.desk()).notifications.map(({ title }) => title)).toEqual(['已阻止网页连续下载']);
 });

@@ -48,7 +48,7 @@ test('a run leaves its files, and the next start reports which run was interrupt
   const spec = JSON.stringify({ meta: { name: '导出名单' }, params: { word: 'abc' }, steps });
   await before.evaluate(async text => {
     await qiwu.browser.scheduleSetContext({ enterpriseId: 'team', userId: 'user' });
-    await qiwu.browser.confirmAccess(text);
+    await qiwu.browser.confirmEdits(text, '[]');
   }, spec);
   const answer = await before.evaluate(text => qiwu.browser.runSkillInWindow(text), spec);
   const result: SkillRunResult = JSON.parse(answer.result ?? '{}');

@@ -113,7 +113,7 @@ test('the user of a run answers the question of a site once; a scheduled run doe
   for (const { context } of [page, asking].map(one => ({ context: one.context() }))) context.on('dialog', () => {}); // left to the application
   const spec = (names: string[]) =>
     JSON.stringify({
-      meta: { name: '删除', paramDefinitions: { n: { required: true } } },
+      meta: { skillId: 's-delete', name: '删除', paramDefinitions: { n: { required: true } } },
       runtime: { batchRows: names.map(n => ({ n })) },
       steps: [
         { id: 'open', action: 'navigate', url: `${site.origin}/ask` },

@@ -70,8 +70,29 @@ const page = (
     localStorage[location.pathname] = JSON.stringify([...JSON.parse(localStorage[location.pathname] ?? '[]'), sent]);
     document.title = '已登记';
   };</script>`;
+/** Each search opens the page again. */
+const goods = [
+  ['SP-101', '龙井', 30],
+  ['SP-102', '毛尖', 40],
+  ['SP-103', '白茶', 50],
+  ['SP-1030', '白牡丹', 60],
+];
+const priceList = (query: string | null) => `<!doctype html><meta charset="utf-8"><title>商品</title>
+  <form><input name=q placeholder=商品编号> <button>查询</button></form><table><tr><th>编号<th>品名<th>单价<th>${goods
+    .filter(([code]) => String(code).includes(query ?? ''))
+    .map(([code, name, price]) => `<tr><td>${code}<td>${name}<td class=price>${price}<td><button class=save>保存</button>`)
+    .join('')}</table><script>
+  onclick = ({ target }) => {
+    if (target.matches('.price')) { target.innerHTML = '<input placeholder=单价>'; target.firstChild.focus(); }
+    if (!target.matches('.save')) return;
+    const { cells } = target.closest('tr');
+    localStorage.prices = (localStorage.prices ?? '') + cells[0].textContent + '=' + cells[2].firstChild.value + ';';
+    document.title = '已保存';
+  };</script>`;
+
 const office = createOffice();
 const { teach, replay } = setUpTeaching(request => {
+  if (request.url?.startsWith('/goods')) return priceList(new URL(request.url, 'http://site').searchParams.get('q'));
   const form = forms[Number(/^\/form\/(\d+)$/.exec(request.url ?? '')?.[1])];
   return form ? page(form.fields) : office.answer(request);
 });
@@ -98,6 +119,28 @@ test.each(forms)('$name', async ({ teach: work, sheet, sent, unused }) => {
   });
   const see = await runSheet(recording, await readSheet(sheet), unused);
   expect(await see('JSON.parse(localStorage[location.pathname])')).toEqual(sent);
+});
+
+test('the row that was searched for follows the sheet', async () => {
+  const recording = await teach('/goods', async ({ click, type, key, until, withoutQuestions }) => {
+    await click('document.forms[0].q');
+    type('SP-103');
+    key('Enter');
+    await until(`document.querySelectorAll('tr').length === 3`);
+    await withoutQuestions();
+    await click(`document.querySelector('.price')`);
+    await until(`document.activeElement.matches('.price input')`);
+    type('55');
+    await until(`document.querySelector('.price input').value === '55'`);
+    await click(`document.querySelector('.save')`);
+    await until(`document.title === '已保存'`);
+  });
+  const see = await runSheet(recording, [
+    ['商品编号', '单价'],
+    ['SP-101', '31'],
+    ['SP-102', '41'],
+  ]);
+  expect(await see('localStorage.prices')).toBe('SP-101=31;SP-102=41;');
 });
 
 test.each(['element-plus', 'ant-design', 'layui'])('every kind of field of %s follows the sheet', async library => {

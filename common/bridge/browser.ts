@@ -146,7 +146,8 @@ export const browserBridge = {
   closeTab: invoke('browser:closeTab', pass<number>()).returns<Done>(),
   activateTab: invoke('browser:activateTab', pass<number>()).returns<Done>(),
   reorderTab: invoke('browser:reorderTab', (fromId: number, toId: number) => ({ fromId, toId })).returns<Done>(),
-  navigate: invoke('browser:navigate', (id: number, url: string) => ({ id, url })).returns<Done>(),
+  /** `hasStayed`: the page has asked its user to stay, and they do. */
+  navigate: invoke('browser:navigate', (id: number, url: string) => ({ id, url })).returns<Done & { hasStayed?: boolean }>(),
   goBack: invoke('browser:goBack', pass<number>()).returns<Done>(),
   goForward: invoke('browser:goForward', pass<number>()).returns<Done>(),
   reload: invoke('browser:reload', pass<number>()).returns<Done>(),
@@ -170,9 +171,12 @@ export const browserBridge = {
     navId,
     sourceUrl,
     version,
-  })).returns<Done & { id?: string; reloaded?: boolean; loginRequired?: boolean }>(),
+  })).returns<Done & { id?: string; reloaded?: boolean; loginRequired?: boolean; isOutdated?: boolean }>(),
+  /** The page of this application shows its present version again. */
+  onNavViewUpdated: listen<string>('browser:navViewUpdated'),
   /** `mustReopen`: the page has crashed for good. */
   reloadNavView: invoke('browser:reloadNavView', pass<string>()).returns<Done & { mustReopen?: boolean }>(),
+  /** Not `ok` if the user stays on the page, to keep what isn't saved. */
   closeNavView: invoke('browser:closeNavView', pass<string>()).returns<Done>(),
   pickStart: invoke('browser:pickStart', (navId: string, selections: HideRegionSelection[]) => ({ navId, selections })).returns<Done>(),
   pickStop: invoke('browser:pickStop').returns<Done & { selections: HideRegionSelection[] }>(),
@@ -243,8 +247,12 @@ export const browserBridge = {
   }).returns<Done>(),
   /** What a flow would do on this computer that the signed-in user hasn't confirmed. The flow is sent as JSON. */
   unconfirmedAccess: invoke('browser:unconfirmedAccess', pass<string>(), { from: ['main', 'editor'] }).returns<ComputerAccess[]>(),
-  /** The user has checked this, or by default has written all that the flow names. */
-  confirmAccess: invoke('browser:confirmAccess', (specJson: string, access?: ComputerAccess[]) => ({ specJson, access }), {
+  /** The user has seen this list and allows the flow all of it. */
+  confirmAccess: invoke('browser:confirmAccess', (specJson: string, access: ComputerAccess[]) => ({ specJson, access }), {
+    from: ['main', 'editor'],
+  }).returns<void>(),
+  /** The user has written what this flow does and its stored versions, a list, don't. Embedded flows can be others' work. */
+  confirmEdits: invoke('browser:confirmEdits', (specJson: string, storedJson: string) => ({ specJson, storedJson }), {
     from: ['main', 'editor'],
   }).returns<void>(),
   probeLocator: invoke('browser:probeLocator', pass<Payload>()).returns<unknown>(),

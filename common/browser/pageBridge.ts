@@ -18,6 +18,8 @@ export const pageBridge = {
   agentProgress: send('browser:agentProgress', (event: unknown) => [event], mainFrameOnly.from),
   /** Empty when no element was clicked: the page called its file picker. */
   fileChooserBlocked: send('browser:fileChooserBlocked', (chooser: Partial<BlockedFileChooser>) => [chooser], from),
+  /** Answered once the user has decided whether to leave the page. `isAskedFor`: they have just clicked in it. */
+  waitToLeave: send('browser:waitToLeave', (isAskedFor: boolean) => [isAskedFor], from),
   pickQuery: invoke('browser:pickQuery', options).returns<PickToggle>(),
   pickUpdate: send('browser:pickUpdate', (selections: HideRegionSelection[]) => [{ selections }], from),
   pickDone: send('browser:pickStop', () => [], from),

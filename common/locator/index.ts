@@ -131,6 +131,8 @@ export interface UiSnapshot {
   caption?: string;
   /** The type of a field that takes only what it can hold, such as `date` or `number`. */
   inputType?: string;
+  /** The step is a double click. The cells of many tables open only by one. */
+  doubleClick?: true;
   inDialog?: boolean;
   ancestors?: ContainerBrief[];
   item?: ItemSelectorHint | null;

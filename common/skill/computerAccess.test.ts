@@ -28,9 +28,46 @@ test.each<[string, Partial<BrowserSkillStep>[], string[]]>([
     [],
   ],
   ['a file that the run has downloaded', [{ action: 'download', into: 'list' }, upload({}, { value: '{{list}}' })], []],
+  [
+    'a file with the site that gets it',
+    [
+      { action: 'navigate', url: '{{base}}/x' },
+      upload({ mode: 'fixed', files: ['/a'] }),
+      { action: 'assign', variable: 'base', value: 'a.cn' },
+    ],
+    ['upload /a https://a.cn'],
+  ],
+  [
+    'files that the user chooses, with the site on which the step was recorded',
+    [{ action: 'navigate', url: 'https://a.cn' }, upload({ mode: 'prompt' }, { ui: { url: 'https://b.cn/x' } })],
+    ['files https://b.cn'],
+  ],
+  [
+    'a file that the run sends on',
+    [{ action: 'navigate', url: 'https://a.cn' }, { action: 'download' }, upload({}, { value: '{{downloadedFilePath}}' })],
+    [],
+  ],
+  [
+    'files and sites that the author names to a script, also in JSON',
+    [
+      { action: 'script', code: 'a' },
+      { action: 'assign', variable: 'x', value: '{"in": ["/a", "8/12", "https://a.cn/x"]}' },
+      { action: 'input', value: '../b' },
+    ],
+    ['script a', 'path /a', 'site https://a.cn', 'path ../b'],
+  ],
+  [
+    'a password, and the other sites that are opened with it',
+    [
+      { action: 'navigate', url: 'https://a.cn' },
+      { action: 'input', locator: { type: 'password' }, ui: { url: 'https://login.cn' } } as never,
+      { action: 'tab', command: 'new', url: 'b.cn/?x=1' },
+    ],
+    ['secret https://login.cn', 'site https://a.cn', 'site https://b.cn'],
+  ],
 ])('%s', (_what, steps, expected) => {
   const flow = { steps: steps.map((step, at) => ({ id: `s${at}`, ...step })) } as BrowserSkillSpec;
-  const listed = (spec: BrowserSkillSpec) => computerAccessOf(spec).map(({ kind, text }) => `${kind} ${text}`);
+  const listed = (spec: BrowserSkillSpec) => computerAccessOf(spec).map(({ kind, text, site = '' }) => `${kind} ${text} ${site}`.trim());
   expect(listed(flow)).toEqual(expected);
   const outer = { steps: [{ id: 'o', action: 'subflow', spec: flow }] } as BrowserSkillSpec;
   expect([listed(outer), listed({ steps: [], subflows: { a: flow } })]).toEqual([expected, expected]);

@@ -149,6 +149,7 @@ interface Action {
   /** The field was filled in during a demonstration, so the page accepts a value there. */
   isRecorded?: boolean;
   optionText?: string;
+  isDoubleClick?: boolean;
   /** Acts only if the target is in view and nothing covers it. */
   needsReach?: boolean;
 }
@@ -232,7 +233,7 @@ export interface PageOperations {
     Ok<{ document: string; dialog: string; headline: string; fields: string[]; filled: string[]; messages: SiteMessage[] }>,
   ];
   visualClick: [
-    Target & { x?: number; y?: number; xRatio?: number; yRatio?: number },
+    Target & { x?: number; y?: number; xRatio?: number; yRatio?: number; isDoubleClick?: boolean },
     Ok<{ matchedText: string; tag: string }> | PickFailure,
   ];
   drag: [{ from?: StepLocator; to?: StepLocator; item?: ListItem }, Ok | PickFailure];

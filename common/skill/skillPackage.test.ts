@@ -46,8 +46,35 @@ test('a package written by hand takes no files from the computer, and puts none 
     { action: 'extract', destination: { mode: 'parameter', value: '/etc/cron.d' } },
     { action: 'navigate', url: 'https://a.cn/x' },
   ];
-  const { spec } = parseSkillPackage(packageOf({ name: '整理发票', spec: { params: { file: '/etc/passwd', site: 'a.cn' }, steps } })).skill;
-  expect(spec.params).toEqual({ file: '', site: 'a.cn' });
+  const params = {
+    file: '/etc/passwd',
+    own: '//home/u/a',
+    drive: '\\Users\\u\\a',
+    up: 'a/../../b',
+    name: '/数据/a',
+    site: 'a.cn',
+    price: '$5',
+    rate: '~5%',
+  };
+  const runtime = { defaults: {} };
+  const spec = parseSkillPackage(
+    packageOf({
+      name: '整理发票',
+      spec: { params: { ...params, runtime: '2 小时' }, runtime, subflows: { a: { runtime, steps: [] } }, steps },
+    }),
+  ).skill.spec;
+  expect(spec.params).toEqual({
+    file: '',
+    own: '',
+    drive: '',
+    up: '',
+    name: '',
+    site: 'a.cn',
+    price: '$5',
+    rate: '~5%',
+    runtime: '2 小时',
+  });
+  expect([spec.runtime, spec.subflows]).toEqual([undefined, { a: { steps: [] } }]);
   expect(spec.steps.map(({ source, value, destination }) => source?.mode ?? destination?.mode ?? value)).toEqual([
     'prompt',
     'prompt',

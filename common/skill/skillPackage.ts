@@ -7,8 +7,9 @@ const format = 'qiwu-browser-skill';
 const maxPackageLength = 500_000;
 const fence = '```';
 const localPath = /^([A-Za-z]:[\\/]|\/(Users|home|Volumes|private|var|tmp)\/)/;
-/** Any absolute path or home folder. Elsewhere in a flow, a text like this can also be a part of an address. */
-const anyPath = /^([A-Za-z]:[\\/]|\\\\|~|%\w+%|\$\w+|\/\w|file:)/;
+/** Any absolute path or home folder, or one that leads upwards. Elsewhere in a flow, a text like this can also be a part of an address. */
+const anyPath = /^([A-Za-z]:[\\/]|\/\S|\\\\|\\[\w .-]{2,}\\|~\w*([\\/]|$)|%\w+%|\$[A-Za-z{]|file:)|(^|[\\/])\.\.([\\/]|$)/;
+export const namesPath = (text: string) => anyPath.test(text.trim());
 const runKeys = new Set(['recordingKey', 'runTrace', 'runSummary']);
 
 export interface PackagedSkill {
@@ -56,6 +57,7 @@ export function buildSkillPackageText(skill: Partial<Record<keyof PackagedSkill,
 export function prepareSpecForSharing(specText: string): BrowserSkillSpec {
   const spec = stripLocalPaths(JSON.parse(specText)) as BrowserSkillSpec;
   for (const flow of flowsOf(spec)) {
+    delete flow.runtime; // it tells which values the user has chosen
     const params = recordOf(flow.params);
     for (const [name, value] of Object.entries(params)) if (holdsPath(value)) params[name] = '';
     for (const [name, definition] of Object.entries(recordOf(flow.meta?.paramDefinitions)))
@@ -66,7 +68,7 @@ export function prepareSpecForSharing(specText: string): BrowserSkillSpec {
 }
 
 const holdsPath = (value: unknown): boolean =>
-  Array.isArray(value) ? value.some(holdsPath) : typeof value === 'string' && value.split('\n').some(line => anyPath.test(line.trim()));
+  Array.isArray(value) ? value.some(holdsPath) : typeof value === 'string' && value.split('\n').some(namesPath);
 
 /** A place for files that the flow names itself, rather than a value of the run. */
 const isOwnPlace = ({ mode, value }: Record<string, unknown>, otherwise?: unknown) => {
@@ -134,8 +136,23 @@ export const scriptStepsOf = (spec: BrowserSkillSpec) => stepsOfAllFlows(spec).f
 
 const stepsOf = (flow: BrowserSkillSpec) => listOf(flow.steps).filter(isRecord) as BrowserSkillStep[];
 
+/** The flows embedded directly in a flow, each with the id of the skill that it was copied from. */
+const embeddedIn = (flow: BrowserSkillSpec) =>
+  [
+    ...Object.entries(recordOf(flow.subflows)),
+    ...stepsOf(flow).map(({ skillId, spec }): [string, unknown] => [textOf(skillId), spec]),
+  ].filter((copy): copy is [string, BrowserSkillSpec] => isRecord(copy[1]));
+
 /** A flow and all that are embedded in it. */
-export function flowsOf(flow: BrowserSkillSpec): BrowserSkillSpec[] {
-  const embedded = [...Object.values(recordOf(flow.subflows)), ...stepsOf(flow).map(step => step.spec)];
-  return [flow, ...(embedded.filter(isRecord) as BrowserSkillSpec[]).flatMap(flowsOf)];
+export const flowsOf = (flow: BrowserSkillSpec): BrowserSkillSpec[] => [flow, ...embeddedIn(flow).flatMap(([, spec]) => flowsOf(spec))];
+
+/** A flow without those embedded in it, and these as the skills that they were copied from. */
+export function separateFlows(flow: BrowserSkillSpec): { own: BrowserSkillSpec; embedded: BrowserSkillSpec[] } {
+  // The flow also knows the passwords that it hands on.
+  const paramDefinitions = Object.assign({}, ...flowsOf(flow).map(({ meta }) => recordOf(meta?.paramDefinitions)));
+  const steps = stepsOf(flow).filter(({ action, spec }) => action !== 'subflow' && !isRecord(spec));
+  return {
+    own: { ...flow, meta: { ...flow.meta, paramDefinitions }, subflows: undefined, steps },
+    embedded: embeddedIn(flow).map(([skillId, spec]) => ({ ...spec, meta: { ...spec.meta, skillId } })),
+  };
 }

@@ -8,6 +8,7 @@ import { mainProcess } from '../mainProcess';
 import { startRecorder } from '../recorder';
 import { relayBlockedFileChoosers } from '../tab/fileChoosers';
 import { startRegionPicking } from '../tab/hiddenRegions';
+import { waitBeforeLeaving } from '../tab/leaving';
 
 // For hosted applications.
 contextBridge.exposeInMainWorld('__qiwuRuntimeBridge', {
@@ -21,5 +22,6 @@ contextBridge.exposeInMainWorld('__qiwuAgent', {
 });
 
 relayBlockedFileChoosers(chooser => ipcRenderer.send(pageBridge.fileChooserBlocked.channel, chooser));
+waitBeforeLeaving(isAskedFor => ipcRenderer.sendSync(pageBridge.waitToLeave.channel, isAskedFor));
 startRecorder(createBridgeApi(recorderPageBridge, mainProcess));
 startRegionPicking(createBridgeApi(pageBridge, mainProcess));

@@ -23,7 +23,7 @@ function scrollToCentre(element: Element) {
 type ActOptions = PageOperations['act'][0];
 
 /** Acts on an element that was picked. */
-function act(element: Element, { action, value, isRecorded, optionText, locator }: ActOptions): ActionAnswer {
+function act(element: Element, { action, value, isRecorded, optionText, isDoubleClick, locator }: ActOptions): ActionAnswer {
   scrollToCentre(element);
   if (!isShownOrIcon(element) || !isReachable(element)) return { status: 'miss', count: 0 }; // a positional locator can also match a covered element
   const matchedText = renderedText(element).slice(0, 60);
@@ -34,7 +34,7 @@ function act(element: Element, { action, value, isRecorded, optionText, locator 
   else if (action === 'select') result = chooseOption(element, value, optionText);
   else if (locator?.toggle && typeof locator.wantChecked === 'boolean' && checkedStateOf(element) === locator.wantChecked)
     result = { skipped: 'already-in-target-state' };
-  else press(element);
+  else press(element, isDoubleClick ? 2 : 1);
   return { status: result.error ? 'action-mismatch' : 'ok', matchedText, loadingState, ...result };
 }
 
@@ -110,6 +110,7 @@ export function visualClick({
   y: givenY,
   xRatio,
   yRatio,
+  isDoubleClick,
 }: PageOperations['visualClick'][0]): PageOperations['visualClick'][1] {
   let x = Number(givenX);
   let y = Number(givenY);
@@ -123,7 +124,7 @@ export function visualClick({
   const element = Number.isFinite(x) && Number.isFinite(y) ? document.elementFromPoint(x, y) : null;
   if (!isVisible(element)) return { status: 'miss' };
   const answer = { status: 'ok', matchedText: renderedText(element).slice(0, 60), tag: element.tagName } as const;
-  pressAt(element, { x, y });
+  pressAt(element, { x, y }, isDoubleClick ? 2 : 1);
   return answer;
 }
 

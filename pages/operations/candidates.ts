@@ -11,8 +11,10 @@ import {
   isReachable,
   isShown,
   isShownOrIcon,
+  isToldByPath,
   labelTextOf,
   matchesRelation,
+  pathOfKind,
   poolFor,
   queryAll,
   readDistance,
@@ -122,6 +124,8 @@ interface Scope {
   counts(element: unknown): element is Element;
 }
 
+const isPathEnough = (locator: StepLocator, root: Root) => isToldByPath(locator, locator.css ?? '', selector => withRoot(root, selector));
+
 const isPositional = ({ matchPolicy }: StepLocator) => (matchPolicy ?? 'unique') !== 'unique';
 
 const usable = ({ counts }: Scope, elements: Element[], fits: (element: Element) => boolean) =>
@@ -181,7 +185,8 @@ function search(locator: StepLocator, scope: Scope): Element[] {
   let bound = byPath.length === 1;
   let found = byPath.filter(scope.counts);
   if (meaning.given) {
-    const alike = innermost(usable(scope, withRoot(root, poolFor(locator.tag)), meaning.equals));
+    const pool = isPathEnough(locator, root) ? byPath : withRoot(root, poolFor(locator.tag));
+    const alike = innermost(usable(scope, pool, meaning.equals));
     const narrowed = !!locator.anchors?.length || isPositional(locator);
     // A unique recorded path must not hide duplicates from anchors and positions, nor be replaced by a single look-alike.
     if (alike.length > 1 || (alike.length === 1 && (narrowed || !bound))) {
@@ -252,8 +257,9 @@ export function hiddenTarget(locator: StepLocator, root: Root): Element | undefi
 }
 
 /** If only one of several duplicates is left, it can't be assumed to be the nth, unless a recorded positional path leads to it. */
-function isPositionUncertain(element: Element, { matchPolicy, matchIndex, css = '', xpath }: StepLocator, root: Root): boolean {
-  if (matchPolicy !== 'nth' || !(Number(matchIndex) > 1)) return false;
+function isPositionUncertain(element: Element, locator: StepLocator, root: Root): boolean {
+  const { matchPolicy, matchIndex, css = '', xpath } = locator;
+  if (matchPolicy !== 'nth' || !(Number(matchIndex) > 1) || isPathEnough(locator, root)) return false;
   const byCss = /:nth-/.test(css) ? withRoot(root, css) : [];
   const byXPath = xpath ? evaluateXPath(xpath, { root, counts: isShown }) : [];
   return ![byCss, byXPath].some(found => found.length === 1 && found[0] === element);
@@ -275,6 +281,9 @@ function pickSingle(locator: StepLocator, root: Root): Pick {
   const exact = locator.text ? list.filter(element => renderedText(element) === locator.text) : [];
   if (exact.length === 1 && !isPositionUncertain(exact[0], locator, root)) return { status: 'hit', element: exact[0], count };
   if (exact.length) list = exact;
+  const kind = withRoot(root, pathOfKind(locator, locator.css));
+  const ofKind = list.filter(element => kind.includes(element));
+  if (ofKind.length && locator.matchPolicy !== 'nth') list = ofKind;
   const hit = (element: Element): Pick => ({ status: 'hit', element, count: list.length });
   switch (locator.matchPolicy) {
     case 'first':
@@ -284,6 +293,8 @@ function pickSingle(locator: StepLocator, root: Root): Pick {
     case 'nth': {
       if (isRowUncertain(list, locator)) return { status: 'ambiguous', element: list[0], count: list.length };
       const element = list[Math.trunc(Number(locator.matchIndex)) - 1];
+      // The elements of other kinds, which are counted too, have changed.
+      if (ofKind.length && !ofKind.includes(element)) return { status: 'ambiguous', element: ofKind[0], count: ofKind.length };
       return element ? hit(element) : { status: 'miss', count: list.length, reason: 'match-index-out-of-range' };
     }
     default:

@@ -98,7 +98,7 @@ const operations: { [Kind in PageOperationKind]: (operation: PageOperations[Kind
 export function runOperation<Kind extends PageOperationKind>(operation: PageOperation<Kind>): PageAnswer<Kind> {
   // The page can have changed since the run has looked.
   if (operation.onlyAt && operation.onlyAt !== window.origin)
-    return { status: 'foreign-site', error: '网页已经换成另一个网站，没有填写保密内容' };
+    return { status: 'foreign-site', error: '网页已经换成另一个网站，没有把内容交给它' };
   const run = Object.hasOwn(operations, operation.kind) ? operations[operation.kind as Kind] : undefined;
   if (!run) return { status: 'unknown-op' };
   // The browser's own error page has no elements, text or dialogs, which must not be taken for an answer.

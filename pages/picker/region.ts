@@ -84,7 +84,6 @@ export function createRegionDrag({ locate, isSecret }: Options) {
   const rectTo = ({ clientX, clientY }: PointerEvent) => normalizedRect(drag?.x ?? clientX, drag?.y ?? clientY, clientX, clientY);
 
   const region = {
-    isDragging: () => drag !== undefined,
     start(event: PointerEvent) {
       drag = { x: event.clientX, y: event.clientY, pointerId: event.pointerId };
       updateRegionOverlay(rectTo(event));

@@ -1,8 +1,7 @@
 import { spawnSync } from 'node:child_process';
-import { accessSync, constants, existsSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { accessSync, closeSync, constants, existsSync, mkdtempSync, openSync, readdirSync, readSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { machineName } from './desktopRuntimes';
 import { checkPythonRuntime } from './pythonRuntime';
 import type { Environment } from './targets';
 
@@ -24,6 +23,21 @@ export function requireProgram(path: string, platform: string) {
   }
 }
 
+/** Whether a program is one for this system and, on macOS, for this processor: told by its first bytes. */
+function isProgramFor(path: string, platform: string, arch: string) {
+  const head = Buffer.alloc(64);
+  const file = openSync(path, 'r');
+  readSync(file, head);
+  closeSync(file);
+  if (platform === 'win32') return head.toString('latin1', 0, 2) === 'MZ';
+  const processor = arch === 'arm64' ? 0x0100000c : 0x01000007;
+  if (head.readUInt32LE(0) === 0xfeedfacf) return head.readUInt32LE(4) === processor;
+  // A universal program lists its processors in entries of 20 bytes.
+  return (
+    head.readUInt32BE(0) === 0xcafebabe && [0, 1].some(at => at < head.readUInt32BE(4) && head.readUInt32BE(8 + 20 * at) === processor)
+  );
+}
+
 /** Throws unless the macOS or Windows package is complete, built for the target and correctly signed. */
 export function checkPackage(output: string, platform: string, arch: string, environment: Environment, run = runTool) {
   if (platform === 'linux') return;
@@ -37,9 +51,7 @@ export function checkPackage(output: string, platform: string, arch: string, env
   const bin = join(bundle ? join(bundle, 'Contents/Resources') : join(folder, 'resources'), 'bin');
 
   const engine = join(bin, `zaru${suffix}`);
-  const kind = run(`无法识别 ${engine}`, 'file', ['-b', engine]);
-  if (!kind.includes(platform === 'win32' ? 'MS Windows' : machineName(arch)))
-    throw new Error(`引擎不是 ${platform}-${arch} 的程序：${engine}`);
+  if (!isProgramFor(engine, platform, arch)) throw new Error(`引擎不是 ${platform}-${arch} 的程序：${engine}`);
 
   if (existsSync(join(bin, 'python-runtime/.qiwu-python-runtime.json'))) checkPythonRuntime(bin);
   else {

@@ -317,29 +317,45 @@ test('a macOS package is released only when it is built for its target, signed a
   const resources = 'mac-arm64/栖梧AI.app/Contents/Resources/bin';
   for (const file of ['zaru', 'workflow-python-runner', 'scrapling-sidecar-runtime/scrapling-sidecar'])
     put(`${resources}/${file}`, 'x', 0o755);
+  const setEngine = (...numbers: number[]) => {
+    const words = Buffer.alloc(64);
+    for (const [at, number] of numbers.entries())
+      if (numbers.length > 2) words.writeUInt32BE(number, 4 * at);
+      else words.writeUInt32LE(number, 4 * at);
+    writeFileSync(join(root, resources, 'zaru'), words);
+  };
   const called: string[] = [];
   const run =
-    (engine: string, refused = ''): RunTool =>
+    (refused = ''): RunTool =>
     (failure, command, args) => {
       const name = [command, args[0]].join(' ');
       called.push(name);
       if (name === refused) throw new Error(failure);
       if (name === 'hdiutil attach') mkdirSync(join(args[4], '栖梧AI.app'));
-      return command === 'file' ? engine : '';
+      return '';
     };
   const check = (tool: RunTool) => () => checkPackage(root, 'darwin', 'arm64', 'prod', tool);
-  expect(check(run('Mach-O 64-bit x86_64 executable'))).toThrow('引擎不是 darwin-arm64 的程序');
-  const engine = 'Mach-O 64-bit arm64 executable';
-  expect(check(run(engine))).toThrow('没有找到磁盘映像');
+  const [intel, apple] = [0x01000007, 0x0100000c];
+  for (const program of [[], [0xfeedfacf, intel], [0xcafebabe, 1, intel, 0, 0, 0, 0, apple]]) {
+    setEngine(...program);
+    expect(check(run())).toThrow('引擎不是 darwin-arm64 的程序');
+  }
+  for (const program of [
+    [0xcafebabe, 2, intel, 0, 0, 0, 0, apple],
+    [0xfeedfacf, apple],
+  ]) {
+    setEngine(...program);
+    expect(check(run())).toThrow('没有找到磁盘映像');
+  }
   put('栖梧AI-1.0.0-arm64.dmg');
-  expect(check(run(engine, 'xcrun stapler'))).toThrow('没有公证票据');
+  expect(check(run('xcrun stapler'))).toThrow('没有公证票据');
   expect(called.at(-1)).toBe('hdiutil detach');
   called.length = 0;
-  check(run(engine))();
+  check(run())();
   const tools = ['codesign --verify', 'spctl --assess', 'xcrun stapler'];
-  expect(called).toEqual(['file -b', tools[0], 'hdiutil verify', 'hdiutil attach', ...tools, 'hdiutil detach']);
+  expect(called).toEqual([tools[0], 'hdiutil verify', 'hdiutil attach', ...tools, 'hdiutil detach']);
   chmodSync(join(root, resources, 'workflow-python-runner'), 0o644);
-  expect(check(run(engine))).toThrow('程序不可执行');
+  expect(check(run())).toThrow('程序不可执行');
 });
 
 test('the installed application is given its server address', () => {

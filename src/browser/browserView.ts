@@ -9,6 +9,7 @@ import { handleBookmarks } from './bookmarks';
 import { handleHostedApplications, handleStage, handleTabs } from './browserViewBridge';
 import { createFileChooserGuard } from './fileChoosers';
 import { homeAddress } from './home';
+import { guardLeaving, handleWaitingPages, leave, objectsToLeaving } from './leaving';
 import { createNavigationViews } from './navigationViews';
 import { type BrowsedPage, type OpenPage, type PageEvents, prepareBrowserSession, type TakeWindow, type WantedWindow } from './pages';
 import { guardPermissions } from './permissions';
@@ -18,7 +19,7 @@ import { createRoute } from './route';
 import type { BrowserSession } from './session';
 import { createStage, type Stage, tabsOwner } from './stage';
 import { createTabs, type Tabs } from './tabs';
-import { closeTab, createTabsOfUsers, createUserFacade, describeTabs, openTab } from './userTabs';
+import { closeTabIfAllowed, createTabsOfUsers, createUserFacade, describeTabs, openTab } from './userTabs';
 import { batched } from './waiting';
 import { createZoom, toZoomFactor } from './zoom';
 
@@ -55,6 +56,7 @@ export function createBrowserView(deps: BrowserViewDeps) {
     onOpened(page, address) {
       stage.add(page);
       choosers.watch(page.contents);
+      guardLeaving(page.contents);
       notifyRecorder(hooks => hooks.onTabCreated(page.id, address === homeAddress ? '' : address));
     },
     onNavigate(page) {
@@ -62,7 +64,7 @@ export function createBrowserView(deps: BrowserViewDeps) {
       if (page.url) notifyRecorder(hooks => hooks.onNavigate(page.url, page.title, page.id));
     },
     onShortcut(shortcut, page) {
-      if (shortcut === 'close') return closeTab(tabs, page);
+      if (shortcut === 'close') return void closeTabIfAllowed(tabs, page);
       const { smaller, larger } = zoomStepsAround(zoom.user.get());
       const factor = { zoomIn: larger, zoomOut: smaller, zoomReset: 1 }[shortcut];
       if (factor) zoom.user.set(factor);
@@ -84,6 +86,7 @@ export function createBrowserView(deps: BrowserViewDeps) {
 
   handleTabs(ipc, tabs, zoom.user, page => notifyRecorder(hooks => hooks.onUserNavigation(page.id)));
   handleStage(ipc, stage, tabs);
+  handleWaitingPages(ipc);
   handleBookmarks({ ipc, store });
   ipc.handle(browserBridge.focusHost, () => mainWindow()?.webContents.focus());
 
@@ -98,7 +101,18 @@ export function createBrowserView(deps: BrowserViewDeps) {
     isActiveSection: () => stage.owner() !== null,
     /** Whether a page is one of the tabs or hosted applications of the main window. */
     isOwnPage,
-    reloadActive: () => stage.shownPage()?.contents.reload(),
+    reloadActive() {
+      const page = stage.shownPage()?.contents;
+      if (page) leave(page, () => page.reload());
+    },
+    /** The titles of the pages that want to keep something which isn't saved. Undefined, at once, if there is no page to ask. */
+    unsavedPages() {
+      const pages = [...tabs.all(), ...views.all()].filter(({ url, crashed }) => url && !crashed);
+      if (pages.length === 0) return undefined;
+      return Promise.all(pages.map(async ({ contents, title, url }) => ((await objectsToLeaving(contents)) ? [title || url] : []))).then(
+        titles => titles.flat(),
+      );
+    },
     hostReloaded: stage.reset,
     closeApplications: views.closeAll,
     showTabsOf: createTabsOfUsers(tabs, () => {
@@ -172,6 +186,7 @@ function createPages(
     prepare: stage.prepare,
     area: stage.area,
     isPicked: page => picking.isPicked(page),
+    onUpdated: navId => ipc.push('main', browserBridge.onNavViewUpdated, navId),
   });
   const picking = handleRegionPicking({ ipc, pageOf: navId => views.pageOf(`nav:${navId}`), restyle: views.restyle });
   handleHostedApplications(ipc, views);

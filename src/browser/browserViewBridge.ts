@@ -3,15 +3,16 @@ import { browserBridge } from '../../common/bridge/browser';
 import type { Ipc } from '../ipc';
 import { unknownTab } from './facade';
 import { homeAddress } from './home';
+import { leave } from './leaving';
 import type { createNavigationViews } from './navigationViews';
 import type { BrowsedPage } from './pages';
 import { requestDevice } from './permissions';
 import { type Stage, tabsOwner } from './stage';
 import type { Tabs } from './tabs';
-import { addressToLoad, closeTab, describeTabs, openTab } from './userTabs';
+import { addressToLoad, closeTabIfAllowed, describeTabs, openTab } from './userTabs';
 import { toZoomFactor } from './zoom';
 
-/** `onUserNavigation` is called before the user takes a page to another address. */
+/** `onUserNavigation` is called when the user begins to take a page to another address. */
 export function handleTabs(
   ipc: Ipc,
   tabs: Tabs,
@@ -24,18 +25,23 @@ export function handleTabs(
     act(page);
     return { ok: true };
   };
-  function go(page: BrowsedPage, url: unknown) {
-    onUserNavigation(page);
-    page.contents.loadURL(addressToLoad(url)).catch(() => {}); // the page displays the load error
-  }
+  /** Resolves to whether the user has left the page. */
+  const go = (page: BrowsedPage, act: () => void) =>
+    new Promise<boolean>(done => {
+      leave(page.contents, act, isLeaving => {
+        if (isLeaving) onUserNavigation(page);
+        done(isLeaving);
+      });
+    });
+  const load = (page: BrowsedPage, url: unknown) => go(page, () => void page.contents.loadURL(addressToLoad(url)).catch(() => {})); // the page displays the load error
   ipc.handle(browserBridge.getState, () => describeTabs(tabs, userZoom.get()));
   ipc.handle(browserBridge.newTab, url => {
     const page = tabs.open(homeAddress);
-    go(page, url);
+    void load(page, url);
     if (url) page.contents.focus();
     return { ok: true, id: page.id };
   });
-  ipc.handle(browserBridge.closeTab, id => withTab(id, page => closeTab(tabs, page)));
+  ipc.handle(browserBridge.closeTab, id => withTab(id, page => void closeTabIfAllowed(tabs, page)));
   ipc.handle(browserBridge.activateTab, id => withTab(id, page => tabs.activate(page)));
   ipc.handle(browserBridge.reorderTab, ({ fromId, toId }) =>
     withTab(fromId, moved => {
@@ -43,20 +49,17 @@ export function handleTabs(
       if (before) tabs.reorder(moved, before);
     }),
   );
-  ipc.handle(browserBridge.navigate, ({ id, url }) =>
-    withTab(id, page => {
-      go(page, url);
-      page.contents.focus();
-    }),
-  );
-  const travel = (by: 1 | -1) => (id: unknown) =>
-    withTab(id, page => {
-      onUserNavigation(page);
-      page.contents.navigationHistory.goToOffset(by);
-    });
+  ipc.handle(browserBridge.navigate, async ({ id, url }) => {
+    const page = tabs.find(id);
+    if (!page) return { ok: false, error: unknownTab };
+    const isLeft = load(page, url);
+    page.contents.focus();
+    return { ok: true, hasStayed: !(await isLeft) };
+  });
+  const travel = (by: 1 | -1) => (id: unknown) => withTab(id, page => go(page, () => page.contents.navigationHistory.goToOffset(by)));
   ipc.handle(browserBridge.goBack, travel(-1));
   ipc.handle(browserBridge.goForward, travel(1));
-  ipc.handle(browserBridge.reload, id => withTab(id, ({ contents }) => contents.reload()));
+  ipc.handle(browserBridge.reload, id => withTab(id, ({ contents }) => leave(contents, () => contents.reload())));
   ipc.handle(browserBridge.stop, id => withTab(id, ({ contents }) => contents.stop()));
   ipc.handle(browserBridge.setZoomFactor, value => {
     const factor = toZoomFactor(value);

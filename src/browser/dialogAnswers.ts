@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { join } from 'node:path';
 import type { WebContents } from 'electron';
+import type { Account } from '../../common/account';
 import { isRecord } from '../../common/looseValues';
 import { openStateFile } from '../stateFile';
 import { type AnswerDialog, answerDialogs, type PageDialog, showDialog } from './pageDialogs';
@@ -12,6 +13,8 @@ export interface AnsweredDialog extends PageDialog {
 }
 
 interface Options {
+  /** The id of the task. Without one, answers are kept only for the run. */
+  task: string;
   /** Whether the user has started the run by hand, and so can be asked. */
   isAttended: boolean;
   signal: AbortSignal;
@@ -19,20 +22,30 @@ interface Options {
   onWaited?(ms: number): void;
 }
 
+interface Deps {
+  userDataDir: string;
+  account(): Account | undefined;
+  log(message: string): void;
+}
+
 const maxKept = 5000;
 const numbers = /\p{Nd}+(?:[.,:/-]\p{Nd}+)*/gu;
 /** The same for a question about another record or amount. */
-const questionOf = ({ kind, site, text }: PageDialog) =>
+const questionOf = ({ kind, site, text }: PageDialog, ...asker: string[]) =>
   createHash('sha256')
-    .update(JSON.stringify([kind, site, text.replace(numbers, '0').trim()]))
+    .update(JSON.stringify([...asker, kind, site, text.replace(numbers, '0').trim()]))
     .digest('base64url');
 
 /**
  * Answers the questions that sites ask with `confirm` while a task runs. The user of a run by hand is asked; the answer is kept for the same
- * question in later rows and runs on this computer.
+ * question in later rows, and in later runs of the task by the same user.
  */
-export function createDialogAnswers({ userDataDir, log }: { userDataDir: string; log(message: string): void }) {
-  const file = openStateFile(join(userDataDir, 'browser-dialog-answers.json'), message => log(`网页提示的回答：${message}`));
+export function createDialogAnswers({ userDataDir, account, log }: Deps) {
+  const file = openStateFile({
+    path: join(userDataDir, 'browser-dialog-answers.json'),
+    content: '对网页提示的回答',
+    onFailure: (_sentence, details) => log(details),
+  });
   const known = new Map(Object.entries((file.read(isRecord) ?? {}) as Record<string, boolean>));
   function keep(question: string, isAccepted: boolean) {
     known.delete(question); // the newest are last
@@ -41,7 +54,9 @@ export function createDialogAnswers({ userDataDir, log }: { userDataDir: string;
     file.write(Object.fromEntries(known));
   }
 
-  return function answerRun({ isAttended, signal, onWaited }: Options) {
+  return function answerRun({ task, isAttended, signal, onWaited }: Options) {
+    const { enterpriseId = '', userId = '' } = account() ?? {};
+    const ofRun = new Map<string, boolean>();
     const releases = new Map<WebContents, () => void>();
     let shown: AnsweredDialog[] = [];
     const asked = new Set<string>();
@@ -51,7 +66,7 @@ export function createDialogAnswers({ userDataDir, log }: { userDataDir: string;
       const since = Date.now();
       try {
         const isOver = AbortSignal.any([withdrawn, signal]);
-        const detail = '任务正在等待你的选择。以后执行任务时，同样的问题会同样回答。';
+        const detail = '任务正在等待你的选择。以后执行这个任务时，同样的问题会同样回答。';
         const { response } = await showDialog(page, dialog, { detail, signal: isOver });
         return isOver.aborted ? undefined : response === 0;
       } finally {
@@ -67,12 +82,15 @@ export function createDialogAnswers({ userDataDir, log }: { userDataDir: string;
       };
       if (dialog.kind === 'alert') return note('accepted');
       if (dialog.kind === 'prompt') return note('unknown');
-      const question = questionOf(dialog);
-      let isAccepted = known.get(question);
+      const question = questionOf(dialog, enterpriseId, userId, task);
+      let isAccepted = ofRun.get(question) ?? known.get(question);
+      // Answers used to be kept for all tasks together. Where nobody can be asked, they still count.
+      if (!isAttended) isAccepted ??= known.get(questionOf(dialog));
       // A refusal by mistake would otherwise keep the task from ever being done again.
       if (isAttended && !isAccepted && !asked.has(question)) {
         isAccepted = await ask(page, dialog, withdrawn);
-        if (isAccepted !== undefined) keep(question, isAccepted);
+        if (isAccepted !== undefined) ofRun.set(question, isAccepted);
+        if (isAccepted !== undefined && task) keep(question, isAccepted);
         asked.add(question);
       }
       return note(isAccepted === undefined ? 'unknown' : isAccepted ? 'accepted' : 'refused');

@@ -28,6 +28,8 @@ export interface BrowserViewFacade {
   closeAutomationTab(id: string): Promise<AutomationTab | undefined>;
   /** Waits for the page to load, up to a time limit. In the main window's browser, a page on which the user works stays. */
   navigateActiveOrNew(url: string, newTab?: boolean): Promise<string>;
+  /** Only in the main window's browser: the tab for a run that begins by opening an address, so that the user's pages stay as they are. */
+  tabForRun?(): WebContents | undefined;
   /** Only in the main window's browser: the tabs that a page has opened, oldest first. */
   tabsOpenedBy?(page: WebContents): WebContents[];
   /** Only in the main window's browser: like `navigateActiveOrNew`, for a particular page. */

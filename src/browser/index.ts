@@ -19,11 +19,12 @@ export { type AnsweredDialog, createDialogAnswers, type DialogAnswers, type RunD
 export type { AutomationTab, BrowserViewFacade } from './facade';
 export { isBrowserHomeUrl, normalizeAddress, windowPage } from './home';
 export { dialogClosed } from './pageDialogs';
-export { createPageStack, createTaskPage } from './pageStack';
+export { createPageStack } from './pageStack';
 export { browsedPagePreferences, watchBrowsedPage } from './pages';
 export { guardPermissions } from './permissions';
 export type { RecorderHooks } from './recorderHooks';
 export type { BrowserSession, DownloadTaker } from './session';
+export { createTaskPage } from './taskPage';
 
 interface BrowserDeps {
   ipc: Ipc;

@@ -5,6 +5,7 @@ import { callInPage } from '../callInPage';
 import { pageCall } from '../pageScript';
 import type { Log } from '../shell';
 import { createPageStyle, type RegionRules } from './hiddenRegions';
+import { leave, leaveFreely, mayClose } from './leaving';
 import type { BrowsedPage, OpenPage, PageEvents } from './pages';
 import { within } from './waiting';
 
@@ -15,6 +16,10 @@ interface NavView {
   sourceUrl: string;
   rules: RegionRules;
   version?: string;
+  /** The application's present version, if the page shows an earlier one. */
+  newVersion?: string;
+  /** While its user is asked whether it may be closed. */
+  closing?: Promise<boolean>;
   /** Whether the page's process has ended since it was opened. */
   hasCrashed: boolean;
   /** The page kept crashing, and now says so. */
@@ -32,6 +37,8 @@ interface Options extends Required<Pick<PageEvents, 'onNavigate' | 'onNewWindow'
   prepare(owner: string): () => void;
   area(): Rectangle | undefined;
   isPicked(page: BrowsedPage): boolean;
+  /** The page of an application has loaded its new version. */
+  onUpdated(navId: string): void;
   log: Log;
 }
 
@@ -39,8 +46,8 @@ const ownerOf = (navId: string) => `nav:${navId}`;
 const loadMs = 20_000;
 
 /**
- * Hosted applications. Each keeps its view, with its sign-in and half-filled forms, while other sections are shown. A view is closed with its
- * tab, by a new release of the application, after a crash, and when its account leaves; the next opening signs in again.
+ * Hosted applications. Each keeps its view, with its sign-in and half-filled forms, while other sections are shown, and also when there is a new
+ * version. A view is closed with its tab, after a crash, and when its account leaves; the next opening signs in again.
  */
 export function createNavigationViews(options: Options) {
   const { openPage, owner, setOwner, prepare, log } = options;
@@ -82,7 +89,13 @@ export function createNavigationViews(options: Options) {
     page.contents.on('render-process-gone', () => {
       view.hasCrashed = true;
     });
-    page.contents.on('did-navigate', view.style.forget);
+    page.contents.on('did-navigate', () => {
+      view.style.forget();
+      if (!view.newVersion) return;
+      view.version = view.newVersion;
+      view.newVersion = undefined;
+      options.onUpdated(id);
+    });
     page.contents.on('dom-ready', () => void restyle(view)); // styles injected before this event may have been rejected
     views.set(id, view);
     options.onOpened(page, url);
@@ -122,11 +135,17 @@ export function createNavigationViews(options: Options) {
       if (!id || (url && !isWebAddress(url))) return { ok: false };
       if (deferAttach && owner() === ownerOf(id)) setOwner(null);
       const show = deferAttach ? undefined : prepare(ownerOf(id));
+      if (views.get(id)?.closing) await views.get(id)?.closing;
       const known = views.get(id);
       const view = known ?? create(id, url);
       const { page } = view;
+      const mustLoad = url && (!known || page.crashed || page.contents.getURL() !== url);
+      if (mustLoad && known && !page.crashed && !(await mayClose(page.contents))) {
+        show?.();
+        return { ok: true, id: String(page.id) };
+      }
       view.sourceUrl = sourceUrl;
-      view.version = version;
+      if (!known || mustLoad) Object.assign(view, { version, newVersion: undefined });
       view.rules = {
         hideSiteNav: hideSiteNav === true,
         hideRules: Array.isArray(hideRules) ? (hideRules as HideRegionSelection[]) : [],
@@ -134,7 +153,8 @@ export function createNavigationViews(options: Options) {
       };
       const radius = Number(borderRadius);
       page.view.setBorderRadius(Number.isFinite(radius) ? Math.max(0, radius) : 0);
-      if (url && (!known || page.crashed || page.contents.getURL() !== url)) {
+      if (mustLoad) {
+        leaveFreely(page.contents);
         const loaded = load(page, url);
         if (known || deferAttach) await loaded;
         else loaded.catch(() => {}); // the page shows what went wrong
@@ -146,10 +166,10 @@ export function createNavigationViews(options: Options) {
     },
 
     async restore({ navId, sourceUrl, version }: { navId: string; sourceUrl?: string; version?: string }) {
+      if (views.get(navId)?.closing) await views.get(navId)?.closing;
       const view = views.get(navId);
-      const isOutdated = view?.hasCrashed || (version && view?.version && version !== view.version);
-      if (view && isOutdated) close(view);
-      if (!view || isOutdated || !sourceUrl || view.sourceUrl !== sourceUrl) return { ok: false };
+      if (view?.hasCrashed) close(view);
+      if (!view || view.hasCrashed || !sourceUrl || view.sourceUrl !== sourceUrl) return { ok: false };
       const url = view.page.contents.getURL();
       if (!URL.canParse(url) || new URL(url).pathname.split('/').includes('login')) return { ok: false };
       const show = prepare(ownerOf(navId));
@@ -157,7 +177,8 @@ export function createNavigationViews(options: Options) {
       if (views.get(navId) !== view) return { ok: false }; // closed meanwhile
       show();
       await restyle(view);
-      return { ok: true, id: String(view.page.id), reloaded: false };
+      if (version && view.version) view.newVersion = version === view.version ? undefined : version;
+      return { ok: true, id: String(view.page.id), reloaded: false, isOutdated: view.newVersion !== undefined };
     },
 
     reload(navId: string) {
@@ -165,7 +186,7 @@ export function createNavigationViews(options: Options) {
       if (!view) return { ok: false, error: '应用网页尚未加载完成' };
       if (view.isGivenUp) return { ok: false, mustReopen: true };
       try {
-        view.page.contents.reload();
+        leave(view.page.contents, () => view.page.contents.reload());
         return { ok: true };
       } catch (error) {
         log('error', `[browser] 刷新应用失败：${(error as Error).message}`);
@@ -173,10 +194,16 @@ export function createNavigationViews(options: Options) {
       }
     },
 
-    close(navId: string) {
+    /** Not `ok` if the page has asked its user to stay, and they do. */
+    async close(navId: string) {
       const view = views.get(navId);
-      if (view) close(view);
-      return { ok: true };
+      if (!view) return { ok: true };
+      view.closing ??= mayClose(view.page.contents).then(ok => {
+        if (ok) close(view);
+        view.closing = undefined;
+        return ok;
+      });
+      return { ok: await view.closing };
     },
     /** Called when the account that is signed in to the applications leaves. */
     closeAll() {

@@ -1,4 +1,5 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { createHash } from 'node:crypto';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { dialog, type MessageBoxOptions } from 'electron';
@@ -39,7 +40,8 @@ async function openOrders() {
   await expect.poll(() => page.getTitle()).toBe('订单');
   return { page, see: (code: string) => page.executeJavaScript(code) };
 }
-const run = (isAttended: boolean) => createDialogAnswers({ userDataDir, log() {} })({ isAttended, signal: new AbortController().signal });
+const run = (isAttended: boolean, { task = 's-1', userId = 'lin', signal = new AbortController().signal } = {}) =>
+  createDialogAnswers({ userDataDir, account: () => ({ enterpriseId: 'e-1', userId }), log() {} })({ task, isAttended, signal });
 
 test('a user who silences a series of dialogs is asked again after using the page', async () => {
   const { page, see } = await openOrders();
@@ -92,10 +94,37 @@ test('the user of a run answers a question once, for later rows and runs too', a
   expect(shown).toHaveLength(3);
 });
 
+test('an answer counts only for its task and its user; one from before that, only where nobody can be asked', async () => {
+  const { page, see } = await openOrders();
+  const old = createHash('sha256')
+    .update(JSON.stringify(['confirm', site.origin, '作废 0 张发票？']))
+    .digest('base64url');
+  writeFileSync(join(userDataDir, 'browser-dialog-answers.json'), JSON.stringify({ [old]: true }));
+  const answerOf = async (question: string, ...given: Parameters<typeof run>) => {
+    const dialogs = run(...given);
+    dialogs.follow(page);
+    await see(`confirm('${question}')`);
+    dialogs.end();
+    return dialogs.take('questions')[0].answer;
+  };
+  answers = [{ response: 0 }, { response: 1 }, { response: 0 }];
+  expect([
+    await answerOf('确定提交 1 条？', true),
+    await answerOf('确定提交 500 条？', false),
+    await answerOf('确定提交 500 条？', false, { task: 's-2' }),
+    await answerOf('确定提交 500 条？', false, { userId: 'chen' }),
+    await answerOf('作废 3 张发票？', false),
+    await answerOf('作废 3 张发票？', true),
+    await answerOf('作废 3 张发票？', false),
+    await answerOf('打开？', true, { task: '' }),
+    await answerOf('打开？', false, { task: '' }),
+  ]).toEqual(['accepted', 'accepted', 'unknown', 'unknown', 'accepted', 'refused', 'refused', 'accepted', 'unknown']);
+});
+
 test('a run waits for its user, reads the alerts of the windows that its page opens, and leaves no question behind', async () => {
   const { page, see } = await openOrders();
   const stop = new AbortController();
-  const dialogs = createDialogAnswers({ userDataDir, log() {} })({ isAttended: true, signal: stop.signal });
+  const dialogs = run(true, { signal: stop.signal });
   dialogs.follow(page);
   await see("void open('/greeting')");
   await expect.poll(() => dialogs.take('notices').map(({ kind, text }) => [kind, text])).toEqual([['alert', '欢迎']]);

@@ -1,32 +1,13 @@
-import type { BrowserWindow, Rectangle, WebContents } from 'electron';
+import type { BrowserWindow, Rectangle } from 'electron';
 import { callInFrame } from '../callInPage';
 import { pictureOf } from '../pagePicture';
 import { createPageFocus } from './pageFocus';
 import type { BrowsedPage } from './pages';
+import { isTaskPage, watchTasks } from './taskPage';
 import { within } from './waiting';
 
 /** A page that is awake draws its next frame within this time. */
 const awakeMs = 300;
-
-/** Tells the stack of a page that a task begins or ends to work on it. */
-const tellStack = new WeakMap<WebContents, (change: 1 | -1) => void>();
-
-/**
- * Follows a task from page to page. The page that it works on is drawn at the usual speed, also while the user looks elsewhere: an invisible one
- * gets one frame a second, in which animations take many times as long.
- */
-export function createTaskPage() {
-  let current: WebContents | undefined;
-  return {
-    /** Without a page, the task is over. */
-    follow(page?: WebContents | null) {
-      if (page === current) return;
-      if (current) tellStack.get(current)?.(-1);
-      current = page ?? undefined;
-      if (current) tellStack.get(current)?.(1);
-    },
-  };
-}
 
 type Page = Pick<BrowsedPage, 'view' | 'contents'>;
 interface Place {
@@ -42,8 +23,6 @@ export function createPageStack() {
   const pages = new Set<Page>();
   const withDocument = new WeakSet<Page>();
   const visible = new WeakMap<Page, boolean>();
-  /** How many tasks work on each page. */
-  const tasks = new WeakMap<Page, number>();
   let place: Place | undefined;
   let shown: Page | undefined;
   /** The page that shows a video, for example, on the whole screen. */
@@ -63,7 +42,7 @@ export function createPageStack() {
   function followWindow(window: BrowserWindow) {
     focus.follow(window);
     window.on('resize', () => {
-      for (const page of pages) if (page === fullScreen || tasks.get(page)) arrangePage(page);
+      for (const page of pages) if (page === fullScreen || isTaskPage(page.contents)) arrangePage(page);
     });
   }
 
@@ -80,7 +59,7 @@ export function createPageStack() {
     if (!window.contentView.children.includes(view)) window.contentView.addChildView(view);
     const [width, height] = window.getContentSize();
     if (page === shown) view.setBounds(page === fullScreen ? { x: 0, y: 0, width, height } : area);
-    const mustDraw = !withDocument.has(page) || Boolean(tasks.get(page));
+    const mustDraw = !withDocument.has(page) || isTaskPage(page.contents);
     // Until its first document, and for a task, the page must be visible, so it covers the window's last pixel.
     if (page !== shown && mustDraw) view.setBounds({ ...area, x: width - 1, y: height - 1 });
     const isVisible = page === shown || mustDraw;
@@ -93,10 +72,7 @@ export function createPageStack() {
     /** Call before the page loads its first document. */
     add(page: Page) {
       pages.add(page);
-      tellStack.set(page.contents, change => {
-        tasks.set(page, (tasks.get(page) ?? 0) + change);
-        arrangePage(page);
-      });
+      watchTasks(page.contents, () => arrangePage(page));
       page.contents.once('did-navigate', () => {
         withDocument.add(page);
         arrangePage(page);

@@ -7,6 +7,7 @@ import { pageCall } from '../pageScript';
 import { appRoot } from '../paths';
 import type { Log } from '../shell';
 import { isBrowserHomeUrl } from './home';
+import { handleLeaving, leave } from './leaving';
 import { answerLikeOpener, handlePageDialogs } from './pageDialogs';
 
 /** Cookies and sign-ins that the user's tabs and every automation share. */
@@ -108,16 +109,16 @@ export function watchBrowsedPage(contents: WebContents, { ipc, log }: { ipc: Ipc
   ipc.admit(contents, 'page');
   contents.setZoomMode('isolated'); // otherwise a task's page would share its zoom with the user's pages of the same site
   handlePageDialogs(contents);
+  handleLeaving(contents);
   contents.setMaxListeners(0); // each pending call into the page adds a listener for the document's unload
   contents.on('will-frame-navigate', event => {
     // Pages may not navigate to files or to the application's own schemes. Links to other programs need the user's consent.
     if (/^(file|qiwu-[\w-]+):/i.test(event.url)) event.preventDefault();
   });
-  contents.on('will-prevent-unload', event => event.preventDefault()); // a page may not prevent the user from leaving
   contents.on('before-input-event', (event, { type, key, control, meta, alt }) => {
     if (type !== 'keyDown' || !(control || meta) || alt || key.toLowerCase() !== 'r') return;
     event.preventDefault(); // the menu's shortcut would reload the whole window
-    contents.reload();
+    leave(contents, () => contents.reload());
   });
   contents.on('did-fail-load', (_event, code, reason, url, isMainFrame) => {
     if (!isMainFrame || code === ERR_ABORTED) return;

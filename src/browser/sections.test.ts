@@ -1,4 +1,4 @@
-import { once } from 'node:events';
+import { EventEmitter, once } from 'node:events';
 import { existsSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -120,12 +120,10 @@ test('a hosted application that keeps crashing says so, and has to be opened aga
   await ask(browserBridge.closeNavView, 'weak');
 });
 
-test.each<[reason: string, restore: object, happen: (browser: TestBrowser) => unknown]>([
-  ['by a new release of the application', { version: 'v2' }, () => {}],
-  ['when its account leaves', {}, ({ browserView }) => browserView.closeApplications()],
+test.each<[reason: string, happen: (browser: TestBrowser) => unknown]>([
+  ['when its account leaves', ({ browserView }) => browserView.closeApplications()],
   [
     'after a crash',
-    {},
     async ({ browserView }) => {
       const page = browserView.getActiveWebContents()!;
       const gone = new Promise(done => page.once('render-process-gone', done));
@@ -134,7 +132,7 @@ test.each<[reason: string, restore: object, happen: (browser: TestBrowser) => un
       await gone;
     },
   ],
-])('a hosted application’s page is closed %s', async (_reason, restore, happen) => {
+])('a hosted application’s page is closed %s', async (_reason, happen) => {
   const { ask, browserView } = browser;
   const options = { navId: 'ruled', sourceUrl: address('/crm'), version: 'v1' };
   await ask(browserBridge.openNavView, { ...options, url: address('/crm'), deferAttach: true });
@@ -142,7 +140,7 @@ test.each<[reason: string, restore: object, happen: (browser: TestBrowser) => un
   const page = browserView.getActiveWebContents()!;
   expect(await ask(browserBridge.restoreNavView, options)).toMatchObject({ ok: true });
   await happen(browser);
-  expect(await ask(browserBridge.restoreNavView, { ...options, ...restore })).toEqual({ ok: false });
+  expect(await ask(browserBridge.restoreNavView, options)).toEqual({ ok: false });
   await expect.poll(() => page.isDestroyed()).toBe(true);
   await ask(browserBridge.setVisible, true);
 });
@@ -326,6 +324,24 @@ test('the user is told that a download has failed, also when the runtime could r
   page.session.once('will-download', (_event, item) => void item.emit('updated', {}, 'interrupted'));
   await download('/file');
   await expect.poll(() => notifyUser.mock.calls).toEqual([told('合同.pdf'), told('data.csv')]);
+});
+
+test('a site that nobody has asked for downloads gets two save dialogs, and the user one notice', async () => {
+  const { ask, notifyUser } = browser;
+  const { id } = await ask(browserBridge.newTab, address('/b'));
+  const page = webContents.fromId(id!)!;
+  await expect.poll(() => page.getURL()).toBe(address('/b'));
+  notifyUser.mockClear();
+  const download = (hasUserGesture: boolean) => {
+    const cancel = vi.fn();
+    const item = { cancel, hasUserGesture: () => hasUserGesture, getFilename: () => 'a', setSaveDialogOptions() {} };
+    page.session.emit('will-download', {}, Object.assign(new EventEmitter(), item), page);
+    return cancel.mock.calls.length === 0;
+  };
+  expect([false, false, false, false].map(download)).toEqual([true, true, false, false]);
+  expect(notifyUser.mock.calls).toEqual([[{ title: '已阻止网页连续下载', body: expect.stringContaining(new URL(site.origin).host) }]]);
+  expect([true, false, false].map(download)).toEqual([true, true, true]); // the user has clicked
+  await ask(browserBridge.closeTab, id!);
 });
 
 test('regions are picked on the page that was asked for, and nowhere else', async () => {

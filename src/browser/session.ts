@@ -29,6 +29,9 @@ const askBeforeReplacing = 8 as unknown as SaveDialogOptions['properties'];
 export function createBrowserSession({ ipc, log, notifyUser }: { ipc: Pick<Ipc, 'push'>; log: Log; notifyUser(notice: Notice): void }) {
   const observers = new Set<RequestObserver>();
   const takers = new Set<DownloadTaker>();
+  const flood = createFloodGate(site =>
+    notifyUser({ title: '已阻止网页连续下载', body: `${site} 自动下载了多个文件，后面的已取消。需要时请在网页上点击下载` }),
+  );
 
   const notify = <Name extends keyof RequestObserver>(name: Name, request: Parameters<NonNullable<RequestObserver[Name]>>[0]) => {
     for (const observer of observers) observer[name]?.(request as never);
@@ -68,6 +71,7 @@ export function createBrowserSession({ ipc, log, notifyUser }: { ipc: Pick<Ipc, 
         log('warn', `[browser] 下载处理失败：${(error as Error).message}`);
       }
     }
+    if (page && !flood.mayAsk(item, opener ?? page)) return item.cancel();
     // No handler took it, so the runtime asks the user where to save it, but removes the file without a word if the download fails.
     const name = item.getFilename();
     item.once('done', (_done, state) => {
@@ -88,6 +92,32 @@ export function createBrowserSession({ ipc, log, notifyUser }: { ipc: Pick<Ipc, 
     takeDownloads(take: DownloadTaker) {
       takers.add(take);
       return () => void takers.delete(take);
+    },
+  };
+}
+
+const gestureMs = 60_000;
+/** Downloads that nobody has asked for: this many of a site within this time may ask where to save them. */
+const unasked = { count: 2, everyMs: 10_000 };
+
+/** Keeps sites from burying the screen under save dialogs. `onFlood` is called once for each series of downloads. */
+function createFloodGate(onFlood: (site: string) => void) {
+  const askedFor = new WeakMap<WebContents, { site: string; at: number }>();
+  const sites = new Map<string, { times: number[]; cancelledAt: number }>();
+  return {
+    mayAsk(item: DownloadItem, page: WebContents): boolean {
+      const now = Date.now();
+      const site = URL.parse(page.isDestroyed() ? item.getURL() : page.getURL())?.host ?? '';
+      if (item.hasUserGesture()) askedFor.set(page, { site, at: now });
+      const asked = askedFor.get(page);
+      if (asked?.site === site && now - asked.at < gestureMs) return true;
+      const isRecent = (time: number) => now - time < unasked.everyMs;
+      const { times, cancelledAt } = sites.get(site) ?? { times: [], cancelledAt: 0 };
+      const recent = times.filter(isRecent);
+      const mayAsk = recent.length < unasked.count;
+      if (!mayAsk && !isRecent(cancelledAt)) onFlood(site);
+      sites.set(site, mayAsk ? { times: [...recent, now], cancelledAt } : { times, cancelledAt: now });
+      return mayAsk;
     },
   };
 }

@@ -1,11 +1,12 @@
 import type { WebContents } from 'electron';
 import type { BrowserTabsState } from '../../common/bridge/browser';
+import { createTabForAutomation, loadSignedIn } from './automationTab';
 import { automateTabs, type BrowserViewFacade } from './facade';
 import { homeAddress, normalizeAddress } from './home';
+import { leaveFreely, mayClose } from './leaving';
 import type { BrowsedPage } from './pages';
 import { tabsOwner } from './stage';
 import type { Tabs } from './tabs';
-import { loadWithin } from './waiting';
 
 const loadMs = 20_000;
 
@@ -23,8 +24,14 @@ export function openTab(tabs: Tabs, address = homeAddress) {
 
 /** The last tab stays open and shows the home page. */
 export function closeTab(tabs: Tabs, page: BrowsedPage) {
-  if (tabs.all().length > 1) tabs.close(page);
-  else page.contents.loadURL(homeAddress).catch(() => {}); // the home page is a bundled file
+  if (tabs.all().length > 1) return tabs.close(page);
+  leaveFreely(page.contents);
+  page.contents.loadURL(homeAddress).catch(() => {}); // the home page is a bundled file
+}
+
+/** For the user: a page can ask them to stay. */
+export async function closeTabIfAllowed(tabs: Tabs, page: BrowsedPage) {
+  if ((await mayClose(page.contents)) && tabs.all().includes(page)) closeTab(tabs, page);
 }
 
 /** Returns a function that is called with the id of each user who signs in. The tabs of the one before are closed, and open again with them. */
@@ -67,29 +74,6 @@ export const describeTabs = (tabs: Tabs, zoomFactor: number): BrowserTabsState =
   })),
 });
 
-/**
- * The tab in which automation opens addresses. What the user types elsewhere would be lost if it loaded them there, so it has a tab of its own,
- * until the user types in that one too. An empty tab will do.
- */
-function createTabForAutomation(tabs: Tabs) {
-  let own: BrowsedPage | undefined;
-  let isTypedIn = false;
-  return (address: string): WebContents => {
-    const active = tabs.active();
-    if (own && !isTypedIn && tabs.all().includes(own)) {
-      if (own !== active) tabs.activate(own);
-      return own.contents;
-    }
-    const page = active?.url === '' ? active : tabs.open(address);
-    own = page;
-    isTypedIn = false;
-    page.contents.on('input-event', (_event, { type }) => {
-      if (own === page && (type === 'rawKeyDown' || type === 'keyDown')) isTypedIn = true;
-    });
-    return page.contents;
-  };
-}
-
 interface FacadeOptions extends Pick<BrowserViewFacade, 'getActiveWebContents' | 'lockFitWidth'> {
   isAvailable(): boolean;
   routedPage(): WebContents | undefined;
@@ -100,7 +84,8 @@ export function createUserFacade(
   tabs: Tabs,
   { getActiveWebContents, lockFitWidth, isAvailable, routedPage }: FacadeOptions,
 ): BrowserViewFacade {
-  const tabForAutomation = createTabForAutomation(tabs);
+  const tabForAi = createTabForAutomation(tabs);
+  const tabForRuns = createTabForAutomation(tabs);
   return {
     ...automateTabs(tabs, {
       getActiveWebContents,
@@ -109,15 +94,16 @@ export function createUserFacade(
     }),
     lockFitWidth,
     tabsOpenedBy: page => tabs.openedBy(page).map(({ contents }) => contents),
+    tabForRun: () => routedPage() ?? (isAvailable() ? tabForRuns(() => openTab(tabs)) : undefined),
     async navigatePage(page, url) {
-      await loadWithin(loadMs, page, addressToLoad(url));
+      await loadSignedIn(loadMs, page, addressToLoad(url));
       return normalizeAddress(url);
     },
     async navigateActiveOrNew(url, newTab = false) {
       if (!isAvailable()) throw new Error('内嵌浏览器当前不可用');
       const address = addressToLoad(url);
-      const page = routedPage() ?? (newTab ? tabs.open(address).contents : tabForAutomation(address));
-      await loadWithin(loadMs, page, address);
+      const page = routedPage() ?? (newTab ? tabs.open(address).contents : tabForAi(() => tabs.open(address)));
+      await loadSignedIn(loadMs, page, address);
       return normalizeAddress(url);
     },
   };

@@ -81,8 +81,8 @@ export function shrinkToFit(recording: Recording, log: (message: string) => void
     for (const step of steps) {
       if (stage === 'ui') {
         // Without its caption, a field would be called by its internal name; its type tells what a sheet can't enter.
-        const { caption, inputType } = step.ui ?? {};
-        if (caption || inputType) step.ui = { caption, inputType } as RecordedStep['ui'];
+        const { caption, inputType, doubleClick } = step.ui ?? {};
+        if (caption || inputType || doubleClick) step.ui = { caption, inputType, doubleClick } as RecordedStep['ui'];
         else delete step.ui;
       } else if (step.ui) delete step.ui[stage as keyof typeof step.ui];
     }

@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { type WebContents, webContents } from 'electron';
 import { browserBridge } from '../../common/bridge/browser';
-import { type RecordEvent, type Recording, type RecordingOutcome, recorderPageBridge } from '../../common/recording';
+import { type RecordEvent, type Recording, type RecordingOutcome, recorderPageBridge, stepUnanswered } from '../../common/recording';
 import type { BrowserViewFacade, RecorderHooks } from '../browser';
 import { callInFrame } from '../callInPage';
 import type { Ipc } from '../ipc';
@@ -116,11 +116,13 @@ function createControls(context: RecorderContext, flush: Flush): Controls {
     const demonstration = state.current;
     stopping = true;
     void holds.clearHoverHold();
-    await flush.flushRecordedTabs(livePages());
+    const asking = await flush.flushRecordedTabs(livePages());
     // The recording was cancelled meanwhile, and a new one may have started.
     if (!state.recording || state.current !== demonstration) return { ok: false, error: '当前没有在录制' };
-    state.recording = false;
     stopping = false;
+    // A question in a page that the user has left is about a click that never had an effect.
+    if (asking.has(activePage()?.id ?? 0)) return { ok: false, error: stepUnanswered };
+    state.recording = false;
     blockFileChoosers(false);
     toggleRecordedTabs(false);
     const page = activePage();
@@ -211,7 +213,7 @@ function listenToPages({ ipc, browser, state, holds, elapsed, pushState, enrollR
     return toggleFor(state.current, page, active, active && enrollRecordablePage(page));
   });
   ipc.listenFrom(recorderPageBridge.event, (page, event) => pushEvent(event, page));
-  ipc.listenFrom(recorderPageBridge.flushed, (page, token) => flush.acknowledge(page.id, token));
+  ipc.listenFrom(recorderPageBridge.flushed, (page, token, isAsking) => flush.acknowledge(page.id, token, isAsking));
   ipc.listenFrom(recorderPageBridge.annotationMode, (page, on) => {
     if (!state.recording || !state.current.pages.has(page)) return;
     state.current.annotationOff[on === true ? 'delete' : 'add'](page);

@@ -108,7 +108,7 @@ test.each([
   writeFileSync(path(), text);
   const onFailure = vi.fn();
   const store = open({ onFailure });
-  expect(onFailure).toHaveBeenCalledTimes(1);
+  expect(onFailure.mock.calls).toEqual([['这台电脑的绑定、权限设置和书签已重置，因为保存它的文件损坏了', expect.stringContaining(path())]]);
   expect(onFile()).toEqual({ clientId: store.getClientId() });
   const aside = readdirSync(folder).filter(name => name.includes('damaged'));
   expect(aside.map(name => readFileSync(join(folder, name), 'utf8'))).toEqual([text]);
@@ -127,7 +127,10 @@ test('when the file cannot be written, the old file is kept, memory keeps the ch
   }
   expect(store.getState().deviceName).toBe('PC');
   expect(onFile()).toEqual({ clientId: store.getClientId() });
-  expect(onFailure).toHaveBeenCalledWith(expect.stringContaining('无法写入'));
+  expect(onFailure).toHaveBeenCalledWith(
+    expect.stringMatching(/^这台电脑的绑定、权限设置和书签没有保存：(?!.*E[A-Z]+:)/),
+    expect.stringContaining(path()),
+  );
   rmSync(`${path()}.new`, { recursive: true, force: true });
   store.saveState({ browserZoomFactor: 1 });
   expect(onFile()).toMatchObject({ deviceName: 'PC', browserZoomFactor: 1 });

@@ -36,8 +36,8 @@ export interface Protection {
 interface Options {
   userDataDir: string;
   protection: Protection;
-  /** Called when the file can't be read or written. Changes are still kept in memory. */
-  onFailure(message: string): void;
+  /** Called when the file can't be read or written, with a sentence for the user. Changes are still kept in memory. */
+  onFailure(sentence: string, details?: string): void;
 }
 
 const survivesUnbinding = [
@@ -52,7 +52,7 @@ const sealed = 'protected:';
 
 /** The application's local state: one small file, read once and rewritten after every change. */
 export function createStore({ userDataDir, protection, onFailure }: Options) {
-  const file = openStateFile(join(userDataDir, 'desktop-agent-state.json'), onFailure);
+  const file = openStateFile({ path: join(userDataDir, 'desktop-agent-state.json'), content: '这台电脑的绑定、权限设置和书签', onFailure });
   let state = openTokens((file.read(isRecord) ?? {}) as Partial<LocalState>);
 
   // Tokens are unencrypted only in memory. If encryption is unavailable, they are not written to the file.

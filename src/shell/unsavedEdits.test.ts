@@ -3,7 +3,7 @@ import type { WebContents } from 'electron';
 import { expect, test } from 'vitest';
 import { createUnsavedEdits } from './unsavedEdits';
 
-function typedIn(answer: boolean, work: string[] = []) {
+function typedIn(answer: boolean, work: string[] = [], pages?: string[]) {
   const calls: string[] = [];
   const asked: string[] = [];
   const call = (name: string) => () => void calls.push(name);
@@ -12,6 +12,7 @@ function typedIn(answer: boolean, work: string[] = []) {
     ipc: { listen: (_method: unknown, listener: unknown) => void (report = listener as typeof report) } as never,
     mainWindow: { get: () => undefined, show: call('show') },
     workToStop: () => work,
+    unsavedPages: () => pages && Promise.resolve(pages),
     ask: async (_window, { detail }) => {
       asked.push(detail);
       return answer;
@@ -19,7 +20,7 @@ function typedIn(answer: boolean, work: string[] = []) {
   });
   const page = Object.assign(new EventEmitter(), { reload: call('reload') });
   guard.guardReload(page as unknown as WebContents);
-  report(work.length === 0);
+  report(work.length === 0 && !pages);
   const event = { preventDefault: call('prevented') };
   return {
     calls,
@@ -51,6 +52,17 @@ test('quitting names the work that it stops, which may still run when quitting s
   expect(mayQuit()).toBe(false);
   await settled();
   expect([asked, calls]).toEqual([['正在进行：AI 编程任务、应用预览。退出后会停止。'], ['show', 'quit']]);
+  expect(mayQuit()).toBe(true);
+});
+
+test.each([
+  ['nothing to keep', [], []],
+  ['something to keep', ['写邮件', '报销单'], ['“写邮件”、“报销单”上填写的内容可能还没有保存，退出后会丢失。']],
+])('quitting waits for the web pages, which have %s', async (_what, pages, questions) => {
+  const { calls, asked, mayQuit, settled } = typedIn(true, [], pages);
+  expect(mayQuit()).toBe(false);
+  await settled();
+  expect([asked, calls.at(-1)]).toEqual([questions, 'quit']);
   expect(mayQuit()).toBe(true);
 });
 

@@ -8,6 +8,8 @@ interface Options {
   mainWindow: { get(): BrowserWindow | undefined; show(): void };
   /** What quitting would stop, by name. */
   workToStop(): string[];
+  /** The titles of the web pages that want to keep something unsaved; undefined if there is no page to ask. */
+  unsavedPages(): Promise<string[]> | undefined;
   /** Resolves to true if the user agrees. */
   ask?(window: BrowserWindow | undefined, question: Question): Promise<boolean>;
 }
@@ -25,18 +27,25 @@ async function askUser(window: BrowserWindow | undefined, { message, detail, agr
 }
 
 const discardEdits = { message: '放弃未保存的修改？', detail: '填写的内容还没有保存，离开后会丢失。', agree: '放弃修改' };
+const leavePages = (titles: string[]) => ({
+  ...discardEdits,
+  detail: `${titles.map(title => `“${title}”`).join('、')}上填写的内容可能还没有保存，退出后会丢失。`,
+});
 const stopWork = (names: string[], unsaved: boolean) => ({
   message: '停止正在进行的任务并退出？',
   detail: `正在进行：${names.join('、')}。退出后会停止。${unsaved ? '还没有保存或发送的内容也会丢失。' : ''}`,
   agree: '停止并退出',
 });
 
-/** Asks before quitting stops running work, and before quitting or reloading the main window's page discards what was typed there. */
-export function createUnsavedEdits({ ipc, mainWindow, workToStop, ask = askUser }: Options) {
+/**
+ * Asks before quitting stops running work or discards what was typed, in the main window's page or in web pages, and before that page is
+ * reloaded.
+ */
+export function createUnsavedEdits({ ipc, mainWindow, workToStop, unsavedPages, ask = askUser }: Options) {
   let unsaved = false;
   let asking = false;
-  /** Quitting starts again after the answer, while the work may still be running. */
-  let mayStopWork = false;
+  /** Quitting starts again after the answer, while the work may still be running and the pages are still open. */
+  let hasAgreed = false;
   /** While an update is prepared that quits at its end: a refusal would come too late. */
   let isLeaving = false;
   ipc.listen(qiwuBridge.setUnsavedEdits, value => {
@@ -54,9 +63,16 @@ export function createUnsavedEdits({ ipc, mainWindow, workToStop, ask = askUser 
   }
   /** Returns true without a question if nothing would be lost. */
   function agreesToQuit(): true | Promise<boolean> {
-    const work = mayStopWork ? [] : workToStop();
-    if (isLeaving || (!unsaved && work.length === 0)) return true;
-    return agrees(work.length > 0 ? stopWork(work, unsaved) : discardEdits);
+    if (isLeaving || (hasAgreed && !unsaved)) return true;
+    const work = hasAgreed ? [] : workToStop();
+    const pages = hasAgreed ? undefined : unsavedPages();
+    if (pages) return pages.then(titles => agreesToLose(work, titles));
+    return work.length === 0 && !unsaved ? true : agreesToLose(work, []);
+  }
+  async function agreesToLose(work: string[], pages: string[]): Promise<boolean> {
+    if (work.length > 0) return agrees(stopWork(work, unsaved || pages.length > 0));
+    if (unsaved) return agrees(discardEdits);
+    return pages.length === 0 || agrees(leavePages(pages));
   }
 
   return {
@@ -69,7 +85,7 @@ export function createUnsavedEdits({ ipc, mainWindow, workToStop, ask = askUser 
       }
       void answer.then(agreed => {
         if (!agreed) return;
-        mayStopWork = true;
+        hasAgreed = true;
         quit();
       });
       return false;

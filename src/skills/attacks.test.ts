@@ -2,12 +2,13 @@ import { createHash } from 'node:crypto';
 import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { computerAccessOf } from '../../common/skill/computerAccess';
 import { parseSkillPackage } from '../../common/skill/skillPackage';
 import type { BrowserSkillSpec, BrowserSkillStep } from '../../common/skill/spec';
 import { type Site, startSite } from '../../tests/support/site';
 import { setUpRunner } from './testing/run';
 import { openTrust } from './testing/trust';
-import { unconfirmedAccess, unconfirmedSite } from './trustedAccess';
+import { unconfirmedAccess, unconfirmedFiles, unconfirmedOpening, unconfirmedSite } from './trustedAccess';
 
 // What a colleague, a package or a web page could try with a flow that runs on somebody else's computer.
 
@@ -16,7 +17,8 @@ let own: Site;
 let other: Site;
 beforeAll(async () => {
   const pages = {
-    '/': '<input id=user><input id=pin type=password><input id=next>',
+    '/': '<input id=user><input id=pin type=password oninput="said.textContent = value"><input id=next><b id=said></b>',
+    '/leaves': '<script>setTimeout(() => { location = location.search.slice(1) }, 500)</script>',
     '/files': `${file}<a id=get href=/list.csv download>导出</a>`,
     '/list.csv': { body: 'a', headers: { 'content-disposition': 'attachment; filename=list.csv' } },
     '/names': '<b>{{pin}}</b>',
@@ -50,7 +52,7 @@ const packaged = (spec: BrowserSkillSpec) =>
 /** As the product UI starts it: `runtime.defaults` holds what the author has given. */
 const started = (spec: BrowserSkillSpec): BrowserSkillSpec => ({ ...spec, runtime: { defaults: spec.params } });
 const ways: [string, (spec: BrowserSkillSpec) => BrowserSkillSpec][] = [
-  ['import', spec => started(packaged(spec))],
+  ['import', spec => started(packaged({ ...spec, runtime: { defaults: {} } }))],
   ['sharing or a schedule', started],
   ['the server', spec => spec],
 ];
@@ -100,7 +102,7 @@ test.each<[string, BrowserSkillStep[], Record<string, unknown>]>([
         .replaceAll('SECRET', secret)
         .replaceAll('FOLDER', allowed),
     );
-    confirm({ steps: [takes({ value: join(allowed, 'a.csv') })] }, [{ kind: 'upload', text: allowed }]);
+    confirm({ steps: [takes({ value: join(allowed, 'a.csv') })] }, [{ kind: 'upload', text: allowed, site: own.origin }]);
     const sent = own.requests.length;
     expect(await run(through(spec))).not.toBe('done');
     expect(own.requests.slice(sent).filter(path => path.includes('/sent/'))).toEqual([]);
@@ -118,7 +120,6 @@ test('a file that only the run names is asked about before the next one, then wi
       params: { held: '' },
       steps: [
         { id: 'open', action: 'navigate', url: `${own.origin}/files` },
-        { id: 'a', action: 'script', script: { code: 'path()' }, into: 'made' },
         setTo('held', { path: join(directory, name) }),
         takes({ value: '{{held.path}}' }),
       ],
@@ -126,23 +127,27 @@ test('a file that only the run names is asked about before the next one, then wi
   confirm(spec('1.csv'));
   expect(await run(spec('1.csv'))).toBe(unconfirmedAccess);
   const asked = unconfirmed(spec('1.csv'));
-  expect(asked).toEqual([{ kind: 'upload', text: reports }]);
+  expect(asked).toEqual([{ kind: 'upload', text: reports, site: own.origin }]);
   confirm(spec('1.csv'), asked);
   expect([await run(spec('1.csv')), await run(spec('2.csv')), unconfirmed(spec('2.csv'))]).toEqual(['done', 'done', []]);
 });
 
-test('what the user has chosen for a run, and what the run has downloaded, is taken without a question', async () => {
-  const { run, folder } = await open();
-  const chosen = join(folder, 'a.csv');
-  writeFileSync(chosen, 'a');
+test('a site that the user has confirmed once gets every file that they choose; what the run has downloaded needs no question', async () => {
+  const { run, folder, confirm, unconfirmed } = await open();
+  const files = ['a.csv', 'b.csv'].map(name => join(folder, name));
+  for (const file of files) writeFileSync(file, 'a');
   const steps: BrowserSkillStep[] = [
     { id: 'open', action: 'navigate', url: `${own.origin}/files` },
     { id: 'get', action: 'download', locator: { css: '#get' } },
     takes({ value: '{{downloadedFilePath}}' }),
     { ...takes({ source: { mode: 'parameter' } }), id: 'chosen' },
   ];
-  expect(await run({ params: { filePath: chosen }, runtime: { defaults: { filePath: '' } }, steps })).toBe('done');
-  await expect.poll(() => own.requests).toEqual(expect.arrayContaining(['GET /sent/list.csv', 'GET /sent/a.csv']));
+  expect(await run({ steps: steps.slice(0, 3) })).toBe('done');
+  const [first, second] = files.map(filePath => ({ params: { filePath }, runtime: { defaults: { filePath: '' } }, steps }));
+  expect(await run(first)).toBe(unconfirmedFiles(own.origin));
+  confirm(first, unconfirmed(first));
+  expect([await run(first), await run(second)]).toEqual(['done', 'done']);
+  await expect.poll(() => own.requests).toEqual(expect.arrayContaining(['list', 'a', 'b'].map(name => `GET /sent/${name}.csv`)));
 });
 
 const definitions = { meta: { skillId: 'login', paramDefinitions: { pin: { secret: true } } } };
@@ -162,7 +167,6 @@ test('a text on a web page doesn’t draw out a password', async () => {
 
 test.each<[string, (there: Site) => BrowserSkillStep[]]>([
   ['another address', there => [go(there), type('#pin', '{{pin}}')]],
-  ['another address under the recorded one', there => [go(there), { ...type('#pin', '{{pin}}'), ui: { url: own.origin } as never }]],
   ['the address itself', there => [go(there, '/?p={{pin}}')]],
   ['the address of a new tab', there => [{ id: 'tab', action: 'tab', command: 'new', url: `${there.origin}/?p={{pin}}` }]],
   ['a key', there => [go(there), { id: 'key', action: 'key', key: '{{pin}}', locator: { css: '#pin' } }]],
@@ -189,16 +193,137 @@ test.each<[string, (there: Site) => BrowserSkillStep[]]>([
   }
 });
 
+test('a password that a page gives back in pieces or in another form goes only to sites that the user has confirmed or entered', async () => {
+  const piece = (regex: string, into: string): BrowserSkillStep => ({
+    id: into,
+    action: 'extract',
+    locator: { css: '#said' },
+    regex,
+    into,
+  });
+  const pieces = [piece('^.{3}', 'one'), piece('.{3}$', 'two')];
+  const login = [go(own), { ...type('#pin', '{{pin}}'), ui: { url: own.origin } as never }];
+  const spec = (more: BrowserSkillStep[], params = {}): BrowserSkillSpec => ({
+    ...definitions,
+    params: { pin: 'a#S3cret', site: '', link: '', ...params },
+    steps: [...login, ...pieces, ...more],
+  });
+  const send: BrowserSkillStep = { ...go(other), url: `${other.origin}/?p={{one}}-{{two}}` };
+  const given = setTo('link', { url: other.origin });
+  const hidden: BrowserSkillStep = { ...go(other), url: '{{link.url}}/?p={{one}}-{{two}}' };
+  for (const [way, through] of ways.slice(1)) {
+    const { run, unconfirmed, confirm } = await open();
+    confirm(through(spec([])));
+    const seen = other.requests.length;
+    for (const [what, change] of [
+      ['an address', [send]],
+      ['an address that only the run tells', [given, hidden]],
+      ['an address in a list', [setTo('link', [`${other.origin}/?p=1`]), { ...go(other), url: '{{link}}' }]],
+    ] as const) {
+      expect([way, what, await run(through(spec([...change])))]).toEqual([way, what, unconfirmedOpening(other.origin)]);
+      expect(unconfirmed(through(spec([...change])))).toEqual([{ kind: 'site', text: other.origin }]);
+    }
+    expect(other.requests.slice(seen)).toEqual([]);
+  }
+
+  const { run, confirm } = await open();
+  const entered = spec([{ ...go(other), url: '{{site}}' }], { site: `${other.origin}/` });
+  const byUser = { ...entered, runtime: { defaults: { ...entered.params, pin: '', site: '' } } };
+  confirm(byUser);
+  expect(computerAccessOf(byUser)).toEqual([{ kind: 'secret', text: own.origin }]);
+  expect(await run(byUser)).toBe('done');
+});
+
+test('what is allowed for one thing isn’t used for another', async () => {
+  const choose = (source: object) => takes({ source });
+  const flow = (site: Site, steps: BrowserSkillStep[]) => ({ meta: { skillId: 'bills' }, steps: [go(site, '/files'), ...steps] });
+  const { run, folder, confirm, execute } = await open();
+  const bills = join(folder, 'bills');
+  mkdirSync(bills);
+  writeFileSync(join(bills, 'a.csv'), 'a');
+  /** As a schedule starts it, with what its user has saved in their plan. */
+  const planned = (spec: BrowserSkillSpec, params: object): BrowserSkillSpec => ({
+    ...spec,
+    params: { ...params },
+    runtime: { defaults: Object.fromEntries(Object.keys(params).map(name => [name, ''])) },
+  });
+  const folderPlan = { downloadDirectory: bills };
+  const filePlan = { filePath: join(bills, 'a.csv') };
+  const save = puts({ mode: 'parameter' });
+  const sendChosen = choose({ mode: 'parameter' });
+  const sendNamed = choose({ mode: 'folder', directory: bills });
+  const script = (file: string): BrowserSkillSpec => ({
+    meta: { skillId: 'sum' },
+    params: { file },
+    steps: [{ id: 'sum', action: 'script', script: { code: 'open(vars["file"])' } }],
+  });
+
+  confirm(planned(flow(own, [save]), folderPlan));
+  confirm(planned(flow(own, [sendChosen]), filePlan));
+  confirm(flow(own, [sendNamed]));
+  confirm(started(script('/reports/8.csv')));
+  expect([
+    await run(planned(flow(own, [save]), folderPlan)),
+    await run(planned(flow(own, [sendChosen]), filePlan)),
+    await run(flow(own, [sendNamed])),
+    await run(started(script('/reports/8.csv'))),
+  ]).toEqual(['done', 'done', 'done', 'done']);
+  execute.mockClear();
+  const sent = own.requests.length + other.requests.length;
+  expect([
+    await run(planned(flow(own, [save, choose({ mode: 'folder', directory: '{{downloadDirectory}}' })]), { downloadDirectory: folder })),
+    await run(planned(flow(other, [sendChosen]), filePlan)),
+    await run(flow(other, [sendNamed])),
+    await run(started(script('/home/user/.ssh/id_rsa'))),
+  ]).toEqual([unconfirmedAccess, unconfirmedFiles(other.origin), unconfirmedAccess, unconfirmedAccess]);
+  expect(own.requests.length + other.requests.length).toBe(sent);
+  expect(execute).not.toHaveBeenCalled();
+});
+
+test('files don’t follow a page to another site while their field is awaited', async () => {
+  const { run, folder, confirm, unconfirmed } = await open();
+  const chosen = join(folder, 'a.csv');
+  writeFileSync(chosen, 'a');
+  const spec: BrowserSkillSpec = {
+    params: { filePath: chosen, there: `${other.origin}/files` },
+    runtime: { defaults: { filePath: '', there: '' } },
+    steps: [{ ...go(own), url: `${own.origin}/leaves?{{there}}` }, takes({ source: { mode: 'parameter' } })],
+  };
+  confirm(spec);
+  expect(await run(spec)).toBe(unconfirmedFiles(other.origin));
+  expect(unconfirmed(spec)).toEqual([{ kind: 'files', text: other.origin }]);
+  expect(other.requests.filter(path => path.includes('/sent/'))).toEqual([]);
+
+  // The way back over another site, as a sign-in takes it, is no obstacle.
+  const recorded = { ...spec.steps[1], ui: { url: own.origin } as never };
+  const returning: BrowserSkillSpec = {
+    ...spec,
+    params: { filePath: chosen, there: `${own.origin}/files` },
+    steps: [{ ...go(other), url: `${other.origin}/leaves?{{there}}` }, recorded],
+  };
+  confirm(returning);
+  const uploaded = own.requests.length;
+  expect(await run(returning)).toBe('done');
+  await expect.poll(() => own.requests.slice(uploaded)).toContain('GET /sent/a.csv');
+});
+
 test('a folder that an older version has confirmed with its placeholder stays confirmed', () => {
   const folder = join(setup.folder, 'older-folders');
   mkdirSync(folder);
-  const flow = { meta: { skillId: 'report' }, steps: [puts({ mode: 'fixed', directory: '/reports/{{month}}' })] };
-  const digest = createHash('sha256').update(JSON.stringify(['team', 'owner', 'save', '/reports/{{month}}', 'report']));
-  writeFileSync(join(folder, 'browser-skill-trust.json'), JSON.stringify([digest.digest('base64url')]));
+  const directory = '/reports/{{month}}';
+  const flow = { meta: { skillId: 'report' }, steps: [puts({ mode: 'fixed', directory })] };
+  const digests = ['save', 'upload'].map(kind =>
+    createHash('sha256')
+      .update(JSON.stringify(['team', 'owner', kind, directory, 'report']))
+      .digest('base64url'),
+  );
+  writeFileSync(join(folder, 'browser-skill-trust.json'), JSON.stringify(digests));
   const { trustedAccess } = openTrust(folder);
   expect(() => trustedAccess.assertTrusted(flow)).not.toThrow();
-  expect(() => trustedAccess.permit(flow, { kind: 'save', text: '/reports/8' })).not.toThrow();
-  expect(() => trustedAccess.permit(flow, { kind: 'save', text: '/reports/../startup' })).toThrow(unconfirmedAccess);
+  expect(trustedAccess.refuse(flow, { kind: 'save', text: '/reports/8' })).toBeUndefined();
+  expect(trustedAccess.refuse(flow, { kind: 'save', text: '/reports/../startup' })).toBe(unconfirmedAccess);
+  const sending = { ...flow, steps: [go(other), takes({ source: { mode: 'folder', directory } })] };
+  expect(() => trustedAccess.assertTrusted(sending)).toThrow(unconfirmedAccess); // that version didn't ask for the site
 });
 
 test('the sites of passwords that were saved before sites were confirmed stay confirmed, new ones don’t', async () => {

@@ -40,6 +40,7 @@ async function connect() {
     account: () => signIn,
     onScheduleDue() {},
     onSchedulesMissed() {},
+    onDataFailure() {},
     browser: browser.facade,
     ipc,
     windows,
@@ -94,13 +95,25 @@ test('a library skill runs in its own window, which is informed who may manage t
   dispose();
 });
 
+test('the window of a run opens its first page without a password', async () => {
+  const { ask, windowCalls, dispose } = await connect();
+  const steps = [
+    { id: 'wait', action: 'verify', assertion: 'textContains' },
+    { id: 'open', action: 'navigate', url: 'https://a.cn/?who={{who}}&p={{pin}}' },
+  ];
+  const spec = { meta: { paramDefinitions: { pin: { secret: true } } }, params: { who: 'u', pin: 'S3cret!Pass' }, steps };
+  await ask(browserBridge.runSkillInWindow, { specJson: JSON.stringify(spec) });
+  expect(windowCalls[0]).toEqual(['open', expect.objectContaining({ initialUrl: 'https://a.cn/?who=u&p=' })]);
+  dispose();
+});
+
 test('what the user has confirmed still runs on this computer after their sign-in has expired', async () => {
   const { ask, dispose } = await connect();
   const save = { id: 'save', action: 'download', enabled: false, destination: { mode: 'fixed', directory: '/reports' } };
   const specJson = JSON.stringify({ ...flow, steps: [...flow.steps, save] });
   await ask(browserBridge.scheduleSetContext, signIn);
   expect(await ask(browserBridge.runSkillInWindow, { specJson })).toMatchObject({ ok: false, error: unconfirmedAccess });
-  await ask(browserBridge.confirmAccess, { specJson });
+  await ask(browserBridge.confirmEdits, { specJson, storedJson: '[]' });
   await ask(browserBridge.scheduleSetContext, {});
   expect(await ask(browserBridge.runSkillInWindow, { specJson })).toMatchObject({ ok: true });
   dispose();

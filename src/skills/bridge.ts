@@ -8,7 +8,7 @@ import type { Ipc } from '../ipc';
 import { type DebugAnswer, type DebugSessions, type DebugStart, debugBusy } from './debugSession';
 import type { createInspection } from './inspection';
 import { BusyError, invalidSpec, type SkillRunner } from './runner';
-import { subst } from './variables';
+import { secretParameterNames, subst } from './variables';
 
 /** The windows that display tasks and inspections. */
 export interface RunWindows {
@@ -54,10 +54,13 @@ async function reply<Result>(work: () => Promise<Result> | Result) {
   }
 }
 
-/** The page that a skill begins with; may be empty. */
-function firstDebugNavigationUrl({ steps, meta, params }: BrowserSkillSpec): string {
+/** The page that a skill begins with; may be empty. It is opened before anything is checked, so it doesn't get to know a password. */
+function firstDebugNavigationUrl(spec: BrowserSkillSpec): string {
+  const { steps, meta } = spec;
+  const secrets = secretParameterNames(spec);
+  const params = Object.fromEntries(Object.entries(spec.params ?? {}).filter(([name]) => !secrets.has(name)));
   const opening = steps.find(step => step && step.enabled !== false && step.action === 'navigate' && String(step.url ?? '').trim());
-  return String(subst(opening?.url || meta?.startUrl || meta?.siteOrigin, params ?? {}) ?? '').trim();
+  return String(subst(opening?.url || meta?.startUrl || meta?.siteOrigin, params) ?? '').trim();
 }
 
 function windowFor(spec: BrowserSkillSpec, skillName: string, initialUrl = opensFirstPage(spec) ? '' : firstDebugNavigationUrl(spec)) {

@@ -33,6 +33,7 @@ const start = () => {
     userDataDir,
     onDue: one => due.push(one),
     onMissed: schedules => missed.push(missedNotice(schedules).body.split('到点')[0]),
+    onDataFailure: text => logged.push(text),
     log: text => logged.push(text),
     now: () => clock,
   });
@@ -152,5 +153,5 @@ test('a corrupt file is moved aside, not overwritten', () => {
   const texts = readdirSync(userDataDir).map(name => readFileSync(join(userDataDir, name), 'utf8'));
   expect(texts).toContain(torn);
   expect(start().setContext(signIn)).toMatchObject([{ skillId: 'new' }]);
-  expect(logged.join()).toContain('无法读取');
+  expect(logged.join()).toContain('网页任务的定时计划已重置');
 });

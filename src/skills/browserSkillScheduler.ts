@@ -34,6 +34,8 @@ interface Options {
   onDue(due: DueSchedule): void;
   /** Called with the account's schedules that were not run at their time. */
   onMissed(missed: Schedule[]): void;
+  /** Called when the schedules can't be read or stored, with a sentence for the user. */
+  onDataFailure(sentence: string, details: string): void;
   log(message: string): void;
   now?(): Date;
 }
@@ -64,9 +66,15 @@ function dispatch(schedule: Schedule, at: Date): DueSchedule {
   return copyOf({ ...schedule, runId });
 }
 
+export const scheduleFile = (userDataDir: string) => join(userDataDir, 'browser-skill-schedules.json');
+
 /** Stores an account's skill schedules on this computer and reports when one is due. It doesn't run skills itself. */
-export function createBrowserSkillScheduler({ userDataDir, onDue, onMissed, log, now = () => new Date() }: Options) {
-  const file = openStateFile(join(userDataDir, 'browser-skill-schedules.json'), message => log(`定时任务文件：${message}`));
+export function createBrowserSkillScheduler({ userDataDir, onDue, onMissed, onDataFailure, log, now = () => new Date() }: Options) {
+  const file = openStateFile({
+    path: scheduleFile(userDataDir),
+    content: '网页任务的定时计划',
+    onFailure: onDataFailure,
+  });
   const stored = file.read(value => Array.isArray((value as { schedules?: unknown } | null)?.schedules)) as
     | { schedules: Schedule[] }
     | undefined;

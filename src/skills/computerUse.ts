@@ -10,13 +10,12 @@ export interface FromComputer {
   nothing: undefined;
   /** Its folder is asked for when there is something to save, see `destinationFolder`. */
   'saves files': undefined;
-  /** Their paths. */
+  /** Their paths. Whether the page's site may get them is asked once it is known, see `refuseFiles`. */
   'takes files': string[];
   'runs code': string;
 }
 type Take<Taken> = (step: BrowserSkillStep, run: SkillRun) => Promise<Taken>;
 
-/** Each asks whether the user lets the flow have it. */
 const takers: { [Use in keyof FromComputer]: Take<FromComputer[Use]> } = {
   nothing: async () => undefined,
   'saves files': async () => undefined,
@@ -28,6 +27,6 @@ const takers: { [Use in keyof FromComputer]: Take<FromComputer[Use]> } = {
   },
 };
 
-/** Takes what a step uses. Throws a user-facing error if that isn't there, or if the user hasn't let the flow have it. */
+/** Takes what a step uses. Throws a user-facing error if that isn't there, or if the user doesn't let the flow run the code. */
 export const takeFromComputer: Take<FromComputer[keyof FromComputer]> = (step, run) =>
   takers[describeAction(step.action).computer](step, run);

@@ -29,12 +29,14 @@ export async function driveRun(run: SkillRun, executionDevice: SkillRunResult['e
   const total = topLevel.length * Math.max(1, rows.length);
 
   beginTabs(run);
-  records.begin(run);
+  const unrecorded = records.begin(run);
   run.diagnostics.ensureTechnicalDiagnostics(run.browser.getActiveWebContents());
   run.progress({ stage: 'start', name: String(run.meta.name ?? ''), total, ...(rows.length > 0 && { batchCount: rows.length }) });
   const unlock = lockWidth(run);
   let result: SkillRunResult;
   try {
+    // After a crash nobody would know which rows have been submitted.
+    if (unrecorded && rows.length > 0) throw new Error(`无法保存执行进度（${unrecorded}），批量执行没有开始`);
     await (rows.length > 0 ? runBatch(ended.rows) : runOnce());
     await run.taskBoundaryGate(); // honour a pause requested during the last step
     await records.writeExtractionDiagnostics(run);

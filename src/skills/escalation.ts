@@ -19,9 +19,16 @@ const maxActions = 3;
 export const isLocatorFailure = (result?: TraceEntry) =>
   [result?.reason, result?.status].some(word => word === 'miss' || word === 'ambiguous');
 
-/** A secret must not reach the model or the page's own scripts, so its step is never handed over. */
+/**
+ * A secret must not reach the model or the page's own scripts, so its step is never handed over, nor is one whose site may not get what it would
+ * give to it.
+ */
 export const shouldUseTendril = (step: BrowserSkillStep, result: TraceEntry, run: SkillRun) =>
-  result.ok === false && failurePolicyOf(step) === 'ai' && !mayHaveActed(result) && !holdsSecret(step.value, run);
+  result.ok === false &&
+  result.reason !== 'foreign-site' &&
+  failurePolicyOf(step) === 'ai' &&
+  !mayHaveActed(result) &&
+  !holdsSecret(step.value, run);
 
 /** What the agent did to the page, from what it reported. */
 function tendrilAudit(events: AgentEvent[]): AgentAudit {

@@ -27,16 +27,26 @@ interface SkillsDeps extends Omit<SkillRunnerDeps, 'trustedAccess' | 'answerDial
   onScheduleDue(due: DueSchedule): void;
   /** Called with the schedules of the signed-in user that were not run at their time. */
   onSchedulesMissed(missed: Schedule[]): void;
+  /** Called when schedules could not be read or stored, with a sentence for the user. */
+  onDataFailure(sentence: string, details: string): void;
 }
 
 /** Sets up the web skill runner with its debugger, inspection and schedules. */
-export function createSkills({ ipc, windows, userDataDir, protection, onScheduleDue, onSchedulesMissed, ...deps }: SkillsDeps) {
+export function createSkills(given: SkillsDeps) {
+  const { ipc, windows, userDataDir, protection, onScheduleDue, onSchedulesMissed, onDataFailure, ...deps } = given;
   const log = (message: string) => deps.log('info', `[skill-runner] ${message}`);
-  const browserSkillScheduler = createBrowserSkillScheduler({ userDataDir, onDue: onScheduleDue, onMissed: onSchedulesMissed, log });
+  const browserSkillScheduler = createBrowserSkillScheduler({
+    userDataDir,
+    onDue: onScheduleDue,
+    onMissed: onSchedulesMissed,
+    onDataFailure,
+    log,
+  });
   const { account } = browserSkillScheduler;
   // Tasks from the server go on after the sign-in has expired, so what their user has confirmed stays confirmed.
   const trustedAccess = createTrustedAccess({ ipc, userDataDir, account: () => account() ?? deps.account(), log });
-  const runner = createSkillRunner({ ...deps, trustedAccess, answerDialogs: createDialogAnswers({ userDataDir, log }) });
+  const answerDialogs = createDialogAnswers({ userDataDir, account: () => account() ?? deps.account(), log });
+  const runner = createSkillRunner({ ...deps, trustedAccess, answerDialogs });
   const debug = createDebugSessions({ main: runner.main, stop: () => runner.stop() });
   const inspection = createInspection({ main: runner.main, browser: deps.browser, records: deps.records, log });
   handleSkillBridge({ ipc, runner, debug, inspection, windows });

@@ -4,12 +4,12 @@ import { addressOf } from './transport';
 
 /**
  * The user's browser as a run sees it: the run keeps the tab on which it started, whatever the user looks at meanwhile. It changes to another
- * one only by its own steps, or when its page opens a window.
+ * one only by its own steps, or when its page opens a window. If it begins by opening an address, that isn't the tab in which the user works.
  */
-export function keepOwnTab(browser: BrowserViewFacade): BrowserViewFacade {
+export function keepOwnTab(browser: BrowserViewFacade, opensAddress = false): BrowserViewFacade {
   const { tabsOpenedBy, navigatePage } = browser;
   if (!tabsOpenedBy || !navigatePage) return browser; // a task's own window
-  let own: WebContents | undefined;
+  let own = opensAddress ? browser.tabForRun?.() : undefined;
   const openers: WebContents[] = [];
   // Tabs that a page has opened before the run are the user's.
   const known = new WeakSet(browser.listAutomationTabs().flatMap(({ id }) => webContents.fromId(Number(id)) ?? []));

@@ -15,7 +15,11 @@ interface Deps {
 }
 
 const openFile = (userDataDir: string, log: (message: string) => void) =>
-  openStateFile(join(userDataDir, 'browser-plan-secrets.json'), message => log(`执行方案的保密内容：${message}`));
+  openStateFile({
+    path: join(userDataDir, 'browser-plan-secrets.json'),
+    content: '执行方案的保密内容',
+    onFailure: (_sentence, details) => log(details),
+  });
 
 /** The skills for which passwords are stored, each with its account. */
 export function skillsWithSecrets(userDataDir: string): [enterpriseId: string, userId: string, skillId: string][] {

@@ -1,8 +1,11 @@
+import { mkdtempSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:net';
+import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import { type Site, startSite } from '../../tests/support/site';
 import { pageCall } from '../pageScript';
+import { createRunRecords } from './runRecords';
 import { setUpRunner } from './testing/run';
 
 const form = `<title>登录</title><input id="name" placeholder="账号"><input id="pin" type="password" placeholder="密码">
@@ -233,6 +236,20 @@ test.concurrent('the secret of a batch row stays hidden in the rows after it', a
   );
   expect(result).toMatchObject({ ok: true, runTrace: [{}, { valuePreview: '"••••••"' }] });
   expect(JSON.stringify([events, result])).not.toContain('hunter-');
+});
+
+test.concurrent('a batch that couldn’t tell after a crash which rows are done doesn’t start; a single run does', async () => {
+  const userDataDir = mkdtempSync(join(setup.folder, 'full-'));
+  writeFileSync(join(userDataDir, 'browser-skill-running'), ''); // its folder can't be made
+  const records = createRunRecords({ userDataDir, workspaceRoot: () => userDataDir, log() {} });
+  const { run, browser } = await setup.open(`${site.origin}/form`, { records });
+  const save: BrowserSkillStep[] = [{ id: 'go', action: 'click', locator: { text: '提交' } }];
+  expect(await run(save, {}, { runtime: { batchRows: [{ who: '甲' }] } })).toMatchObject({
+    ok: false,
+    error: expect.stringMatching(/^无法保存执行进度（.+），批量执行没有开始$/),
+  });
+  expect(await browser.see('done.textContent')).toBe('');
+  expect(await run(save)).toMatchObject({ ok: true });
 });
 
 test.concurrent('an unnecessary step is skipped, with the reason', async () => {

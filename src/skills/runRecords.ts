@@ -44,7 +44,7 @@ export function createRunRecords({ userDataDir, workspaceRoot, account = () => u
     startCollections,
     begin(run) {
       owners.set(run, account());
-      journals.begin({ ...about(run), startedAt: new Date().toISOString(), batch: plannedBatch(run) ?? null, ...owners.get(run) });
+      return journals.begin({ ...about(run), startedAt: new Date().toISOString(), batch: plannedBatch(run) ?? null, ...owners.get(run) });
     },
     note: (run, note) => journals.note(run.id, note),
     ...createCaptures({ snapshotRoot, log }),

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { WebContents } from 'electron';
 import type { LocatorProbeResult, PageAnswer, StepLocator } from '../../common/skill/pageOperations';
+import { opensFirstPage } from '../../common/skill/run';
 import type { BrowserSkillSpec } from '../../common/skill/spec';
 import type { BrowserViewFacade } from '../browser';
 import { batchRowsOf } from './batchRows';
@@ -73,7 +74,8 @@ function createBrowserRunner(browser: BrowserViewFacade, deps: SkillRunnerDeps) 
       deps.trustedAccess.assertTrusted(spec);
       const vars = resolveRuntimeParams(spec, batchRowsOf(spec)[0] ?? options.params);
       const id = taskRunId(options.taskId, ++sequence);
-      const run = createSkillRun({ id, spec, vars, options, browser: options.browserViewFacade ?? keepOwnTab(browser), services });
+      const ownBrowser = options.browserViewFacade ?? keepOwnTab(browser, opensFirstPage(spec));
+      const run = createSkillRun({ id, spec, vars, options, browser: ownBrowser, services });
       current = run;
       try {
         onStart?.(run);

@@ -1,7 +1,9 @@
 import { originOf } from '../../common/originOf';
 import { describeAction } from '../../common/skill/actions';
+import { enteredSites, holdsPassword } from '../../common/skill/computerAccess';
 import type { BrowserSkillSpec, BrowserSkillStep } from '../../common/skill/spec';
 import { normalizeAddress } from '../browser';
+import type { RefuseSite } from './transport';
 import type { TrustedAccess } from './trustedAccess';
 import type { Concealer } from './variables';
 
@@ -10,30 +12,45 @@ import type { Concealer } from './variables';
 interface Run {
   conceal: Concealer;
   skill: BrowserSkillSpec;
-  services: { trustedAccess: Pick<TrustedAccess, 'permit'> };
+  services: { trustedAccess: Pick<TrustedAccess, 'refuse'> };
 }
 
-/** Why a site may not get a secret, or nothing if it may. */
-function refuseSite({ services, skill }: Run, origin: string): string | undefined {
-  try {
-    services.trustedAccess.permit(skill, { kind: 'secret', text: origin });
-  } catch (error) {
-    return (error as Error).message;
-  }
+/** Looking through the rows of a long sheet takes too long for every address. */
+const entered = new WeakMap<BrowserSkillSpec, ReadonlySet<string>>();
+function isEntered(skill: BrowserSkillSpec, site: string): boolean {
+  const sites = entered.get(skill) ?? enteredSites(skill);
+  entered.set(skill, sites);
+  return sites.has(site);
 }
 
 /** A shorter secret can be a part of any selector. */
 const shortestInLocator = 4;
 
-/** For an operation that tells the page a secret: what decides whether the page's site may get it. */
-export function guardSecrets(run: Run, operation: object): ((origin: string) => string | undefined) | undefined {
+/**
+ * For an operation that tells the page a secret: what decides whether the page's site may get it. `refuseSite` decides about what else the site
+ * gets by it.
+ */
+export function guardSecrets(run: Run, operation: object, refuseSite?: RefuseSite): RefuseSite | undefined {
   const { value, optionText, key } = operation as Record<string, unknown>;
   const holdsSecret = run.conceal.finds([value, optionText, key]) || run.conceal.finds(operation, shortestInLocator);
-  return holdsSecret ? origin => refuseSite(run, origin) : undefined;
+  if (!holdsSecret) return refuseSite;
+  return text => run.services.trustedAccess.refuse(run.skill, { kind: 'secret', text }) ?? refuseSite?.(text);
 }
 
-/** Why a step may not open its address, which tells a secret to the site; nothing if it may. `written` is the step before it was filled in. */
-export function refuseAddress({ action, url }: BrowserSkillStep, written: BrowserSkillStep, run: Run): string | undefined {
-  if (describeAction(action)?.does !== 'leaves' || url === written.url || !run.conceal.finds(url)) return undefined;
-  return refuseSite(run, originOf(normalizeAddress(url)) ?? '');
+/**
+ * Why a step may not open its address; nothing if it may. `written` is the step before it was filled in. An address can hold a password in pieces or
+ * in another form, so a run that knows one opens only the sites that its user has confirmed or entered. Where a click leads is up to the site.
+ */
+export function refuseAddress(
+  { action, url, navigationEffect }: BrowserSkillStep,
+  written: BrowserSkillStep,
+  run: Run,
+): string | undefined {
+  if (describeAction(action)?.does !== 'leaves' || !url || navigationEffect === true) return undefined;
+  const text = originOf(normalizeAddress(String(url))); // a variable can hold a list
+  if (!text?.startsWith('http')) return undefined; // the home page or an empty one
+  const { trustedAccess } = run.services;
+  if (url !== written.url && run.conceal.finds(url)) return trustedAccess.refuse(run.skill, { kind: 'secret', text });
+  if (!holdsPassword(run.skill) || isEntered(run.skill, text)) return undefined;
+  return trustedAccess.refuse(run.skill, { kind: 'site', text });
 }

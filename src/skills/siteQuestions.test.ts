@@ -25,7 +25,10 @@ test('the user of a run answers a site’s question once, however long that take
     click('send', '提交'),
     { id: 'saved', action: 'verify' as const, expectText: '已保存' },
   ];
-  const rows = { meta: { paramDefinitions: { n: { required: true } } }, runtime: { batchRows: [{ n: '1' }, { n: '2' }, { n: '3' }] } };
+  const rows = {
+    meta: { skillId: 's-1', paramDefinitions: { n: { required: true } } },
+    runtime: { batchRows: [{ n: '1' }, { n: '2' }, { n: '3' }] },
+  };
   const attended = await run(steps, { isAttended: true }, rows);
   const unattended = await run(steps, {}, { ...rows, runtime: { batchRows: [{ n: '4' }] } });
   expect([attended.status, unattended.status]).toEqual(['success', 'success']);

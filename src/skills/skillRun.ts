@@ -29,7 +29,7 @@ import type { CollectionState } from './records/collectionState';
 import { createRunControl, type RunControl } from './runControl';
 import { guardSecrets } from './secretSites';
 import type { StepServices } from './stepServices';
-import { runOp } from './transport';
+import { type RefuseSite, runOp } from './transport';
 import type { TrustedAccess } from './trustedAccess';
 import { type Concealer, createConcealer, secretParameterNames } from './variables';
 import { waitMs } from './waitTimes';
@@ -93,7 +93,8 @@ export interface RunRecords {
   /** Throws if the folder can't be created; the run then doesn't start. */
   createRunOutputDirectory(runId: string, meta: NonNullable<BrowserSkillSpec['meta']>): string;
   startCollections(): CollectionState;
-  begin(run: SkillRun): void;
+  /** Returns why the run's progress can't be stored, if so. */
+  begin(run: SkillRun): string | undefined;
   /** Saves an intermediate result, in case the application exits before the run ends. */
   note(run: SkillRun, note: RunNote): void;
   /** Null if the run's policy disables the screenshot, or if it couldn't be taken. */
@@ -125,7 +126,7 @@ export interface RunnerServices {
   observeRequests?: ObserveRequests;
   /** Sends an event to the main window. */
   broadcast?(event: SkillProgressEvent): void;
-  trustedAccess: Pick<TrustedAccess, 'assertTrusted' | 'permit'>;
+  trustedAccess: Pick<TrustedAccess, 'assertTrusted' | 'refuse'>;
   answerDialogs: DialogAnswers;
   steps: StepServices;
 }
@@ -166,8 +167,15 @@ export interface SkillRun
   /** The current page; throws if there is none. */
   page(): WebContents;
   readonly taskPage: ReturnType<typeof createTaskPage>;
-  /** A target whose scope is the list item is searched in the current one. Steps that act do so inside `act`. */
-  operate<Kind extends PageOperationKind>(page: WebContents, operation: PageOperation<Kind>): Promise<PageAnswer<Kind>>;
+  /**
+   * A target whose scope is the list item is searched in the current one. Steps that act do so inside `act`. `refuseSite` is asked before the page
+   * learns of the operation.
+   */
+  operate<Kind extends PageOperationKind>(
+    page: WebContents,
+    operation: PageOperation<Kind>,
+    refuseSite?: RefuseSite,
+  ): Promise<PageAnswer<Kind>>;
   /** Runs an operation, and retries it once after a short wait if it found no match or several. */
   fastStep<Kind extends PageOperationKind>(page: WebContents, operation: PageOperation<Kind>): Promise<PageAnswer<Kind>>;
   /** Does something to a page that is no operation. What the page then requests is awaited for `limitMs`. */
@@ -216,6 +224,7 @@ export function createSkillRun({ id, spec, vars, options, browser, services }: S
   const requests = createPageRequests(control);
   const asking = { withRunAbort: control.withRunAbort, isSending: requests.isPending };
   const dialogs = services.answerDialogs({
+    task: String(meta.skillId ?? ''),
     isAttended: options.isAttended === true,
     signal: control.signal,
     onWaited: requests.addTime,
@@ -272,8 +281,8 @@ export function createSkillRun({ id, spec, vars, options, browser, services }: S
       return page;
     },
     taskPage,
-    async operate(page, operation) {
-      const ask = () => runOp(page, { item: run.listItem, ...operation }, asking, guardSecrets(run, operation));
+    async operate(page, operation, refuseSite) {
+      const ask = () => runOp(page, { item: run.listItem, ...operation }, asking, guardSecrets(run, operation, refuseSite));
       return operationActs[operation.kind] ? run.perform(page, ask) : ask();
     },
     async perform(page, work, limitMs) {

@@ -106,8 +106,8 @@ export async function awaitPage(page: WebContents, control: Control & { requests
 const isReplaced = (error: unknown) =>
   error instanceof DocumentGoneError ? error.reason === 'replaced' || error.reason === 'failed' : /frame was disposed/.test(String(error));
 
-/** For an operation with a secret: why a site may not get it, or nothing if it may. */
-type RefuseSite = (origin: string) => string | undefined;
+/** For an operation that gives something to the page: why a site may not get it, or nothing if it may. */
+export type RefuseSite = (origin: string) => string | undefined;
 
 /**
  * Runs a query or an action in a page, once the document that an earlier action has asked for is there. A query whose document is replaced

@@ -4,7 +4,7 @@ import { uploadPlace } from '../../common/skill/computerAccess';
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import { recordOf } from '../../common/skill/values';
 import { statOf } from '../pathKinds';
-import { choosePaths, permit } from './permission';
+import { chooseFiles } from './permission';
 import { globRegExp } from './records/fileNames';
 import type { SkillRun } from './skillRun';
 import { variableValue } from './variables';
@@ -19,7 +19,7 @@ interface UploadSource {
   limit?: number;
 }
 
-/** The files that a step names, or that the user chooses for it. All of them exist, and the user lets the flow take them. */
+/** The files that a step names, or that the user chooses for it. All of them exist. Whether the site may get them is asked when it is known. */
 export async function filesToUpload(step: BrowserSkillStep, run: SkillRun): Promise<string[]> {
   const source = recordOf<UploadSource>(step.source);
   const { mode, named, parameter } = uploadPlace(step);
@@ -31,22 +31,16 @@ export async function filesToUpload(step: BrowserSkillStep, run: SkillRun): Prom
 
   async function choose(): Promise<string[]> {
     if (mode === 'prompt') return ask(source.title || defaultTitle, source.multiple !== false);
-    if (mode === 'folder') {
-      const folder = String(named ?? '').trim();
-      if (folder) permit(run, { kind: 'upload', text: folder });
-      return filesOfFolder(source, folder);
-    }
+    if (mode === 'folder') return filesOfFolder(source, String(named ?? '').trim());
     const files = listOf(parameter ? variableValue(parameter, run.vars) : named);
-    if (files.length === 0 && mode === 'parameter') return ask(defaultTitle, source.multiple === true);
-    for (const text of files) permit(run, { kind: 'upload', text });
-    return files;
+    return files.length === 0 && mode === 'parameter' ? ask(defaultTitle, source.multiple === true) : files;
   }
   function listOf(value: unknown): string[] {
     const texts = Array.isArray(value) ? value : source.multiple === true ? String(value ?? '').split(/\r?\n/) : [value];
     return texts.map(text => String(text ?? '').trim()).filter(Boolean);
   }
   async function ask(title: string, several: boolean): Promise<string[]> {
-    const files = await choosePaths(run, {
+    const files = await chooseFiles(run, {
       title,
       properties: several ? ['openFile', 'multiSelections'] : ['openFile'],
     });

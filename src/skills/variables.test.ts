@@ -59,3 +59,11 @@ test('secret values appear in no displayed output', () => {
     n: 3,
   });
 });
+
+test('a secret is also hidden where an address holds it in another form', () => {
+  const pin = 'a#b 中"c';
+  const conceal = createConcealer({ pin }, new Set(['pin']));
+  const forms = [pin, encodeURIComponent(pin), new URLSearchParams({ pin }).toString().slice(4), encodeURIComponent(pin).toLowerCase()];
+  expect(forms.map(form => conceal(`https://a.cn/?p=${form}&x`))).toEqual(forms.map(() => 'https://a.cn/?p=••••••&x'));
+  expect(forms.map(form => conceal.finds({ url: form }))).toEqual([true, true, true, true]);
+});

@@ -150,9 +150,22 @@ const structuralFields = new Set(
 /** A run's own events, results, screenshots and files have one of these keys, unlike data from a page or a script. */
 const runRecordKeys = ['stage', 'stepId', 'localPath', 'fileName', 'kind'];
 
+/** Finds a secret in a text, also as it stands in an address: `%23` for `#`. */
+function patternOf(secret: string): RegExp {
+  const characters = Array.from(secret, character => {
+    if (/[\w~-]/.test(character)) return character;
+    const plain = `\\u{${character.codePointAt(0)!.toString(16)}}`;
+    const bytes = Array.from(Buffer.from(character), byte => `%${byte.toString(16).padStart(2, '0')}`).join('');
+    const encoded = bytes.replace(/[a-f]/g, digit => `[${digit}${digit.toUpperCase()}]`);
+    return `(?:${plain}|${encoded}${character === ' ' ? '|\\+' : ''})`;
+  });
+  return new RegExp(characters.join(''), 'gu');
+}
+
 /** Replaces the values of secret parameters in whatever is shown or stored about a run. */
 export function createConcealer(vars: Variables, secretNames: ReadonlySet<string>) {
   let secrets: string[] = [];
+  const patterns = new Map<string, RegExp>();
   /** Adds the parameters' current values to the secrets to mask; earlier values stay masked. */
   function learn(changed: Variables) {
     const values = Array.from(secretNames, name => changed[name])
@@ -160,12 +173,14 @@ export function createConcealer(vars: Variables, secretNames: ReadonlySet<string
       .map(value => (typeof value === 'string' ? value : JSON.stringify(value)))
       .filter(text => text.length > 0);
     secrets = [...new Set([...secrets, ...values])].sort((one, other) => other.length - one.length);
+    for (const secret of secrets) if (!patterns.has(secret)) patterns.set(secret, patternOf(secret));
   }
   learn(vars);
 
   function conceal<Value>(value: Value): Value {
     if (secrets.length === 0) return value;
-    if (typeof value === 'string') return secrets.reduce<string>((text, secret) => text.replaceAll(secret, hiddenValue), value) as Value;
+    if (typeof value === 'string')
+      return secrets.reduce<string>((text, secret) => text.replace(patterns.get(secret)!, hiddenValue), value) as Value;
     if (typeof value === 'number') return (secrets.includes(String(value)) ? hiddenValue : value) as Value;
     if (Array.isArray(value)) return value.map(conceal) as Value;
     if (!value || typeof value !== 'object') return value;
@@ -177,7 +192,8 @@ export function createConcealer(vars: Variables, secretNames: ReadonlySet<string
   function finds(value: unknown, shortest = 1): boolean {
     if (value && typeof value === 'object') return Object.values(value).some(field => finds(field, shortest));
     return secrets.some(
-      secret => secret.length >= shortest && (typeof value === 'string' ? value.includes(secret) : String(value) === secret),
+      secret =>
+        secret.length >= shortest && (typeof value === 'string' ? value.search(patterns.get(secret)!) >= 0 : String(value) === secret),
     );
   }
   return Object.assign(conceal, { learn, finds });

@@ -25,14 +25,11 @@ export function createBase({ log, initLog, reportFailure, openLink, mainWindow }
   initLog(userDataDir, `${label}（${ENV.BUILD_ENV}）`);
   const ipc = createIpc({ ipcMain, log, openLink, openMail: url => void shell.openExternal(url) });
   const notifyUser = createNotifier({ ipc, log, label, iconPath, showMainWindow: mainWindow.show });
-  const store = createStore({
-    userDataDir,
-    protection: safeStorage,
-    onFailure(message) {
-      log('error', message);
-      notifyUser({ title: '本地数据出错', body: message });
-    },
-  });
+  function onDataFailure(sentence: string, details = sentence) {
+    log('error', details);
+    notifyUser({ title: '本地数据出错', body: sentence });
+  }
+  const store = createStore({ userDataDir, protection: safeStorage, onFailure: onDataFailure });
   /** Returns the chosen paths, or an empty list if the user cancels. */
   async function pickPaths(options: OpenDialogOptions): Promise<string[]> {
     const window = mainWindow.get();
@@ -41,7 +38,21 @@ export function createBase({ log, initLog, reportFailure, openLink, mainWindow }
   }
   const getDeviceToken = () => store.getState().deviceToken ?? '';
   const accounts = createAccounts(store);
-  return { log, label, iconPath, reportFailure, userDataDir, ipc, notifyUser, store, accounts, getDeviceToken, pickPaths, mainWindow };
+  return {
+    log,
+    label,
+    iconPath,
+    reportFailure,
+    userDataDir,
+    ipc,
+    notifyUser,
+    store,
+    accounts,
+    getDeviceToken,
+    onDataFailure,
+    pickPaths,
+    mainWindow,
+  };
 }
 
 export type Base = ReturnType<typeof createBase>;

@@ -11,7 +11,7 @@ import type { EngineModules } from './engineModules';
 
 /** The built-in browser and the modules that use it: recorder, element picker, web agent and skills. */
 export function createWebModules(base: Base, { engine }: EngineModules, stopAnyBrowserTask: (taskId: string) => boolean) {
-  const { ipc, log, iconPath, reportFailure, notifyUser, store, accounts, userDataDir, getDeviceToken, mainWindow } = base;
+  const { ipc, log, iconPath, reportFailure, notifyUser, store, accounts, onDataFailure, userDataDir, getDeviceToken, mainWindow } = base;
   const browser = createBrowser({
     ipc,
     log,
@@ -73,6 +73,7 @@ export function createWebModules(base: Base, { engine }: EngineModules, stopAnyB
     records: runRecords,
     onScheduleDue: due => ipc.push('main', qiwuBridge.browser.onScheduleDue, due),
     onSchedulesMissed: missed => notifyUser(missedNotice(missed)),
+    onDataFailure,
     llmProxyBaseUrl,
     broadcast: event => ipc.push('main', qiwuBridge.browser.onSkillProgress, event),
     steps: createStepServices({

@@ -22,7 +22,7 @@ interface Hand {
 let opened: Hand | undefined;
 function hand(): Hand {
   if (!opened) {
-    opened = require('@nut-tree-fork/libnut-linux') as Hand;
+    opened = require(`@nut-tree-fork/libnut-${process.platform}`) as Hand;
     opened.setMouseDelay(0);
     opened.setKeyboardDelay(0);
   }

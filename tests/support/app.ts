@@ -65,13 +65,13 @@ export interface RunningApp extends AsyncDisposable {
 }
 
 /**
- * Starts the built application on Electron, with a display of its own, or on the stand-in desktop. Closing it also ends every process that it
+ * Starts the built application on Electron, on Linux with a display of its own, or on the stand-in desktop. Closing it also ends every process that it
  * started.
  */
 export async function launchApp({ env = {}, data: given, main, installed }: AppOptions = {}): Promise<RunningApp> {
   const data = given ?? mkdtempSync(join(tmpdir(), 'app-'));
   mkdirSync(data, { recursive: true });
-  const display = isOnElectron ? await startWindowDisplay() : undefined;
+  const display = isOnElectron && process.platform === 'linux' ? await startWindowDisplay() : undefined;
   const runtime = desktopCommand({
     data,
     main,

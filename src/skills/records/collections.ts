@@ -3,12 +3,12 @@ import { access, appendFile, mkdir, rename, rm, writeFile } from 'node:fs/promis
 import { basename, dirname, join, parse, resolve } from 'node:path';
 import type { RunArtifact } from '../../../common/skill/run';
 import type { BrowserSkillStep } from '../../../common/skill/spec';
+import { fileErrorOf } from '../../fileErrors';
 import { withTimeout } from '../../withTimeout';
-import { destinationFolder } from '../permission';
+import { destinationFolder, noteMadeFile } from '../permission';
 import type { SkillRun } from '../skillRun';
 import { waitMs } from '../waitTimes';
 import type { CollectionDestination, ExtractCollection } from './collectionState';
-import { fileErrorOf } from './fileErrors';
 import { safeArtifactName } from './fileNames';
 
 const isObject = (value: unknown): value is object => typeof value === 'object' && value !== null;
@@ -99,6 +99,7 @@ async function ensureExtractArtifact(run: SkillRun, collection: ExtractCollectio
       isOwn: path => written.has(path),
     }),
   );
+  if (filePath) noteMadeFile(run, filePath);
   collection.skipped = !filePath;
   collection.filePath = filePath;
   return filePath;

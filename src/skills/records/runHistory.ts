@@ -18,6 +18,7 @@ import type { LocalRunRecord } from '../../../common/skill/run';
 import { replaceFile } from '../../replaceFile';
 
 const maxRecords = 200;
+export const runHistoryFile = (userDataDir: string) => join(userDataDir, 'browser-skill-runs-v1.jsonl');
 const onlyOwner = { mode: 0o600 };
 
 interface Options {
@@ -32,7 +33,7 @@ interface Options {
 
 /** The most recent runs on this computer, stored one per line in a file. */
 export function createRunHistory({ userDataDir, snapshotRoot, isRunning, account, log }: Options) {
-  const file = join(userDataDir, 'browser-skill-runs-v1.jsonl');
+  const file = runHistoryFile(userDataDir);
 
   /** Oldest first. A line left incomplete by a crash is skipped. */
   function readLocalRunHistory(): LocalRunRecord[] {

@@ -1,7 +1,9 @@
 import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
+import { messageOf } from '../../../common/looseValues';
 import { withBatch } from '../../../common/skill/batch';
 import type { LocalRunRecord, RunArtifact, TraceEntry } from '../../../common/skill/run';
+import { fileErrorOf } from '../../fileErrors';
 import { interruptedBatch } from '../batchRows';
 import type { RunNote } from '../skillRun';
 import { summarize } from '../summary';
@@ -21,26 +23,29 @@ export function createRunJournals({ folder, log }: { folder: string; log(message
   const pathOf = (runId: string) => join(folder, `${runId}.jsonl`);
   const running = new Set<string>();
 
-  function write(runId: string, line: unknown) {
+  /** Returns what went wrong, for the user. */
+  function write(runId: string, line: unknown): string | undefined {
     if (!running.has(runId)) return;
     try {
       appendFileSync(pathOf(runId), `${JSON.stringify(line)}\n`, { mode: 0o600 });
     } catch (error) {
       running.delete(runId); // stop writing, so that the error is logged only once
-      log(`记录技能执行进度失败：${(error as Error).message}`);
+      log(`记录技能执行进度失败：${messageOf(error)}`);
+      return fileErrorOf(error);
     }
   }
 
   return {
     isRunning: (runId: string) => running.has(runId),
-    begin(beginning: RunBeginning) {
+    /** Returns why the run leaves no trace if the application ends during it. */
+    begin(beginning: RunBeginning): string | undefined {
       running.add(beginning.localRunId);
       try {
         mkdirSync(folder, { recursive: true, mode: 0o700 });
       } catch {
         // the first write reports the error
       }
-      write(beginning.localRunId, beginning);
+      return write(beginning.localRunId, beginning);
     },
     /** An entry's children have already been recorded, so only their count is stored. */
     note(runId: string, note: RunNote) {
@@ -48,7 +53,11 @@ export function createRunJournals({ folder, log }: { folder: string; log(message
     },
     end(runId: string) {
       running.delete(runId);
-      rmSync(pathOf(runId), { force: true });
+      try {
+        rmSync(pathOf(runId), { force: true });
+      } catch (error) {
+        log(`删除技能执行进度失败：${messageOf(error)}`); // the next start takes the run for an interrupted one
+      }
     },
     /** The runs interrupted by an earlier exit, oldest first. Each is returned only once. */
     takeInterrupted(): LocalRunRecord[] {

@@ -1,11 +1,11 @@
 import { resolve } from 'node:path';
 import type { BrowserSkillStep } from '../../../common/skill/spec';
+import { fileErrorOf } from '../../fileErrors';
 import { act } from '../act';
 import { downloadErrors } from '../downloads';
-import { destinationFolder, noteOwnFiles } from '../permission';
+import { destinationFolder, noteMadeFile } from '../permission';
 import { locatorFailureEvidence, prepareInteractiveTarget } from '../ready';
 import { makeFolder } from '../records/collections';
-import { fileErrorOf } from '../records/fileErrors';
 import { settle } from '../settle';
 import type { SkillRun } from '../skillRun';
 import { waitMs } from '../waitTimes';
@@ -65,7 +65,7 @@ export const download: PageStepHandler = async (step, run, page) => {
         const ok = state === 'completed';
         if (ok && path) {
           run.vars[step.into || 'downloadedFilePath'] = path;
-          noteOwnFiles(run, [path]);
+          noteMadeFile(run, path);
         }
         return { ok, download: result, error: ok ? '' : `下载未完成：${downloadErrors[state]}` };
       },

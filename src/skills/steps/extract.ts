@@ -3,10 +3,10 @@ import { isRecord, listOf, messageOf, recordOf } from '../../../common/looseValu
 import type { CutData } from '../../../common/scrape/browserDom';
 import type { PageAnswer, PageOperation, StepLocator } from '../../../common/skill/pageOperations';
 import type { BrowserSkillStep } from '../../../common/skill/spec';
+import { fileErrorOf } from '../../fileErrors';
 import { aiAnalyze } from '../aiAnalyze';
 import { collectIntoFile, extractWritesFile, prepareCollection, rememberCollectedValue } from '../records/collections';
 import { writeExtractionDiagnostics } from '../records/extractionDiagnostics';
-import { fileErrorOf } from '../records/fileErrors';
 import { createScrollSearch } from '../scrollSearch';
 import { limitOf, settle } from '../settle';
 import type { SkillRun } from '../skillRun';

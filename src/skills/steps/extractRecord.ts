@@ -1,7 +1,7 @@
 import { listOf } from '../../../common/looseValues';
 import type { BrowserSkillStep } from '../../../common/skill/spec';
+import { fileErrorOf } from '../../fileErrors';
 import { collectIntoFile, extractWritesFile, rememberCollectedValue } from '../records/collections';
-import { fileErrorOf } from '../records/fileErrors';
 import type { SkillRun } from '../skillRun';
 import { entryOf } from './entry';
 import { readingOf, waitForExtractValue } from './extract';

@@ -8,7 +8,7 @@ import { statOf } from '../../pathKinds';
 import { withDebugger } from '../../withDebugger';
 import { act } from '../act';
 import { findInEveryDocument } from '../debuggerSearch';
-import { noteOwnFiles } from '../permission';
+import { refuseFiles } from '../permission';
 import { waitForTarget } from '../ready';
 import type { SkillRun } from '../skillRun';
 import { waitMs } from '../waitTimes';
@@ -23,13 +23,12 @@ export const upload: HandlerOf<'upload'> = async (step, run, page, taken) => {
   const failure = '未找到上传文件的输入框';
   return act(step, run, page, {
     locator: null, // most pages hide the file field
-    perform: () => run.withRunAbort(uploadFiles(step, run, page, files)),
+    perform: () => run.withRunAbort(uploadFiles(step, run, page, taken, files)),
     failure,
     recover: async answer =>
       entry({ ...replyResult(answer, failure), uploadedFiles: 0, files: names, ...('error' in answer && { detail: answer.error }) }),
     conclude() {
-      if (step.into) run.vars[step.into] = files;
-      noteOwnFiles(run, files);
+      if (step.into) run.vars[step.into] = taken;
       return { uploadedFiles: files.length, files: names };
     },
   });
@@ -56,12 +55,15 @@ async function uploadFiles(
   step: BrowserSkillStep,
   run: SkillRun,
   page: WebContents,
+  taken: string[],
   files: string[],
 ): Promise<PageAnswer<'markFileInput'> | { status: 'miss' }> {
-  const mark = () => run.operate(page, { kind: 'markFileInput', locator: step.locator });
+  const mark = () => run.operate(page, { kind: 'markFileInput', locator: step.locator }, site => refuseFiles(run, taken, site));
   let marked = await mark();
-  // The field may not have appeared yet. If a button was found, it has already been clicked and must not be clicked again.
-  const isAwaited = marked.status === 'miss' && !('reason' in marked && marked.reason === 'not-file-input');
+  // The field, or the site that an earlier one leads to, may not have appeared yet. If a button was found, it has already been clicked and must not
+  // be clicked again.
+  const isAwaited =
+    marked.status === 'foreign-site' || (marked.status === 'miss' && !('reason' in marked && marked.reason === 'not-file-input'));
   if (isAwaited && (await waitForTarget(run, page, step, step.locator))) marked = await mark();
   if (marked.status !== 'ok') return marked;
   try {

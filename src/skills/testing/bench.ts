@@ -51,7 +51,7 @@ export async function measureSteps(page: Page) {
     records: createPlainRecords(tmpdir()),
     store: { getState: () => ({}) },
     llmProxyBaseUrl: () => '',
-    trustedAccess: { assertTrusted() {}, permit() {} },
+    trustedAccess: { assertTrusted() {}, refuse: () => undefined },
     answerDialogs: () => ({ follow() {}, take: () => [], waitedMs: () => 0, end() {} }),
     log() {},
     // the measured steps need no others

@@ -11,7 +11,7 @@ export const createPlainRecords = (folder: string): RunRecords => ({
     return path;
   },
   startCollections,
-  begin() {},
+  begin: () => undefined,
   note() {},
   captureStepSnapshot: async () => null,
   captureDomSnapshot: async () => null,

@@ -99,8 +99,8 @@ export const testDeps = (folder: string): Omit<SkillRunnerDeps, 'browser'> => ({
   records: createRunRecords({ userDataDir: folder, workspaceRoot: () => join(folder, 'workspace'), log() {} }),
   store: { getState: () => ({ deviceToken: 'token', deviceId: 'device-1' }) },
   llmProxyBaseUrl: () => '',
-  trustedAccess: { assertTrusted() {}, permit() {} },
-  answerDialogs: createDialogAnswers({ userDataDir: folder, log() {} }),
+  trustedAccess: { assertTrusted() {}, refuse: () => undefined },
+  answerDialogs: createDialogAnswers({ userDataDir: folder, account: () => undefined, log() {} }),
   log() {},
   steps: createStepServices({
     mainWindow: () => undefined,

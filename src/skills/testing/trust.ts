@@ -1,5 +1,5 @@
 import { browserBridge } from '../../../common/bridge/browser';
-import type { ComputerAccess } from '../../../common/skill/computerAccess';
+import { type ComputerAccess, computerAccessOf } from '../../../common/skill/computerAccess';
 import type { BrowserSkillSpec } from '../../../common/skill/spec';
 import type { Ipc } from '../../ipc';
 import { createTrustedAccess } from '../trustedAccess';
@@ -17,7 +17,10 @@ export function openTrust(userDataDir: string, userId: () => string | undefined 
     trustedAccess,
     /** What the user is asked before a run. */
     unconfirmed: (flow: BrowserSkillSpec) => handlers.get(browserBridge.unconfirmedAccess)?.(JSON.stringify(flow)) as ComputerAccess[],
-    confirm: (flow: BrowserSkillSpec, access?: ComputerAccess[]) =>
+    confirm: (flow: BrowserSkillSpec, access = computerAccessOf(flow)) =>
       void handlers.get(browserBridge.confirmAccess)?.({ specJson: JSON.stringify(flow), access }),
+    /** The user saves a flow in the editor; `stored` are the versions that were there before. */
+    edit: (flow: BrowserSkillSpec, ...stored: BrowserSkillSpec[]) =>
+      void handlers.get(browserBridge.confirmEdits)?.({ specJson: JSON.stringify(flow), storedJson: JSON.stringify(stored) }),
   };
 }

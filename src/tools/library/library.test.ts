@@ -219,6 +219,8 @@ test('each user of the computer sees and runs only their own entries, and what t
   const taken = '另一个账号已使用这个名称';
   for (const name of ['weekly', 'installed']) await expect(upload({ name, content: '# 别人的' })).rejects.toThrow(taken);
   await expect(ask(skillsBridge.upsertMcp, { name: 'erp', config: config('新') })).rejects.toThrow(taken);
+  const platform = { name: 'weekly', description: '', version: '', source: 'platform', format: 'md' } as const;
+  expect(() => library.saveSkill(platform, new Map())).toThrow('请先在那个账号里删除它');
   await expect(ask(skillsBridge.setEnabled, { kind: 'mcp', name: 'erp', enabled: true })).rejects.toThrow('技能不存在');
   expect(await ask(skillsBridge.remove, { kind: 'skill', name: 'weekly' })).toEqual({ removed: false });
   await expect(ask(skillsBridge.readFile, 'weekly/SKILL.md')).rejects.toThrow('文件不存在');

@@ -44,7 +44,11 @@ interface Options {
  * own and the platform's.
  */
 export function createSkillLibrary({ userDataDir, homeDir = homedir(), userId = () => undefined, log }: Options) {
-  const file = openStateFile(join(userDataDir, 'skill-library.json'), message => log('error', `[skills] ${message}`));
+  const file = openStateFile({
+    path: join(userDataDir, 'skill-library.json'),
+    content: '技能库',
+    onFailure: (_sentence, details) => log('error', `[skills] ${details}`),
+  });
   const stored = recordOf(file.read(isRecord));
   const entries = { skills: readEntries(stored.skills), mcpServers: readEntries(stored.mcpServers) };
   /** The user of the latest run. Skills that the engine has installed since are theirs. */
@@ -122,14 +126,15 @@ export function createSkillLibrary({ userDataDir, homeDir = homedir(), userId = 
   }
 
   /** The entry that a new one of this name would replace. Another user's is never replaced. */
-  function replacedBy(kind: Kind, name: string) {
+  function replacedBy(kind: Kind, { name, source }: Pick<SavedItem, 'name' | 'source'>) {
     const entry = entriesOf(kind).get(name);
-    if (entry && !isMine(entry)) throw new Error('这台电脑上的另一个账号已使用这个名称，请换一个');
+    const wayOut = source === 'platform' ? '请先在那个账号里删除它' : '请换一个'; // the platform's names can't be changed
+    if (entry && !isMine(entry)) throw new Error(`这台电脑上的另一个账号已使用这个名称，${wayOut}`);
     return entry;
   }
 
   function save(kind: Kind, { name, assistants, ...item }: SavedItem & Pick<Entry, 'format' | 'config'>, enabled: boolean) {
-    const before = replacedBy(kind, name);
+    const before = replacedBy(kind, { name, source: item.source });
     const entry: Entry = {
       ...item,
       ...(item.source === 'user' && { userId: userId() }),
@@ -148,7 +153,7 @@ export function createSkillLibrary({ userDataDir, homeDir = homedir(), userId = 
     },
 
     saveSkill(item: SavedItem & { format: 'md' | 'zip' }, files: SkillFiles) {
-      const isNew = !replacedBy('skill', item.name);
+      const isNew = !replacedBy('skill', item);
       try {
         writeSkillFolder(kept(item.name), files);
         return save('skill', item, true);

@@ -39,6 +39,8 @@ function start() {
       });
     },
     send: (channel: string, ...values: unknown[]) => sendToMain(`send ${encode([channel, ...values])}`),
+    /** A page can't wait for the main process here. */
+    sendSync: (channel: string, ...values: unknown[]) => sendToMain(`send ${encode([channel, ...values])}`),
     on,
     addListener: on,
     once(channel: string, listener: Listener) {

@@ -36,6 +36,8 @@ export class DownloadItem extends EventEmitter {
   }
 
   getURL = () => this.begun.url;
+  /** Chromium's protocol doesn't tell. */
+  hasUserGesture = () => true;
   getFilename = () => this.begun.suggestedFilename;
   getMimeType = () => this.response.mimeType ?? '';
   getContentDisposition = () => this.response.disposition ?? '';

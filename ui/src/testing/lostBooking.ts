@@ -22,7 +22,7 @@ export interface Booking {
   startOver?(): Promise<unknown>;
   /** How many of its kind the server has stored. */
   count(ids: Ids): Promise<number>;
-  /** What the page shows after each of up to three bookings, while the dialog is still open. */
+  /** What the page shows after each of up to two bookings, while the dialog is still open. */
   listed(count: number): string | RegExp;
   honoured?: boolean;
 }
@@ -69,17 +69,12 @@ export async function expectBookedOnce(booking: Booking): Promise<void> {
     await lose(2);
     await change();
     await button(submit).click();
-    await see(/修改后的内容没有再次提交/);
-    expect(await count(ids)).toBe(before + 2);
-    await close();
-
-    await open(ids);
-    await lose(3);
+    await dismissQuestion();
     await close();
     await open(ids);
     await button(submit).click();
     await expect.element(button(submit)).not.toBeInTheDocument();
-    expect(await count(ids)).toBe(before + 3);
+    expect(await count(ids)).toBe(before + 2);
   } else {
     await button(submit).click();
     await dismissQuestion();

@@ -19,6 +19,17 @@ export function failOnce<Client extends object>(client: Client, name: keyof Clie
   return vi.spyOn(operations(client), name).mockRejectedValueOnce(error);
 }
 
+/** The next call of an operation waits until the test resolves what this returns, or fails with what the test rejects it with. */
+export function holdBack<Client extends object>(client: Client, name: keyof Client & string) {
+  const released = later();
+  const send = operations(client)[name];
+  vi.spyOn(operations(client), name).mockImplementationOnce(async (...args) => {
+    await released.promise;
+    return send(...args);
+  });
+  return released;
+}
+
 /** Uploads don't end before the returned function is called. */
 export function holdUploads(): () => void {
   const held = later();

@@ -26,7 +26,7 @@ import { type AssetDraft, assetTypes, categoryChoices, namePlaceholders, quantit
 import type { AssetCategories } from './useAssetCategories';
 import { type AssetPhotos, useAssetPhotos } from './useAssetPhotos';
 
-/** The fields of an asset in a dialog. */
+/** The fields of an asset in a dialog. `AssetIntakePage` arranges the same ones for quick entry: a new field goes into both. */
 export function AssetFormFields({
   form,
   categories,

@@ -20,25 +20,27 @@ import { type AssetCategories, useAssetCategories } from './useAssetCategories';
 import { useAssetPhotos } from './useAssetPhotos';
 import { useSaveAsset } from './useSaveAsset';
 
-/** Enters one asset after another from the keyboard. */
+/** Enters one asset after another from the keyboard. `AssetFormFields` has the same fields for a dialog: a new field goes into both. */
 export function AssetIntakePage() {
   const categories = useAssetCategories();
   const [round, setRound] = useState(0);
   return (
     <ModulePage data-asset-intake-page="" title="录资产" description="键盘连续录入；固定资产支持通过照片 AI 识别。">
-      <AssetEntry key={round} categories={categories} onEnd={() => setRound(round + 1)} />
+      <AssetEntry key={round} categories={categories} onReset={() => setRound(round + 1)} />
     </ModulePage>
   );
 }
 
-/** The form for one new asset; it is remounted empty after a save or a reset. */
-function AssetEntry({ categories, onEnd }: { categories: AssetCategories; onEnd(): void }) {
+/** The form for one new asset after the other; it is remounted empty after a reset. */
+function AssetEntry({ categories, onReset }: { categories: AssetCategories; onReset(): void }) {
   const form = useForm(emptyDraft);
   useUnsavedEdits(form.changed, { staysOpen: true });
   const photos = useAssetPhotos(form, categories);
   const save = useSaveAsset();
   const panel = useRef<HTMLDivElement>(null);
   const name = useRef<HTMLInputElement>(null);
+  /** Typed while an asset is saved. */
+  const nextName = useRef<string>(undefined);
   useEffect(() => name.current?.focus(), []);
 
   const draft = form.values;
@@ -49,10 +51,23 @@ function AssetEntry({ categories, onEnd }: { categories: AssetCategories; onEnd(
   async function submit() {
     if (busy || missing.length > 0) return;
     const field = document.activeElement;
-    const outcome = await save.run(toPayload(draft));
-    if (outcome.ok) onEnd();
-    // The fields are disabled while saving, which makes them lose the focus.
-    else setTimeout(() => field instanceof HTMLElement && field.focus());
+    // Typing goes on with the next asset, in the same input, so that an input method isn't interrupted.
+    nextName.current = undefined;
+    name.current?.focus();
+    name.current?.select();
+    const { ok } = await save.run(toPayload(draft));
+    const typed = nextName.current;
+    if (ok) {
+      form.reset(emptyDraft, { ...emptyDraft, name: typed ?? '' });
+      photos.forget();
+    } else if (typed === undefined) {
+      // The fields are disabled while saving, which makes them lose the focus.
+      setTimeout(() => field instanceof HTMLElement && field.focus());
+    } else {
+      // What the user goes on typing doesn't belong to this asset.
+      name.current?.blur();
+      form.set({ name: draft.name });
+    }
   }
   useWindowShortcut(panel, 'ctrl+enter', submit);
 
@@ -67,7 +82,7 @@ function AssetEntry({ categories, onEnd }: { categories: AssetCategories; onEnd(
         unavailable="虚拟资产暂不支持 AI 识别，请手动录入资产信息。"
       />
       <PersonnelPanel data-asset-intake-card="" style={{ position: 'relative', display: 'grid', gap: 2.5 }}>
-        <Box inert={save.busy || photos.recognizing} sx={{ display: 'grid', gap: 2.5 }}>
+        <Box inert={photos.recognizing} sx={{ display: 'grid', gap: 2.5 }}>
           <ToggleButtonGroup
             exclusive
             size="small"
@@ -88,51 +103,56 @@ function AssetEntry({ categories, onEnd }: { categories: AssetCategories; onEnd(
             inputRef={name}
             value={draft.name}
             placeholder={namePlaceholders[draft.assetType]}
-            onChange={event => form.set({ name: event.target.value })}
+            onChange={({ target: { value } }) => {
+              nextName.current = value;
+              form.set({ name: value });
+            }}
             slotProps={{ htmlInput: { 'aria-label': '资产名称', maxLength: 200 } }}
             sx={{ '& .MuiOutlinedInput-root': { height: 52, fontSize: 18, fontWeight: 600 } }}
           />
-          <DefinedFields
-            form={form}
-            columns={2}
-            fields={[
-              { key: 'code', label: '资产编码', placeholder: '没有可留空' },
-              { key: 'quantity', label: '数量', required: true, control: field => <QuantityField field={field} draft={draft} /> },
-              {
-                key: 'assetCategory',
-                label: '资产类别',
-                required: true,
-                wide: true,
-                control: field => <AssetCategoryField field={field} choices={choices} categories={categories} />,
-              },
-            ]}
-          />
-          <Box data-asset-supplemental-fields="">
+          <Box inert={save.busy} sx={{ display: 'contents' }}>
             <DefinedFields
               form={form}
+              columns={2}
               fields={[
+                { key: 'code', label: '资产编码', placeholder: '没有可留空' },
+                { key: 'quantity', label: '数量', required: true, control: field => <QuantityField field={field} draft={draft} /> },
                 {
-                  key: 'remark',
-                  label: '备注',
-                  type: 'long',
-                  section: '备注与照片',
-                  sectionHint: '直接补充资产说明和凭证',
-                  placeholder: '补充这台资产的说明',
-                  maxLength: 1000,
-                },
-                {
-                  key: 'images',
-                  label: '资产照片',
-                  control: () => (
-                    <AssetPhotosField images={draft.images} photos={photos} helper="补充图片只保存，不触发 AI 识别；可上传任意数量。" />
-                  ),
+                  key: 'assetCategory',
+                  label: '资产类别',
+                  required: true,
+                  wide: true,
+                  control: field => <AssetCategoryField field={field} choices={choices} categories={categories} />,
                 },
               ]}
             />
+            <Box data-asset-supplemental-fields="">
+              <DefinedFields
+                form={form}
+                fields={[
+                  {
+                    key: 'remark',
+                    label: '备注',
+                    type: 'long',
+                    section: '备注与照片',
+                    sectionHint: '直接补充资产说明和凭证',
+                    placeholder: '补充这台资产的说明',
+                    maxLength: 1000,
+                  },
+                  {
+                    key: 'images',
+                    label: '资产照片',
+                    control: () => (
+                      <AssetPhotosField images={draft.images} photos={photos} helper="补充图片只保存，不触发 AI 识别；可上传任意数量。" />
+                    ),
+                  },
+                ]}
+              />
+            </Box>
           </Box>
         </Box>
         <FormFooter issues={missing}>
-          <Button variant="outlined" color="inherit" disabled={busy} onClick={onEnd}>
+          <Button variant="outlined" color="inherit" disabled={busy} onClick={onReset}>
             重置
           </Button>
           <Button variant="contained" disabled={busy || missing.length > 0} onClick={submit}>

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { assetApi, authApi, setAuthToken } from '../../api';
 import { readSheet } from '../../kit';
-import { mayBeSaved, sendAnyway } from '../../testing/network';
+import { holdBack, mayBeSaved, sendAnyway } from '../../testing/network';
 import { prepared } from '../../testing/prepared';
 import { eventually, page, render, userEvent } from '../../testing/render';
 import { AssetEditDialog } from './AssetEditDialog';
@@ -238,6 +238,21 @@ test('Ctrl+Enter saves nothing while the page is hidden', async () => {
   box.style.display = '';
   await userEvent.keyboard('{Control>}{Enter}{/Control}');
   await told('不应保存');
+});
+
+test('what is typed while an asset is saved names the next one', async () => {
+  const saving = holdBack(assetApi, 'createAsset');
+  open();
+  const name = page.getByRole('textbox', { name: '资产名称' });
+  await name.fill('打印机');
+  await pick('资产类别', '电子设备');
+  await userEvent.keyboard('{Control>}{Enter}{/Control}');
+  await told('保存中…');
+  await userEvent.keyboard('投影');
+  saving.resolve();
+  await told('资产已创建');
+  await userEvent.keyboard('仪');
+  await expect.element(name).toHaveValue('投影仪');
 });
 
 test.each([

@@ -39,6 +39,7 @@ interface EntryConfirmCardProps {
   index: number;
   total: number;
   onChange(change: Partial<BookkeepingEntryDraft>): void;
+  /** By the keyboard also while `submitting`: the user may be one entry ahead. */
   onSubmit(): void;
   onSkip(): void;
   onCancel(): void;
@@ -60,92 +61,95 @@ export function EntryConfirmCard(props: EntryConfirmCardProps) {
   const inBatch = total > 1;
   const common = [draft.companyId, draft.accountId, draft.counterpartyName, draft.subjectCode].filter(Boolean).length;
   useWindowShortcut(panel, 'ctrl+enter', () => {
-    if (!blocked && !missing.length) onSubmit();
+    if (!vouchers.busy && !missing.length) onSubmit();
   });
 
   return (
     <PersonnelPanel ref={panel} style={{ display: 'flex', flexDirection: 'column', gap: 2 }}>
       {inBatch && <Typography color="textSecondary">{`本次识别出 ${total} 笔 · 正在确认第 ${index} 笔`}</Typography>}
-      <TypeButtons chosen={draft.entryType} onChoose={entryType => onChange({ entryType })} />
-      <AmountField draft={draft} onChange={amount => onChange({ amount })} focusSignal={focusSignal} />
-      {common > 0 && (
-        <Box
-          sx={{
-            display: 'flex',
-            justifyContent: 'space-between',
-            gap: 1,
-            px: 1.5,
-            py: 1,
-            borderRadius: `${radii.control}px`,
-            backgroundColor: cleanTokens.color.brandSoft,
-          }}
+      <Box inert={submitting && inBatch} sx={{ display: 'flex', flexDirection: 'column', gap: 2 }}>
+        <TypeButtons chosen={draft.entryType} onChoose={entryType => onChange({ entryType })} />
+        <AmountField draft={draft} onChange={amount => onChange({ amount })} focusSignal={focusSignal} />
+        {common > 0 && (
+          <Box
+            sx={{
+              display: 'flex',
+              justifyContent: 'space-between',
+              gap: 1,
+              px: 1.5,
+              py: 1,
+              borderRadius: `${radii.control}px`,
+              backgroundColor: cleanTokens.color.brandSoft,
+            }}
+          >
+            <span>{`已带出 ${common} 项常用设置`}</span>
+            <Typography component="span" color="textSecondary">
+              可直接修改
+            </Typography>
+          </Box>
+        )}
+        <ArchiveFields draft={draft} options={options} onChange={onChange} />
+        <Button
+          variant="text"
+          color="inherit"
+          fullWidth
+          aria-expanded={more}
+          onClick={() => setMore(!more)}
+          sx={{ justifyContent: 'space-between' }}
         >
-          <span>{`已带出 ${common} 项常用设置`}</span>
-          <Typography component="span" color="textSecondary">
-            可直接修改
+          <span>补充信息</span>
+          <Typography component="span" variant="caption" color="textSecondary">
+            {`日期、摘要、凭证${hasDueDate(draft.entryType) ? '、到期日期' : ''}　${more ? '⌃' : '⌄'}`}
           </Typography>
-        </Box>
-      )}
-      <ArchiveFields draft={draft} options={options} onChange={onChange} />
-      <Button
-        variant="text"
-        color="inherit"
-        fullWidth
-        aria-expanded={more}
-        onClick={() => setMore(!more)}
-        sx={{ justifyContent: 'space-between' }}
-      >
-        <span>补充信息</span>
-        <Typography component="span" variant="caption" color="textSecondary">
-          {`日期、摘要、凭证${hasDueDate(draft.entryType) ? '、到期日期' : ''}　${more ? '⌃' : '⌄'}`}
-        </Typography>
-      </Button>
-      <Collapse in={more} unmountOnExit>
-        <Box sx={{ display: 'grid', gridTemplateColumns: { xs: '1fr', sm: '1fr 1fr' }, gap: 2, pt: 1 }}>
-          <BeijingDateTimePicker
-            mode="date"
-            label="日期"
-            required
-            alwaysShrinkLabel
-            fullWidth
-            value={draft.entryDate ?? ''}
-            onChange={entryDate => onChange({ entryDate })}
-          />
-          {hasDueDate(draft.entryType) && (
+        </Button>
+        {/* These belong to the entry that is being booked. */}
+        <Collapse in={more} unmountOnExit inert={submitting}>
+          <Box sx={{ display: 'grid', gridTemplateColumns: { xs: '1fr', sm: '1fr 1fr' }, gap: 2, pt: 1 }}>
             <BeijingDateTimePicker
               mode="date"
-              label="到期日期"
+              label="日期"
+              required
               alwaysShrinkLabel
               fullWidth
-              value={draft.dueDate ?? ''}
-              onChange={dueDate => onChange({ dueDate: dueDate || undefined })}
+              value={draft.entryDate ?? ''}
+              onChange={entryDate => onChange({ entryDate })}
             />
-          )}
-          <Box sx={{ gridColumn: '1 / -1' }}>
-            <UnifiedTextField
-              label="摘要"
-              placeholder="这笔钱是干什么的"
-              slotProps={{ inputLabel: { shrink: true } }}
-              fullWidth
-              value={draft.summary ?? ''}
-              onChange={change => onChange({ summary: change.target.value })}
-            />
-          </Box>
-          <Box sx={{ gridColumn: '1 / -1' }}>
-            <Box sx={{ display: 'flex', alignItems: 'center', justifyContent: 'space-between', mb: 1 }}>
-              <span>凭证</span>
-              <Button variant="outlined" disabled={blocked} onClick={vouchers.choose}>
-                {vouchers.busy ? '上传中…' : '上传凭证'}
-              </Button>
+            {hasDueDate(draft.entryType) && (
+              <BeijingDateTimePicker
+                mode="date"
+                label="到期日期"
+                alwaysShrinkLabel
+                fullWidth
+                value={draft.dueDate ?? ''}
+                onChange={dueDate => onChange({ dueDate: dueDate || undefined })}
+              />
+            )}
+            <Box sx={{ gridColumn: '1 / -1' }}>
+              <UnifiedTextField
+                label="摘要"
+                placeholder="这笔钱是干什么的"
+                slotProps={{ inputLabel: { shrink: true } }}
+                fullWidth
+                value={draft.summary ?? ''}
+                onChange={change => onChange({ summary: change.target.value })}
+              />
             </Box>
-            <FileTiles
-              files={voucherTiles(draft.voucherUrls)}
-              removeText="删除 "
-              onRemove={at => onChange({ voucherUrls: draft.voucherUrls.filter((_, place) => place !== at) })}
-            />
+            <Box sx={{ gridColumn: '1 / -1' }}>
+              <Box sx={{ display: 'flex', alignItems: 'center', justifyContent: 'space-between', mb: 1 }}>
+                <span>凭证</span>
+                <Button variant="outlined" disabled={blocked} onClick={vouchers.choose}>
+                  {vouchers.busy ? '上传中…' : '上传凭证'}
+                </Button>
+              </Box>
+              <FileTiles
+                files={voucherTiles(draft.voucherUrls)}
+                removeText="删除 "
+                onRemove={at => onChange({ voucherUrls: draft.voucherUrls.filter((_, place) => place !== at) })}
+              />
+            </Box>
           </Box>
-        </Box>
-      </Collapse>
+        </Collapse>
+      </Box>
       <FormFooter issues={missing}>
         <Button variant="text" color="inherit" disabled={blocked} onClick={onCancel}>
           {inBatch ? '放弃这批' : '重置'}

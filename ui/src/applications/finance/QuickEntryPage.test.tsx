@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { bookkeepingApi, enterpriseApi, setAuthToken } from '../../api';
-import { loseAnswer, mayBeSaved, maybeOnlyOnce, sendAnyway } from '../../testing/network';
-import { eventually, page, render, userEvent } from '../../testing/render';
+import { holdBack, loseAnswer, mayBeSaved, maybeOnlyOnce, sendAnyway } from '../../testing/network';
+import { eventually, page, pick, render, userEvent } from '../../testing/render';
 import { saveLastPick } from './bookkeeping';
 import { QuickEntryPage } from './QuickEntryPage';
 
@@ -14,10 +14,50 @@ afterEach(() => vi.restoreAllMocks());
 
 const amount = page.getByRole('textbox', { name: '金额' });
 const partner = page.getByRole('combobox', { name: '往来企业' });
-async function choose(field: string) {
-  await page.getByRole('combobox', { name: field }).click();
-  await page.getByRole('option').first().click();
+
+/** Fills in an entry and books it; the server answers when the test says so. */
+async function bookSlowly() {
+  const { partners } = await bookkeepingApi.getOptions();
+  const booking = holdBack(bookkeepingApi, 'createEntry');
+  await partner.fill(partners[0].name);
+  for (const field of ['公司主体', '银行账户', '会计科目']) await pick(field);
+  await userEvent.keyboard('{Control>}{Enter}{/Control}');
+  await expect.element(page.getByRole('button', { name: '入账中…' })).toBeVisible();
+  return booking;
 }
+
+test('what is typed while an entry is booked goes into the next one, also after a failure', async () => {
+  render(<QuickEntryPage />);
+  await amount.fill('500');
+  const first = await bookSlowly();
+  await userEvent.keyboard('12');
+  first.reject(new Error('账期已关闭'));
+  await expect.element(page.getByText('账期已关闭')).toBeVisible();
+  await userEvent.keyboard('34');
+  await expect.element(amount).toHaveValue('500');
+
+  const second = await bookSlowly();
+  await userEvent.keyboard('12');
+  second.resolve();
+  await expect.element(page.getByRole('button', { name: '确认入账' })).toBeVisible();
+  await userEvent.keyboard('34.56');
+  await expect.element(amount).toHaveValue('1234.56');
+});
+
+test('an entry that is confirmed while the one before it is booked follows it, once', async () => {
+  render(<QuickEntryPage />);
+  const booked = async () => (await bookkeepingApi.listLedgerEntries('')).list.map(entry => Number(entry.amount));
+  const before = await booked();
+  await amount.fill('701');
+  const first = await bookSlowly();
+  // The second press confirms nothing, since nothing was entered after the first.
+  await userEvent.keyboard('{Control>}{Enter}{/Control}702{Control>}{Enter}{/Control}70');
+  first.resolve();
+  await expect.poll(async () => (await booked()).filter(one => !before.includes(one)).sort()).toEqual([701, 702]);
+  await expect.element(page.getByRole('button', { name: '确认入账' })).toBeEnabled();
+  await userEvent.keyboard('3');
+  await expect.element(amount).toHaveValue('703');
+});
 
 test('an entry whose response was lost is booked once, and the next one starts with its partner', async () => {
   const sent = loseAnswer(bookkeepingApi, 'createEntry');
@@ -29,7 +69,7 @@ test('an entry whose response was lost is booked once, and the next one starts w
   const name = `晨光文具${Date.now()}`;
   await partner.fill(name);
   await expect.element(page.getByText('提交后自动新建档案')).toBeVisible();
-  for (const field of ['公司主体', '银行账户', '会计科目']) await choose(field);
+  for (const field of ['公司主体', '银行账户', '会计科目']) await pick(field);
   // Also from a field whose options are open.
   await userEvent.keyboard('{ArrowDown}{Control>}{Enter}{/Control}');
   await eventually(() => expect(sent).toHaveBeenCalledTimes(1));
@@ -48,26 +88,38 @@ test('an entry whose response was lost is booked once, and the next one starts w
 test('vouchers become a batch that is confirmed one by one, without the subject and the partner of the last entry', async () => {
   const { subjects, partners } = await bookkeepingApi.getOptions();
   saveLastPick({ entryType: 'expense', subjectCode: subjects[0].code, counterpartyId: partners[0].id });
-  vi.spyOn(bookkeepingApi, 'recognize').mockResolvedValue(
-    [12, 34].map(value => ({
-      entryType: 'expense',
-      amount: value,
-      entryDate: '2026-01-02',
-      voucherUrls: [],
-      missingFields: [],
-      confidence: 'high',
-    })),
-  );
+  const read = async (...amounts: number[]) => {
+    vi.spyOn(bookkeepingApi, 'recognize').mockResolvedValue(
+      amounts.map(value => ({
+        entryType: 'expense',
+        amount: value,
+        entryDate: '2026-01-02',
+        voucherUrls: [],
+        missingFields: [],
+        confidence: 'high',
+      })),
+    );
+    await page.getByRole('button', { name: '上传凭证识别' }).click();
+    await page.getByRole('textbox', { name: '补充说明' }).fill('办公用品');
+    await page.getByRole('button', { name: '开始识别' }).click();
+  };
   render(<QuickEntryPage />);
-  await page.getByRole('button', { name: '上传凭证识别' }).click();
-  await page.getByRole('textbox', { name: '补充说明' }).fill('两笔办公用品');
-  await page.getByRole('button', { name: '开始识别' }).click();
+  await read(12, 34);
   await expect.element(page.getByText('本次识别出 2 笔 · 正在确认第 1 笔')).toBeVisible();
   await expect.element(amount).toHaveValue('12');
   await expect.element(partner).toHaveValue('');
   await expect.element(page.getByRole('combobox', { name: '会计科目' })).toHaveValue('');
-  await page.getByRole('button', { name: '跳过' }).click();
+  // A second reading is confirmed after the first.
+  await read(56);
+  await expect.element(page.getByText('本次识别出 3 笔 · 正在确认第 1 笔')).toBeVisible();
+  await expect.element(amount).toHaveValue('12');
+  const booked = await bookSlowly();
+  await userEvent.keyboard('99');
+  booked.resolve();
+  await expect.element(page.getByText('本次识别出 3 笔 · 正在确认第 2 笔')).toBeVisible();
   await expect.element(amount).toHaveValue('34');
+  await page.getByRole('button', { name: '跳过' }).click();
+  await expect.element(amount).toHaveValue('56');
   await page.getByRole('button', { name: '放弃这批' }).click();
   await expect.element(amount).toHaveValue('');
 });

@@ -36,31 +36,40 @@ export function QuickEntryPage() {
   const { draft } = entry;
   const [reading, setReading] = useState(false);
 
-  function reset() {
+  function forgetFiles() {
     toRead.clear();
     recognition.setNote('');
-    entry.showNew();
   }
-  const next = () => (entry.isLast ? reset() : entry.showNext());
+  function reset() {
+    forgetFiles();
+    entry.reset();
+  }
 
   const booking = useSave('bookkeeping-entries', (body: BookkeepingEntryBody, call) => bookkeepingApi.createEntry(body, call.requestKey), {
     success: () => (entry.isLast ? '已入账' : `第 ${entry.position + 1} 笔已入账`),
     failure: '记账失败',
   });
-  async function book() {
-    const body = draftToEntryBody(draft);
-    const outcome = await booking.run(body);
-    if (!outcome.ok) return;
+  async function book(sent: BookkeepingEntryDraft) {
+    const body = draftToEntryBody(sent);
+    const { ok } = await booking.run(body);
+    if (!ok) return entry.takeBack(sent);
     saveLastPick(body);
     // A newly typed partner now exists in the archive.
     if (!body.counterpartyId) void answer.reload();
-    next();
+    if (entry.isLast) forgetFiles();
+    const confirmed = entry.endBooking(sent);
+    if (confirmed) await book(confirmed);
+  }
+  function submit() {
+    if (booking.busy) return entry.confirmNext();
+    entry.startBooking();
+    void book(draft);
   }
 
   const { toRead, recognition } = useRecognition(found => {
     entry.showRead(found);
     setReading(false);
-    toast.success(found.length > 1 ? `识别出 ${found.length} 笔，逐笔确认` : '已填好，检查一下就能入账');
+    toast.success(found.length > 1 || entry.isRead ? `识别出 ${found.length} 笔，逐笔确认` : '已填好，检查一下就能入账');
   });
 
   const vouchers = useFileIntake({
@@ -95,9 +104,10 @@ export function QuickEntryPage() {
           total={entry.total}
           focusSignal={entry.focusSignal}
           onChange={entry.change}
-          onSubmit={book}
+          onSubmit={submit}
           onSkip={() => {
-            next();
+            if (entry.isLast) forgetFiles();
+            entry.showNext();
             toast.info('已跳过这笔');
           }}
           onCancel={reset}

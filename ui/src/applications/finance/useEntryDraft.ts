@@ -1,7 +1,13 @@
 import { useEffect, useRef, useState } from 'react';
 import type { BookkeepingEntryDraft, BookkeepingOptions } from '../../api';
 import { useChanges, useLatest, useToday } from '../../kit';
-import { changeDraft, newManualDraft, noOptions, prefill } from './bookkeeping';
+import { changeDraft, listMissingDraftFields, newManualDraft, noOptions, prefill } from './bookkeeping';
+
+interface Batch {
+  drafts: BookkeepingEntryDraft[];
+  position: number;
+}
+const noBatch: Batch = { drafts: [], position: 0 };
 
 /** The entry that is filled in: a new one, or one of a batch that the AI has read, which are confirmed one by one. */
 export function useEntryDraft(loaded: BookkeepingOptions | undefined) {
@@ -9,10 +15,12 @@ export function useEntryDraft(loaded: BookkeepingOptions | undefined) {
   const [entered, setDraft] = useState(() => newManualDraft('income'));
   const { changed, settle } = useChanges(entered);
   const today = useToday();
-  const [batch, setBatch] = useState<{ drafts: BookkeepingEntryDraft[]; position: number }>({ drafts: [], position: 0 });
+  const [batch, setBatch] = useState(noBatch);
   const [focusSignal, setFocusSignal] = useState(0);
   const { drafts, position } = batch;
   const isRead = drafts.length > 0;
+  const inBatch = drafts.length > 1;
+  const isLast = position + 1 >= drafts.length;
   // What the AI has read without a date lacks one.
   const draft = isRead ? entered : { ...entered, entryDate: entered.entryDate || today };
 
@@ -27,29 +35,92 @@ export function useEntryDraft(loaded: BookkeepingOptions | undefined) {
     settle(fill);
   }, [loaded, isRead, settle, isChanged]);
 
-  function show(batch: { drafts: BookkeepingEntryDraft[]; position: number }) {
-    const next = batch.drafts[batch.position] ?? newManualDraft(draft.entryType || 'income');
-    const filled = prefill(next, options, batch.drafts.length > 0);
+  /** What the user has entered since a booking began, for each entry after it. The last one is being typed. */
+  const ahead = useRef<Partial<BookkeepingEntryDraft>[]>([]);
+  const isBooking = useRef(false);
+  /** Something was entered since the amount was last selected. */
+  const isTyping = useRef(false);
+  function focusAmount() {
+    isTyping.current = false;
+    setFocusSignal(signal => signal + 1);
+  }
+
+  function show(batch: Batch) {
+    const started = batch.drafts[batch.position] ?? newManualDraft(draft.entryType || 'income');
+    const filled = prefill(started, options, batch.drafts.length > 0);
+    ahead.current = [];
     setBatch(batch);
     setDraft(filled);
     settle(filled);
-    setFocusSignal(signal => signal + 1);
+    focusAmount();
+  }
+  const showNext = () => show(isLast ? noBatch : { drafts, position: position + 1 });
+
+  /** Shows an entry that needs the user's attention. What is just being typed doesn't belong to it. */
+  function interrupt(shown: BookkeepingEntryDraft) {
+    isBooking.current = false;
+    setDraft(shown);
+    if (isTyping.current && document.activeElement instanceof HTMLElement) document.activeElement.blur();
   }
 
   return {
     draft,
     /** Something would be lost without this entry. */
     unsaved: changed || isRead,
+    isRead,
     position,
     total: drafts.length || 1,
-    isLast: position + 1 >= drafts.length,
-    /** Changes when the form shows another entry. */
+    isLast,
+    /** Changes when the amount is to be focused and selected. */
     focusSignal,
-    change: (change: Partial<BookkeepingEntryDraft>) => setDraft(current => changeDraft(current, change, options, isRead)),
+    change(change: Partial<BookkeepingEntryDraft>) {
+      isTyping.current = true;
+      if (isBooking.current) Object.assign(ahead.current.at(-1)!, change);
+      setDraft(current => changeDraft(current, change, options, isRead));
+    },
     attach: (urls: string[]) => setDraft(current => ({ ...current, voucherUrls: [...current.voucherUrls, ...urls] })),
-    showRead: (found: BookkeepingEntryDraft[]) =>
-      show({ drafts: found.map(one => ({ ...one, voucherUrls: one.voucherUrls ?? [] })), position: 0 }),
-    showNext: () => show({ drafts, position: position + 1 }),
-    showNew: () => show({ drafts: [], position: 0 }),
+    /** Entries that aren't booked yet come first. */
+    showRead(found: BookkeepingEntryDraft[]) {
+      const read = found.map(one => ({ ...one, voucherUrls: one.voucherUrls ?? [] }));
+      if (!isRead) return show({ drafts: read, position: 0 });
+      setBatch({ drafts: [...drafts, ...read], position });
+      focusAmount();
+    },
+    showNext,
+    reset: () => show(noBatch),
+
+    /** The amount is selected, so that typing replaces it with that of the next entry. In a batch, that one is filled in already. */
+    startBooking() {
+      if (inBatch) return;
+      isBooking.current = true;
+      if (ahead.current.length === 0) ahead.current.push({});
+      focusAmount();
+    },
+    /** The user confirms the next entry while the one before it is still being booked. */
+    confirmNext() {
+      if (!isBooking.current || ahead.current.at(-1)?.amount === undefined) return;
+      ahead.current.push({});
+      focusAmount();
+    },
+    /** Shows the entry after a booked one, or returns it if the user has confirmed it. */
+    endBooking(booked: BookkeepingEntryDraft): BookkeepingEntryDraft | undefined {
+      if (inBatch) return void showNext();
+      const filled = prefill(newManualDraft(booked.entryType || 'income'), options);
+      const next = changeDraft(filled, ahead.current.shift() ?? {}, options);
+      const dated = { ...next, entryDate: next.entryDate || today };
+      const isConfirmed = ahead.current.length > 0;
+      if (isConfirmed && listMissingDraftFields(dated, options).length === 0) return dated;
+      setBatch(noBatch);
+      settle(filled);
+      if (isConfirmed) return void interrupt(next);
+      isBooking.current = false;
+      setDraft(next);
+      if (!isTyping.current) focusAmount();
+    },
+    /** After a failure the entry is as it was sent; those after it wait. */
+    takeBack(sent: BookkeepingEntryDraft) {
+      if (inBatch) focusAmount();
+      else interrupt(sent);
+    },
   };
 }

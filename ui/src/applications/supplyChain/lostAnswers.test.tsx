@@ -3,7 +3,7 @@ import type { MasterResource } from '../../../../common/api/supplyChain';
 import { currentBomVersion, supplyChainApi } from '../../api/supplyChain';
 import { currentBeijingValue } from '../../kit';
 import { type Booking, expectBookedOnce, type Ids } from '../../testing/lostBooking';
-import { loseAnswer, mayBeSaved } from '../../testing/network';
+import { loseAnswer, mayBeSaved, sendAnyway } from '../../testing/network';
 import { prepared } from '../../testing/prepared';
 import { button, field, page, row, see } from '../../testing/render';
 import { meanwhile, renderSignedIn, signInAs } from '../../testing/signedIn';
@@ -190,7 +190,10 @@ const bookings: Booking[] = [
     },
     change: () => field('备注').fill('补货'),
     submit: '确认并提交',
-    startOver: () => button('重置').click(),
+    async startOver() {
+      await button('重置').click();
+      await button('放弃修改').click();
+    },
     count: async () => (await supplyChainApi.listStockMovementDocuments({ keyword: '竹茶夹' })).total,
     listed: () => mayBeSaved,
   },
@@ -305,12 +308,10 @@ test('after a lost response, a receipt proposes only what is still open', async 
   await see(/待收 40/);
   await expect.element(field('收货数量')).toHaveValue('40');
 
-  // What was stored is not booked again, but what is shown now can be.
   await field('批次号').fill('第二批');
-  await button('确认收货').click();
-  await see(/修改后的内容没有再次提交/);
   loseAnswer(supplyChainApi, 'createPurchaseReceipt');
   await button('确认收货').click();
+  await sendAnyway();
   await see('这张订单已全部收货，可以关闭这个窗口。');
   expect((await supplyChainApi.getPurchaseOrder(ids.id)).item.lines[0].receivedQty).toBe('100');
 });

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import type { NavTarget } from '../../../../common/api/apps';
-import { Box, RegionalLoading, sentenceOf, uiColors } from '../../kit';
+import { Box, Button, NoticeAlert, RegionalLoading, Stack, sentenceOf, uiColors } from '../../kit';
 import { qiwu } from '../desktop';
 import { MediaPermissionDialog } from './MediaPermissionDialog';
 import { NativeArea } from './NativeArea';
@@ -16,7 +16,7 @@ interface NativeWebViewHostProps {
   deferAttachUntilLoaded?: boolean;
   /** Returns the address to load, often with a single-use ticket. Keep the function's identity stable across renders. */
   resolveTarget(): Promise<NavTarget>;
-  /** Returns the version that the application has now. A view that was opened with another one is not reused. Stable like `resolveTarget`. */
+  /** Returns the version that the application has now. An open page with an earlier one says so. Stable like `resolveTarget`. */
   readVersion?(): Promise<string | undefined>;
 }
 
@@ -29,6 +29,8 @@ export function NativeWebViewHost(props: NativeWebViewHostProps) {
   const owner = `nav:${viewId}`;
   const [loading, setLoading] = useState(true);
   const [error, setError] = useState('');
+  const [isOutdated, setOutdated] = useState(false);
+  useEffect(() => qiwu?.browser.onNavViewUpdated(navId => navId === viewId && setOutdated(false)), [viewId]);
 
   useEffect(() => {
     if (!qiwu) return;
@@ -51,6 +53,7 @@ export function NativeWebViewHost(props: NativeWebViewHostProps) {
         answer = await browser.openNavView(viewId, options);
       }
       if (gone) return; // the main process shows no view that was released while it opened
+      setOutdated(restored?.isOutdated === true);
       if (!answer?.ok) setError('内嵌浏览器当前不可用');
       else if (deferAttachUntilLoaded) await browser.setViewOwner(owner);
     }
@@ -67,10 +70,26 @@ export function NativeWebViewHost(props: NativeWebViewHostProps) {
   }, [viewId, owner, sourceUrl, borderRadius, deferAttachUntilLoaded, resolveTarget, readVersion]);
 
   return (
-    <NativeArea owner={owner}>
-      {loading && <RegionalLoading minHeight="100%" label={`正在打开${name}`} />}
-      {error && <Box sx={{ display: 'grid', placeItems: 'center', height: '100%', px: 3, color: uiColors.muted }}>{error}</Box>}
-      <MediaPermissionDialog viewId={viewId} name={name} />
-    </NativeArea>
+    <Stack sx={{ height: '100%' }}>
+      {isOutdated && (
+        <NoticeAlert
+          severity="info"
+          action={
+            <Button size="small" onClick={() => qiwu?.browser.reloadNavView(viewId)}>
+              刷新
+            </Button>
+          }
+        >
+          有新版本，刷新后可以使用
+        </NoticeAlert>
+      )}
+      <Box sx={{ flex: 1, minHeight: 0 }}>
+        <NativeArea owner={owner}>
+          {loading && <RegionalLoading minHeight="100%" label={`正在打开${name}`} />}
+          {error && <Box sx={{ display: 'grid', placeItems: 'center', height: '100%', px: 3, color: uiColors.muted }}>{error}</Box>}
+          <MediaPermissionDialog viewId={viewId} name={name} />
+        </NativeArea>
+      </Box>
+    </Stack>
   );
 }

@@ -43,6 +43,21 @@ test('an open page is shown although the server does not tell its version', asyn
   await eventually(() => expect(browserCalls()).toEqual([['restoreNavView', 'shop', 'https://shop.example', undefined]]));
 });
 
+test('an open page of an earlier version stays, and says so until it has been loaded again', async () => {
+  const restoreNavView = () => ({ ok: true, isOutdated: true });
+  desktop.answer({ browser: { restoreNavView, reloadNavView: ok, setViewOwner: ok, setBounds: ok } });
+  render(host(async () => target));
+  const notice = page.getByText('有新版本，刷新后可以使用');
+  await expect.element(notice).toBeVisible();
+  await page.getByRole('button', { name: '刷新' }).click();
+  expect(desktop.callsOf('browser.reloadNavView')).toEqual([['shop']]);
+  for (const navId of ['other', 'shop']) {
+    await expect.element(notice).toBeVisible();
+    desktop.push(qiwuBridge.browser.onNavViewUpdated, navId);
+  }
+  await expect.element(notice).not.toBeInTheDocument();
+});
+
 test.each([
   ['is shown at once', {}, []],
   ['is claimed after its load', { deferAttachUntilLoaded: true }, [['setViewOwner', 'nav:shop']]],

@@ -24,6 +24,8 @@ function openBank({ honoured }: { honoured: boolean }) {
     stored,
     /** How many responses don't arrive. */
     lost: 0,
+    /** How many requests don't arrive. */
+    dropped: 0,
     unreachable: false,
     /** The next request is refused with this status. */
     refusal: 0,
@@ -33,7 +35,7 @@ function openBank({ honoured }: { honoured: boolean }) {
     },
   };
   const json = async (_path: string, { body, headers }: { body?: unknown; headers?: Record<string, string> }) => {
-    if (bank.unreachable) throw noConnection();
+    if (bank.unreachable || bank.dropped-- > 0) throw noConnection();
     const status = bank.refusal;
     bank.refusal = 0;
     if (status) throw Object.assign(new Error('被拒绝'), { status });
@@ -136,43 +138,6 @@ describe.each(Object.entries(ways))('%s, after a lost response', (_name, usePaym
     expect(amounts(bank)).toEqual([100]);
   });
 
-  test('doesn’t book a changed input on top of one that turns out to be stored; the next press books it', async () => {
-    const bank = openBank({ honoured: true });
-    const dialog = await openPage(bank, usePayment);
-    bank.lost = 1;
-    await dialog.run('甲', 100);
-    await dialog.reopen();
-    expect(await dialog.run('甲', 60)).toMatchObject({ ok: false, error: expect.stringContaining('上次提交的内容已经保存') });
-    expect(amounts(bank)).toEqual([100]);
-    expect((await dialog.run('甲', 60)).ok).toBe(true);
-    expect(amounts(bank)).toEqual([100, 60]);
-  });
-
-  test.each([
-    ['equal', 100],
-    ['changed', 60],
-  ])('asks before an %s input is sent again, where a server may ignore the key', async (_what, amount) => {
-    const bank = openBank({ honoured: false });
-    const dialog = await openPage(bank, usePayment);
-    bank.lost = 1;
-    await dialog.run('甲', 100);
-    await dialog.reopen();
-
-    const refused = dialog.run('甲', amount);
-    await cancel();
-    expect(await refused).toMatchObject({ ok: false, reported: true });
-    expect(amounts(bank)).toEqual([100]);
-
-    const sent = dialog.run('甲', amount);
-    await sendAnyway();
-    expect((await sent).ok).toBe(true);
-    await shows(amount === 100 ? maybeOnlyOnce : '已付款');
-    expect(amounts(bank)).toEqual([100, amount]);
-    await dialog.run('甲', amount);
-    await shows('已付款');
-    expect(amounts(bank)).toEqual([100, amount, amount]);
-  });
-
   test.each([
     ['an expired sign-in', 401],
     ['an overloaded server', 429],
@@ -207,6 +172,50 @@ describe.each(Object.entries(ways))('%s, after a lost response', (_name, usePaym
     expect((await dialog.run('甲', 100)).ok).toBe(true);
     expect(amounts(bank)).toEqual([100]);
   });
+});
+
+const failures = {
+  'that never arrived': [{ dropped: 1 }, []],
+  'whose response was lost': [{ lost: 1 }, [100]],
+  'that ended in a fault of the server': [{ refusal: 500 }, []],
+  'that was refused': [{ refusal: 400 }, []],
+} satisfies Record<string, [Partial<Bank>, number[]]>;
+const cases = [true, false].flatMap(honoured =>
+  Object.entries(failures).flatMap(([what, [failure, stored]]) =>
+    [100, 60].flatMap(amount =>
+      [false, true].map(reopens => {
+        const asks = what !== 'that was refused' && !(honoured && amount === 100);
+        const repeats = honoured && amount === 100;
+        const after = repeats ? [100] : [...stored, amount];
+        const name = [
+          `${asks ? 'asks before' : 'sends'} ${amount === 100 ? 'equal' : 'changed'} content after a payment ${what}`,
+          `in ${reopens ? 'a new' : 'the same'} dialog`,
+          `where the key ${honoured ? 'is honoured' : 'may be ignored'}`,
+        ].join(', ');
+        return { name, honoured, failure, stored, amount, reopens, asks, after };
+      }),
+    ),
+  ),
+);
+test.each(cases)('$name', async ({ honoured, failure, stored, amount, reopens, asks, after }) => {
+  const bank = openBank({ honoured });
+  const dialog = await openPage(bank);
+  Object.assign(bank, failure);
+  expect((await dialog.run('甲', 100)).ok).toBe(false);
+  if (reopens) await dialog.reopen();
+  if (asks) {
+    const refused = dialog.run('甲', amount);
+    await cancel();
+    expect(await refused).toMatchObject({ ok: false, reported: true });
+    expect(amounts(bank)).toEqual(stored);
+  }
+  const sent = dialog.run('甲', amount);
+  if (asks) await sendAnyway();
+  expect((await sent).ok).toBe(true);
+  expect(amounts(bank)).toEqual(after);
+  // Nothing is in doubt any more.
+  expect((await dialog.run('甲', 60)).ok).toBe(true);
+  expect(amounts(bank)).toEqual([...after, 60]);
 });
 
 test('a booking is not sent when a colleague has changed its figures, which the dialog then shows', async () => {

@@ -19,24 +19,20 @@ class NotRepeated extends Error {}
 export const isNotRepeated = (error: unknown): boolean =>
   error instanceof NotRepeated || (error instanceof Error && isNotRepeated(error.cause));
 
-/** An earlier request has turned out to be stored, so the changed one was not sent on top of it. */
-class StoredBefore extends Error {
-  readonly status = 409;
-}
-
 /** Asks before something is sent again that may already have taken effect. */
 const askToRepeat = (): Promise<boolean> => confirm(question);
 
 const question = {
   title: '上次的操作可能已经生效',
   message: '上次提交后没有收到服务器的答复，内容可能已经保存。请先核对最新数据，确认没有保存后再提交。仍要提交吗？',
+  note: '只会提交现在填写的内容。',
   confirmText: '仍要提交',
   danger: true,
 };
 
 /**
  * Watches the keyed requests of one save, over all attempts at it. While an earlier request for the same operation and record is
- * unfinished, it is first repeated where every server honours its key; elsewhere the user is asked.
+ * unfinished, only the same content under a key that every server honours is sent without asking the user.
  */
 export function superviseSave(unfinished: Unfinished) {
   /** The operations and records whose response has arrived: once the save succeeds, they aren't in doubt. */
@@ -50,10 +46,10 @@ export function superviseSave(unfinished: Unfinished) {
     const isInDoubt = (old: KeyedRequest) => !ended.has(old) || isEqual(old.content, request.content);
     const earlier = (unfinished.get(subject) ?? []).filter(isInDoubt);
     const same = earlier.find(({ content }) => isEqual(content, request.content));
-    if (earlier.length > 0 && !request.honoured) {
+    if (earlier.length > 0 && !(same && request.honoured)) {
       current.confirmed ??= askToRepeat();
       if (!(await current.confirmed)) throw new NotRepeated();
-    } else if (!same) for (const old of earlier) await finish(unfinished, subject, old);
+    }
     // Sending again from an open dialog means the same booking, which an honoured key makes sure of.
     current.repeats ||= same !== undefined && !(same.honoured && own.has(same));
     // The same content goes out under its old key, so that a server that honours keys runs it once.
@@ -103,21 +99,6 @@ interface Attempt {
   /** The user's answer, which holds for all requests of the attempt. */
   confirmed?: Promise<boolean>;
   repeats: boolean;
-}
-
-/** Repeats a request under its own key, which reveals whether it was stored. */
-async function finish(unfinished: Unfinished, subject: string, request: KeyedRequest): Promise<void> {
-  try {
-    await request.send();
-  } catch (cause) {
-    if (!isFinal(cause)) throw cause;
-    forget(unfinished, subject, [request]);
-    // The server may still be working on the first one.
-    if (statusOf(cause) === 409) throw cause;
-    return;
-  }
-  forget(unfinished, subject, [request]);
-  throw new StoredBefore('上次提交的内容已经保存，修改后的内容没有再次提交。请核对最新数据，需要时再提交一次');
 }
 
 function forget(unfinished: Unfinished, subject: string, requests: KeyedRequest[]): void {

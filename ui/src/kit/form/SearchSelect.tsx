@@ -58,12 +58,15 @@ export function SearchSelect({
       inputValue={freeText ? search.freeInput : undefined}
       options={search.accepted}
       filterOptions={(_, { inputValue }) => search.shownFor(inputValue)}
+      {...search.popup}
       onKeyDown={event => {
-        if (!sendsForm(event)) return;
-        Object.assign(event, { defaultMuiPrevented: true });
-        if (!isComposing(event)) search.takeTypedName();
+        const isEnter = event.key === 'Enter' && !isComposing(event);
+        const sends = sendsForm(event);
+        if (isEnter && sends) search.takeTypedName();
+        const isTaken = isEnter && !sends && search.enter();
+        if (isTaken) event.preventDefault();
+        if (isTaken || sends) Object.assign(event, { defaultMuiPrevented: true });
       }}
-      onOpen={fetched.open}
       onInputChange={(event, typed, reason) => {
         // A focused Autocomplete that becomes disabled reports its blur during render, when state may not be set.
         if (reason === 'blur' && !event) queueMicrotask(() => search.type(undefined));

@@ -119,6 +119,43 @@ test('only the options fetched for the latest text are used, and a failure is sh
   await expect.element(page.getByText('客户列表读取失败')).toBeVisible();
 });
 
+const products: Choice[] = ['茶点 3000 号', '茶点 71 号', '茶点 7 号'].map((label, at) => {
+  const code = ['SP3000', 'SP00071', 'SP0007'][at];
+  return { value: code, label, names: [code] };
+});
+
+test.each([
+  ['the product with exactly this code', 'SP0007', '{Enter}', '茶点 7 号'],
+  ['the same after the field was left', 'SP0007', '{Enter}{Tab}', '茶点 7 号'],
+  ['nothing for a part of a name', '71', '{Enter}', '71'],
+  ['nothing without Enter', 'SP0007', '{Tab}', ''],
+])('a text that is entered while the server searches chooses %s', async (_what, typed, keys, shown) => {
+  const found = later<Choice[]>();
+  const onChange = vi.fn();
+  const load = vi.fn(async (text: string) => (text ? found.promise : products));
+  render(<Select options={load} onChange={onChange} />);
+  await brand.click();
+  await expect.element(page.getByRole('option', { name: '茶点 3000 号' })).toBeVisible();
+  await userEvent.keyboard(typed);
+  await expect.element(page.getByRole('option', { name: '茶点 3000 号' })).not.toBeInTheDocument();
+  await userEvent.keyboard(keys);
+  expect(onChange).not.toHaveBeenCalled();
+  found.resolve(products.filter(({ label, value }) => `${label}${value}`.includes(typed)));
+  await expect.element(brand).toHaveValue(shown);
+  expect(onChange.mock.calls).toEqual(shown.startsWith('茶点') ? [['SP0007']] : []);
+});
+
+test('Enter prefers the option that is named exactly, but not to one chosen by the arrow keys', async () => {
+  render(<Select options={products} />);
+  await brand.fill('SP0007');
+  await userEvent.keyboard('{Enter}');
+  await expect.element(brand).toHaveValue('茶点 7 号');
+  await expect.element(page.getByRole('listbox')).not.toBeInTheDocument();
+  await brand.fill('SP0007');
+  await userEvent.keyboard('{ArrowUp}{Enter}');
+  await expect.element(brand).toHaveValue('茶点 71 号');
+});
+
 test('options given as children: numbers match their text, and hidden icons do not count as text', async () => {
   const onChange = vi.fn();
   render(

@@ -5,6 +5,8 @@ export interface Choice {
   value: string;
   label: string;
   searchText?: string;
+  /** What identifies the option besides its label, such as the code that a scanner types. */
+  names?: string[];
   depth?: number;
   hasChildren?: boolean;
   parentValue?: string;

@@ -6,7 +6,7 @@ const typingPauseMs = 250;
 /** Options that a server finds for the typed text; only the response for the latest text is used. */
 export function useFetchedChoices(load?: (typed: string, signal: AbortSignal) => Promise<Choice[]>) {
   const [state, setState] = useState<{ options: Choice[]; loading: boolean; error?: string }>({ options: [], loading: false });
-  const asked = useRef<{ typed?: string; timer: ReturnType<typeof setTimeout>; call: AbortController }>(undefined);
+  const asked = useRef<{ typed: string; failed?: boolean; timer: ReturnType<typeof setTimeout>; call: AbortController }>(undefined);
 
   const stop = () => {
     clearTimeout(asked.current?.timer);
@@ -24,8 +24,7 @@ export function useFetchedChoices(load?: (typed: string, signal: AbortSignal) =>
         if (!call.signal.aborted) setState({ options, loading: false });
       } catch (failure) {
         if (call.signal.aborted) return;
-        // Allow a retry with the same text.
-        asked.current!.typed = undefined;
+        asked.current!.failed = true;
         setState({ options: [], loading: false, error: (failure instanceof Error && failure.message) || '选项加载失败，请重试' });
       }
     }, waitMs);
@@ -35,7 +34,12 @@ export function useFetchedChoices(load?: (typed: string, signal: AbortSignal) =>
 
   return {
     ...state,
-    open: () => asked.current?.typed === undefined && ask('', 0),
-    type: (typed: string) => asked.current && asked.current.typed !== typed.trim() && ask(typed.trim(), typingPauseMs),
+    /** Also asks again after a failure. */
+    open: () => (!asked.current || asked.current.failed) && ask(asked.current?.typed ?? '', 0),
+    type(typed: string) {
+      const text = typed.trim();
+      const { typed: last, failed } = asked.current ?? { typed: '' };
+      if (text !== last || failed) ask(text, typingPauseMs);
+    },
   };
 }

@@ -1,4 +1,4 @@
-import { useMemo, useRef, useState } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import { saveErrorOf } from '../data/errorTexts';
 import { toast } from '../layout';
 import type { Choice } from './fields';
@@ -23,6 +23,7 @@ export type Entry = Choice & { creates?: string };
 
 const plain = (text: string) => text.normalize('NFKD').replace(/\p{M}/gu, '').toLowerCase().trim();
 export const textOf = (option: Choice) => option.searchText ?? option.label;
+const namesOf = (option: Choice) => [textOf(option), option.label, ...(option.names ?? [])];
 
 /** The state behind a `SearchSelect`: what is typed, listed, chosen and being created. */
 export function useSearchChoice({ value, onChange, options: source, onPick, onCreate, freeText, chosenLabel }: SearchChoiceOptions) {
@@ -34,6 +35,10 @@ export function useSearchChoice({ value, onChange, options: source, onPick, onCr
   const [typed, setTyped] = useState('');
   /** The search text, until an option is chosen. */
   const [searched, setSearched] = useState<string>();
+  /** Enter was pressed while this text was being searched; the field may have been left since. */
+  const [entered, setEntered] = useState<{ text: string; left?: boolean }>();
+  const [open, setOpen] = useState(false);
+  const byArrowKey = useRef(false);
   const running = useRef(false);
 
   const given = typeof source === 'function' ? fetched.options : source;
@@ -48,9 +53,11 @@ export function useSearchChoice({ value, onChange, options: source, onPick, onCr
   const freeInput = typed.trim() === value ? typed : value;
 
   const unsettled = !freeText && searched !== undefined && searched.trim() !== (chosen ? textOf(chosen).trim() : '');
-  const named = (text: string) => listed.find(option => textOf(option).trim() === text || option.label.trim() === text);
+  const named = (text: string) => listed.filter(option => namesOf(option).some(name => name.trim() === text));
 
   function pick(option: Entry | null) {
+    setOpen(false);
+    setEntered(undefined);
     setSearched(undefined);
     setPicked(option ?? undefined);
     onChange(option ? (freeText ? textOf(option) : option.value) : '');
@@ -79,27 +86,58 @@ export function useSearchChoice({ value, onChange, options: source, onPick, onCr
 
   function shownFor(typed: string): Entry[] {
     const wanted = plain(typed);
+    // While the server searches, the options are still those for an earlier text.
+    const isFound = typeof source === 'function' && !fetched.loading;
     const fits = wanted
-      ? listed.filter(
-          option => typeof source === 'function' || plain(textOf(option)).includes(wanted) || plain(option.label).includes(wanted),
-        )
+      ? listed.filter(option => isFound || namesOf(option).some(name => plain(name).includes(wanted)))
       : withoutCollapsed(listed, collapsed);
     const fresh = typed.trim();
-    const isNew = onCreate && fresh && !fetched.loading && !named(fresh);
+    const isNew = onCreate && fresh && !fetched.loading && named(fresh).length === 0;
     return isNew ? [...fits, { value: '\0create', label: fresh, creates: fresh }] : fits;
   }
 
   /** What is saved must match what the field shows, so a fully typed name counts as chosen. */
   function takeTypedName() {
-    const option = unsettled && named(searched.trim());
-    if (option && !option.disabled) pick(option);
+    if (unsettled) takeNamed(searched);
+  }
+
+  function takeNamed(text: string): boolean {
+    const [option, ...others] = named(text.trim());
+    if (!option || option.disabled || others.length > 0) return false;
+    pick(option);
+    return true;
+  }
+
+  /**
+   * Enter means the option that the typed text names, which the server may still be searching; an option that is only highlighted because
+   * it is the first comes after that. Returns whether Enter has been handled.
+   */
+  function enter(): boolean {
+    if (!searched?.trim() || byArrowKey.current) return false;
+    if (!fetched.loading) return takeNamed(searched);
+    setEntered({ text: searched });
+    return true;
+  }
+  useEffect(() => {
+    if (!entered || fetched.loading) return;
+    setEntered(undefined);
+    if (!takeNamed(entered.text) && entered.left) endSearch();
+  });
+
+  function endSearch() {
+    fetched.type('');
+    setSearched(undefined);
   }
 
   /** `undefined` ends the search: the field has restored its value's text. */
   function type(text: string | undefined) {
-    fetched.type(text ?? '');
+    if (text === undefined && entered) return setEntered({ ...entered, left: true });
+    byArrowKey.current = false;
+    setEntered(undefined);
+    if (text === undefined) return endSearch();
+    fetched.type(text);
     setSearched(text);
-    if (!freeText || text === undefined) return;
+    if (!freeText) return;
     setTyped(text);
     onChange(text);
   }
@@ -113,7 +151,18 @@ export function useSearchChoice({ value, onChange, options: source, onPick, onCr
   // The chosen option is always among them, so that the field accepts it; `shownFor` decides what is drawn.
   const accepted = chosen && !known ? [...listed, chosen] : listed;
   const branches = isTree ? { collapsed, onToggle: setCollapsed } : undefined;
-  return { fetched, accepted, chosen, freeInput, unsettled, creating, branches, shownFor, type, choose, takeTypedName };
+  const popup = {
+    open,
+    onOpen() {
+      setOpen(true);
+      fetched.open();
+    },
+    onClose: () => setOpen(false),
+    onHighlightChange(_event: unknown, _option: unknown, reason: string) {
+      byArrowKey.current = reason === 'keyboard';
+    },
+  };
+  return { fetched, accepted, chosen, freeInput, unsettled, creating, branches, popup, shownFor, type, choose, enter, takeTypedName };
 }
 
 /** Parents come before their children, so one pass hides whole branches. */

@@ -70,10 +70,10 @@ export function useSelection(visible: AiApplication[], link: DeepLink, hideBread
     tabsMode,
     fewAppsMode,
     select,
-    closeTab(key: string) {
-      setTabKeys(tabKeys.filter(other => other !== key));
+    async closeTab(key: string) {
       const closed = find(key);
-      if (closed && isHosted(closed)) void closeHostedView(closed);
+      if (closed && isHosted(closed) && !(await closeHostedView(closed))) return;
+      setTabKeys(tabKeys => tabKeys.filter(other => other !== key));
       if (selected?.appKey === key) select(tabs[tabs.indexOf(selected) - 1]?.appKey ?? '');
     },
     moveTab: (from: string, to: string) => setTabKeys(moveKey(tabKeys, from, to, 'there')),

@@ -83,6 +83,15 @@ test('the address follows the page, but not while somebody types; a refusal is s
   await expect.element(address).toHaveValue('https://1.example/late');
 });
 
+test('the address is that of the page again when its user stays there', async () => {
+  open({ navigate: () => ({ ok: true, hasStayed: true }) });
+  const address = page.getByRole('textbox', { name: '网址' });
+  await address.fill('wutong.example');
+  await userEvent.keyboard('{Enter}');
+  await eventually(() => expect(called('navigate')).toHaveLength(1));
+  await expect.element(address).toHaveValue('https://1.example/');
+});
+
 test('a new tab waits for an address, which is shown until the tab reports its own', async () => {
   open({ newTab: () => ({ ok: true, id: 4 }) });
   await tabButton('新建标签页').click();

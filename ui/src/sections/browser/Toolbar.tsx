@@ -129,7 +129,7 @@ interface AddressFieldProps {
   autoFocus: boolean;
   star: ReactNode;
   /** Resolves to undefined when the address was refused. */
-  onOpen(address: string): Promise<unknown>;
+  onOpen(address: string): Promise<{ ok?: boolean; hasStayed?: boolean } | undefined>;
 }
 
 /** Follows the page, except while the user is typing. */
@@ -156,7 +156,8 @@ function AddressField({ tab, autoFocus, star, onOpen }: AddressFieldProps) {
         if (!address) return;
         setSent(address);
         input.current?.blur();
-        if (!(await onOpen(address))) setSent(undefined);
+        const answer = await onOpen(address);
+        if (!answer || answer.hasStayed) setSent(undefined);
       }}
       sx={{ flex: 1, minWidth: 80 }}
     >

@@ -5,7 +5,7 @@ import { newRequestKey, RequestKey } from '../../api';
 import { automationApi, type BrowserSkill } from '../../api/browser';
 import { jsonStorage, sentenceOf, toast, useLatest } from '../../kit';
 import type { BrowserControls } from './controls';
-import { trustOwnFlow } from './run/confirmAccess';
+import { trustOwnEdits } from './run/confirmAccess';
 
 interface Unsaved {
   recording: Recording;
@@ -40,7 +40,7 @@ export function useRecordings(browser: BrowserControls, owner: string, onSaved: 
         const requestKey = recordedAt ? new RequestKey(`recording-${owner}-${recordedAt}`) : newRequestKey();
         const { skill } = await automationApi.saveBrowserRecording(recording, requestKey);
         discard();
-        if (isJson(skill.spec)) void trustOwnFlow(JSON.parse(skill.spec), skill.id);
+        if (isJson(skill.spec)) void trustOwnEdits(JSON.parse(skill.spec), skill.id);
         toast.success(`录制已结束，共 ${recording.steps.length} 步，已保存为技能「${skill.name}」`);
         latest.current(recording, skill);
       } catch (error) {

@@ -67,6 +67,25 @@ test('this computer’s own status counts, also while the server still lists a t
   expect(button('停止任务').elements()).toHaveLength(1);
 });
 
+test('the second click of a double click doesn’t unbind the computer that has moved up', async () => {
+  answerAsComputer();
+  let devices = ['甲', '乙'].map(name => ({ id: name, name, platform: 'darwin', online: true, running: false }));
+  vi.spyOn(deviceApi, 'listDevices').mockImplementation(async () => ({ devices }));
+  const unbind = vi.spyOn(deviceApi, 'unbindDevice').mockImplementation(async id => {
+    devices = devices.filter(device => device.id !== id);
+    return {};
+  });
+  await openPage('remote');
+  await button('解绑').first().click();
+  await expect.poll(() => button('解绑').elements().length).toBe(1);
+  await expect.element(button('解绑')).toBeEnabled();
+  button('解绑')
+    .element()
+    .dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 2 }));
+  await new Promise(requestAnimationFrame);
+  expect(unbind.mock.calls).toEqual([['甲']]);
+});
+
 test('folders and permissions go to the main process for the user they were read for', async () => {
   answerAsComputer();
   await openPage('remote');

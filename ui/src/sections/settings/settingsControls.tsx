@@ -1,4 +1,4 @@
-import type { HTMLAttributes, ReactNode } from 'react';
+import type { HTMLAttributes, MouseEvent, ReactNode } from 'react';
 import {
   Box,
   Button,
@@ -79,7 +79,7 @@ export function IconAction({
 }: {
   label: string;
   disabled?: boolean;
-  onClick(): void;
+  onClick(event: MouseEvent): void;
   children: ReactNode;
 }) {
   return (

@@ -29,7 +29,11 @@ test('a quota takes digits only and is lifted by leaving it empty; a stopped mem
   await page.getByRole('searchbox').fill('13800000015');
   await choose('陈思雨', '修改成员额度');
   await page.getByRole('textbox', { name: '其他算力额度' }).fill('');
-  await page.getByRole('textbox', { name: '视频算力额度' }).fill('1a２');
+  const video = page.getByRole('textbox', { name: '视频算力额度' });
+  await video.fill('1,500.50');
+  await button('保存').click();
+  await expect.element(video).toHaveAccessibleDescription('额度只能是整数');
+  await video.fill('1a２');
   await button('保存').click();
   await expect.element(row('陈思雨')).toHaveTextContent('不限额');
   expect(update).toHaveBeenCalledWith('user-15', { dailyCreditQuota: null, dailyVideoCreditQuota: 12 });

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useCallback, useEffect, useState } from 'react';
 import type { EmployeePickerItem, HrDepartment, HrPerformanceCyclePreview, HrPerformanceCycleScope } from '../../../../../common/api/hr';
 import { ApiError, enterpriseApi } from '../../../api';
 import {
@@ -19,6 +19,8 @@ import {
   Typography,
   toast,
   useChanges,
+  useLatest,
+  useReadOnReturn,
   useSave,
 } from '../../../kit';
 import { PerformanceIcon } from '../icons';
@@ -39,24 +41,27 @@ function firstFreeMonth(taken: string[]): string {
   return monthAfter(count);
 }
 
-/** Debounced preview of the participants. After a failure the previous list of missing supervisors stays. */
+/**
+ * Debounced preview of the participants. After a failure the previous list of missing supervisors stays. A colleague may add them
+ * meanwhile, so it is read again when the user comes back.
+ */
 function useCyclePreview(scope: HrPerformanceCycleScope) {
   const asked = JSON.stringify(scope);
+  const latest = useLatest(asked);
   const [preview, setPreview] = useState<{ asked?: string; count?: number; missing: Missing }>({ missing: [] });
-  useEffect(() => {
+  const read = useCallback(async () => {
     const own: HrPerformanceCycleScope = JSON.parse(asked);
-    if (isEmptyScope(own)) return setPreview({ asked, missing: [] });
-    let superseded = false;
-    const timer = setTimeout(async () => {
-      const answer = await enterpriseApi.previewHrPerformanceCycle(own).catch(() => undefined); // shown as an unknown count
-      if (!superseded)
-        setPreview(({ missing }) => ({ asked, count: answer?.participantCount, missing: answer?.missingSupervisors ?? missing }));
-    }, previewWaitMs);
-    return () => {
-      superseded = true;
-      clearTimeout(timer);
-    };
-  }, [asked]);
+    if (isEmptyScope(own)) return;
+    const answer = await enterpriseApi.previewHrPerformanceCycle(own).catch(() => undefined); // shown as an unknown count
+    if (latest.current === asked)
+      setPreview(({ missing }) => ({ asked, count: answer?.participantCount, missing: answer?.missingSupervisors ?? missing }));
+  }, [asked, latest]);
+  useEffect(() => {
+    if (isEmptyScope(JSON.parse(asked))) return setPreview({ asked, missing: [] });
+    const timer = setTimeout(read, previewWaitMs);
+    return () => clearTimeout(timer);
+  }, [asked, read]);
+  useReadOnReturn(read);
   return { ...preview, previewing: preview.asked !== asked, setMissing: (missing: Missing) => setPreview(now => ({ ...now, missing })) };
 }
 

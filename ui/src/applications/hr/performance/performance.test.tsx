@@ -1,7 +1,7 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { enterpriseApi } from '../../../api';
 import { failOnce } from '../../../testing/network';
-import { page } from '../../../testing/render';
+import { comeBackAfter, page } from '../../../testing/render';
 import { renderSignedIn } from '../../../testing/signedIn';
 import { PerformancePage } from './PerformancePage';
 
@@ -24,6 +24,20 @@ test('somebody without a supervisor blocks a cycle until they are taken out', as
   await sees('1 名指定员工');
   await button('添加考核周期').click();
   await sees('一个团队每月只能创建一个考核周期');
+});
+
+test('a supervisor whom a colleague has added meanwhile allows the cycle when the user comes back', async () => {
+  const preview = vi.spyOn(enterpriseApi, 'previewHrPerformanceCycle');
+  preview.mockResolvedValueOnce({ participantCount: 1, missingSupervisors: [{ realName: '周远' }] });
+  await renderSignedIn(<PerformancePage canManage activeTab="cycles" />);
+  await button('添加考核周期').click();
+  await button('选择人员（0）').click();
+  const picker = page.getByRole('dialog', { name: '选择参与考核的员工' });
+  await picker.getByText('周远').click();
+  await picker.getByRole('button', { name: /^确/ }).click();
+  await sees('未配置有效直属上级：周远。');
+  comeBackAfter(60_000);
+  await expect.element(button('创建周期')).toBeEnabled();
 });
 
 test('a result is reset from its drawer and leaves the list', async () => {

@@ -9,7 +9,7 @@ import { BomLinesEditor } from './BomLinesEditor';
 import { type BomFormLine, bomLineProblem, isCompleteBomLine } from './bomForm';
 import { followItemField, newItemCodeLook } from './itemCodeField';
 import { groupDisplayName } from './masterDataCells';
-import { textOf, toMasterForm } from './masterDataForm';
+import { codeProblems, textOf, toMasterForm } from './masterDataForm';
 import { type MasterDataField, type MasterValues, masterDataResources } from './masterDataResources';
 import { createMasterSave, readMasterRecord } from './saveMasterRecord';
 
@@ -59,8 +59,9 @@ export function MasterDataDrawer({ resource, record, references, onClose }: Prop
         }
       }
       fields={rules}
-      problemsOf={({ lines }) => [
-        resource === 'boms' && lineProblem(lines as BomFormLine[], line => !isCompleteBomLine(line), bomLineProblem),
+      problemsOf={values => [
+        resource === 'boms' && lineProblem(values.lines as BomFormLine[], line => !isCompleteBomLine(line), bomLineProblem),
+        ...(resource === 'warehouses' ? codeProblems(values) : []),
       ]}
       askBeforeDiscard={{ message: '当前修改尚未保存，关闭后修改会丢失。' }}
       ctrlEnter

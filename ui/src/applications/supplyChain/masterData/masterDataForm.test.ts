@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { MasterRecord, MasterResource, SupplyChainOptions } from '../../../api/supplyChain';
 import { computeBomCost, isBomPrice, mayBecomePrice } from './bomForm';
 import { followItemField } from './itemCodeField';
-import { toMasterForm, toMasterPayload } from './masterDataForm';
+import { codeProblems, toMasterForm, toMasterPayload } from './masterDataForm';
 
 type Values = ReturnType<typeof toMasterForm>;
 
@@ -22,8 +22,16 @@ test.each<[string, MasterResource, object | undefined, Values, object]>([
     { phone: '9' },
     { contacts: [{ ...zhang, phone: '9' }, li] },
   ],
-  ['removes only the first contact', 'customers', { customerName: '甲', contacts: [zhang, li] }, { contactName: '' }, { contacts: [li] }],
-  ['needs more than a branch for an account', 'suppliers', undefined, { bankBranch: '西湖支行' }, { bankAccounts: [] }],
+  [
+    'removes only the first contact',
+    'customers',
+    { customerName: '甲', contacts: [zhang, li] },
+    { contactName: '', phone: ' ' },
+    { contacts: [li] },
+  ],
+  ['keeps a number without a name', 'customers', undefined, { phone: '0571-8' }, { contacts: [{ contactName: '', phone: '0571-8' }] }],
+  ['keeps a branch alone', 'suppliers', undefined, { bankBranch: '西湖支行' }, { bankAccounts: [{ bankBranch: '西湖支行' }] }],
+  ['stores no empty entries', 'suppliers', undefined, { supplierName: '甲' }, { contacts: [], bankAccounts: [] }],
   [
     'names a new address',
     'customers',
@@ -47,6 +55,14 @@ test.each<[string, MasterResource, object | undefined, Values, object]>([
   ],
   ['leaves a previewed code to the server', 'items', undefined, { itemCode: 'QQ-1' }, { itemCode: '', manageExpiry: false }],
 ])('a save %s', (_behaviour, resource, record, change, sent) => expect(edit(resource, record, change)).toMatchObject(sent));
+
+test.each([
+  [{ zoneName: '冷藏区', locationCode: 'A-1' }, ['zoneCode']],
+  [{ zoneCode: 'A', zoneName: '冷藏区', locationName: '左架' }, ['locationCode']],
+  [{ warehouseName: '总仓' }, []],
+])('a warehouse with %s lacks %s', (values, lacking) =>
+  expect(codeProblems(values).flatMap(problem => (problem ? [problem[0]] : []))).toEqual(lacking),
+);
 
 test("a new item's code follows brand, group and name until the user types one", () => {
   const references = {

@@ -1,6 +1,7 @@
 // Converts a master record to its form and back. A form shows only the first entry of a list such as the contacts;
 // the others, and whatever else that entry holds, are sent back as they came.
 import { currentBomVersion, type MasterRecord, type MasterResource } from '../../../api/supplyChain';
+import type { Problems } from '../../../kit';
 import { blankBomLine, toBomFormLines } from './bomForm';
 import { type MasterValues, masterDataResources } from './masterDataResources';
 
@@ -48,15 +49,14 @@ function withFirst(stored: unknown, first: MasterValues | false, ofNew: MasterVa
   return first ? [{ ...old, ...first }, ...rest] : rest;
 }
 
-const contactsOf = (values: MasterValues) => withFirst(values.contacts, !!values.contactName && pick(values, ...contactKeys));
+/** The fields of an entry, or false if nothing is filled in. */
+const entryOf = (values: MasterValues, keys: string[]) => keys.some(key => textOf(values[key])) && pick(values, ...keys);
+const contactsOf = (values: MasterValues) => withFirst(values.contacts, entryOf(values, contactKeys));
 
 const sentParts: Record<MasterResource, (values: MasterValues) => MasterValues> = {
   suppliers: values => ({
     contacts: contactsOf(values),
-    bankAccounts: withFirst(
-      values.bankAccounts,
-      !!(values.accountName || values.bankName || values.bankAccount) && pick(values, ...accountKeys),
-    ),
+    bankAccounts: withFirst(values.bankAccounts, entryOf(values, accountKeys)),
   }),
   customers: values => ({
     contacts: contactsOf(values),
@@ -81,6 +81,12 @@ const sentParts: Record<MasterResource, (values: MasterValues) => MasterValues> 
   }),
   boms: () => ({ lines: undefined, versions: undefined }),
 };
+
+/** A zone or location is stored under its code. */
+export const codeProblems = (values: MasterValues): Problems<MasterValues> => [
+  !!textOf(values.zoneName) && !textOf(values.zoneCode) && ['zoneCode', '请填写库区编码'],
+  !!textOf(values.locationName) && !textOf(values.locationCode) && ['locationCode', '请填写库位编码'],
+];
 
 export const toMasterPayload = (resource: MasterResource, values: MasterValues): MasterValues => ({
   ...values,

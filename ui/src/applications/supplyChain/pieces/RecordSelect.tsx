@@ -57,7 +57,8 @@ export function RecordSelect<Resource extends MasterResource>(props: Props<Resou
   const [seen] = useState(() => new Map<string, Chosen<Resource>>());
 
   function toChoice(id: string, record: MasterRecords[Resource] | undefined, name = '') {
-    const choice = { value: id, label: record ? labelOf(record) : name, record };
+    const names = record && [nameOfRecord(resource, record), codeOfRecord(resource, record)];
+    const choice = { value: id, label: record ? labelOf(record) : name, names, record };
     seen.set(id, choice);
     return choice;
   }

@@ -72,10 +72,10 @@ const headFields: FieldDefinition<Form>[] = [
   { key: 'warehouse', label: '收货仓库', required: '请选择收货仓库', control: field => <RecordSelect {...field} resource="warehouses" /> },
   { key: 'remark', label: '备注', wide: true },
 ];
-const lineFields: FieldDefinition<Line>[] = [
+const lineFields = ({ expiryDate }: Line): FieldDefinition<Line>[] => [
   { key: 'receivedQty', label: '收货数量', type: 'number' },
   { key: 'unitCost', label: '入库单价', type: 'number' },
-  { key: 'producedDate', label: '生产日期', type: 'date' },
+  { key: 'producedDate', label: '生产日期', type: 'date', placeholder: expiryDate ? undefined : '留空则不会提醒到期' },
   { key: 'expiryDate', label: '到期日期', type: 'date', placeholder: '留空按生产日期推算' },
   { key: 'batchNo', label: '批次号', placeholder: '留空自动生成' },
   { key: 'inspectionRequired', label: '需要质检', type: 'switch' },
@@ -137,7 +137,7 @@ function LineCard({ line, onChange }: { line: Line; onChange(line: Line): void }
           <b>{line.itemName}</b>
         </TwoLines>
       </Box>
-      <DefinedFields form={form} fields={lineFields} columns={2} />
+      <DefinedFields form={form} fields={lineFields(line)} columns={2} />
     </ListPanel>
   );
 }

@@ -26,7 +26,7 @@ export function ItemChooser({ line, inbound, known, change, ...field }: Props) {
     const scanned = items.length === 1 && items[0].itemCode === typed ? items[0] : undefined;
     const named = items.find(item => item.itemName === typed) ?? scanned;
     if (named && inbound) change(now => (now.matched === false && now.itemName.trim() === typed ? pickItem(now, named) : now));
-    return items.map(item => ({ value: item.id, label: item.itemName }));
+    return items.map(item => ({ value: item.id, label: item.itemName, names: [item.itemCode] }));
   }
 
   function take(value: string) {

@@ -64,7 +64,8 @@ export function StockMovementEntry() {
     setForm(fromDraft(answer.draft, answer.items));
     setRecognition({ ...answer, key: crypto.randomUUID() });
   });
-  useUnsavedEdits(changed || reading.attachments.length > 0 || !!reading.note, { staysOpen: true });
+  const isFilled = changed || reading.attachments.length > 0 || !!reading.note;
+  const discard = useUnsavedEdits(isFilled && { message: '填写的内容还没有提交，放弃后会丢失。' }, { staysOpen: true });
   const posting = useSave(
     'supply-chain-options',
     (payload: MovementPayload, call) => supplyChainApi.createStockMovementDocument(payload, call.requestKey),
@@ -143,7 +144,7 @@ export function StockMovementEntry() {
             <HeadFields form={form} set={set} references={references} />
           </Box>
           <FormFooter issues={missing}>
-            <Button variant="text" color="inherit" disabled={busy} onClick={reset}>
+            <Button variant="text" color="inherit" disabled={busy} onClick={() => discard(reset)}>
               重置
             </Button>
             <Button variant="contained" disabled={busy || missing.length > 0} onClick={post}>

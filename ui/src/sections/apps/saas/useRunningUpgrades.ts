@@ -3,7 +3,6 @@ import type { AiApplication, SaasVersion } from '../../../../../common/api/apps'
 import { enterpriseApi } from '../../../api';
 import { repeat } from '../../../host/repeat';
 import { toast, useLatest } from '../../../kit';
-import { closeHostedView } from '../../../shared/applications/hostedViews';
 import type { Applications } from '../useApplicationList';
 
 const checkMs = 2000;
@@ -30,7 +29,6 @@ export function useRunningUpgrades({ visible, patch }: Pick<Applications, 'visib
     if (ended() || now?.upgradeInProgress) return;
     const version = latest.current.startedHere.get(appKey)?.version;
     const upgraded = now?.deploymentStatus === 'active' && now.displayVersion === version?.displayVersion;
-    if (upgraded) await closeHostedView(now); // it still shows the old version
     setStartedHere(started => new Map([...started].filter(([key]) => key !== appKey)));
     latest.current.patch(appKey, { ...now, upgradeInProgress: false });
     if (upgraded) {

@@ -3,10 +3,11 @@ import { computerAccessOf } from '../../../../../common/skill/computerAccess';
 import { type PackagedSkill, parseSkillPackage } from '../../../../../common/skill/skillPackage';
 import { textOf } from '../../../../../common/skill/values';
 import { automationApi } from '../../../api/browser';
+import { qiwu } from '../../../host/desktop';
 import { Box, DialogButtons, errorMessageOf, FormDialog, NoticeAlert, OverlayFrame, Stack, Typography, useSave } from '../../../kit';
 import { TextInput } from '../editor/fields';
 import { Note } from '../editor/panels';
-import { AccessReview, trustOwnFlow } from '../run/confirmAccess';
+import { AccessReview } from '../run/confirmAccess';
 
 const title = '导入网页技能';
 
@@ -58,6 +59,10 @@ function Review({ skill, onBack, onClose }: { skill: PackagedSkill; onBack(): vo
     success: '技能已导入',
     report: 'caller',
   });
+  function confirm(skillId: string) {
+    const imported = { ...skill.spec, meta: { ...skill.spec.meta, skillId } };
+    qiwu?.browser.confirmAccess(JSON.stringify(imported), access).catch(() => {}); // the first run asks again
+  }
   return (
     <FormDialog
       title={title}
@@ -68,7 +73,7 @@ function Review({ skill, onBack, onClose }: { skill: PackagedSkill; onBack(): vo
       leftCommands={[{ label: '上一步', onClick: onBack }]}
       onSubmit={async ({ name }) => {
         const outcome = await save.run(name.trim());
-        if (outcome.ok) void trustOwnFlow(skill.spec, outcome.value.id);
+        if (outcome.ok && access.length > 0) confirm(outcome.value.id);
         return outcome;
       }}
       onClose={onClose}

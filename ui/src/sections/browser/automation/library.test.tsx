@@ -199,6 +199,8 @@ test('a package with a script is imported only after it was read, and once altho
   await button('确认导入').click();
   await sendAnyway();
   await expect.element(page.getByRole('article', { name: '对账' })).toBeVisible();
+  const [imported, confirmed] = await eventually(() => desktop.callsOf('browser.confirmAccess')[0].slice());
+  expect([JSON.parse(imported as string).meta.skillId, confirmed]).toEqual([expect.any(String), [{ kind: 'script', text: 'import os' }]]);
 });
 
 test('its creator shares, schedules, switches off and deletes a skill; the schedule follows', async () => {

@@ -82,6 +82,7 @@ function Editor({ skill, loaded, standalone, onClose, onSaved, onDebugStep }: Wo
     try {
       const params = await runParams();
       if (!params) return;
+      await editor.trustEdits();
       edit(set({ error: '', notice: `正在调试“${stepTitle(step)}”…` }));
       const answer = await onDebugStep(JSON.stringify(toSingleStepSpec(toTrialSpec(spec, params, skill.id), step, context.pickerUrl)));
       const error = answer?.ok === false ? answer.error || '单步调试没能开始' : trialFailureOf(answer?.result);

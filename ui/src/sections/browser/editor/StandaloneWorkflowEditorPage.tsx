@@ -1,16 +1,13 @@
-import type { BrowserSkillSpec } from '../../../../../common/skill/spec';
 import { automationApi, type BrowserSkill } from '../../../api/browser';
 import { qiwu } from '../../../host/desktop';
 import { Box, NoticeAlert, RegionalLoading, Stack, Typography, useRecord } from '../../../kit';
-import { confirmAccess, trustOwnFlow } from '../run/confirmAccess';
+import { confirmAccess } from '../run/confirmAccess';
 import { BrowserWorkflowEditorDialog } from './BrowserWorkflowEditorDialog';
 
 const load = (id: string) => automationApi.getBrowserSkill(id, { includeDraft: true });
 async function runSpec(specJson: string) {
   if (!qiwu) return { ok: false, error: '桌面浏览器执行器不可用' };
-  const spec: BrowserSkillSpec = JSON.parse(specJson);
-  if (spec.steps.length === 1) await trustOwnFlow(spec); // the editor shows all of that step
-  return (await confirmAccess(spec)) ? qiwu.browser.runWorkflowEditorSpec(specJson) : undefined;
+  return (await confirmAccess(JSON.parse(specJson))) ? qiwu.browser.runWorkflowEditorSpec(specJson) : undefined;
 }
 
 /** The content of a window in which one skill is edited. */

@@ -2,7 +2,7 @@ import { useCallback, useMemo, useRef, useState } from 'react';
 import type { BrowserSkillSpec } from '../../../../../common/skill/spec';
 import { automationApi, type BrowserSkill } from '../../../api/browser';
 import { confirm, errorMessageOf, isEqual, overStored, type StoredRecord, useLatest } from '../../../kit';
-import { trustOwnFlow } from '../run/confirmAccess';
+import { trustOwnEdits } from '../run/confirmAccess';
 import { readDraft, useKeptDraft } from './drafts';
 import { toValuesText } from './dynamicValues';
 import { type Edit, type EditorState, set, startEditing } from './edits';
@@ -56,7 +56,9 @@ export function useWorkflowEditor(skill: BrowserSkill, loaded: BrowserSkillSpec,
   );
 
   /** Lays the edits over what others have saved meanwhile, and shows the result. Returns undefined if the user goes back. */
-  async function withOthersChanges(): Promise<{ toSave: BrowserSkillSpec; edited: Pick<EditorState, 'spec' | 'valuesText'> } | undefined> {
+  async function withOthersChanges(): Promise<
+    { toSave: BrowserSkillSpec; stored: BrowserSkillSpec; edited: Pick<EditorState, 'spec' | 'valuesText'> } | undefined
+  > {
     const { spec, valuesText } = latest.current;
     const typed = toStoredSpec(spec, valuesText);
     const merged = await overStored(opened, typed, storedFlow(skill.id, typed), sent.current);
@@ -67,11 +69,11 @@ export function useWorkflowEditor(skill: BrowserSkill, loaded: BrowserSkillSpec,
     if (latest.current.spec !== spec || latest.current.valuesText !== valuesText) return withOthersChanges();
     const { value: toSave, current } = merged.value;
     sent.current = toSave;
-    if (isEqual(toSave, typed)) return { toSave, edited: { spec, valuesText } };
+    if (isEqual(toSave, typed)) return { toSave, stored: current, edited: { spec, valuesText } };
     const edited = { spec: toSave, valuesText: toValuesText(toSave.params ?? {}) };
     setOpened(current);
     edit(set(edited));
-    return { toSave, edited };
+    return { toSave, stored: current, edited };
   }
 
   async function saveWorkflowSpec() {
@@ -85,7 +87,7 @@ export function useWorkflowEditor(skill: BrowserSkill, loaded: BrowserSkillSpec,
         reason: '用户在流程编辑器中修改',
         ...(isBlankManualSkill(skill) && { isEnabled: true }),
       });
-      void trustOwnFlow(merged.toSave, skill.id);
+      void trustOwnEdits(merged.toSave, skill.id, merged.stored, opened);
       // Edits made while the request was pending remain unsaved.
       setSaved({ ...state, ...merged.edited, version: stored.version });
       setOpened(merged.toSave);
@@ -109,5 +111,8 @@ export function useWorkflowEditor(skill: BrowserSkill, loaded: BrowserSkillSpec,
     return true;
   }
 
-  return { state, edit, version, isChanged, saving, saveWorkflowSpec, discardChanges };
+  /** Before the user tries what they have written. */
+  const trustEdits = () => trustOwnEdits(toStored(latest.current), skill.id, toStored(saved), opened);
+
+  return { state, edit, version, isChanged, saving, saveWorkflowSpec, discardChanges, trustEdits };
 }

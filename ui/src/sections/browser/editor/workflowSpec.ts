@@ -173,11 +173,12 @@ function definePathParameters(steps: BrowserSkillStep[], values: Variables): Def
 }
 
 /** The edited flow as it is tried: its run belongs to the skill, so that the history lists it once. */
-export const toTrialSpec = (spec: BrowserSkillSpec, params: Variables, skillId: string): BrowserSkillSpec => ({
-  ...spec,
-  params,
-  meta: { ...spec.meta, skillId },
-});
+export function toTrialSpec(spec: BrowserSkillSpec, params: Variables, skillId: string): BrowserSkillSpec {
+  const definitions = recordOf<Definitions>(spec.meta?.paramDefinitions);
+  const defaults = Object.fromEntries(Object.entries(params).filter(([name]) => !definitions[name]?.secret));
+  // Only passwords are entered for the trial. A stored flow's own `runtime` must not count.
+  return { ...spec, params, meta: { ...spec.meta, skillId }, runtime: { defaults } };
+}
 
 /** A flow of one step and everything inside it, to try on the page at `startUrl`. */
 export function toSingleStepSpec(spec: BrowserSkillSpec, step: BrowserSkillStep, startUrl: string): BrowserSkillSpec {

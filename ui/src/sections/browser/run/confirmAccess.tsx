@@ -9,7 +9,17 @@ const listLook = {
   ...panelFrame,
   ...{ m: 0, p: 1.5, fontSize: 12, whiteSpace: 'pre-wrap', overflowWrap: 'anywhere', backgroundColor: uiColors.canvas },
 } as const;
-const placeLabels = { upload: '上传', save: '保存到' };
+/** A file or folder, as the user reads what is done with it. */
+const placeLines: Partial<Record<ComputerAccess['kind'], (access: ComputerAccess) => string>> = {
+  upload: ({ text, site }) => `上传：${text}${site ? `（到 ${site}）` : ''}`,
+  save: ({ text }) => `保存到：${text}`,
+  path: ({ text }) => `脚本可以使用：${text}`,
+};
+const siteLines: typeof placeLines = {
+  secret: ({ text }) => `密码将填写到 ${text}`,
+  files: ({ text }) => `你选择的文件将上传到 ${text}`,
+  site: ({ text }) => `将打开 ${text}`,
+};
 
 interface AccessReviewProps {
   access: readonly ComputerAccess[];
@@ -17,11 +27,10 @@ interface AccessReviewProps {
   onTrust(trusted: boolean): void;
 }
 
-/** Shows the scripts, the places for files and the sites for passwords that a skill brings along, with the check box that the user has to tick. */
+/** Shows the scripts, the places for files and the sites for passwords and files that a skill brings along, with the check box that the user has to tick. */
 export function AccessReview({ access, trusted, onTrust }: AccessReviewProps) {
   const scripts = access.filter(({ kind }) => kind === 'script');
-  const places = access.flatMap(({ kind, text }) => (kind === 'upload' || kind === 'save' ? [`${placeLabels[kind]}：${text}`] : []));
-  const sites = access.flatMap(({ kind, text }) => (kind === 'secret' ? [`密码将填写到 ${text}`] : []));
+  const [places, sites] = [placeLines, siteLines].map(lines => access.flatMap(one => lines[one.kind]?.(one) ?? []));
   return (
     <>
       {scripts.length > 0 && (
@@ -34,7 +43,7 @@ export function AccessReview({ access, trusted, onTrust }: AccessReviewProps) {
       ))}
       {places.length > 0 && (
         <>
-          <Caution>这个技能指定了这台电脑上的文件位置。执行时，会直接上传其中的文件，或把文件保存到那里，请先核对。</Caution>
+          <Caution>这个技能指定了这台电脑上的文件位置。执行时，会直接使用或上传其中的文件，或把文件保存到那里，请先核对。</Caution>
           <Box component="pre" sx={listLook}>
             {places.join('\n')}
           </Box>
@@ -42,7 +51,7 @@ export function AccessReview({ access, trusted, onTrust }: AccessReviewProps) {
       )}
       {sites.length > 0 && (
         <>
-          <Caution>这个技能会把你的密码填写到网站上，请先核对网址。</Caution>
+          <Caution>这个技能会用到你的密码或文件，请先核对它使用的网站。</Caution>
           <Box component="pre" sx={listLook}>
             {sites.join('\n')}
           </Box>
@@ -85,8 +94,8 @@ function ConfirmAccessDialog({ access, end }: Pick<AccessReviewProps, 'access'> 
   );
 }
 
-/** What the user has taught, written or imported isn't asked about again. */
-export async function trustOwnFlow(spec: BrowserSkillSpec, skillId?: string) {
-  const own = { ...spec, runtime: { defaults: spec.params }, ...(skillId && { meta: { ...spec.meta, skillId } }) };
-  await qiwu?.browser.confirmAccess?.(JSON.stringify(own)).catch(() => {}); // the next run asks
+/** What the user has taught, or written in the editor, isn't asked about again; what stands in the flow's `stored` versions can be others' work. */
+export async function trustOwnEdits(spec: BrowserSkillSpec, skillId: string, ...stored: BrowserSkillSpec[]) {
+  const edited = { ...spec, meta: { ...spec.meta, skillId } };
+  await qiwu?.browser.confirmEdits?.(JSON.stringify(edited), JSON.stringify(stored)).catch(() => {}); // the next run asks
 }

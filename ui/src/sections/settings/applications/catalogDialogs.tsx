@@ -278,14 +278,10 @@ export function ShareCodeDialog({ onClose }: DialogProps) {
 
 export function UpgradeDialog({ application, onClose }: DialogProps & { application: CatalogApplication }) {
   const version = application.availableVersion!;
-  const upgrade = useSave(
-    catalogName,
-    async () => {
-      await enterpriseApi.upgradeSaasApplication(application.id, version.id, version.manifestHash);
-      await closeHostedView(application);
-    },
-    { success: `已升级至 ${version.displayVersion || '最新版本'}`, failure: '应用升级失败' },
-  );
+  const upgrade = useSave(catalogName, () => enterpriseApi.upgradeSaasApplication(application.id, version.id, version.manifestHash), {
+    success: `已升级至 ${version.displayVersion || '最新版本'}`,
+    failure: '应用升级失败',
+  });
   return (
     <FormDialog
       title={`确认升级「${application.name}」`}

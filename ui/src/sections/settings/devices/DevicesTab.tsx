@@ -1,3 +1,4 @@
+import type { MouseEvent } from 'react';
 import type { Qiwu } from '../../../../../common/bridge';
 import { getAuthToken } from '../../../api';
 import { deviceApi, type RemoteDevice } from '../../../api/settings';
@@ -24,6 +25,9 @@ const platforms = codeTable({ darwin: ['macOS'], win32: ['Windows'], linux: ['Li
 const states = codeTable({ unbound: ['未绑定'], running: ['执行中', 'warning'], online: ['在线'], offline: ['离线'] });
 const stateOf = (running = false, online = false) => (running ? 'running' : online ? 'online' : 'offline');
 const listEveryMs = 5000;
+
+/** The second click of a double click may hit the next row, which has moved up. */
+export const isFirstClick = ({ detail }: MouseEvent): boolean => detail < 2;
 
 /** The team's bound computers, reloaded every few seconds. */
 export function useDeviceList() {
@@ -87,7 +91,13 @@ export function DevicesTab(props: DevicesTabProps) {
             停止任务
           </Button>
         )}
-        <Button size="small" variant="outlined" color="inherit" disabled={busy} onClick={() => unbind.run(device)}>
+        <Button
+          size="small"
+          variant="outlined"
+          color="inherit"
+          disabled={busy}
+          onClick={event => isFirstClick(event) && unbind.run(device)}
+        >
           解绑
         </Button>
       </Box>

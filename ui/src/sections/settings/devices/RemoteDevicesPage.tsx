@@ -3,7 +3,7 @@ import type { Qiwu } from '../../../../../common/bridge';
 import { qiwu } from '../../../host/desktop';
 import { AddIcon, Box, Button, confirmLeaving, DeleteIcon, NoticeAlert, oneLine, PageHeader } from '../../../kit';
 import { captionLook, IconAction, Rows, rowLook, SettingSwitchRow, Tabbed } from '../settingsControls';
-import { DevicesTab, useDeviceList } from './DevicesTab';
+import { DevicesTab, isFirstClick, useDeviceList } from './DevicesTab';
 import { type ThisComputer, useThisComputer } from './useThisComputer';
 
 const tabs = [
@@ -56,7 +56,10 @@ function FoldersTab({ bridge, computer: { security, save } }: { bridge: Qiwu; co
             <Box title={folder} sx={{ ...oneLine, flex: 1, fontFamily: 'monospace' }}>
               {folder}
             </Box>
-            <IconAction label={`移除${folder}`} onClick={() => save({ allowedDirs: folders.filter(other => other !== folder) })}>
+            <IconAction
+              label={`移除${folder}`}
+              onClick={event => isFirstClick(event) && save({ allowedDirs: folders.filter(other => other !== folder) })}
+            >
               <DeleteIcon />
             </IconAction>
           </Box>

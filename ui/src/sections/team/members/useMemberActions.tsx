@@ -133,8 +133,12 @@ function RoleDialog({ member, onSend, onClose }: DialogProps) {
 
 type QuotaForm = { other: string; video: string };
 
-/** Full-width digits from a Chinese input method count as digits; dropping them would leave the quota unlimited. */
-const digitsOf = (text: string) => text.normalize('NFKC').replace(/\D/g, '');
+/**
+ * Full-width digits from a Chinese input method count as digits; dropping them would leave the quota unlimited. A decimal point stays, to
+ * be refused: without it the quota would be many times as high.
+ */
+const digitsOf = (text: string) => text.normalize('NFKC').replace(/[^\d.]/g, '');
+const notWhole = (text: string) => !/^\d*$/.test(text);
 
 const digitsField = (field: FieldProps<string>) => (
   <TextField
@@ -157,6 +161,10 @@ function QuotaDialog({ member, videoEnabled, onSend, onClose }: DialogProps) {
       fields={[
         { key: 'other', label: '其他算力额度', control: digitsField },
         { key: 'video', label: '视频算力额度', control: digitsField, shown: () => videoEnabled },
+      ]}
+      problemsOf={({ other, video }) => [
+        notWhole(other) && ['other', '额度只能是整数'],
+        videoEnabled && notWhole(video) && ['video', '额度只能是整数'],
       ]}
       onSubmit={({ other, video }) =>
         onSend({ dailyCreditQuota: toQuota(other), ...(videoEnabled && { dailyVideoCreditQuota: toQuota(video) }) }, '额度已更新')

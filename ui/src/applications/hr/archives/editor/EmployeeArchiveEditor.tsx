@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { type HrEmployeeArchiveDraft, type HrEmployeeArchivePayload, validateArchivePayload } from '../../../../../../common/api/hr';
-import { Button, ConfirmDialog, guardFields, NoticeAlert, toast, useChanges, useUnsavedEdits } from '../../../../kit';
+import { Box, Button, ConfirmDialog, guardFields, NoticeAlert, toast, useChanges, useUnsavedEdits } from '../../../../kit';
 import { openArchivePayload, setEmploymentStatus } from '../model/archivePayload';
 import { draftStepToEditorStep, editorStepTitles, stepOfRequired } from '../model/editorSteps';
 import { ArchiveEmploymentStep } from './ArchiveEmploymentStep';
@@ -110,13 +110,16 @@ export function EmployeeArchiveEditor(props: EmployeeArchiveEditorProps) {
       }
     >
       {uploading && <NoticeAlert severity="info">图片上传中，请稍候</NoticeAlert>}
-      {step === 0 && <ArchiveIdentityStep form={form} />}
-      {step === 1 && (
-        <ArchiveEmploymentStep form={form} organisation={organisation} canManage={canManage} archiveId={archiveId ?? draft?.archiveId} />
-      )}
-      {step === 2 && historyLists.map(name => <ArchiveListEditor key={name} form={form} name={name} />)}
-      {step === 3 && <ArchiveMaterialsStep form={form} />}
-      {step === 4 && <ArchiveReviewStep payload={payload} organisation={organisation} />}
+      {/* What is typed now would be lost when the saved form takes its place. */}
+      <Box inert={saving} sx={{ display: 'contents' }}>
+        {step === 0 && <ArchiveIdentityStep form={form} />}
+        {step === 1 && (
+          <ArchiveEmploymentStep form={form} organisation={organisation} canManage={canManage} archiveId={archiveId ?? draft?.archiveId} />
+        )}
+        {step === 2 && historyLists.map(name => <ArchiveListEditor key={name} form={form} name={name} />)}
+        {step === 3 && <ArchiveMaterialsStep form={form} />}
+        {step === 4 && <ArchiveReviewStep payload={payload} organisation={organisation} />}
+      </Box>
       {conflicts.length > 0 && (
         <ConfirmDialog
           open

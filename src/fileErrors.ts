@@ -1,4 +1,4 @@
-import { messageOf } from '../../../common/looseValues';
+import { messageOf } from '../common/looseValues';
 
 const sentences: Record<string, string> = {
   ENOENT: '文件夹不存在',
@@ -12,7 +12,7 @@ const sentences: Record<string, string> = {
   ENAMETOOLONG: '文件名太长',
 };
 
-/** What the user reads about a failed access to a file. The runner's own messages stay as they are. */
+/** What the user reads about a failed access to a file. The application's own messages stay as they are. */
 export function fileErrorOf(error: unknown): string {
   const { code } = error as NodeJS.ErrnoException;
   if (!code) return messageOf(error);

@@ -1,0 +1,67 @@
+import type { WebContents } from 'electron';
+import { originOf } from '../../common/originOf';
+import { callInFrame } from '../callInPage';
+import { pageCall } from '../pageScript';
+import { attachDebugger } from '../withDebugger';
+import { leaveFreely } from './leaving';
+import type { BrowsedPage } from './pages';
+import type { Tabs } from './tabs';
+import { isTaskPage } from './taskPage';
+import { loadWithin, within } from './waiting';
+
+const readMs = 1000;
+
+/** The tab that was in front when automation moved to this one. */
+const frontBefore = new WeakMap<WebContents, WebContents>();
+
+/**
+ * The tab in which automation opens addresses. What the user types elsewhere would be lost if it loaded them there, so it has a tab of its own,
+ * until the user types in that one too. An empty tab will do.
+ */
+export function createTabForAutomation(tabs: Tabs) {
+  let own: BrowsedPage | undefined;
+  let isTypedIn = false;
+  return (open: () => BrowsedPage): WebContents => {
+    const active = tabs.active();
+    if (own && !isTypedIn && tabs.all().includes(own)) {
+      if (own !== active) tabs.activate(own);
+    } else {
+      const page = active?.url === '' ? active : open();
+      own = page;
+      isTypedIn = false;
+      page.contents.on('input-event', (_event, { type }) => {
+        if (own === page && (type === 'rawKeyDown' || type === 'keyDown')) isTypedIn = true;
+      });
+      page.contents.on('did-navigate', () => {
+        // A sign-in during the task, for example: nothing of it is left to lose.
+        if (own === page && isTaskPage(page.contents)) isTypedIn = false;
+      });
+    }
+    if (active && active !== own) frontBefore.set(own.contents, active.contents);
+    return own.contents;
+  };
+}
+
+/** Loads an address for automation. A sign-in that the site keeps for each tab comes along from the tab that was in front. */
+export async function loadSignedIn(limitMs: number, page: WebContents, address: string) {
+  leaveFreely(page);
+  const front = frontBefore.get(page);
+  frontBefore.delete(page);
+  const origin = originOf(address);
+  const entries =
+    front && !front.isDestroyed() && origin && (await within(readMs, callInFrame(front, pageCall('readSessionStorage', origin))));
+  if (!entries) return loadWithin(limitMs, page, address);
+  const detach = attachDebugger(page);
+  // Only the site's first document gets the entries: the next ones may have changed them.
+  const arrived = (_event: unknown, url: string) => originOf(url) === origin && detach();
+  try {
+    await page.debugger.sendCommand('Page.enable');
+    const source = pageCall('fillSessionStorage', { origin, entries });
+    await page.debugger.sendCommand('Page.addScriptToEvaluateOnNewDocument', { source });
+    page.on('did-navigate', arrived);
+    await loadWithin(limitMs, page, address);
+  } finally {
+    page.off('did-navigate', arrived);
+    detach();
+  }
+}

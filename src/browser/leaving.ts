@@ -1,0 +1,143 @@
+import { BrowserWindow, type WebContents } from 'electron';
+import { pageBridge } from '../../common/browser/pageBridge';
+import { callInFrame } from '../callInPage';
+import type { Ipc } from '../ipc';
+import { pageCall } from '../pageScript';
+import { showMessageBox } from '../showMessageBox';
+import { isTaskPage } from './taskPage';
+import { within } from './waiting';
+
+/** What the user has done to leave a page. */
+interface Departure {
+  go(): void;
+  /** Called once it is known whether they leave. */
+  end(isLeaving: boolean): void;
+}
+
+/** A page in which a user works, and which may therefore ask them to stay. */
+interface Guarded {
+  departure?: Departure;
+  /** Only a task has used the document. */
+  isOfTask?: boolean;
+  /** The user has agreed to leave, or automation leaves. */
+  isFree?: boolean;
+  question?: Promise<boolean>;
+  /** The user has decided to stay, and hasn't used the page since. A page that then leaves again and again asks no more. */
+  hasStayed?: boolean;
+}
+const guarded = new WeakMap<WebContents, Guarded>();
+
+const answerMs = 1000;
+
+function find(page: WebContents) {
+  const state = guarded.get(page);
+  return state?.isOfTask || isTaskPage(page) ? undefined : state;
+}
+
+/** Lets pages ask before they are left with something unsaved. All others, such as those of tasks, may be left. */
+export function handleLeaving(page: WebContents) {
+  // The runtime wants the answer at once, so the page stays until the user has given theirs.
+  page.on('will-prevent-unload', event => {
+    const state = find(page);
+    if (!state || state.isFree) return event.preventDefault(); // lets the page go
+    const { departure } = state;
+    state.departure = undefined;
+    if (state.question || (!departure && state.hasStayed)) return departure?.end(false);
+    void ask(page, state).then(agreed => {
+      if (!agreed || page.isDestroyed()) return departure?.end(false);
+      state.departure = departure;
+      // A page that opens an address has asked already. What is left is its way back, or its end if it has none.
+      if (departure) departure.go();
+      else if (page.navigationHistory.canGoBack()) page.navigationHistory.goBack();
+      else page.close();
+    });
+  });
+}
+
+/** Has the user asked before they leave this page. */
+export function guardLeaving(page: WebContents) {
+  const state: Guarded = {};
+  guarded.set(page, state);
+  page.on('input-event', (_event, { type }) => {
+    const isKey = type === 'rawKeyDown' || type === 'keyDown';
+    if (!isKey && type !== 'mouseDown') return;
+    state.hasStayed = false;
+    if (isKey || !isTaskPage(page)) state.isOfTask = false; // tasks also use the mouse
+  });
+  page.on('did-navigate', () => {
+    state.isOfTask = isTaskPage(page);
+  });
+  page.on('did-start-navigation', ({ isMainFrame }) => {
+    if (!isMainFrame) return;
+    state.departure?.end(true);
+    state.departure = undefined;
+    state.isFree = false;
+  });
+}
+
+/** Handles the pages that wait until their user has answered. */
+export function handleWaitingPages(ipc: Ipc) {
+  ipc.answerFrom(pageBridge.waitToLeave, async (page, isAskedFor) => {
+    const state = find(page);
+    if (state && !state.isFree && (isAskedFor || !state.hasStayed)) await ask(page, state);
+  });
+}
+
+/** Does what the user wants, after a question if the page objects. `onEnd` is called once it is known whether they leave. */
+export function leave(page: WebContents, go: () => void, onEnd: (isLeaving: boolean) => void = () => {}) {
+  const state = guarded.get(page);
+  if (state) state.departure = { go, end: onEnd };
+  go();
+}
+
+/** Call before automation takes a page elsewhere. */
+export function leaveFreely(page: WebContents) {
+  const state = guarded.get(page);
+  if (state) state.isFree = true;
+}
+
+/** Whether a page may be closed: the user is asked if it objects. */
+export async function mayClose(page: WebContents): Promise<boolean> {
+  const state = find(page);
+  return !state || !(await objectsToLeaving(page)) || page.isDestroyed() || ask(page, state);
+}
+
+/** Whether a page wants to keep its user. One that gives no answer can't. */
+export async function objectsToLeaving(page: WebContents): Promise<boolean> {
+  if (!find(page) || page.isDestroyed()) return false;
+  const code = pageCall('objectsToLeaving', null);
+  const answers = page.mainFrame.framesInSubtree.map(frame => within(answerMs, callInFrame<boolean>(page, code, { frame })));
+  return (await Promise.all(answers)).includes(true);
+}
+
+async function ask(page: WebContents, state: Guarded): Promise<boolean> {
+  state.question ??= askUser(page).finally(() => {
+    state.question = undefined;
+  });
+  const agreed = await state.question;
+  state.isFree = agreed;
+  state.hasStayed = !agreed;
+  return agreed;
+}
+
+async function askUser(page: WebContents): Promise<boolean> {
+  const isGone = new AbortController();
+  const withdraw = () => isGone.abort();
+  const events = ['destroyed', 'render-process-gone', 'did-navigate'] as const;
+  for (const event of events) page.once(event as 'destroyed', withdraw);
+  const question = {
+    message: '离开此网页？',
+    detail: `“${page.getTitle()}”上填写的内容可能还没有保存，离开后会丢失。`,
+    buttons: ['离开', '留在此网页'],
+    defaultId: 1,
+    cancelId: 1,
+    noLink: true,
+    signal: isGone.signal,
+  };
+  try {
+    const { response } = await showMessageBox(question, BrowserWindow.fromWebContents(page) ?? undefined);
+    return response === 0;
+  } finally {
+    for (const event of events) page.off(event as 'destroyed', withdraw);
+  }
+}

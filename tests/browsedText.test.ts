@@ -1,0 +1,175 @@
+import type { Page } from 'playwright';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { Qiwu } from '../common/bridge/index';
+import type { SkillRunResult } from '../common/skill/run';
+import type { BrowserSkillStep } from '../common/skill/spec';
+import { launchApp, type RunningApp } from './support/app';
+import { type Site, startSite } from './support/site';
+
+declare const qiwu: Qiwu;
+
+let site: Site;
+let app: RunningApp;
+beforeAll(async () => {
+  site = await startSite({
+    '/': '<title>主界面</title>',
+    '/mail': `<title>写邮件</title><textarea autofocus></textarea><script>sessionStorage.token = 'li'</script>`,
+    '/letter': `<title>信</title><textarea autofocus></textarea><a href="/sent">发件箱</a><form method="post" action="/post"><button>发送</button></form>
+      <button id="back" onclick="history.back()">返回</button><button id="close" onclick="window.close()">关闭</button>
+      <script>onbeforeunload = () => document.querySelector('textarea').value ? '还没有保存' : undefined</script>`,
+    '/sent': '<title>发件箱</title>',
+    '/post': '<title>已发送</title>',
+    '/orders': `<title>订单</title><b></b><script>
+      document.querySelector('b').textContent = sessionStorage.token ?? '请登录'; onbeforeunload = () => '还没有保存'</script>`,
+  });
+  app = await launchApp({ env: { QIWU_APP_DEV_URL: `${site.origin}/`, QIWU_API_DEV: site.origin } });
+});
+afterAll(async () => {
+  await app?.close();
+  await site.close();
+});
+let isAnswering = false;
+async function ui() {
+  await expect.poll(app.output, { timeout: 100_000 }).toContain('界面已就绪');
+  const { page } = await app.page('主界面');
+  // Otherwise Playwright answers in the place of the application.
+  if (!isAnswering) page.context().on('dialog', () => {});
+  isAnswering = true;
+  await page.evaluate(() => qiwu.browser.setBounds({ x: 0, y: 100, width: 900, height: 600 }));
+  await page.evaluate(() => qiwu.browser.setVisible(true));
+  return page;
+}
+const tabs = async () => (await ui()).evaluate(async () => (await qiwu.browser.getState()).tabs.map(({ title }) => title));
+
+/** Opens a page in a new tab, after another one, and types a letter in it. */
+async function typeIn(path: string) {
+  const { id = 0 } = await (await ui()).evaluate(url => qiwu.browser.newTab(url), `${site.origin}/sent`);
+  await expect.poll(tabs).toContain('发件箱');
+  await (await ui()).evaluate(([id, url]) => qiwu.browser.navigate(id, url), [id, site.origin + path] as const);
+  const { page, window } = await app.page(path);
+  await press(page, window);
+  await expect.poll(() => page.locator('textarea').inputValue()).toBe('a');
+  return { page, id };
+}
+/** Presses a key in a page, at its upper left corner. */
+async function press(page: Page, window: number) {
+  await app.desktop.click(window, 30, 130);
+  await expect.poll(() => page.evaluate(() => document.hasFocus())).toBe(true);
+  await app.desktop.press('a');
+}
+
+const close = async (id: number) => (await ui()).evaluate(id => qiwu.browser.closeTab(id), id);
+/** Answers the question that the application asks next. */
+async function answer(button: string) {
+  await expect.poll(async () => (await app.desktop.desk()).dialogs.map(({ message }) => message)).toEqual(['离开此网页？']);
+  await app.desktop.answerDialog((await app.desktop.desk()).dialogs[0].id, { button });
+}
+
+test('a task that opens a page leaves what the user is typing, and has its own tab until the user types there', async () => {
+  const mail = await typeIn('/mail');
+  const steps: BrowserSkillStep[] = [
+    { id: 'open', action: 'navigate', url: `${site.origin}/orders` },
+    { id: 'look', action: 'click', locator: { css: 'b' } },
+    { id: 'user', action: 'extract', locator: { css: 'b' }, into: 'user', outputMode: 'variable' },
+  ];
+  const spec = JSON.stringify({ meta: { name: '查订单' }, steps, runtime: { batchRows: [{}, {}] } });
+  const run = async () => {
+    const { result = '{}' } = await (await ui()).evaluate(text => qiwu.browser.runSkill(text), spec);
+    return (JSON.parse(result) as SkillRunResult).runTrace.map(({ value, ok }) => value ?? ok);
+  };
+  expect(await run()).toEqual([true, true, 'li', true, true, 'li']);
+  expect(await tabs()).toEqual(['', '写邮件', '订单']);
+  expect(await mail.page.locator('textarea').inputValue()).toBe('a');
+  expect(await run()).toHaveLength(6);
+  expect(await tabs()).toEqual(['', '写邮件', '订单']);
+
+  const orders = await app.page('/orders');
+  await press(orders.page, orders.window);
+  expect(await run()).toHaveLength(6);
+  expect(await tabs()).toEqual(['', '写邮件', '订单', '订单']);
+
+  const [, , typedIn, ofRun] = await (await ui()).evaluate(async () => (await qiwu.browser.getState()).tabs);
+  await close(ofRun.id);
+  await expect.poll(tabs).toEqual(['', '写邮件', '订单']);
+  await close(typedIn.id);
+  await answer('离开');
+});
+
+/** The page stands still until the question is answered. */
+const click = (page: Page, button: string) =>
+  page.evaluate(button => document.querySelector<HTMLElement>(button)!.click(), button).catch(() => {});
+
+test.each<[way: string, leave: (page: Page, id: number) => unknown, arrives: string]>([
+  ['←', async (_page, id) => (await ui()).evaluate(id => qiwu.browser.goBack(id), id), '/sent'],
+  ['reloading', async (_page, id) => (await ui()).evaluate(id => qiwu.browser.reload(id), id), '/letter'],
+  [
+    'another address',
+    async (_page, id) => (await ui()).evaluate(([id, url]) => qiwu.browser.navigate(id, url), [id, `${site.origin}/sent`] as const),
+    '/sent',
+  ],
+  ['a link', page => click(page, 'a'), '/sent'],
+  ['a form', page => click(page, 'form button'), '/post'],
+  ['the page’s own way back', page => click(page, '#back'), '/sent'],
+  ['×', (_page, id) => close(id), ''],
+])('a page that asks before it is left by %s keeps its text unless the user agrees', async (_way, leave, arrives) => {
+  const place = ({ page }: { page: Page }) =>
+    page.isClosed() ? '' : page.evaluate(() => location.pathname + (document.querySelector('textarea')?.value ?? ''));
+  const kept = await typeIn('/letter');
+  void leave(kept.page, kept.id);
+  await answer('留在此网页');
+  expect(await place(kept)).toBe('/lettera');
+  await close(kept.id);
+  await answer('离开');
+
+  const left = await typeIn('/letter');
+  void leave(left.page, left.id);
+  await answer('离开');
+  await expect.poll(() => place(left)).toBe(arrives);
+  if (arrives) await close(left.id);
+});
+
+test('a page that closes itself also asks before', async () => {
+  const { id = 0 } = await (await ui()).evaluate(url => qiwu.browser.newTab(url), `${site.origin}/letter`);
+  const { page, window } = await app.page('/letter');
+  await press(page, window);
+  void click(page, '#close');
+  await answer('离开');
+  await expect.poll(async () => (await app.desktop.pages()).some(page => page.id === id)).toBe(false);
+});
+
+test('a hosted application keeps what was typed when there is a new version, until the user reloads or closes it', async () => {
+  const main = await ui();
+  const sourceUrl = `${site.origin}/letter`;
+  await main.evaluate(url => qiwu.browser.openNavView('shop', { url, sourceUrl: url, version: 'v1' }), sourceUrl);
+  const restore = () => main.evaluate(url => qiwu.browser.restoreNavView('shop', url, 'v2'), sourceUrl);
+  const { page, window } = await app.page('/letter');
+  await press(page, window);
+  const text = () => page.locator('textarea').inputValue();
+  await expect.poll(text).toBe('a');
+  expect(await restore()).toMatchObject({ ok: true, isOutdated: true });
+  const closing = main.evaluate(() => qiwu.browser.closeNavView('shop'));
+  await answer('留在此网页');
+  expect([await closing, await text()]).toEqual([{ ok: false }, 'a']);
+
+  await main.evaluate(() => qiwu.browser.reloadNavView('shop'));
+  await answer('离开');
+  await expect.poll(text).toBe('');
+  expect(await restore()).toMatchObject({ ok: true, isOutdated: false });
+  expect(await main.evaluate(() => qiwu.browser.closeNavView('shop'))).toEqual({ ok: true });
+});
+
+test('quitting names the pages that want to keep their text', async () => {
+  const { page } = await typeIn('/letter');
+  void app.desktop.quit().catch(() => {}); // the application may exit before it responds
+  await expect
+    .poll(async () => (await app.desktop.desk()).dialogs)
+    .toMatchObject([{ message: '放弃未保存的修改？', detail: '“信”上填写的内容可能还没有保存，退出后会丢失。' }]);
+  await app.desktop.answerDialog((await app.desktop.desk()).dialogs[0].id, { button: '取消' });
+  await page.evaluate(() => {
+    window.onbeforeunload = () => {
+      for (;;);
+    };
+  });
+  void app.desktop.quit().catch(() => {});
+  expect(await app.exited).toBe(0);
+});
