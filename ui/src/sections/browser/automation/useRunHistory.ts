@@ -71,8 +71,13 @@ export function useRunHistory(active: boolean) {
       add(fresh);
       setPaging(old => (old.page === 1 && !old.failed ? { ...old, hasMore } : old));
     } else if (!paging.loading) {
-      // The earlier runs follow again, page by page.
-      setSources(fresh);
+      // The earlier runs follow again, page by page. A source that couldn't be read keeps its runs.
+      const { localRuns, serverRuns } = fresh;
+      setSources({
+        ...fresh,
+        localRuns: localRuns.length > 0 ? localRuns : held.localRuns,
+        serverRuns: serverRuns.length > 0 ? serverRuns : held.serverRuns,
+      });
       setPaging({ page: 1, hasMore, loading: false, failed: false });
     }
   }, [add, latest]);
