@@ -13,6 +13,8 @@ import { type Person, setUpTeaching } from './support/taughtPages';
 interface TaughtForm {
   name: string;
   fields: string;
+  /** Asks about each click what kind of step it is, as a new recording does. */
+  annotates?: true;
   teach(person: Person): Promise<unknown>;
   sheet: string;
   sent: string[];
@@ -21,6 +23,13 @@ interface TaughtForm {
 }
 
 const fieldOf = (name: string) => `document.forms[0].${name}`;
+const days = Array.from({ length: 31 }, (_, day) => `<button type=button>${day + 1}</button>`).join(' ');
+/** A date field whose calendar closes only by a press elsewhere, and covers what is below it. */
+const calendar = (
+  name: string,
+  more = '',
+) => `<span class="date-picker" style="position:relative"><input name=${name} ${more} onfocus="parentNode.lastChild.hidden = false" oninput="onfocus()" onkeydown="return event.key !== 'Tab'"><p hidden
+  style="position:absolute;z-index:1;margin:0;top:20px;left:0;width:300px;height:150px;background:#fff">${days}</p></span>`;
 const forms: TaughtForm[] = [
   {
     name: 'an old form whose captions stand beside the fields',
@@ -58,6 +67,45 @@ const forms: TaughtForm[] = [
     sheet: '结算方式\t备注\t加急\t客户等级\t数量\t经办人\n现结\t"两行\n备注"\t否\t金牌\t20\t林晓\n月结\t无\t是\t普通\t30\t王敏',
     sent: ['20/两行\n备注/3/现结/', '30/无/1/加急/月结/'],
     unused: ['经办人'],
+  },
+  {
+    name: 'calendars, one of which takes no typed date',
+    fields: `到货日期 ${calendar('arrival')} 登记日期 ${calendar('entry', 'readonly')}<br>收货人 <input name=receiver>
+      <script>
+        onmousedown = ({ target }) => { for (const one of document.querySelectorAll('.date-picker')) if (!one.contains(target)) one.lastChild.hidden = true };
+        onclick = ({ target }) => {
+          if (!target.matches('p button')) return;
+          target.parentNode.hidden = true;
+          target.parentNode.previousElementSibling.value = '2026-12-' + target.textContent.padStart(2, 0);
+        }</script>`,
+    async teach({ click, type }) {
+      for (const [name, day] of Object.entries({ entry: 16, arrival: 15 })) {
+        await click(fieldOf(name));
+        await click(`${fieldOf(name)}.parentNode.querySelectorAll('button')[${day - 1}]`);
+      }
+      await click(fieldOf('receiver'));
+      type('Acme');
+    },
+    sheet: '到货日期\t登记日期\t收货人\n2026/12/9\t2026/12/10\t林晓\n2027年1月20日\t2027/1/21\t王敏',
+    sent: ['2026-12-09/2026-12-16/林晓', '2027-01-20/2026-12-16/王敏'],
+    unused: ['登记日期'],
+  },
+  {
+    name: 'questions with the same answers, of which one is called like its question',
+    fields: `<p>往返 <label><input type=radio name=trip value=单程>单程</label> <label><input type=radio name=trip value=往返>往返</label></p>
+      <p>会员 <input type=radio name=member value=是>是 <input type=radio name=member value=否>否</p>
+      <p>开票 <input type=radio name=invoice value=是>是 <input type=radio name=invoice value=否>否 <input type=radio name=invoice value=待定>待定</p>
+      <p>提醒 <input type=radio name=remind value=待定 checked>待定</p>`,
+    annotates: true,
+    async teach({ clickAs, answer }) {
+      await clickAs('自动判断并继续', `${fieldOf('trip')}[1].parentNode`);
+      for (const name of ['member', 'invoice']) {
+        await clickAs('自动判断并继续', `${fieldOf(name)}[1]`);
+        await answer('忽略重复，继续使用');
+      }
+    },
+    sheet: '往返\t会员\t开票\n单程\t是\t否\n往返\t否\t待定',
+    sent: ['单程/是/否/待定', '往返/否/待定/待定'],
   },
 ];
 
@@ -110,13 +158,14 @@ async function runSheet(recording: Recording, cells: string[][], unused: string[
   return see;
 }
 
-test.each(forms)('$name', async ({ teach: work, sheet, sent, unused }) => {
+test.each(forms)('$name', async ({ teach: work, sheet, sent, unused, annotates }) => {
   const place = forms.findIndex(form => form.sheet === sheet);
-  const recording = await teach(`/form/${place}`, async person => {
+  const demonstrate = async (person: Person) => {
     await work(person);
-    await person.click('save');
+    await (annotates ? person.clickAs('点击', 'save') : person.click('save'));
     await person.until(`document.title === '已登记'`);
-  });
+  };
+  const recording = await teach(`/form/${place}`, demonstrate, { annotates });
   const see = await runSheet(recording, await readSheet(sheet), unused);
   expect(await see('JSON.parse(localStorage[location.pathname])')).toEqual(sent);
 });

@@ -7,6 +7,8 @@ export interface StepLocator extends Partial<ElementLocator> {
   wantChecked?: boolean;
   /** For an entry of a list that was found by typing something else than its name: the run's text, and the taught one. */
   foundBy?: { typed: string; taught: string };
+  /** What the user reads beside the field, or the question that a radio button answers: tells it from others that are alike. */
+  caption?: string;
 }
 
 /** The repeated items of a list. */
@@ -148,6 +150,8 @@ interface Action {
   value?: unknown;
   /** The field was filled in during a demonstration, so the page accepts a value there. */
   isRecorded?: boolean;
+  /** The next step chooses one of the suggestions that the field shows for the value. */
+  suggests?: boolean;
   optionText?: string;
   isDoubleClick?: boolean;
   /** Acts only if the target is in view and nothing covers it. */

@@ -129,6 +129,9 @@ export function labelTextOf(element: Element): string {
   const label =
     (element.id && Array.from(page.querySelectorAll('label')).find(one => one.htmlFor === element.id)) || element.closest('label');
   if (label) return label.textContent ?? '';
+  // Old pages write the answer beside its radio button.
+  const beside = element.matches('input[type="radio" i]') ? element.nextSibling : null;
+  if (beside?.nodeType === Node.TEXT_NODE && beside.textContent?.trim()) return beside.textContent;
   return element.closest('td, th')?.closest('tr')?.querySelector('th')?.textContent ?? '';
 }
 

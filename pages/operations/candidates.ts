@@ -1,6 +1,7 @@
 import type { LocatorAnchor } from '../../common/locator';
 import type { StepLocator } from '../../common/skill/pageOperations';
 import {
+  captionOf,
   compactText,
   contentOf,
   iconMarkIn,
@@ -94,7 +95,8 @@ function readMeaning(locator: StepLocator) {
   const recorded = !locator.textVolatile && locator.domText?.trim() ? locator.domText : '';
   const text = locator.text ?? '';
   const given = [recorded, text, locator.ariaLabel, locator.placeholder, locator.labelText, locator.role, locator.tag].some(Boolean);
-  const hasRecordedText = (element: Element) => isAsRecorded(contentOf(element), recorded, 160);
+  const hasRecordedText = (element: Element) =>
+    isAsRecorded(contentOf(element), recorded, 160) && (!!locator.tag || !element.matches(typedInto));
   const sameKind = (element: Element) =>
     (!locator.labelText || isLabelled(element, locator.labelText)) &&
     (!locator.role || roleOf(element) === locator.role.toLowerCase()) &&
@@ -277,6 +279,11 @@ function pickSingle(locator: StepLocator, root: Root): Pick {
   let list = candidates(locator, root);
   const count = list.length;
   if (count === 0) return { status: 'miss' };
+  // A recorded position counts only what was in reach then, and only the questions that have the taught answer.
+  const called = locator.caption ? list.filter(one => captionOf(one) === locator.caption) : [];
+  if (called.length === 1) return { status: 'hit', element: called[0], count: 1 };
+  // An answer that a run gives has no path: the same answer to another question must not take its place while it is covered.
+  if (locator.caption && !locator.css && !called.length) return { status: 'miss' };
   if (count === 1 && !isPositionUncertain(list[0], locator, root)) return { status: 'hit', element: list[0], count };
   const exact = locator.text ? list.filter(element => renderedText(element) === locator.text) : [];
   if (exact.length === 1 && !isPositionUncertain(exact[0], locator, root)) return { status: 'hit', element: exact[0], count };
@@ -297,8 +304,11 @@ function pickSingle(locator: StepLocator, root: Root): Pick {
       if (ofKind.length && !ofKind.includes(element)) return { status: 'ambiguous', element: ofKind[0], count: ofKind.length };
       return element ? hit(element) : { status: 'miss', count: list.length, reason: 'match-index-out-of-range' };
     }
-    default:
-      return { status: 'ambiguous', element: list[0], count: list.length };
+    default: {
+      // A field shows what was typed into it, and its open list the same text.
+      const entries = list.filter(isOpenedEntry);
+      return entries.length === 1 ? hit(entries[0]) : { status: 'ambiguous', element: list[0], count: list.length };
+    }
   }
 }
 

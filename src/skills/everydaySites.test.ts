@@ -434,6 +434,27 @@ const sites: Record<string, EverydaySite> = {
     received: ['宁波海丰7号店', '宁波海丰8号店', '温州瓯江4号店'],
     told: '执行完成：3 条全部执行成功',
   },
+  'a suggestion is shown only while its field has the focus, and says more than the code that was typed': {
+    pages: {
+      '/a': `<input id=q><ul id=list class=autocomplete></ul><script>
+        const goods = ['SP-103 龙井', 'SP-104 毛尖'];
+        q.oninput = () => { if (document.activeElement === q) list.innerHTML = goods.filter(name => name.includes(q.value)).map(name => '<li>' + name).join(''); };
+        q.onblur = () => setTimeout(() => { list.innerHTML = ''; });
+        list.onmousedown = event => event.preventDefault();
+        list.onclick = ({ target }) => { q.value = target.textContent; };</script><button onclick="if (!list.innerHTML) ${send('q.value')}">登记</button>`,
+    },
+    steps: parameterizeRecordedInputs({
+      steps: [
+        open('/a'),
+        { id: 'q', action: 'input', locator: { css: '#q' }, value: 'SP-103' },
+        { id: 'choose', action: 'click', locator: { tag: 'li', css: 'li', domText: 'SP-103 龙井' } },
+        click('save', '登记'),
+      ],
+    }).steps,
+    rows: ['SP-103', 'SP-104'].map(inputStep2 => ({ n: '1', inputStep2 })),
+    received: ['SP-103 龙井', 'SP-104 毛尖'],
+    told: '执行完成：2 条全部执行成功',
+  },
   'a suggestion that was found by pinyin is the only one shown for each row': {
     pages: {
       '/a': `<input id=q><div class=dropdown><ul id=list></ul></div><p id=who></p><script>

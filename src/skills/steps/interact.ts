@@ -2,6 +2,7 @@ import type { WebContents } from 'electron';
 import type { ActionResult, LoadingState, StepLocator } from '../../../common/skill/pageOperations';
 import type { TraceEntry } from '../../../common/skill/run';
 import type { BrowserSkillStep } from '../../../common/skill/spec';
+import { choosesSuggestion } from '../../../common/skill/typedTexts';
 import { act } from '../act';
 import { escalate, isLocatorFailure, shouldUseTendril, toRecovery } from '../escalation';
 import { progressIntent } from '../progress';
@@ -37,10 +38,12 @@ const isToggleForInput = ({ action, locator }: BrowserSkillStep) => action === '
 type Interaction = ReturnType<typeof createInteraction>;
 
 function createInteraction(step: BrowserSkillStep, run: SkillRun, page: WebContents) {
-  const locator: StepLocator = step.locator ?? {};
+  const { caption } = step.ui ?? {};
+  const locator: StepLocator = { ...step.locator, ...(caption && { caption }) };
   const { action, value } = step;
   const entry = entryOf(step);
-  const input = { value, optionText: step.optionText ?? '', isRecorded: Boolean(step.ui), isDoubleClick: step.ui?.doubleClick };
+  const suggests = action === 'input' && choosesSuggestion({ locator: run.nextLocator });
+  const input = { value, optionText: step.optionText ?? '', isRecorded: Boolean(step.ui), isDoubleClick: step.ui?.doubleClick, suggests };
   const wanted = locator.toggle ? locator.wantChecked : undefined;
   const report = (stage: string, reason: string) => run.progress({ stage, stepId: step.id, intent: step.intent ?? '', reason });
   let endsAt: number | undefined;

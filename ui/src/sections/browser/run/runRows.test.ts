@@ -36,7 +36,8 @@ test.each<[string, Partial<RunParamField>, string[], string[]]>([
   ['月份', { inputType: 'month' }, ['2026年1月', '2026/1', '2026-01-05'], ['1月', '2026-13', '46027']],
   ['时间', { inputType: 'time' }, ['9:30', '下午3:30', '09:30:00'], ['25:00', '9点半', '0.5']],
   ['日期和时间', { inputType: 'datetime-local' }, ['2026/1/5 9:30', '2026-1-5'], ['明天', '46027.5', '2026-1-5 25:00']],
-  ['有效数字', { inputType: 'number' }, ['1,500.00', '￥12', '1e3'], ['一百', '12个']],
+  ['有效数字', { inputType: 'number' }, ['1,500.00', '￥12', '1e3'], ['一百', '12个', '10 20 30', '10\n20', '10, 200']],
+  ['有效数字', { inputType: 'spinbutton' }, ['1,500.00', '5%'], ['10 20 30', '10\t20']],
 ])('a field that takes only a %s (%o) refuses other texts before the start', (name, more, fit, unfit) => {
   const problems = (text: string) => validateRunRow({ 内容: text }, [field('内容', more)]);
   expect(fit.flatMap(problems)).toEqual([]);

@@ -1,6 +1,6 @@
 import type { RunRow } from '../../../../../common/api/browser';
 import { isJson } from '../../../../../common/looseValues';
-import { amountDigits } from '../../../../../common/skill/amounts';
+import { amountDigits, amountLike, holdsSeveralNumbers } from '../../../../../common/skill/amounts';
 import { nameRows } from '../../../../../common/skill/batch';
 import { levelsOf, withRowChoices } from '../../../../../common/skill/choices';
 import { inFormOf } from '../../../../../common/skill/dateForm';
@@ -59,6 +59,8 @@ const dateNames: Record<string, string> = { date: '日期', month: '月份', tim
 function unfitFor({ choice, inputType = '' }: RunParamField, text: string): string {
   const type = choice === 'date' ? choice : inputType;
   if (type === 'number') return amountDigits(text) === undefined && !Number.isFinite(Number(text)) ? '有效数字' : '';
+  // What libraries draw for numbers may take a unit.
+  if (type === 'spinbutton') return holdsSeveralNumbers(text) ? '有效数字' : '';
   return dateNames[type] && toFieldDate(type, text) === undefined ? dateNames[type] : '';
 }
 
@@ -100,7 +102,8 @@ export function toRunSpec(given: BrowserSkillSpec, request: RunRequest, skill?: 
   const { mode } = request;
   const { spec, rows } = withRowChoices(given, request.rows);
   const params = recordOf(spec.params);
-  const asTaught = (row: RunRow) => Object.fromEntries(Object.entries(row).map(([name, value]) => [name, inFormOf(params[name], value)]));
+  const asTaught = (row: RunRow) =>
+    Object.fromEntries(Object.entries(row).map(([name, value]) => [name, amountLike(params[name], inFormOf(params[name], value))]));
   const filled = rows.map(row => ({ ...params, ...asTaught(row) }));
   const named = skill ? { ...spec, meta: { ...spec.meta, skillId: skill.id, name: skill.name } } : spec;
   // The runner asks about files that the flow's author names as a default. A stored flow's own `runtime` must not count.
