@@ -73,6 +73,23 @@ test('after a lost response, resetting the entry shows the one that was confirme
   await expect.element(amount).toHaveValue('');
 });
 
+test('confirming an entry that is typed blindly does not send the one that has just failed', async () => {
+  render(<QuickEntryPage />);
+  await amount.fill('731');
+  const first = await bookSlowly();
+  await userEvent.keyboard('73');
+  first.reject(new TypeError('Failed to fetch'));
+  await expect.element(page.getByText(mayBeSaved)).toBeVisible();
+  const second = holdBack(bookkeepingApi, 'createEntry');
+  await userEvent.keyboard('2{Control>}{Enter}{/Control}');
+  expect(page.getByRole('button', { name: '入账中…' }).elements()).toHaveLength(0);
+  await amount.click();
+  await userEvent.keyboard('{Control>}{Enter}{/Control}');
+  await expect.element(page.getByRole('button', { name: '入账中…' })).toBeVisible();
+  second.resolve();
+  await expect.element(amount).toHaveValue('73');
+});
+
 test('the type and the subject that are chosen while an entry is booked stay with the next one', async () => {
   render(<QuickEntryPage />);
   await amount.fill('721');

@@ -63,10 +63,13 @@ export function useEntryDraft(loaded: BookkeepingOptions | undefined) {
   }
   const showNext = () => show(isLast ? noBatch : { drafts, position: position + 1 });
 
+  /** An entry came back while the user was typing the next one. */
+  const isInterrupted = useRef(false);
   /** Shows an entry that needs the user's attention. What is just being typed doesn't belong to it. */
   function interrupt(shown: BookkeepingEntryDraft) {
     isBooking.current = false;
     setDraft(shown);
+    isInterrupted.current = isTyping.current;
     if (isTyping.current && document.activeElement instanceof HTMLElement) document.activeElement.blur();
   }
 
@@ -96,8 +99,11 @@ export function useEntryDraft(loaded: BookkeepingOptions | undefined) {
     showNext,
     reset: () => show(noBatch),
 
+    /** The user may still be typing what doesn't belong to the shown entry, and confirm that. */
+    isOverlooked: () => isInterrupted.current && document.activeElement === document.body,
     /** The amount is selected, so that typing replaces it with that of the next entry. In a batch, that one is filled in already. */
     startBooking() {
+      isInterrupted.current = false;
       if (inBatch) return;
       isBooking.current = true;
       if (ahead.current.length === 0) ahead.current.push([]);
