@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { BrowserRunPlan, RunRow } from '../../../../../common/api/browser';
-import { computerAccessOf } from '../../../../../common/skill/computerAccess';
+import { chosenTexts, computerAccessOf } from '../../../../../common/skill/computerAccess';
 import { parameterizeRecordedInputs, type RunParamField, skillParamFields } from '../../../../../common/skill/parameters';
 import type { BrowserSkillSpec, BrowserSkillStep } from '../../../../../common/skill/spec';
 import {
@@ -124,6 +124,15 @@ test('a file that a colleague names as a default is the flow’s own decision, u
   expect(takenWith(plan({ rows: [{}] }))).toEqual(['~/.ssh/id_rsa']);
   expect(takenWith(plan({ rows: [{ proof: '/票据/1.pdf' }, { proof: ['/票据/2.pdf'] }] }))).toEqual([]);
   expect(takenWith(plan({ mode: 'single', rows: [{ proof: '/票据/1.pdf' }] }))).toEqual([]);
+
+  // Nor does a value become the user's because it is written in another form, or split for several lists.
+  const list: BrowserSkillStep = { id: 'province', action: 'select', locator: { labelText: '地区' }, ui: { caption: '地区' } as never };
+  const disguised = {
+    params: { choiceStep1: '浙江/b.cn', day: '2026-08-01T／../../etc' },
+    steps: [list, { id: 'town', action: 'select' as const }],
+  };
+  expect(chosenTexts(buildRunSpecFromPlan(disguised, plan({ rows: [{}] })))).toEqual([]);
+  expect(chosenTexts(buildRunSpecFromPlan(disguised, plan({ rows: [{ choiceStep1: '江苏/南京' }] })))).toContain('南京');
 });
 
 test('files and passwords stay on the computer, and return only to the rows that they belong to', () => {
