@@ -5,6 +5,7 @@ import type { Ipc } from '../ipc';
 import { pageCall } from '../pageScript';
 import { showMessageBox } from '../showMessageBox';
 import { isTaskPage } from './taskPage';
+import { isKeyDown } from './userInput';
 import { within } from './waiting';
 
 /** What the user has done to leave a page. */
@@ -59,7 +60,7 @@ export function guardLeaving(page: WebContents) {
   const state: Guarded = {};
   guarded.set(page, state);
   page.on('input-event', (_event, { type }) => {
-    const isKey = type === 'rawKeyDown' || type === 'keyDown';
+    const isKey = isKeyDown(type);
     if (!isKey && type !== 'mouseDown') return;
     state.hasStayed = false;
     if (isKey || !isTaskPage(page)) state.isOfTask = false; // tasks also use the mouse
