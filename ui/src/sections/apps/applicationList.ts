@@ -27,8 +27,9 @@ export function createApplicationLoader(listApplications: ListApplications) {
       const answer = await listApplications({ page: number, pageSize, appKey: appKey || undefined });
       return { ...answer, items: answer.applications };
     }
-    const isKnown = ({ appKey }: AiApplication) => earlier.some(known => known.appKey === appKey);
-    const { items, requestedApplication, pagination } = await (page === 1 ? readItems(1) : readNextPage(readItems, page, isKnown));
+    const { items, requestedApplication, pagination } = await (page === 1
+      ? readItems(1)
+      : readNextPage(readItems, page, earlier, one => one.appKey));
     const merged = new Map<string, AiApplication>();
     for (const application of [...earlier, ...(requestedApplication ? [requestedApplication] : []), ...items])
       if (!merged.has(application.appKey))
