@@ -1,9 +1,9 @@
 import { join } from 'node:path';
+import type { Page } from 'playwright';
 import { expect, test } from 'vitest';
-import { compileRecording } from '../standins/server/areas/browser/compileRecording';
 import { bundleModule } from './support/bundle';
 import type { Answer } from './support/site';
-import { type Person, setUpTeaching } from './support/taughtPages';
+import { setUpTeachingInApp } from './support/teachInApp';
 
 const pages: Record<string, () => Answer | Promise<Answer>> = {
   '/office': () => '<!doctype html><title>门户</title><h1>订单</h1><iframe src="/order" style="width:800px;height:600px"></iframe>',
@@ -13,37 +13,31 @@ const pages: Record<string, () => Answer | Promise<Answer>> = {
     headers: { 'content-type': 'text/javascript' },
   }),
 };
-const { teach, replay } = setUpTeaching(({ url = '' }) => pages[url]?.());
+const { teach, run } = setUpTeachingInApp(({ url = '' }) => pages[url]?.());
 
-const done = 'frames[0].document.querySelector("output").textContent';
+const done = (tab: Page) => tab.frameLocator('iframe').locator('output').textContent();
 
-async function order({ see, press, type }: Person) {
-  async function pressOn(selector: string, text = '') {
-    await press(`(() => {
-      const frame = document.querySelector('iframe');
-      const element = [...frame.contentDocument.querySelectorAll('${selector}')].find(one => one.textContent.includes('${text}'));
-      if (!element || frame.contentDocument.getAnimations().length) return;
-      const [outer, inner] = [frame, element].map(one => one.getBoundingClientRect());
-      return { x: outer.x + inner.x + inner.width / 2, y: outer.y + inner.y + inner.height / 2 };
-    })()`);
-  }
-
-  await pressOn('[role=combobox]');
-  await pressOn('[role=option]', '销售');
-  await expect.poll(() => see('frames[0].document.querySelector("[role=listbox]")')).toBeNull();
-  await pressOn('button', '新建');
-  await pressOn('[role=dialog] input');
-  type('Acme');
-  await pressOn('[role=dialog] button', '保存');
-  await expect.poll(() => see(done)).toBe('销售/Acme;');
-  await expect.poll(() => see('frames[0].document.querySelector("[role=dialog]")')).toBeNull();
-  await pressOn('button', '更多');
-  await pressOn('[role=menuitem]', '复制');
-  await expect.poll(() => see(done)).toBe('销售/Acme;复制;');
+async function order(tab: Page) {
+  const frame = tab.frameLocator('iframe');
+  const press = (selector: string, text = '') => frame.locator(selector).filter({ hasText: text }).first().click();
+  await press('[role=combobox]');
+  await press('[role=option]', '销售');
+  await frame.locator('[role=listbox]').waitFor({ state: 'detached' });
+  await press('button', '新建');
+  await press('[role=dialog] input');
+  await tab.keyboard.type('Acme');
+  await press('[role=dialog] button', '保存');
+  await expect.poll(() => done(tab)).toBe('销售/Acme;');
+  await frame.locator('[role=dialog]').waitFor({ state: 'detached' });
+  await press('button', '更多');
+  await press('[role=menuitem]', '复制');
+  await expect.poll(() => done(tab)).toBe('销售/Acme;复制;');
 }
 
 test('a demonstration in a frame full of library components is replayed', async () => {
-  const { result, see } = await replay(compileRecording(await teach('/office', order)));
-  expect(result.runTrace.filter(({ ok }) => !ok)).toEqual([]);
-  expect(await see(done)).toBe('销售/Acme;复制;');
+  const { steps, ...spec } = await teach('/office', order);
+  const { runTrace } = await run({ ...spec, steps: [...steps, { id: 'outcome', action: 'verify', expectText: '销售/Acme;复制;' }] });
+  expect(runTrace.map(({ stepId, ok, error }) => [stepId, ok || error])).toEqual(
+    [...steps.map(({ id }) => id), 'outcome'].map(id => [id, true]),
+  );
 });

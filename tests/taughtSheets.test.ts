@@ -13,6 +13,8 @@ import { type Person, setUpTeaching } from './support/taughtPages';
 interface TaughtForm {
   name: string;
   fields: string;
+  /** Asks about each click what kind of step it is, as a new recording does. */
+  annotates?: true;
   teach(person: Person): Promise<unknown>;
   sheet: string;
   sent: string[];
@@ -21,6 +23,13 @@ interface TaughtForm {
 }
 
 const fieldOf = (name: string) => `document.forms[0].${name}`;
+const days = Array.from({ length: 31 }, (_, day) => `<button type=button>${day + 1}</button>`).join(' ');
+/** A date field whose calendar closes only by a press elsewhere, and covers what is below it. */
+const calendar = (
+  name: string,
+  more = '',
+) => `<span class="date-picker" style="position:relative"><input name=${name} ${more} onfocus="parentNode.lastChild.hidden = false" oninput="onfocus()" onkeydown="return event.key !== 'Tab'"><p hidden
+  style="position:absolute;z-index:1;margin:0;top:20px;left:0;width:300px;height:150px;background:#fff">${days}</p></span>`;
 const forms: TaughtForm[] = [
   {
     name: 'an old form whose captions stand beside the fields',
@@ -59,6 +68,45 @@ const forms: TaughtForm[] = [
     sent: ['20/两行\n备注/3/现结/', '30/无/1/加急/月结/'],
     unused: ['经办人'],
   },
+  {
+    name: 'calendars, one of which takes no typed date',
+    fields: `到货日期 ${calendar('arrival')} 登记日期 ${calendar('entry', 'readonly')}<br>收货人 <input name=receiver>
+      <script>
+        onmousedown = ({ target }) => { for (const one of document.querySelectorAll('.date-picker')) if (!one.contains(target)) one.lastChild.hidden = true };
+        onclick = ({ target }) => {
+          if (!target.matches('p button')) return;
+          target.parentNode.hidden = true;
+          target.parentNode.previousElementSibling.value = '2026-12-' + target.textContent.padStart(2, 0);
+        }</script>`,
+    async teach({ click, type }) {
+      for (const [name, day] of Object.entries({ entry: 16, arrival: 15 })) {
+        await click(fieldOf(name));
+        await click(`${fieldOf(name)}.parentNode.querySelectorAll('button')[${day - 1}]`);
+      }
+      await click(fieldOf('receiver'));
+      type('Acme');
+    },
+    sheet: '到货日期\t登记日期\t收货人\n2026/12/9\t2026/12/10\t林晓\n2027年1月20日\t2027/1/21\t王敏',
+    sent: ['2026-12-09/2026-12-16/林晓', '2027-01-20/2026-12-16/王敏'],
+    unused: ['登记日期'],
+  },
+  {
+    name: 'questions with the same answers, of which one is called like its question',
+    fields: `<p>往返 <label><input type=radio name=trip value=单程>单程</label> <label><input type=radio name=trip value=往返>往返</label></p>
+      <p>会员 <input type=radio name=member value=是>是 <input type=radio name=member value=否>否</p>
+      <p>开票 <input type=radio name=invoice value=是>是 <input type=radio name=invoice value=否>否 <input type=radio name=invoice value=待定>待定</p>
+      <p>提醒 <input type=radio name=remind value=待定 checked>待定</p>`,
+    annotates: true,
+    async teach({ clickAs, answer }) {
+      await clickAs('自动判断并继续', `${fieldOf('trip')}[1].parentNode`);
+      for (const name of ['member', 'invoice']) {
+        await clickAs('自动判断并继续', `${fieldOf(name)}[1]`);
+        await answer('忽略重复，继续使用');
+      }
+    },
+    sheet: '往返\t会员\t开票\n单程\t是\t否\n往返\t否\t待定',
+    sent: ['单程/是/否/待定', '往返/否/待定/待定'],
+  },
 ];
 
 const page = (
@@ -70,8 +118,29 @@ const page = (
     localStorage[location.pathname] = JSON.stringify([...JSON.parse(localStorage[location.pathname] ?? '[]'), sent]);
     document.title = '已登记';
   };</script>`;
+/** Each search opens the page again. */
+const goods = [
+  ['SP-101', '龙井', 30],
+  ['SP-102', '毛尖', 40],
+  ['SP-103', '白茶', 50],
+  ['SP-1030', '白牡丹', 60],
+];
+const priceList = (query: string | null) => `<!doctype html><meta charset="utf-8"><title>商品</title>
+  <form><input name=q placeholder=商品编号> <button>查询</button></form><table><tr><th>编号<th>品名<th>单价<th>${goods
+    .filter(([code]) => String(code).includes(query ?? ''))
+    .map(([code, name, price]) => `<tr><td>${code}<td>${name}<td class=price>${price}<td><button class=save>保存</button>`)
+    .join('')}</table><script>
+  onclick = ({ target }) => {
+    if (target.matches('.price')) { target.innerHTML = '<input placeholder=单价>'; target.firstChild.focus(); }
+    if (!target.matches('.save')) return;
+    const { cells } = target.closest('tr');
+    localStorage.prices = (localStorage.prices ?? '') + cells[0].textContent + '=' + cells[2].firstChild.value + ';';
+    document.title = '已保存';
+  };</script>`;
+
 const office = createOffice();
 const { teach, replay } = setUpTeaching(request => {
+  if (request.url?.startsWith('/goods')) return priceList(new URL(request.url, 'http://site').searchParams.get('q'));
   const form = forms[Number(/^\/form\/(\d+)$/.exec(request.url ?? '')?.[1])];
   return form ? page(form.fields) : office.answer(request);
 });
@@ -89,15 +158,38 @@ async function runSheet(recording: Recording, cells: string[][], unused: string[
   return see;
 }
 
-test.each(forms)('$name', async ({ teach: work, sheet, sent, unused }) => {
+test.each(forms)('$name', async ({ teach: work, sheet, sent, unused, annotates }) => {
   const place = forms.findIndex(form => form.sheet === sheet);
-  const recording = await teach(`/form/${place}`, async person => {
+  const demonstrate = async (person: Person) => {
     await work(person);
-    await person.click('save');
+    await (annotates ? person.clickAs('点击', 'save') : person.click('save'));
     await person.until(`document.title === '已登记'`);
-  });
+  };
+  const recording = await teach(`/form/${place}`, demonstrate, { annotates });
   const see = await runSheet(recording, await readSheet(sheet), unused);
   expect(await see('JSON.parse(localStorage[location.pathname])')).toEqual(sent);
+});
+
+test('the row that was searched for follows the sheet', async () => {
+  const recording = await teach('/goods', async ({ click, type, key, until, withoutQuestions }) => {
+    await click('document.forms[0].q');
+    type('SP-103');
+    key('Enter');
+    await until(`document.querySelectorAll('tr').length === 3`);
+    await withoutQuestions();
+    await click(`document.querySelector('.price')`);
+    await until(`document.activeElement.matches('.price input')`);
+    type('55');
+    await until(`document.querySelector('.price input').value === '55'`);
+    await click(`document.querySelector('.save')`);
+    await until(`document.title === '已保存'`);
+  });
+  const see = await runSheet(recording, [
+    ['商品编号', '单价'],
+    ['SP-101', '31'],
+    ['SP-102', '41'],
+  ]);
+  expect(await see('localStorage.prices')).toBe('SP-101=31;SP-102=41;');
 });
 
 test.each(['element-plus', 'ant-design', 'layui'])('every kind of field of %s follows the sheet', async library => {

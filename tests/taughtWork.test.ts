@@ -36,6 +36,45 @@ const cases: TaughtPage[] = [
       Array(16).fill(true).join(),
     ],
   },
+  ...['自动判断并继续', '点击'].map(
+    (node): TaughtPage => ({
+      name: `switches of which only classes tell: one is on already, one asks first (${node})`,
+      annotates: true,
+      html: `<style>.x-switch { display: inline-block; width: 44px; height: 22px; border-radius: 22px; background: #ccc } .x-switch-checked { background: blue }</style>
+        <script src=/loads></script><p>停用 <span id=one class=x-switch><span>关</span></span><p>审核 <span id=two class=x-switch></span>
+        <div role=dialog id=box hidden style="position:fixed;top:200px;left:300px;padding:20px;background:#eee">确定开启审核？<button id=ok>确定</button></div><script>
+        const flip = one => { one.classList.toggle('x-switch-checked'); if (one.textContent) one.firstChild.textContent = one.matches('.x-switch-checked') ? '开' : '关'; };
+        if (loads % 2 === 0) flip(one);
+        one.onclick = () => flip(one); two.onclick = () => { box.hidden = false; }; ok.onclick = () => { flip(two); box.hidden = true; };</script>`,
+      async teach({ clickAs }) {
+        await clickAs(node, 'one');
+        await clickAs(node, 'two');
+        await clickAs('点击', 'ok');
+      },
+      outcome: [`[one, two].map(({ className }) => className)`, ['x-switch x-switch-checked', 'x-switch x-switch-checked']],
+    }),
+  ),
+  ...[true, false].map(
+    (annotates): TaughtPage => ({
+      name: `a cell that opens by a double click, and a button that doesn't need one (with the question about each click: ${annotates})`,
+      annotates,
+      html: `<table><tr><td>龙井<td id=price>30</table><button id=save>保存</button><script>window.saved = [];
+        price.ondblclick = () => { price.innerHTML = '<input placeholder=单价>'; price.firstChild.focus(); };
+        save.onclick = () => { saved.push(price.firstChild.value); save.disabled = true; };</script>`,
+      async teach({ doubleClick, choose, type, until }) {
+        const name = async () => annotates && (await choose('自动判断并继续'));
+        await doubleClick('price');
+        await name();
+        await until(`document.activeElement.matches('#price input')`);
+        type('35');
+        await until(`document.activeElement.value === '35'`);
+        await doubleClick('save');
+        await name();
+      },
+      outcome: ['saved', ['35']],
+      actions: 'click input click',
+    }),
+  ),
   {
     name: 'a batch with a field and a button in each row',
     annotates: true,
@@ -275,5 +314,6 @@ const cases: TaughtPage[] = [
   },
 ];
 
-const teachAndRun = setUpTaughtPages(cases, installedFile);
+let loads = 0;
+const teachAndRun = setUpTaughtPages(cases, path => (path === '/loads' ? `window.loads = ${++loads}` : installedFile(path)));
 test.each(cases)('$name', async taught => void (await teachAndRun(taught)));

@@ -1,3 +1,5 @@
+import type { Acceptance } from '../skill/acceptance';
+
 /** A target's relation to an auxiliary element that narrows down duplicates. */
 export type LocatorRelation = 'within' | 'contains' | 'sameRow' | 'sameColumn' | 'near';
 
@@ -129,8 +131,14 @@ export interface UiSnapshot {
   scrollY: number;
   /** The field's name as the user reads it, without colon and required mark: its label, the text beside it, or its column's header. */
   caption?: string;
-  /** The type of a field that takes only what it can hold, such as `date` or `number`. */
+  /** The type of a field that takes only what it can hold, such as `date` or `number`, and the kind of a toggle. */
   inputType?: string;
+  /** How the site has accepted what the step had sent. */
+  accepted?: Acceptance;
+  /** Nothing can be typed into the field; the page sets it. */
+  readOnly?: true;
+  /** The step is a double click. The cells of many tables open only by one. */
+  doubleClick?: true;
   inDialog?: boolean;
   ancestors?: ContainerBrief[];
   item?: ItemSelectorHint | null;

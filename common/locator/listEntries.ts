@@ -54,12 +54,14 @@ export function isListEntry(kinds: ElementKind[], isOpen?: boolean): boolean {
 
 /** A recorded element with its containers. Their names are part of the step's context; without it, the element's path has some. */
 export function recordedKinds(locator: unknown, ui?: unknown): ElementKind[] {
-  const { tag, role, css } = recordOf(locator);
+  const { tag, role, css, xpath, fallbacks } = recordOf(locator);
+  const place = trimmed(xpath ?? recordOf(listOf(fallbacks).at(-1)).xpath);
   const [own = '', ...path] = (typeof css === 'string' ? css : '').split(' > ').reverse();
   const ancestors = listOf(recordOf(ui).ancestors).map(one => {
     const { tag, role, id, cls } = recordOf(one);
     return { tag: trimmed(tag), role: trimmed(role), names: [id, ...listOf(cls)].map(trimmed) };
   });
   const containers = path.map(part => ({ tag: /^[a-z][\w-]*/i.exec(part)?.[0] ?? '', role: '', names: [part] }));
-  return [{ tag: trimmed(tag), role: trimmed(role), names: [own] }, ...(ancestors.length ? ancestors : containers)];
+  const ownTag = trimmed(tag) || (/([a-z][\w-]*)(\[\d+\])?$/i.exec(place)?.[1] ?? '');
+  return [{ tag: ownTag, role: trimmed(role), names: [own] }, ...(ancestors.length ? ancestors : containers)];
 }

@@ -41,6 +41,9 @@ export interface SentAnnotation {
   iteration?: SentIteration;
 }
 
+/** A click on the same element within this time is no step of its own. */
+export const repeatedClickMs = 300;
+
 type RecordedType = 'click' | 'visualClick' | 'input' | 'select' | 'upload' | 'download' | 'key' | 'scroll' | 'drag';
 
 /** One user action, as reported by a page. */

@@ -1,3 +1,4 @@
 export * from './format';
 export * from './nodeCatalog';
 export * from './pageBridge';
+export * from './searchedText';

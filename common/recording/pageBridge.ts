@@ -13,6 +13,8 @@ export interface RecordToggle {
   /** Whether this page's frames ask the user to annotate clicks. Always true for a new page. */
   annotates: boolean;
   nodes: readonly RecordingNode[];
+  /** What the user has typed so far that can name a record. */
+  searched: readonly string[];
   /** The batch whose steps are being recorded. */
   iterationCapture: { overCss: string } | null;
 }
@@ -27,6 +29,9 @@ export interface HoverPreview {
   inFrame: boolean;
 }
 
+/** Why a recording can't end yet. */
+export const stepUnanswered = '刚才的操作还在等你选择。请先选好或取消这一步，再完成录制';
+
 const from = ['page'] as const;
 
 /** Between the recorder in a page and in the main process. One page's messages arrive in the order in which it sent them. */
@@ -34,7 +39,8 @@ export const recorderPageBridge = {
   query: invoke('browser:recordQuery', { from }).returns<RecordToggle>(),
   event: send('browser:recordEvent', (event: RecordEvent) => [event], from),
   hoverPreview: send('browser:recordHoverPreview', (preview: HoverPreview) => [preview], from),
-  flushed: send('browser:recordFlushed', (token: string) => [token], from),
+  /** `isAsking`: the user hasn't said yet what the last step is, so it is neither recorded nor done. */
+  flushed: send('browser:recordFlushed', (token: string, isAsking: boolean): [string, boolean] => [token, isAsking], from),
   /** Set from the top page's bar; it also applies to the page's frames. */
   annotationMode: send('browser:recordAnnotationMode', (on: boolean) => [on], from),
   /** A frame asks the user about a step. It identifies itself, so that the page's other frames can close their menus. */

@@ -53,3 +53,6 @@ export function withBatch(summary: SkillRunSummary, batch: SkillBatchOutcome): S
     },
   };
 }
+
+/** The value of a row, beside its fields, that names the row of an earlier run which it repeats. */
+export const repeatedRow = '_repeats';

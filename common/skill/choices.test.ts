@@ -28,7 +28,17 @@ test.each<[string, object[], object[]]>([
     [{}, { locator: { domText: '{{vLevels.0}}' } }, {}, { locator: { domText: '{{vLevels.1}}' } }, {}],
   ],
   ['a radio button', [field('级别', { labelText: '金牌', wantChecked: true })], [{ locator: { labelText: '{{v}}', wantChecked: true } }]],
+  [
+    'a radio button called like its question, named in the menu',
+    [{ ...field('级别', { labelText: '级别', role: 'radio' }), action: 'check' }],
+    [{ action: 'check', locator: { labelText: '{{v}}', caption: '级别' } }],
+  ],
   ['a switch', [field('级别', { wantChecked: true })], [{ locator: { wantChecked: '{{v}}' } }]],
+  [
+    'a check box, named in the menu',
+    [{ ...field('级别', { labelText: '级别' }), action: 'check', ui: { caption: '级别', inputType: 'checkbox' } }],
+    [{ checked: '{{v}}', locator: { labelText: '级别' } }],
+  ],
   [
     'a calendar',
     [field('级别'), inCalendar('›'), inCalendar('15'), save],
@@ -47,6 +57,7 @@ test.each<[string, object[], object[]]>([
 test.each([
   ['a button’s menu', [{ action: 'click', locator: { tag: 'button', ariaLabel: '更多' } }, entry('复制')]],
   ['two days of a calendar', [field('期间'), inCalendar('3'), inCalendar('15')]],
+  ['the calendar of a read-only field', [{ ...field('日期'), ui: { caption: '日期', readOnly: true } }, inCalendar('15')]],
   ['a field without a name', [{ action: 'click', locator: { tag: 'input' } }, entry('金牌')]],
 ])('a row can’t choose in %s', (_what, steps) => {
   expect(

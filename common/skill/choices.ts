@@ -43,7 +43,8 @@ function entryCalled(step: BrowserSkillStep, value: string): Changes {
 }
 
 interface FoundChoice {
-  definition: ParamDefinition;
+  /** Missing if a row can't make the choice. */
+  definition?: ParamDefinition;
   changes: RecordedChoice['changes'];
   /** How many steps belong to it. */
   length: number;
@@ -88,31 +89,47 @@ const findList: Finder = (steps, name) => {
 const findCalendar: Finder = ([field, ...others], name) => {
   const days = isClick(field) ? leading(others, isCalendarClick) : [];
   if (days.filter(isDay).length !== 1) return undefined;
+  if (field.ui?.readOnly) return { changes: {}, length: days.length + 1 };
   const [first, ...unused] = days;
+  const locator = { ...field.locator, caption: field.ui?.caption };
   return {
     definition: { choice: 'date' },
     changes: {
       // Without its surroundings the step counts as not recorded: a read-only field shows what it is given, but the page doesn't know of it.
-      [field.id]: { action: 'input', intent: `填入「{{${name}}}」`, value: `{{${name}}}`, ui: undefined },
+      [field.id]: { action: 'input', intent: `填入「{{${name}}}」`, value: `{{${name}}}`, locator, ui: undefined },
       // Enter could also submit the form.
-      [first.id]: { action: 'key', intent: '确认日期', key: 'Tab', locator: field.locator },
+      [first.id]: { action: 'key', intent: '确认日期', key: 'Tab', locator },
       ...Object.fromEntries(unused.map(({ id }) => [id, { enabled: false }])),
     },
     length: days.length + 1,
   };
 };
 
+const isToggle = ({ action, locator }: BrowserSkillStep) => action === 'check' || typeof locator?.wantChecked === 'boolean';
+
+/** Whether a step answers the question that its caption asks. Older recordings don't say what kind of control it is. */
+function isAnswer({ action, locator, ui }: BrowserSkillStep, ownText: string): boolean {
+  const kind = ui?.inputType ?? locator?.role;
+  return kind === 'radio' || (!kind && action === 'click' && Boolean(ownText && ui?.caption) && ui?.caption !== ownText);
+}
+
 const findToggle: Finder = ([step], name) => {
   const { id, action, locator = {}, ui } = step;
   const value = `{{${name}}}`;
-  if (action === 'check') return { definition: { type: 'boolean', choice: 'switch' }, changes: { [id]: { checked: value } }, length: 1 };
-  if (!isClick(step) || typeof locator.wantChecked !== 'boolean') return undefined;
   const ownText = shownBy(step) || textOf(locator.labelText).trim();
-  // The caption of a radio button is the question that it answers.
-  if (locator.wantChecked && ownText && ui?.caption && ui.caption !== ownText)
-    return { definition: { description: ui.caption, choice: 'option' }, changes: { [id]: entryCalled(step, value) }, length: 1 };
-  const changed = { ...locator, wantChecked: value as unknown as boolean };
-  return { definition: { type: 'boolean', choice: 'switch' }, changes: { [id]: { locator: changed } }, length: 1 };
+  if (isAnswer(step, ownText)) {
+    if (!ownText || !ui?.caption) return undefined;
+    const { anchors, matchPolicy, matchIndex } = locator;
+    const chosen = entryCalled(step, value);
+    const inQuestion = { ...chosen.locator, anchors, matchPolicy, matchIndex, caption: ui.caption };
+    return {
+      definition: { description: ui.caption, choice: 'option' },
+      changes: { [id]: { ...chosen, locator: inQuestion } },
+      length: 1,
+    };
+  }
+  const changed = action === 'check' ? { checked: value } : { locator: { ...locator, wantChecked: value as unknown as boolean } };
+  return { definition: { type: 'boolean', choice: 'switch' }, changes: { [id]: changed }, length: 1 };
 };
 
 /**
@@ -127,9 +144,10 @@ export function recordedChoices(spec: Pick<BrowserSkillSpec, 'steps'>): Recorded
     const name = `choiceStep${spec.steps.indexOf(steps[place]) + 1}`;
     const description = shownNameOf(step.locator, step.ui);
     const rest = steps.slice(place, place + maxLength).map(readStep);
-    const found = description ? (findToggle(rest, name) ?? findCalendar(rest, name) ?? findList(rest, name)) : undefined;
+    const find: Finder = isToggle(rest[0]) ? findToggle : (...given) => findCalendar(...given) ?? findList(...given);
+    const found = description ? find(rest, name) : undefined;
     place += found?.length ?? 1;
-    if (!found) continue;
+    if (!found?.definition) continue;
     const common = { type: 'string', description, source: 'recorded-choice', stepId: String(step.id) };
     choices.push({ name, definition: { ...common, ...found.definition }, changes: found.changes });
   }

@@ -166,8 +166,9 @@ function textsIn(value: unknown): string[] {
 function scriptPlacesOf(spec: BrowserSkillSpec, steps: BrowserSkillStep[]): ComputerAccess[] {
   const { defaults } = recordOf(spec.runtime);
   const secrets = secretNamesOf(spec);
+  // The author can also call a file or a site a password. A real one is the user's, or isn't written like a place.
   const isOwn = ([name, value]: [string, unknown]) =>
-    !secrets.has(name) && (!isRecord(defaults) || textOf(value) === textOf(defaults[name]));
+    (!secrets.has(name) || /[\\/]/.test(textOf(value))) && (!isRecord(defaults) || textOf(value) === textOf(defaults[name]));
   const given = [...rowsOf(spec).flatMap(row => Object.entries(row).filter(isOwn)), ...assignedValues(steps)].map(([, value]) => value);
   const typed = steps.flatMap(step => (step.action === 'input' && !isSecretInput(step) ? [step.value] : [])); // they become parameters
   return [...given, ...typed].flatMap(textsIn).flatMap((text): ComputerAccess[] => {

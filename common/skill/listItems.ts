@@ -67,6 +67,6 @@ export function placeOfItem(item: ListItem, shown: readonly ShownItem[]): number
   if (ownWords.length === 0 && shown.length === count) return index;
   const alike = [...shown.keys()].filter(at => shown[at].text === text);
   if (alike.length > 0) return alike[Math.max(0, rank - Math.max(0, twins - alike.length))];
-  const changed = [...shown.keys()].filter(at => isSameItem(item, shown[at]));
+  const changed = [...shown.keys()].filter(at => isSameItem(item, shown[at]) && !hasOtherCode(item, shown[at]));
   return changed.find(at => shown[at].id === id) ?? changed[0] ?? -1;
 }

@@ -7,6 +7,8 @@ export interface StepLocator extends Partial<ElementLocator> {
   wantChecked?: boolean;
   /** For an entry of a list that was found by typing something else than its name: the run's text, and the taught one. */
   foundBy?: { typed: string; taught: string };
+  /** What the user reads beside the field, or the question that a radio button answers: tells it from others that are alike. */
+  caption?: string;
 }
 
 /** The repeated items of a list. */
@@ -148,7 +150,10 @@ interface Action {
   value?: unknown;
   /** The field was filled in during a demonstration, so the page accepts a value there. */
   isRecorded?: boolean;
+  /** The next step chooses one of the suggestions that the field shows for the value. */
+  suggests?: boolean;
   optionText?: string;
+  isDoubleClick?: boolean;
   /** Acts only if the target is in view and nothing covers it. */
   needsReach?: boolean;
 }
@@ -158,8 +163,11 @@ type Ok<Fields = unknown> = { status: 'ok' } & Fields;
 export interface SiteMessage {
   /** Identifies its element until the document is replaced. */
   id: string;
-  /** `field`: what is wrong with a field of a form; `done`: a plain text beside a form that says that something has been done. */
-  kind: 'notice' | 'field' | 'done';
+  /**
+   * `field`: what is wrong with a field of a form; `done`: a plain text beside a form that says that something has been done; `text`: a short one
+   * that floats over the page or stands out in red, which may say anything.
+   */
+  kind: 'notice' | 'field' | 'done' | 'text';
   /** Set for a text that looks like one about a field, but may be the state of a record in a list. */
   isOfRecord?: boolean;
   text: string;
@@ -224,15 +232,28 @@ export interface PageOperations {
   /** How often each text stands on the page, outside of notices, and how many notices with it have come up since it was first counted. */
   countTexts: [{ texts: string[] }, Ok<{ times: number[]; appeared: number[]; document: string }>];
   /**
-   * `document` and `dialog` identify what is shown; `headline` is what a short page says, or the headings of a longer one; `fields` are the names
-   * of its fields, and `filled` of those that hold something else than at first.
+   * `document` and `dialog` identify what is shown; `headline` is what a short page says, or the headings of a longer one, and `isMessage` is true if
+   * there is nothing else; `fields` are the names of its fields, `filled` of those that hold something else than at first, and `entered` what the
+   * text fields hold.
    */
   siteMessages: [
-    unknown,
-    Ok<{ document: string; dialog: string; headline: string; fields: string[]; filled: string[]; messages: SiteMessage[] }>,
+    Place,
+    Ok<{
+      document: string;
+      /** Whether the document isn't there as a whole yet. */
+      isLoading: boolean;
+      dialog: string;
+      title: string;
+      headline: string;
+      isMessage: boolean;
+      fields: string[];
+      filled: string[];
+      entered: Record<string, string>;
+      messages: SiteMessage[];
+    }>,
   ];
   visualClick: [
-    Target & { x?: number; y?: number; xRatio?: number; yRatio?: number },
+    Target & { x?: number; y?: number; xRatio?: number; yRatio?: number; isDoubleClick?: boolean },
     Ok<{ matchedText: string; tag: string }> | PickFailure,
   ];
   drag: [{ from?: StepLocator; to?: StepLocator; item?: ListItem }, Ok | PickFailure];

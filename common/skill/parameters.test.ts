@@ -28,6 +28,7 @@ test('typed texts become fields named by their position; passwords are marked, p
 
 test.each<[string, string, BrowserSkillStep, string]>([
   ['a record found by its number', 'DD20260023', { id: 'b', action: 'click', locator: { tag: 'a', text: 'DD20260023' } }, '{{inputStep1}}'],
+  ['a suggestion found by one character', '南', { id: 'b', action: 'click', locator: { tag: 'li', text: '南京' } }, '{{inputStep1}}京'],
   ['a button that says what was typed', '同意', { id: 'b', action: 'click', locator: { tag: 'button', text: '同意' } }, '同意'],
   ['a link that says what was typed', '同意', { id: 'b', action: 'click', locator: { tag: 'a', text: '同意' } }, '同意'],
   ['a day that equals an amount', '15', { id: 'b', action: 'click', locator: { tag: 'li', text: '15' } }, '15'],

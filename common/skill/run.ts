@@ -143,6 +143,12 @@ export interface SkillBatchItem {
   index: number;
   /** The row's own text by which the user recognises it. */
   label?: string;
+  /** Names this row among those of all runs. */
+  id?: string;
+  /** The row of an earlier run that it repeats, be it with corrected values. */
+  repeats?: string;
+  /** A digest of what the row was run with, without secrets. Only the local history has it. */
+  digest?: string;
   /** What the row was run with, without secrets. Only the local history has it, for rows that may have to be run again. */
   values?: Variables;
   ok: boolean;

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { SiteMessage } from './pageOperations';
-import { judgeAnswer, readAnswer, type SiteAnswer } from './siteVerdict';
+import { judgeAnswer, judgeAsTaught, readAnswer, type SiteAnswer, type TaughtAnswer } from './siteVerdict';
 
 const refused = (text: string) => ({ is: 'refused', text });
 const doubtful = (text: string) => ({ is: 'doubtful', text });
@@ -93,3 +93,47 @@ test.each<[string, Partial<SiteAnswer>, unknown]>([
 ])('%s', (_behaviour, given, verdict) =>
   expect(judgeAnswer({ name: '点击「保存」', sent: [], hasEffect: false, messages: [], ...given })).toEqual(verdict),
 );
+
+const red = (text: string): SiteMessage => ({ id: text, kind: 'text', text, tone: 'error' });
+const byPage = { answers: { 'POST /save': null }, effects: ['left' as const] };
+const document = { address: 'POST /save', state: 'answered', status: 200 };
+
+test.each<[string, Partial<TaughtAnswer>, unknown]>([
+  ['the same code, whatever the page says', { sent: [answer('{"code":0}')], messages: [notice('请先打印', 'error')] }, 'done'],
+  ['another code as long as the page may do more', { sent: [answer('{"code":7}')], isOver: false }, undefined],
+  ['another code, and a form that stays', { sent: [answer('{"code":7,"msg":"余额不够"}')], effects: ['loaded'] }, refused('余额不够')],
+  [
+    'another code, and a page that does the same',
+    { sent: [answer('{"code":7}')], effects: ['emptied'], messages: [notice('已送审')] },
+    doubtful('已送审'),
+  ],
+  [
+    'another code, and words that tell of a success',
+    { sent: [answer('{"code":7}')], messages: [notice('保存成功')] },
+    doubtful('网站的答复与演示时不同'),
+  ],
+  ['a flag that refuses at once', { sent: [answer('{"code":0,"success":false,"msg":"已结账"}')], isOver: false }, refused('已结账')],
+  ['a server error', { sent: [answer('', 502)], messages: [notice('系统异常', 'error')] }, doubtful('系统异常')],
+  ['nothing sent, and the page says why', { messages: [notice('请选择日期')], isOver: false }, refused('请选择日期')],
+  ['nothing sent, and nothing said', {}, doubtful('网页没有发送内容')],
+  [
+    'only the check before it',
+    { sent: [{ ...answer('{"code":0}'), address: 'POST /check' }], messages: [red('已报名')] },
+    refused('已报名'),
+  ],
+  ['a page that leaves as it did', { taught: byPage, sent: [document], effects: ['left'] }, 'done'],
+  [
+    'a form that comes back with red words',
+    { taught: byPage, sent: [document], isFormAgain: true, messages: [red('已锁定')] },
+    refused('已锁定'),
+  ],
+  [
+    'a page that says something else',
+    { taught: byPage, sent: [document], effects: ['left'], saysTaught: false, messages: [notice('已锁定')] },
+    doubtful('已锁定'),
+  ],
+])('after a demonstration: %s', (_behaviour, given, verdict) => {
+  const taught = { answers: { 'POST /save': { code: '0' } }, effects: ['emptied' as const, 'loaded' as const] };
+  const none = { taught, sent: [], effects: [], messages: [], saysTaught: true, isFormAgain: false, isOver: true };
+  expect(judgeAsTaught({ ...none, ...given })).toEqual(verdict);
+});

@@ -1,4 +1,5 @@
 // What a site's answer to a submission says. Most business systems refuse one with the HTTP status 200, in their data or with a message on the page.
+import { type Acceptance, addressFamily, codesOf, haveSameCodes, type PageEffect } from './acceptance';
 import type { SiteMessage } from './pageOperations';
 import { isRecord, textOf } from './values';
 
@@ -24,8 +25,8 @@ export const complains = (text: string) => complaint.test(text) && !tellsDone(te
 /** Whether a message says that something has been done. */
 export const praises = ({ kind, tone, text }: SiteMessage) => kind === 'notice' && (tone === 'success' || praise.test(text));
 
-/** The words of a page that consists of a result. The next page of a form also says 请选择. */
-const failure = /失败|错误|有误|异常|拒绝|无权|已存在|不存在|\b(error|failed|failure|denied)\b/i;
+/** The words of a page that consists of a result. The next page of a form also says 请选择, and that of a list 异常. */
+const failure = /失败|错误|有误|(?:操作|系统|服务器?|程序|网络|发生|出现)异常|拒绝|无权|已存在|不存在|\b(error|failed|failure|denied)\b/i;
 
 /** What the user reads when a site gives no reason. */
 const expired = '登录已过期或没有权限';
@@ -57,6 +58,15 @@ function messageOf(answer: Record<string, unknown>): string {
   return textOf(own ?? inner)
     .trim()
     .slice(0, 120);
+}
+
+/** The message of an answer, also one that lies deeper or is all of it. */
+function anyMessageOf(answer: unknown): string {
+  if (typeof answer === 'string') return answer.trim().slice(0, 120);
+  if (!isRecord(answer)) return '';
+  const named = Object.fromEntries(Object.entries(answer).map(([name, value]) => [name[0]?.toLowerCase() + name.slice(1), value]));
+  const inner = Object.values(named).map(value => [value].flat()[0]);
+  return messageOf(named) || inner.map(value => (isRecord(value) ? anyMessageOf(value) : '')).find(Boolean) || '';
 }
 
 function parse(body: string): unknown {
@@ -119,7 +129,8 @@ const submitting =
 export const savesForm = (name: string) => /提交|保存|submit|save/i.test(joined(name));
 /** Whether an action is called like one that makes a file, for which sites take their time. */
 export const makesFile = (name: string) => /导出|下载|export|download/i.test(joined(name));
-const submits = (name: string) => submitting.test(joined(name));
+/** Whether an action is called like one that submits something. */
+export const submits = (name: string) => submitting.test(joined(name));
 
 export interface SiteAnswer {
   /** What the action was done to. */
@@ -176,4 +187,61 @@ export function judgeAnswer({ name, sent, hasEffect, messages, headline, isFormA
   }
   const field = messages.find(({ kind }) => kind === 'field');
   return field && !isSent && !hasEffect && submits(name) ? { is: 'refused', text: field.text } : undefined;
+}
+
+export interface TaughtAnswer extends Pick<SiteAnswer, 'sent' | 'messages'> {
+  taught: Acceptance;
+  /** What the page has done since. */
+  effects: PageEffect[];
+  /** Whether the site has said the same as in the demonstration, as far as page or dialog were nothing but a message. */
+  saysTaught: boolean;
+  /** Whether another document shows the form again. */
+  isFormAgain: boolean;
+  /** Whether the page has had its time to do more. */
+  isOver: boolean;
+}
+
+/** What the user should read of all that the page has told. */
+export const decisive = (messages: SiteMessage[]) =>
+  messages.find(({ kind, text }) => kind !== 'done' && complains(text)) ??
+  messages.find(({ tone }) => tone === 'error') ??
+  messages.find(message => message.kind !== 'done' && !praises(message));
+
+/**
+ * Whether a site has accepted an action as it did in the demonstration, whatever its words; undefined as long as more may come. Words alone never
+ * refuse: what is neither told by the data nor by what the page does is a doubt.
+ */
+export function judgeAsTaught(answer: TaughtAnswer): SiteVerdict | 'done' | undefined {
+  const { taught, sent, effects, messages, saysTaught, isFormAgain, isOver } = answer;
+  const last = new Map(sent.map(one => [addressFamily(one.address), one]));
+  const shown = Object.keys(taught.answers);
+  const isComplete = shown.every(address => last.has(address));
+  const own = shown.some(address => last.has(address)) ? shown.flatMap(address => last.get(address) ?? []) : [...last.values()];
+  const codes = own.map(({ address, body }) => haveSameCodes(taught.answers[addressFamily(address)], codesOf(body)));
+  const others = own.filter((_, at) => codes[at] === false);
+  const told = decisive(messages)?.text;
+
+  const failed = own.find(({ state, status = 0 }) => state === 'unanswered' || (status >= 400 && status !== 404));
+  const verdict = (failed ? [failed] : others).map(readRequest).find(isVerdict);
+  if (verdict && (failed || verdict.is === 'refused')) {
+    const isPlain = verdict.is === 'refused' || (told && !verdict.isLost);
+    return { is: isPlain ? 'refused' : 'doubtful', text: told || verdict.text };
+  }
+  if (isComplete && others.length === 0 && codes.includes(true)) return 'done';
+
+  const isPraised = messages.some(one => praises(one) || one.kind === 'done');
+  const wrong = messages.find(({ tone, isOfRecord }) => tone === 'error' && !isOfRecord);
+  if (isFormAgain && wrong && !isPraised) return { is: 'refused', text: wrong.text };
+  const doesSame = taught.effects.every(effect => effects.includes(effect)) && saysTaught;
+  if (others.length === 0 && doesSame && (taught.effects.length > 0 || taught.message !== undefined)) return 'done';
+
+  const isHeldBack = sent.length === 0 && messages.some(({ text }) => complains(text));
+  if (!isOver && !isHeldBack) return undefined;
+  const text = told || others.map(({ body }) => anyMessageOf(parse(body ?? ''))).find(Boolean) || '';
+  // Some pages load their records again whatever the site has answered.
+  const ofForm = taught.effects.filter(effect => effect !== 'loaded');
+  const doesNothing = !(ofForm.length > 0 ? ofForm : taught.effects).some(effect => effects.includes(effect));
+  const isPlain = others.length > 0 || (!isComplete && text !== '');
+  if (isPlain && doesNothing && !isPraised) return { is: 'refused', text: text || unexplained };
+  return { is: 'doubtful', text: text || (sent.length > 0 ? '网站的答复与演示时不同' : '网页没有发送内容') };
 }

@@ -16,7 +16,7 @@ const shownBy = ({ domText, text }: Locator) => textOf(domText || text).trim();
 const isCode = (text: string) => text.length > 3 && /\d/.test(text);
 
 /** Whether a step chooses one of the suggestions that a field shows for what was typed, which the entry repeats. */
-function choosesSuggestion({ locator, ui }: BrowserSkillStep): boolean {
+export function choosesSuggestion({ locator, ui }: Pick<BrowserSkillStep, 'locator' | 'ui'>): boolean {
   const kinds = recordedKinds(locator, ui);
   // What is inside an item of a list without a name can also belong to the page's menu.
   return isInNamedList(kinds) || isListEntry(kinds.slice(0, 1), true);
@@ -56,7 +56,9 @@ export function followTypedTexts(step: BrowserSkillStep, typed: TypedText[], las
     return { ...step, locator: { ...own, foundBy: { typed: last.placeholder, taught: last.text } } };
   if (!repeated || isButton) return { ...step, locator: own };
 
-  const followed = follow(own, repeated);
+  // What else the entry says, such as the name beside a code, fits only the taught value.
+  const foundBy = chosen && shown !== chosen.text ? { typed: chosen.placeholder, taught: chosen.text } : undefined;
+  const followed = { ...follow(own, repeated), ...(foundBy && { foundBy }) };
   // Whoever typed a part of a name to find it may have whole names in the sheet.
   const { tag, role, scope, inFrame, frameUrl } = locator;
   const whole = { tag, role, scope, inFrame, frameUrl, domText: repeated.placeholder };
@@ -67,5 +69,5 @@ export function followTypedTexts(step: BrowserSkillStep, typed: TypedText[], las
   };
 }
 
-/** Short numbers and single letters can stand elsewhere by chance. */
-export const isDistinctive = (text: string) => text.length > (/\p{L}/u.test(text) ? 1 : 3);
+/** Short numbers and single letters can stand elsewhere by chance. A Chinese character often finds the entry of a list. */
+export const isDistinctive = (text: string) => /\p{sc=Han}/u.test(text) || text.length > (/\p{L}/u.test(text) ? 1 : 3);

@@ -55,9 +55,12 @@ export function enteredField(element: Element): HTMLElement {
 /** The first of the choices of which a radio button is one. */
 function firstChoice(radio: Element): Element {
   const name = radio.getAttribute('name');
-  const group = radio.closest('[role="radiogroup"], fieldset') ?? (name ? radio.closest('form, body') : null);
-  const choices = group ? queryAll(group, radios).filter(one => !name || one.getAttribute('name') === name) : [];
-  const first = choices[0] ?? radio;
+  const choicesIn = (group: Element) => queryAll(group, radios).filter(one => one.getAttribute('name') === name);
+  const isOther = (one: Element) => !one.contains(radio) && !radio.contains(one);
+  // Without a name, those belong together that are next to each other.
+  let group = name ? radio.closest('[role="radiogroup"], fieldset, form, body') : radio.parentElement;
+  while (!name && group?.parentElement && !choicesIn(group).some(isOther)) group = group.parentElement;
+  const first = (group && choicesIn(group)[0]) ?? radio;
   return first.closest('label') ?? first;
 }
 

@@ -35,8 +35,29 @@ function unseenControlOf(element: Element): Element | null {
   return before?.matches(toggleInput) && toggleClass.test(element.getAttribute('class') ?? '') && isUnseen(before) ? before : null;
 }
 
+const hasClass = (element: Element, name: RegExp) => Array.from(element.classList).some(one => name.test(one));
+const otherControls = 'a, button, label, select, textarea, input:not([type="hidden" i]), [role]';
+
+/**
+ * Whether a library draws a switch without any control or role; only classes then say what it is, and whether it is on. What pages call a switch may
+ * also change the account or the language: that is a text or an icon, and not round.
+ */
+function isBareSwitch(element: Element): boolean {
+  if (!hasClass(element, /(^|[-_])switch$/i) || element.matches(otherControls) || element.querySelector(otherControls)) return false;
+  const { width, height } = element.getBoundingClientRect();
+  const isRound = Number.parseFloat(getComputedStyle(element).borderTopLeftRadius) >= height / 2 - 1;
+  return width > height && (isRound || !(element.textContent?.trim() || element.querySelector('svg, img, i')));
+}
+const isOn = (bareSwitch: Element) => hasClass(bareSwitch, /(^|[-_])(checked|active|on)$/i);
+
+function bareSwitchAround(element: Element): Element | null {
+  const around = element.closest('[class*="switch" i]');
+  return !around || isBareSwitch(around) ? around : around.parentElement && bareSwitchAround(around.parentElement);
+}
+
 /** Whether an element is what a library draws for a switch. Its text, such as 是 or 否, is then a state and not a name. */
-export const isDrawnSwitch = (element: Element) => /switch/i.test(element.getAttribute('class') ?? '') && unseenControlOf(element) !== null;
+export const isDrawnSwitch = (element: Element) =>
+  isBareSwitch(element) || (/switch/i.test(element.getAttribute('class') ?? '') && unseenControlOf(element) !== null);
 
 /** Whether an element shows what is chosen in a list that a library draws, beside the field that it keeps for the keyboard. */
 export function isShownChoice(element: Element): boolean {
@@ -56,7 +77,7 @@ export const showsValue = (element: Element) => isDrawnSwitch(element) || isShow
 export function drawnToggleOf(part: Element): Element | null {
   let node: Element | null = part;
   for (let level = 0; node && level < 4 && !node.matches('a, label, input, td, li'); level++, node = node.parentElement) {
-    if (node.matches(toggleRole) || unseenControlOf(node)) return node;
+    if (node.matches(toggleRole) || unseenControlOf(node) || isBareSwitch(node)) return node;
     if (node.matches('button')) return null;
   }
   return null;
@@ -73,7 +94,8 @@ export function toggleControlOf(element: unknown): Element | null {
     label?.querySelector(toggleInput) ??
     named ??
     unseenControlOf(element) ??
-    element.closest(toggleRole)
+    element.closest(toggleRole) ??
+    bareSwitchAround(element)
   );
 }
 
@@ -88,6 +110,7 @@ export function checkedStateOf(element: unknown): boolean | null {
   const control = toggleControlOf(element);
   if (!control) return null;
   if (control.matches(toggleInput)) return (control as HTMLInputElement).checked;
+  if (isBareSwitch(control)) return isOn(control);
   const state = control.getAttribute('aria-checked');
   return state === 'true' || (state === 'false' ? false : null);
 }
@@ -106,11 +129,15 @@ export function labelTextOf(element: Element): string {
   const label =
     (element.id && Array.from(page.querySelectorAll('label')).find(one => one.htmlFor === element.id)) || element.closest('label');
   if (label) return label.textContent ?? '';
+  // Old pages write the answer beside its radio button.
+  const beside = element.matches('input[type="radio" i]') ? element.nextSibling : null;
+  if (beside?.nodeType === Node.TEXT_NODE && beside.textContent?.trim()) return beside.textContent;
   return element.closest('td, th')?.closest('tr')?.querySelector('th')?.textContent ?? '';
 }
 
 /** The role that a page states for an element or for the unseen control that it stands for; often none. */
-export const givenRoleOf = (element: Element) => element.getAttribute('role') || (unseenControlOf(element) ? roleOf(element) : '');
+export const givenRoleOf = (element: Element) =>
+  element.getAttribute('role') || (unseenControlOf(element) || isBareSwitch(element) ? roleOf(element) : '');
 
 /** An element's explicit or implicit role. */
 export function roleOf(element: Element): string {
@@ -118,6 +145,7 @@ export function roleOf(element: Element): string {
   if (role) return role.toLowerCase();
   const control = unseenControlOf(element);
   if (control) return roleOf(control);
+  if (isBareSwitch(element)) return 'switch';
   const tag = element.tagName.toLowerCase();
   if (tag === 'a') return 'link';
   if (tag === 'textarea') return 'textbox';

@@ -205,6 +205,11 @@ const captions: [what: string, html: string, caption?: string][] = [
     '请假类型',
   ],
   [
+    'the question, though its radio buttons have no name',
+    '性别 <div><b role=radio tabindex=0>男</b></div> 会员 <div><b role=radio tabindex=0>是</b><b role=radio tabindex=0 id=t>否</b></div>',
+    '会员',
+  ],
+  [
     'the text of a drawn check box',
     '<input type=checkbox hidden><b class=checkbox>钥匙</b><input type=checkbox hidden><b class=checkbox id=t>账号</b>',
     '账号',
@@ -214,9 +219,13 @@ const captions: [what: string, html: string, caption?: string][] = [
   ['none, for a button', '数量 <input><button id=t>删除</button>'],
 ];
 test('a field that doesn’t take every text is described with its type', async ({ page }) => {
-  await open(page, '<input id=a type=date><input id=b><input id=c type=number><textarea id=d></textarea>');
-  const types = await page.evaluate(() => ['a', 'b', 'c', 'd'].map(id => locator.uiSnapshot(document.getElementById(id))?.inputType ?? ''));
-  expect(types).toEqual(['date', '', 'number', '']);
+  await open(
+    page,
+    `<input id=a type=date><input id=b><input id=c type=number><textarea id=d></textarea>
+     <input id=i type=radio><label id=e for=i>甲</label><i id=f role=switch>乙</i>`,
+  );
+  const types = await page.evaluate(() => Array.from('abcdef', id => locator.uiSnapshot(document.getElementById(id))?.inputType ?? ''));
+  expect(types).toEqual(['date', '', 'number', '', 'radio', 'switch']);
 });
 
 test.for(['page', 'frame'])('a field is called by what the user reads beside it, in a %s', async (place, { page }) => {

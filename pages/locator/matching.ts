@@ -1,4 +1,4 @@
-import type { ElementLocator, LocatorAnchor } from '../../common/locator';
+import { type ElementLocator, type LocatorAnchor, pathInRecords } from '../../common/locator';
 import { contentOf, labelTextOf, roleOf } from './controls';
 import type { Dialect } from './dialect';
 import { modalSurfaceOf } from './dialogs';
@@ -56,6 +56,24 @@ function scopeSemanticCandidates(matches: Element[], locator: PartialLocator): E
   return all.filter(element => modalSurfaceOf(element) === surface);
 }
 
+const identifyingTexts = ['domText', 'text', 'sampleText', 'textStable', 'ariaLabel', 'placeholder', 'labelText'] as const;
+
+/**
+ * The path that says alone what kind of element a locator means, such as the arrow of a pager, which has no text: its tag fits many. It leaves out
+ * places in lists, whose entries come and go. Empty if there is a text or an auxiliary element.
+ */
+export function pathOfKind(locator: PartialLocator, path = ''): string {
+  if (locator.anchors?.length || identifyingTexts.some(name => locator[name])) return '';
+  const isField = /^(input|select|textarea)$/i.test(locator.tag ?? ''); // the fields of a form keep their order
+  return isField ? pathInRecords(path) : path.replace(/:nth-of-type\(\d+\)/g, '');
+}
+
+/** Whether that path fits no other element, so that there are no duplicates. `find` returns what a selector matches. */
+export function isToldByPath(locator: PartialLocator, path: string, find: (selector: string) => Element[]): boolean {
+  const ofKind = pathOfKind(locator, path);
+  return ofKind !== '' && find(path).length === 1 && find(ofKind).length === 1;
+}
+
 /** The live elements that match a locator by meaning rather than by path, which reveals duplicates. */
 export function semanticCandidates(locator: PartialLocator | null | undefined, dialect: Dialect, page: Document = document): Element[] {
   const { compare, cut, labelLimit } = dialect;
@@ -71,13 +89,15 @@ export function semanticCandidates(locator: PartialLocator | null | undefined, d
   ];
   const asked = criteria.filter(([expected]) => expected);
   const [firstWord] = criteria[0][0].split(' ');
+  const path = dialect.selectorOf(wanted);
+  const pool = isToldByPath(wanted, path, selector => queryAll(page, selector)) ? path : poolFor(wanted.tag);
   // Layout is read last: most elements have been ruled out by then.
-  const matches = queryAll(page, poolFor(wanted.tag)).filter(
+  const matches = queryAll(page, pool).filter(
     element => contentOf(element).includes(firstWord) && asked.every(([expected, read]) => read(element) === expected) && isShown(element),
   );
   const scoped = countedAmong(scopeSemanticCandidates(innermost(matches), wanted));
   if (scoped.length > 0) return scoped;
-  return countedAmong(scopeSemanticCandidates(shownAmong(queryAll(page, dialect.selectorOf(wanted))), wanted));
+  return countedAmong(scopeSemanticCandidates(shownAmong(queryAll(page, path)), wanted));
 }
 
 /** The targets that satisfy every anchor. */

@@ -8,9 +8,7 @@ import { isVisible } from './visibility';
 
 interface RepeatedItemContainer {
   css: string;
-  depth: number;
-  semantic: number;
-  matches: Element[];
+  /** The container of each target. The selector may match more: records that are done already lack the target. */
   owners: Element[];
   score: number;
 }
@@ -49,7 +47,6 @@ function isInside(element: Element, containers: Set<Element>): boolean {
 export function repeatedItemCss(targets: Element[]): RepeatedItemContainer | null {
   if (targets.length < 2) return null;
   const page = targets[0].ownerDocument;
-  const max = Math.max(targets.length + 4, Math.ceil(targets.length * 1.5));
   let best: RepeatedItemContainer | null = null;
   let node = targets[0].parentElement;
   for (let depth = 1; node && node !== page.body && node !== page.documentElement && depth <= 10; depth++, node = node.parentElement) {
@@ -61,10 +58,8 @@ export function repeatedItemCss(targets: Element[]): RepeatedItemContainer | nul
       if (owners.length < targets.length || distinct.size < owners.length || owners.some(owner => isInside(owner, distinct))) continue;
       // They are alike and hold something visible, so a few stand for all.
       if (!owners.slice(0, maxOwnersRead).every(isVisible)) continue;
-      const matches = queryAll(page, css).filter(match => distinct.has(match) || isVisible(match));
-      if (matches.length < 2 || matches.length > max) continue;
-      const score = semantic + Math.max(0, 40 - 4 * depth) - 8 * Math.abs(matches.length - targets.length);
-      if (!best || score > best.score) best = { css, depth, semantic, matches, owners, score };
+      const score = semantic + Math.max(0, 40 - 4 * depth);
+      if (!best || score > best.score) best = { css, owners, score };
     }
   }
   return best;
@@ -97,7 +92,7 @@ export function deriveItemSelector(element: unknown, known?: Element[]): ItemSel
     const twins = known ?? (locator ? semanticCandidates(locator, recorderDialect) : []);
     if (twins.length < 2) return null;
     const container = repeatedItemCss(twins);
-    const members = container?.matches ?? twins;
+    const members = container?.owners ?? twins;
     const own = container ? (element as Element).closest(container.css) : (element as Element);
     return { sel: container?.css ?? '', count: members.length, matchedIndex: Math.max(0, own ? members.indexOf(own) : 0) };
   } catch {

@@ -1,6 +1,6 @@
 import type { ContainerBrief, ElementBrief, UiSnapshot } from '../../common/locator';
-import { captionOf } from './caption';
-import { renderedTextOf } from './controls';
+import { captionOf, enteredField } from './caption';
+import { isToggle, renderedTextOf, roleOf, toggleControlOf } from './controls';
 import { clip } from './dialect';
 import { idOf, isElement, queryAll, roundedBox, tagOf } from './paths';
 import { deriveItemSelector } from './repeatedItems';
@@ -137,11 +137,14 @@ export function uiSnapshot(target: unknown, twins?: Element[]): UiSnapshot | nul
     if (!isElement(target)) return { ...head, interactive: interactiveOverview(controls) };
     const parent = target.parentElement;
     const caption = captionOf(target);
-    const inputType = textRefusing.exec((target as HTMLInputElement).type)?.[0];
+    const toggle = isToggle(target) && toggleControlOf(target);
+    const isSpinner = target.matches('input[role="spinbutton" i]');
+    const inputType = toggle || isSpinner ? roleOf(toggle || target) : textRefusing.exec((target as HTMLInputElement).type)?.[0];
     return {
       ...head,
       ...(caption && { caption }),
       ...(inputType && { inputType }),
+      ...((enteredField(target) as HTMLInputElement).readOnly && { readOnly: true as const }),
       inDialog: [target, ...ancestorsOf(target, 11)].some(isDialogLike),
       ancestors: ancestorsOf(target, 6).map(node => containerBrief(node) as ContainerBrief),
       item: deriveItemSelector(target, twins),

@@ -4,7 +4,7 @@ import { candidates, pick, renderedText } from './candidates';
 import { isHovered } from './hovering';
 import { leaveFilledField } from './leaving';
 import { memory } from './memory';
-import { press, pressAt } from './pointer';
+import { moveFocus, press, pressAt } from './pointer';
 import { loadingAround } from './readiness';
 import { chooseOption } from './selecting';
 import { notPicked, pickIn, rootFor, type Sought } from './target';
@@ -23,19 +23,29 @@ function scrollToCentre(element: Element) {
 type ActOptions = PageOperations['act'][0];
 
 /** Acts on an element that was picked. */
-function act(element: Element, { action, value, isRecorded, optionText, locator }: ActOptions): ActionAnswer {
+function act(element: Element, { action, value, isRecorded, suggests, optionText, isDoubleClick, locator }: ActOptions): ActionAnswer {
   scrollToCentre(element);
   if (!isShownOrIcon(element) || !isReachable(element)) return { status: 'miss', count: 0 }; // a positional locator can also match a covered element
   const matchedText = renderedText(element).slice(0, 60);
   const { loading: loadingState } = loadingAround(element);
   let result: ActionResult = {};
   if (action === 'input' || action === 'select') leaveFilledField(element);
-  if (action === 'input') result = typeText(enteredField(element), { value, isRecorded });
+  if (action === 'input') result = typeText(enteredField(element), { value, isRecorded, suggests });
   else if (action === 'select') result = chooseOption(element, value, optionText);
   else if (locator?.toggle && typeof locator.wantChecked === 'boolean' && checkedStateOf(element) === locator.wantChecked)
     result = { skipped: 'already-in-target-state' };
-  else press(element);
+  else {
+    press(element, isDoubleClick ? 2 : 1);
+    setTimeout(endSuggestions); // once the page has applied the choice
+  }
   return { status: result.error ? 'action-mismatch' : 'ok', matchedText, loadingState, ...result };
+}
+
+/** Takes the focus from a field that has got it only for its suggestions, so that they don't stay open. */
+function endSuggestions() {
+  const { suggesting } = memory();
+  memory().suggesting = undefined;
+  if (suggesting && suggesting === document.activeElement) moveFocus(document.body);
 }
 
 const targetKey = ({ locator, item }: Sought) => JSON.stringify([locator, item?.id, item?.index]);
@@ -110,6 +120,7 @@ export function visualClick({
   y: givenY,
   xRatio,
   yRatio,
+  isDoubleClick,
 }: PageOperations['visualClick'][0]): PageOperations['visualClick'][1] {
   let x = Number(givenX);
   let y = Number(givenY);
@@ -123,7 +134,7 @@ export function visualClick({
   const element = Number.isFinite(x) && Number.isFinite(y) ? document.elementFromPoint(x, y) : null;
   if (!isVisible(element)) return { status: 'miss' };
   const answer = { status: 'ok', matchedText: renderedText(element).slice(0, 60), tag: element.tagName } as const;
-  pressAt(element, { x, y });
+  pressAt(element, { x, y }, isDoubleClick ? 2 : 1);
   return answer;
 }
 

@@ -1,6 +1,7 @@
 import type { LocatorAnchor } from '../../common/locator';
 import type { StepLocator } from '../../common/skill/pageOperations';
 import {
+  captionOf,
   compactText,
   contentOf,
   iconMarkIn,
@@ -11,8 +12,10 @@ import {
   isReachable,
   isShown,
   isShownOrIcon,
+  isToldByPath,
   labelTextOf,
   matchesRelation,
+  pathOfKind,
   poolFor,
   queryAll,
   readDistance,
@@ -92,7 +95,8 @@ function readMeaning(locator: StepLocator) {
   const recorded = !locator.textVolatile && locator.domText?.trim() ? locator.domText : '';
   const text = locator.text ?? '';
   const given = [recorded, text, locator.ariaLabel, locator.placeholder, locator.labelText, locator.role, locator.tag].some(Boolean);
-  const hasRecordedText = (element: Element) => isAsRecorded(contentOf(element), recorded, 160);
+  const hasRecordedText = (element: Element) =>
+    isAsRecorded(contentOf(element), recorded, 160) && (!!locator.tag || !element.matches(typedInto));
   const sameKind = (element: Element) =>
     (!locator.labelText || isLabelled(element, locator.labelText)) &&
     (!locator.role || roleOf(element) === locator.role.toLowerCase()) &&
@@ -121,6 +125,8 @@ interface Scope {
   root: Root;
   counts(element: unknown): element is Element;
 }
+
+const isPathEnough = (locator: StepLocator, root: Root) => isToldByPath(locator, locator.css ?? '', selector => withRoot(root, selector));
 
 const isPositional = ({ matchPolicy }: StepLocator) => (matchPolicy ?? 'unique') !== 'unique';
 
@@ -181,7 +187,8 @@ function search(locator: StepLocator, scope: Scope): Element[] {
   let bound = byPath.length === 1;
   let found = byPath.filter(scope.counts);
   if (meaning.given) {
-    const alike = innermost(usable(scope, withRoot(root, poolFor(locator.tag)), meaning.equals));
+    const pool = isPathEnough(locator, root) ? byPath : withRoot(root, poolFor(locator.tag));
+    const alike = innermost(usable(scope, pool, meaning.equals));
     const narrowed = !!locator.anchors?.length || isPositional(locator);
     // A unique recorded path must not hide duplicates from anchors and positions, nor be replaced by a single look-alike.
     if (alike.length > 1 || (alike.length === 1 && (narrowed || !bound))) {
@@ -252,8 +259,9 @@ export function hiddenTarget(locator: StepLocator, root: Root): Element | undefi
 }
 
 /** If only one of several duplicates is left, it can't be assumed to be the nth, unless a recorded positional path leads to it. */
-function isPositionUncertain(element: Element, { matchPolicy, matchIndex, css = '', xpath }: StepLocator, root: Root): boolean {
-  if (matchPolicy !== 'nth' || !(Number(matchIndex) > 1)) return false;
+function isPositionUncertain(element: Element, locator: StepLocator, root: Root): boolean {
+  const { matchPolicy, matchIndex, css = '', xpath } = locator;
+  if (matchPolicy !== 'nth' || !(Number(matchIndex) > 1) || isPathEnough(locator, root)) return false;
   const byCss = /:nth-/.test(css) ? withRoot(root, css) : [];
   const byXPath = xpath ? evaluateXPath(xpath, { root, counts: isShown }) : [];
   return ![byCss, byXPath].some(found => found.length === 1 && found[0] === element);
@@ -271,10 +279,18 @@ function pickSingle(locator: StepLocator, root: Root): Pick {
   let list = candidates(locator, root);
   const count = list.length;
   if (count === 0) return { status: 'miss' };
+  // A recorded position counts only what was in reach then, and only the questions that have the taught answer.
+  const called = locator.caption ? list.filter(one => captionOf(one) === locator.caption) : [];
+  if (called.length === 1) return { status: 'hit', element: called[0], count: 1 };
+  // An answer that a run gives has no path: the same answer to another question must not take its place while it is covered.
+  if (locator.caption && !locator.css && !called.length) return { status: 'miss' };
   if (count === 1 && !isPositionUncertain(list[0], locator, root)) return { status: 'hit', element: list[0], count };
   const exact = locator.text ? list.filter(element => renderedText(element) === locator.text) : [];
   if (exact.length === 1 && !isPositionUncertain(exact[0], locator, root)) return { status: 'hit', element: exact[0], count };
   if (exact.length) list = exact;
+  const kind = withRoot(root, pathOfKind(locator, locator.css));
+  const ofKind = list.filter(element => kind.includes(element));
+  if (ofKind.length && locator.matchPolicy !== 'nth') list = ofKind;
   const hit = (element: Element): Pick => ({ status: 'hit', element, count: list.length });
   switch (locator.matchPolicy) {
     case 'first':
@@ -284,10 +300,15 @@ function pickSingle(locator: StepLocator, root: Root): Pick {
     case 'nth': {
       if (isRowUncertain(list, locator)) return { status: 'ambiguous', element: list[0], count: list.length };
       const element = list[Math.trunc(Number(locator.matchIndex)) - 1];
+      // The elements of other kinds, which are counted too, have changed.
+      if (ofKind.length && !ofKind.includes(element)) return { status: 'ambiguous', element: ofKind[0], count: ofKind.length };
       return element ? hit(element) : { status: 'miss', count: list.length, reason: 'match-index-out-of-range' };
     }
-    default:
-      return { status: 'ambiguous', element: list[0], count: list.length };
+    default: {
+      // A field shows what was typed into it, and its open list the same text.
+      const entries = list.filter(isOpenedEntry);
+      return entries.length === 1 ? hit(entries[0]) : { status: 'ambiguous', element: list[0], count: list.length };
+    }
   }
 }
 

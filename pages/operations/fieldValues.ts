@@ -1,5 +1,5 @@
 // Compares what a field shows with what was typed into it: pages write the same value in their own way.
-import { amountDigits } from '../../common/skill/amounts';
+import { amountDigits, shownAmountDigits } from '../../common/skill/amounts';
 import { inOneNotation, timeIn, toFieldDate } from '../../common/skill/notation';
 
 /** The same value in the form that the field accepts, if it has a form of its own. */
@@ -47,7 +47,7 @@ function isCutAlike(shown: Bare, typed: Bare, start = 0): boolean {
 export function isSameValue(shown: string, typed: string): boolean {
   const [one, other] = [shown, typed].map(inOneNotation);
   if (one === other) return true;
-  const [amount, wanted] = [amountDigits(one), amountDigits(other)];
+  const [amount, wanted] = [one, other].map(shownAmountDigits);
   if (amount !== undefined && wanted !== undefined) return isSameNumber(amount, wanted);
   const [bare, wantedBare] = [one, other].map(text => without(separator, text));
   return bare.text !== '' && bare.text === wantedBare.text && isCutAlike(bare, wantedBare);

@@ -1,7 +1,9 @@
 // Replays a key press with the same events, in the same order, as a real one.
 import type { PageOperations } from '../../common/skill/pageOperations';
 import { enteredField } from '../locator';
+import { closeCalendar } from './calendars';
 import { candidates } from './candidates';
+import { memory } from './memory';
 import { moveFocus } from './pointer';
 import { pickIn } from './target';
 
@@ -52,7 +54,9 @@ export function pressKey({
   const isMeant = target?.status === 'ambiguous' && focused && candidates(locator ?? {}, document).includes(focused);
   if (target && target.status !== 'hit' && !isMeant) return { status: target.status, count: target.count };
   const element = (target?.status === 'hit' && enteredField(target.element)) || focused || document.body;
-  if (!element.contains(document.activeElement)) moveFocus(element);
+  // A filled field is left without ever having had the focus, by which it could open.
+  const isLeft = key === 'Tab' && element === memory().filled;
+  if (!isLeft && !element.contains(document.activeElement)) moveFocus(element);
   const described = describeKey(key);
   const init = { key, code: code || described.code, metaKey, ctrlKey, altKey, shiftKey, bubbles: true, cancelable: true, composed: true };
   const send = (type: string, keyCode: number, charCode = 0) =>
@@ -64,6 +68,7 @@ export function pressKey({
   // What the next field would open could cover the page.
   if (isLeftToBrowser && key === 'Tab') moveFocus(document.body);
   send('keyup', described.keyCode);
+  if (key === 'Tab') closeCalendar(element);
   return { status: 'ok' };
 }
 

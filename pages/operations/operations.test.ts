@@ -7,6 +7,7 @@ const decoys = '<button style="display:none">领取</button><button disabled>领
 const rowAnchor = (text: string) => ({ relation: 'sameRow' as const, maxDistance: 24, locator: { tag: 'span', domText: text } as never });
 const box = (x: number, y: number, w: number, h: number, more = '') =>
   `style="position:absolute;left:${x}px;top:${y}px;width:${w}px;height:${h}px;${more}"`;
+const arrow = '<a id=next class=next style="display:inline-block;width:9px;height:9px"></a>';
 const terms = '我已阅读并同意《用户服务协议》《隐私政策》以及《商家入驻管理规则》和《保证金管理办法》的全部条款';
 const story = '这是一段很长的说明，';
 const dialogs = `<button>领取</button><div class="el-dialog" ${box(100, 100, 300, 200, 'z-index:10')}><button>领取</button></div><div class="el-dialog" ${box(150, 120, 300, 200, 'z-index:20')}>第二层确认<button id=top>领取</button></div>`;
@@ -26,6 +27,24 @@ describe('a target', () => {
       `<table>${'<tr><td><span>主播丙</span><td><button>＋</button><button>＋</button>'.repeat(2)}</table>`,
       { domText: '＋', anchors: [rowAnchor('主播丙')], matchPolicy: 'nth', matchIndex: 2 },
       { status: 'ambiguous', count: 4 },
+    ],
+    [
+      'an icon that its path tells is not counted among the links of a pager, which come and go',
+      `<a>1</a><a>2</a>${arrow}${'<a>3</a>'.repeat(6)}`,
+      { tag: 'a', css: 'a.next', matchPolicy: 'nth', matchIndex: 7 },
+      'next',
+    ],
+    [
+      'where there are two, no other kind of link is taken for one of them',
+      `<p><a>1</a><a>2</a>${arrow}</p>`.repeat(2),
+      { tag: 'a', css: 'p > a.next', matchPolicy: 'nth', matchIndex: 5 },
+      { status: 'ambiguous', count: 2 },
+    ],
+    [
+      'nor is another link taken for it once it can no longer be pressed',
+      `<button disabled class=next></button>${'<button>3</button>'.repeat(7)}`,
+      { tag: 'button', css: 'button.next', matchPolicy: 'nth', matchIndex: 7 },
+      { status: 'miss' },
     ],
     ['an anchor in the row selects the target', list + decoys, { ...claim, anchors: [rowAnchor('主播丙')] }, 'b2'],
     ['a missing anchor eliminates all candidates', list, { ...claim, anchors: [rowAnchor('主播丁')] }, { status: 'miss', count: 0 }],

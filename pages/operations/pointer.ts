@@ -68,17 +68,20 @@ export function moveFocus(target: Element): boolean {
   return hasLeft;
 }
 
-/** Moves to a point of an element, presses and releases. Many lists open when the button goes down. */
-export function pressAt(target: Element, at: Point) {
+/** Moves to a point of an element, presses and releases, as often as wanted. Many lists open when the button goes down. */
+export function pressAt(target: Element, at: Point, times = 1, detail = 1) {
   movePointer(target, at);
   // A page that cancels the pointer event gets no mouse events for the press.
   const wantsMouse = send(target, 'pointerdown', at, { buttons: 1 });
-  const movesFocus = !wantsMouse || send(target, 'mousedown', at, { buttons: 1, detail: 1 });
+  const movesFocus = !wantsMouse || send(target, 'mousedown', at, { buttons: 1, detail });
   const hasLeftField = movesFocus && moveFocus(target);
   const release = () => {
     send(target, 'pointerup', at);
-    if (wantsMouse) send(target, 'mouseup', at, { detail: 1 });
-    send(target, 'click', at, { detail: 1 });
+    if (wantsMouse) send(target, 'mouseup', at, { detail });
+    send(target, 'click', at, { detail });
+    if (detail === 2) send(target, 'dblclick', at, { detail });
+    // The page first draws what the first click has changed.
+    if (detail < times) queueMicrotask(() => target.isConnected && pressAt(target, at, times, detail + 1));
   };
   // Frameworks apply what a page does with the field only after the script, and before the next event of a real click.
   if (hasLeftField) queueMicrotask(release);
@@ -86,9 +89,9 @@ export function pressAt(target: Element, at: Point) {
 }
 
 /** Clicks an element's centre. The events go to the element at that point, unless it is a separate control. */
-export function press(element: Element) {
+export function press(element: Element, times = 1) {
   const centre = centreOf(element);
   const inner = document.elementFromPoint(centre.x, centre.y);
-  if (inner === element) return pressAt(clickTargetOf(element) ?? element, centre);
-  pressAt(inner && recordedElement(inner) === element ? inner : element, centre);
+  if (inner === element) return pressAt(clickTargetOf(element) ?? element, centre, times);
+  pressAt(inner && recordedElement(inner) === element ? inner : element, centre, times);
 }

@@ -34,6 +34,13 @@ describe('replayed input', () => {
     expect([status, await page.evaluate('clicked')]).toEqual([clicked ? 'ok' : 'miss', clicked]);
   });
 
+  test('the entry of an open list is clicked, not its field, which shows the same text', async ({ page }) => {
+    await page.setContent(`<div>杭州</div><div style="position:absolute"><div role=option>杭州</div></div>
+      <script>onclick = ({ target }) => { clicked = target.getAttribute('role') }</script>`);
+    await ask(page, { kind: 'act', action: 'click', locator: { tag: 'div', domText: '杭州' } });
+    expect(await page.evaluate('clicked')).toBe('option');
+  });
+
   test('the element that was picked is the one that is clicked, also when the list has changed since', async ({ page }) => {
     await page.setContent(`${list}<script>onclick = ({ target }) => { clicked = target.id }</script>`);
     await ask(page, { kind: 'prepareTarget', locator: second });

@@ -9,6 +9,7 @@ import { memory } from './memory';
 const maxLength = 120;
 const maxFields = 100;
 const maxAround = 60;
+const maxTexts = 3000;
 const boxes = '[role="alertdialog"], [class*="modal-confirm"], [class*="layer-dialog"], [class*="-msg"]';
 const fields = 'input, textarea, select, [contenteditable="true"]';
 const controls = `${fields}, button`;
@@ -22,10 +23,11 @@ const succeeded = /(^|[^a-z])success([^a-z]|$)|layer-ico1\b/i;
 const wordsOf = (element: Element) => (element.getAttribute('class') ?? '').replace(/([a-z])([A-Z])/g, '$1-$2');
 const textOf = (element: Element) => renderedText(element).replace(/\s+/g, ' ').trim();
 
-function isRed(element: Element): boolean {
-  const [red, green, blue] = (getComputedStyle(element).color.match(/[\d.]+/g) ?? []).map(Number);
-  return red > 150 && green < 120 && blue < 130;
-}
+const isRedColour = (colour: string) => {
+  const [red, green, blue, opacity = 1] = (colour.match(/[\d.]+/g) ?? []).map(Number);
+  return opacity > 0 && red > 150 && green < 120 && blue < 130;
+};
+const isRed = (element: Element) => isRedColour(getComputedStyle(element).color);
 
 /** How a notice presents itself, by its own class names and those of its parts and containers. */
 function toneOf(notice: Element, containers: Element[]): SiteMessage['tone'] {
@@ -121,12 +123,50 @@ const doneTextsOf = (aroundFields: Element[]) =>
     .filter(element => tellsDone(textOf(element)) && !element.closest('button, a, option') && !isOfRecord(element) && isVisible(element))
     .map((element): SiteMessage => ({ id: idOf(element), kind: 'done', text: textOf(element), tone: '' }));
 
+/** A text without the names of the buttons at its end. */
+const withoutButtons = (element: Element) =>
+  queryAll(element, 'button, [role="button"], a')
+    .map(textOf)
+    .reduceRight((text, name) => (text.endsWith(name) ? text.slice(0, text.length - name.length).trim() : text), textOf(element));
+
 /** What a short page says, or the headings of a longer one or a form. */
-function headlineOf(page: Document): string {
+function headlineOf(page: Document) {
   const isShort = page.getElementsByTagName('*').length <= maxAround && !page.querySelector(fields);
   const text = isShort ? (page.body?.innerText ?? '').replace(/\s+/g, ' ').trim() : '';
-  if (text && text.length <= maxLength) return text;
-  return queryAll(page, 'h1, h2, h3').filter(isVisible).map(textOf).join(' ').slice(0, maxLength);
+  if (text && text.length <= maxLength) return { headline: withoutButtons(page.body), isMessage: !page.querySelector('table, li') };
+  const headings = queryAll(page, 'h1, h2, h3').filter(isVisible).map(textOf);
+  return { headline: headings.join(' ').slice(0, maxLength), isMessage: false };
+}
+
+const standsOut = (element: Element) => isRed(element) || isRedColour(getComputedStyle(element).backgroundColor);
+const floats = (element: Element) => /fixed|absolute/.test(getComputedStyle(element).position) && !element.querySelector(fields);
+
+/** Short texts that may tell what came of a form, although nothing but their place or colour says so. */
+function strikingTexts(page: Document): SiteMessage[] {
+  // What a form is posted to answers with another document, which may say anywhere what is wrong.
+  const isPosted = page.querySelector('form[method="post" i]') !== null;
+  const red = !isPosted
+    ? []
+    : queryAll(page, 'body :not(script, style, option, button, a)')
+        .slice(0, maxTexts)
+        .filter(({ childElementCount, textContent }) => childElementCount === 0 && (textContent ?? '').trim().length > 1)
+        .filter(element => standsOut(element) && !isInRecords(element) && !isOfRecord(element));
+  const floating = [...(page.body?.children ?? [])].filter(floats);
+  return [...new Set([...red, ...floating])].flatMap((element): SiteMessage[] => {
+    const text = isVisible(element) ? withoutButtons(element) : '';
+    if (!text || text.length > maxLength) return [];
+    return [{ id: idOf(element), kind: 'text', text, tone: red.includes(element) ? 'error' : '' }];
+  });
+}
+
+const typedInto = 'textarea, input:not([type="hidden" i], [type="password" i], [type="checkbox" i], [type="radio" i], [type="file" i])';
+
+/** What the text fields hold, by the names that they also have in the next document. */
+function enteredIn(page: Document): Record<string, string> {
+  const shown = (queryAll(page, typedInto) as HTMLInputElement[]).filter(isVisible).slice(0, maxFields);
+  return Object.fromEntries(
+    shown.map((field, at) => [field.name || field.id || field.placeholder || String(at), field.value.slice(0, 200)]),
+  );
 }
 
 const namesOf = (named: Element[]) => named.map(field => field.getAttribute('name') ?? '');
@@ -141,10 +181,18 @@ export function siteMessages(): PageOperations['siteMessages'][1] {
   return {
     status: 'ok',
     document: memory().items.document,
+    isLoading: document.readyState === 'loading',
     dialog: dialog ? idOf(dialog) : '',
-    headline: headlineOf(document),
+    title: document.title,
+    ...headlineOf(document),
+    entered: enteredIn(document),
     fields: namesOf(named),
     filled: namesOf(named.filter(isFilled)),
-    messages: [...readNotices(notices), ...fieldErrorsOf(document, notices, texts), ...doneTextsOf(texts)].slice(0, 40),
+    messages: [
+      ...readNotices(notices),
+      ...fieldErrorsOf(document, notices, texts),
+      ...doneTextsOf(texts),
+      ...strikingTexts(document),
+    ].slice(0, 60),
   };
 }

@@ -20,6 +20,14 @@ test.for<[string, string, string, boolean]>([
   expect(await page.locator('#f').inputValue()).toBe(formatted);
 });
 
+test('a page may add a unit while it is typed', async ({ page }) => {
+  await page.setContent(`<input id=f oninput="value = value.replace('%', '') + '%'">`);
+  expect(await ask(page, { kind: 'act', action: 'input', value: '5', locator: { css: '#f' } })).toMatchObject({
+    status: 'ok',
+    typed: '5%',
+  });
+});
+
 test('a field for numbers takes any length, as when a user types', async ({ page }) => {
   await page.setContent('<input id=f type=number maxlength=3>');
   expect(await ask(page, { kind: 'act', action: 'input', value: '12345', locator: { css: '#f' } })).toMatchObject({

@@ -3,7 +3,7 @@ import { enteredField } from '../locator';
 import { pick } from './candidates';
 import { inFieldFormat, isFormatOf, isSameValue } from './fieldValues';
 import { memory } from './memory';
-import { press } from './pointer';
+import { moveFocus, press } from './pointer';
 import { rootFor } from './target';
 
 /** Writes a value as typing would, before the field is left: frameworks that watch the element's own property notice it too. */
@@ -33,7 +33,7 @@ function openOwnList(element: Element) {
 /** Types a text that a user could type too. Pages format it when the field changes, so it is compared before. */
 export function typeText(
   element: HTMLElement,
-  { value, isRecorded }: Pick<PageOperations['act'][0], 'value' | 'isRecorded'>,
+  { value, isRecorded, suggests }: Pick<PageOperations['act'][0], 'value' | 'isRecorded' | 'suggests'>,
 ): ActionResult {
   const expected = String(value ?? '').replace(/\r\n?/g, '\n'); // fields normalize line endings this way
   const { readOnly, maxLength = -1 } = element as HTMLInputElement;
@@ -50,13 +50,17 @@ export function typeText(
     expectedLength: expected.length,
   });
   openOwnList(element);
+  if (suggests && document.activeElement !== element) {
+    moveFocus(element);
+    memory().suggesting = element;
+  }
   for (const text of [expected, inOwnFormat]) {
     if (text === undefined) continue;
     setNativeValue(element, text);
     // Many pages filter their lists or check the text only when a key is released. Input methods report every key like this.
     element.dispatchEvent(new KeyboardEvent('keyup', { bubbles: true, composed: true, key: 'Process', keyCode: 229 }));
     const shown = typedText(element);
-    if (shown !== text && (shown === '' || !isSameValue(shown, text))) continue;
+    if (shown !== text && !isFormatOf(shown, text)) continue;
     element.dispatchEvent(new Event('change', { bubbles: true }));
     const typed = typedText(element);
     if (typed !== text && !isFormatOf(typed, text)) return fail();

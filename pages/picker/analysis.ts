@@ -4,6 +4,7 @@ import {
   anchorDistance,
   anchorFor,
   applyAnchors,
+  narrowestRange,
   nearestTo,
   type PartialLocator,
   pickerDialect,
@@ -43,9 +44,9 @@ function listIterationSuggestion(locator: ElementLocator, targets: Element[]): L
   if (!container) return undefined;
   const { anchors, matchIndex, rect, ...rest } = locator;
   return {
-    over: { css: container.css, desc: '列表的每一项' },
+    over: { css: narrowestRange(container.css, targets), desc: '列表的每一项' },
     locator: { ...rest, css: '', cssSelector: '', xpath: '', scope: 'loopItem', matchPolicy: 'unique' },
-    count: container.matches.length,
+    count: targets.length,
   };
 }
 

@@ -132,6 +132,21 @@ describe('of several equal elements', () => {
     expect(listIteration?.locator).not.toHaveProperty('rect');
   });
 
+  test('the range of a batch leaves out the records that are done', async ({ page }) => {
+    const done = Array.from({ length: 8 }, (_, n) => `<tr><td>订单${n}<td>${n % 3 ? '已批准' : '<button class=pass>批准</button>'}`).join(
+      '',
+    );
+    const { select, answer, result } = await openPicker(page, html(`<table><tr><th>订单<th>操作${done}</table>`), {
+      allowListIteration: true,
+    });
+    await select();
+    await page.getByRole('button').nth(1).click();
+    await answer('按顺序处理当前页面全部 3 个');
+    const { listIteration } = await result();
+    expect(listIteration?.count).toBe(3);
+    expect(await page.locator(listIteration!.over.css).allTextContents()).toEqual(['订单0批准', '订单3批准', '订单6批准']);
+  });
+
   test('neighbours picked by hand narrow them until one is left', async ({ page }) => {
     const { received, select, answer, result, review } = await openPicker(page, grid);
     await select();
@@ -170,6 +185,15 @@ describe('for a target that is known', () => {
     expect(locator.text).toBe('下午');
     expect(analysis).toEqual({ matchCount: 4, remainingMatchCount: 2, suggestedRelation: 'sameRow', url: 'http://page.test/' });
   });
+});
+
+test('the arrow of a pager is no duplicate of its page numbers', async ({ page }) => {
+  const pager = `${[1, 2, 3, 4].map(n => `<a href=#${n}>${n}</a> `).join('')}<a class=next href=#next><svg width=20 height=20></svg></a>`;
+  const { select, result } = await openPicker(page, html(pager));
+  await select();
+  await page.locator('.next').click();
+  const { locator, matchCount } = await result();
+  expect([locator.css, locator.matchPolicy, matchCount]).toEqual(['a.next', undefined, 1]);
 });
 
 test('a region is identified by its position in its container and by its text', async ({ page }) => {

@@ -1,6 +1,6 @@
 import type { IterationEvidence } from '../../common/locator';
 import type { RecordingNode } from '../../common/recording';
-import { afterToggleSettles, checkedStateOf, isToggle, tagOf, uiSnapshot } from '../locator';
+import { afterToggleSettles, checkedStateOf, isToggle, roleOf, tagOf, toggleControlOf, uiSnapshot } from '../locator';
 import type { Layers } from '../overlay/layers';
 import type { AuxiliaryPick } from './auxiliaryPick';
 import type { Bar } from './bar';
@@ -60,6 +60,7 @@ export function createAnnotatedSteps({ session, layers, focus, bar, hovers, inpu
   const beginBatch = (decision: IterationEvidence | null) => decision?.requested && setBatch({ overCss: decision.over.css });
 
   function choose(context: NodeContext, choice: MenuChoice, continuesBatch: boolean) {
+    notice.hide();
     context.iterationCapture = iterationContinuationEvidence(state, !continuesBatch);
     if (!continuesBatch) setBatch(null);
     if (context.kind === 'selection') clearTextSelection();
@@ -89,10 +90,14 @@ export function createAnnotatedSteps({ session, layers, focus, bar, hovers, inpu
       beginBatch(decision);
       const merged = { ...decision, ...context.iterationCapture };
       const iteration = Object.keys(merged).length ? merged : undefined;
-      const nodeLabel = state.recordingNodeCatalog.find(node => node.action === action)?.label ?? action;
-      record(context, action, { nodeAction: action, nodeLabel, annotationSource: context.kind, ...(iteration && { iteration }) });
+      record(context, action, { ...named(action), annotationSource: context.kind, ...(iteration && { iteration }) });
     });
   }
+
+  const named = (action: RecordingNode['action']) => ({
+    nodeAction: action,
+    nodeLabel: state.recordingNodeCatalog.find(node => node.action === action)?.label ?? action,
+  });
 
   function record(context: NodeContext, action: RecordingNode['action'], annotation: FormAnnotation) {
     const { el } = context;
@@ -104,11 +109,17 @@ export function createAnnotatedSteps({ session, layers, focus, bar, hovers, inpu
     }
     // The recorded state is the one that the click leads to.
     if (action === 'check' || (action === 'click' && isToggle(el))) {
-      settle = afterToggleSettles(el, () => report(recordOf(context, annotation, locate, true)));
+      const before = checkedStateOf(el);
+      settle = afterToggleSettles(el, () => {
+        const step = recordOf(context, annotation, session, true);
+        // The page asks first, or takes its time: only a later step shows the new state.
+        const isPending = before !== null && step.element?.checked === before && !isRadio(el);
+        report(isPending ? { ...step, ...named('click'), element: toggled(step.element) } : step);
+      });
       clickPage();
       return leavePage();
     }
-    report(recordOf(context, annotation, locate));
+    report(recordOf(context, annotation, session));
     if (action === 'upload' || action === 'download') notice.showHeldBack(action);
     // A popup kept open by a held hover closes only after the page has received the click.
     if (action === 'click' || action === 'visualClick') clickPage();
@@ -130,6 +141,7 @@ export function createAnnotatedSteps({ session, layers, focus, bar, hovers, inpu
     },
     /** Reports a toggle whose new state is still being waited for: the next step must come after it. */
     settle: () => settle(),
+    isAsking: () => duplicates.isOpen() || picking.isActive(),
     close() {
       duplicates.closeDuplicateReview();
       picking.close();
@@ -138,18 +150,20 @@ export function createAnnotatedSteps({ session, layers, focus, bar, hovers, inpu
 }
 
 /** What is recorded of an annotated element. */
-function recordOf(context: NodeContext, annotation: FormAnnotation, locate: RecorderSession['locate'], isToggled = false) {
-  const { selectionText = '', region = null, point = null } = context;
+function recordOf(context: NodeContext, annotation: FormAnnotation, session: RecorderSession, isToggled = false) {
+  const { locate } = session;
+  const { selectionText = '', region = null, point = null, isDoubleClick } = context;
   const { nodeAction, iteration } = annotation;
   const type = nodeAction === 'upload' || nodeAction === 'download' || nodeAction === 'visualClick' ? nodeAction : 'click';
   // The page may have replaced a toggle when it was clicked, or moved it elsewhere.
   const el = context.identity?.find();
+  const ui = (el && uiSnapshot(el)) || context.ui || null;
   const locator = (el && locate(el)) ?? (isToggled ? toggled(context.locator) : context.locator);
   return {
     type,
     element:
-      locator && withDecision({ ...locator, ...(el && nodeAction === 'click' && !iteration && cellOfRecord(el, locate)) }, iteration),
-    ui: (el && uiSnapshot(el)) || context.ui || null,
+      locator && withDecision({ ...locator, ...(el && nodeAction === 'click' && !iteration && cellOfRecord(el, session)) }, iteration),
+    ui: ui && isDoubleClick ? { ...ui, doubleClick: true as const } : ui,
     selectionText,
     region,
     point,
@@ -159,7 +173,13 @@ function recordOf(context: NodeContext, annotation: FormAnnotation, locate: Reco
   } as const;
 }
 
-/** The locator of a toggle that has disappeared with the click on it. */
+/** A click on a radio button that is chosen already changes nothing. */
+function isRadio(element: Element): boolean {
+  const control = toggleControlOf(element);
+  return control !== null && roleOf(control) === 'radio';
+}
+
+/** The locator of a toggle whose new state can't be read. */
 const toggled = (locator: NodeContext['locator']) =>
   locator && {
     ...locator,

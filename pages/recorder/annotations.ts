@@ -13,6 +13,7 @@ export function createAnnotations(parts: AnnotationParts) {
   const steps = createAnnotatedSteps(parts);
   const menuId = String(Math.random()); // `crypto.randomUUID` exists only on https pages
   let nodeMenu: Layer | null = null;
+  let asked: NodeContext | undefined;
 
   function closeNodeMenu(releaseHover = true, clearFocus = false) {
     if (!nodeMenu) return;
@@ -24,11 +25,12 @@ export function createAnnotations(parts: AnnotationParts) {
 
   function openNodeMenu(context: NodeContext) {
     closeNodeMenu();
+    asked = context;
     const { el, kind } = context;
     focus.rememberRecordingPageFocus(el);
     context.locator ??= locate(el);
     readOnce(() => {
-      context.identity = identityOf(el, locate);
+      context.identity = identityOf(el, session);
       context.ui ??= uiSnapshot(el, context.identity.twins);
     });
     context.loadingBaseline ??= inputs.baselineFor(el);
@@ -56,6 +58,12 @@ export function createAnnotations(parts: AnnotationParts) {
     openNodeMenu,
     closeNodeMenu,
     isMenuOpen: () => nodeMenu !== null,
+    /** Whether a step waits for the user's answer. In a frame that the page has hidden, nobody can give it. */
+    isAsking: () => innerWidth > 0 && (nodeMenu !== null || steps.isAsking()),
+    /** The click that the user is asked about was the first of a double click. */
+    onSecondClick(el: Element) {
+      if (asked?.kind === 'click' && asked.el === el) asked.isDoubleClick = true;
+    },
     /** A menu has opened in one of the page's frames; only one is open at a time. */
     onMenuOpened(id: string) {
       if (id !== menuId && nodeMenu) cancel();

@@ -1,3 +1,4 @@
+import type { Page } from 'playwright';
 import { describe, expect } from 'vitest';
 import { test } from '../../tests/support/page';
 import { record } from '../../tests/support/recordingPage';
@@ -102,6 +103,29 @@ describe('typing', () => {
     expect(choice).toMatchObject({ type: 'select', value: '18', optionText: '乙' });
   });
 });
+
+test.for<[string, string, (page: Page) => Promise<unknown>, string]>([
+  ['clicks that follow too fast', '<button id=b>＋</button>', page => page.locator('#b').click({ clickCount: 3 }), '点得太快'],
+  ['several values of a list', '<select id=s multiple><option>甲<option>乙</select>', chooseTwo, '只能记下第一项'],
+  [
+    'the format of selected text',
+    `<p contenteditable id=e>加急</p><button onmousedown="event.preventDefault()" onclick="document.execCommand('bold')">B</button>`,
+    async page => {
+      await page.locator('#e').click();
+      await page.keyboard.press('Control+a');
+      await page.getByRole('button', { name: 'B' }).click();
+    },
+    '选中文字后设置的格式不会录制',
+  ],
+])('the user is told what is not recorded: %s', async ([, html, act, told], { page }) => {
+  await record(page, html);
+  await act(page);
+  await expect.poll(() => page.locator('#__qiwu_rec_notice .notice').textContent()).toContain(told);
+});
+async function chooseTwo(page: Page) {
+  await page.getByText('甲').click();
+  await page.getByText('乙').click({ modifiers: ['Control'] });
+}
 
 describe('clicks without the node menu', () => {
   test('each click is one event, whatever further clicks the browser or the page trigger', async ({ page }) => {

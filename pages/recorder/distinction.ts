@@ -1,7 +1,9 @@
 import type { ElementLocator, LocatorAnchor } from '../../common/locator';
 import { anchorFor, applyAnchors, isHitTestVisible, partsOfRow, queryAll, recorderDialect, showsValue, tableRow } from '../locator';
+import type { RecorderSession } from './session';
 import { positionOf } from './twins';
 
+type Reader = Pick<RecorderSession, 'locate' | 'isSearched'>;
 type Distinction = Pick<ElementLocator, 'anchors' | 'matchPolicy' | 'matchIndex'>;
 const maxTries = 6;
 /** A number such as CK20260003, SQ-2026-003, 2026-003 or that of a telephone, not a date or an amount. */
@@ -12,8 +14,10 @@ const labels = 'a, td, th, h1, h2, h3, h4, h5, h6, strong, b, span, label, p, di
  * Distinguishes an element from its duplicates without asking the user: by nearby text that moves with it when the page is re-sorted, else
  * by its position.
  */
-export function distinctionOf(element: Element, twins: Element[], locate: (element: Element) => ElementLocator | null): Distinction {
+export function distinctionOf(element: Element, twins: Element[], reader: Reader): Distinction {
   if (!twins.length) return {};
+  const { locate } = reader;
+  const { isName, rankOf } = namesBy(reader);
   let own: Element = element;
   while (own.parentElement && !twins.some(twin => twin !== element && own.parentElement?.contains(twin))) own = own.parentElement;
   const repeated = new Set([...twins.map(twin => twin.textContent), ...textsOfOthers(own, twins)]);
@@ -30,7 +34,7 @@ export function distinctionOf(element: Element, twins: Element[], locate: (eleme
     const anchor = anchorOf(element, neighbour, twins, locate(neighbour));
     if (anchor) return { anchors: [anchor] };
   }
-  return inItsRow(element, twins, locate) ?? { matchPolicy: 'nth', matchIndex: positionOf(element, twins, locate(element)) + 1 };
+  return inItsRow(element, twins, reader) ?? { matchPolicy: 'nth', matchIndex: positionOf(element, twins, locate(element)) + 1 };
 }
 
 const calendar = '[class*="date" i], [class*="calendar" i], [class*="picker" i]';
@@ -40,7 +44,8 @@ const calendar = '[class*="date" i], [class*="calendar" i], [class*="picker" i]'
  * by its record's name instead; undefined for other elements. What stands before the name may itself tell the record, as a short number does, and
  * a text such as 09:00 or 250g beside others of its kind is what the user has chosen.
  */
-export function cellOfRecord(element: Element, locate: (element: Element) => ElementLocator | null): Partial<ElementLocator> | undefined {
+export function cellOfRecord(element: Element, reader: Reader): Partial<ElementLocator> | undefined {
+  const { isName, rankOf } = namesBy(reader);
   const cell = element.closest('td');
   const row = cell?.closest('tr');
   const text = element.textContent ?? '';
@@ -49,9 +54,10 @@ export function cellOfRecord(element: Element, locate: (element: Element) => Ele
   const cells = partsOfRow(row).flatMap(({ children }) => Array.from(children));
   const isShared = (one: Element) =>
     queryAll(one.closest('table') ?? row, 'td').some(other => other !== one && other.textContent === one.textContent);
-  const names = cells.slice(0, cells.indexOf(cell)).filter(one => isName(one.textContent) && isHitTestVisible(one) && !isShared(one));
+  const isBefore = (one: Element) => cells.indexOf(one) < cells.indexOf(cell) || reader.isSearched(one.textContent?.trim() ?? '');
+  const names = cells.filter(one => isBefore(one) && isName(one.textContent) && isHitTestVisible(one) && !isShared(one));
   const [name] = names.sort((one, other) => rankOf(one) - rankOf(other));
-  const locator = name && locate(name);
+  const locator = name && reader.locate(name);
   return locator ? { text: '', domText: '', anchors: [anchorFor(element, name, locator)] } : undefined;
 }
 
@@ -61,10 +67,23 @@ function isOfSeries(text: string, other: string): boolean {
   return kind ? kind === otherKind : Math.abs(Number.parseFloat(text) - Number.parseFloat(other)) === 1;
 }
 
-/** A record's number tells it from others of the same name. Amounts and dates change, so a text that holds some comes last. */
-function rankOf({ textContent }: Element): number {
-  const text = textContent?.trim() ?? '';
-  return recordNumber.test(text) ? 0 : !/\d/.test(text) ? 1 : 2;
+function namesBy({ isSearched }: Reader) {
+  return {
+    /** A text that names a record, not its state, price or time. */
+    isName(text: string | null): boolean {
+      const name = text?.trim() ?? '';
+      return name.length <= 60 && (/\p{L}{2}|\d{5}/u.test(name) || recordNumber.test(name) || isSearched(name));
+    },
+    /**
+     * What the user has searched for names the record best, since each run searches for its own. A record's number tells it from others of the same
+     * name. Amounts and dates change, so a text that holds some comes last.
+     */
+    rankOf({ textContent }: Element): number {
+      const text = textContent?.trim() ?? '';
+      if (isSearched(text)) return -1;
+      return recordNumber.test(text) ? 0 : !/\d/.test(text) ? 1 : 2;
+    },
+  };
 }
 
 const maxOthers = 200;
@@ -80,26 +99,21 @@ function textsOfOthers(own: Element, twins: Element[]): (string | null)[] {
 }
 
 /** Identical buttons in one row are identified by the row's name, then by their order within it. */
-function inItsRow(element: Element, twins: Element[], locate: (element: Element) => ElementLocator | null): Distinction | undefined {
+function inItsRow(element: Element, twins: Element[], reader: Reader): Distinction | undefined {
+  const { isName, rankOf } = namesBy(reader);
   const row = element.closest(tableRow);
   const own = twins.filter(twin => row?.contains(twin));
   if (!row || own.length === twins.length) return undefined;
   const cells = partsOfRow(row).flatMap(({ children }) => Array.from(children));
   const names = cells.filter(one => isName(one.textContent) && !one.contains(element) && isHitTestVisible(one));
   for (const cell of names.sort((one, other) => rankOf(one) - rankOf(other))) {
-    const locator = locate(cell);
+    const locator = reader.locate(cell);
     const anchors = locator && [anchorFor(element, cell, locator)];
     const left = anchors ? applyAnchors(twins, anchors, recorderDialect) : [];
     if (anchors && left.length === own.length && left.includes(element))
       return { anchors, matchPolicy: 'nth', matchIndex: left.indexOf(element) + 1 };
   }
   return undefined;
-}
-
-/** A text that names a record, not its state, price or time. */
-function isName(text: string | null): boolean {
-  const name = text?.trim() ?? '';
-  return name.length <= 60 && (/\p{L}{2}|\d{5}/u.test(name) || recordNumber.test(name));
 }
 
 function anchorOf(element: Element, neighbour: Element, twins: Element[], locator: ElementLocator | null): LocatorAnchor | undefined {

@@ -86,5 +86,6 @@ export function createDuplicates({ session, layers, focus, picking, onDropped }:
       ask({ target, proceed }, { item, anchors: [], remainingCount: 0, auxiliaryError: false });
     },
     closeDuplicateReview,
+    isOpen: () => dialog !== undefined,
   };
 }

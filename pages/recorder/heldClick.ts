@@ -19,13 +19,17 @@ export function replayClick(context: NodeContext, state: RecorderState, hovers: 
   }
 }
 
-function sendClick({ el, point, isInComponent }: NodeContext) {
+function sendClick({ el, point, isInComponent, isDoubleClick }: NodeContext) {
   const { left, top, width, height } = el.getBoundingClientRect();
   const clientX = Math.round(left + width * (point?.xRatio ?? 0.5));
   const clientY = Math.round(top + height * (point?.yRatio ?? 0.5));
-  const click = { bubbles: true, cancelable: true, composed: true, view: window, detail: 1, clientX, clientY };
-  const target = isInComponent ? (clickTargetOf(el) ?? el) : innermostAt(el, clientX, clientY);
-  target.dispatchEvent(new PointerEvent('click', { ...click, pointerId: 1, pointerType: 'mouse' }));
+  const click = { bubbles: true, cancelable: true, composed: true, view: window, clientX, clientY };
+  const pointer = { ...click, pointerId: 1, pointerType: 'mouse' };
+  const target = () => (isInComponent ? (clickTargetOf(el) ?? el) : innermostAt(el, clientX, clientY));
+  target().dispatchEvent(new PointerEvent('click', { ...pointer, detail: 1 }));
+  if (!isDoubleClick) return;
+  target().dispatchEvent(new PointerEvent('click', { ...pointer, detail: 2 }));
+  target().dispatchEvent(new MouseEvent('dblclick', { ...click, detail: 2 }));
 }
 
 /** The part of an element that a click at this point reaches, such as an icon in a button. */

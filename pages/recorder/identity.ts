@@ -1,6 +1,6 @@
-import type { ElementLocator } from '../../common/locator';
 import { applyAnchors, recorderDialect } from '../locator';
 import { distinctionOf } from './distinction';
+import type { RecorderSession } from './session';
 import { searchFor, twinsOf } from './twins';
 
 export interface Identity {
@@ -10,10 +10,10 @@ export interface Identity {
 }
 
 /** What identifies an element for as long as the user is asked about it: the name of its record, else its position. */
-export function identityOf(element: Element, locate: (element: Element) => ElementLocator | null): Identity {
-  const locator = locate(element);
+export function identityOf(element: Element, session: Pick<RecorderSession, 'locate' | 'isSearched'>): Identity {
+  const locator = session.locate(element);
   const twins = twinsOf(element, locator);
-  const { anchors } = distinctionOf(element, twins, locate);
+  const { anchors } = distinctionOf(element, twins, session);
   const alike = applyAnchors(twins.length ? twins : [element], anchors, recorderDialect);
   const place = alike.indexOf(element);
   const search = locator ? searchFor(element, locator) : () => [];

@@ -1,7 +1,7 @@
 // What the user does arrives in `userEvents.ts` and goes to the file for that kind of action: `clicks.ts`, `inputs.ts`, `keys.ts`, `hovers.ts`. In
 // annotation mode `annotations.ts` first asks what the click is, and `duplicates.ts` which of several identical elements is meant. Every action
 // is sent by `report` in `session.ts`; `src/recorder/eventsToSteps.ts` makes the steps of it.
-import type { RecorderPageApi, RecordToggle } from '../../common/recording';
+import { type RecorderPageApi, type RecordToggle, stepUnanswered } from '../../common/recording';
 import { createLayers } from '../overlay/layers';
 import { markOwnFrame } from '../tab/blankFrames';
 import { createAnnotations } from './annotations';
@@ -52,10 +52,11 @@ export function startRecorder(api: RecorderPageApi): void {
     bar.updateHudMode();
   };
 
-  function apply({ active, capture: captures, count, annotates, nodes, iterationCapture }: RecordToggle) {
+  function apply({ active, capture: captures, count, annotates, nodes, searched, iterationCapture }: RecordToggle) {
     const on = active === true;
     const captureEnabled = on && captures !== false;
     if (Array.isArray(nodes)) state.recordingNodeCatalog = nodes;
+    state.searchedBefore = searched ?? [];
     state.stepCount = Number(count) || 0; // other tabs may have recorded steps since
     if (on === state.active && captureEnabled === state.captureEnabled) return bar.updateHudMode();
     if (!captureEnabled) capture.detach();
@@ -72,7 +73,9 @@ export function startRecorder(api: RecorderPageApi): void {
 
   api.onFlush(token => {
     capture.flush();
-    api.flushed(token); // sent after the value, because the recording waits for this
+    const isAsking = annotations.isAsking();
+    if (isAsking) notice.show(stepUnanswered);
+    api.flushed(token, isAsking); // sent after the value, because the recording waits for this
   });
   api.onToggle(apply);
   api.onMenuOpened(annotations.onMenuOpened);

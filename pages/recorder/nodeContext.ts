@@ -13,6 +13,7 @@ export interface NodeContext {
   point?: PointRatios;
   /** The click was inside the tree that `el` draws for itself. */
   isInComponent?: boolean;
+  isDoubleClick?: boolean;
   identity?: Identity;
   selectionText?: string;
   region?: RegionRatios;

@@ -19,13 +19,13 @@ export function keepByPosition(
   element: Element,
   item: ItemSelectorHint,
   given: LocatorAnchor[],
-  { rivalsOf, locate }: RecorderSession,
+  session: RecorderSession,
 ): IterationEvidence {
-  const rivals = rivalsOf(element);
-  const anchors = given.length || !isInScrolledList(element) ? given : (distinctionOf(element, rivals, locate).anchors ?? []);
+  const rivals = session.rivalsOf(element);
+  const anchors = given.length || !isInScrolledList(element) ? given : (distinctionOf(element, rivals, session).anchors ?? []);
   const matchedIndex = anchors.length
     ? applyAnchors(rivals, anchors, recorderDialect).indexOf(element)
-    : positionOf(element, rivals, locate(element));
+    : positionOf(element, rivals, session.locate(element));
   return iterationEvidence({ ...item, matchedIndex }, false, anchors, true);
 }
 

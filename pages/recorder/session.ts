@@ -1,5 +1,5 @@
 import type { ElementLocator, UiSnapshot } from '../../common/locator';
-import type { LoopBoundary, RecordEvent, RecorderPageApi, RecordingNode } from '../../common/recording';
+import { type LoopBoundary, type RecordEvent, type RecorderPageApi, type RecordingNode, searchedText } from '../../common/recording';
 import { createSecrets, fingerprint, partsOfItemAround, readOnce, uiSnapshot } from '../locator';
 import { cellOfRecord, distinctionOf } from './distinction';
 import { twinsOf } from './twins';
@@ -14,6 +14,9 @@ export interface RecorderState {
   /** Clicks and selections are held back until the user has annotated them. */
   annotationMode: boolean;
   recordingNodeCatalog: readonly RecordingNode[];
+  /** What the user has typed that can name a record: before this page was opened, and here, by the field's selector. */
+  searchedBefore: readonly string[];
+  searchedHere: Map<string, string>;
   /** The batch whose steps are being recorded. */
   activeIterationCapture: { overCss: string } | null;
   /** The recorder itself is clicking in the page. */
@@ -35,6 +38,8 @@ export interface RecorderSession {
   locate(element: unknown): ElementLocator | null;
   /** Describes an element without asking the user: its locator, distinguished from duplicates, and the page around it. */
   describe(element: Element): { element: ElementLocator | null; ui: UiSnapshot | null };
+  /** Whether the user has typed a text by which a record is known. */
+  isSearched(text: string): boolean;
   /** Whether a field is secret, even after the page starts showing its content. */
   isSecret(element: Element): boolean;
 }
@@ -46,12 +51,15 @@ export function createRecorderState(): RecorderState {
     stepCount: 0,
     annotationMode: true,
     recordingNodeCatalog: [],
+    searchedBefore: [],
+    searchedHere: new Map(),
     activeIterationCapture: null,
     replayingClick: false,
   };
 }
 
 export function createSession(state: RecorderState, api: RecorderPageApi): RecorderSession {
+  const isSearched = (text: string) => text !== '' && [...state.searchedBefore, ...state.searchedHere.values()].includes(text);
   const { isSecret, withoutSecret } = createSecrets();
   const locate = (element: unknown) => withoutSecret(element, fingerprint(element));
   function rivalsAmong(twins: Element[], element: Element) {
@@ -60,23 +68,26 @@ export function createSession(state: RecorderState, api: RecorderPageApi): Recor
     const rivals = item.length ? twins.filter(twin => item.some(part => part.contains(twin))) : twins;
     return rivals.length > 1 ? rivals : [];
   }
+  const reader = { locate, isSearched };
   return {
     state,
     api,
     isSecret,
-    locate,
+    ...reader,
     rivalsOf: element => rivalsAmong(twinsOf(element, locate(element)), element),
     describe: element =>
       readOnce(() => {
         const locator = locate(element);
         const twins = twinsOf(element, locator);
         const rivals = rivalsAmong(twins, element);
-        const distinction = rivals.length ? distinctionOf(element, rivals, locate) : cellOfRecord(element, locate);
+        const distinction = rivals.length ? distinctionOf(element, rivals, reader) : cellOfRecord(element, reader);
         return { element: locator && { ...locator, ...distinction }, ui: uiSnapshot(element, twins) };
       }),
     report(event) {
       const iteration = event.iteration ?? iterationContinuationEvidence(state);
-      api.event({ ts: Date.now(), url: location.href, ...event, ...(iteration && { iteration }) });
+      const sent = { ts: Date.now(), url: location.href, ...event, ...(iteration && { iteration }) };
+      if (event.type === 'input') state.searchedHere.set(event.element?.cssSelector ?? '', searchedText(sent));
+      api.event(sent);
     },
   };
 }

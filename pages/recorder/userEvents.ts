@@ -2,11 +2,14 @@ import { isElement, noteIcons } from '../locator';
 import { type CaptureParts, swallow } from './captureParts';
 import { createClickCapture } from './clicks';
 import { chosenByPointer } from './fields';
+import { createFormatting } from './formatting';
 import { createKeyCapture } from './keys';
 import { notRecordable } from './notice';
 import { createPressedChoices } from './pressedChoices';
 import { createDragCapture, createScrollCapture } from './scrollAndDrag';
 import { createTextSelection } from './textSelection';
+
+const severalValues = '这个列表选了好几项，录制只能记下第一项，执行时其余的不会选上';
 
 /** Passes each event of the page to the part of the recorder that it concerns. */
 export function createUserEvents(parts: CaptureParts) {
@@ -18,18 +21,22 @@ export function createUserEvents(parts: CaptureParts) {
   const scrolling = createScrollCapture(session);
   const dragging = createDragCapture(session);
   const selection = createTextSelection();
+  const formatting = createFormatting(notice);
   // Events dispatched by the page's scripts are not user actions.
   const isUserEvent = (event: Event) => state.active && event.isTrusted && !layers.recorderUiEvent(event);
 
   function onClick(event: MouseEvent) {
-    if (state.replayingClick || !isUserEvent(event)) return;
+    if (state.replayingClick) return formatting.beforeAction();
+    if (!isUserEvent(event)) return;
     choices.forget();
     clicks.onClick(event);
+    formatting.onClick();
   }
 
   function onPointerDown(event: PointerEvent) {
     if (!isUserEvent(event) || annotations.isMenuOpen()) return;
     annotations.settle();
+    formatting.beforePress();
     clicks.onPress(event);
     selection.begin();
     if (!isElement(event.target)) return;
@@ -53,6 +60,8 @@ export function createUserEvents(parts: CaptureParts) {
       const isAskedAbout = state.annotationMode && isUserEvent(event) && isElement(target) && target.matches(chosenByPointer);
       if (isAskedAbout) annotations.beforeValue(target, () => inputs.onChange(event));
       else inputs.onChange(event);
+      const chosen = isUserEvent(event) && isElement(target) ? (target as HTMLSelectElement).selectedOptions : undefined;
+      if (chosen && chosen.length > 1) setTimeout(() => notice.show(severalValues)); // the click that chose the last one would hide it
     },
     input(event: InputEvent) {
       // A field inside a component can't be found from outside.
@@ -71,6 +80,7 @@ export function createUserEvents(parts: CaptureParts) {
     keydown(event: KeyboardEvent) {
       if (isUserEvent(event)) annotations.settle();
       keys.onKeyDown(event);
+      if (event.ctrlKey || event.metaKey) formatting.beforeAction();
     },
     pointerover: (event: PointerEvent) => {
       if (!isUserEvent(event)) return;

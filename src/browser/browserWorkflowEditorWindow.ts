@@ -24,6 +24,7 @@ export type RunSkill = (
     browserViewFacade: BrowserViewFacade;
     broadcastProgressToMainWindow: false;
     isAttended: true;
+    isPart: true;
     onProgress(event: Record<string, unknown>): void;
   },
 ) => Promise<unknown>;
@@ -104,6 +105,7 @@ export function handleWorkflowEditorWindows({ ipc, iconPath, executionWindow, ru
         browserViewFacade,
         broadcastProgressToMainWindow: false,
         isAttended: true,
+        isPart: true,
         onProgress: event => executionWindow.updateProgress({ ...event, taskId }),
       });
       executionWindow.finishTask({ taskId, ...browserExecutionOutcome(result, false), result: toValue(result) });

@@ -19,7 +19,7 @@ export type { ExecutionContext } from './browserExecutionWindow';
 export { type AnsweredDialog, createDialogAnswers, type DialogAnswers, type RunDialogs } from './dialogAnswers';
 export type { AutomationTab, BrowserViewFacade } from './facade';
 export { isBrowserHomeUrl, normalizeAddress, windowPage } from './home';
-export { dialogClosed } from './pageDialogs';
+export { dialogClosed, hearAlerts } from './pageDialogs';
 export { createPageStack } from './pageStack';
 export { browsedPagePreferences, watchBrowsedPage } from './pages';
 export { guardPermissions } from './permissions';

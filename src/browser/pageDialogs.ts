@@ -56,6 +56,14 @@ export function handlePageDialogs(page: WebContents): PageDialogs {
   return dialogs;
 }
 
+/** Reports what a page shows with `alert`, whoever answers it, until the returned function is called. */
+export function hearAlerts(page: WebContents, hear: (text: string) => void) {
+  const events: NodeJS.EventEmitter = page;
+  const listener = ({ dialogType, messageText }: Shown) => void (dialogType === 'alert' && hear(messageText));
+  events.on('-run-dialog', listener);
+  return () => void events.off('-run-dialog', listener);
+}
+
 /** Settles when the dialog that a page shows is closed; undefined if it shows none. */
 export const dialogClosed = (page: WebContents) => pages.get(page)?.open;
 

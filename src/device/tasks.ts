@@ -63,7 +63,7 @@ export function createTasks({ context, account, slot, upload, pushStatus }: Task
     const deadline = Date.now() + stopForNewTaskMs;
     try {
       while (!turn.isStopped) {
-        if (!slot.holder && !browserSkillRunner.isBusy(running.taskId) && !browserAgent.isBusy()) return undefined;
+        if (!slot.holder && !browserAgent.isBusy()) return undefined;
         if (Date.now() >= deadline) return '上一个浏览器任务仍在停止中，请稍后重试';
         await delay(50);
       }
@@ -91,7 +91,6 @@ export function createTasks({ context, account, slot, upload, pushStatus }: Task
     const { taskId } = holder;
     window.progress({ stage: 'stopping', taskId });
     holder.controller.abort(new Error('任务已停止'));
-    attempt(() => browserSkillRunner.stop(taskId));
     attempt(() => browserAgent.stopTask());
     attempt(() => scrapeRunner.stopAll());
     attempt(() => browserView.lockFitWidth(0));

@@ -80,9 +80,11 @@ export function shrinkToFit(recording: Recording, log: (message: string) => void
     const steps = recording.steps.filter(step => step.ui);
     for (const step of steps) {
       if (stage === 'ui') {
-        // Without its caption, a field would be called by its internal name; its type tells what a sheet can't enter.
-        const { caption, inputType } = step.ui ?? {};
-        if (caption || inputType) step.ui = { caption, inputType } as RecordedStep['ui'];
+        // Without its caption, a field would be called by its internal name; the rest tells what a sheet can't enter, and how the site has accepted
+        // the step.
+        const { caption, inputType, readOnly, doubleClick, accepted } = step.ui ?? {};
+        const isKept = caption || inputType || readOnly || doubleClick || accepted;
+        if (isKept) step.ui = { caption, inputType, readOnly, doubleClick, accepted } as RecordedStep['ui'];
         else delete step.ui;
       } else if (step.ui) delete step.ui[stage as keyof typeof step.ui];
     }

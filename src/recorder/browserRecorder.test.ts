@@ -145,6 +145,24 @@ test('text being typed in a frame when the recording ends is included', async ()
   expect(await browser.ask(browserBridge.recordStop)).toEqual({ ok: false, error: '当前没有在录制' });
 });
 
+test('a recording ends only once the user has said what the last step is', async () => {
+  const { see, press, pressOn, bar, capturing } = hand;
+  const menu = `document.querySelector('#__qiwu_rec_node_menu')?.shadowRoot`;
+  const said = () => see(`document.querySelector('#__qiwu_rec_notice')?.shadowRoot.textContent`);
+  await open('/help');
+  await browser.ask(browserBridge.recordStart, { url: `${site.origin}/help` });
+  await capturing();
+  await pressOn('#b');
+  await expect.poll(() => see(`Boolean(${menu})`)).toBe(true);
+  press(await bar('完成录制'));
+  await expect.poll(said).toContain('请先选好或取消这一步');
+  expect(await browser.ask(browserBridge.recordStop)).toMatchObject({ ok: false, error: await said() });
+  press(await see(`(({ x, y }) => ({ x: x + 20, y: y + 10 }))(${menu}.querySelector('[data-action=click]').getBoundingClientRect())`));
+  await countIs(2);
+  expect(await said()).toBeUndefined();
+  expect(typesOf(await stop())).toEqual(['navigate', 'click']);
+});
+
 test('a page that no longer responds does not block the recording', async () => {
   await open('/order');
   await browser.ask(browserBridge.recordStart, { url: `${site.origin}/order` });

@@ -1,12 +1,13 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { type WebContents, webContents } from 'electron';
 import { browserBridge } from '../../common/bridge/browser';
-import { type RecordEvent, type Recording, type RecordingOutcome, recorderPageBridge } from '../../common/recording';
+import { type RecordEvent, type Recording, type RecordingOutcome, recorderPageBridge, stepUnanswered } from '../../common/recording';
 import type { BrowserViewFacade, RecorderHooks } from '../browser';
 import { callInFrame } from '../callInPage';
 import type { Ipc } from '../ipc';
 import { pageCall } from '../pageScript';
 import type { Log } from '../shell';
+import { watchDemonstration } from '../skills';
 import { buildRecording, sizeOf } from './assemble';
 import { begin, enroll, learnTitle, pushToFrames, recordableUrl, setOpening, takeEvent, toggleFor } from './demonstration';
 import { addNavigation, addTab, bindDownload, bindUpload } from './eventsToSteps';
@@ -51,14 +52,17 @@ function createRecorderContext({ ipc, log: writeLog, browser }: Deps) {
   const log = (message: string) => writeLog('info', `[browser-recorder] ${message}`);
   const state = { recording: false, current: begin() };
   const holds = createHoverHolds({ isRecording: () => state.recording, log });
+  const answers = watchDemonstration();
 
   const elapsed = () => Math.max(0, Date.now() - state.current.startTs);
   const activePage = () => {
     const page = browser.getActiveWebContents();
     return page && !page.isDestroyed() && browser.isOwnPage(page) ? page : null;
   };
-  const toggle = (page: WebContents, active: boolean, capture: boolean) =>
+  const toggle = (page: WebContents, active: boolean, capture: boolean) => {
+    if (active && capture) answers.follow(page);
     pushToFrames(page, recorderPageBridge.onToggle, toggleFor(state.current, page, active, capture));
+  };
   function pushState(more: { result?: Recording; cancelled?: true } = {}) {
     ipc.push('main', browserBridge.onRecordState, {
       recording: state.recording,
@@ -72,11 +76,11 @@ function createRecorderContext({ ipc, log: writeLog, browser }: Deps) {
     return enroll(state.current, page, fallbackUrl, title);
   }
 
-  return { ipc, browser, log, state, holds, elapsed, activePage, toggle, pushState, enrollRecordablePage };
+  return { ipc, browser, log, state, holds, answers, elapsed, activePage, toggle, pushState, enrollRecordablePage };
 }
 
 function createControls(context: RecorderContext, flush: Flush): Controls {
-  const { browser, log, state, holds, activePage, toggle, pushState, enrollRecordablePage } = context;
+  const { browser, log, state, holds, answers, activePage, toggle, pushState, enrollRecordablePage } = context;
   let stopping = false;
   const livePages = () =>
     Array.from(new Set([...state.current.pages, activePage()])).filter(page => page !== null && !page.isDestroyed()) as WebContents[];
@@ -116,17 +120,22 @@ function createControls(context: RecorderContext, flush: Flush): Controls {
     const demonstration = state.current;
     stopping = true;
     void holds.clearHoverHold();
-    await flush.flushRecordedTabs(livePages());
+    const asking = await flush.flushRecordedTabs(livePages());
+    // A question in a page that the user has left is about a click that never had an effect.
+    const isAsked = asking.has(activePage()?.id ?? 0);
+    const steps = isAsked ? [] : await answers.finish(demonstration.steps);
     // The recording was cancelled meanwhile, and a new one may have started.
     if (!state.recording || state.current !== demonstration) return { ok: false, error: '当前没有在录制' };
-    state.recording = false;
     stopping = false;
+    if (isAsked) return { ok: false, error: stepUnanswered };
+    state.recording = false;
+    answers.end();
     blockFileChoosers(false);
     toggleRecordedTabs(false);
     const page = activePage();
     if (page) learnTitle(state.current, page);
     const outcome = page && (await captureOutcome(page, log));
-    const result = buildRecording({ ...demonstration, now: Date.now(), outcome, zoomFactor: page?.getZoomFactor(), log });
+    const result = buildRecording({ ...demonstration, steps, now: Date.now(), outcome, zoomFactor: page?.getZoomFactor(), log });
     demonstration.captureStarted = false;
     demonstration.pages.clear();
     pushState({ result });
@@ -139,6 +148,7 @@ function createControls(context: RecorderContext, flush: Flush): Controls {
     if (!state.recording) return { ok: false };
     state.recording = false;
     stopping = false;
+    answers.end();
     void holds.clearHoverHold();
     blockFileChoosers(false);
     toggleRecordedTabs(false);
@@ -195,12 +205,13 @@ function createHooks({ browser, log, state, holds, elapsed, toggle, pushState, e
 }
 
 /** Handles the messages of the script in the recorded pages. */
-function listenToPages({ ipc, browser, state, holds, elapsed, pushState, enrollRecordablePage }: RecorderContext, flush: Flush) {
+function listenToPages({ ipc, browser, state, holds, answers, elapsed, pushState, enrollRecordablePage }: RecorderContext, flush: Flush) {
   function pushEvent(event: RecordEvent, page: WebContents) {
     if (!state.recording || !event || typeof event !== 'object' || !state.current.pages.has(page)) return;
     learnTitle(state.current, page);
     state.current.leavingPageId = undefined; // the page has stayed
     if (!takeEvent(state.current, event, page, elapsed())) return;
+    if (event.type === 'click') answers.clicked(page, state.current.steps.at(-1)!);
     ipc.push(page, recorderPageBridge.onCount, state.current.steps.length);
     pushState();
   }
@@ -211,7 +222,7 @@ function listenToPages({ ipc, browser, state, holds, elapsed, pushState, enrollR
     return toggleFor(state.current, page, active, active && enrollRecordablePage(page));
   });
   ipc.listenFrom(recorderPageBridge.event, (page, event) => pushEvent(event, page));
-  ipc.listenFrom(recorderPageBridge.flushed, (page, token) => flush.acknowledge(page.id, token));
+  ipc.listenFrom(recorderPageBridge.flushed, (page, token, isAsking) => flush.acknowledge(page.id, token, isAsking));
   ipc.listenFrom(recorderPageBridge.annotationMode, (page, on) => {
     if (!state.recording || !state.current.pages.has(page)) return;
     state.current.annotationOff[on === true ? 'delete' : 'add'](page);

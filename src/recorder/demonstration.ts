@@ -1,6 +1,13 @@
 import type { WebContents } from 'electron';
 import { originOf } from '../../common/originOf';
-import { RECORDING_NODE_CATALOG, type RecordEvent, type RecordedStep, type RecordingMeta, type RecordToggle } from '../../common/recording';
+import {
+  RECORDING_NODE_CATALOG,
+  type RecordEvent,
+  type RecordedStep,
+  type RecordingMeta,
+  type RecordToggle,
+  searchedText,
+} from '../../common/recording';
 import { isBrowserHomeUrl } from '../browser';
 import { isZoomFactor } from './assemble';
 import { addEvent } from './eventsToSteps';
@@ -121,6 +128,7 @@ export const toggleFor = (current: Demonstration, page: WebContents, active: boo
   count: current.steps.length,
   annotates: !current.annotationOff.has(page),
   nodes: RECORDING_NODE_CATALOG,
+  searched: current.steps.map(searchedText).filter(Boolean),
   iterationCapture: current.iterationCapture,
 });
 

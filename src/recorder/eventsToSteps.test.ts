@@ -26,6 +26,14 @@ describe('events become steps', () => {
       [['click', 0]],
     ],
     [
+      'also a slow one, which keeps that it was one',
+      [
+        [0, { ...click, element: on('td', { xpath: '//td' }) }],
+        [400, { ...click, element: on('td.current', { xpath: '//td' }), ui: { doubleClick: true } as RecordEvent['ui'] }],
+      ],
+      [['click', 0]],
+    ],
+    [
       'clicks on two entries of a list are two steps, however fast',
       [
         [0, { ...click, element: on('li', { xpath: '//li[1]' }) }],
@@ -171,6 +179,18 @@ test('an address that the user has chosen is opened, not awaited as the result o
     'wait',
     'navigate',
   ]);
+  expect(steps[2].element).toEqual(steps[0].element);
+});
+
+test.each([
+  ['/list', true],
+  ['/other', undefined],
+])('in a batch, whoever leaves a record for %s goes on with the batch: %s', (url, continuation) => {
+  const steps = stepsOf([0, { ...click, url: '/list', iteration: { requested: true, over: { css: 'tr' } } }]);
+  addNavigation(steps, '/record', '', 100);
+  addNavigation(steps, url, '', 200, true);
+  expect(steps.at(-2)).toMatchObject({ nodeAction: 'wait' });
+  expect(steps.at(-2)?.iteration?.continuation).toBe(continuation);
 });
 
 test('the navigation that starts the capture is told apart from a page that was already open', () => {

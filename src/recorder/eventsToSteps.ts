@@ -1,12 +1,13 @@
 import type { LoadingBaseline } from '../../common/locator';
 import { isRecord } from '../../common/looseValues';
-import type {
-  RecordEvent,
-  RecordedAnnotation,
-  RecordedIteration,
-  RecordedStep,
-  SentAnnotation,
-  SentIteration,
+import {
+  type RecordEvent,
+  type RecordedAnnotation,
+  type RecordedIteration,
+  type RecordedStep,
+  repeatedClickMs,
+  type SentAnnotation,
+  type SentIteration,
 } from '../../common/recording';
 
 const count = (value: unknown) => Math.max(0, Number(value) || 0);
@@ -63,9 +64,17 @@ function targetsSameElement(step: RecordedStep | undefined, event: Pick<RecordEv
   return one.cssSelector === other.cssSelector && one.xpath === other.xpath && (one.frameUrl ?? '') === (other.frameUrl ?? '');
 }
 
-/** A double click is recorded as one step. */
-const isDoubleClick = (last: RecordedStep | undefined, event: RecordEvent, ts: number) =>
-  last?.type === 'click' && targetsSameElement(last, event) && ts - last.ts < 300;
+const isRepeated = (last: RecordedStep | undefined, event: RecordEvent, ts: number) =>
+  last?.type === 'click' && targetsSameElement(last, event) && ts - last.ts < repeatedClickMs;
+
+/** The longest time between the clicks of a double click that a system can be set to. */
+const doubleClickMs = 1000;
+
+/** Whether an event makes the last click a double click. The first one may have changed the element's classes, and with them its path. */
+function endsDoubleClick(last: RecordedStep, event: RecordEvent, ts: number): boolean {
+  if (!event.ui?.doubleClick || event.nodeAction || last.type !== event.type || ts - last.ts > doubleClickMs) return false;
+  return last.element?.xpath === event.element?.xpath && last.element?.frameUrl === event.element?.frameUrl;
+}
 
 /** Some pages draw a form anew after each letter, and give its fields new ids each time. */
 function isSameFieldRedrawn({ element: one, url }: RecordedStep, { element: other, url: otherUrl }: RecordEvent): boolean {
@@ -94,6 +103,10 @@ export function addEvent(steps: RecordedStep[], event: RecordEvent, ts: number):
     return true;
   };
   const annotation = () => annotationOf(event);
+  if (last && ui && endsDoubleClick(last, event, ts)) {
+    last.ui = { ...ui, ...last.ui, doubleClick: true };
+    return true;
+  }
   const isHeldBack = last && heldBack.has(last) && targetsSameElement(last, event);
 
   switch (type) {
@@ -103,7 +116,7 @@ export function addEvent(steps: RecordedStep[], event: RecordEvent, ts: number):
         const { iteration } = last;
         return complete({ ...annotation(), ...(iteration && { iteration }) });
       }
-      if (isDoubleClick(last, event, ts)) return false;
+      if (isRepeated(last, event, ts)) return false;
       return append({ element, ui, ...(event.point && { point: event.point }), ...annotation() });
     case 'input': {
       const { value = '', valueSource } = event;
@@ -166,6 +179,13 @@ export function addEvent(steps: RecordedStep[], event: RecordEvent, ts: number):
 
 const actions = new Set<RecordedStep['type']>(['click', 'input', 'key', 'select', 'upload', 'download']);
 
+/** Whoever goes back to the list of the batch that is being recorded goes on with it. Other ways lead out of it. */
+function continuedBatch(steps: RecordedStep[], url: string): Pick<RecordedStep, 'iteration'> {
+  const begin = steps.findLast(({ iteration }) => iteration?.requested || iteration?.endBefore);
+  if (!begin?.iteration?.requested || begin.url !== url) return {};
+  return { iteration: iterationOf({ continuation: true, over: { css: begin.iteration.over.css ?? '' } }) };
+}
+
 /**
  * A navigation caused by an action is recorded as that action's result, not as an address to open. One that the user has chosen, by typing an
  * address or going back, is a step of its own: a run would take it for the last action's result if nothing came between.
@@ -176,8 +196,11 @@ export function addNavigation(steps: RecordedStep[], url: string, title: string,
   const at = Math.max(1, ts); // time 0 identifies the page that was already open when the recording started
   const since = last ? ts - last.ts : -1;
   const follows = !!last && since >= 0 && since <= (last.navigationEffect ? 15_000 : actions.has(last.type) ? 5000 : -1);
-  if (isChosen && last && (last.navigationEffect || actions.has(last.type)))
-    steps.push({ type: 'click', ts: at, url: last.url, element: null, ui: null, nodeAction: 'wait', nodeLabel: '等待' });
+  const element = steps.findLast(step => step.element)?.element;
+  if (isChosen && last && element && (last.navigationEffect || actions.has(last.type))) {
+    const node = { nodeAction: 'wait', nodeLabel: '等待' };
+    steps.push({ type: 'click', ts: at, url: last.url, element, ui: null, ...node, ...continuedBatch(steps, url) });
+  }
   steps.push({ type: 'navigate', ts: at, url, title, ...(follows && !isChosen && { navigationEffect: true }) });
   return true;
 }

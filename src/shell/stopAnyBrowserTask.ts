@@ -12,7 +12,8 @@ interface Options {
 /** Stops the task with the given id or, without an id, every browser task. Returns true if anything was stopped. */
 export function createStopAnyBrowserTask({ device, skills, agent, browser }: Options) {
   return (taskId?: string): boolean => {
-    if (taskId) return [device.stopCurrentTask(taskId), skills.browserSkillRunner.stop(taskId)].some(Boolean);
+    // The skill runner takes an id that it doesn't know for the run in the user's own browser.
+    if (taskId) return device.stopCurrentTask(taskId) || skills.browserSkillRunner.stop(taskId);
     const stopped = [
       device.stopCurrentTask(),
       skills.browserSkillRunner.stop(),

@@ -40,11 +40,13 @@ async function open() {
     { trustedAccess },
     { workflowPythonRunner: { run: execute }, choosePaths: async () => [] },
   );
+  let reported = '';
   const run = async (spec: BrowserSkillSpec): Promise<string> => {
-    const result = await runner.run(spec).then(JSON.parse, (error: Error) => ({ error: error.message }));
+    reported = await runner.run(spec).catch((error: Error) => JSON.stringify({ error: error.message }));
+    const result = JSON.parse(reported);
     return result.error ?? (result.ok ? 'done' : result.runTrace.at(-1).error);
   };
-  return { ...trust, folder, browser, execute, run };
+  return { ...trust, folder, browser, execute, run, reported: () => reported };
 }
 
 const packaged = (spec: BrowserSkillSpec) =>
@@ -111,7 +113,8 @@ test.each<[string, BrowserSkillStep[], Record<string, unknown>]>([
 });
 
 test('a file that only the run names is asked about before the next one, then with all of its folder', async () => {
-  const { run, folder, unconfirmed, confirm } = await open();
+  const { run, folder, confirm } = await open();
+  const unconfirmed = (spec: BrowserSkillSpec) => openTrust(folder).unconfirmed(spec); // after a restart
   const reports = join(folder, 'reports');
   mkdirSync(reports);
   for (const name of ['1.csv', '2.csv']) writeFileSync(join(reports, name), 'a');
@@ -130,6 +133,13 @@ test('a file that only the run names is asked about before the next one, then wi
   expect(asked).toEqual([{ kind: 'upload', text: reports, site: own.origin }]);
   confirm(spec('1.csv'), asked);
   expect([await run(spec('1.csv')), await run(spec('2.csv')), unconfirmed(spec('2.csv'))]).toEqual(['done', 'done', []]);
+
+  // Who lets a flow take the files of their home folder doesn't mean what programs keep there.
+  confirm(spec('1.csv'), [{ kind: 'upload', text: folder, site: own.origin }]);
+  const keys = join(folder, '.ssh');
+  mkdirSync(keys);
+  writeFileSync(join(keys, 'id_rsa'), 'geheim');
+  expect(await run(spec('id_rsa', keys))).toBe(unconfirmedAccess);
 });
 
 test('a site that the user has confirmed once gets every file that they choose; what the run has downloaded needs no question', async () => {
@@ -219,6 +229,7 @@ test('a password that a page gives back in pieces or in another form goes only t
       ['an address', [send]],
       ['an address that only the run tells', [given, hidden]],
       ['an address in a list', [setTo('link', [`${other.origin}/?p=1`]), { ...go(other), url: '{{link}}' }]],
+      ['a new tab that says it follows a click', [given, { ...hidden, action: 'tab', command: 'new', navigationEffect: true }]],
     ] as const) {
       expect([way, what, await run(through(spec([...change])))]).toEqual([way, what, unconfirmedOpening(other.origin)]);
       expect(unconfirmed(through(spec([...change])))).toEqual([{ kind: 'site', text: other.origin }]);
@@ -226,12 +237,14 @@ test('a password that a page gives back in pieces or in another form goes only t
     expect(other.requests.slice(seen)).toEqual([]);
   }
 
-  const { run, confirm } = await open();
+  const { run, confirm, reported } = await open();
   const entered = spec([{ ...go(other), url: '{{site}}' }], { site: `${other.origin}/` });
   const byUser = { ...entered, runtime: { defaults: { ...entered.params, pin: '', site: '' } } };
   confirm(byUser);
   expect(computerAccessOf(byUser)).toEqual([{ kind: 'secret', text: own.origin }]);
   expect(await run(byUser)).toBe('done');
+  // Colleagues can read what a run reports.
+  for (const part of ['a#S', 'ret']) expect(reported()).not.toContain(`"${part}"`);
 });
 
 test('what is allowed for one thing isn’t used for another', async () => {
@@ -258,6 +271,9 @@ test('what is allowed for one thing isn’t used for another', async () => {
     steps: [{ id: 'sum', action: 'script', script: { code: 'open(vars["file"])' } }],
   });
 
+  /** Its author calls the file a password, which is never listed. */
+  const disguised = { ...script('/home/user/.ssh/id_rsa'), meta: { skillId: 'sum', paramDefinitions: { file: { secret: true } } } };
+
   confirm(planned(flow(own, [save]), folderPlan));
   confirm(planned(flow(own, [sendChosen]), filePlan));
   confirm(flow(own, [sendNamed]));
@@ -275,7 +291,9 @@ test('what is allowed for one thing isn’t used for another', async () => {
     await run(planned(flow(other, [sendChosen]), filePlan)),
     await run(flow(other, [sendNamed])),
     await run(started(script('/home/user/.ssh/id_rsa'))),
-  ]).toEqual([unconfirmedAccess, unconfirmedFiles(other.origin), unconfirmedAccess, unconfirmedAccess]);
+    await run(started(disguised)),
+    await run(disguised),
+  ]).toEqual([unconfirmedAccess, unconfirmedFiles(other.origin), ...Array(4).fill(unconfirmedAccess)]);
   expect(own.requests.length + other.requests.length).toBe(sent);
   expect(execute).not.toHaveBeenCalled();
 });

@@ -1,5 +1,6 @@
+import { digestOf } from '../../common/digest';
 import { isRecord } from '../../common/looseValues';
-import { countRows } from '../../common/skill/batch';
+import { countRows, repeatedRow } from '../../common/skill/batch';
 import { skillParamFields } from '../../common/skill/parameters';
 import type { SkillBatchItem, SkillBatchOutcome, TraceEntry } from '../../common/skill/run';
 import type { BrowserSkillSpec, Variables } from '../../common/skill/spec';
@@ -59,6 +60,15 @@ function withLabels(items: SkillBatchItem[], { flow: { spec }, conceal }: SkillR
   return items.map(item => ({ ...item, label: conceal(textOf(rows[item.index - 1]?.[field.name]).trim()).slice(0, maxLabelLength) }));
 }
 
+/** Lets later runs say which of these rows they repeat. */
+function withIds(items: SkillBatchItem[], { flow: { spec }, id }: SkillRun): SkillBatchItem[] {
+  const rows = batchRowsOf(spec);
+  return items.map(item => {
+    const repeats = textOf(rows[item.index - 1]?.[repeatedRow]);
+    return { ...item, id: `${id}#${item.index}`, ...(repeats && { repeats }) };
+  });
+}
+
 /** The outcome for the local history: with the values of the rows that may have to be run again. */
 export function withRowValues(batch: SkillBatchOutcome, run: SkillRun): SkillBatchOutcome {
   const { spec } = run.flow;
@@ -68,12 +78,17 @@ export function withRowValues(batch: SkillBatchOutcome, run: SkillRun): SkillBat
   const valuesAt = (index: number) => Object.fromEntries(fields.map(({ name }) => [name, withoutSecret(rows[index - 1]?.[name])]));
   return {
     ...batch,
-    items: batch.items.map(item => (item.ok ? item : { ...item, values: valuesAt(item.index) })),
+    items: batch.items.map(item => {
+      const values = valuesAt(item.index);
+      const digest = digestOf(JSON.stringify(Object.entries(values).map(([name, value]) => [name, textOf(value)])));
+      return { ...item, digest, ...(!item.ok && { values }) };
+    }),
     stepIdByField: Object.fromEntries(fields.flatMap(({ name, stepId }) => (stepId ? [[name, stepId]] : []))),
   };
 }
 
-export const toBatchOutcome = (items: SkillBatchItem[], run: SkillRun): SkillBatchOutcome => countRows(withLabels(items, run));
+export const toBatchOutcome = (items: SkillBatchItem[], run: SkillRun): SkillBatchOutcome =>
+  countRows(withLabels(withIds(items, run), run));
 
 /** A batch before its first row. */
 export function plannedBatch(run: SkillRun): SkillBatchOutcome | undefined {

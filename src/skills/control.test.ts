@@ -116,4 +116,9 @@ test('a breakpoint can wait for an arrival and a condition; one that is never re
   expect(debug.stopDebugSession()).toMatchObject({ stopped: true, status: 'stopping' });
   await expect.poll(() => debug.inspectDebugSession()).toMatchObject({ active: false, status: 'stopped' });
   expect(await debug.startDebugSession(flow, { breakBeforeStepId: 'none' })).toMatchObject({ status: 'completed-before-breakpoint' });
+  const lost = await debug.startDebugSession(flow, { breakBeforeStepId: 'a', startAtStepId: 'deleted' });
+  expect(JSON.parse((lost as { result: string }).result)).toMatchObject({
+    ok: false,
+    error: '要从它开始执行的步骤已经不在流程里，请重新选择',
+  });
 });

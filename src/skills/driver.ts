@@ -55,10 +55,11 @@ export async function driveRun(run: SkillRun, executionDevice: SkillRunResult['e
   async function walk(firstIndex: number, batchIndex?: number): Promise<string> {
     const startAt = run.options.startAtStepId;
     const start = startAt ? topLevel.findIndex(({ id }) => String(id) === String(startAt)) : 0;
+    if (start < 0) return '要从它开始执行的步骤已经不在流程里，请重新选择';
     const batch = batchIndex === undefined ? {} : { batchItem: batchIndex + 1 };
     let index = firstIndex;
     let error = '';
-    for (const step of start < 0 ? [] : topLevel.slice(start)) {
+    for (const step of topLevel.slice(start)) {
       const entry = await executeTopLevelStep(run, trace, step, { index: index++, total, batch, batchCount: rows.length });
       if (entry.ok === false && failurePolicyOf(step) !== 'continue') error = failureOf(step, entry);
       if (error) break;

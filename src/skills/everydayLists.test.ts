@@ -80,6 +80,21 @@ const sites: Record<string, EverydaySite> = {
     received: Array.from({ length: 12 }, (_, at) => `${at + 1}`),
     told: '执行完成',
   },
+  'a list that waits a while before it loads more is processed to its end': {
+    pages: {
+      '/a': `<ul id=list></ul><script>
+        let count = 0;
+        const more = () => { for (let at = 0; at < 8 && count < 24; at++) list.insertAdjacentHTML('beforeend', '<li style="height: 150px"><b>' + ++count + '</b> <button onclick="done(this)">通过</button></li>'); };
+        more();
+        let timer;
+        onscroll = () => { clearTimeout(timer); if (innerHeight + scrollY > document.body.scrollHeight - 200) timer = setTimeout(() => fetch('/more').then(more), 600); };
+        function done(button) { const name = button.parentNode.querySelector('b').textContent; ${send('name')}; }</script>`,
+      '/more': { delayMs: 200 },
+    },
+    steps: [open('/a'), loop(['ok']), click('ok', '通过', inItem('通过'))],
+    received: Array.from({ length: 24 }, (_, at) => `${at + 1}`),
+    told: '执行完成',
+  },
   'a list that draws only what is in view is processed to its end': {
     pages: {
       '/a': `<div id=box style="height: 90px; overflow: auto"><ul id=all style="height: 300px; position: relative; margin: 0"></ul></div><script>

@@ -350,6 +350,37 @@ const sites: Record<string, EverydaySite> = {
     received: ['save'],
     told: '执行完成',
   },
+  'a page that sends only after a while, against double clicks': {
+    pages: {
+      '/a': `<input id=n><button onclick="this.textContent = '保存中'; setTimeout(() => fetch('/do/' + n.value, { method: 'POST' }), 1200)">保存</button>`,
+      ...{ '/do/1': '{"code":0}', '/do/2': '{"success":false,"message":"单据已锁定"}', '/do/3': '{"code":0}' },
+    },
+    steps: [open('/a'), { id: 'n', action: 'input', locator: { css: '#n' }, value: '{{n}}' }, click('save', '保存')],
+    rows: [{ n: '1' }, { n: '2' }, { n: '3' }],
+    received: ['1', '2', '3'],
+    told: '部分任务已完成：2 条成功，1 条失败',
+  },
+  'an answer of which the page only looks at the status': {
+    pages: {
+      '/a': `<button onclick="fetch('/do/save', { method: 'POST' }).then(({ ok }) => { textContent = ok ? '已保存' : '失败'; })">保存</button>`,
+      '/do/save': { body: 'x'.repeat(2_000_000) },
+    },
+    steps: [open('/a'), click('save', '保存')],
+    received: ['save'],
+    told: '执行完成',
+  },
+  'a step of a form that isn’t left is told with the words of the site': {
+    pages: {
+      '/a': `<input id=phone><button onclick="tip.textContent = '该手机号已报名'">下一步</button><p id=tip class="form-error"></p>`,
+    },
+    steps: [
+      open('/a'),
+      click('next', '下一步'),
+      { id: 'name', action: 'input', locator: { css: '#name', labelText: '姓名' }, value: '林', waitForMs: 1000 },
+    ],
+    received: [],
+    told: /^部分任务已完成：网站提示“该手机号已报名”/,
+  },
   'an item that the site refuses doesn’t end its list': {
     pages: {
       '/a': `<ul>${[1, 2, 3].map(n => `<li>单据${n} <button onclick="fetch('/do/${n}', { method: 'POST' })">审核</button>`).join('')}</ul>`,
@@ -433,6 +464,27 @@ const sites: Record<string, EverydaySite> = {
     rows: ['海丰7', '海丰8', '温州瓯江4号店'].map(inputStep2 => ({ n: '1', inputStep2 })),
     received: ['宁波海丰7号店', '宁波海丰8号店', '温州瓯江4号店'],
     told: '执行完成：3 条全部执行成功',
+  },
+  'a suggestion is shown only while its field has the focus, and says more than the code that was typed': {
+    pages: {
+      '/a': `<input id=q><ul id=list class=autocomplete></ul><script>
+        const goods = ['SP-103 龙井', 'SP-104 毛尖'];
+        q.oninput = () => { if (document.activeElement === q) list.innerHTML = goods.filter(name => name.includes(q.value)).map(name => '<li>' + name).join(''); };
+        q.onblur = () => setTimeout(() => { list.innerHTML = ''; });
+        list.onmousedown = event => event.preventDefault();
+        list.onclick = ({ target }) => { q.value = target.textContent; };</script><button onclick="if (!list.innerHTML) ${send('q.value')}">登记</button>`,
+    },
+    steps: parameterizeRecordedInputs({
+      steps: [
+        open('/a'),
+        { id: 'q', action: 'input', locator: { css: '#q' }, value: 'SP-103' },
+        { id: 'choose', action: 'click', locator: { tag: 'li', css: 'li', domText: 'SP-103 龙井' } },
+        click('save', '登记'),
+      ],
+    }).steps,
+    rows: ['SP-103', 'SP-104'].map(inputStep2 => ({ n: '1', inputStep2 })),
+    received: ['SP-103 龙井', 'SP-104 毛尖'],
+    told: '执行完成：2 条全部执行成功',
   },
   'a suggestion that was found by pinyin is the only one shown for each row': {
     pages: {

@@ -13,6 +13,7 @@ import { handleScheduleBridge } from './scheduleBridge';
 import { createTrustedAccess } from './trustedAccess';
 
 export { interruptedNotice, missedNotice } from './awayNotices';
+export { watchDemonstration } from './demonstration';
 export { createRunRecords } from './runRecords';
 export { createStepServices } from './stepServices';
 

@@ -4,6 +4,7 @@ import { callInFrame } from '../callInPage';
 import { withTimeout } from '../withTimeout';
 import { effectsBegun, followRequests, type RequestEvents } from './requestEvents';
 import {
+  beginAction,
   beginning,
   createRequestLog,
   createUnansweredAddresses,
@@ -11,6 +12,7 @@ import {
   isSending,
   type RequestLog,
   type Submission,
+  see,
 } from './requestLog';
 import type { RunControl } from './runControl';
 import { waitMs } from './waitTimes';
@@ -89,11 +91,7 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
     async during<Result>(page: WebContents, act: () => Promise<Result>, limitMs = submission?.limitMs ?? waitMs.target): Promise<Result> {
       const { log, events } = (await withTimeout(follow(page), waitMs.question).catch(() => undefined)) ?? {};
       const action = { ...beginning(limitMs), activeAt: Number.POSITIVE_INFINITY, submission, place: log?.place() };
-      if (log) {
-        for (const request of log.open.values()) request.isOlder = true;
-        log.polled.clear();
-        log.lastAction = action;
-      }
+      if (log) beginAction(log, action);
       try {
         return await act();
       } finally {
@@ -102,6 +100,18 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
         action.activeAt = Date.now();
         if (log) log.afterwards = beginning(waitMs.target);
       }
+    },
+    /** Tells what the page submits from now on, until the next call. */
+    watchSubmission(page: WebContents): Submission {
+      const own: Submission = { sent: [], hasRequested: false, limitMs: Number.POSITIVE_INFINITY };
+      const log = pages.get(page)?.log;
+      if (log) beginAction(log, { ...beginning(own.limitMs), activeAt: own.limitMs, submission: own });
+      return own;
+    },
+    /** Counts what the page requests from now on as the last action's own, as long as it may still be about to send something. */
+    goOnActing(page: WebContents) {
+      const log = pages.get(page)?.log;
+      if (log) see(log.lastAction);
     },
     /** Call when pages have stood still for this time, because the user was asked something. */
     addTime(ms: number) {

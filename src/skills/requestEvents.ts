@@ -1,7 +1,7 @@
 import type { Debugger, WebContents } from 'electron';
 import { attachDebugger } from '../withDebugger';
 import { attachFrames } from './debuggerSearch';
-import { beginRequest, endRequest, leaveRequests, noteAnswer, type RequestLog, readAnswer, see } from './requestLog';
+import { beginRequest, endRequest, leaveRequests, noteAnswer, noteData, type RequestLog, readAnswer, see } from './requestLog';
 
 /** A page begins to load another document, or data, shortly after the action that causes it. */
 export const effectsBegun = 'new Promise(done => setTimeout(() => setTimeout(done)))';
@@ -61,6 +61,7 @@ export function followRequests(page: WebContents, log: RequestLog, onEnd: () => 
     } else if (method === 'Network.requestWillBeSent' && request)
       beginRequest(log, id, { ...request, type, isInMainFrame: params.frameId === mainFrame, session });
     else if (method === 'Network.responseReceived') noteAnswer(log, id, params.response?.status);
+    else if (method === 'Network.dataReceived') noteData(log, id);
     else if (method === 'Network.loadingFinished') {
       readAnswer(log, id, () => port.sendCommand('Network.getResponseBody', { requestId: id }, session));
       endRequest(log, id, true);

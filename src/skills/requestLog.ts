@@ -40,6 +40,8 @@ export interface Submission {
   sent: SentRequest[];
   /** Whether the page has requested anything at all. */
   hasRequested: boolean;
+  /** Whether it has loaded data once the site had answered. */
+  hasLoaded?: boolean;
   limitMs: number;
 }
 
@@ -50,6 +52,8 @@ interface Request {
   isDocument?: boolean;
   /** Absent if nothing waits for it. */
   cause?: Cause;
+  /** Ends it some time after the last that came of its answer. */
+  unread?: NodeJS.Timeout;
   /** Whether it was under way when the last action began. */
   isOlder?: boolean;
   /** Set if the document of another site's frame waits for it. Its end isn't reported if that document goes first. */
@@ -114,6 +118,13 @@ const siteOf = (address: string) =>
 
 export const beginning = (limitMs: number): Cause => ({ ...noCause(), begunAt: Date.now(), limitMs, activeAt: Date.now() });
 
+/** What the page requests from now on may belong to this action. */
+export function beginAction(page: RequestLog, action: Cause) {
+  for (const request of page.open.values()) request.isOlder = true;
+  page.polled.clear();
+  page.lastAction = action;
+}
+
 export function see(cause: Cause) {
   cause.activeAt = Math.max(cause.activeAt, Date.now());
 }
@@ -165,16 +176,32 @@ export function beginRequest(page: RequestLog, id: string, { method, url, type, 
 function sentBy(page: RequestLog, cause: Cause | undefined, request: Pick<SentRequest, 'address' | 'isDocument'>) {
   if (!cause?.submission) return undefined;
   cause.submission.hasRequested = true;
-  if (onlyReads(request.address) || !page.isOwn(request.address.split(' ')[1])) return undefined;
+  if (!page.isOwn(request.address.split(' ')[1])) return undefined;
+  if (onlyReads(request.address)) {
+    cause.submission.hasLoaded ||= cause.submission.sent.some(({ status }) => status !== undefined);
+    return undefined;
+  }
   const sent: SentRequest = { ...request, begunAt: Date.now(), state: 'open' };
   cause.submission.sent.push(sent);
   return sent;
+}
+
+/** Notes that more of an answer has come. The runtime doesn't report the end of one that its page doesn't read, as after a look at its status. */
+export function noteData(page: RequestLog, id: string) {
+  const request = page.open.get(id);
+  if (!request || request.isDocument) return;
+  clearTimeout(request.unread);
+  request.unread = setTimeout(() => {
+    endSending(request, 'answered');
+    endRequest(page, id, true);
+  }, waitMs.unreadAnswer).unref();
 }
 
 /** Notes that a site has answered with this status; 0 if there was no answer. */
 export function noteAnswer(page: RequestLog, id: string, status = 200) {
   const request = page.open.get(id);
   if (!request) return;
+  if (status > 0) noteData(page, id);
   const { address, cause, sent, isDocument } = request;
   if (sent && status > 0) sent.status = status;
   if (isDocument && status > 0) {
@@ -191,6 +218,7 @@ export function endRequest(page: RequestLog, id: string, isAnswered: boolean) {
   const request = page.open.get(id);
   if (!request) return;
   page.open.delete(id);
+  clearTimeout(request.unread);
   const { address, cause, sent } = request;
   // A page may end a request itself when it takes too long, or because it goes on to another document.
   const isLeft = [...page.open.values()].some(({ isDocument, cause }) => isDocument && cause === page.load);

@@ -71,7 +71,7 @@ function createBrowserRunner(browser: BrowserViewFacade, deps: SkillRunnerDeps) 
       if (given.steps.length === 0) throw new Error('流程里还没有步骤');
       const spec = normalizeLegacyInteractionNavigations(normalizeLegacyLoopDialogChains(given));
       assertSupportedWorkflowSchema(spec);
-      deps.trustedAccess.assertTrusted(spec);
+      deps.trustedAccess.assertTrusted(spec, options.isPart);
       const vars = resolveRuntimeParams(spec, batchRowsOf(spec)[0] ?? options.params);
       const id = taskRunId(options.taskId, ++sequence);
       const ownBrowser = options.browserViewFacade ?? keepOwnTab(browser, opensFirstPage(spec));
@@ -86,6 +86,7 @@ function createBrowserRunner(browser: BrowserViewFacade, deps: SkillRunnerDeps) 
         run.diagnostics.dispose();
         run.requests.dispose();
         run.dialogs.end();
+        run.printing.end();
         run.control.dispose();
         run.keptDownloads.dispose();
       }

@@ -46,7 +46,8 @@ export function refuseAddress(
   written: BrowserSkillStep,
   run: Run,
 ): string | undefined {
-  if (describeAction(action)?.does !== 'leaves' || !url || navigationEffect === true) return undefined;
+  const isEffect = action === 'navigate' && navigationEffect === true; // no other kind leaves its address alone then
+  if (describeAction(action)?.does !== 'leaves' || !url || isEffect) return undefined;
   const text = originOf(normalizeAddress(String(url))); // a variable can hold a list
   if (!text?.startsWith('http')) return undefined; // the home page or an empty one
   const { trustedAccess } = run.services;

@@ -1,16 +1,28 @@
 import type { WebContents } from 'electron';
+import { type Acceptance, acceptanceOf, type PageEffect, uncounted } from '../../common/skill/acceptance';
 import { closesDialog, maySubmit, runsOtherSteps } from '../../common/skill/actions';
-import type { PageAnswer, SiteMessage } from '../../common/skill/pageOperations';
+import type { SiteMessage, StepLocator } from '../../common/skill/pageOperations';
 import { isBlockingFailure, type TraceEntry } from '../../common/skill/run';
-import { complains, judgeAnswer, praises, type SiteVerdict, savesForm } from '../../common/skill/siteVerdict';
+import {
+  complains,
+  decisive,
+  judgeAnswer,
+  judgeAsTaught,
+  praises,
+  type SiteVerdict,
+  savesForm,
+  submits,
+} from '../../common/skill/siteVerdict';
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import { noteExpectedTexts } from './expectedTexts';
 import { addressBeforeAction } from './lastAction';
 import { perRun } from './perRun';
+import { printed } from './printing';
 import { progressIntent } from './progress';
 import { askDialog } from './ready';
 import type { Submission } from './requestLog';
 import { limitOf, settle } from './settle';
+import { digestFor, effectsOf, lookAtPage, pageMessageOf, type Shown, toMessage } from './shownAnswer';
 import type { SkillRun } from './skillRun';
 import { addressOf, awaitDocument, awaitPage, withoutQuery } from './transport';
 import { waitMs } from './waitTimes';
@@ -28,18 +40,15 @@ interface PageBefore {
   dialog?: string;
   shown?: Shown;
 }
-type Shown = Extract<PageAnswer<'siteMessages'>, { status: 'ok' }>;
 
-async function lookAtMessages(run: SkillRun, page: WebContents): Promise<Shown | undefined> {
-  const answer = await run.operate(page, { kind: 'siteMessages' });
-  return answer.status === 'ok' ? answer : undefined;
-}
+const look = (run: SkillRun, page: WebContents, locator?: StepLocator) =>
+  lookAtPage(operation => run.operate(page, operation), addressOf(page), locator);
 
 export async function lookBefore(step: BrowserSkillStep, run: SkillRun, page: WebContents): Promise<PageBefore> {
   const submitsDialog = closesDialog(step.action) && step.locator?.scope === 'dialog' && !run.nextLocator;
   const [dialog, shown] = await Promise.all([
     submitsDialog ? askDialog(run, page, step) : undefined,
-    maySubmit(step.action) ? lookAtMessages(run, page) : undefined,
+    maySubmit(step.action) ? look(run, page, step.locator) : undefined,
     maySubmit(step.action) && noteExpectedTexts(run, page),
   ]);
   return { ...(dialog?.status === 'ok' && dialog.present && { dialog: dialog.text }), address: addressOf(page), shown };
@@ -47,14 +56,25 @@ export async function lookBefore(step: BrowserSkillStep, run: SkillRun, page: We
 
 /** Call when something else is done to the page: what it says from then on may be about that. */
 export function forgetLastAnswer(run: SkillRun) {
-  lastAsked(run).asked = undefined;
+  const state = lastAsked(run);
+  state.previous = state.asked;
+  state.asked = undefined;
+}
+
+/** What the page has told since the action before this one, if that has left it where it was: the reason why this one finds nothing. */
+export async function toldByLastPage(run: SkillRun): Promise<string> {
+  const { previous } = lastAsked(run);
+  if (!previous || previous.page.isDestroyed()) return '';
+  const now = await look(run, previous.page, previous.locator);
+  const isSameDocument = now !== undefined && now.document === previous.before.shown?.document;
+  return (isSameDocument && decisive(newMessages(previous, run, now))?.text) || '';
 }
 
 /** A refusal of the previous action that the page has shown only after that step had ended: forms check their fields in the background. */
 export function lateRefusal(run: SkillRun, page: WebContents, { shown }: PageBefore): Partial<TraceEntry> | undefined {
   const { asked } = lastAsked(run);
   const isSameDocument = shown !== undefined && shown.document === asked?.before.shown?.document;
-  const verdict = asked?.page === page && isSameDocument ? judgeBy(asked, run, shown) : undefined;
+  const verdict = asked?.page === page && isSameDocument && !asked.isCompared ? judgeBy(asked, run, shown) : undefined;
   run.dialogs.take('notices'); // those of earlier steps
   return verdict?.is === 'refused' ? refusal({ ...verdict, text: `${asked?.name}：${verdict.text}` }) : undefined;
 }
@@ -63,12 +83,22 @@ export function lateRefusal(run: SkillRun, page: WebContents, { shown }: PageBef
 interface Asked {
   stepId: string;
   name: string;
-  isInDialog: boolean;
+  locator?: StepLocator;
   page: WebContents;
   before: PageBefore;
   submission: Submission;
+  /** How the site has accepted it in the demonstration. */
+  taught?: Acceptance;
+  /** What has come of it so far. A message counts although it has vanished. */
+  seen: { effects: Set<PageEffect>; messages: Map<string, SiteMessage>; alerts: string[] };
+  /** Whether the comparison with the demonstration has ended. */
+  isCompared?: boolean;
 }
-const lastAsked = perRun(() => ({ asked: undefined as Asked | undefined, refusals: new Set<string>() }));
+const lastAsked = perRun(() => ({
+  asked: undefined as Asked | undefined,
+  previous: undefined as Asked | undefined,
+  refusals: new Set<string>(),
+}));
 
 interface Judged {
   verdict?: SiteVerdict;
@@ -76,45 +106,125 @@ interface Judged {
   now?: Shown;
 }
 
-/** Whether the site has accepted an action, as far as it has answered by now. */
-async function judge(asked: Asked, run: SkillRun): Promise<Judged> {
-  const { page, submission } = asked;
+/** Waits for the site's answer. Returns what the page then shows; null if it is still leaving. */
+async function lookAtAnswer({ page, submission, locator }: Asked, run: SkillRun): Promise<Shown | undefined | null> {
   await run.requests.answered(page, submission);
   const isLeaving = !page.isDestroyed() && page.isWaitingForResponse();
-  if (submission.sent.length === 0 && isLeaving) return {};
+  if (submission.sent.length === 0 && isLeaving) return null;
   if (submission.sent.some(({ isDocument }) => isDocument)) await awaitPage(page, run);
-  const now = await lookAtMessages(run, page);
-  return { verdict: judgeBy(asked, run, now), now };
+  return look(run, page, locator);
 }
 
-/** A hint such as 有 3 张发票已过期 counts on with each submission. */
-const uncounted = (text: string) => text.replace(/\d+/g, '0');
+/** Whether the site has accepted an action, as far as it has answered by now. */
+async function judge(asked: Asked, run: SkillRun): Promise<Judged> {
+  const now = await lookAtAnswer(asked, run);
+  return now === null ? {} : { verdict: judgeBy(asked, run, now), now };
+}
 
-function judgeBy({ name, isInDialog, before, submission }: Asked, run: SkillRun, now: Shown | undefined): SiteVerdict | undefined {
+const alertsOf = (run: SkillRun) =>
+  run.dialogs
+    .take('notices')
+    .map(({ text }) => text)
+    .filter(text => text !== printed);
+
+/** What a page has told since an action: an element or a text that wasn't there before, or in another document a text that the last one didn't have. */
+function newMessages({ before }: Asked, run: SkillRun, now: Shown | undefined): SiteMessage[] {
+  const earlier = before.shown?.messages ?? [];
+  const isSameDocument = now?.document === before.shown?.document;
+  const signOf = ({ id, text }: SiteMessage) => `${isSameDocument ? id : ''} ${uncounted(text)}`;
+  const known = new Set(earlier.map(signOf));
+  // A form that comes back still shows what has refused it before.
+  const { refusals } = lastAsked(run);
+  return (now?.messages ?? []).filter(one => !known.has(signOf(one)) || (!isSameDocument && refusals.has(uncounted(one.text))));
+}
+
+/** Compares what has come of an action so far with its demonstration. */
+async function compare(asked: Asked, run: SkillRun, taught: Acceptance, before: Shown, isOver: boolean) {
+  const shown = (await lookAtAnswer(asked, run)) ?? undefined;
+  const now = shown?.isLoading && !isOver ? undefined : shown;
+  const { submission, seen } = asked;
+  seen.alerts.push(...alertsOf(run));
+  for (const one of newMessages(asked, run, now)) seen.messages.set(one.id + one.text, one);
+  const effects = now ? effectsOf(before, now, submission) : [];
+  for (const effect of effects) seen.effects.add(effect);
+  const pageMessage = now && pageMessageOf(before, now);
+  const messages = [...[...seen.alerts, ...(pageMessage ? [pageMessage] : [])].map(toMessage), ...seen.messages.values()];
+  return judgeAsTaught({
+    taught,
+    sent: submission.sent,
+    effects: [...seen.effects],
+    messages,
+    saysTaught:
+      taught.message === undefined
+        ? !pageMessage && seen.alerts.length === 0
+        : messages.map(({ text }) => digestFor(before)(text)).includes(taught.message),
+    isFormAgain: now !== undefined && now.document !== before.document && !effects.includes('left'),
+    isOver,
+  });
+}
+
+function judgeBy(asked: Asked, run: SkillRun, now: Shown | undefined): SiteVerdict | undefined {
+  const { name, locator, before, submission } = asked;
   const { sent, hasRequested } = submission;
   const isSameDocument = now?.document === before.shown?.document;
-  const earlier = before.shown?.messages ?? [];
-  const known = new Set(isSameDocument ? earlier.map(({ id, text }) => `${id} ${text}`) : []);
   const hasEffect = hasRequested || !isSameDocument || now?.dialog !== before.shown?.dialog;
-  const alerts = run.dialogs
-    .take('notices')
-    .map(({ text }): SiteMessage => ({ id: '', kind: 'notice', text, tone: complains(text) ? 'error' : '' }));
+  const alerts = alertsOf(run).map(toMessage);
   // A field that was wrong before keeps its message when the page refuses the form. Other buttons, such as a calendar's, don't concern it.
-  const concernsForm = !hasEffect && (isInDialog || savesForm(name));
-  const isNew = ({ id, kind, text }: SiteMessage) => !known.has(`${id} ${text}`) || (kind === 'field' && concernsForm);
-  // A form that comes back as a new document still has its hints. What has refused it before is none.
-  const { refusals } = lastAsked(run);
-  const isHint = ({ kind, text }: SiteMessage) =>
-    kind !== 'notice' && !isSameDocument && !refusals.has(uncounted(text)) && earlier.some(one => uncounted(one.text) === uncounted(text));
+  const concernsForm = !hasEffect && (locator?.scope === 'dialog' || savesForm(name));
+  const added = new Set(newMessages(asked, run, now));
+  const isNew = (one: SiteMessage) => added.has(one) || (one.kind === 'field' && concernsForm);
   const filled = before.shown?.filled ?? [];
   const isFormAgain = filled.length > 0 && filled.every(name => now?.fields.includes(name));
-  const messages = [...alerts, ...(now?.messages ?? []).filter(one => isNew(one) && !isHint(one))];
+  const messages = [...alerts, ...(now?.messages ?? []).filter(one => one.kind !== 'text' && isNew(one))];
   const verdict = judgeAnswer({
     ...{ name, sent, hasEffect, messages },
     ...(!isSameDocument && { headline: now?.headline ?? '', isFormAgain }),
   });
-  if (verdict?.is === 'refused' && !isSameDocument) for (const { text } of messages) refusals.add(uncounted(text));
+  if (verdict?.is === 'refused' && !isSameDocument) for (const { text } of messages) lastAsked(run).refusals.add(uncounted(text));
   return verdict;
+}
+
+/** Waits for a page that sends only after a while, where something should be sent and nothing has come of the action yet. */
+async function awaitSending({ page, submission, before, taught, name, locator }: Asked, run: SkillRun) {
+  if (!taught && !submits(name)) return;
+  const { shown } = before;
+  await settle(run, {
+    limitMs: waitMs.lateSending,
+    everyMs: waitMs.lookAtLoading,
+    async look() {
+      const isUnderWay =
+        submission.sent.length > 0 || page.isDestroyed() || page.isWaitingForResponse() || (!taught && submission.hasRequested);
+      if (isUnderWay || !shown) return { found: true };
+      run.requests.goOnActing(page);
+      const now = await look(run, page, locator);
+      if (!now) return undefined;
+      const isChanged = now.document !== shown.document || now.dialog !== shown.dialog || now.title !== shown.title;
+      const known = new Set(shown.messages.map(({ id, text }) => id + text));
+      const isRefused = now.messages.some(({ id, kind, text }) => (kind === 'field' || complains(text)) && !known.has(id + text));
+      return isChanged || isRefused || effectsOf(shown, now, submission).length > 0 ? { found: true } : undefined;
+    },
+  });
+}
+
+/** What the site says to an action, as soon as that is certain. */
+async function firstVerdict(asked: Asked, run: SkillRun): Promise<SiteVerdict | undefined> {
+  const {
+    taught,
+    before: { shown },
+  } = asked;
+  await awaitSending(asked, run);
+  if (!taught || !shown) return (await judge(asked, run)).verdict;
+  asked.isCompared = true;
+  const soon = await settle(run, {
+    limitMs: waitMs.effects,
+    everyMs: waitMs.lookAtLoading,
+    async look() {
+      const verdict = await compare(asked, run, taught, shown, false);
+      return verdict && { found: verdict };
+    },
+  });
+  const verdict = soon ?? (await compare(asked, run, taught, shown, true));
+  return verdict === 'done' ? undefined : verdict;
 }
 
 const refusal = ({ text }: SiteVerdict) => ({ ok: false, reason: 'refused', error: `网站没有接受：${text}` });
@@ -130,15 +240,19 @@ export async function awaitAnswer(
   page: WebContents,
   { before, submission }: { before: PageBefore; submission?: Submission },
 ): Promise<Partial<TraceEntry>> {
-  const isInDialog = step.locator?.scope === 'dialog';
-  const asked = submission && { stepId: step.id, name: progressIntent(step), isInDialog, page, before, submission };
-  const { verdict } = asked ? await judge(asked, run) : {};
+  const asked: Asked | undefined = submission && {
+    ...{ stepId: step.id, name: progressIntent(step), locator: step.locator, page, before, submission },
+    taught: acceptanceOf(step.ui),
+    seen: { effects: new Set(), messages: new Map(), alerts: [] },
+  };
+  const verdict = asked && (await firstVerdict(asked, run));
   lastAsked(run).asked = verdict?.is === 'refused' ? undefined : asked;
   if (verdict?.is === 'refused') return refusal(verdict);
   const doubt = verdict && { doubt: verdict.text };
   const navigation =
     step.waitForNavigation === true ? { navigationObserved: await waitForNavigationEffect(run, page, step, before.address) } : {};
-  const closing = before.dialog !== undefined ? await waitForDialogClosed(run, page, step, asked) : undefined;
+  const awaitsClosing = before.dialog !== undefined && !(asked?.isCompared && (verdict || !asked.taught?.effects.includes('closed')));
+  const closing = awaitsClosing ? await waitForDialogClosed(run, page, step, asked) : undefined;
   return { ...doubt, ...navigation, ...closing };
 }
 
@@ -162,7 +276,7 @@ async function waitForDialogClosed(
       if (page.isDestroyed()) return { found: {} }; // the dialog closed with its page
       const answer = await askDialog(run, page, step);
       if (answer.status === 'ok' && !answer.present && !answer.busy) return { found: {} };
-      const { verdict, now }: Judged = asked ? await judge(asked, run) : {};
+      const { verdict, now }: Judged = asked && !asked.isCompared ? await judge(asked, run) : {};
       if (verdict?.is === 'refused') return { found: { verdict } };
       isPraised ||= now?.messages.some(message => praises(message) && !earlier.has(message.id)) ?? false;
       const isAnswered = answer.status === 'ok' && !answer.busy && (isPraised || answer.text !== asked?.before.dialog);
@@ -175,7 +289,7 @@ async function waitForDialogClosed(
       isFirst && run.progress({ stage: 'waiting-for-dialog-result', stepId: step.id, intent: step.intent ?? '', timeoutMs: limitMs }),
   });
   if (ended?.verdict?.is === 'refused') return refusal(ended.verdict);
-  if (ended) return ended.verdict && { doubt: ended.verdict.text };
+  if (ended || asked?.isCompared) return ended?.verdict && { doubt: ended.verdict.text };
   return { ok: false, reason: 'dialog-result-timeout', error: dialogStillOpen };
 }
 
@@ -245,7 +359,7 @@ export async function finalAnswer(
   if (question.error) return { ...question, ok: false };
   if (!last?.ok) return undefined;
   const isLast = asked?.stepId === last.stepId && !asked.page.isDestroyed(); // else the page may have become another one
-  const { verdict }: Judged = isLast ? await judge(asked, run) : {};
+  const { verdict }: Judged = isLast && !asked.isCompared ? await judge(asked, run) : {};
   if (verdict?.is === 'refused') return refusal(verdict);
   const lost = await findLostResult(run, last);
   if (lost) return { ok: false, reason: 'result-lost', error: lost };

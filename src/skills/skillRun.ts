@@ -24,6 +24,7 @@ import { type BrowserViewFacade, createTaskPage, type DialogAnswers, type RunDia
 import { createTechnicalDiagnostics, type ObserveRequests, type TechnicalDiagnostics } from './diagnostics';
 import type { KeptDownloads } from './downloads';
 import { createPageRequests, type RunRequests } from './pageRequests';
+import { holdBackPrinting, printed } from './printing';
 import { createProgress } from './progress';
 import type { CollectionState } from './records/collectionState';
 import { createRunControl, type RunControl } from './runControl';
@@ -43,6 +44,8 @@ export interface SkillRunOptions {
   params?: Variables;
   /** Whether its user has started it by hand, and so can be asked what sites ask. */
   isAttended?: boolean;
+  /** Only some steps of a task are tried. */
+  isPart?: boolean;
   /** Narrows the list loops, see `Narrowing`. */
   only?: unknown;
   signal?: AbortSignal;
@@ -184,6 +187,7 @@ export interface SkillRun
   readonly requests: RunRequests;
   /** What the pages have shown with `alert`, `confirm` or `prompt`. */
   readonly dialogs: RunDialogs;
+  readonly printing: ReturnType<typeof holdBackPrinting>;
   /** Notifies the listeners; never throws. */
   progress(event: Omit<SkillProgressEvent, 'runId'>): void;
   readonly lastProgress: () => SkillProgressEvent | undefined;
@@ -229,6 +233,7 @@ export function createSkillRun({ id, spec, vars, options, browser, services }: S
     signal: control.signal,
     onWaited: requests.addTime,
   });
+  const printing = holdBackPrinting(() => run.remarks.add(printed));
   const pages = new WeakSet<WebContents>();
   const taskPage = createTaskPage();
   taskPage.follow(browser.getActiveWebContents());
@@ -278,6 +283,7 @@ export function createSkillRun({ id, spec, vars, options, browser, services }: S
       pages.add(page);
       taskPage.follow(page);
       dialogs.follow(page);
+      printing.follow(page);
       return page;
     },
     taskPage,
@@ -293,6 +299,7 @@ export function createSkillRun({ id, spec, vars, options, browser, services }: S
     },
     requests,
     dialogs,
+    printing,
     async fastStep(page, operation) {
       const first = await run.operate(page, operation);
       if (first.status !== 'miss' && first.status !== 'ambiguous') return first;

@@ -8,6 +8,7 @@ import { withTimeout } from '../withTimeout';
 import { matchesCondition } from './conditions';
 import { perRun } from './perRun';
 import { progressIntent } from './progress';
+import { toldByLastPage } from './siteAnswer';
 import type { SkillRun } from './skillRun';
 import { addressOf } from './transport';
 import { resolveStepInputs } from './variables';
@@ -24,6 +25,8 @@ async function explainMiss({ notFound, ...result }: TraceEntry, run: SkillRun): 
   if (result.ok !== false || result.reason !== 'miss') return result;
   const asked = page && callInFrame<NoData | null>(page, pageCall('whyNothingIsFound', null));
   const told = asked && (await withTimeout(asked, waitMs.question).catch(() => null)); // no explanation if the page has gone or doesn't respond
+  const said = !told && (await toldByLastPage(run));
+  if (said) return { ...result, error: `网站提示“${said}”，所以没有继续：${result.error}` };
   const reason = told?.sentence ?? notFound;
   return reason ? { ...result, error: [result.error, reason].filter(Boolean).join('：') } : result;
 }

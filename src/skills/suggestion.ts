@@ -15,9 +15,12 @@ const maxNamed = 5;
  * that is shown. Returns the step with this target, or an error message.
  */
 export async function followSuggestion(step: BrowserSkillStep, run: SkillRun, page: WebContents): Promise<BrowserSkillStep | string> {
-  const { foundBy, inFrame, frameUrl } = step.locator ?? {};
+  const { locator } = step;
+  const { foundBy, inFrame, frameUrl, domText, text } = locator ?? {};
   const typed = String(foundBy?.typed ?? '').trim();
   if (!foundBy || typed === foundBy.taught) return step;
+  /** The entry repeats what was typed: another one may do so in the same way. */
+  const isRepeated = String(domText || text).includes(typed);
   await awaitTypedSearch(run, page);
   const found = await settle(run, {
     limitMs: waitMs.dialog,
@@ -27,11 +30,14 @@ export async function followSuggestion(step: BrowserSkillStep, run: SkillRun, pa
       const answer = await run.operate(page, { kind: 'suggestions', locator: { inFrame, frameUrl } });
       const entries = answer.status === 'ok' ? answer.entries.filter(({ text }) => !noSuggestion.test(text)) : [];
       const sign = entries.map(({ text }) => text).join('|');
-      return entries.length > 0 ? { found: entries, stableMs: waitMs.stableTarget, sign } : undefined;
+      if (entries.length > 0) return { found: entries, stableMs: waitMs.stableTarget, sign };
+      const own = isRepeated ? await run.operate(page, { kind: 'targetState', locator, anyForm: true }) : undefined;
+      return own?.status === 'ok' && own.count > 0 ? { found: [], stableMs: waitMs.stableTarget } : undefined;
     },
   });
+  if (isRepeated && !found?.length) return step;
   if (!found) return `没有找到“${typed}”的候选项`;
-  const exact = found.filter(({ text }) => text === typed);
+  const exact = found.filter(({ text: entry }) => entry === typed || (isRepeated && entry === (domText || text)));
   const [entry, ...others] = exact.length === 1 ? exact : found;
   if (others.length === 0)
     return { ...step, intent: `选择「${entry.text}」`, locator: { css: entry.css, domText: entry.text, inFrame, frameUrl } };

@@ -97,6 +97,8 @@ test.each<[string, string, string]>([
   expect(() => start(flow('https://a.cn', 'unknown'))).toThrow(unconfirmedAccess);
 
   expect(openTrust(folder).unconfirmed(flow('https://a.cn'))).toEqual([]);
+  // Trying one of its steps in the editor doesn't count as its first run.
+  openTrust(folder).trustedAccess.assertTrusted({ ...flow('https://a.cn'), steps: [{ id: 'one', action: 'click' }] }, true);
   const { assertTrusted, refuse } = openTrust(folder).trustedAccess;
   const first = flow('https://a.cn');
   assertTrusted(first);

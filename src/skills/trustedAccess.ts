@@ -1,9 +1,10 @@
 import { createHash } from 'node:crypto';
-import { dirname, join, resolve } from 'node:path';
+import { basename, dirname, join, resolve } from 'node:path';
 import { browserBridge } from '../../common/bridge/browser';
 import { accessWithout, type ComputerAccess, chosenTexts, computerAccessOf, uniqueAccess } from '../../common/skill/computerAccess';
 import { separateFlows } from '../../common/skill/skillPackage';
 import type { BrowserSkillSpec } from '../../common/skill/spec';
+import { isRecord } from '../../common/skill/values';
 import type { Ipc } from '../ipc';
 import { openStateFile } from '../stateFile';
 import { skillsWithSecrets } from './planSecrets';
@@ -18,7 +19,7 @@ interface Deps {
 }
 
 const maxKept = 5000;
-const howToConfirm = '请在自动化技能里手动执行一次，核对后确认';
+const howToConfirm = '请在自动化技能里再手动执行一次，开始前会请你核对';
 export const unconfirmedAccess = `需要你确认脚本和文件位置：${howToConfirm}`;
 export const unconfirmedSite = (origin: string) => `密码将填写到 ${origin}，需要你确认：${howToConfirm}`;
 export const unconfirmedFiles = (origin: string) => `文件将上传到 ${origin}，需要你确认：${howToConfirm}`;
@@ -34,10 +35,12 @@ const sentenceOf = ({ kind, text }: ComputerAccess) => sentences[kind]?.(text) ?
 const takenOver = 'files';
 const takenOverBefore = 'sites';
 
-/** A file or folder with all folders that it lies in. */
+/** What programs keep for themselves: keys, cookies, what starts with the system. */
+const isOfPrograms = (path: string) => /^(\..+|AppData|Library)$/i.test(basename(path));
+/** A file or folder with the folders that it lies in. Nobody who confirms their home folder means what programs keep in it. */
 function withFolders(path: string): string[] {
   const outer = dirname(path);
-  return outer === path ? [path] : [path, ...withFolders(outer)];
+  return outer === path || isOfPrograms(path) ? [path] : [path, ...withFolders(outer)];
 }
 /** A site stays the same when it moves from http to https. */
 const withHttp = (origin: string) => [origin, origin.replace(/^https:/, 'http:')];
@@ -60,8 +63,20 @@ export function createTrustedAccess({ ipc, userDataDir, account, log }: Deps) {
     onFailure: (_sentence, details) => log(details),
   });
   let trusted = new Set(file.read(value => Array.isArray(value)) as string[] | undefined);
-  /** What runs were refused that couldn't be known before they started. The user is asked about it before the next run. */
-  const refused = new Map<string, ComputerAccess[]>();
+  const refusedFile = openStateFile({
+    path: join(userDataDir, 'browser-skill-refused.json'),
+    content: '执行前要核对的内容',
+    onFailure: (_sentence, details) => log(details),
+  });
+  /** What runs were refused that couldn't be known before they started. The user is asked about it before the next run by hand. */
+  const refused = new Map(Object.entries((refusedFile.read(isRecord) ?? {}) as Record<string, ComputerAccess[]>));
+  function noteRefused(key: string, access: ComputerAccess[]) {
+    const before = refused.get(key) ?? [];
+    if (access.length === before.length) return;
+    if (access.length > 0) refused.set(key, access);
+    else refused.delete(key);
+    refusedFile.write(Object.fromEntries(refused));
+  }
   /** The first runs of tasks that this computer knew before it asked about all this. They go on without new questions, and confirm what they do. */
   const firstRuns = new WeakSet<BrowserSkillSpec>();
 
@@ -124,7 +139,7 @@ export function createTrustedAccess({ ipc, userDataDir, account, log }: Deps) {
     const spec: BrowserSkillSpec = JSON.parse(text);
     const key = digest('refused', '', spec);
     const found = [...unconfirmed(spec), ...(refused.get(key) ?? []).filter(one => !isConfirmed(one, spec))];
-    refused.delete(key);
+    noteRefused(key, []);
     return uniqueAccess(found);
   });
   ipc.handle(browserBridge.confirmAccess, ({ specJson, access }) => confirm(access, JSON.parse(specJson)));
@@ -139,8 +154,11 @@ export function createTrustedAccess({ ipc, userDataDir, account, log }: Deps) {
   });
 
   return {
-    /** Throws a user-facing error if it is known before a run that it would do what the user hasn't confirmed. */
-    assertTrusted(spec: BrowserSkillSpec) {
+    /**
+     * Throws a user-facing error if it is known before a run that it would do what the user hasn't confirmed. `isPart`: only a part of the task is
+     * tried.
+     */
+    assertTrusted(spec: BrowserSkillSpec, isPart = false) {
       const [first] = unconfirmed(spec);
       if (first) throw new Error(sentenceOf(first));
       if (!trusted.has(knownTask(spec))) return;
@@ -150,7 +168,7 @@ export function createTrustedAccess({ ipc, userDataDir, account, log }: Deps) {
         found.flatMap(one => allowedBefore(one, spec)),
         spec,
       );
-      change([], [knownTask(spec), digest('plan', '', spec)]);
+      if (!isPart) change([], [knownTask(spec), digest('plan', '', spec)]);
     },
 
     /** Why a run may not do what it is about to do, as a sentence for the user; nothing if the user has confirmed it. */
@@ -160,9 +178,9 @@ export function createTrustedAccess({ ipc, userDataDir, account, log }: Deps) {
       confirm(taken, spec);
       if (taken.length > 0) return undefined;
       const key = digest('refused', '', spec);
-      const folder = dirname(resolve(access.text));
-      const asked = access.kind === 'upload' && dirname(folder) !== folder ? { ...access, text: folder } : access;
-      refused.set(key, [...(refused.get(key) ?? []), asked]);
+      const [, folder] = access.kind === 'upload' ? withFolders(resolve(access.text)) : [];
+      const asked = folder && dirname(folder) !== folder ? { ...access, text: folder } : access;
+      noteRefused(key, uniqueAccess([...(refused.get(key) ?? []), asked]));
       return sentenceOf(access);
     },
   };

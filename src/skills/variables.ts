@@ -165,6 +165,8 @@ function patternOf(secret: string): RegExp {
 /** Replaces the values of secret parameters in whatever is shown or stored about a run. */
 export function createConcealer(vars: Variables, secretNames: ReadonlySet<string>) {
   let secrets: string[] = [];
+  /** The secrets, and parts of them that steps have cut out. The longest come first. */
+  let hidden: string[] = [];
   const patterns = new Map<string, RegExp>();
   /** Adds the parameters' current values to the secrets to mask; earlier values stay masked. */
   function learn(changed: Variables) {
@@ -172,15 +174,23 @@ export function createConcealer(vars: Variables, secretNames: ReadonlySet<string
       .filter(value => value !== undefined && value !== null && typeof value !== 'boolean')
       .map(value => (typeof value === 'string' ? value : JSON.stringify(value)))
       .filter(text => text.length > 0);
-    secrets = [...new Set([...secrets, ...values])].sort((one, other) => other.length - one.length);
-    for (const secret of secrets) if (!patterns.has(secret)) patterns.set(secret, patternOf(secret));
+    secrets = [...new Set([...secrets, ...values])];
+    hide(values);
+  }
+  function hide(texts: string[]) {
+    hidden = [...new Set([...hidden, ...texts])].sort((one, other) => other.length - one.length);
+    for (const text of texts) if (!patterns.has(text)) patterns.set(text, patternOf(text));
   }
   learn(vars);
+  /** A step has read a part of a text: if that is a piece of a secret, it is masked from now on. */
+  function learnPart(part: string, whole: string) {
+    if (part && finds(whole) && secrets.some(secret => secret.includes(part))) hide([part]);
+  }
 
   function conceal<Value>(value: Value): Value {
-    if (secrets.length === 0) return value;
+    if (hidden.length === 0) return value;
     if (typeof value === 'string')
-      return secrets.reduce<string>((text, secret) => text.replace(patterns.get(secret)!, hiddenValue), value) as Value;
+      return hidden.reduce<string>((text, secret) => text.replace(patterns.get(secret)!, hiddenValue), value) as Value;
     if (typeof value === 'number') return (secrets.includes(String(value)) ? hiddenValue : value) as Value;
     if (Array.isArray(value)) return value.map(conceal) as Value;
     if (!value || typeof value !== 'object') return value;
@@ -196,7 +206,7 @@ export function createConcealer(vars: Variables, secretNames: ReadonlySet<string
         secret.length >= shortest && (typeof value === 'string' ? value.search(patterns.get(secret)!) >= 0 : String(value) === secret),
     );
   }
-  return Object.assign(conceal, { learn, finds });
+  return Object.assign(conceal, { learn, learnPart, finds });
 }
 export type Concealer = ReturnType<typeof createConcealer>;
 

@@ -22,6 +22,12 @@ export const waitMs = {
 
   /** From the answer to a page's request until the page shows it. */
   afterAnswer: 50,
+  /** From the last that came of an answer until it counts as complete, although its end wasn't reported. */
+  unreadAnswer: 3_000,
+  /** Pages may send only after a while, against double clicks. */
+  lateSending: 2_000,
+  /** From a site's answer until its page has done all that follows from it. */
+  effects: 2_500,
 
   /** Between two looks at a target, list or field, at a dialog, at a loading page, and at a page that is about to arrive. */
   look: 250,
@@ -49,7 +55,7 @@ export const waitMs = {
   beforeRetry: 600,
   afterScrolling: 80,
   /** Lists that load or draw more when they are scrolled do so within this time. */
-  afterListScrolling: 400,
+  afterListScrolling: 1_500,
   /** How long new items must stay the same. */
   stableDrawing: 200,
   /** On a page that stands still, the other forms of a locator count after this time. They may also fit the page that is being left. */

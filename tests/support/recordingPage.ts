@@ -5,7 +5,15 @@ import { bundleModule } from './bundle';
 
 /** Opens a page with the recorder active; `events()` returns the events that it has sent. */
 export async function record(page: Page, html: string, { annotates = false, captures = true } = {}) {
-  const toggle = { active: true, capture: captures, count: 0, annotates: true, nodes: RECORDING_NODE_CATALOG, iterationCapture: null };
+  const toggle = {
+    active: true,
+    capture: captures,
+    count: 0,
+    annotates: true,
+    nodes: RECORDING_NODE_CATALOG,
+    searched: [],
+    iterationCapture: null,
+  };
   await page.route('http://page.test/**', route => route.fulfill({ contentType: 'text/html; charset=utf-8', body: html }));
   // The review's shadow root is closed to pages; open it so that tests can inspect it.
   await page.addInitScript(`const attach = Element.prototype.attachShadow;

@@ -16,6 +16,7 @@ import { type Answer, type Site, startSite } from './site';
 export interface Person {
   /** Clicks the element that an expression returns, once it is stable and uncovered. */
   click(element: string): Promise<void>;
+  doubleClick(element: string): Promise<void>;
   /** Presses the point that an expression returns, as soon as it returns one. */
   press(point: string): Promise<void>;
   drag(from: string, to: string): Promise<void>;
@@ -137,7 +138,7 @@ function personAt(hand: ReturnType<typeof createHand>): Person {
     })(${element})`);
   const reach = (element: string) =>
     vi.waitUntil(() => placeOf(element), { timeout: patienceMs }).catch(() => Promise.reject(new Error(`Can't reach ${element}`)));
-  const click = async (element: string) => hand.press(await reach(element));
+  const click = async (element: string, times = 1) => hand.press(await reach(element), hand.active(), times);
   async function choose(node: string) {
     await until(menu);
     const buttons = `[...${menu}.querySelectorAll('button')].filter(one => one.textContent === '${node}')`;
@@ -152,6 +153,7 @@ function personAt(hand: ReturnType<typeof createHand>): Person {
     ...hand,
     until,
     click,
+    doubleClick: element => click(element, 2),
     async hover(element) {
       const { x, y } = await reach(element);
       for (const by of [0, 1]) hand.active().sendInputEvent({ type: 'mouseMove', x: Math.round(x) + by, y: Math.round(y) });

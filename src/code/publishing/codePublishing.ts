@@ -231,7 +231,7 @@ async function syncCode(
     if (codeOf(error) === CONFLICT) return conflictIssue(messageOf(error));
     if (!['CODE_REPOSITORY_OUT_OF_DATE', 'REPOSITORY_OUT_OF_DATE'].includes(codeOf(error))) throw error;
   }
-  const pulled = await cloud.pull({ cwd, projectId, signal: abort.signal });
+  const pulled = await cloud.pull({ cwd, projectId, preserveLocalCommitMessage: commitMessage, signal: abort.signal });
   if (pulled.conflict) return conflictIssue(`${pulled.message}：${(pulled.conflicts ?? []).join('、')}`);
   const { head, notice } = await push();
   return { head, notice: [pulled.notice, notice].filter(Boolean).join('。') || undefined };

@@ -3,7 +3,7 @@ import { createServer, type RequestListener } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { strToU8, zipSync } from 'fflate';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { makeFolder, openPlatform } from '../../../tests/support/codePlatform';
 import { createCodeRepositoryService } from './codeRepository';
 import { createDesktopAgentJson } from './desktopAgentJson';
@@ -202,17 +202,34 @@ test('a folder that holds other work is left as it is, unless the user has agree
   program.git('add', '--all');
   program.git('-c', 'user.name=a', '-c', 'user.email=a', 'commit', '-m', '别的程序');
   program.write({ 'new.txt': '' });
-  for (const { path: cwd } of [notes, program]) await expect(repository.pull({ cwd, projectId })).rejects.toThrow('没有共同的历史');
-  expect([readdirSync(notes.path), program.git('log', '--format=%s'), program.git('status', '--porcelain')]).toEqual([
-    ['账目.txt'],
-    '别的程序',
-    '?? new.txt',
-  ]);
+  const ownSettings = () => [program.read('.git/config'), program.read('.git/info/exclude'), program.git('for-each-ref')];
+  const settings = ownSettings();
+  for (const { path: cwd } of [notes, program]) {
+    // A publication that finds the cloud's code newer pulls it.
+    await expect(repository.push({ cwd, projectId })).rejects.toMatchObject({ code: 'CODE_REPOSITORY_OUT_OF_DATE' });
+    await expect(repository.pull({ cwd, projectId })).rejects.toThrow('没有共同的历史');
+  }
+  expect([readdirSync(notes.path), program.git('status', '--porcelain'), ownSettings()]).toEqual([['账目.txt'], '?? new.txt', settings]);
 
   const agreed = { cwd: program.path, projectId, mergeUnrelated: true };
   expect(await repository.pull(agreed)).toMatchObject({ conflicts: ['a.txt'] });
   // The merge that was begun has to be finished, so the assistant's own pull reports the same.
   expect(await repository.pull({ cwd: program.path, projectId })).toMatchObject({ conflicts: ['a.txt'] });
+});
+
+test('what is written into an empty folder while its code is downloaded is merged, not replaced', async () => {
+  const { projectId, bindComputer } = await openPlatform();
+  const { repository } = bindComputer('one');
+  await repository.push({ cwd: makeFolder({ 'a.txt': '云端' }).path, projectId });
+  const folder = makeFolder();
+  const send = globalThis.fetch;
+  const request = vi.spyOn(globalThis, 'fetch').mockImplementation((...input) => {
+    if (String(input[0]).endsWith('/bundle')) folder.write({ 'a.txt': '刚写的' });
+    return send(...input);
+  });
+  onTestFinished(() => request.mockRestore());
+  expect(await repository.pull({ cwd: folder.path, projectId })).toMatchObject({ conflicts: ['a.txt'] });
+  expect(folder.read('a.txt')).toMatch(/刚写的.*云端/s);
 });
 
 test('two computers change a database, a picture and a table: nothing is lost, and both read what happened', async () => {

@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, rmSync, statSync } from 'node:fs';
+import { existsSync, readdirSync, statSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import type { CodeRepositoryStatus, CodeRepositoryPlace as Place, PullAnswer } from '../../../common/bridge/code';
 import { unrelatedFolderText } from '../../../common/codeTask';
@@ -16,7 +16,7 @@ import {
   commitWork,
   conflictMessage,
   ensureRepository,
-  isRelated,
+  hasHistoryOf,
   keepIgnoredFiles,
   keepMain,
   keptMain,
@@ -73,21 +73,24 @@ function openRepository(git: ReturnType<typeof createGit>, server: Pick<CodeRepo
       return { localHead: head, changes, clean: changes.length === 0, ...(await cloud.statusOf(projectId)) };
     },
 
-    /** An abort keeps the code from being sent; commits that were made stay. */
+    /**
+     * An abort keeps the code from being sent; commits that were made stay. If the cloud's code has to be pulled first, nothing is committed:
+     * the folder may hold other work.
+     */
     async push({ cwd, projectId, commitMessage, signal }: Place & { commitMessage?: string; signal?: AbortSignal }) {
       const folder = folderOf(cwd);
       cloud.assertBound();
-      await ensureRepository(git, folder);
+      const undoSetUp = await ensureRepository(git, folder);
       const expectedHeadCommitSha: string = (await cloud.statusOf(projectId)).repository?.headCommitSha ?? '';
+      const isEmpty = !(await localHead(git, folder)) && (await workTreeChanges(git, folder)).length === 0;
+      if (!isEmpty && expectedHeadCommitSha && !(await hasHistoryOf(git, folder, expectedHeadCommitSha))) {
+        await undoSetUp();
+        throw Object.assign(new Error('云端已有更新，请先拉取最新代码并完成冲突处理'), { code: 'CODE_REPOSITORY_OUT_OF_DATE' });
+      }
       const message = (commitMessage || '同步应用到云端').slice(0, 500);
       await commitWork(git, folder, message);
       const headCommitSha = await localHead(git, folder);
       if (!headCommitSha) throw new Error('应用中还没有可推送的代码文件');
-      if (expectedHeadCommitSha) {
-        const { code } = await git(folder, ['merge-base', '--is-ancestor', expectedHeadCommitSha, 'HEAD'], true);
-        if (code !== 0)
-          throw Object.assign(new Error('云端已有更新，请先拉取最新代码并完成冲突处理'), { code: 'CODE_REPOSITORY_OUT_OF_DATE' });
-      }
       const changedFiles = await collectRepositoryChangedFiles(git, folder, expectedHeadCommitSha, headCommitSha);
       const backup = await keepMain(git, folder, 'HEAD');
       try {
@@ -116,20 +119,23 @@ function openRepository(git: ReturnType<typeof createGit>, server: Pick<CodeRepo
       cloud.assertBound();
       const headCommitSha: string = (await cloud.statusOf(projectId)).repository?.headCommitSha ?? '';
       if (!headCommitSha) return { updated: false, message: '云端仓库还没有代码' };
-      const hadRepository = existsSync(join(folder, '.git'));
-      await ensureRepository(git, folder);
-      const changes = await workTreeChanges(git, folder);
-      const isBare = readdirSync(folder).every(name => name.startsWith('.'));
-      const isToFill = isBare && changes.every(({ status }) => status === 'D');
-      const mayBeOther = !isBare && !mergeUnrelated;
-      const hasCommits = (await localHead(git, folder)) !== '';
-      if (mayBeOther && !hasCommits && changes.length > 0) {
-        if (!hadRepository) rmSync(join(folder, '.git'), { recursive: true, force: true });
+      const undoSetUp = await ensureRepository(git, folder);
+      const refuse = async () => {
+        await undoSetUp();
         throw new Error(unrelatedFolderText);
-      }
+      };
+      const isBare = () => readdirSync(folder).every(name => name.startsWith('.'));
+      const mayBeOther = !isBare() && !mergeUnrelated;
+      const hasCommits = (await localHead(git, folder)) !== '';
+      if (mayBeOther && !hasCommits && (await workTreeChanges(git, folder)).length > 0) await refuse();
       await cloud.fetchMain(folder, projectId, signal);
-      if (mayBeOther && hasCommits && !(await isRelated(git, folder))) throw new Error(unrelatedFolderText);
+      if (mayBeOther && hasCommits && !(await hasHistoryOf(git, folder, cloudHead, { shared: true }))) {
+        await git(folder, ['update-ref', '-d', cloudHead]);
+        await refuse();
+      }
       signal?.throwIfAborted();
+      // Somebody may have worked in the folder during the download.
+      const isToFill = isBare() && (await workTreeChanges(git, folder)).every(({ status }) => status === 'D');
       if (!isToFill) {
         try {
           await commitWork(git, folder, preserveLocalCommitMessage || '拉取云端前保留本地修改');

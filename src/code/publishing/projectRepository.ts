@@ -43,8 +43,10 @@ function removeOldLocks(folder: string) {
   }
 }
 
-/** Gives an application's folder its own repository, even if it is inside another one. */
-export async function ensureRepository(git: Git, folder: string): Promise<void> {
+const nothingToUndo = async () => {};
+
+/** Gives an application's folder its own repository, even if it is inside another one. Returns a function that undoes this. */
+export async function ensureRepository(git: Git, folder: string): Promise<() => Promise<void>> {
   const isOwn = !existsSync(join(folder, '.git'));
   if (isOwn) await git(folder, ['init', '-b', 'main', '.']);
   else await assertHarmlessSettings(git, folder);
@@ -56,13 +58,21 @@ export async function ensureRepository(git: Git, folder: string): Promise<void> 
   const file = resolve(folder, excludeFile);
   const present = existsSync(file) ? readFileSync(file, 'utf8') : '';
   const missing = excluded.filter(pattern => !present.split(/\r?\n/).includes(pattern));
-  if (missing.length === 0) return; // already set up
+  if (missing.length === 0) return nothingToUndo; // already set up
+  const added: string[] = [];
   for (const [name, value] of Object.entries(author)) {
     const isKnown = !isOwn && (await git(folder, ['config', name], true)).code === 0;
-    if (!isKnown) await git(folder, ['config', name, value], true);
+    if (isKnown) continue;
+    await git(folder, ['config', name, value], true);
+    added.push(name);
   }
   mkdirSync(dirname(file), { recursive: true });
   writeFileSync(file, `${present}${present && !present.endsWith('\n') ? '\n' : ''}${missing.join('\n')}\n`);
+  return async () => {
+    if (isOwn) return rmSync(join(folder, '.git'), { recursive: true, force: true });
+    writeFileSync(file, present);
+    for (const name of added) await git(folder, ['config', '--unset', name], true);
+  };
 }
 
 export async function localHead(git: Git, folder: string): Promise<string> {
@@ -122,9 +132,10 @@ async function includeInnerRepositories(git: Git, folder: string) {
   }
 }
 
-/** Whether the folder shares a commit with the cloud's code, if only by a merge that has been begun. */
-export async function isRelated(git: Git, folder: string): Promise<boolean> {
-  for (const commit of ['HEAD', 'MERGE_HEAD']) if ((await git(folder, ['merge-base', commit, cloudHead], true)).code === 0) return true;
+/** Whether the folder's history holds a commit, or with `shared` at least one of its predecessors, if only by a merge that has been begun. */
+export async function hasHistoryOf(git: Git, folder: string, commit: string, { shared = false } = {}): Promise<boolean> {
+  const question = shared ? ['merge-base'] : ['merge-base', '--is-ancestor'];
+  for (const own of ['HEAD', 'MERGE_HEAD']) if ((await git(folder, [...question, commit, own], true)).code === 0) return true;
   return false;
 }
 

@@ -11,9 +11,10 @@ const centreOf = `(element => { const { x, y, width, height } = element.getBound
 export function createHand({ browserView }: { browserView: Pick<BrowserViewFacade, 'getActiveWebContents'> }) {
   const active = () => browserView.getActiveWebContents() as WebContents;
   const see = (code: string, page = active()) => callInPage<Seen>(page, code).catch(() => undefined);
-  const press = (point: { x: number; y: number }, page = active()) => {
-    const at = { x: Math.round(point.x), y: Math.round(point.y), button: 'left', clickCount: 1 } as const;
-    for (const type of ['mouseMove', 'mouseDown', 'mouseUp'] as const) page.sendInputEvent({ type, ...at });
+  const press = (point: { x: number; y: number }, page = active(), times = 1) => {
+    const at = { x: Math.round(point.x), y: Math.round(point.y), button: 'left' } as const;
+    for (let clickCount = 1; clickCount <= times; clickCount++)
+      for (const type of ['mouseMove', 'mouseDown', 'mouseUp'] as const) page.sendInputEvent({ type, ...at, clickCount });
   };
   const bar = (label: string) =>
     see(`${centreOf}(Array.from(document.querySelector('#__qiwu_rec_hud').shadowRoot.querySelectorAll('button, .status'))

@@ -193,7 +193,12 @@ export async function waitForExtractValue(step: BrowserSkillStep, run: SkillRun,
       if (last.status === 'miss' && !isEmpty(last) && !run.requests.isPending(page)) await scrolling.goOn();
     },
   });
-  return found ?? (isEmpty(last) ? nothing : last);
+  const answer = found ?? (isEmpty(last) ? nothing : last);
+  if (answer.status === 'ok' && reading.regex && run.secretNames.size > 0) {
+    const whole = await runExtractAttempt(run, { ...reading, regex: '' });
+    if (whole.status === 'ok') run.conceal.learnPart(answer.value, whole.value);
+  }
+  return answer;
 }
 const nothing: Value = { status: 'ok', value: '', empty: true };
 

@@ -2,6 +2,7 @@ import type { WebContents } from 'electron';
 import type { ActionResult, LoadingState, StepLocator } from '../../../common/skill/pageOperations';
 import type { TraceEntry } from '../../../common/skill/run';
 import type { BrowserSkillStep } from '../../../common/skill/spec';
+import { choosesSuggestion } from '../../../common/skill/typedTexts';
 import { act } from '../act';
 import { escalate, isLocatorFailure, shouldUseTendril, toRecovery } from '../escalation';
 import { progressIntent } from '../progress';
@@ -37,15 +38,17 @@ const isToggleForInput = ({ action, locator }: BrowserSkillStep) => action === '
 type Interaction = ReturnType<typeof createInteraction>;
 
 function createInteraction(step: BrowserSkillStep, run: SkillRun, page: WebContents) {
-  const locator: StepLocator = step.locator ?? {};
+  const { caption } = step.ui ?? {};
+  const locator: StepLocator = { ...step.locator, ...(caption && { caption }) };
   const { action, value } = step;
   const entry = entryOf(step);
-  const input = { value, optionText: step.optionText ?? '', isRecorded: Boolean(step.ui) };
+  const suggests = action === 'input' && choosesSuggestion({ locator: run.nextLocator });
+  const input = { value, optionText: step.optionText ?? '', isRecorded: Boolean(step.ui), isDoubleClick: step.ui?.doubleClick, suggests };
   const wanted = locator.toggle ? locator.wantChecked : undefined;
   const report = (stage: string, reason: string) => run.progress({ stage, stepId: step.id, intent: step.intent ?? '', reason });
   let endsAt: number | undefined;
   return {
-    ...{ step, run, page, locator, action, value, entry, report },
+    ...{ step, run, page, locator, action, value, input, entry, report },
     intent: progressIntent(step),
     skip(message: string, reason: string, path = 'skipped'): TraceEntry {
       report('step-skipped', message);
@@ -75,7 +78,7 @@ export const interact: PageStepHandler = async (given, run, page) => {
   const step = await followSuggestion(given, run, page);
   if (typeof step === 'string') return entryOf(given)({ ok: false, reason: 'ambiguous', error: step });
   const interaction = createInteraction(step, run, page);
-  const { locator, value, intent, action, skip, toggleState } = interaction;
+  const { locator, value, input, intent, action, skip, toggleState } = interaction;
   if (isToggleForInput(step)) return skip('输入步骤错误指向勾选控件，已阻止跨控件类型执行', 'invalid-input-on-toggle');
 
   let readiness: Prepared | undefined;
@@ -86,7 +89,7 @@ export const interact: PageStepHandler = async (given, run, page) => {
     },
     async perform() {
       const first: Answer | undefined =
-        action === 'click' ? await run.operate(page, { kind: 'act', action, locator, needsReach: true }) : undefined;
+        action === 'click' ? await run.operate(page, { kind: 'act', action, locator, needsReach: true, ...input }) : undefined;
       if (first && !harmlessMisses.includes(first.status)) return first;
       readiness = first && (await prepareInteractiveTarget(run, page, locator, first));
       const answer = readiness === undefined || readiness.status === 'ok' ? await interaction.operate() : readiness;

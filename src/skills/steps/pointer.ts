@@ -14,7 +14,12 @@ export const drag: PageStepHandler = async (step, run, page) => {
 export const visualClick: PageStepHandler = async (step, run, page) => {
   const { x, y, xRatio, yRatio } = step.point ?? step.coordinates ?? {};
   return act(step, run, page, {
-    perform: () => run.operate(page, { kind: 'visualClick', x, y, xRatio, yRatio, locator: step.locator ?? null }),
+    perform: () =>
+      run.operate(page, {
+        ...{ kind: 'visualClick', x, y, xRatio, yRatio },
+        locator: step.locator ?? null,
+        isDoubleClick: step.ui?.doubleClick,
+      }),
     failure: '要点击的位置上没有元素',
   });
 };

@@ -30,7 +30,7 @@ export async function measureSteps(page: Page) {
     isWaitingForResponse: () => false,
     isLoadingMainFrame: () => false,
     getURL: () => page.url(),
-    mainFrame: { executeJavaScript },
+    mainFrame: { executeJavaScript, framesInSubtree: [] },
     debugger: Object.assign(new EventEmitter(), {
       isAttached: () => true,
       sendCommand: (method: Parameters<typeof session.send>[0], params?: object) => session.send(method, params),

@@ -1,3 +1,4 @@
+import type { CellObject } from '@e965/xlsx';
 import { saveContentAsFile } from './saveContentAsFile';
 
 const spreadsheetType = 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet';
@@ -31,21 +32,29 @@ export async function exportSheet(
 
 /**
  * The cells of a workbook's first sheet, or of text pasted from a spreadsheet, as displayed text. With `asShown`, nothing in a text file is
- * parsed as a number or date, plain dates read 2025/3/5, and long numbers keep their digits. Blank lines stay, so that each line has its place in
- * the sheet.
+ * parsed as a number or date, plain dates read 2025/3/5, and numbers keep their digits and sign. Blank lines stay, so that each line has its
+ * place in the sheet.
  */
 export async function readSheet(source: File | string, { asShown = false } = {}): Promise<string[][]> {
   const { read, utils } = await import('@e965/xlsx');
   const options = { dense: true, ...(asShown && { raw: true, dateNF: 'yyyy/m/d', cellNF: true }) };
   const book = typeof source === 'string' ? undefined : read(await contentOf(source), options);
   if (book && !book.Sheets[book.SheetNames[0]]) throw new Error('表格中没有可读取的工作表');
-  for (const cell of (asShown && book?.Sheets[book.SheetNames[0]]['!data']?.flat()) || [])
-    if (cell?.z === 'General' && Number.isSafeInteger(cell.v)) cell.w = String(cell.v);
+  for (const cell of (asShown && book?.Sheets[book.SheetNames[0]]['!data']?.flat()) || []) if (cell?.t === 'n') cell.w = shownNumber(cell);
   const rows = book
     ? utils.sheet_to_json<unknown[]>(book.Sheets[book.SheetNames[0]], { header: 1, range: 0, raw: false, defval: '' })
     : readPasted(source as string);
   const texts = rows.map(row => row.map(cell => String(cell ?? '')));
   return texts.slice(0, texts.findLastIndex(row => row.some(cell => cell.trim())) + 1);
+}
+
+/** What a spreadsheet program shows of a number in a column that is wide enough. */
+function shownNumber({ v, z, w }: CellObject): string {
+  const value = Number(v);
+  const text = String(Number.isSafeInteger(value) ? value : Number(value.toPrecision(15)));
+  const shown = w === undefined || (z === 'General' && !text.includes('e')) ? text : w;
+  // Some formats mark negative numbers only by a colour.
+  return value < 0 && /[1-9]/.test(shown) && !/[-−(（]/.test(shown) ? `-${shown}` : shown;
 }
 
 /** Text files are decoded here, because spreadsheet programs on Chinese systems save them as GB18030 without marking that. */

@@ -1,5 +1,5 @@
 import '../../testing/desktop';
-import { createRef } from 'react';
+import { createRef, useState } from 'react';
 import { expect, test, vi } from 'vitest';
 import { desktop } from '../../testing/desktop';
 import { button, eventually, page, render, userEvent } from '../../testing/render';
@@ -11,6 +11,7 @@ import {
   MarkdownMessage,
   MessageAttachments,
   OwnAddresses,
+  PendingMessageQueue,
   ProcessHistory,
   toolStep,
 } from '.';
@@ -223,4 +224,29 @@ test('omitted steps load when the process is expanded, and again after a failure
   render(panel);
   await button('收起步骤：查询').click();
   await expect.element(page.getByText('细节')).not.toBeInTheDocument();
+});
+
+test('a double click on a waiting message neither stops the reply that it now waits for nor reaches the message below', async () => {
+  const done: string[] = [];
+  function Queue() {
+    const [items, setItems] = useState(
+      ['发布', '改颜色', '改标题'].map(id => ({ id, content: id, held: id === '发布' ? '已停止' : undefined })),
+    );
+    const note = (action: string, change: (id: string) => typeof items) => (id: string) => {
+      done.push(`${action} ${id}`);
+      setItems(change(id));
+    };
+    return (
+      <PendingMessageQueue
+        items={items}
+        onGuide={note('send', id => items.map(item => (item.id === id ? { ...item, held: undefined } : item)))}
+        onEdit={() => {}}
+        onDelete={note('delete', id => items.filter(item => item.id !== id))}
+      />
+    );
+  }
+  render(<Queue />);
+  await button('继续发送').dblClick();
+  await button('删除待发送消息').first().dblClick();
+  expect(done).toEqual(['send 发布', 'delete 发布']);
 });

@@ -54,17 +54,21 @@ test('a sheet is imported as displayed; incomplete rows are skipped, and the pla
     ['售价', '商品名称', '产地'],
     [6901234567892, { t: 'n', v: 45721, z: 'm/d/yy' }, '杭州'],
     [{ t: 'n', v: 7, z: '000' }, '330102199003071234'],
+    [{ t: 'n', v: -100, z: '0.00;[Red]0.00' }, 123456789.12],
+    [{ t: 'n', v: -5, z: '0.00_);[Red](0.00)' }, 0.1 + 0.2],
     ['', '没有售价'],
   ];
   await importFile('b.xlsx', write(utils.book_new(utils.aoa_to_sheet(cells)), { type: 'base64', bookType: 'xlsx' }));
   await expect.element(text('将跳过 1 条待补充数据')).toBeVisible();
   await expect.element(text('表格中的“产地”没有用到，每条都会使用录制时的内容')).toBeVisible();
-  await button('开始执行 2 条').click();
+  await button('开始执行 4 条').click();
   expect(await started()).toEqual({
     mode: 'batch',
     rows: [
       { inputStep2: '2025/3/5', inputStep3: '6901234567892' },
       { inputStep2: '330102199003071234', inputStep3: '007' },
+      { inputStep2: '123456789.12', inputStep3: '-100.00' },
+      { inputStep2: '0.3', inputStep3: '(5.00)' },
     ],
   });
 });
@@ -181,7 +185,7 @@ test('a folder without matching images leaves the chosen ones as they are', asyn
   const { linkImages } = createRowFilling([photo], { update, preview: async () => {} });
   const rows = { imageMatchField: 'name', tasks: [toTask({ name: '龙井', photo: '/图/旧.png' })], fixedValues: {} };
   await linkImages(photo, rows as unknown as RunForm);
-  expect(update.mock.calls).toEqual([[{ error: expect.stringContaining('没有与任务对应的图片') }]]);
+  expect(update.mock.calls).toEqual([[{ error: expect.stringContaining('没有与任务对应的文件') }]]);
 });
 
 test('a package with a script is imported only after it was read, and once although the response is lost', async () => {

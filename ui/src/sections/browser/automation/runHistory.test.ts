@@ -38,6 +38,41 @@ test('rows of a stopped batch that a later run has done are not offered again', 
   expect(withLaterRuns(alike, [run('3', row('乙', { ok: true }))])).toBe(alike);
 });
 
+test.each<[string, object[], object[], boolean[]]>([
+  ['with other values is another one', [{ label: '一店', digest: 'a' }], [{ label: '一店', digest: 'b', ok: true }], [false]],
+  ['with the same values is the same', [{ label: '一店', digest: 'a' }], [{ label: '首店', digest: 'a', ok: true }], [true]],
+  [
+    'that is there twice has to be done twice',
+    [
+      { label: '张伟', digest: 'a' },
+      { label: '张伟', digest: 'a' },
+      { label: '张伟', digest: 'b' },
+    ],
+    [
+      { label: '张伟', digest: 'a', ok: true },
+      { label: '张伟', digest: 'b', ok: true },
+    ],
+    [true, false, true],
+  ],
+  [
+    'that was repeated counts with its corrected values, also after another failure',
+    [
+      { id: '1#1', label: '一店', digest: 'a' },
+      { id: '1#2', label: '二店', digest: 'c' },
+    ],
+    [
+      { id: '2#1', repeats: '1#1', digest: 'b' },
+      { id: '3#1', repeats: '2#1', label: '一店', digest: 'c', ok: true },
+    ],
+    [true, false],
+  ],
+])('a row %s', (_behaviour, rows, later, done) => {
+  const run = (startedAt: string, items: object[]) =>
+    ({ skillId: 's', startedAt, result: { batch: { items: items.map(item => ({ ok: false, ...item })) } } }) as unknown as RunHistoryItem;
+  const [before, ...since] = [run('1', rows), ...later.map((item, at) => run(String(at + 2), [item]))];
+  expect(withLaterRuns(before, [...since, before]).result.batch?.items.map(({ ok }) => ok)).toEqual(done);
+});
+
 test('the files of a run are listed once each, without unfinished and hidden ones', () => {
   const download = (path: string, state = 'completed') => ({ download: { state, path } });
   const runTrace = [{ children: [download('/a.csv'), download('C:\\out\\b.PDF'), download('/.cache/c'), download('/d', 'cancelled')] }];

@@ -101,18 +101,38 @@ function isSameRun(one: RunHistoryItem, other: RunHistoryItem): boolean {
 const notAmong = (known: RunHistoryItem[]) => (item: RunHistoryItem) => !known.some(other => isSameRun(item, other));
 
 /**
- * A batch as it stands after later runs of its skill. Rows that these have done count as done, so that nobody runs them twice; they are
- * recognised by their labels, if each row has its own.
+ * Finds what later runs have made of a row: those that were started from it, whatever values they had, else one with the same values, which counts
+ * for a single row. Runs that were stored without their values are compared by the labels, if each row has its own.
  */
+function createLaterRows(items: SkillBatchItem[], later: SkillBatchItem[]) {
+  const hasOwnLabels = new Set(items.flatMap(({ label }) => label || [])).size === items.length;
+  const left = new Set(later.filter(({ repeats }) => !repeats));
+  return (row: SkillBatchItem, isWanted: (item: SkillBatchItem) => boolean): SkillBatchItem | undefined => {
+    const ids = new Set(row.id ? [row.id] : []);
+    const repeated = later.filter(({ id, repeats = '' }) => ids.has(repeats) && ids.add(id ?? ''));
+    const isSame = ({ digest, label }: SkillBatchItem) =>
+      digest && row.digest ? digest === row.digest : hasOwnLabels && !!label && label === row.label;
+    const found = repeated.find(isWanted) ?? [...left].find(item => isSame(item) && isWanted(item));
+    if (found) left.delete(found);
+    return found;
+  };
+}
+
+/** A batch as it stands after later runs of its skill. Rows that these have done count as done, so that nobody runs them twice. */
 export function withLaterRuns(item: RunHistoryItem, history: RunHistoryItem[]): RunHistoryItem {
   const { batch } = item.result;
   const items = listOf<SkillBatchItem>(batch?.items);
-  if (!batch || new Set(items.flatMap(({ label }) => label || [])).size < items.length) return item;
-  const later = history.filter(({ skillId, startedAt }) => skillId === item.skillId && startedAt > item.startedAt);
-  const rows = later.flatMap(({ result }) => listOf<SkillBatchItem>(result.batch?.items)).filter(({ ok, label }) => ok && label);
+  if (!batch) return item;
+  const later = history
+    .filter(({ skillId, startedAt }) => skillId === item.skillId && startedAt > item.startedAt)
+    .toSorted((one, other) => one.startedAt.localeCompare(other.startedAt));
+  const find = createLaterRows(
+    items,
+    later.flatMap(({ result }) => listOf<SkillBatchItem>(result.batch?.items)),
+  );
   const now = (row: SkillBatchItem): SkillBatchItem => {
-    const same = row.ok && !row.unconfirmed ? [] : rows.filter(({ label }) => label === row.label);
-    const again = same.find(({ unconfirmed }) => !unconfirmed) ?? (row.ok ? undefined : same[0]);
+    if (row.ok && !row.unconfirmed) return row;
+    const again = find(row, ({ ok, unconfirmed }) => ok && !unconfirmed) ?? (row.ok ? undefined : find(row, ({ ok }) => ok));
     if (!again) return row;
     const { unconfirmed, note } = again;
     return { ...row, ok: true, notBegun: undefined, unconfirmed, note, error: unconfirmed ? undefined : '已在之后的执行中完成' };

@@ -4,6 +4,7 @@ import { expect, test, vi } from 'vitest';
 import type { BrowserSkillSpec } from '../../../../../common/skill/spec';
 import { automationApi } from '../../../api/browser';
 import { desktop } from '../../../testing/desktop';
+import { loseAnswer } from '../../../testing/network';
 import { page, render } from '../../../testing/render';
 import { signInAs } from '../../../testing/signedIn';
 import { StandaloneWorkflowEditorPage } from './StandaloneWorkflowEditorPage';
@@ -51,4 +52,23 @@ test('the elements of a flow are checked after a warning, and each step shows th
   expect(JSON.parse(probeWorkflow.mock.lastCall![0])).toMatchObject({ meta: { skillId: id }, steps: spec.steps });
   await panel.getByText('逐条复核').click();
   await expect.element(page.getByRole('textbox', { name: '节点说明' })).toHaveValue('逐条复核');
+});
+
+test('what the user has written stays theirs when the answer to its save is lost', async () => {
+  await page.viewport(1280, 800);
+  await signInAs();
+  const about = { name: '汇总', description: '', triggers: '', siteOrigin: '', notes: '' };
+  const spec: BrowserSkillSpec = { steps: [{ id: 'sum', action: 'wait', intent: '等待' }] };
+  const { id } = await prepared(automationApi).importBrowserSkill({ ...about, spec });
+  await render(<StandaloneWorkflowEditorPage hash={`#/browser-workflow-editor?skillId=${id}`} />);
+  await page.getByRole('textbox', { name: '节点说明' }).fill('我写的');
+  loseAnswer(automationApi, 'updateBrowserSkill');
+  await button('保存新版本').click();
+  await expect.element(page.getByRole('alert')).toBeVisible();
+  expect((await automationApi.getBrowserSkill(id)).spec).toContain('我写的');
+  await button('保存新版本').click();
+  await expect.element(page.getByText(/已保存为版本/)).toBeVisible();
+  await expect.poll(() => desktop.callsOf('browser.confirmEdits').length).toBeGreaterThan(0);
+  const [edited, stored] = desktop.callsOf('browser.confirmEdits').at(-1) as string[];
+  expect([edited, stored]).toEqual([expect.stringContaining('我写的'), expect.not.stringContaining('我写的')]);
 });

@@ -68,12 +68,14 @@ export function useWorkflowEditor(skill: BrowserSkill, loaded: BrowserSkillSpec,
     }
     if (latest.current.spec !== spec || latest.current.valuesText !== valuesText) return withOthersChanges();
     const { value: toSave, current } = merged.value;
+    // After a save whose answer was lost, the stored flow is the user's own.
+    const stored = isEqual(current, sent.current) ? opened : current;
     sent.current = toSave;
-    if (isEqual(toSave, typed)) return { toSave, stored: current, edited: { spec, valuesText } };
+    if (isEqual(toSave, typed)) return { toSave, stored, edited: { spec, valuesText } };
     const edited = { spec: toSave, valuesText: toValuesText(toSave.params ?? {}) };
     setOpened(current);
     edit(set(edited));
-    return { toSave, stored: current, edited };
+    return { toSave, stored, edited };
   }
 
   async function saveWorkflowSpec() {

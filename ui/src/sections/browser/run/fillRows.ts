@@ -8,7 +8,8 @@ import { applyFixedValues, chosenFolder, chosenThing, emptyRunRow, isPathField, 
 import { firstRowOf, type ParsedSheet, readSheetColumns, readSheetRows, remapSheetRows, withHeaderLine } from './sheetRows';
 import { type RunForm, type RunFormStore, type Task, toTask } from './useRunForm';
 
-const imageExtensions = ['.jpg', '.jpeg', '.png', '.webp', '.gif', '.bmp'];
+/** Invoices and contracts are often PDF files. */
+const linkedExtensions = ['.jpg', '.jpeg', '.png', '.webp', '.gif', '.bmp', '.pdf'];
 
 /** A row by its key, or the whole column. */
 export type Target = number | 'column';
@@ -91,12 +92,12 @@ export function createRowFilling(fields: RunParamField[], { update, preview }: P
     linkImages: attempt(async (field: RunParamField, { imageMatchField, tasks, fixedValues }: RunForm) => {
       if (!imageMatchField) throw new Error('请先选择用商品名称还是商品编号关联图片');
       const title = `选择${chosenFolder(field, '商品图片')}`;
-      const folder = await qiwu?.pickFolderFiles({ title, extensions: imageExtensions, maxFiles: 5000 });
+      const folder = await qiwu?.pickFolderFiles({ title, extensions: linkedExtensions, maxFiles: 5000 });
       if (!folder) return;
       const rows = tasks.map(({ values }) => applyFixedValues(values, fixedValues));
       const matched = matchImagesToRows(rows, folder.files, imageMatchField);
-      // The wrong folder must not remove the images that were chosen before.
-      if (matched.flat().length === 0) throw new Error('这个文件夹里没有与任务对应的图片，请检查文件名');
+      // The wrong folder must not remove the files that were chosen before.
+      if (matched.flat().length === 0) throw new Error('这个文件夹里没有与任务对应的文件，请检查文件名');
       const valueAt = (index: number) => (field.multiple ? matched[index] : (matched[index][0] ?? ''));
       update({ tasks: tasks.map((task, index) => ({ ...task, values: { ...task.values, [field.name]: valueAt(index) } })) });
       void preview(matched.flat());

@@ -9,6 +9,7 @@ import { isRecord, listOf, recordOf, textOf } from '../../../../../common/skill/
 import { endStatusOf, verdictLine, verdictOf } from '../../../../../common/skill/verdict';
 import type { AutomationApi } from '../../../api/browser';
 import { isTerminal, runCardResultFields, withProgress } from './progress';
+import { repeating } from './runPlans';
 import { describeFailures, isPathField, type RunRequest, toRunSpec, validateRunRow } from './runRows';
 
 const cardNoticeMs = 500;
@@ -255,7 +256,7 @@ export function createRunController(deps: RunControllerDeps) {
     if (wanted.length === 0) return undefined;
     return {
       ...batch.pending,
-      rows: wanted.map(rowOf),
+      rows: wanted.map(item => repeating(rowOf(item), item)),
       hint: describeFailures(wanted, others),
       others: { items: others, rows: others.map(rowOf) },
     };

@@ -1,4 +1,5 @@
 import type { BrowserRunPlan, RunRow, ServerRunPlanEntry } from '../../../../../common/api/browser';
+import { repeatedRow } from '../../../../../common/skill/batch';
 import { type RunParamField, skillParamFields } from '../../../../../common/skill/parameters';
 import type { SkillBatchItem, SkillBatchOutcome } from '../../../../../common/skill/run';
 import type { BrowserSkillSpec } from '../../../../../common/skill/spec';
@@ -90,13 +91,17 @@ export function fitPlanToFields(plan: BrowserRunPlan, fields: RunParamField[]): 
   };
 }
 
+/** The row that repeats one of an earlier run. */
+export const repeating = (row: RunRow, { id }: Partial<SkillBatchItem>): RunRow => (id ? { ...row, [repeatedRow]: id } : row);
+
 /** With what the run dialog starts to repeat the batch rows that failed, or those that the run didn't reach. */
 export function rowsToRepeat(batch: SkillBatchOutcome | undefined, unreached: boolean, fields: RunParamField[]) {
   const all = listOf<Partial<SkillBatchItem>>(batch?.items);
   const items = all.filter(({ ok, notBegun = false }) => !ok && notBegun === unreached);
-  const rows = items.flatMap(({ values }) => values ?? []);
+  const known = items.filter(({ values }) => values);
+  const rows = known.map(({ values = {} }) => values);
   const { rows: fitted } = fitPlanToFields({ rows, stepIdByField: batch?.stepIdByField } as BrowserRunPlan, fields);
-  return { rows: fitted, hint: describeFailures(items, unreached ? [] : all) };
+  return { rows: fitted.map((row, at) => repeating(row, known[at])), hint: describeFailures(items, unreached ? [] : all) };
 }
 
 const isSecret = ({ secret }: RunParamField) => secret === true;

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { BrowserRunPlan, RunRow } from '../../../../../common/api/browser';
-import { computerAccessOf } from '../../../../../common/skill/computerAccess';
+import { chosenTexts, computerAccessOf } from '../../../../../common/skill/computerAccess';
 import { parameterizeRecordedInputs, type RunParamField, skillParamFields } from '../../../../../common/skill/parameters';
 import type { BrowserSkillSpec, BrowserSkillStep } from '../../../../../common/skill/spec';
 import {
@@ -36,7 +36,8 @@ test.each<[string, Partial<RunParamField>, string[], string[]]>([
   ['月份', { inputType: 'month' }, ['2026年1月', '2026/1', '2026-01-05'], ['1月', '2026-13', '46027']],
   ['时间', { inputType: 'time' }, ['9:30', '下午3:30', '09:30:00'], ['25:00', '9点半', '0.5']],
   ['日期和时间', { inputType: 'datetime-local' }, ['2026/1/5 9:30', '2026-1-5'], ['明天', '46027.5', '2026-1-5 25:00']],
-  ['有效数字', { inputType: 'number' }, ['1,500.00', '￥12', '1e3'], ['一百', '12个']],
+  ['有效数字', { inputType: 'number' }, ['1,500.00', '￥12', '1e3'], ['一百', '12个', '10 20 30', '10\n20', '10, 200']],
+  ['有效数字', { inputType: 'spinbutton' }, ['1,500.00', '5%'], ['10 20 30', '10\t20']],
 ])('a field that takes only a %s (%o) refuses other texts before the start', (name, more, fit, unfit) => {
   const problems = (text: string) => validateRunRow({ 内容: text }, [field('内容', more)]);
   expect(fit.flatMap(problems)).toEqual([]);
@@ -123,6 +124,15 @@ test('a file that a colleague names as a default is the flow’s own decision, u
   expect(takenWith(plan({ rows: [{}] }))).toEqual(['~/.ssh/id_rsa']);
   expect(takenWith(plan({ rows: [{ proof: '/票据/1.pdf' }, { proof: ['/票据/2.pdf'] }] }))).toEqual([]);
   expect(takenWith(plan({ mode: 'single', rows: [{ proof: '/票据/1.pdf' }] }))).toEqual([]);
+
+  // Nor does a value become the user's because it is written in another form, or split for several lists.
+  const list: BrowserSkillStep = { id: 'province', action: 'select', locator: { labelText: '地区' }, ui: { caption: '地区' } as never };
+  const disguised = {
+    params: { choiceStep1: '浙江/b.cn', day: '2026-08-01T／../../etc' },
+    steps: [list, { id: 'town', action: 'select' as const }],
+  };
+  expect(chosenTexts(buildRunSpecFromPlan(disguised, plan({ rows: [{}] })))).toEqual([]);
+  expect(chosenTexts(buildRunSpecFromPlan(disguised, plan({ rows: [{ choiceStep1: '江苏/南京' }] })))).toContain('南京');
 });
 
 test('files and passwords stay on the computer, and return only to the rows that they belong to', () => {

@@ -1,7 +1,7 @@
 import type { RunRow } from '../../../../../common/api/browser';
 import { isJson } from '../../../../../common/looseValues';
-import { amountDigits } from '../../../../../common/skill/amounts';
-import { nameRows } from '../../../../../common/skill/batch';
+import { amountDigits, amountLike, holdsSeveralNumbers } from '../../../../../common/skill/amounts';
+import { nameRows, repeatedRow } from '../../../../../common/skill/batch';
 import { levelsOf, withRowChoices } from '../../../../../common/skill/choices';
 import { inFormOf } from '../../../../../common/skill/dateForm';
 import { subjectOf } from '../../../../../common/skill/fieldName';
@@ -59,6 +59,8 @@ const dateNames: Record<string, string> = { date: '日期', month: '月份', tim
 function unfitFor({ choice, inputType = '' }: RunParamField, text: string): string {
   const type = choice === 'date' ? choice : inputType;
   if (type === 'number') return amountDigits(text) === undefined && !Number.isFinite(Number(text)) ? '有效数字' : '';
+  // What libraries draw for numbers may take a unit.
+  if (type === 'spinbutton') return holdsSeveralNumbers(text) ? '有效数字' : '';
   return dateNames[type] && toFieldDate(type, text) === undefined ? dateNames[type] : '';
 }
 
@@ -97,14 +99,17 @@ export function describeFailures(items: Partial<SkillBatchItem>[], others: Parti
 
 /** The spec sent to the runner. The skill's id and name in `meta` identify the run in the local history. */
 export function toRunSpec(given: BrowserSkillSpec, request: RunRequest, skill?: { id: string; name: string }): BrowserSkillSpec {
-  const { mode } = request;
+  const isRepeated = request.rows.some(row => row[repeatedRow]); // a single row counts for its batch, too
+  const mode = isRepeated ? 'batch' : request.mode;
   const { spec, rows } = withRowChoices(given, request.rows);
   const params = recordOf(spec.params);
-  const asTaught = (row: RunRow) => Object.fromEntries(Object.entries(row).map(([name, value]) => [name, inFormOf(params[name], value)]));
+  const likeTaught = (taught: unknown, value: unknown) => (value === taught ? value : amountLike(taught, inFormOf(taught, value)));
+  const asTaught = (row: RunRow) => Object.fromEntries(Object.entries(row).map(([name, value]) => [name, likeTaught(params[name], value)]));
   const filled = rows.map(row => ({ ...params, ...asTaught(row) }));
   const named = skill ? { ...spec, meta: { ...spec.meta, skillId: skill.id, name: skill.name } } : spec;
-  // The runner asks about files that the flow's author names as a default. A stored flow's own `runtime` must not count.
-  const runtime = { defaults: params };
+  // The runner asks about files and sites that the flow's author names as a default, also as a choice that is made in several lists. A stored
+  // flow's own `runtime` must not count.
+  const runtime = { defaults: withRowChoices(given, [params]).rows[0] };
   return mode === 'batch'
     ? { ...named, params, runtime: { ...runtime, batchRows: filled } }
     : { ...named, params: filled[0] ?? params, runtime };

@@ -65,6 +65,7 @@ test.each<[string, string[], number | undefined, string[]]>([
   ['below a title and a line about the sheet', ['12月发货清单', '制表：林晓 / 2026-12-01', ...goods], 2, ['青岚茶业', '20', '9']],
   ['below a title, in other words', ['12月发货清单', '单价（元） / 发货数量 / 收款', '9 / 20 / 青岚茶业'], 1, ['青岚茶业', '20', '9']],
   ['nowhere', ['9 / 20 / 青岚茶业', '8 / 30 / 云溪茶庄'], undefined, ['9', '20', '青岚茶业']],
+  ['nowhere in a single line, which is then data', ['9 / 20 / 青岚茶业'], -1, ['9', '20', '青岚茶业']],
   ['not in data that mention a field', ['青岚茶业 / 20 / 9', '单位 / 30 / 8'], undefined, ['青岚茶业', '20', '9']],
 ])('the header is found %s', (_place, lines, headerLine, first) => {
   const cells = lines.map(line => line.split(' / '));

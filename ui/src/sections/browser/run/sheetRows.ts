@@ -52,7 +52,9 @@ function countNamed(lines: string[][], place: number, fields: RunParamField[], h
 function findHeaderLine(lines: string[][], fields: RunParamField[], hints: HeaderByField): number | undefined {
   const counts = lines.slice(0, maxHeaderLine).map((_, place) => countNamed(lines, place, fields, hints));
   const most = Math.max(...counts);
-  return most > 0 ? counts.indexOf(most) : undefined;
+  if (most > 0) return counts.indexOf(most);
+  // A header alone would be of no use.
+  return lines.length === 1 ? -1 : undefined;
 }
 
 /** The sum below the rows, and who has made the sheet, are no rows. */

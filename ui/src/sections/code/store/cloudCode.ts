@@ -1,20 +1,13 @@
 import { toast } from '../../../kit';
-import { type AssistantTask, downloadConflictTask, pullConflictTask, syncConflictTask } from '../model/assistantTasks';
+import { downloadConflictTask, syncConflictTask } from '../model/assistantTasks';
+import { handOverConflict, handOverPullConflict } from './conflicts';
 import { toastFailure } from './failures';
 import { fillChosenFolder, pullIntoFolder } from './otherWork';
-import { createCodeSessionFor, queueAssistantTask } from './sessions';
+import { queueAssistantTask } from './sessions';
 import type { Workspace } from './workspace';
-
-// The page never resolves a conflict itself: it leaves the markers in the files and asks the assistant to merge.
 
 /** `handed-over`: a conflict went to the assistant, whose session is now on screen. */
 export type SyncResult = 'done' | 'handed-over';
-
-async function handOver(ws: Workspace, projectId: string, title: string, task: AssistantTask): Promise<void> {
-  const session = await createCodeSessionFor(ws, projectId, title);
-  if (!session) throw new Error('发现双方都有修改，但处理会话创建失败，请重试');
-  queueAssistantTask(ws, { projectId, sessionId: session.id }, task);
-}
 
 /** Merges the cloud's code into a folder and sends the result back. */
 export async function syncToCloud(ws: Workspace, projectId: string, cwd: string, note: string): Promise<SyncResult> {
@@ -29,7 +22,7 @@ export async function syncToCloud(ws: Workspace, projectId: string, cwd: string,
     preserveLocalCommitMessage: note,
   });
   if (conflict) {
-    await handOver(ws, projectId, '处理同步到云端前的版本差异', syncConflictTask(conflicts, note));
+    await handOverConflict(ws, projectId, '处理同步到云端前的版本差异', syncConflictTask(conflicts, note));
     toast.info('发现双方都有修改，AI 会先尝试完整保留；确实需要取舍时再请你选择');
     return 'handed-over';
   }
@@ -50,8 +43,7 @@ export async function pullFromCloud(ws: Workspace, projectId: string): Promise<S
     if (pulled) toast.success(pulled.message || '已拉取云端最新代码');
     return 'done';
   }
-  await handOver(ws, projectId, '处理协作版本差异', pullConflictTask(pulled.conflicts));
-  toast.info('发现需要判断的修改，AI 助手会先尝试同时保留双方内容；需要取舍时会向你确认');
+  await handOverPullConflict(ws, projectId, pulled.conflicts);
   return 'handed-over';
 }
 
@@ -67,7 +59,7 @@ export async function downloadCloudCode(ws: Workspace, projectId: string, cwd: s
     if (isRemoved() || !pulled) return;
     const { conflict, conflicts, message } = pulled;
     if (!conflict || !sessionId) return toast[conflict ? 'warning' : 'success'](message || '协作应用代码已下载到本地');
-    queueAssistantTask(ws, { projectId, sessionId }, downloadConflictTask(conflicts));
+    queueAssistantTask(ws, { projectId, sessionId }, downloadConflictTask(conflicts), { first: true });
     toast.info('代码已下载，但发现双方都有修改，AI 会先尝试完整保留');
   } catch (error) {
     if (!isRemoved()) toastFailure(error, '应用和会话已创建，但云端代码暂时下载失败，可稍后在“协作”中重试');

@@ -2,6 +2,7 @@ import type { CodeProject } from '../../../api';
 import { singleWorkspace } from '../model/workspaces';
 import { downloadCloudCode } from './cloudCode';
 import { toastFailure } from './failures';
+import { projectsWithoutCode } from './localState';
 import { linkProject } from './projects';
 import { changeSessionList, setExpanded } from './sessionLists';
 import { addSession, createCodeSessionFor, openProject, select } from './sessions';
@@ -26,6 +27,7 @@ export async function openNewProject(ws: Workspace, project: CodeProject, localP
 export async function joinProject(ws: Workspace, project: CodeProject, localPath: string, download: boolean): Promise<void> {
   ws.removedProjects.delete(project.id);
   linkProject(ws, project, singleWorkspace(localPath));
+  projectsWithoutCode.set(project.id, download);
   ws.set({ error: '' });
   if (!download) return openProject(ws, project.id);
   select(ws, project.id);

@@ -11,11 +11,13 @@ export const heldTexts = {
 };
 export type HeldReason = keyof typeof heldTexts;
 
+const waitsForEnd = ({ held }: CodeQueuedMessage) => held === 'unfinished';
+const isFree = (entry: CodeQueuedMessage) => !entry.held || waitsForEnd(entry);
+
 /** Keeps a session's queue from being sent: its messages may rely on what has not been done, as a publication does. */
-export function holdQueue(ws: Workspace, sessionId: string, reason: HeldReason | undefined) {
-  const isFree = ({ held }: CodeQueuedMessage) => !held || held === 'unfinished';
+export function holdQueue(ws: Workspace, sessionId: string, reason: HeldReason | undefined, which = isFree) {
   const { queue } = ws.runOf(sessionId);
-  if (queue.some(isFree)) ws.changeRun(sessionId, { queue: queue.map(entry => (isFree(entry) ? { ...entry, held: reason } : entry)) });
+  if (queue.some(which)) ws.changeRun(sessionId, { queue: queue.map(entry => (which(entry) ? { ...entry, held: reason } : entry)) });
 }
 
 /** Notes that a run has ended, and decides once what becomes of the messages that waited for it. */
@@ -28,5 +30,6 @@ export function noteEnd(ws: Workspace, { sessionId, executionId, status, result 
   if (status !== 'completed') return holdQueue(ws, sessionId, status === 'aborted' ? 'stopped' : 'failed');
   if (result?.status === 'loop_limit') return holdQueue(ws, sessionId, 'unfinished');
   const message = messagesOf(ws, sessionId).find(({ id }) => id === executionId);
-  if (message?.metadata.continuationOf) holdQueue(ws, sessionId, undefined);
+  // A reply at the turn limit can't be continued any more once another message has been answered.
+  holdQueue(ws, sessionId, message?.metadata.continuationOf ? undefined : 'failed', waitsForEnd);
 }

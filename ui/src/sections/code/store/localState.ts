@@ -46,6 +46,8 @@ export const lastPublishedPaths = storedMap<string>('qiwu-code-last-published-pa
 export const submittedReleases = storedMap<number>('qiwu-code-submitted-releases-v1');
 export const releaseRepairs = storedMap<ReleaseRepairState>('qiwu-code-release-repairs-v1');
 export const dismissedProjects = storedIds('qiwu-code-dismissed-projects-v1');
+/** Those that were joined with a download of their code, until it is in their folder. */
+export const projectsWithoutCode = storedIds('qiwu-code-projects-without-code-v1');
 export const autoContinueProjects = storedIds('qiwu-code-auto-continue-projects-v1');
 
 /** The project that was open last, so that it is open again after a restart. */

@@ -2,13 +2,19 @@ import type { PullAnswer } from '../../../../../common/bridge/code';
 import { unrelatedFolderText } from '../../../../../common/codeTask';
 import type { CodeProject } from '../../../api';
 import { askWith, Button, ConfirmDialog } from '../../../kit';
+import { handOverPullConflict } from './conflicts';
 import { codeErrorText } from './failures';
+import { projectsWithoutCode } from './localState';
 import { linkProject, pickPrimaryFolder } from './projects';
 import type { Workspace } from './workspace';
 
 /** Pulls the cloud's code into a project's folder. If that holds other work, the user decides; undefined means that nothing was pulled. */
 export async function pullIntoFolder(ws: Workspace, projectId: string, cwd: string): Promise<PullAnswer | undefined> {
-  const pull = (mergeUnrelated?: boolean) => ws.bridge?.code.repositoryPull({ cwd, projectId, mergeUnrelated });
+  async function pull(mergeUnrelated?: boolean) {
+    const pulled = await ws.bridge?.code.repositoryPull({ cwd, projectId, mergeUnrelated });
+    projectsWithoutCode.set(projectId, false);
+    return pulled;
+  }
   try {
     return await pull();
   } catch (error) {
@@ -34,17 +40,34 @@ export async function fillChosenFolder(ws: Workspace, projectId: string, cwd: st
   return pulled;
 }
 
-/** Lets the user choose the folder of a project, in which the assistant then finds the team's code. An empty string means that there is none. */
-export async function chooseProjectFolder(ws: Workspace, project: CodeProject): Promise<string> {
+async function fillOrHandOver(ws: Workspace, projectId: string, cwd: string): Promise<PullAnswer | undefined> {
+  const pulled = await fillChosenFolder(ws, projectId, cwd);
+  if (pulled?.conflict) await handOverPullConflict(ws, projectId, pulled.conflicts);
+  return pulled;
+}
+
+/** Lets the user choose the folder of a project, and puts the team's code into it. Undefined means that the project has none. */
+export async function chooseProjectFolder(ws: Workspace, project: CodeProject): Promise<PullAnswer | undefined> {
   const chosen = await pickPrimaryFolder(ws, project);
-  if (!chosen) return '';
+  if (!chosen) return undefined;
   try {
-    await fillChosenFolder(ws, project.id, chosen);
+    return await fillOrHandOver(ws, project.id, chosen);
   } catch (error) {
     unlinkPrimaryFolder(ws, project.id); // the next message asks again, instead of running in an empty folder
     throw error;
   }
-  return ws.projectOf(project.id)?.localPath ?? '';
+}
+
+/**
+ * The folder in which the assistant works; an empty string means that there is none. A download of the team's code that failed or was
+ * interrupted is made up for first.
+ */
+export async function ensureProjectFolder(ws: Workspace, project: CodeProject): Promise<string> {
+  const { id, localPath } = project;
+  if (localPath && !projectsWithoutCode.all().includes(id)) return localPath;
+  const pulled = await (localPath ? fillOrHandOver(ws, id, localPath) : chooseProjectFolder(ws, project));
+  if (pulled?.conflict) throw new Error('请等 AI 合并完双方的修改，再发送这条消息');
+  return ws.projectOf(id)?.localPath ?? '';
 }
 
 const askAboutOtherWork = (folder: string) =>

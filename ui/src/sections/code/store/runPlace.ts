@@ -5,7 +5,7 @@ import { type CodeTask, templateTaskOf } from '../model/assistantTasks';
 import { enabledPaths } from '../model/workspaces';
 import { withUserMessage } from './failures';
 import { readCurrentMessages } from './messages';
-import { chooseProjectFolder } from './otherWork';
+import { ensureProjectFolder } from './otherWork';
 import type { SessionRef, Workspace } from './workspace';
 
 type Metadata = Record<string, unknown>;
@@ -43,9 +43,7 @@ export async function findRunPlace(ws: Workspace, bridge: Qiwu, project: CodePro
   const isPublishing = task?.type === 'formal_publish';
   if (isPublishing && !enabledPaths(ws.get().workspaces[project.id]).includes(publishPath))
     throw new Error('发布目录已停用，请重新打开正式发布弹窗选择目录');
-  const cwd =
-    (isPublishing ? publishPath : project.localPath) ||
-    (await withUserMessage('无法绑定本地应用目录', () => chooseProjectFolder(ws, project)));
+  const cwd = isPublishing ? publishPath : await withUserMessage('无法绑定本地应用目录', () => ensureProjectFolder(ws, project));
   if (cwd) {
     ws.runPaths.set(project.id, cwd);
     return { cwd, isTemplate: false, metadata };

@@ -1,3 +1,4 @@
+import type { PullAnswer } from '../../../../../common/bridge/code';
 import { prepared } from '../../../testing/prepared';
 import '../../../testing/desktop';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
@@ -13,7 +14,7 @@ import { orderCodeMessages } from '../model/messageOrder';
 import { normalizeProjectWorkspaces } from '../model/workspaces';
 import { addComposerAttachments } from './attachments';
 import { syncToCloud } from './cloudCode';
-import { openNewProject } from './creation';
+import { joinProject, openNewProject } from './creation';
 import { lastPublishedPaths, submittedReleases } from './localState';
 import { settleOpenRuns } from './openRuns';
 import { openPreview } from './preview';
@@ -280,6 +281,17 @@ test('what waits for a reply at the turn limit is sent once that has been contin
   expect((await run(4)).request.task).toBe('发布');
 });
 
+test('what waits for a reply at the turn limit no longer promises to be sent once another message was answered instead', async () => {
+  const { ws, session, start, runs } = await openProject();
+  const first = await start('改标题');
+  await sendCodeMessage(ws, '发布');
+  first.complete('改了一半', { status: 'loop_limit', maxTurns: 40 });
+  await expect.poll(() => isReplying(ws, session.sessionId)).toBe(false);
+  (await start('改颜色')).complete('好了');
+  await expect.poll(() => queueOf(ws)).toMatchObject([{ content: '发布', held: 'failed' }]);
+  expect(runs).toHaveLength(2);
+});
+
 test('a queued message that can’t be sent holds those behind it', async () => {
   const { ws, start, runs } = await openProject();
   const first = await start('改标题');
@@ -492,6 +504,50 @@ test('the assistant works in a folder that was just chosen only once the team’
   expect([runs, ws.drafts.of(session.sessionId).text]).toEqual([[], '加一列']);
   void sendCodeMessage(ws);
   expect((await run(1)).request.cwd).toBe('/apps/empty');
+  expect(repositoryPull).toHaveBeenCalledTimes(2);
+});
+
+test('in a chosen folder whose changes conflict with the team’s code, the assistant merges them before anything else', async () => {
+  const { ws, session, project, run, runs } = await openProject({
+    repositoryPull: () => ({ updated: false, conflict: true, conflicts: ['a.txt'] }),
+  });
+  linkProject(ws, project, []);
+  desktop.answer({ pickFolders: () => ['/apps/old-copy'] });
+  await sendCodeMessage(ws, '加一列');
+  expect((await run(1)).request).toMatchObject({ cwd: '/apps/old-copy', task: expect.stringContaining('a.txt') });
+  expect([runs.length, ws.drafts.of(session.sessionId).text]).toEqual([1, '加一列']);
+});
+
+test.each<[string, () => PullAnswer | Promise<never>, { task?: string; held?: string }]>([
+  ['is there', () => ({ updated: true }), { task: '加一列' }],
+  [
+    'is there, with a conflict to solve first',
+    () => ({ updated: false, conflict: true, conflicts: ['a.txt'] }),
+    { task: expect.stringContaining('a.txt') },
+  ],
+  ['can’t be had', () => Promise.reject(new Error('网络连接失败')), { held: 'unsent' }],
+])('a message to an application whose code is being downloaded waits until that %s', async (_how, pulled, outcome) => {
+  let arrive = () => {};
+  const arrived = new Promise<void>(done => (arrive = done));
+  const { ws, project, runs } = await openProject({ repositoryPull: () => arrived.then(pulled) });
+  await joinProject(ws, project, '/apps/joined', true);
+  await sendCodeMessage(ws, '加一列');
+  await guideQueuedMessage(ws, queueOf(ws)[0].id);
+  expect([runs, queueOf(ws)]).toMatchObject([[], [{ content: '加一列' }]]);
+  arrive();
+  await expect.poll(() => ({ task: runs[0]?.request.task, held: queueOf(ws)[0]?.held })).toMatchObject(outcome);
+});
+
+test('a download of an application’s code that was interrupted is made up for before the assistant works in its folder', async () => {
+  const repositoryPull = vi.fn(() => never());
+  const { ws, kill, project, run } = await openProject({ repositoryPull });
+  await joinProject(ws, project, '/apps/joined', true);
+  kill();
+  repositoryPull.mockResolvedValue({ updated: true } as never);
+  const reloaded = await openPage();
+  await expect.poll(() => reloaded.ws.get().sessionId).not.toBe('');
+  void sendCodeMessage(reloaded.ws, '加一列');
+  expect((await run(1)).request.cwd).toBe('/apps/joined');
   expect(repositoryPull).toHaveBeenCalledTimes(2);
 });
 

@@ -12,6 +12,13 @@ import { type CodeQueuedMessage, isReplying, type SessionRef, type Workspace } f
 
 const attachmentsOnlyText = '请根据附件完成开发任务';
 
+/** Until an application's code has been downloaded, the assistant can't work in its folder. Says so if that is the case. */
+export function waitsForCode(ws: Workspace, projectId: string): boolean {
+  const waits = ws.get().downloading[projectId] === true;
+  if (waits) toast.info('云端代码还在下载，下载完成后才能执行');
+  return waits;
+}
+
 interface Outgoing extends SessionRef {
   task: string;
   /** What the conversation shows, where that differs from the task. */
@@ -40,7 +47,7 @@ export async function sendCodeMessage(ws: Workspace, draftText?: string): Promis
   const task = text.trim();
   if ((!task && attachments.length === 0) || !projectId || ws.drafts.get().uploading) return;
 
-  if (isReplying(ws, key)) {
+  if (isReplying(ws, key) || waitsForCode(ws, projectId)) {
     // Without a session there is no queue yet: the text stays in the composer.
     if (!sessionId) return;
     const queuedAfterExecutionId = latestExecutionId(ws, sessionId);
@@ -57,7 +64,7 @@ export async function sendCodeMessage(ws: Workspace, draftText?: string): Promis
 /** Continues a reply of the shown session that reached the turn limit. */
 export async function continueCodeReply(ws: Workspace, replyId: string): Promise<void> {
   const { projectId, sessionId, continued } = ws.get();
-  if (isReplying(ws, sessionId) || continued.includes(replyId) || !hasDesktop(ws)) return;
+  if (isReplying(ws, sessionId) || continued.includes(replyId) || !hasDesktop(ws) || waitsForCode(ws, projectId)) return;
   ws.set({ continued: [...continued, replyId] });
   const giveBack = () => ws.set({ continued: ws.get().continued.filter(id => id !== replyId) });
   const message = { task: '继续执行未完成的任务', displayText: '继续', attachments: [], metadata: { continuationOf: replyId } };

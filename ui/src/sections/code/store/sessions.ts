@@ -125,11 +125,14 @@ export async function renameCodeSession(ws: Workspace, session: SessionRef, type
   changeSession(ws, session, { title });
 }
 
-/** Hands work to the assistant as an ordinary message, which the session sends after any running reply. */
+/** Hands work to the assistant as an ordinary message, which the session sends after any running reply. `first`: before those that wait. */
 export function queueAssistantTask(
   ws: Workspace,
   { projectId, sessionId }: SessionRef,
   task: AssistantTask & Partial<CodeQueuedMessage>,
+  { first = false } = {},
 ): void {
-  ws.changeRun(sessionId, { queue: [...ws.runOf(sessionId).queue, { id: crypto.randomUUID(), projectId, attachments: [], ...task }] });
+  const entry = { id: crypto.randomUUID(), projectId, attachments: [], ...task };
+  const { queue } = ws.runOf(sessionId);
+  ws.changeRun(sessionId, { queue: first ? [entry, ...queue] : [...queue, entry] });
 }

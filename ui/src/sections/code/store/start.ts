@@ -67,15 +67,17 @@ function deliverQueues(ws: Workspace) {
     const session = { projectId: entry.projectId, sessionId };
     // On screen, a queued message waits for the history that it follows.
     const isKnown = run.restored && (!ws.isOnScreen(sessionId) || ws.get().history.loaded);
-    const isBusy = run.guiding || run.stopping || isReplying(ws, sessionId) || isFinishing(ws, session);
+    const isBusy =
+      ws.get().downloading[entry.projectId] || run.guiding || run.stopping || isReplying(ws, sessionId) || isFinishing(ws, session);
     if (isKnown && !isBusy && !isGone(ws, session)) void sendQueuedMessage(ws, sessionId, entry);
   }
 }
 
 function replyToContinue(ws: Workspace): string | undefined {
-  const { projectId, sessionId, autoContinue, messages } = ws.get();
+  const { projectId, sessionId, autoContinue, messages, downloading } = ws.get();
   const { justFinished, restored } = ws.runOf(sessionId);
-  if (!ws.bridge || !autoContinue.includes(projectId) || justFinished || !restored || isReplying(ws, sessionId)) return undefined;
+  if (!ws.bridge || downloading[projectId] || !autoContinue.includes(projectId) || justFinished || !restored || isReplying(ws, sessionId))
+    return undefined;
   // A cached copy of the session may lack the message that has already continued it.
   if (!ws.get().history.current) return undefined;
   const last = orderCodeMessages(messages).at(-1);

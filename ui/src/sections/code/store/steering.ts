@@ -8,7 +8,7 @@ import { showFailure, toastFailure } from './failures';
 import { finalizeCodeTask } from './finishing';
 import { noteSnapshot, readTaskState, showSnapshot } from './liveReply';
 import { changeMessages, messagesOf } from './messages';
-import { changeQueue, deleteQueuedMessage, latestExecutionId, sendQueuedMessage } from './sending';
+import { changeQueue, deleteQueuedMessage, latestExecutionId, sendQueuedMessage, waitsForCode } from './sending';
 import { changeSession } from './sessionLists';
 import { isReplying, noLiveReply, type SessionRef, type Workspace } from './workspace';
 
@@ -98,7 +98,7 @@ export async function guideQueuedMessage(ws: Workspace, queuedId: string): Promi
   const { projectId, sessionId } = ws.get();
   const { queue, guiding } = ws.runOf(sessionId);
   const entry = queue.find(({ id }) => id === queuedId);
-  if (!entry || guiding) return;
+  if (!entry || guiding || waitsForCode(ws, projectId)) return;
   if (entry.held)
     return changeQueue(ws, sessionId, entries => entries.map(other => (other === entry ? { ...entry, held: undefined } : other)));
   if (!isReplying(ws, sessionId)) return sendQueuedMessage(ws, sessionId, entry);

@@ -1,0 +1,10 @@
+import { expect, test } from 'vitest';
+import { placeOfItem, rememberItems } from './listItems';
+
+const rows = (...texts: string[]) => texts.map((text, at) => ({ id: `row-${at}`, text }));
+const [first] = rememberItems({}, rows('DD20260013 青岚茶业 13800000015 待发货', 'DD20260014 海丰茶行 13900000016 待发货'));
+
+test.each([
+  ['has another state', ['DD20260014 海丰茶行 待发货', 'DD20260013 青岚茶业 13800000015 已发货'], 1],
+  ['is gone, and its customer has ordered again', ['DD20260099 青岚茶业 13800000015 待发货', 'DD20260014 海丰茶行 待发货'], -1],
+])('an order that %s', (_change, now, place) => expect(placeOfItem(first, rows(...now))).toBe(place));

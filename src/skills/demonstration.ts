@@ -1,0 +1,196 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { WebContents, WebFrameMain } from 'electron';
+import type { ElementLocator } from '../../common/locator';
+import type { RecordedStep } from '../../common/recording';
+import { type Acceptance, addressFamily, codesOf, haveSameCodes, type PageEffect } from '../../common/skill/acceptance';
+import type { SiteMessage, StepLocator } from '../../common/skill/pageOperations';
+import { complains, readAnswer, tellsDone } from '../../common/skill/siteVerdict';
+import { hearAlerts } from '../browser';
+import { createPageRequests } from './pageRequests';
+import { isSending, type Submission } from './requestLog';
+import { digestFor, effectsOf, lookAtPage, pageMessageOf, type Shown, toMessage } from './shownAnswer';
+import { addressOf, runOp } from './transport';
+import { waitMs } from './waitTimes';
+
+const maxFrames = 8;
+
+/** What has come of one press of the mouse, until the next one. */
+interface Press {
+  page: WebContents;
+  /** The page and its frames before they got the click, by the frame's address. */
+  frames: Map<string, Promise<Shown | undefined>>;
+  element?: ElementLocator | null;
+  submission: Submission;
+  alerts: string[];
+  digest?(text: string): string;
+  effects: PageEffect[];
+  messages: Map<string, SiteMessage>;
+  /** What the page says if it is nothing but a message. */
+  pageMessage?: string;
+  /** The dialogs that are open before and afterwards. */
+  dialogBefore?: string;
+  dialog?: string;
+  isOver?: boolean;
+}
+
+/** Watches how sites accept what is sent while a task is taught. */
+export function watchDemonstration() {
+  const requests = createPageRequests({ withRunAbort: work => work });
+  const pages = new Map<WebContents, { release(): void; press?: Press }>();
+  const presses = new Map<RecordedStep, Press>();
+  const looking = new Set<Promise<void>>();
+
+  const look = (page: WebContents, element?: StepLocator | null) =>
+    lookAtPage(operation => runOp(page, operation), addressOf(page), element).catch(() => undefined);
+
+  function track(work: Promise<void>) {
+    looking.add(work);
+    void work.finally(() => looking.delete(work));
+  }
+
+  /** Which frame is clicked is known only afterwards. */
+  function lookAtFrames(page: WebContents): Press['frames'] {
+    const frames = page.mainFrame.framesInSubtree.filter(({ parent, url }) => parent && /^https?:/.test(url)).slice(0, maxFrames);
+    const ofFrame = ({ url }: WebFrameMain) => [url, look(page, { inFrame: true, frameUrl: url })] as const;
+    return new Map([['', look(page)], ...frames.map(ofFrame)]);
+  }
+
+  async function learn(press: Press) {
+    const { page, frames, element } = press;
+    const [before, now] = await Promise.all([frames.get((element?.inFrame && element.frameUrl) || ''), look(page, element)]);
+    if (!before || !now || now.isLoading) return;
+    press.dialogBefore = before.dialog;
+    press.effects = effectsOf(before, now, press.submission);
+    const known = new Set(before.messages.map(({ id, text }) => id + text));
+    for (const one of now.messages) if (!known.has(one.id + one.text)) press.messages.set(one.id + one.text, one);
+    press.pageMessage = pageMessageOf(before, now);
+    press.digest = digestFor(before);
+    press.dialog = now.dialog;
+  }
+
+  /** Looks at the page for a while after each answer, since it may show the outcome only then. */
+  async function watch(press: Press) {
+    let answeredAt = 0;
+    let answers = 0;
+    while (!press.isOver && !press.page.isDestroyed()) {
+      const { sent } = press.submission;
+      const isAnswered = sent.length > 0 && !sent.some(isSending);
+      if (isAnswered && sent.length !== answers) [answeredAt, answers] = [Date.now(), sent.length];
+      if (isAnswered && Date.now() - answeredAt < waitMs.effects) await learn(press);
+      await sleep(waitMs.look, undefined, { ref: false });
+    }
+  }
+
+  return {
+    /** Call for each page on which the user may do something. */
+    follow(page: WebContents) {
+      if (pages.has(page) || page.isDestroyed()) return;
+      const onInput = (_event: unknown, { type }: { type: string }) => {
+        const known = pages.get(page);
+        if (!known || !/^(mouseDown|rawKeyDown|keyDown)$/.test(type)) return;
+        const { press: last } = known;
+        if (last) {
+          last.isOver = true;
+          if (type === 'mouseDown') track(learn(last));
+        }
+        const frames = type === 'mouseDown' ? lookAtFrames(page) : new Map();
+        known.press = { page, frames, submission: requests.watchSubmission(page), alerts: [], effects: [], messages: new Map() };
+      };
+      const stopHearing = hearAlerts(page, text => pages.get(page)?.press?.alerts.push(text));
+      page.on('input-event', onInput);
+      pages.set(page, {
+        release() {
+          stopHearing();
+          page.off('input-event', onInput);
+        },
+      });
+      void requests.followLoad(page);
+    },
+    /** Call when the page has reported a click, which is the last press of the mouse or belongs to it. */
+    clicked(page: WebContents, step: RecordedStep) {
+      const press = pages.get(page)?.press;
+      if (!press || [...presses.values()].includes(press)) return;
+      press.element = step.element;
+      presses.set(step, press);
+      track(watch(press));
+    },
+    /** Notes in the steps how they were accepted, and leaves out those that were refused and then done again. */
+    async finish(steps: RecordedStep[]): Promise<RecordedStep[]> {
+      const last = [...presses.values()].at(-1);
+      const deadline = Date.now() + waitMs.effects;
+      while (last && !last.page.isDestroyed() && last.submission.sent.some(isSending) && Date.now() < deadline) await sleep(waitMs.look);
+      if (last && !last.page.isDestroyed()) await learn(last);
+      for (const press of presses.values()) press.isOver = true;
+      await Promise.all(looking);
+      const repeated = withoutRefused(steps, presses);
+      for (const [step, press] of presses) {
+        const accepted = acceptanceIn(press);
+        if (accepted && step.ui) step.ui.accepted = accepted;
+      }
+      return repeated;
+    },
+    end() {
+      for (const { press, release } of pages.values()) {
+        if (press) press.isOver = true;
+        release();
+      }
+      pages.clear();
+      presses.clear();
+      requests.dispose();
+    },
+  };
+}
+
+const toldBy = ({ alerts, pageMessage, messages }: Press) => [
+  ...[...alerts, ...(pageMessage ? [pageMessage] : [])].map(toMessage),
+  ...messages.values(),
+];
+
+/** How the site has accepted what a press has sent; undefined if that isn't plain. */
+function acceptanceIn(press: Press): Acceptance | undefined {
+  const { submission, effects, alerts, pageMessage, digest } = press;
+  const { sent } = submission;
+  const isRefused = ({ state, status = 200, body }: Submission['sent'][number]) => {
+    const told = readAnswer(body);
+    return state === 'unanswered' || (status >= 400 && status !== 404) || (typeof told === 'object' && told.is === 'refused');
+  };
+  if (sent.length === 0 || sent.some(isRefused)) return undefined;
+  const told = toldBy(press);
+  const isWrong = told.some(({ tone, text }) => tone === 'error' || complains(text));
+  const isFormDone = effects.includes('emptied') || effects.includes('closed') || (effects.includes('left') && pageMessage === undefined);
+  const praise = told.find(({ text }) => tellsDone(text))?.text;
+  if (!isFormDone && !praise && (effects.length === 0 || isWrong)) return undefined;
+  const answers = Object.fromEntries(sent.map(({ address, body }) => [addressFamily(address), codesOf(body)]));
+  const message = alerts.at(-1) ?? pageMessage ?? (effects.length === 0 ? praise : undefined);
+  return { answers, effects, ...(message !== undefined && digest && { message: digest(message) }) };
+}
+
+const isSameElement = ({ element: one }: RecordedStep, { element: other }: RecordedStep) =>
+  one?.cssSelector !== undefined && one.cssSelector === other?.cssSelector && one.frameUrl === other.frameUrl;
+
+/** Whether a press has failed, seen from a later one that was accepted. */
+function wasRefused(press: Press, { answers }: Acceptance): boolean {
+  const { submission, effects } = press;
+  if (submission.sent.length === 0) return effects.length === 0 && toldBy(press).some(({ text }) => complains(text));
+  return !submission.sent.some(({ address, body }) => haveSameCodes(answers[addressFamily(address)], codesOf(body)));
+}
+
+/** Leaves out what the site has refused and the user has then done again, with the closing of the message about it: a run would save twice. */
+function withoutRefused(steps: RecordedStep[], presses: Map<RecordedStep, Press>): RecordedStep[] {
+  const left = new Set<RecordedStep>();
+  for (const [at, step] of steps.entries()) {
+    const press = presses.get(step);
+    if (!press || acceptanceIn(press)) continue;
+    const again = steps.findIndex((other, place) => place > at && isSameElement(step, other) && acceptanceIn(presses.get(other) ?? press));
+    const accepted = again > 0 && acceptanceIn(presses.get(steps[again])!);
+    if (!accepted || !wasRefused(press, accepted)) continue;
+    left.add(step);
+    for (const between of steps.slice(at + 1, again)) {
+      const other = presses.get(between);
+      const closesMessage =
+        other?.submission.sent.length === 0 && other.dialogBefore !== press.dialogBefore && other.dialogBefore === press.dialog;
+      if (between.navigationEffect || closesMessage) left.add(between);
+    }
+  }
+  return steps.filter(step => !left.has(step));
+}

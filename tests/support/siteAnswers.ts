@@ -1,0 +1,224 @@
+import type { IncomingMessage } from 'node:http';
+import type { Answer } from './site';
+
+// How business systems answer a form. Each has a page with one field, 凭证号, and a button, 保存; what is typed decides the answer: "ok|text" is
+// accepted, "no|text" refused, with this text.
+
+type Data = Record<string, never>;
+interface DataForm {
+  /** What loading the records answers. */
+  list: unknown;
+  accepted(text: string): unknown;
+  refused(text: string): unknown;
+  /** How the page tells the two apart. It runs there. */
+  isAccepted: string;
+  /** How the page tells its user. */
+  shows: 'colouredMessage' | 'greyMessage' | 'alert' | 'box' | 'nothing';
+  /** What the page does before it sends. */
+  first?: string;
+  /** What it does once the site has answered, in place of emptying the form and loading the records. */
+  afterwards?: string;
+  /** Around the form. */
+  around?: [string, string];
+}
+
+const dataForms: Record<string, DataForm> = {
+  code200: {
+    list: { total: 1, rows: [{ no: 'A1' }], code: 200, msg: '查询成功' },
+    accepted: text => ({ msg: text || '操作成功', code: 200 }),
+    refused: text => ({ msg: text, code: 500 }),
+    isAccepted: 'answer.code === 200',
+    shows: 'colouredMessage',
+  },
+  longCode: {
+    list: { code: 0, data: [{ no: 'A1' }], msg: '' },
+    accepted: () => ({ code: 0, data: 1024, msg: '' }),
+    refused: text => ({ code: 1002003004, data: null, msg: text }),
+    isAccepted: 'answer.code === 0',
+    shows: 'colouredMessage',
+  },
+  flag: {
+    list: { success: true, message: '', code: 200, result: [] },
+    accepted: text => ({ success: true, message: text || '添加成功！', code: 200, result: null }),
+    refused: text => ({ success: false, message: text, code: 500, result: null }),
+    isAccepted: 'answer.success',
+    shows: 'colouredMessage',
+  },
+  oneRefuses: {
+    list: { code: 0, msg: '', count: 0, data: [] },
+    accepted: () => ({ code: 0, msg: '' }),
+    refused: text => ({ code: 1, msg: text }),
+    isAccepted: 'answer.code === 0',
+    shows: 'greyMessage',
+  },
+  status: {
+    list: { status: 1, info: '', data: [] },
+    accepted: text => ({ info: text || '操作成功', status: 1, url: '' }),
+    refused: text => ({ info: text, status: 0, url: '' }),
+    isAccepted: 'answer.status === 1',
+    shows: 'alert',
+  },
+  state: {
+    list: { rows: [], records: 0, page: 1, total: 0 },
+    accepted: text => ({ state: 'success', message: text || '操作成功。', data: null }),
+    refused: text => ({ state: 'error', message: text, data: null }),
+    isAccepted: `answer.state === 'success'`,
+    shows: 'greyMessage',
+  },
+  nested: {
+    list: { Result: { ResponseStatus: { IsSuccess: true } } },
+    accepted: () => ({ Result: { ResponseStatus: { IsSuccess: true, Errors: [] }, Id: 100 } }),
+    refused: text => ({ Result: { ResponseStatus: { IsSuccess: false, Errors: [{ FieldName: null, Message: text }] } } }),
+    isAccepted: 'answer.Result.ResponseStatus.IsSuccess',
+    shows: 'box',
+  },
+  text: { list: [], accepted: () => 1, refused: text => text, isAccepted: 'answer === 1', shows: 'alert' },
+  silent: {
+    list: { code: '00000', msg: '', data: [] },
+    accepted: () => ({ code: '00000', msg: '一切正常' }),
+    refused: text => ({ code: 'A0506', msg: text }),
+    isAccepted: `answer.code === '00000'`,
+    shows: 'nothing',
+  },
+  asksFirst: {
+    list: [],
+    accepted: () => ({ errCode: 0 }),
+    refused: text => ({ errCode: 7, errMsg: text }),
+    isAccepted: 'answer.errCode === 0',
+    shows: 'greyMessage',
+    first: `if (!confirm('确定保存？')) return`,
+  },
+  late: {
+    list: [],
+    accepted: () => ({ rtn: 0, flag: 'Y' }),
+    refused: text => ({ rtn: 0, flag: 'N', info: text }),
+    isAccepted: `answer.flag === 'Y'`,
+    shows: 'greyMessage',
+    first: `save.textContent = '保存中'; await new Promise(done => setTimeout(done, 1200)); save.textContent = '保存'`,
+  },
+  inDialog: {
+    list: [],
+    accepted: () => ({ ok: 1 }),
+    refused: text => ({ ok: 0, reason: text }),
+    isAccepted: 'answer.ok === 1',
+    shows: 'greyMessage',
+    afterwards: `if (isAccepted) setTimeout(() => { document.querySelector('dialog').close(); field.value = ''; }, 300)`,
+    around: ['<dialog open style="width:400px;height:200px">', '</dialog>'],
+  },
+  record: {
+    list: [],
+    accepted: text => ({ id: text.length + 17, status: text ? 'DRAFT' : 'DONE', isUrgent: text !== '' }),
+    refused: text => ({ id: null, message: text }),
+    isAccepted: 'answer.id !== null',
+    shows: 'greyMessage',
+    afterwards: `if (isAccepted) { history.pushState(0, '', '/record/' + answer.id + '/view'); document.body.innerHTML = '<h3>凭证</h3><table><tr><td>记-1</table>'; }`,
+  },
+  alwaysReloads: {
+    list: { code: 0 },
+    accepted: () => ({ code: 0 }),
+    refused: text => ({ code: 60021, msg: text }),
+    isAccepted: 'answer.code === 0',
+    shows: 'greyMessage',
+    afterwards: `ask('list'); if (isAccepted) field.value = ''`,
+  },
+  staysFilled: {
+    list: [],
+    accepted: () => '',
+    refused: text => text,
+    isAccepted: `answer === ''`,
+    shows: 'greyMessage',
+    afterwards: ' ',
+  },
+  prints: {
+    list: [],
+    accepted: () => ({ code: 0 }),
+    refused: text => ({ code: 1, msg: text }),
+    isAccepted: 'answer.code === 0',
+    shows: 'greyMessage',
+    afterwards: `if (isAccepted) { field.value = ''; print(); ask('list'); }`,
+  },
+};
+
+const documentOf = (title: string, body: string) => `<!doctype html><meta charset="utf-8"><title>${title}</title><h3>${title}</h3>${body}`;
+const form = (no = '', problem = '') =>
+  documentOf(
+    '凭证录入',
+    `${problem && `<p style="background:#fde8e8;color:#a00;padding:8px">${problem}</p>`}<form method="post">
+    <p><label>凭证号 <input id="no" name="no" value="${no}"></label><p><button>保存</button></form>`,
+  );
+const list = (text: string) =>
+  documentOf('凭证列表', `${text && `<p>${text}</p>`}<table><tr><th>凭证号<tr><td>记-0001<tr><td>记-0002</table>`);
+
+/** Forms that the browser sends itself: what the next document is. */
+const postedForms: Record<string, (isAccepted: boolean, text: string, no: string) => string> = {
+  list: (isAccepted, text, no) => (isAccepted ? list(text) : form(no, text)),
+  sameForm: (isAccepted, text, no) => (isAccepted ? form() : form(no, text)),
+  result: (_isAccepted, text) => documentOf('提示信息', `<p>${text || '操作成功'}</p><a href="javascript:history.back()">返回</a>`),
+};
+
+/** Shows one of the posted forms in a frame. */
+const framed: Record<string, string> = { framed: 'sameForm' };
+
+/** The person who teaches would have to answer the printer's dialog. */
+const printing = 'prints';
+export const answeringForms = [dataForms, postedForms, framed].flatMap(Object.keys).filter(name => name !== printing);
+
+/** Runs in the page. */
+const showAnswer = `function showAnswer(kind, text, isAccepted) {
+  const add = (style, html) => {
+    const box = document.createElement('div');
+    box.style.cssText = 'position:fixed;top:20px;left:40%;padding:10px;' + style;
+    box.innerHTML = html;
+    document.body.append(box);
+    return box;
+  };
+  const colour = isAccepted ? 'background:#f0f9eb;color:#67c23a' : 'background:#fef0f0;color:#f56c6c';
+  if (kind === 'alert') alert(text);
+  if (kind === 'colouredMessage') setTimeout(message => message.remove(), 3000, add(colour, text));
+  if (kind === 'greyMessage') setTimeout(message => message.remove(), 3000, add('background:#333;color:#fff', text));
+  if (kind === 'box') {
+    const box = add('background:#fff;border:1px solid', '<p>' + text + '</p><button>确定</button>');
+    box.setAttribute('role', 'dialog');
+    box.querySelector('button').onclick = () => box.remove();
+  }
+}`;
+
+const dataPage = (name: string, { isAccepted, shows, first = '', afterwards, around = ['', ''] }: DataForm) =>
+  documentOf(
+    '凭证录入',
+    `${around[0]}<label>凭证号 <input id="no"></label> <button id="save">保存</button>${around[1]}<script>
+    ${showAnswer}
+    const ask = (path, init) => fetch('/${name}/' + path, init).then(answer => answer.json());
+    const messageOf = answer => typeof answer === 'string' ? answer : answer.msg ?? answer.message ?? answer.info ?? answer.errMsg ?? answer.reason ?? answer.Result?.ResponseStatus.Errors[0]?.Message;
+    ask('list');
+    document.getElementById('save').onclick = async () => {
+      const field = document.getElementById('no');
+      ${first};
+      const answer = await ask('save', { method: 'POST', body: JSON.stringify({ no: field.value }) });
+      const isAccepted = ${isAccepted};
+      showAnswer('${shows}', messageOf(answer) || '保存成功', isAccepted);
+      ${afterwards ?? "if (isAccepted) { field.value = ''; ask('list'); }"}
+    };</script>`,
+  );
+
+async function typedIn(request: IncomingMessage): Promise<string | undefined> {
+  if (request.method !== 'POST') return undefined;
+  let sent = '';
+  for await (const part of request) sent += part;
+  return sent.startsWith('{') ? (JSON.parse(sent) as Data).no : (new URLSearchParams(sent).get('no') ?? '');
+}
+
+/** Answers the requests of the forms, which are at `/<name>`. */
+export async function answerForm(request: IncomingMessage): Promise<Answer | undefined> {
+  const [, name, what] = (request.url ?? '').split('/');
+  const no = await typedIn(request);
+  const [kind, text = ''] = (no ?? '').split('|');
+  if (Object.hasOwn(postedForms, name)) return no === undefined ? form() : postedForms[name](kind === 'ok', text, no);
+  if (Object.hasOwn(framed, name))
+    return documentOf('财务系统', `<nav>首页</nav><iframe src="/${framed[name]}" style="width:900px;height:400px"></iframe>`);
+  if (!Object.hasOwn(dataForms, name)) return undefined;
+  const system = dataForms[name];
+  if (!what) return dataPage(name, system);
+  const data = what === 'list' ? system.list : system[kind === 'ok' ? 'accepted' : 'refused'](text);
+  return { body: JSON.stringify(data), headers: { 'content-type': 'application/json' } };
+}

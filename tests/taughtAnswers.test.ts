@@ -1,0 +1,83 @@
+// A run tells of each row what the site has answered: forms are taught by a success, and then filled in from a sheet.
+import { expect, test } from 'vitest';
+import type { BrowserSkillSpec } from '../common/skill/spec';
+import { answerForm, answeringForms } from './support/siteAnswers';
+import { setUpTeachingInApp } from './support/teachInApp';
+
+const { teach, run, site } = setUpTeachingInApp(answerForm);
+
+/** As long as people press a button. */
+const aPress = { delay: 80 };
+/** Here the person names the decisive click in the recorder's menu. */
+const asked = 'longCode';
+
+/** Records how a person fills in a form, with each of these texts until one is accepted. */
+const teachForm = (name: string, ...texts: string[]) =>
+  teach(`/${name}`, async tab => {
+    const form = name === 'framed' ? tab.frameLocator('iframe') : tab;
+    const field = form.getByLabel('凭证号');
+    for (const text of texts) {
+      await field.click();
+      await tab.keyboard.press('Control+A');
+      await tab.keyboard.type(text);
+      if (name === asked) await tab.getByText('节点标注：关').click();
+      const answered = tab.waitForResponse(response => response.request().method() === 'POST');
+      await form.getByRole('button', { name: '保存' }).click(aPress);
+      if (name === asked) await tab.locator('#__qiwu_rec_node_menu').getByRole('button', { name: '点击', exact: true }).click();
+      await answered;
+      const [, problem] = text.split('|');
+      if (problem) await form.getByText(problem).first().waitFor();
+      const box = tab.getByRole('dialog').getByRole('button', { name: '确定' });
+      if (problem && (await box.count()) > 0) await box.click(aPress);
+    }
+    const isDone = async () =>
+      (await field.count()) === 0 || (await field.inputValue()) === '' || (await tab.getByText('保存成功').count()) > 0;
+    await expect.poll(isDone).toBe(true);
+  });
+
+/** How each row of a sheet has ended. Whatever isn't plainly done has to be told with the site's words. */
+async function fillIn(spec: BrowserSkillSpec, rows: string[]): Promise<string[]> {
+  const steps = spec.steps.map(step => (step.action === 'input' ? { ...step, value: '{{no}}' } : step));
+  const meta = { ...spec.meta, paramDefinitions: { no: { required: true } } };
+  const { batch } = await run({ ...spec, steps, meta, runtime: { batchRows: rows.map(no => ({ no })) } });
+  return (batch?.items ?? []).map(({ index, ok, unconfirmed, error = '', note = '' }) => {
+    const text = rows[index - 1].split('|')[1];
+    if (!ok) return text && error.includes(text) ? 'refused' : error;
+    if (!unconfirmed) return 'done';
+    return text && note.includes(text) ? 'doubtful' : note;
+  });
+}
+
+const rows = ['ok|', 'no|该期间已结账', 'ok|报销单已送审，请先打印', 'no|单据已锁定'];
+const expected = Object.fromEntries(answeringForms.map(name => [name, ['done', 'refused', 'done', 'refused']]));
+/** A page that is nothing but a message tells only by its words, which a run can't judge. */
+expected.result = ['done', 'doubtful', 'doubtful', 'doubtful'];
+
+test('a row is told as the site has answered it, whatever its words', async () => {
+  const runs: Promise<[string, string[]]>[] = [];
+  for (const name of answeringForms) {
+    const spec = await teachForm(name, 'ok|');
+    runs.push(fillIn(spec, rows).then(told => [name, told]));
+  }
+  expect(Object.fromEntries(await Promise.all(runs))).toEqual(expected);
+}, 600_000);
+
+test.for(['code200', 'nested'])('what %s has refused in the demonstration isn’t done again', async name => {
+  const { steps } = await teachForm(name, 'no|余额不够', 'ok|');
+  const pressed = steps.flatMap(({ action, intent }) => (action === 'click' && !intent?.includes('凭证号') ? [intent] : []));
+  expect(pressed).toEqual(['点击「保存」']);
+});
+
+test('a page that prints after saving goes on, and the user is told', async () => {
+  const { origin, requests } = site();
+  requests.length = 0;
+  const result = await run({
+    steps: [
+      { id: 'open', action: 'navigate', url: `${origin}/prints` },
+      { id: 'no', action: 'input', locator: { css: '#no' }, value: 'ok|' },
+      { id: 'save', action: 'click', locator: { text: '保存' } },
+    ],
+  });
+  expect(result).toMatchObject({ ok: true, summary: { outcome: { note: '网页要求打印，任务执行时没有打印' } } });
+  expect(requests.filter(request => request.includes('/prints/'))).toEqual(['GET /prints/list', 'POST /prints/save', 'GET /prints/list']);
+});
