@@ -7,6 +7,7 @@ import { leaveFreely } from './leaving';
 import type { BrowsedPage } from './pages';
 import type { Tabs } from './tabs';
 import { isTaskPage } from './taskPage';
+import { isKeyDown } from './userInput';
 import { loadWithin, within } from './waiting';
 
 const readMs = 1000;
@@ -30,7 +31,7 @@ export function createTabForAutomation(tabs: Tabs) {
       own = page;
       isTypedIn = false;
       page.contents.on('input-event', (_event, { type }) => {
-        if (own === page && (type === 'rawKeyDown' || type === 'keyDown')) isTypedIn = true;
+        if (own === page && isKeyDown(type)) isTypedIn = true;
       });
       page.contents.on('did-navigate', () => {
         // A sign-in during the task, for example: nothing of it is left to lose.

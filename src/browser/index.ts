@@ -26,6 +26,7 @@ export { guardPermissions } from './permissions';
 export type { RecorderHooks } from './recorderHooks';
 export type { BrowserSession, DownloadTaker } from './session';
 export { createTaskPage } from './taskPage';
+export { isPress } from './userInput';
 
 interface BrowserDeps {
   ipc: Ipc;

@@ -7,6 +7,7 @@ import { pageCall } from '../pageScript';
 import { showMessageBox } from '../showMessageBox';
 import { isBrowserHomeUrl } from './home';
 import { isTaskPage } from './taskPage';
+import { isKeyDown } from './userInput';
 import { within } from './waiting';
 
 /** What the user has done to leave a page. */
@@ -67,7 +68,7 @@ export function guardLeaving(page: WebContents) {
   guarded.set(page, state);
   page.once('destroyed', () => guarded.delete(page));
   page.on('input-event', (_event, { type }) => {
-    const isKey = type === 'rawKeyDown' || type === 'keyDown';
+    const isKey = isKeyDown(type);
     if (!isKey && type !== 'mouseDown') return;
     state.hasStayed = false;
     state.link = undefined;
