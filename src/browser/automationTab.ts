@@ -45,13 +45,16 @@ export function createTabForAutomation(tabs: Tabs) {
 
 /** Loads an address for automation. A sign-in that the site keeps for each tab comes along from the tab that was in front. */
 export async function loadSignedIn(limitMs: number, page: WebContents, address: string) {
-  leaveFreely(page);
+  const load = () => {
+    leaveFreely(page);
+    return loadWithin(limitMs, page, address);
+  };
   const front = frontBefore.get(page);
   frontBefore.delete(page);
   const origin = originOf(address);
   const entries =
     front && !front.isDestroyed() && origin && (await within(readMs, callInFrame(front, pageCall('readSessionStorage', origin))));
-  if (!entries) return loadWithin(limitMs, page, address);
+  if (!entries) return load();
   const detach = attachDebugger(page);
   // Only the site's first document gets the entries: the next ones may have changed them.
   const arrived = (_event: unknown, url: string) => originOf(url) === origin && detach();
@@ -60,7 +63,7 @@ export async function loadSignedIn(limitMs: number, page: WebContents, address: 
     const source = pageCall('fillSessionStorage', { origin, entries });
     await page.debugger.sendCommand('Page.addScriptToEvaluateOnNewDocument', { source });
     page.on('did-navigate', arrived);
-    await loadWithin(limitMs, page, address);
+    await load();
   } finally {
     page.off('did-navigate', arrived);
     detach();
