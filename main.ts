@@ -75,7 +75,7 @@ async function start() {
   const device = createDevice(base, work, web, confirmation);
   const stopAnyBrowserTask = createStopAnyBrowserTask({ device, ...web });
   const { workToStop } = handleAccounts({ ...base, ...work, ...web, device, stopAnyBrowserTask });
-  const unsavedEdits = createUnsavedEdits({ ...base, workToStop, unsavedPages: web.browser.browserView.unsavedPages });
+  const unsavedEdits = createUnsavedEdits({ ...base, workToStop, unsavedPages: web.browser.unsavedPages });
   const updates = createUpdates({ ...base, ...unsavedEdits });
   const windows = createWindows({
     ...base,
@@ -94,6 +94,7 @@ async function start() {
     mayQuit: unsavedEdits.mayQuit,
     stops: [
       ['执行窗口', web.browser.browserExecutionWindow.dispose],
+      ['网页窗口', web.browser.closeLink], // it would keep the application open until its page has been asked
       ['内嵌浏览器', web.browser.browserView.dispose],
       ['编程任务', work.code.dispose],
       ['电脑操作服务', work.tools.computerUseBridge.stop],

@@ -14,6 +14,8 @@ const cores = availableParallelism();
 const maxWorkers = Math.max(2, Math.round(cores * 0.75));
 /** Long enough for a busy machine; a test that waits for a condition ends as soon as it holds. */
 const patience = 60_000;
+/** A wrong line in a test of the UI is found only when the time is up, so whoever works on one waits less. */
+const uiPatience = process.env.QIWU_TEST_LIMITED ? 20_000 : patience;
 /** A whole test, which waits many times. */
 const testTimeout = 3 * patience;
 // The main process's code runs in tests on the stand-in desktop, as it does without Electron's binary.
@@ -70,9 +72,9 @@ export default defineConfig({
           maxWorkers: Math.max(2, Math.ceil(cores / 2)), // a page being drawn keeps more than one core busy
           sequence: { groupOrder: 1 },
           include: ['ui/**/*.test.tsx'],
-          expect: { poll: { timeout: patience } },
+          expect: { poll: { timeout: uiPatience } },
           setupFiles: [join(root, 'ui/src/testing/setUp.ts')],
-          testTimeout,
+          testTimeout: 3 * uiPatience,
           browser: {
             enabled: true,
             headless: true,

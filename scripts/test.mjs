@@ -30,7 +30,7 @@ mkdirSync(home, { recursive: true });
 // Temporary files of the tests and their browsers are removed after the run.
 const temporary = mkdtempSync(join(tmpdir(), 'qiwu-test-'));
 // A limited run leaves CPU for other work. The command-line option would not override the projects' own limits.
-const workers = only.length > 0 ? { VITEST_MAX_WORKERS: '2' } : {};
+const workers = only.length > 0 ? { VITEST_MAX_WORKERS: '2', QIWU_TEST_LIMITED: '1' } : {};
 // The slash keeps `ui/src/app` from also selecting `ui/src/applications`.
 const selected = only.map(path => (statSync(join(root, path), { throwIfNoEntry: false })?.isDirectory() ? join(path, '/') : path));
 // Vitest also finds a selected path inside another one, as `src` in `ui/src`.

@@ -9,9 +9,20 @@ import { type Site, startSite } from './support/site';
 declare const qiwu: Qiwu;
 
 let site: Site;
+let otherSite: Site;
 let app: RunningApp;
+const framed = `<title>框内</title><textarea></textarea><script>onbeforeunload = () => document.querySelector('textarea').value || undefined</script>`;
+const portal = (
+  origin: string,
+) => `<title>门户</title><body style="margin: 0"><iframe name="work" src="${origin}/framed" style="border: 0"></iframe>
+  <a id="home" href="/sent">首页</a><a id="menu" href="${origin}/framed?next" target="work">菜单</a>
+  <form method="post" action="/post"><button>提交</button></form>`;
 beforeAll(async () => {
+  otherSite = await startSite({ '/framed': framed });
   site = await startSite({
+    '/framed': framed,
+    '/portal': portal(''),
+    '/portal-of-others': portal(otherSite.origin),
     '/': '<title>主界面</title>',
     '/mail': `<title>写邮件</title><textarea autofocus></textarea><script>sessionStorage.token = 'li'</script>`,
     '/letter': `<title>信</title><textarea autofocus></textarea><a href="/sent">发件箱</a><form method="post" action="/post"><button>发送</button></form>
@@ -27,6 +38,7 @@ beforeAll(async () => {
 afterAll(async () => {
   await app?.close();
   await site.close();
+  await otherSite.close();
 });
 let isAnswering = false;
 async function ui() {
@@ -51,9 +63,9 @@ async function typeIn(path: string) {
   await expect.poll(() => page.locator('textarea').inputValue()).toBe('a');
   return { page, id };
 }
-/** Presses a key in a page, at its upper left corner. */
-async function press(page: Page, window: number) {
-  await app.desktop.click(window, 30, 130);
+/** Presses a key in a page, at its upper left corner, which lies `top` below that of the window. */
+async function press(page: Page, window: number, top = 100) {
+  await app.desktop.click(window, 30, top + 30);
   await expect.poll(() => page.evaluate(() => document.hasFocus())).toBe(true);
   await app.desktop.press('a');
 }
@@ -137,6 +149,53 @@ test('a page that closes itself also asks before', async () => {
   await expect.poll(async () => (await app.desktop.pages()).some(page => page.id === id)).toBe(false);
 });
 
+test.each([
+  ['a link', '/portal', '#home', '/sent'],
+  ['a form', '/portal', 'form button', '/post'],
+  ['a link, around another site', '/portal-of-others', '#home', '/sent'],
+  ['a menu', '/portal', '#menu', '/portal'],
+  ['a menu, in a frame of another site', '/portal-of-others', '#menu', '/portal-of-others'],
+])('a frame asks before it is left by %s, and its user arrives where they wanted to go', async (_way, path, button, arrives) => {
+  const { id = 0 } = await (await ui()).evaluate(url => qiwu.browser.newTab(url), `${site.origin}${path}`);
+  const { page, window } = await app.page(path);
+  const field = page.frameLocator('iframe').locator('textarea');
+  const typeAndLeave = async () => {
+    await field.waitFor();
+    await app.desktop.click(window, 30, 130);
+    await expect.poll(() => field.evaluate(() => document.hasFocus())).toBe(true);
+    await app.desktop.press('a');
+    await expect.poll(() => field.inputValue()).toBe('a');
+    void click(page, button);
+    await answer('离开');
+  };
+  // After a menu, the next form in the frame is guarded, too.
+  for (let form = 1; form <= (button === '#menu' ? 2 : 1); form++) {
+    await typeAndLeave();
+    if (button !== '#menu') continue;
+    if (path !== '/portal') await click(page, button); // where it leads in another site isn't known, so the user chooses it again
+    await expect.poll(() => field.inputValue()).toBe('');
+  }
+  await expect.poll(() => new URL(page.url()).pathname).toBe(arrives);
+  await close(id);
+});
+
+test('the window for links asks before its page is left for another link, or closed', async () => {
+  const open = async (path: string) => (await ui()).evaluate(url => qiwu.openInAppBrowser(url), site.origin + path);
+  await open('/letter');
+  const { page, window } = await app.page('/letter');
+  await press(page, window, 48);
+  const text = () => page.locator('textarea').inputValue();
+  await expect.poll(text).toBe('a');
+  await open('/sent');
+  await answer('留在此网页');
+  await app.desktop.closeWindow(window);
+  await answer('留在此网页');
+  expect(await text()).toBe('a');
+  await app.desktop.closeWindow(window);
+  await answer('离开');
+  await expect.poll(async () => (await app.desktop.desk()).windows.some(({ id }) => id === window)).toBe(false);
+});
+
 test('a hosted application keeps what was typed when there is a new version, until the user reloads or closes it', async () => {
   const main = await ui();
   const sourceUrl = `${site.origin}/letter`;
@@ -159,12 +218,16 @@ test('a hosted application keeps what was typed when there is a new version, unt
 });
 
 test('quitting names the pages that want to keep their text', async () => {
+  await (await ui()).evaluate(url => qiwu.openInAppBrowser(url), `${site.origin}/mail`); // a window that doesn't keep the application open
   const { page } = await typeIn('/letter');
+  void click(page, 'a');
+  const dialogs = async () => (await app.desktop.desk()).dialogs;
+  await expect.poll(dialogs).toMatchObject([{ message: '离开此网页？' }]); // until it is answered, the page can't say anything
   void app.desktop.quit().catch(() => {}); // the application may exit before it responds
-  await expect
-    .poll(async () => (await app.desktop.desk()).dialogs)
-    .toMatchObject([{ message: '放弃未保存的修改？', detail: '“信”上填写的内容可能还没有保存，退出后会丢失。' }]);
-  await app.desktop.answerDialog((await app.desktop.desk()).dialogs[0].id, { button: '取消' });
+  const question = { message: '放弃未保存的修改？', detail: '“信”上填写的内容可能还没有保存，退出后会丢失。' };
+  await expect.poll(dialogs).toMatchObject([{ message: '离开此网页？' }, question]);
+  await app.desktop.answerDialog((await dialogs())[1].id, { button: '取消' });
+  await answer('留在此网页');
   await page.evaluate(() => {
     window.onbeforeunload = () => {
       for (;;);

@@ -20,6 +20,8 @@ export const pageBridge = {
   fileChooserBlocked: send('browser:fileChooserBlocked', (chooser: Partial<BlockedFileChooser>) => [chooser], from),
   /** Answered once the user has decided whether to leave the page. `isAskedFor`: they have just clicked in it. */
   waitToLeave: send('browser:waitToLeave', (isAskedFor: boolean) => [isAskedFor], from),
+  /** The page itself is about to open an address, by a link or a script. */
+  opensAddress: send('browser:opensAddress', (url: string) => [url], mainFrameOnly.from),
   pickQuery: invoke('browser:pickQuery', options).returns<PickToggle>(),
   pickUpdate: send('browser:pickUpdate', (selections: HideRegionSelection[]) => [{ selections }], from),
   pickDone: send('browser:pickStop', () => [], from),

@@ -8,6 +8,8 @@ const around = (...cls: string[]) => ({ ancestors: [{ tag: 'div', role: '', cls 
 const field = (caption: string, locator = {}) => ({ action: 'click', locator: { tag: 'input', ...locator }, ui: { caption } });
 const entry = (domText: string) => ({ action: 'click', locator: { tag: 'li', domText, xpath: '/ul/li[2]' } });
 const inCalendar = (domText: string) => ({ action: 'click', locator: { tag: 'span', domText }, ui: around('el-date-table') });
+const chosen = (optionText: string) => ({ ...field('出生日期'), action: 'select', optionText });
+const arrowDown = { action: 'key', key: 'ArrowDown', locator: { tag: 'select' } };
 const save = { action: 'click', locator: { tag: 'button', domText: '保存' } };
 
 test.each<[string, object[], object[]]>([
@@ -57,6 +59,8 @@ test.each<[string, object[], object[]]>([
 test.each([
   ['a button’s menu', [{ action: 'click', locator: { tag: 'button', ariaLabel: '更多' } }, entry('复制')]],
   ['two days of a calendar', [field('期间'), inCalendar('3'), inCalendar('15')]],
+  ['lists of one name for year, month and day', ['1991', '2', '11'].map(chosen)],
+  ['the same lists, by keys', [arrowDown, chosen('1990'), arrowDown, chosen('1991'), arrowDown, chosen('2'), arrowDown, chosen('11')]],
   ['the calendar of a read-only field', [{ ...field('日期'), ui: { caption: '日期', readOnly: true } }, inCalendar('15')]],
   ['a field without a name', [{ action: 'click', locator: { tag: 'input' } }, entry('金牌')]],
 ])('a row can’t choose in %s', (_what, steps) => {

@@ -65,11 +65,29 @@ function entriesAt([field, ...others]: BrowserSkillStep[]): BrowserSkillStep[] {
   return isClick(field) && !isEntry(field) && !opensMenu(field) ? leading(others, isEntry) : [];
 }
 
+const lengthOf = (list: BrowserSkillStep[]) => list.length + (list[0].action === 'select' ? 0 : 1);
+
+/** A year, a month and a day in lists of one name: none of them has the date of a row as an entry. */
+const findDateLists: Finder = steps => {
+  const nameOf = ({ locator, ui }: BrowserSkillStep) => shownNameOf(locator, ui);
+  const chosen: string[] = [];
+  let length = 0;
+  while (steps[length]) {
+    const entries = entriesAt(steps.slice(length));
+    if (entries.length === 1 && nameOf(steps[length]) === nameOf(steps[0])) {
+      chosen.push(textOf(entries[0].optionText) || shownBy(entries[0]));
+      length += lengthOf(entries);
+    } else if (length > 0 && steps[length].action === 'key')
+      length++; // whoever chooses by keys passes other entries
+    else break;
+  }
+  return /(^|\|)\d{4}年?\|\d{1,2}月?(\||$)/.test(chosen.join('|')) ? { changes: {}, length } : undefined;
+};
+
 /** Lists without a caption belong to the one before them: the towns beside the provinces. */
 const findList: Finder = (steps, name) => {
   const entries = entriesAt(steps);
   if (entries.length === 0) return undefined;
-  const lengthOf = (list: BrowserSkillStep[]) => list.length + (list[0].action === 'select' ? 0 : 1);
   let length = lengthOf(entries);
   while (steps[0].ui?.caption && steps[length] && !steps[length].ui?.caption && !steps[length].locator?.labelText) {
     const more = entriesAt(steps.slice(length));
@@ -144,7 +162,9 @@ export function recordedChoices(spec: Pick<BrowserSkillSpec, 'steps'>): Recorded
     const name = `choiceStep${spec.steps.indexOf(steps[place]) + 1}`;
     const description = shownNameOf(step.locator, step.ui);
     const rest = steps.slice(place, place + maxLength).map(readStep);
-    const find: Finder = isToggle(rest[0]) ? findToggle : (...given) => findCalendar(...given) ?? findList(...given);
+    const find: Finder = isToggle(rest[0])
+      ? findToggle
+      : (...given) => findCalendar(...given) ?? findDateLists(...given) ?? findList(...given);
     const found = description ? find(rest, name) : undefined;
     place += found?.length ?? 1;
     if (!found?.definition) continue;

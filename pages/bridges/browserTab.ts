@@ -22,6 +22,9 @@ contextBridge.exposeInMainWorld('__qiwuAgent', {
 });
 
 relayBlockedFileChoosers(chooser => ipcRenderer.send(pageBridge.fileChooserBlocked.channel, chooser));
-waitBeforeLeaving(isAskedFor => ipcRenderer.sendSync(pageBridge.waitToLeave.channel, isAskedFor));
+waitBeforeLeaving(
+  isAskedFor => ipcRenderer.sendSync(pageBridge.waitToLeave.channel, isAskedFor),
+  url => ipcRenderer.send(pageBridge.opensAddress.channel, url),
+);
 startRecorder(createBridgeApi(recorderPageBridge, mainProcess));
 startRegionPicking(createBridgeApi(pageBridge, mainProcess));

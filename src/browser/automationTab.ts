@@ -7,6 +7,7 @@ import { leaveFreely } from './leaving';
 import type { BrowsedPage } from './pages';
 import type { Tabs } from './tabs';
 import { isTaskPage } from './taskPage';
+import { isKeyDown } from './userInput';
 import { loadWithin, within } from './waiting';
 
 const readMs = 1000;
@@ -30,7 +31,7 @@ export function createTabForAutomation(tabs: Tabs) {
       own = page;
       isTypedIn = false;
       page.contents.on('input-event', (_event, { type }) => {
-        if (own === page && (type === 'rawKeyDown' || type === 'keyDown')) isTypedIn = true;
+        if (own === page && isKeyDown(type)) isTypedIn = true;
       });
       page.contents.on('did-navigate', () => {
         // A sign-in during the task, for example: nothing of it is left to lose.
@@ -44,13 +45,16 @@ export function createTabForAutomation(tabs: Tabs) {
 
 /** Loads an address for automation. A sign-in that the site keeps for each tab comes along from the tab that was in front. */
 export async function loadSignedIn(limitMs: number, page: WebContents, address: string) {
-  leaveFreely(page);
+  const load = () => {
+    leaveFreely(page);
+    return loadWithin(limitMs, page, address);
+  };
   const front = frontBefore.get(page);
   frontBefore.delete(page);
   const origin = originOf(address);
   const entries =
     front && !front.isDestroyed() && origin && (await within(readMs, callInFrame(front, pageCall('readSessionStorage', origin))));
-  if (!entries) return loadWithin(limitMs, page, address);
+  if (!entries) return load();
   const detach = attachDebugger(page);
   // Only the site's first document gets the entries: the next ones may have changed them.
   const arrived = (_event: unknown, url: string) => originOf(url) === origin && detach();
@@ -59,7 +63,7 @@ export async function loadSignedIn(limitMs: number, page: WebContents, address: 
     const source = pageCall('fillSessionStorage', { origin, entries });
     await page.debugger.sendCommand('Page.addScriptToEvaluateOnNewDocument', { source });
     page.on('did-navigate', arrived);
-    await loadWithin(limitMs, page, address);
+    await load();
   } finally {
     page.off('did-navigate', arrived);
     detach();

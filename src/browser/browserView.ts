@@ -9,7 +9,7 @@ import { handleBookmarks } from './bookmarks';
 import { handleHostedApplications, handleStage, handleTabs } from './browserViewBridge';
 import { createFileChooserGuard } from './fileChoosers';
 import { homeAddress } from './home';
-import { guardLeaving, handleWaitingPages, leave, objectsToLeaving } from './leaving';
+import { guardLeaving, handleWaitingPages, leave } from './leaving';
 import { createNavigationViews } from './navigationViews';
 import { type BrowsedPage, type OpenPage, type PageEvents, prepareBrowserSession, type TakeWindow, type WantedWindow } from './pages';
 import { guardPermissions } from './permissions';
@@ -104,14 +104,6 @@ export function createBrowserView(deps: BrowserViewDeps) {
     reloadActive() {
       const page = stage.shownPage()?.contents;
       if (page) leave(page, () => page.reload());
-    },
-    /** The titles of the pages that want to keep something which isn't saved. Undefined, at once, if there is no page to ask. */
-    unsavedPages() {
-      const pages = [...tabs.all(), ...views.all()].filter(({ url, crashed }) => url && !crashed);
-      if (pages.length === 0) return undefined;
-      return Promise.all(pages.map(async ({ contents, title, url }) => ((await objectsToLeaving(contents)) ? [title || url] : []))).then(
-        titles => titles.flat(),
-      );
     },
     hostReloaded: stage.reset,
     closeApplications: views.closeAll,

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { BrowserWindow } from 'electron';
+import { BrowserWindow, type WebContents } from 'electron';
 import { qiwuBridge } from '../../common/bridge/index';
 import { isWebAddress } from '../../common/browser/address';
 import { type LinkWindowState, linkWindowBridge } from '../../common/browser/linkWindow';
@@ -7,6 +7,7 @@ import type { Ipc } from '../ipc';
 import { appRoot } from '../paths';
 import type { Log } from '../shell';
 import { windowPage } from './home';
+import { guardLeaving, leave, mayClose } from './leaving';
 import { createPageStack } from './pageStack';
 import type { BrowsedPage, OpenPage } from './pages';
 import { batched } from './waiting';
@@ -56,6 +57,7 @@ export function createExternalLinkWindow({ ipc, log, iconPath, openPage, openOut
         if (shortcut === 'close') window.close();
       },
     });
+    guardLeaving(page.contents);
     const stack = createPageStack();
     const arrange = () => {
       const [width, height] = window.getContentSize();
@@ -65,6 +67,11 @@ export function createExternalLinkWindow({ ipc, log, iconPath, openPage, openOut
     arrange();
     window.on('resize', arrange);
     window.on('page-title-updated', event => event.preventDefault());
+    window.on('close', event => {
+      if (page.contents.isDestroyed()) return;
+      event.preventDefault();
+      void mayClose(page.contents).then(ok => ok && !window.isDestroyed() && window.destroy());
+    });
     window.once('closed', () => {
       open = undefined;
       pushState.cancel();
@@ -94,9 +101,22 @@ export function createExternalLinkWindow({ ipc, log, iconPath, openPage, openOut
 
   ipc.handle(qiwuBridge.openInAppBrowser, openLink);
   ipc.handle(linkWindowBridge.getState, state);
-  ipc.handle(linkWindowBridge.goBack, () => open?.page.contents.navigationHistory.goBack());
-  ipc.handle(linkWindowBridge.goForward, () => open?.page.contents.navigationHistory.goForward());
-  ipc.handle(linkWindowBridge.reload, () => open?.page.contents.reload());
+  const go = (act: (page: WebContents) => void) => () => {
+    const page = open?.page.contents;
+    if (page) leave(page, () => act(page));
+  };
+  ipc.handle(
+    linkWindowBridge.goBack,
+    go(page => page.navigationHistory.goBack()),
+  );
+  ipc.handle(
+    linkWindowBridge.goForward,
+    go(page => page.navigationHistory.goForward()),
+  );
+  ipc.handle(
+    linkWindowBridge.reload,
+    go(page => page.reload()),
+  );
   ipc.handle(linkWindowBridge.openSystemBrowser, () => {
     const url = open?.page.contents.getURL();
     if (isWebAddress(url)) openOutside(url);
@@ -106,5 +126,5 @@ export function createExternalLinkWindow({ ipc, log, iconPath, openPage, openOut
 }
 
 function load({ contents }: BrowsedPage, url: string) {
-  contents.loadURL(url).catch(() => {}); // the page displays the load error
+  leave(contents, () => void contents.loadURL(url).catch(() => {})); // the page displays the load error
 }

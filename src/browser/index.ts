@@ -8,6 +8,7 @@ import { handleWorkflowEditorWindows, type RunSkill } from './browserWorkflowEdi
 import type { TaskControls } from './executionBridge';
 import { browserExecutionErrorOutcome, browserExecutionOutcome } from './executionOutcome';
 import { createExternalLinkWindow } from './externalLinkWindow';
+import { unsavedPages } from './leaving';
 import { createPageOpener } from './pages';
 import type { RecorderHooks } from './recorderHooks';
 import { handleRuntimeContext } from './runtimeContext';
@@ -25,6 +26,7 @@ export { guardPermissions } from './permissions';
 export type { RecorderHooks } from './recorderHooks';
 export type { BrowserSession, DownloadTaker } from './session';
 export { createTaskPage } from './taskPage';
+export { isPress } from './userInput';
 
 interface BrowserDeps {
   ipc: Ipc;
@@ -77,6 +79,8 @@ export function createBrowser({ ipc, log, store, iconPath, mainWindow, controls,
     browserExecutionWindow,
     browserSession,
     openLink,
+    closeLink,
+    unsavedPages,
     browserExecutionOutcome,
     browserExecutionErrorOutcome,
     /** Closes the windows that a user leaves behind. */

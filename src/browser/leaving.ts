@@ -1,10 +1,13 @@
-import { BrowserWindow, type WebContents } from 'electron';
+import { BrowserWindow, type WebContents, type WebFrameMain } from 'electron';
+import { isWebAddress } from '../../common/browser/address';
 import { pageBridge } from '../../common/browser/pageBridge';
 import { callInFrame } from '../callInPage';
 import type { Ipc } from '../ipc';
 import { pageCall } from '../pageScript';
 import { showMessageBox } from '../showMessageBox';
+import { isBrowserHomeUrl } from './home';
 import { isTaskPage } from './taskPage';
+import { isKeyDown } from './userInput';
 import { within } from './waiting';
 
 /** What the user has done to leave a page. */
@@ -22,10 +25,12 @@ interface Guarded {
   /** The user has agreed to leave, or automation leaves. */
   isFree?: boolean;
   question?: Promise<boolean>;
+  /** What the page was about to open since it was last used. */
+  link?: string;
   /** The user has decided to stay, and hasn't used the page since. A page that then leaves again and again asks no more. */
   hasStayed?: boolean;
 }
-const guarded = new WeakMap<WebContents, Guarded>();
+const guarded = new Map<WebContents, Guarded>();
 
 const answerMs = 1000;
 
@@ -43,12 +48,15 @@ export function handleLeaving(page: WebContents) {
     const { departure } = state;
     state.departure = undefined;
     if (state.question || (!departure && state.hasStayed)) return departure?.end(false);
-    void ask(page, state).then(agreed => {
+    void ask(page, state).then(async agreed => {
       if (!agreed || page.isDestroyed()) return departure?.end(false);
       state.departure = departure;
+      if (departure) return departure.go();
+      if (state.link) return page.loadURL(state.link, { httpReferrer: page.getURL() }).catch(() => {}); // the page displays the load error
+      // Only a frame is left, and for an address that isn't known. It goes when the user tries again.
+      if (!(await objects(page, page.mainFrame)) || page.isDestroyed()) return;
       // A page that opens an address has asked already. What is left is its way back, or its end if it has none.
-      if (departure) departure.go();
-      else if (page.navigationHistory.canGoBack()) page.navigationHistory.goBack();
+      if (page.navigationHistory.canGoBack()) page.navigationHistory.goBack();
       else page.close();
     });
   });
@@ -58,10 +66,12 @@ export function handleLeaving(page: WebContents) {
 export function guardLeaving(page: WebContents) {
   const state: Guarded = {};
   guarded.set(page, state);
+  page.once('destroyed', () => guarded.delete(page));
   page.on('input-event', (_event, { type }) => {
-    const isKey = type === 'rawKeyDown' || type === 'keyDown';
+    const isKey = isKeyDown(type);
     if (!isKey && type !== 'mouseDown') return;
     state.hasStayed = false;
+    state.link = undefined;
     if (isKey || !isTaskPage(page)) state.isOfTask = false; // tasks also use the mouse
   });
   page.on('did-navigate', () => {
@@ -71,12 +81,20 @@ export function guardLeaving(page: WebContents) {
     if (!isMainFrame) return;
     state.departure?.end(true);
     state.departure = undefined;
+    state.link = undefined;
     state.isFree = false;
+  });
+  page.on('did-frame-navigate', () => {
+    state.isFree = false; // the page has stayed, with something new in its frame
   });
 }
 
-/** Handles the pages that wait until their user has answered. */
+/** Handles the pages that open an address, and wait until their user has answered. */
 export function handleWaitingPages(ipc: Ipc) {
+  ipc.listenFrom(pageBridge.opensAddress, (page, url) => {
+    const state = guarded.get(page);
+    if (state && isWebAddress(url)) state.link = url;
+  });
   ipc.answerFrom(pageBridge.waitToLeave, async (page, isAskedFor) => {
     const state = find(page);
     if (state && !state.isFree && (isAskedFor || !state.hasStayed)) await ask(page, state);
@@ -104,10 +122,24 @@ export async function mayClose(page: WebContents): Promise<boolean> {
 
 /** Whether a page wants to keep its user. One that gives no answer can't. */
 export async function objectsToLeaving(page: WebContents): Promise<boolean> {
-  if (!find(page) || page.isDestroyed()) return false;
-  const code = pageCall('objectsToLeaving', null);
-  const answers = page.mainFrame.framesInSubtree.map(frame => within(answerMs, callInFrame<boolean>(page, code, { frame })));
+  const state = find(page);
+  if (!state || page.isDestroyed()) return false;
+  if (state.question) return true; // it may stand still until that is answered
+  const answers = page.mainFrame.framesInSubtree.map(frame => objects(page, frame));
   return (await Promise.all(answers)).includes(true);
+}
+const objects = (page: WebContents, frame: WebFrameMain) =>
+  within(answerMs, callInFrame<boolean>(page, pageCall('objectsToLeaving', null), { frame }));
+
+/** The titles of the pages that want to keep something which isn't saved. Undefined, at once, if there is no page to ask. */
+export function unsavedPages(): Promise<string[]> | undefined {
+  const pages = [...guarded.keys()].filter(page => page.getURL() && !isBrowserHomeUrl(page.getURL()) && !page.isCrashed());
+  if (pages.length === 0) return undefined;
+  const titles = pages.map(async page => {
+    const title = page.getTitle() || page.getURL();
+    return (await objectsToLeaving(page)) ? [title] : [];
+  });
+  return Promise.all(titles).then(titles => titles.flat());
 }
 
 async function ask(page: WebContents, state: Guarded): Promise<boolean> {

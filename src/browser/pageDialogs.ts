@@ -1,5 +1,6 @@
 import { BrowserWindow, type WebContents, type WebFrameMain } from 'electron';
 import { showMessageBox } from '../showMessageBox';
+import { isPress } from './userInput';
 
 /** What a page shows with `alert`, `confirm` or `prompt`. The page stands still until it has an answer. */
 export interface PageDialog {
@@ -85,7 +86,7 @@ function createUserDialogs(page: WebContents): AnswerDialog {
   const shown = new Set<string>();
   const silenced = new Set<string>();
   page.on('input-event', (_event, { type }) => {
-    if (type !== 'mouseDown' && type !== 'rawKeyDown' && type !== 'keyDown') return;
+    if (!isPress(type)) return;
     shown.clear();
     silenced.clear();
   });

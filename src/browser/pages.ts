@@ -9,6 +9,7 @@ import type { Log } from '../shell';
 import { isBrowserHomeUrl } from './home';
 import { handleLeaving, leave } from './leaving';
 import { answerLikeOpener, handlePageDialogs } from './pageDialogs';
+import { isPress } from './userInput';
 
 /** Cookies and sign-ins that the user's tabs and every automation share. */
 const partition = 'persist:qiwu-browser';
@@ -193,7 +194,7 @@ function follow(page: BrowsedPage, { onChange, onNavigate, onNewWindow, onClosed
   followKeys(page, onShortcut);
   let isPressed = false;
   contents.on('input-event', (_event, { type }) => {
-    if (type === 'mouseDown' || type === 'rawKeyDown' || type === 'keyDown') isPressed = true;
+    if (isPress(type)) isPressed = true;
   });
   contents.setWindowOpenHandler(({ url, disposition }) => {
     const take = onNewWindow?.({ url, inBackground: disposition === 'background-tab', isAskedFor: isPressed }, page);

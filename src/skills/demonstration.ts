@@ -5,7 +5,7 @@ import type { RecordedStep } from '../../common/recording';
 import { type Acceptance, addressFamily, codesOf, haveSameCodes, type PageEffect } from '../../common/skill/acceptance';
 import type { SiteMessage, StepLocator } from '../../common/skill/pageOperations';
 import { complains, readAnswer, submits, tellsDone } from '../../common/skill/siteVerdict';
-import { hearAlerts } from '../browser';
+import { hearAlerts, isPress } from '../browser';
 import { createPageRequests } from './pageRequests';
 import { isSending, type Submission } from './requestLog';
 import { digestFor, effectsOf, lookAtPage, pageMessageOf, type Shown, toMessage } from './shownAnswer';
@@ -87,7 +87,7 @@ export function watchDemonstration() {
       if (pages.has(page) || page.isDestroyed()) return;
       const onInput = (_event: unknown, { type }: { type: string }) => {
         const known = pages.get(page);
-        if (!known || !/^(mouseDown|rawKeyDown|keyDown)$/.test(type)) return;
+        if (!known || !isPress(type)) return;
         const { press: last } = known;
         if (last) {
           last.isOver = true;

@@ -35,7 +35,47 @@ const processed = {
   received: ['1'],
 };
 
+/** Records that are approved on a page of their own, which doesn't lead back. */
+const withOwnPages = (names: string[], ownPage = '') => ({
+  steps: [
+    open('/a'),
+    loop(['open', 'ok'], { until: { next: { text: '下一页' } } }),
+    click('open', '审核', inItem('审核')),
+    click('ok', '通过'),
+  ],
+  pages: {
+    '/a': `<ul>${names.map(name => `<li><b>${name}</b> <button onclick="location = '/record?${name}'">审核</button>`).join('')}</ul><button>下一页</button>`,
+    '/record': `<button onclick="${send('location.search.slice(1)')}">通过</button>${ownPage}`,
+  },
+  received: ['甲'],
+});
+
 const sites: Record<string, EverydaySite> = {
+  'a list whose page is left for good': {
+    ...withOwnPages(['甲', '乙', '丙']),
+    told: '部分任务已完成：步骤「逐条处理」执行失败：处理完一条后，网页离开了列表，还有 2 条没有处理',
+  },
+  'a list whose page is left for one with a list of its own': {
+    ...withOwnPages(['甲', '乙'], '<ul><li>明细 <button>审核</button></ul>'),
+    told: '部分任务已完成：步骤「逐条处理」执行失败：处理完一条后，网页离开了列表，还有 1 条没有处理',
+  },
+  'a list whose page is left with its last item, before its pages are turned': {
+    ...withOwnPages(['甲']),
+    told: '成果待确认：“逐条处理”可能没有成功（处理后网页离开了列表，没能翻到下一页），请人工确认',
+  },
+  'a list that comes back at another address': {
+    pages: Object.fromEntries(
+      ['/a', '/done'].map(path => [
+        path,
+        `<ul id=list></ul><script>const done = location.search.slice(1).split(',').filter(Boolean).map(decodeURIComponent);
+          list.innerHTML = ['甲', '乙', '丙'].map(name => '<li><b>' + name + '</b> ' + (done.includes(name) ? '已通过' : '<button onclick="pass(this)">通过</button>')).join('');
+          function pass(button) { const name = button.parentNode.querySelector('b').textContent; ${send('name')}.then(() => { location = '/done?' + [...done, name]; }); }</script>`,
+      ]),
+    ),
+    steps: [open('/a'), loop(['ok']), click('ok', '通过', inItem('通过'))],
+    received: ['甲', '乙', '丙'],
+    told: '执行完成',
+  },
   'rows that vanish when they are done don’t hide others': {
     pages: {
       '/a': list(['甲', '乙', '丙', '丁', '戊', '己'], '<button onclick="done(this)">通过</button>').replace(

@@ -11,6 +11,9 @@ import { finalAnswer, isRefused } from './siteAnswer';
 import type { Flow, Narrowing, SkillRun } from './skillRun';
 import { beginEvidence, pauseAfterDebugStep, reachBreakpoint } from './stepFrame';
 import { execStep } from './steps';
+import { entryOf } from './steps/entry';
+import { placeOf } from './tabs';
+import { addressOf } from './transport';
 import { awaitTypedSearch } from './typedFields';
 import { resolveStepInputs } from './variables';
 import { waitMs } from './waitTimes';
@@ -80,8 +83,10 @@ export async function runOneFilter(pass: Pass): Promise<void> {
       await fail({ reason: 'miss', error: `列表只有 ${total} 条，没有第 ${named.join('、')} 条`, items: 0 });
       return;
     }
+    const at = placeOf(addressOf(run.page()));
     const ended = await runPage(pass, list, {
       page,
+      at,
       items,
       whole,
       picked,
@@ -98,7 +103,12 @@ export async function runOneFilter(pass: Pass): Promise<void> {
     left.push({ sig, items: asLeft });
     const before = await list.fingerprint();
     const turned = await turnPage();
-    if (turned.status === 'miss') return; // the last page
+    if (turned.status === 'miss') {
+      // It is the last page, unless the work on an item has opened another one.
+      if (isElsewhere(run, at, asLeft, items))
+        note(pass, 'left-list', '没有翻页', { intent: progressIntent(step), doubt: '处理后网页离开了列表，没能翻到下一页' });
+      return;
+    }
     if (turned.status !== 'ok') {
       await fail({ reason: turned.status, error: `第 ${page} 页处理完后没能翻页：下一页按钮被遮挡或网页没有回应` });
       return;
@@ -109,10 +119,16 @@ export async function runOneFilter(pass: Pass): Promise<void> {
   }
 }
 
+/** Whether the run's page has left the address of a list and shows none of its items. */
+const isElsewhere = (run: SkillRun, at: string, shown: ListItem[], items: ListItem[]) =>
+  placeOf(addressOf(run.page())) !== at && !sharesItem(shown, items);
+
 const mayChangePage = (body: BrowserSkillStep[]) => body.some(({ action }) => changesPage(action));
 
 interface PageWork {
   page: number;
+  /** Its address, without the query. */
+  at: string;
   items: ListItem[];
   /** What the list holds, if it draws only what is in view. */
   whole?: readonly ListItem[];
@@ -127,9 +143,9 @@ interface PageWork {
 async function runPage(
   pass: Pass,
   list: ReturnType<typeof createShownList>,
-  { page, items, whole, picked, refills, isFull }: PageWork,
+  { page, at, items, whole, picked, refills, isFull }: PageWork,
 ): Promise<boolean> {
-  const { step, run, tabs } = pass;
+  const { step, run, tabs, trace } = pass;
   // Working on one item can take the others out of view.
   const known = whole ? items.slice(0, 1) : [...items];
   // A list that is only read doesn't change because of it. Of one that draws only what is in view, it can't be seen.
@@ -139,8 +155,15 @@ async function runPage(
   while (work.length > 0) {
     for (const [place, item] of work.entries()) {
       await tabs.beforeItem();
-      // The item may have gone with an earlier one.
-      if (mayChange && place > 0 && (await list.holds(item)) === false) continue;
+      const isThere = !mayChange || place === 0 || (await list.holds(item));
+      const rest = work.slice(place);
+      const hasLeft = isThere === false ? isElsewhere(run, at, (await list.read()).items, rest) : !isThere && (await isMissing(pass, item));
+      if (hasLeft) {
+        const error = `处理完一条后，网页离开了列表，还有 ${rest.length} 条没有处理`;
+        run.appendTrace(trace, { ...entryOf(step)({ ok: false, reason: 'left-list', error }), failurePolicy: failurePolicyOf(step) });
+        return true;
+      }
+      if (isThere === false) continue; // it has gone with an earlier one
       if (await isPassedOver(pass, list, item)) continue;
       finishedLeave ||= mayChange && place > 0 && place < 4 && hasMovedUp(item, (await list.read()).items);
       if (await runItem(pass, item, { item: place + 1, itemCount: work.length, page })) return true;
@@ -156,7 +179,9 @@ async function runPage(
       continue;
     }
     await run.requests.settled(run.page());
-    const movedUp = itemsMovedUp(known, (await list.read()).items, finishedLeave);
+    const { items: shown } = await list.read();
+    if (isElsewhere(run, at, shown, known)) return false;
+    const movedUp = itemsMovedUp(known, shown, finishedLeave);
     work = movedUp.filter(item => !seemsToChange(known, item));
     known.push(...work);
     const leftOut = movedUp.length - work.length;
@@ -165,12 +190,16 @@ async function runPage(
   return false;
 }
 
-/** Passes over an item that is still there but lacks what the first step acts on. */
-async function isPassedOver({ step, run, counter }: Pass, list: ReturnType<typeof createShownList>, item: ListItem): Promise<boolean> {
+/** Whether an item lacks what the first step acts on. */
+async function isMissing({ step, run }: Pass, item: ListItem): Promise<boolean> {
   const [first] = bodyOf(step, run);
-  if (!first || !(await run.at({ listItem: item }, () => isMissingInItem(resolveStepInputs(first, run.vars), run)))) return false;
-  if ((await list.holds(item)) === false) return false;
-  counter.passedOver++;
+  return first !== undefined && (await run.at({ listItem: item }, () => isMissingInItem(resolveStepInputs(first, run.vars), run)));
+}
+
+/** Passes over an item that is still there but lacks what the first step acts on. */
+async function isPassedOver(pass: Pass, list: ReturnType<typeof createShownList>, item: ListItem): Promise<boolean> {
+  if (!(await isMissing(pass, item)) || (await list.holds(item)) === false) return false;
+  pass.counter.passedOver++;
   return true;
 }
 

@@ -31,7 +31,7 @@ export function noteTabs(run: SkillRun): AutomationTab[] {
 }
 
 /** An address without its query: recorded search terms and record numbers are those of the demonstration. */
-function placeOf(address = '') {
+export function placeOf(address = '') {
   const { origin, pathname, hash } = URL.parse(address) ?? {};
   return pathname === undefined ? '' : `${origin}${pathname}${hash?.split('?')[0]}`;
 }

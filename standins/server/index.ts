@@ -212,12 +212,19 @@ async function write(response: ServerResponse, value: unknown) {
   response.end();
 }
 
-/** Sends each value as one server-sent event. A refusal before the first event is an ordinary error response. */
+/**
+ * Sends each value as one server-sent event. A refusal before the first event is an ordinary error response. What is being made is finished
+ * even if the client has gone; events without an end stop with the call's signal.
+ */
 async function eventStream(events: AsyncIterable<unknown>): Promise<Reply> {
   const source = events[Symbol.asyncIterator]();
   const first = await source.next();
   async function* lines() {
-    for (let next = first; !next.done; next = await source.next()) yield `data: ${JSON.stringify(next.value)}\n\n`;
+    try {
+      for (let next = first; !next.done; next = await source.next()) yield `data: ${JSON.stringify(next.value)}\n\n`;
+    } finally {
+      while (!(await source.next()).done);
+    }
   }
   return new Reply(lines(), { headers: { 'content-type': 'text/event-stream; charset=utf-8', 'cache-control': 'no-cache' } });
 }

@@ -3,7 +3,7 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { read, utils } from '@e965/xlsx';
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
-import { decodeText } from '../../src/decodeText';
+import { decodeText } from '../../common/decodeText';
 import { typeOf } from './fileTypes';
 import { Refusal, Reply, type ServerKit } from './kit';
 import { pdfText } from './pdfText';

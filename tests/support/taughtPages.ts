@@ -125,17 +125,32 @@ export function setUpTaughtPages(cases: TaughtPage[], more: (path: string) => An
 /** The recorder's menu, whose shadow tree is open. */
 const menu = `document.querySelector('#__qiwu_rec_node_menu')?.shadowRoot`;
 const patienceMs = 30_000;
+const steadyFrames = 5;
+
+/** Returns the point of an expression once it rests. What opens may stand still for a frame or two before it moves to its place. */
+export const steadily = (point: string) => `(async () => {
+  const look = () => !document.getAnimations().some(({ playState }) => playState === 'running') && (${point});
+  const first = look();
+  for (let frame = 0; first && frame < ${steadyFrames}; frame++) {
+    await new Promise(requestAnimationFrame);
+    const { x, y } = look();
+    if (x !== first.x || y !== first.y) return false;
+  }
+  return first;
+})()`;
 /** Longer than the shortest rest of the pointer that counts as a hover. */
 const restMs = 250;
 
 function personAt(hand: ReturnType<typeof createHand>): Person {
   const until = (condition: string) => vi.waitUntil(() => hand.see(`Boolean((${condition}))`), { timeout: patienceMs });
   const placeOf = (element: string) =>
-    hand.see(`(element => {
-      const { x, y, width, height } = element.getBoundingClientRect();
-      const centre = { x: x + width / 2, y: y + height / 2 };
-      return !document.getAnimations().some(({ playState }) => playState === 'running') && element.contains(element.getRootNode().elementFromPoint(centre.x, centre.y)) && centre;
-    })(${element})`);
+    hand.see(
+      steadily(`(element => {
+        const { x, y, width, height } = element.getBoundingClientRect();
+        const centre = { x: x + width / 2, y: y + height / 2 };
+        return element.contains(element.getRootNode().elementFromPoint(centre.x, centre.y)) && centre;
+      })(${element})`),
+    );
   const reach = (element: string) =>
     vi.waitUntil(() => placeOf(element), { timeout: patienceMs }).catch(() => Promise.reject(new Error(`Can't reach ${element}`)));
   const click = async (element: string, times = 1) => hand.press(await reach(element), hand.active(), times);

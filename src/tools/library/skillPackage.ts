@@ -1,6 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { decodeText } from '../../decodeText';
+import { decodeText } from '../../../common/decodeText';
 import { hasOnlyNames } from '../../insideFolder';
 import { replaceFolder } from '../../replaceFolder';
 import { zipEntries } from '../../zipEntries';

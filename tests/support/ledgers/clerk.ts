@@ -1,4 +1,4 @@
-import type { Person } from '../taughtPages';
+import { type Person, steadily } from '../taughtPages';
 
 /** Functions of the page that find what a person sees, whatever library has drawn it. */
 const eyes = `
@@ -34,13 +34,7 @@ export function clerkAt({ click, press, type, key, until, choose: nameStep, answ
         return label ? { x: Math.round(label.getBoundingClientRect().right) + ${distance}, y: heightOf(label) } : 0;
       })()`;
       // A dialog that is opening still moves, and a list that is closing still covers what is below it.
-      const isSteady = `(() => {
-        const before = window.placeBefore;
-        window.placeBefore = document.getAnimations().some(({ playState }) => playState === 'running') ? '' : JSON.stringify(${place} || '');
-        return before?.startsWith('{') && before === window.placeBefore;
-      })()`;
-      await until(isSteady);
-      await press(place);
+      await press(steadily(place));
     },
     async fill(caption: string, text: string) {
       await clerk.enter(caption);

@@ -76,6 +76,26 @@ test('a script that is confirmed again without its idempotency key is charged on
   expect(await confirm('第二稿')).not.toBe(first);
 });
 
+test('a script is written to its end although its reader has left', async () => {
+  const { api, origin, people } = await open();
+  const { id } = (await api.createVideoCreationConversation({ prompt: '龙井' })).conversation;
+  const leaving = new AbortController();
+  const { body } = await fetch(`${origin}/api/enterprise/video-generation/conversations/${id}/messages/stream`, {
+    method: 'POST',
+    headers: {
+      authorization: `Bearer ${people.signIn(people.accounts[0].id, people.teams[0].id).token}`,
+      'content-type': 'application/json',
+    },
+    body: JSON.stringify({ content: '加上雪景' }),
+    signal: leaving.signal,
+  });
+  await body!.getReader().read();
+  leaving.abort();
+  await expect
+    .poll(() => api.getVideoCreationConversation(id))
+    .toMatchObject({ replying: false, conversation: { status: 'prompt_ready', finalPrompt: expect.stringContaining('加上雪景') } });
+});
+
 test('too few credits leave no task behind, also in a batch that could be paid in part', async () => {
   const { api, images, leaveCredits } = await open();
   leaveCredits(15);

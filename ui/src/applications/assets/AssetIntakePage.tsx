@@ -39,8 +39,9 @@ function AssetEntry({ categories, onReset }: { categories: AssetCategories; onRe
   const save = useSaveAsset();
   const panel = useRef<HTMLDivElement>(null);
   const name = useRef<HTMLInputElement>(null);
-  /** Typed while an asset is saved. */
-  const nextName = useRef<string>(undefined);
+  /** Typed while an asset is saved; after a failure it waits until that asset is. */
+  const nextName = useRef('');
+  const isTyped = useRef(false);
   useEffect(() => name.current?.focus(), []);
 
   const draft = form.values;
@@ -52,15 +53,15 @@ function AssetEntry({ categories, onReset }: { categories: AssetCategories; onRe
     if (busy || missing.length > 0) return;
     const field = document.activeElement;
     // Typing goes on with the next asset, in the same input, so that an input method isn't interrupted.
-    nextName.current = undefined;
+    isTyped.current = false;
     name.current?.focus();
     name.current?.select();
     const { ok } = await save.run(toPayload(draft));
-    const typed = nextName.current;
     if (ok) {
-      form.reset(emptyDraft, { ...emptyDraft, name: typed ?? '' });
+      form.reset(emptyDraft, { ...emptyDraft, name: nextName.current });
+      nextName.current = '';
       photos.forget();
-    } else if (typed === undefined) {
+    } else if (!isTyped.current) {
       // The fields are disabled while saving, which makes them lose the focus.
       setTimeout(() => field instanceof HTMLElement && field.focus());
     } else {
@@ -104,7 +105,10 @@ function AssetEntry({ categories, onReset }: { categories: AssetCategories; onRe
             value={draft.name}
             placeholder={namePlaceholders[draft.assetType]}
             onChange={({ target: { value } }) => {
-              nextName.current = value;
+              if (save.busy) {
+                nextName.current = value;
+                isTyped.current = true;
+              }
               form.set({ name: value });
             }}
             slotProps={{ htmlInput: { 'aria-label': '资产名称', maxLength: 200 } }}

@@ -240,8 +240,8 @@ test('Ctrl+Enter saves nothing while the page is hidden', async () => {
   await told('不应保存');
 });
 
-test('what is typed while an asset is saved names the next one', async () => {
-  const saving = holdBack(assetApi, 'createAsset');
+test('what is typed while an asset is saved names the next one, also after a failure', async () => {
+  const failing = holdBack(assetApi, 'createAsset');
   open();
   const name = page.getByRole('textbox', { name: '资产名称' });
   await name.fill('打印机');
@@ -249,10 +249,23 @@ test('what is typed while an asset is saved names the next one', async () => {
   await userEvent.keyboard('{Control>}{Enter}{/Control}');
   await told('保存中…');
   await userEvent.keyboard('投影');
-  saving.resolve();
+  failing.reject(new Error('服务器正在维护'));
+  await told('服务器正在维护');
+  await expect.element(name).toHaveValue('打印机');
+  await button('保存资产').click();
   await told('资产已创建');
-  await userEvent.keyboard('仪');
-  await expect.element(name).toHaveValue('投影仪');
+  await expect.element(name).toHaveValue('投影');
+
+  await pick('资产类别', '电子设备');
+  await name.fill('投影仪');
+  const saving = holdBack(assetApi, 'createAsset');
+  await userEvent.keyboard('{Control>}{Enter}{/Control}');
+  await told('保存中…');
+  await userEvent.keyboard('显示');
+  saving.resolve();
+  await expect.element(button('保存资产', true)).toBeVisible();
+  await userEvent.keyboard('器');
+  await expect.element(name).toHaveValue('显示器');
 });
 
 test.each([

@@ -232,6 +232,24 @@ test('a long list renders only the rows near the viewport, and renders the other
   await expect.element(details('任务 0')).not.toBeInTheDocument();
 });
 
+test('what the user looks at stays in its place when others delete tasks before it', async () => {
+  await signInAs();
+  const [lease] = await tasksCalled('续租');
+  let tasks = Array.from({ length: 200 }, (_, index) => ({ ...lease, id: `long-${index}`, title: `任务 ${index}` }));
+  vi.spyOn(collaborationApi, 'list').mockImplementation(async () => ({ tasks, page: 1, hasMore: false }));
+  await openApplication();
+  await expect.element(details('任务 0')).toBeVisible();
+  const box = document.querySelector('[data-task-list]')!;
+  box.scrollTo(0, 100 * 62);
+  await expect.element(details('任务 101')).toBeInViewport();
+  const placeOf = (title: string) => details(title).element().getBoundingClientRect().top;
+  const [place, height] = [placeOf('任务 101'), box.scrollHeight];
+  tasks = tasks.slice(30);
+  comeBackAfter(60_000);
+  await expect.poll(() => box.scrollHeight).toBeLessThan(height);
+  await expect.poll(() => placeOf('任务 101')).toBe(place);
+});
+
 test('two people edit one task and one group, and neither undoes the other’s changes', async () => {
   const colleague = '马小军';
   const get = vi.spyOn(collaborationApi, 'get');

@@ -23,11 +23,6 @@ export const mergeById = <Item extends { id: string }>(items: Item[], more: Item
   ...new Map([...items, ...more].map(item => [item.id, item])).values(),
 ];
 
-export const isAmong = (items: readonly { id: string }[]) => {
-  const ids = new Set(items.map(({ id }) => id));
-  return ({ id }: { id: string }) => ids.has(id);
-};
-
 interface Options<Item> {
   /** Identifies the query. A new key replaces the list; without a key nothing is loaded. */
   key: string | undefined;
@@ -58,7 +53,7 @@ export function usePagedList<Item extends { id: string }>(options: Options<Item>
       const own = ++request.current;
       setPaging(now => ({ ...(replaces ? emptyPaging : now), loading: true, failed: false }));
       try {
-        const answer = replaces ? await fetchPage(page) : await readNextPage(fetchPage, page, isAmong(items));
+        const answer = replaces ? await fetchPage(page) : await readNextPage(fetchPage, page, items);
         if (own !== request.current) return;
         setItems(now => (replaces ? answer.items : mergeById(now, answer.items)));
         setPaging(pagingAfter(answer));

@@ -1,7 +1,7 @@
 import { useCallback, useRef, useState } from 'react';
 import { type CollaborationTask, collaborationApi, type TaskCounts, type TaskFilter, type TaskView } from '../../api';
 import { readNextPage, readShownPages, sentenceOf, toast, useLatest, useLedger, useReread } from '../../kit';
-import { type CollaborationPaging, emptyPaging, failedPaging, isAmong, mergeById, pagingAfter, usePagedList } from './usePagedList';
+import { type CollaborationPaging, emptyPaging, failedPaging, mergeById, pagingAfter, usePagedList } from './usePagedList';
 
 export type ChildPagings = ReadonlyMap<string, CollaborationPaging>;
 const pageSize = 20;
@@ -56,7 +56,7 @@ export function useTaskList(query: TaskFilter & TaskView, shown: boolean) {
       const setPaging = (next: CollaborationPaging) => askedIn === generation.current && setChildPaging(now => new Map(now).set(id, next));
       setPaging({ ...paging, loading: true, failed: false });
       try {
-        const answer = await readNextPage(page => fetchLevel(id, page), paging.page + 1, isAmong(latestItems.current));
+        const answer = await readNextPage(page => fetchLevel(id, page), paging.page + 1, latestItems.current);
         if (askedIn === generation.current) setItems(now => mergeById(now, answer.items));
         setPaging(pagingAfter(answer));
       } catch (error) {

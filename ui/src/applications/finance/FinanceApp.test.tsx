@@ -3,13 +3,10 @@ import { bookkeepingApi, financeAccessApi, financeApi } from '../../api';
 import { currentBeijingValue } from '../../kit';
 import { failOnce, loseAnswer, mayBeSaved, sendAnyway } from '../../testing/network';
 import { prepared } from '../../testing/prepared';
-import { page, until, userEvent } from '../../testing/render';
+import { button, page, row, see, until, userEvent } from '../../testing/render';
 import { meanwhile, renderSignedIn, signInAs } from '../../testing/signedIn';
 import { FinanceApp } from './FinanceApp';
 
-const button = (name: string) => page.getByRole('button', { name, exact: true });
-const shows = (text: string | RegExp) => expect.element(page.getByText(text).first()).toBeVisible();
-const row = (name: string | RegExp) => page.getByRole('row', { name });
 const inRow = (name: string | RegExp, command: string) => row(name).getByRole('button', { name: command, exact: true });
 const go = (menu: string) => page.getByRole('navigation').getByText(menu, { exact: true }).click();
 const tab = (name: string) => page.getByRole('tab', { name }).click();
@@ -36,8 +33,8 @@ test('a receivable is settled in two parts, once each, and a reversal opens the 
   await amount.fill('300.10');
   loseAnswer(financeApi, 'createSettlement');
   await button('确定').click();
-  await shows(mayBeSaved);
-  await shows('剩余可核销：¥699.90');
+  await see(mayBeSaved);
+  await see('剩余可核销：¥699.90');
   await button('取消').click();
   await button('放弃修改').click();
   await expect.element(row(/样品款.*1,000.00 300.10 699.90/)).toBeVisible();
@@ -47,18 +44,18 @@ test('a receivable is settled in two parts, once each, and a reversal opens the 
   await pick('收款账户', '招行基本户');
   await amount.fill('699.91');
   await button('确定').click();
-  await shows('核销金额超出剩余可核销余额 699.90');
+  await see('核销金额超出剩余可核销余额 699.90');
   await amount.fill('699.90');
   await button('确定').click();
   await sendAnyway();
-  await shows('没有找到匹配的单据');
+  await see('没有找到匹配的单据');
 
   await tab('已处理');
   await inRow('样品款', '核销记录').click();
   failOnce(financeApi, 'deleteSettlement');
   await inRow('300.10', '冲销').click();
   await button('确定').click();
-  await shows(mayBeSaved);
+  await see(mayBeSaved);
   await button('确定').click();
   await expect.element(row('300.10')).not.toBeInTheDocument();
   await page.getByRole('dialog').getByRole('button', { name: '关闭', exact: true }).click();
@@ -92,24 +89,24 @@ test('a settlement stops at what a colleague has settled meanwhile, and proposes
   const colleagueSettles = (settleAmount: number) => meanwhile(() => prepared(financeApi).createSettlement({ ...settled, settleAmount }));
   await colleagueSettles(400);
   await button('确定').click();
-  await shows('剩余可核销：¥600.00');
+  await see('剩余可核销：¥600.00');
   await expect.element(amount).toHaveValue('600');
 
   await amount.fill('200');
   await colleagueSettles(200);
   await button('确定').click();
-  await shows('剩余可核销：¥400.00');
+  await see('剩余可核销：¥400.00');
   expect((await financeApi.listAccruals({ search: '包装款' })).data).toMatchObject([{ settledAmount: 600 }]);
   await amount.fill('400');
   await button('确定').click();
-  await shows('没有找到匹配的单据');
+  await see('没有找到匹配的单据');
 });
 
 test('an advance keeps its number and the direction of its page, and a lost response does not double it', async () => {
   await open('预付款');
   await button('新增预付').click();
   await button('确定').click();
-  await shows('此字段为必填');
+  await see('此字段为必填');
   await page.getByPlaceholder('请选择日期').click();
   await page.getByRole('button', { name: /^(\d+年)?3月$/ }).click();
   await button('确认').click();
@@ -118,7 +115,7 @@ test('an advance keeps its number and the direction of its page, and a lost resp
   await page.getByPlaceholder('请输入单号').fill('YF-88');
   loseAnswer(financeApi, 'createAdvance');
   await button('确定').click();
-  await shows(mayBeSaved);
+  await see(mayBeSaved);
   await page.getByPlaceholder('请输入金额').click();
   await userEvent.keyboard('{Enter}');
   await sendAnyway();
@@ -230,7 +227,7 @@ test('a member gets the granted pages only, and a page that crashes does not hid
   const { user } = await signInAs('潘晓彤');
   const refused = await renderSignedIn(<FinanceApp />, { as: '潘晓彤' });
   await button('知道了').click();
-  await shows('你还没有财务管理的使用权限');
+  await see('你还没有财务管理的使用权限');
   refused.unmount();
 
   await signInAs('owner');
@@ -241,12 +238,12 @@ test('a member gets the granted pages only, and a page that crashes does not hid
     .mockResolvedValueOnce({} as never)
     .mockResolvedValue(empty);
   await renderSignedIn(<FinanceApp />, { as: '潘晓彤' });
-  await shows('页面出错了');
+  await see('页面出错了');
   await expect.element(page.getByRole('navigation').getByText('记一笔')).not.toBeInTheDocument();
   await go('基础设置');
   await expect.element(row('青岚茶业')).toBeVisible();
   await go('账户余额');
-  await shows('−¥1,500.00');
+  await see('−¥1,500.00');
   await button('去添加银行账户').click();
   await expect.element(row('招行基本户')).toBeVisible();
 });

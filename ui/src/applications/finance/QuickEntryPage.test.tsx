@@ -59,6 +59,50 @@ test('an entry that is confirmed while the one before it is booked follows it, o
   await expect.element(amount).toHaveValue('703');
 });
 
+test('after a lost response, resetting the entry shows the one that was confirmed behind it', async () => {
+  render(<QuickEntryPage />);
+  await amount.fill('711');
+  const first = await bookSlowly();
+  await userEvent.keyboard('712{Control>}{Enter}{/Control}');
+  first.reject(new TypeError('Failed to fetch'));
+  await expect.element(page.getByText(mayBeSaved)).toBeVisible();
+  await expect.element(amount).toHaveValue('711');
+  await page.getByRole('button', { name: '重置' }).click();
+  await expect.element(amount).toHaveValue('712');
+  await page.getByRole('button', { name: '重置' }).click();
+  await expect.element(amount).toHaveValue('');
+});
+
+test('confirming an entry that is typed blindly does not send the one that has just failed', async () => {
+  render(<QuickEntryPage />);
+  await amount.fill('731');
+  const first = await bookSlowly();
+  await userEvent.keyboard('73');
+  first.reject(new TypeError('Failed to fetch'));
+  await expect.element(page.getByText(mayBeSaved)).toBeVisible();
+  const second = holdBack(bookkeepingApi, 'createEntry');
+  await userEvent.keyboard('2{Control>}{Enter}{/Control}');
+  expect(page.getByRole('button', { name: '入账中…' }).elements()).toHaveLength(0);
+  await amount.click();
+  await userEvent.keyboard('{Control>}{Enter}{/Control}');
+  await expect.element(page.getByRole('button', { name: '入账中…' })).toBeVisible();
+  second.resolve();
+  await expect.element(amount).toHaveValue('73');
+});
+
+test('the type and the subject that are chosen while an entry is booked stay with the next one', async () => {
+  render(<QuickEntryPage />);
+  await amount.fill('721');
+  const first = await bookSlowly();
+  await userEvent.keyboard('722');
+  await page.getByRole('radio', { name: '支出' }).click();
+  await pick('会计科目', '管理费用');
+  first.resolve();
+  await expect.element(page.getByRole('button', { name: '确认入账' })).toBeVisible();
+  await expect.element(amount).toHaveValue('722');
+  await expect.element(page.getByRole('combobox', { name: '会计科目' })).toHaveValue('管理费用');
+});
+
 test('an entry whose response was lost is booked once, and the next one starts with its partner', async () => {
   const sent = loseAnswer(bookkeepingApi, 'createEntry');
   render(<QuickEntryPage />);

@@ -62,6 +62,7 @@ export function QuickEntryPage() {
   }
   function submit() {
     if (booking.busy) return entry.confirmNext();
+    if (entry.isOverlooked()) return;
     entry.startBooking();
     void book(draft);
   }

@@ -35,8 +35,8 @@ export function useEntryDraft(loaded: BookkeepingOptions | undefined) {
     settle(fill);
   }, [loaded, isRead, settle, isChanged]);
 
-  /** What the user has entered since a booking began, for each entry after it. The last one is being typed. */
-  const ahead = useRef<Partial<BookkeepingEntryDraft>[]>([]);
+  /** The user's changes since a booking began, in order, for each entry after it. The last one is being typed. */
+  const ahead = useRef<Partial<BookkeepingEntryDraft>[][]>([]);
   const isBooking = useRef(false);
   /** Something was entered since the amount was last selected. */
   const isTyping = useRef(false);
@@ -45,21 +45,31 @@ export function useEntryDraft(loaded: BookkeepingOptions | undefined) {
     setFocusSignal(signal => signal + 1);
   }
 
+  /** A new entry, prefilled and then with what the user has already entered for it. */
+  function takeNext(entryType?: BookkeepingEntryDraft['entryType']) {
+    const filled: BookkeepingEntryDraft = prefill(newManualDraft(entryType || 'income'), options);
+    const next = (ahead.current.shift() ?? []).reduce<BookkeepingEntryDraft>((made, change) => changeDraft(made, change, options), filled);
+    return { filled, next };
+  }
+
   function show(batch: Batch) {
-    const started = batch.drafts[batch.position] ?? newManualDraft(draft.entryType || 'income');
-    const filled = prefill(started, options, batch.drafts.length > 0);
-    ahead.current = [];
+    const read = batch.drafts[batch.position];
+    const filled = read && prefill(read, options, true);
+    const started = filled ? { filled, next: filled } : takeNext(draft.entryType);
     setBatch(batch);
-    setDraft(filled);
-    settle(filled);
+    setDraft(started.next);
+    settle(started.filled);
     focusAmount();
   }
   const showNext = () => show(isLast ? noBatch : { drafts, position: position + 1 });
 
+  /** An entry came back while the user was typing the next one. */
+  const isInterrupted = useRef(false);
   /** Shows an entry that needs the user's attention. What is just being typed doesn't belong to it. */
   function interrupt(shown: BookkeepingEntryDraft) {
     isBooking.current = false;
     setDraft(shown);
+    isInterrupted.current = isTyping.current;
     if (isTyping.current && document.activeElement instanceof HTMLElement) document.activeElement.blur();
   }
 
@@ -75,7 +85,7 @@ export function useEntryDraft(loaded: BookkeepingOptions | undefined) {
     focusSignal,
     change(change: Partial<BookkeepingEntryDraft>) {
       isTyping.current = true;
-      if (isBooking.current) Object.assign(ahead.current.at(-1)!, change);
+      if (isBooking.current) ahead.current.at(-1)!.push(change);
       setDraft(current => changeDraft(current, change, options, isRead));
     },
     attach: (urls: string[]) => setDraft(current => ({ ...current, voucherUrls: [...current.voucherUrls, ...urls] })),
@@ -89,24 +99,27 @@ export function useEntryDraft(loaded: BookkeepingOptions | undefined) {
     showNext,
     reset: () => show(noBatch),
 
+    /** The user may still be typing what doesn't belong to the shown entry, and confirm that. */
+    isOverlooked: () => isInterrupted.current && document.activeElement === document.body,
     /** The amount is selected, so that typing replaces it with that of the next entry. In a batch, that one is filled in already. */
     startBooking() {
+      isInterrupted.current = false;
       if (inBatch) return;
       isBooking.current = true;
-      if (ahead.current.length === 0) ahead.current.push({});
+      if (ahead.current.length === 0) ahead.current.push([]);
       focusAmount();
     },
     /** The user confirms the next entry while the one before it is still being booked. */
     confirmNext() {
-      if (!isBooking.current || ahead.current.at(-1)?.amount === undefined) return;
-      ahead.current.push({});
+      const { amount }: Partial<BookkeepingEntryDraft> = Object.assign({}, ...(ahead.current.at(-1) ?? []));
+      if (!isBooking.current || amount === undefined) return;
+      ahead.current.push([]);
       focusAmount();
     },
     /** Shows the entry after a booked one, or returns it if the user has confirmed it. */
     endBooking(booked: BookkeepingEntryDraft): BookkeepingEntryDraft | undefined {
       if (inBatch) return void showNext();
-      const filled = prefill(newManualDraft(booked.entryType || 'income'), options);
-      const next = changeDraft(filled, ahead.current.shift() ?? {}, options);
+      const { filled, next } = takeNext(booked.entryType);
       const dated = { ...next, entryDate: next.entryDate || today };
       const isConfirmed = ahead.current.length > 0;
       if (isConfirmed && listMissingDraftFields(dated, options).length === 0) return dated;

@@ -4,16 +4,13 @@ import { type BillOfMaterials, currentBomVersion, noDataSource, supplyChainApi }
 import { paste } from '../../testing/files';
 import { failOnce, loseAnswer, mayBeSaved, maybeOnlyOnce, sendAnyway } from '../../testing/network';
 import { prepared } from '../../testing/prepared';
-import { page } from '../../testing/render';
+import { button, page, row, see } from '../../testing/render';
 import { meanwhile, renderSignedIn, signInAs } from '../../testing/signedIn';
 import { SupplyChainApp } from './SupplyChainApp';
 
 const app = <SupplyChainApp appName="供应链" />;
-const button = (name: string) => page.getByRole('button', { name, exact: true });
 const field = (name: string, within: Pick<Locator, 'getByRole'> = page) => within.getByRole('textbox', { name, exact: true });
 const select = (name: string) => page.getByRole('combobox', { name, exact: true });
-const shows = (text: string | RegExp) => expect.element(page.getByText(text).first()).toBeVisible();
-const row = (name: string | RegExp) => page.getByRole('row', { name });
 
 function openModule(key: string, as?: string) {
   localStorage.setItem('qiwu:supply-chain:onboarding:v1:seen', '1');
@@ -42,7 +39,7 @@ test('a new team follows the guide to its first stock, which a lost response doe
   }
 
   await step('去维护品牌', async () => {});
-  await shows('还没有检测到完成结果');
+  await see('还没有检测到完成结果');
   await button('返回完整指南').click();
   await step('去维护品牌', () => create('新建品牌', () => field('品牌名称').fill('清泉')));
   await step('去添加分组', () =>
@@ -71,34 +68,34 @@ test('a new team follows the guide to its first stock, which a lost response doe
     await field('数量').fill('0.3');
     loseAnswer(supplyChainApi, 'createStockMovementDocument');
     await button('确认并提交').click();
-    await shows(mayBeSaved);
+    await see(mayBeSaved);
     await button('确认并提交').click();
     await sendAnyway();
-    await shows(/^入库成功：RK\d+。/);
+    await see(/^入库成功：RK\d+。/);
     expect((await supplyChainApi.listSupplyChainRecords('warehouses')).total).toBe(1);
   });
   await step('去看库存与效期', () => expect.element(row(/QQYYS-KQS-550ML 清泉 0.3 /)).toBeVisible());
-  await shows('库存闭环已完成');
+  await see('库存闭环已完成');
 }, 300_000);
 
 test('a pasted sheet is read into the form, but not while the application is hidden', async () => {
   const { box } = await openModule('movements');
   const sheet = (name: string) => new File(['送货单\n品名,数量,单位,单价\n青瓷盖碗,6,箱,29\n竹茶夹,10,,'], name, { type: 'text/csv' });
-  await shows('AI 识别出入库单据');
+  await see('AI 识别出入库单据');
   paste(new File(['x'], '单据.zip'));
-  await shows('这种文件读不了');
+  await see('这种文件读不了');
   box.hidden = true;
   paste(sheet('别的.csv'));
   box.hidden = false;
   paste(sheet('送货单.csv'));
-  await shows('送货单.csv');
+  await see('送货单.csv');
   await expect.element(page.getByText('别的.csv')).not.toBeInTheDocument();
   await button('开始识别').click();
-  await shows('以下内容 AI 未能识别完整，请确认后提交：出入库日期、仓库、单价');
-  await shows('新商品，提交后自动建档');
-  await shows('库存按“只”计，没有“箱”的换算');
-  await shows('2 条明细 · 合计 ¥174.00');
-  await shows('还需要补齐：入库日期');
+  await see('以下内容 AI 未能识别完整，请确认后提交：出入库日期、仓库、单价');
+  await see('新商品，提交后自动建档');
+  await see('库存按“只”计，没有“箱”的换算');
+  await see('2 条明细 · 合计 ¥174.00');
+  await see('还需要补齐：入库日期');
   // A scanner types the code of a product and presses Enter.
   await select('商品').first().fill('QLLC-MQLJ-100G');
   await userEvent.keyboard('{Enter}');
@@ -107,12 +104,12 @@ test('a pasted sheet is read into the form, but not while the application is hid
 
 test('a document of many lines draws those in sight first; Tab and scrolling reach the others', async () => {
   await openModule('movements');
-  await shows('AI 识别出入库单据');
+  await see('AI 识别出入库单据');
   const names = Array.from({ length: 80 }, (_, index) => `样品茶${index + 1}号`);
   paste(new File([['品名,数量,单位,单价', ...names.map(name => `${name},2,盒,5`)].join('\n')], '送货单.csv', { type: 'text/csv' }));
-  await shows('送货单.csv');
+  await see('送货单.csv');
   await button('开始识别').click();
-  await shows('80 条明细 · 合计 ¥800.00');
+  await see('80 条明细 · 合计 ¥800.00');
   expect(select('商品').elements().length).toBeLessThan(80);
   field('保质期').nth(9).element().focus();
   await userEvent.keyboard('{Tab}{Tab}{Tab}');
@@ -129,10 +126,10 @@ test('a bill whose version could not be stored is completed by the next save, no
   await pick('子料编码', '桂花糖', /完善资料/);
   await field('单价', page.getByRole('dialog', { name: '新建子料编码' })).fill('1.5');
   await page.getByRole('dialog', { name: '新建子料编码' }).getByRole('button', { name: '保存' }).click();
-  await shows('行成本 ¥1.5000');
+  await see('行成本 ¥1.5000');
   loseAnswer(supplyChainApi, 'createBomVersion');
   await button('保存').click();
-  await shows(mayBeSaved);
+  await see(mayBeSaved);
   await field('组件用量').fill('2');
   await button('保存').click();
   await expect.element(row(/桂花龙井.*3\.00/)).toBeVisible();
@@ -155,7 +152,7 @@ test('two people edit one bill: both changes are kept, and none is refused as ou
     await supplyChainApi.updateBomVersion(id, current.id, { ...current, lines: changed });
   });
   await button('保存').click();
-  await shows('保存成功');
+  await see('保存成功');
   const after = await billNow();
   expect(after).toMatchObject({ bomName: '礼盒装', remark: '同事的备注' });
   const merged = currentBomVersion(after)!.lines;
@@ -170,7 +167,7 @@ test('clearing the code prefix of a group removes its rule, and codes can be typ
   await expect.element(field('编码前缀')).toHaveValue('LC');
   await field('编码前缀').fill('');
   await button('保存').click();
-  await shows('保存成功');
+  await see('保存成功');
   expect((await supplyChainApi.getSupplyChainRecord('groups', id)).item).not.toHaveProperty('codeRule');
   const typed = await prepared(supplyChainApi).createSupplyChainRecord('items', { itemName: '新茶', itemGroupId: id, itemCode: 'MINE' });
   expect(typed.item).toMatchObject({ itemCode: 'MINE' });
@@ -180,7 +177,7 @@ test('a purchase is ordered, received for inspection and paid once', async () =>
   await openModule('procurement');
   await button('新建采购订单').click();
   await pick('供应商', '临安竹器厂', /新建/);
-  await shows('已新建供应商「临安竹器厂」');
+  await see('已新建供应商「临安竹器厂」');
   await pick('收货仓库', '杭州总仓');
   await pick('商品 1', '礼盒外盒');
   await field('数量').fill('8');
@@ -193,16 +190,16 @@ test('a purchase is ordered, received for inspection and paid once', async () =>
   await field('付款金额').fill('100.01');
   const pay = vi.spyOn(supplyChainApi, 'createPaymentRecord');
   await button('确认付款').click();
-  await shows('付款金额不能超过未付金额');
+  await see('付款金额不能超过未付金额');
   expect(pay).not.toHaveBeenCalled();
   pay.mockRestore();
   await field('付款金额').fill('30');
   loseAnswer(supplyChainApi, 'createPaymentRecord');
   await button('确认付款').click();
-  await shows(mayBeSaved);
-  await shows(/未付 ¥70.00/);
+  await see(mayBeSaved);
+  await see(/未付 ¥70.00/);
   await button('确认付款').click();
-  await shows('¥70.00');
+  await see('¥70.00');
   await button('关闭').click();
   await page.getByRole('tab', { name: '来料质检' }).click();
   await row('礼盒外盒').getByRole('button', { name: '检验' }).click();
@@ -217,13 +214,13 @@ test('lost responses duplicate neither a purchase draft nor its payment plan', a
   const before = (await supplyChainApi.listPurchaseOrders({})).total;
   await button('新建采购订单').click();
   await pick('供应商', '余杭纸品厂', /新建/);
-  await shows('已新建供应商「余杭纸品厂」');
+  await see('已新建供应商「余杭纸品厂」');
   await pick('收货仓库', '杭州总仓');
   await pick('商品 1', '礼盒外盒');
   await field('数量').fill('8');
   loseAnswer(supplyChainApi, 'createPurchaseOrder');
   await button('保存草稿').click();
-  await shows(mayBeSaved);
+  await see(mayBeSaved);
   await button('保存草稿').click();
   await sendAnyway();
   await button('提交订单').click();
@@ -233,10 +230,10 @@ test('lost responses duplicate neither a purchase draft nor its payment plan', a
   await field('计划金额').fill('30');
   const addPlan = loseAnswer(supplyChainApi, 'addPurchasePaymentPlan');
   await button('保存').click();
-  await shows(mayBeSaved);
+  await see(mayBeSaved);
   await button('保存').click();
   await sendAnyway();
-  await shows(maybeOnlyOnce);
+  await see(maybeOnlyOnce);
   expect((await supplyChainApi.getPurchaseOrder(String(addPlan.mock.calls[0][0]))).item.paymentPlans).toHaveLength(1);
 });
 
@@ -255,7 +252,7 @@ test('a production order is issued its materials, returns some to their batch an
   await button('退料').click();
   await field('数量', tea).fill('0.2');
   await button('确认').click();
-  await shows('退料必须选择原领料批次');
+  await see('退料必须选择原领料批次');
   await tea.getByRole('combobox').click();
   await page.getByRole('option').first().click();
   await button('确认').click();
@@ -277,15 +274,15 @@ test('a sale is allocated, shipped in part once and returned', async () => {
   await field('单价').fill('45.5');
   await field('外部订单号（可选）').fill('WJF-0317');
   await button('保存草稿').click();
-  await shows('WJF-0317');
+  await see('WJF-0317');
   await button('确认订单').click();
   await button('分配库存').click();
   await button('发货').click();
   await field('青瓷盖碗 发货数量').fill('4');
   loseAnswer(supplyChainApi, 'createSalesShipment');
   await button('确认发货').click();
-  await shows(mayBeSaved);
-  await shows('可发 6');
+  await see(mayBeSaved);
+  await see('可发 6');
   await button('确认发货').click();
   await sendAnyway();
   await button('办理退货').click();
@@ -302,12 +299,12 @@ test('a connected data source hides what it maintains, after a failed start has 
   });
   failOnce(supplyChainApi, 'getSupplyChainAccess');
   await openModule('movements');
-  await shows('数据源状态读取失败');
+  await see('数据源状态读取失败');
   await button('重新加载').click();
   await expect.element(page.getByRole('region', { name: '库存与效期' })).toBeVisible();
   for (const name of ['记出入库', '出入库明细', '仓库']) await expect.element(button(name)).not.toBeInTheDocument();
   await page.getByRole('navigation').getByText('品牌管理').click();
-  await shows('山野茶事');
+  await see('山野茶事');
   await expect.element(button('新建品牌')).not.toBeInTheDocument();
 });
 
@@ -318,9 +315,9 @@ test('a member with few menus gets the simple inventory, and one who is not list
   const { unmount } = await openModule('sales', '邓志强');
   await page.getByRole('button', { name: /^已过期/ }).click();
   await expect.element(row(/九曲红梅/)).not.toBeInTheDocument();
-  await shows('36 件已过期');
+  await see('36 件已过期');
   unmount();
   await renderSignedIn(app, { as: 'member' });
   await button('知道了').click();
-  await shows('你还没有供应链的使用权限');
+  await see('你还没有供应链的使用权限');
 });

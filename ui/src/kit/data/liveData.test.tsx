@@ -57,7 +57,7 @@ test.each([
   const left = items(deleted + 1, 20);
   const load = vi.fn(async (page: number) => ({ items: left.slice(3 * page - 3, 3 * page) }));
   const loaded = items(1, 6);
-  const { items: next } = await readNextPage(load, 3, ({ id }) => loaded.some(item => item.id === id));
+  const { items: next } = await readNextPage(load, 3, loaded);
   expect([idsOf(next), load.mock.calls.length]).toEqual([expected, requests]);
 });
 

@@ -1,3 +1,5 @@
+import { ownId } from './names';
+
 /** One page of a list, as every loader returns it. */
 export interface Page<Item, Extra = unknown> {
   items: Item[];
@@ -31,14 +33,17 @@ export function readPage<Answer, Field extends keyof Answer>(
 }
 
 /**
- * Loads the next page of a list that is paged by number. What has moved to earlier pages, because others deleted records there, comes with
- * it.
+ * Loads the next page of a list that is paged by number, after the records that are loaded. What has moved to earlier pages, because others deleted
+ * records there, comes with it.
  */
 export async function readNextPage<Item, Rest>(
   load: (page: number) => Promise<Rest & { items: Item[] }>,
   next: number,
-  isKnown: (item: Item) => boolean,
+  loaded: readonly Item[],
+  idOf: (item: Item) => unknown = ownId,
 ): Promise<Rest & { items: Item[] }> {
+  const known = new Set(loaded.map(idOf));
+  const isKnown = (item: Item) => known.has(idOf(item));
   const answer = await load(next);
   let earlier: Item[] = [];
   for (let page = next - 1; page > 0; page--) {

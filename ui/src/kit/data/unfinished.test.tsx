@@ -3,7 +3,7 @@ import { afterEach, describe, expect, test, vi } from 'vitest';
 import { operation } from '../../../../common/api/contract';
 import { createClient } from '../../api/client';
 import { maybeOnlyOnce, sendAnyway } from '../../testing/network';
-import { page, render, renderHook, until } from '../../testing/render';
+import { page, render, renderHook, see, until } from '../../testing/render';
 import { useBooking } from './useBooking';
 import { useLedger } from './useLedger';
 import { type Save, type SaveCall, useSave } from './useSave';
@@ -115,7 +115,6 @@ async function openPage(bank: Bank, usePayment: (bank: Bank) => Save<Payment, { 
 const asked = page.getByText('仍要提交吗？', { exact: false });
 const amounts = (bank: { stored: Payment[] }) => bank.stored.map(({ amount }) => amount);
 
-const shows = (text: string) => expect.element(page.getByText(text).first()).toBeVisible();
 const cancel = async () => {
   await expect.element(asked).toBeVisible();
   await page.getByRole('button', { name: '取消' }).click();
@@ -134,7 +133,7 @@ describe.each(Object.entries(ways))('%s, after a lost response', (_name, usePaym
     expect(await dialog.run('甲', 100)).toMatchObject({ ok: false, unknown: true });
     if (closes) await dialog.reopen();
     expect(await dialog.run('甲', 100)).toEqual({ ok: true, value: { id: 1 } });
-    await shows(said);
+    await see(said);
     expect(amounts(bank)).toEqual([100]);
   });
 

@@ -62,12 +62,7 @@ export function useInfiniteList<Item, Extra = unknown>(options: InfiniteListOpti
       try {
         if (pageParam.next !== undefined || !isGrowing(client, queryKey)) return await fetchPage(pageParam.page, pageParam.next, signal);
         const loaded = client.getQueryData<Pages<Item, Extra>>(queryKey)?.pages.flatMap(({ items }) => items) ?? [];
-        const known = new Set(loaded.map(idOf));
-        return await readNextPage(
-          number => fetchPage(number, undefined, signal),
-          pageParam.page,
-          item => known.has(idOf(item)),
-        );
+        return await readNextPage(number => fetchPage(number, undefined, signal), pageParam.page, loaded, idOf);
       } catch (error) {
         const kept = pageKeptQuietly<Page<Item, Extra>, Position>(client, queryKey, pageParam);
         if (kept) return kept;

@@ -1,4 +1,5 @@
 import type { CellObject } from '@e965/xlsx';
+import { decodeText } from '../../../../common/decodeText';
 import { saveContentAsFile } from './saveContentAsFile';
 
 const spreadsheetType = 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet';
@@ -57,17 +58,11 @@ function shownNumber({ v, z, w }: CellObject): string {
   return value < 0 && /[1-9]/.test(shown) && !/[-−(（]/.test(shown) ? `-${shown}` : shown;
 }
 
-/** Text files are decoded here, because spreadsheet programs on Chinese systems save them as GB18030 without marking that. */
+/** Text files are decoded here, because the workbook reader doesn't recognise GB18030. */
 async function contentOf(file: File): Promise<ArrayBuffer | Uint8Array> {
   const content = await file.arrayBuffer();
   if (!/\.(csv|tsv|txt)$/i.test(file.name)) return content;
-  let text: string;
-  try {
-    text = new TextDecoder('utf-8', { fatal: true }).decode(content);
-  } catch {
-    text = new TextDecoder('gb18030').decode(content);
-  }
-  return new TextEncoder().encode(`\uFEFF${text}`);
+  return new TextEncoder().encode(`\uFEFF${decodeText(content)}`);
 }
 
 /** Copied cells: columns between tabs, rows between line breaks, quotes around cells that hold either. */

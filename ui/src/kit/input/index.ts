@@ -1,4 +1,5 @@
 export { activateOnEnterOrSpace } from './activateOnEnterOrSpace';
+export { isFirstClick } from './isFirstClick';
 export { isComposing } from './keys';
 export { listEntry, listFocus } from './listFocus';
 export { type DropPlace, moveKey } from './moveKey';

@@ -23,6 +23,19 @@ test('pages are merged without repeats, equal requests are joined, and each scop
   expect(keys((await load('other', 1, false)).applications)).toEqual(['a', 'b']);
 });
 
+test('no application is missing when others have been removed between two pages', async () => {
+  let all = Array.from({ length: 120 }, (_, index) => app(`app-${index}`));
+  const load = createApplicationLoader(async ({ page, pageSize }) => ({
+    applications: all.slice((page - 1) * pageSize, page * pageSize),
+    pagination: { ...emptyList.pagination, page, hasMore: page * pageSize < all.length },
+  }));
+  await load('one', 1, true);
+  const removed = all.slice(0, 5);
+  all = all.slice(5);
+  await load('one', 2, false);
+  expect(keys((await load('one', 3, false)).applications).sort()).toEqual(keys([...removed, ...all]).sort());
+});
+
 test('a personal account has no staff applications, and nobody sees one that is switched off', () => {
   const all = [app('finance'), app('off', { enabled: false }), app('task-collaboration'), app('human-resources'), app('image-generation')];
   expect(keys(visibleApplications(all, true))).toEqual(['image-generation', 'human-resources', 'task-collaboration', 'finance']);

@@ -1,5 +1,6 @@
 import { type AiApplication, codeAppPrefix } from '../../../../common/api/apps';
 import type { Pagination } from '../../api';
+import { readNextPage } from '../../kit';
 
 export interface ApplicationList {
   applications: AiApplication[];
@@ -21,10 +22,16 @@ export function createApplicationLoader(listApplications: ListApplications) {
   const inFlight = new Map<string, Promise<ApplicationList>>();
 
   async function read(scope: string, page: number, appKey: string) {
-    const { applications, requestedApplication, pagination } = await listApplications({ page, pageSize, appKey: appKey || undefined });
     const earlier = page === 1 ? [] : (lists.get(scope)?.applications ?? []);
+    async function readItems(number: number) {
+      const answer = await listApplications({ page: number, pageSize, appKey: appKey || undefined });
+      return { ...answer, items: answer.applications };
+    }
+    const { items, requestedApplication, pagination } = await (page === 1
+      ? readItems(1)
+      : readNextPage(readItems, page, earlier, one => one.appKey));
     const merged = new Map<string, AiApplication>();
-    for (const application of [...earlier, ...(requestedApplication ? [requestedApplication] : []), ...applications])
+    for (const application of [...earlier, ...(requestedApplication ? [requestedApplication] : []), ...items])
       if (!merged.has(application.appKey))
         merged.set(application.appKey, { ...application, usageCount: Number(application.usageCount) || 0 });
     const list = { applications: [...merged.values()], pagination };

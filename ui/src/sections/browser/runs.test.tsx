@@ -6,13 +6,12 @@ import { browserBridge } from '../../../../common/bridge/browser';
 import { automationApi } from '../../api/browser';
 import { assistantApi } from '../../api/chat';
 import { desktop } from '../../testing/desktop';
-import { eventually, page, until, userEvent } from '../../testing/render';
+import { button, eventually, page, until, userEvent } from '../../testing/render';
 import { scriptSkillRuns } from '../../testing/scriptedSkills';
 import { renderSignedIn, signInAs } from '../../testing/signedIn';
 import BrowserWorkspace from './BrowserWorkspace';
 
 const review = { id: 'browser-skill-review-orders', name: '复核大额批发订单' };
-const button = (name: string) => page.getByRole('button', { name, exact: true });
 const text = (shown: string | RegExp) => page.getByText(shown);
 const dialog = page.getByRole('dialog');
 const cardStates = () => [...document.querySelectorAll<HTMLElement>('[data-browser-run-card]')].map(card => card.dataset.browserRunCard);

@@ -6,13 +6,11 @@ import { enterpriseApi } from '../../api';
 import { toast } from '../../kit';
 import { desktop } from '../../testing/desktop';
 import { failOnce, loseAnswer, mayBeSaved, sendAnyway } from '../../testing/network';
-import { page, userEvent } from '../../testing/render';
+import { button, page, see, userEvent } from '../../testing/render';
 import { scriptCodeRuns } from '../../testing/scriptedCode';
 import { meanwhile, renderSignedIn, signInAs } from '../../testing/signedIn';
 import CodeSection from './code.section';
 
-const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
-const see = (text: string) => expect.element(page.getByText(text).first()).toBeVisible();
 const section = <CodeSection section="code" shown />;
 
 beforeEach(() => localStorage.clear());

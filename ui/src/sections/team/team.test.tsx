@@ -3,11 +3,10 @@ import { authApi, enterpriseApi } from '../../api';
 import { wecomApi } from '../../api/wecom';
 import { failOnce, loseAnswer, mayBeSaved, sendAnyway } from '../../testing/network';
 import { prepared } from '../../testing/prepared';
-import { page, userEvent } from '../../testing/render';
+import { button, page, userEvent } from '../../testing/render';
 import { meanwhile, renderSignedIn, signInAs } from '../../testing/signedIn';
 import MembersSection from './members.section';
 
-const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
 const row = (name: string) => page.getByRole('row', { name: new RegExp(name) });
 const operate = (path: string, fields: Record<string, string>) =>
   fetch(`/operator/${path}`, { method: 'POST', body: new URLSearchParams(fields) });

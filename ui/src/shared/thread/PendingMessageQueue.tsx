@@ -1,4 +1,4 @@
-import { Box, DeleteIcon, EditIcon, fontSizes, IconButton, oneLine, panelRadius, Tooltip, uiColors } from '../../kit';
+import { Box, DeleteIcon, EditIcon, fontSizes, IconButton, isFirstClick, oneLine, panelRadius, Tooltip, uiColors } from '../../kit';
 import { GuideIcon } from './icons';
 
 interface PendingMessageQueueProps {
@@ -44,15 +44,7 @@ export function PendingMessageQueue({ items, onGuide, onEdit, onDelete }: Pendin
             <Box data-pending-actions="" sx={{ display: sending ? 'none' : 'flex' }}>
               {actionsOf(held).map(({ name, hint, label, Icon, act }) => (
                 <Tooltip key={name} title={hint} enterDelay={400}>
-                  {/* The second click of a double one would meet what the first has made of the button, or the next entry's. */}
-                  <IconButton
-                    size="small"
-                    aria-label={label}
-                    data-pending-action={name}
-                    onClick={({ detail }) => {
-                      if (detail < 2) act(id);
-                    }}
-                  >
+                  <IconButton size="small" aria-label={label} data-pending-action={name} onClick={event => isFirstClick(event) && act(id)}>
                     <Icon sx={{ fontSize: 16 }} />
                   </IconButton>
                 </Tooltip>

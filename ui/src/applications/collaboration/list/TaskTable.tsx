@@ -13,6 +13,7 @@ import {
   Spinner,
   uiColors,
 } from '../../../kit';
+import { hashFnv1aBase36 } from '../../../shared/thread';
 import { ChoiceToggle } from '../ChoiceToggle';
 import { bareButton, caption, line, row } from '../look';
 import { formatShortTaskTime, latestProgressSummary } from '../taskTexts';
@@ -145,8 +146,12 @@ interface TreeProps extends RowActions {
   childPaging: ChildPagings;
 }
 
-/** Root rows are drawn in blocks, and only the blocks near the visible part are in the page. */
-const blockSize = 20;
+/**
+ * Root rows are drawn in blocks, and only the blocks near the visible part are in the page. Whether a row begins a block depends on its id
+ * alone: rows that come and go elsewhere leave the visible ones in the page, and the browser keeps them in their place.
+ */
+const averageBlockSize = 20;
+const beginsBlock = ({ id }: CollaborationTask) => Number.parseInt(hashFnv1aBase36(id), 36) % averageBlockSize === 0;
 
 /** A task whose parent is not in the list is shown as a root. */
 const TaskRows = memo(function TaskRows({ tasks, ...tree }: TreeProps & { tasks: CollaborationTask[] }) {
@@ -154,13 +159,16 @@ const TaskRows = memo(function TaskRows({ tasks, ...tree }: TreeProps & { tasks:
     const childrenByParent = new Map(tasks.map(task => [task.id, [] as CollaborationTask[]]));
     const roots: CollaborationTask[] = [];
     for (const task of tasks) (childrenByParent.get(task.parentTaskId ?? '') ?? roots).push(task);
-    const blocks = Array.from({ length: Math.ceil(roots.length / blockSize) }, (_, index) =>
-      roots.slice(index * blockSize, (index + 1) * blockSize),
-    );
+    const blocks = new Map([['first', [] as CollaborationTask[]]]);
+    let block = blocks.get('first')!;
+    for (const task of roots) {
+      if (beginsBlock(task)) blocks.set(task.id, (block = []));
+      block.push(task);
+    }
     return { blocks, childrenByParent };
   }, [tasks]);
-  return blocks.map((block, index) => (
-    <NearViewport key={index}>
+  return [...blocks].map(([key, block]) => (
+    <NearViewport key={key}>
       {block.map(task => (
         <TaskRow key={task.id} {...tree} task={task} level={0} childrenByParent={childrenByParent} />
       ))}

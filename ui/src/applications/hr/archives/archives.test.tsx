@@ -5,7 +5,7 @@ import { redactDiagnosticText } from '../../../api/redaction';
 import { choose, drop } from '../../../testing/files';
 import { loseAnswer, mayBeSaved, sendAnyway } from '../../../testing/network';
 import { prepared } from '../../../testing/prepared';
-import { eventually, later, page, userEvent } from '../../../testing/render';
+import { button, eventually, later, page, row, see, userEvent } from '../../../testing/render';
 import { meanwhile, renderSignedIn, type Somebody, signInAs } from '../../../testing/signedIn';
 import HumanResources from '../human-resources.application';
 import { ageText, serviceLengthText } from './model/archiveTexts';
@@ -13,10 +13,7 @@ import { ageText, serviceLengthText } from './model/archiveTexts';
 afterEach(() => void vi.unstubAllEnvs());
 
 const open = (as?: Somebody) => renderSignedIn(session => <HumanResources session={session} />, { as });
-const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
 const textbox = (name: string) => page.getByRole('textbox', { name });
-const row = (name: string) => page.getByRole('row', { name });
-const sees = (text: string) => expect.element(page.getByText(text).first()).toBeVisible();
 const step = (title: string) => page.getByRole('navigation', { name: '员工档案填写步骤' }).getByRole('button', { name: title }).click();
 /** Uses the keyboard, since a toast may cover the editor's footer. */
 async function press(name: string) {
@@ -36,7 +33,7 @@ const identityCard = paper('正面', '姓名 江晚吟', '民族 汉', '公民�
 test('an employee is read from documents, corrected, kept as a draft, submitted once and shown', async () => {
   const first = await open();
   await button('录档案').click();
-  await sees('快速建档');
+  await see('快速建档');
   drop(page.getByText('拖入身份证、合同或简历'), identityCard, paper('模糊'));
   const resume = paper('简历', '姓名：江某', '2014.09-2018.06 浙江大学 茶学 本科', '2018.07-2024.01 杭州云栖茶业有限公司 评茶师');
   choose(resume, resume);
@@ -45,7 +42,7 @@ test('an employee is read from documents, corrected, kept as a draft, submitted 
   await button('＋ 劳动合同').click();
   await textbox('工号').fill(' QL0100 ');
   await button('AI 识别资料并继续').click();
-  await sees('资料处理完成，1 项待补充');
+  await see('资料处理完成，1 项待补充');
   await expect.element(page.getByRole('dialog', { name: '部分资料需要手动补充' })).toHaveTextContent('失败身份证反面');
   await button('继续完善档案').click();
   await expect.element(textbox('真实姓名')).toHaveValue('江晚吟');
@@ -53,9 +50,9 @@ test('an employee is read from documents, corrected, kept as a draft, submitted 
 
   await step('确认提交');
   await press('提交员工档案');
-  await sees('请补全必填信息后提交');
+  await see('请补全必填信息后提交');
   await step('待补全 任职与薪资');
-  await sees('请选择入职日期');
+  await see('请选择入职日期');
   await page.getByRole('combobox', { name: '入职时间' }).click();
   await button('确认').click();
   await step('银行与附件');
@@ -63,11 +60,11 @@ test('an employee is read from documents, corrected, kept as a draft, submitted 
   await step('任职与薪资');
   loseAnswer(enterpriseApi, 'createHrEmployeeArchiveDraft');
   await press('保存草稿');
-  await sees(mayBeSaved);
+  await see(mayBeSaved);
   await textbox('职位').fill('评茶师');
   await press('保存草稿');
   await sendAnyway();
-  await sees('继续填写员工档案');
+  await see('继续填写员工档案');
   first.unmount();
   expect((await enterpriseApi.listHrEmployeeArchiveDrafts()).drafts).toMatchObject([{ currentStep: 3, employeeNoSnapshot: 'QL0100' }]);
 
@@ -84,18 +81,18 @@ test('an employee is read from documents, corrected, kept as a draft, submitted 
   await step('确认提交');
   loseAnswer(enterpriseApi, 'submitHrEmployeeArchiveDraft');
   await press('提交员工档案');
-  await sees(mayBeSaved);
+  await see(mayBeSaved);
   await press('提交员工档案');
   await sendAnyway();
 
   await page.getByRole('searchbox').fill('江晚');
   await button('搜索').click();
-  await sees('共 1 份档案，第 1/1 页，每页 12 条');
+  await see('共 1 份档案，第 1/1 页，每页 12 条');
   await button('查看员工档案：江晚吟').click();
-  await sees('339900199603120021');
-  await sees('福建武夷山');
+  await see('339900199603120021');
+  await see('福建武夷山');
   await page.getByRole('tab', { name: '在职信息' }).click();
-  await sees('2024-03-01 至 2027-02-28');
+  await see('2024-03-01 至 2027-02-28');
   const { items } = await enterpriseApi.listEmployeePickerEmployees({ scope: 'all', keyword: '江晚吟' });
   const { archive } = await enterpriseApi.getHrEmployeeArchive(items[0].id);
   expect(archive).toMatchObject({ educations: [{ schoolName: '浙江大学' }], workExperiences: [{ positionName: '评茶师' }] });
@@ -116,7 +113,7 @@ test('walking through the editor and saving changes nothing, also with categorie
   await expect.element(page.getByRole('combobox', { name: '员工分类' })).toHaveTextContent('管理层');
   for (const title of ['联系人与经历', '银行与附件', '确认提交']) await step(title);
   await button('保存').click();
-  await sees('全部档案');
+  await see('全部档案');
   expect(await enterpriseApi.getHrEmployeeArchive('employee-2')).toEqual(before);
 });
 
@@ -128,13 +125,13 @@ test('a pay that can’t be read keeps its step open, so that it never erases th
   await pay.fill('8500元/月');
   for (const leaveStep of [() => step('银行与附件'), () => press('保存'), () => press('保存草稿')]) {
     await leaveStep();
-    await sees('基本工资（元/月）不是有效的数字');
+    await see('基本工资（元/月）不是有效的数字');
     await expect.element(pay).toHaveValue('8500元/月');
   }
   await pay.fill('8501');
   await step('银行与附件');
   await press('保存');
-  await sees('全部档案');
+  await see('全部档案');
   expect((await enterpriseApi.getHrEmployeeArchive('employee-2')).archive).toMatchObject({ compensation: { baseSalary: '8501' } });
 });
 
@@ -145,12 +142,12 @@ test('a reading that ends while the user types keeps what was typed; the draft w
   await edit('沈若溪');
   choose(identityCard);
   await page.getByRole('group', { name: '身份证正面' }).getByRole('button').click();
-  await sees('图片模糊');
+  await see('图片模糊');
   await button('重新解析').click();
   await expect.element(button('保存')).toBeDisabled();
   await textbox('真实姓名').fill('沈若希');
   answer.resolve({ result: { base: { realName: '误读', ethnicity: '畲族' } } });
-  await sees('解析成功，已回填资料');
+  await see('解析成功，已回填资料');
   await expect.element(textbox('真实姓名')).toHaveValue('沈若希');
   await expect.element(textbox('民族')).toHaveValue('畲族');
   await press('保存草稿');
@@ -172,7 +169,7 @@ test('taking over a department asks first; categories are chosen with the keyboa
   await page.getByText('总经办', { exact: true }).click();
   await userEvent.keyboard('{Escape}');
   await button('保存').click();
-  await sees('以下部门已有负责人：总经办（林晓）。确认后将替换为当前员工。');
+  await see('以下部门已有负责人：总经办（林晓）。确认后将替换为当前员工。');
   await button('确认替换并保存').click();
   await expect.element(row('顾清扬')).toHaveTextContent('总部职员一线员工');
 });
@@ -192,7 +189,7 @@ test('without departments none is shown, and a leader conflict is still reported
   await expect.element(page.getByRole('combobox', { name: '直属上级（选填）' })).toHaveValue('许文博 · QL0004');
   hasNoDepartments();
   await button('保存').click();
-  await sees('所选负责部门已有负责人');
+  await see('所选负责部门已有负责人');
 });
 
 test('to-dos are counted and ignored, categories made and deleted', async () => {
@@ -200,7 +197,7 @@ test('to-dos are counted and ignored, categories made and deleted', async () => 
   await button('员工待办 · 3').click();
   await row('彭丽').getByRole('button', { name: '忽略' }).click();
   await button('确认忽略').click();
-  await sees('共有 2 条待处理事项');
+  await see('共有 2 条待处理事项');
   await button('返回档案管理').click();
   await page.getByRole('tab', { name: '员工分类' }).click();
   await button('新增分类').click();
@@ -215,7 +212,7 @@ test('to-dos are counted and ignored, categories made and deleted', async () => 
 
 test('a member sees only the granted modules', async () => {
   const refused = await open('member');
-  await sees('当前暂无人事管理权限');
+  await see('当前暂无人事管理权限');
   refused.unmount();
   await signInAs('owner');
   await enterpriseApi.saveHrApplicationMember({
@@ -224,7 +221,7 @@ test('a member sees only the granted modules', async () => {
     menuKeys: ['performance', 'archive-entry'],
   });
   await open('member');
-  await sees('快速建档');
+  await see('快速建档');
   const names = (role: 'button' | 'tab', within = page.getByRole('navigation')) =>
     within
       .getByRole(role)
@@ -233,7 +230,7 @@ test('a member sees only the granted modules', async () => {
   expect(names('button')).toEqual(['录档案', '绩效管理']);
   await button('进入完整档案编辑').click();
   await button('返回档案管理').click();
-  await sees('快速建档');
+  await see('快速建档');
   await button('绩效管理').click();
   await eventually(() => expect(names('tab', page.getByRole('tablist', { name: '绩效管理功能' }))).toEqual(['考核周期', '考核结果']));
 });
@@ -262,7 +259,7 @@ test('a submission after a draft save without a response leaves no draft behind'
   await step('确认提交');
   loseAnswer(enterpriseApi, 'createHrEmployeeArchiveDraft');
   await press('保存草稿');
-  await sees(mayBeSaved);
+  await see(mayBeSaved);
   await press('提交员工档案');
   await sendAnyway();
   await expect.element(row('白露')).toBeVisible();

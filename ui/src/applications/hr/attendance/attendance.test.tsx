@@ -1,15 +1,12 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { enterpriseApi } from '../../../api';
 import { failOnce, loseAnswer, mayBeSaved, sendAnyway } from '../../../testing/network';
-import { page } from '../../../testing/render';
+import { button, page, see } from '../../../testing/render';
 import { renderSignedIn } from '../../../testing/signedIn';
 import { AttendanceManagementPage } from './AttendanceManagementPage';
 import { newLocation, ruleProblem, toAttendanceRuleForm } from './ruleForm';
 
 afterEach(() => void vi.unstubAllEnvs());
-
-const button = (name: string) => page.getByRole('button', { name, exact: true });
-const sees = (text: string) => expect.element(page.getByText(text).first()).toBeVisible();
 
 test('a rule is validated in order', () => {
   const day = { date: '2025-10-01', dayType: 'rest' as const, sourceType: 'statutory', name: '国庆节' };
@@ -41,19 +38,19 @@ test('an active rule with a priority already in use is rejected; with another it
     const picker = page.getByRole('dialog', { name: '选择适用员工' });
     await picker.getByText('林晓').first().click();
     await picker.getByRole('button', { name: /^确/ }).click();
-    await sees(count);
+    await see(count);
   }
   await button('添加地点').click();
   await button('保存规则').click();
-  await sees('请填写打卡地点的名称');
+  await see('请填写打卡地点的名称');
 
   // A save that the server refused doesn't switch the conflict check off.
   const refused = vi.spyOn(enterpriseApi, 'createHrAttendanceRule');
   await page.getByRole('textbox', { name: '地点名称' }).fill('总部');
   await page.getByRole('textbox', { name: '优先级' }).fill('10');
   await button('保存规则').click();
-  await sees('存在 1 名员工命中同优先级规则');
-  await sees('预计覆盖 1 名员工');
+  await see('存在 1 名员工命中同优先级规则');
+  await see('预计覆盖 1 名员工');
   expect(refused).not.toHaveBeenCalled();
   refused.mockRestore();
 
@@ -75,7 +72,7 @@ test('a failed rejection keeps its reason; once no correction waits the month is
   await page.getByRole('textbox', { name: '驳回原因' }).fill('当天请假');
   failOnce(enterpriseApi, 'reviewHrAttendanceCorrection');
   await button('确认驳回').click();
-  await sees(mayBeSaved);
+  await see(mayBeSaved);
   await button('确认驳回').click();
   await expect.element(button('确认驳回')).not.toBeInTheDocument();
   const { items } = await enterpriseApi.listHrAttendanceCorrections();
@@ -86,10 +83,10 @@ test('a failed rejection keeps its reason; once no correction waits the month is
 
   vi.spyOn(enterpriseApi, 'listHrAttendanceMonthly').mockResolvedValueOnce({ items: [], total: 0 });
   await renderSignedIn(<AttendanceManagementPage canManage activeTab="monthly" />);
-  await sees('暂无月报');
+  await see('暂无月报');
   await expect.element(button('结算')).toBeDisabled();
   for (const name of ['重新汇总', '确认汇总', '结算']) await button(name).click();
-  await sees('本月还没有结束');
+  await see('本月还没有结束');
   await button('确认结算').click();
   await expect.element(button('解锁')).toBeVisible();
   await expect.element(button('重新汇总')).toBeDisabled();
@@ -97,5 +94,5 @@ test('a failed rejection keeps its reason; once no correction waits the month is
   await button('解锁').click();
   await page.getByRole('textbox', { name: '解锁原因' }).fill('漏了一条补卡');
   await button('确认解锁').click();
-  await sees('待核对');
+  await see('待核对');
 });

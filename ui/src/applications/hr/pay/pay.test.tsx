@@ -4,13 +4,11 @@ import { enterpriseApi } from '../../../api';
 import { currentBeijingValue, readSheet } from '../../../kit';
 import { choose } from '../../../testing/files';
 import { failOnce, loseAnswer, mayBeSaved } from '../../../testing/network';
-import { page, until } from '../../../testing/render';
+import { button, page, see, until } from '../../../testing/render';
 import { renderSignedIn } from '../../../testing/signedIn';
 import { LabourCostReportPage } from './LabourCostReportPage';
 import { PayrollPage } from './PayrollPage';
 
-const button = (name: string) => page.getByRole('button', { name, exact: true });
-const sees = (text: string) => expect.element(page.getByText(text).first()).toBeVisible();
 const openFormulas = () => renderSignedIn(<PayrollPage canManage activeTab="formula-management" onTabChange={() => {}} />);
 
 async function upload(heads: string[], ...row: unknown[]) {
@@ -27,7 +25,7 @@ test('the AI asks for missing details; the formula then accepts only a sheet wit
   const rule = page.getByRole('textbox', { name: '计算规则描述' });
   await rule.fill('按天给钱');
   await button('确定').click();
-  await sees('实发工资如何计算？');
+  await see('实发工资如何计算？');
   await rule.fill('实发工资 = 顾问天数 × 800');
   await button('选择员工').click();
   await expect.element(page.getByRole('checkbox', { name: '林晓' })).toBeDisabled();
@@ -49,11 +47,11 @@ test('the upload names the result that the month already has, also one whose res
   const sheet = await enterpriseApi.downloadHrPayrollFormulaTemplate('formula-intern');
   const [, heads, [name, number]] = await readSheet(new File([sheet], '模板.xlsx'));
   await page.getByRole('row', { name: '实习生津贴' }).getByRole('button', { name: '上传核算' }).click();
-  await sees('该月已有核算结果（2 人');
+  await see('该月已有核算结果（2 人');
   loseAnswer(enterpriseApi, 'importHrPayrollFormulaData');
   await upload(heads, name, number, ...heads.slice(2).map(() => 1));
-  await sees(mayBeSaved);
-  await sees('该月已有核算结果（1 人');
+  await see(mayBeSaved);
+  await see('该月已有核算结果（1 人');
 });
 
 test('a formula is not saved without its detail, and an unchanged rule is not drafted again', async () => {
@@ -62,12 +60,12 @@ test('a formula is not saved without its detail, and an unchanged rule is not dr
   const draft = vi.spyOn(enterpriseApi, 'assistHrPayrollFormulaDraft');
   failOnce(enterpriseApi, 'getHrPayrollFormula');
   await page.getByRole('row', { name: '实习生津贴' }).getByRole('button', { name: '编辑' }).click();
-  await sees('公式加载失败');
+  await see('公式加载失败');
   expect(button('确定').query()).toBeNull();
   await button('重新加载').click();
   await page.getByRole('textbox', { name: '公式名称' }).fill('实习津贴');
   await button('确定').click();
-  await sees('公式已更新');
+  await see('公式已更新');
   expect((await enterpriseApi.getHrPayrollFormula(formula.id)).formula).toMatchObject({ ...formula, name: '实习津贴' });
   expect(draft).not.toHaveBeenCalled();
 });
@@ -78,8 +76,8 @@ test('a formula for thousands of employees opens with the first of them and thei
   const { formula } = await enterpriseApi.getHrPayrollFormula('formula-active');
   vi.spyOn(enterpriseApi, 'getHrPayrollFormula').mockResolvedValue({ formula: { ...formula, archiveIds } });
   await page.getByRole('row', { name: '正式员工薪资' }).getByRole('button', { name: '编辑' }).click();
-  await sees('等 3000 人');
-  await sees('archive-50');
+  await see('等 3000 人');
+  await see('archive-50');
   expect(page.getByText('archive-51', { exact: true }).elements()).toEqual([]);
 });
 
@@ -87,7 +85,7 @@ test('a cost card exports exactly the cells that it shows', async () => {
   const saved = vi.spyOn(URL, 'createObjectURL');
   vi.spyOn(HTMLAnchorElement.prototype, 'click').mockImplementation(() => {});
   await renderSignedIn(<LabourCostReportPage />);
-  await sees('正式员工薪资');
+  await see('正式员工薪资');
   const card = page.getByRole('table', { name: '正式员工薪资' }).element().closest('[data-formula-cost-card]')!;
   await page.elementLocator(card).getByRole('button', { name: '导出' }).click();
   const [content] = await until(() => saved.mock.calls.at(0));

@@ -1,29 +1,26 @@
 import { expect, test, vi } from 'vitest';
 import { enterpriseApi } from '../../../api';
 import { failOnce } from '../../../testing/network';
-import { comeBackAfter, page } from '../../../testing/render';
+import { button, comeBackAfter, page, see } from '../../../testing/render';
 import { renderSignedIn } from '../../../testing/signedIn';
 import { PerformancePage } from './PerformancePage';
 
-const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
-const sees = (text: string) => expect.element(page.getByText(text).first()).toBeVisible();
-
 test('somebody without a supervisor blocks a cycle until they are taken out', async () => {
   await renderSignedIn(<PerformancePage canManage activeTab="cycles" />);
-  await sees('进行中');
+  await see('进行中');
   await button('添加考核周期').click();
   await button('选择人员（0）').click();
   const picker = page.getByRole('dialog', { name: '选择参与考核的员工' });
   for (const name of ['林晓', '周远']) await picker.getByText(name).click();
   await picker.getByRole('button', { name: /^确/ }).click();
-  await sees('未配置有效直属上级：林晓。');
+  await see('未配置有效直属上级：林晓。');
   await expect.element(button('创建周期')).toBeDisabled();
   await button('人员 · 林晓').getByTestId('CancelIcon').click();
-  await sees('预计参与 1 人');
+  await see('预计参与 1 人');
   await button('创建周期').click();
-  await sees('1 名指定员工');
+  await see('1 名指定员工');
   await button('添加考核周期').click();
-  await sees('一个团队每月只能创建一个考核周期');
+  await see('一个团队每月只能创建一个考核周期');
 });
 
 test('a supervisor whom a colleague has added meanwhile allows the cycle when the user comes back', async () => {
@@ -35,7 +32,7 @@ test('a supervisor whom a colleague has added meanwhile allows the cycle when th
   const picker = page.getByRole('dialog', { name: '选择参与考核的员工' });
   await picker.getByText('周远').click();
   await picker.getByRole('button', { name: /^确/ }).click();
-  await sees('未配置有效直属上级：周远。');
+  await see('未配置有效直属上级：周远。');
   comeBackAfter(60_000);
   await expect.element(button('创建周期')).toBeEnabled();
 });
@@ -44,7 +41,7 @@ test('a result is reset from its drawer and leaves the list', async () => {
   await renderSignedIn(<PerformancePage canManage activeTab="results" />);
   const { total } = await enterpriseApi.listHrPerformanceResults();
   await button('查看').first().click();
-  await sees('业绩目标');
+  await see('业绩目标');
   await button('重置考核').click();
   await button('确认重置').click();
   await expect.element(page.getByText('用户评定结果详情')).not.toBeInTheDocument();
@@ -54,13 +51,13 @@ test('a result is reset from its drawer and leaves the list', async () => {
 test('grade rules that failed to load cannot be saved over, and an empty ratio is refused', async () => {
   failOnce(enterpriseApi, 'listHrPerformanceGradeRules');
   await renderSignedIn(<PerformancePage canManage activeTab="grades" />);
-  await sees('绩效等级规则加载失败');
+  await see('绩效等级规则加载失败');
   expect(button('保存规则').query()).toBeNull();
   await button('重新加载').click();
   const ratio = page.getByRole('group', { name: '等级 B' }).getByRole('textbox', { name: '绩效比例' });
   await ratio.clear();
   await button('保存规则').click();
-  await sees('绩效比例必须在0至99999.9999之间');
+  await see('绩效比例必须在0至99999.9999之间');
   await ratio.fill('1。05');
   await button('保存规则').click();
   await expect

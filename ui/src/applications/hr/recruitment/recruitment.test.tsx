@@ -4,7 +4,7 @@ import { enterpriseApi, uploadResumeFile } from '../../../api';
 import { choose } from '../../../testing/files';
 import { failOnce, loseAnswer, mayBeSaved, maybeOnlyOnce, sendAnyway } from '../../../testing/network';
 import { prepared } from '../../../testing/prepared';
-import { eventually, later, page, userEvent } from '../../../testing/render';
+import { eventually, later, page, row, see, userEvent } from '../../../testing/render';
 import { meanwhile, renderSignedIn, type Somebody, signInAs } from '../../../testing/signedIn';
 import HumanResources from '../human-resources.application';
 import { normaliseInterviewTime } from './progress/interviewDialogs';
@@ -12,10 +12,8 @@ import { normaliseInterviewTime } from './progress/interviewDialogs';
 const within = (scope: Pick<typeof page, 'getByRole'>, name: string) => scope.getByRole('button', { name, exact: true });
 const button = (name: string) => within(page, name);
 const card = (name: string) => page.getByRole('article', { name });
-const row = (name: string) => page.getByRole('row', { name });
 const textbox = (name: string) => page.getByRole('textbox', { name });
 const tab = (name: string) => page.getByRole('tab', { name }).click();
-const sees = (text: string) => expect.element(page.getByText(text).first()).toBeVisible();
 const dialog = page.getByRole('dialog');
 
 async function open(name: string, as?: Somebody) {
@@ -68,7 +66,7 @@ test('a job is written with the AI, published once and unpublished', async () =>
   await button('发布岗位').click();
   await textbox('岗位名称').fill('评茶师');
   await button('AI 智能生成').click();
-  await sees('请先完善以下信息：工作地点、薪资范围、经验要求、最低学历');
+  await see('请先完善以下信息：工作地点、薪资范围、经验要求、最低学历');
   await textbox('工作地点').fill('杭州');
   await page.getByLabelText('最低薪资（K）').fill('8');
   await page.getByLabelText('最高薪资（K）').fill('12');
@@ -84,13 +82,13 @@ test('a job is written with the AI, published once and unpublished', async () =>
   await button('继续编辑').click();
   loseAnswer(enterpriseApi, 'createHrRecruitmentJob');
   await press(within(dialog, '发布岗位'));
-  await sees(mayBeSaved);
+  await see(mayBeSaved);
   await press(within(dialog, '发布岗位'));
   await sendAnyway();
   await expect.element(card('评茶师')).toHaveTextContent('总经办 · 招 1 人8-12K杭州长期招聘大专');
   await within(card('评茶师'), '下架').click();
   await button('确认下架').click();
-  await sees('共 3 个岗位');
+  await see('共 3 个岗位');
 });
 
 test('a list that could not be read has no number of jobs', async () => {
@@ -123,7 +121,7 @@ test('an untrusted résumé runs no script while its candidate goes through two 
   await select('应聘岗位（选填）', '茶饮研发工程师');
   loseAnswer(enterpriseApi, 'createHrRecruitmentCandidate');
   await button('上传并解析').click();
-  await sees(mayBeSaved);
+  await see(mayBeSaved);
   await button('上传并解析').click();
   await sendAnyway();
   await within(card('白露'), '查看简历').click();
@@ -162,10 +160,10 @@ test('an untrusted résumé runs no script while its candidate goes through two 
   expect(document.querySelector('img[src="x"]')).toBeNull();
   loseAnswer(enterpriseApi, 'sendHrRecruitmentOffer');
   await press(within(dialog, '发送 Offer'));
-  await sees(mayBeSaved);
+  await see(mayBeSaved);
   await press(within(dialog, '发送 Offer'));
   await sendAnyway();
-  await sees(maybeOnlyOnce);
+  await see(maybeOnlyOnce);
 
   const [{ interviews }] = (await enterpriseApi.listHrRecruitmentProgress({ candidateStatus: 'offer_sent' })).items;
   const operatorPage = new DOMParser().parseFromString(await (await fetch('/operator')).text(), 'text/html');
@@ -190,17 +188,17 @@ test('offer settings that failed to load are loaded again; the attachments of on
     return press(button('上传附件'));
   };
   await attach('甲', '乙');
-  await sees('附件上传成功');
+  await see('附件上传成功');
   await attach('一', '二', '三', '四');
-  await sees('邮件附件最多上传 5 个');
+  await see('邮件附件最多上传 5 个');
   const permit = enterpriseApi.createFileUploadCredential;
   vi.spyOn(enterpriseApi, 'createFileUploadCredential').mockImplementationOnce(permit).mockRejectedValueOnce(new Error('存储已满'));
   await attach('丙', '丁');
-  await sees('存储已满');
+  await see('存储已满');
   await press(button('删除附件 甲.txt'));
   const send = vi.spyOn(enterpriseApi, 'sendHrRecruitmentOffer').mockRejectedValue(new Error('邮箱不可用'));
   await press(within(dialog, '发送 Offer'));
-  await sees('邮箱不可用');
+  await see('邮箱不可用');
   expect(send.mock.calls[0][1].attachments).toMatchObject([{ fileName: '乙.txt' }]);
 });
 
@@ -215,9 +213,9 @@ test('a mailed PDF is previewed, added and screened', async () => {
   await button('关闭简历预览').click();
   await within(card('傅明远'), '添加至简历列表').click();
   await button('确认添加').click();
-  await sees('已添加 1');
+  await see('已添加 1');
   await button('同步邮箱').click();
-  await sees('邮箱同步任务已启动');
+  await see('邮箱同步任务已启动');
   await tab('简历列表');
   await expect.element(card('傅明远')).toHaveTextContent('邮箱回传');
   await within(card('傅明远'), '筛选通过').click();
@@ -244,9 +242,9 @@ test('reloading the list discards neither a rejection nor an opened résumé', a
   reparsing.resolve();
   await eventually(() => expect(list).toHaveResolved());
   rest.resolve();
-  await sees('候选人已淘汰');
+  await see('候选人已淘汰');
   await expect.element(page.getByText('确认淘汰候选人')).not.toBeInTheDocument();
-  await sees('进度时间线');
+  await see('进度时间线');
 });
 
 test('a candidate whom two people edit keeps the changes of both', async () => {
@@ -275,7 +273,7 @@ test('an old Word file gives the failure text and its download, also to a member
   await open('简历列表', 'member');
   for (const name of ['重新解析', '编辑', '筛选通过', '淘汰']) await expect.element(within(card('解析失败'), name)).toBeDisabled();
   await within(card('解析失败'), '查看简历').click();
-  await sees('Word 简历渲染失败');
+  await see('Word 简历渲染失败');
   const saved: string[] = [];
   vi.spyOn(HTMLAnchorElement.prototype, 'click').mockImplementation(function (this: HTMLAnchorElement) {
     saved.push(this.download);
@@ -289,7 +287,7 @@ test('a mailbox is tested and saved without its code; a template gets a variable
   await button('编辑').click();
   await page.getByLabelText('IMAP Port *').fill('');
   await button('测试连通性').click();
-  await sees('IMAP：服务器地址或端口无效');
+  await see('IMAP：服务器地址或端口无效');
   await page.getByLabelText('IMAP Port *').fill('143');
   await button('保存').click();
   await expect.element(card('HR 招聘邮箱')).toHaveTextContent('imap.qinglan.example:143');
@@ -297,7 +295,7 @@ test('a mailbox is tested and saved without its code; a template gets a variable
   await button('新建模板').click();
   await button('候选人姓名').click();
   await press(button('保存'));
-  await sees('请填写模板名称');
+  await see('请填写模板名称');
   await textbox('模板标题').fill('实习 Offer');
   await press(button('保存'));
   await within(card('实习 Offer'), '预览').click();

@@ -103,7 +103,7 @@ export function ReferenceImages({ template, references: { urls, setUrls, uploadi
               {uploading ? <Spinner /> : <UploadIcon fontSize="small" />}
               {!uploading && '上传图片'}
             </ButtonBase>
-            <ButtonBase aria-label="从资料库选取图片" onClick={() => setPicking(true)} sx={addTile}>
+            <ButtonBase aria-label="从资料库选取图片" disabled={uploading} onClick={() => setPicking(true)} sx={addTile}>
               <LibraryIcon fontSize="small" />
               资料库选取
             </ButtonBase>

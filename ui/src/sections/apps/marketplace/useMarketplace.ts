@@ -36,7 +36,7 @@ export function useMarketplace() {
     try {
       const earlier = page > 1 ? shown.applications : [];
       const read = (number: number) => readListings({ search: keyword, category: chosen, page: number });
-      const answer = page > 1 ? await readNextPage(read, page, ({ id }) => earlier.some(listing => listing.id === id)) : await read(1);
+      const answer = page > 1 ? await readNextPage(read, page, earlier) : await read(1);
       if (request !== requests.current) return;
       setShown({ ...answer, applications: onceEach([...earlier, ...answer.items]), keyword, category: chosen });
     } catch (failure) {

@@ -7,13 +7,12 @@ import { buildSkillPackageText } from '../../../../../common/skill/skillPackage'
 import { automationApi } from '../../../api/browser';
 import { desktop } from '../../../testing/desktop';
 import { failOnce, loseAnswer, sendAnyway } from '../../../testing/network';
-import { eventually, page } from '../../../testing/render';
+import { button, eventually, page } from '../../../testing/render';
 import { renderSignedIn, type Somebody } from '../../../testing/signedIn';
 import { createRowFilling } from '../run/fillRows';
 import { type RunForm, toTask } from '../run/useRunForm';
 import { AutomationLibrary } from './AutomationLibrary';
 
-const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
 const text = (shown: string, { exact = true } = {}) => page.getByText(shown, { exact });
 
 async function openLibrary(as: Somebody = 'owner') {

@@ -3,6 +3,7 @@ import type { LocalRunRecord } from '../../../../../common/skill/run';
 import { automationApi } from '../../../api/browser';
 import { qiwu } from '../../../host/desktop';
 import { repeat } from '../../../host/repeat';
+import { useLatest } from '../../../kit';
 import { mergeRunHistory, type RunSources } from './runHistory';
 
 const pageSize = 20;
@@ -34,33 +35,59 @@ function merged<Row>(fresh: Row[], held: Row[], idOf: (row: Row) => string): Row
   return [...fresh, ...held.filter(row => !ids.has(idOf(row)))];
 }
 
+const idsOf = {
+  localRuns: ({ localRunId }: RunSources['localRuns'][number]) => localRunId,
+  serverRuns: ({ id }: RunSources['serverRuns'][number]) => id,
+};
+
+/** Whether more runs than a page holds have been added since. */
+function isGapBefore<Row>(held: Row[], fresh: Row[], idOf: (row: Row) => string): boolean {
+  const ids = new Set(held.map(idOf));
+  return held.length > 0 && fresh.length >= pageSize && !fresh.some(row => ids.has(idOf(row)));
+}
+
 /** The runs from the server, the local history and the execution windows, refreshed while `active`. */
 export function useRunHistory(active: boolean) {
   const [sources, setSources] = useState<RunSources>();
   const [paging, setPaging] = useState({ page: 1, hasMore: false, loading: false, failed: false });
   const [error, setError] = useState('');
+  const latest = useLatest({ sources, paging });
 
-  const read = useCallback(async (page: number) => {
-    const answer = await readPage(page);
-    const fresh = answer.sources;
+  const add = useCallback((fresh: RunSources) => {
     setSources(held => ({
       ...fresh,
-      localRuns: merged(fresh.localRuns, held?.localRuns ?? [], run => run.localRunId),
-      serverRuns: merged(fresh.serverRuns, held?.serverRuns ?? [], run => run.id),
+      localRuns: merged(fresh.localRuns, held?.localRuns ?? [], idsOf.localRuns),
+      serverRuns: merged(fresh.serverRuns, held?.serverRuns ?? [], idsOf.serverRuns),
     }));
-    return answer;
   }, []);
   const reload = useCallback(async () => {
-    const { hasMore, allFailed } = await read(1);
+    const { sources: fresh, hasMore, allFailed } = await readPage(1);
+    const { sources: held, paging } = latest.current;
     setError(allFailed ? '获取执行历史失败' : '');
-    setPaging(old => (old.page === 1 && !old.failed ? { ...old, hasMore } : old));
-  }, [read]);
+    const hasGap =
+      held &&
+      (isGapBefore(held.localRuns, fresh.localRuns, idsOf.localRuns) || isGapBefore(held.serverRuns, fresh.serverRuns, idsOf.serverRuns));
+    if (!hasGap) {
+      add(fresh);
+      setPaging(old => (old.page === 1 && !old.failed ? { ...old, hasMore } : old));
+    } else if (!paging.loading) {
+      // The earlier runs follow again, page by page. A source that couldn't be read keeps its runs.
+      const { localRuns, serverRuns } = fresh;
+      setSources({
+        ...fresh,
+        localRuns: localRuns.length > 0 ? localRuns : held.localRuns,
+        serverRuns: serverRuns.length > 0 ? serverRuns : held.serverRuns,
+      });
+      setPaging({ page: 1, hasMore, loading: false, failed: false });
+    }
+  }, [add, latest]);
   useEffect(() => (active ? repeat(refreshMs, reload) : undefined), [active, reload]);
 
   async function loadMore() {
     if (paging.loading) return;
     setPaging({ ...paging, loading: true, failed: false });
-    const { hasMore, serverFailed } = await read(paging.page + 1);
+    const { sources: earlier, hasMore, serverFailed } = await readPage(paging.page + 1);
+    add(earlier);
     // Continuing without the server's page would leave a gap that is never filled.
     const isIncomplete = serverFailed && !!sources?.serverRuns.length;
     setPaging(

@@ -4,12 +4,11 @@ import type { BrowserSkillSpec } from '../../../../../common/skill/spec';
 import { automationApi } from '../../../api/browser';
 import { failOnce } from '../../../testing/network';
 import { prepared } from '../../../testing/prepared';
-import { page, render, until, userEvent } from '../../../testing/render';
+import { button, page, render, until, userEvent } from '../../../testing/render';
 import { meanwhile, signInAs } from '../../../testing/signedIn';
 import { StandaloneWorkflowEditorPage } from './StandaloneWorkflowEditorPage';
 import { createStep } from './workflowSpec';
 
-const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
 const field = (name: string) => page.getByRole('textbox', { name, exact: true });
 
 async function openEditor(spec: BrowserSkillSpec) {

@@ -27,7 +27,7 @@ interface AccessReviewProps {
   onTrust(trusted: boolean): void;
 }
 
-/** Shows the scripts, the places for files and the sites for passwords and files that a skill brings along, with the check box that the user has to tick. */
+/** Shows the scripts, the places for files and the sites that a skill brings along, with the check box that the user has to tick. */
 export function AccessReview({ access, trusted, onTrust }: AccessReviewProps) {
   const scripts = access.filter(({ kind }) => kind === 'script');
   const [places, sites] = [placeLines, siteLines].map(lines => access.flatMap(one => lines[one.kind]?.(one) ?? []));

@@ -25,6 +25,21 @@ test.each([
   await expect.element(page.getByLabelText('技能名')).toHaveValue(name);
 });
 
+test('a name follows the chosen file until one is typed', async () => {
+  open();
+  const name = page.getByLabelText('技能名');
+  for (const chosen of ['tea-prices', 'weekly', '']) {
+    choose(new File([`---\nname: ${chosen}\n---\n`], 'SKILL.md'));
+    await button('选择 SKILL.md文件').click();
+    await expect.element(name).toHaveValue(chosen);
+  }
+  await name.fill('own-name');
+  choose(new File(['---\nname: weekly\n---\n# 周报'], 'SKILL.md'));
+  await button('选择 SKILL.md文件').click();
+  await expect.element(page.getByLabelText('SKILL.md 内容')).toHaveValue('---\nname: weekly\n---\n# 周报');
+  await expect.element(name).toHaveValue('own-name');
+});
+
 test('an entry replaces another one only after a question', async () => {
   const { upload } = open();
   await page.getByLabelText('技能名').fill(' Weekly ');

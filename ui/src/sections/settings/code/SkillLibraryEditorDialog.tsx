@@ -26,8 +26,13 @@ export const libraryList = 'skill-library';
 /** The scope of every skill and server added here: AI programming. */
 export const assistants: Assistant[] = ['code'];
 
-const start = { packed: false, name: '', description: '', text: '', zipPath: '' };
+const start = { packed: false, name: '', proposedName: '', description: '', text: '', zipPath: '' };
 type EntryForm = typeof start;
+/** A name that was typed stays; one that an earlier file proposed belongs to that file. */
+const nameFrom = (proposedName: string, before: EntryForm) => ({
+  proposedName,
+  name: before.name && before.name !== before.proposedName ? before.name : proposedName,
+});
 /** Every skill's file is called SKILL.md, so only its text can name it. */
 const skillNameIn = (text: string) => (isLibraryName(libraryName(nameOf(text))) ? nameOf(text) : '');
 const lastSegment = (path: string) => path.split(/[/\\]/).at(-1) ?? '';
@@ -106,7 +111,7 @@ function PackageSource({ form, library }: { form: FormStore<EntryForm> } & Pick<
   async function pick() {
     try {
       const zipPath = await library.pickZip();
-      if (zipPath) form.set(({ name }) => ({ zipPath, name: name || lastSegment(zipPath).replace(/\.zip$/i, '') }));
+      if (zipPath) form.set(before => ({ zipPath, ...nameFrom(lastSegment(zipPath).replace(/\.zip$/i, ''), before) }));
     } catch (error) {
       toast.error(sentenceOf(error, '选择技能包失败'));
     }
@@ -127,7 +132,7 @@ function TextSource({ form, isSkill }: { form: FormStore<EntryForm>; isSkill: bo
     const [file] = await chooseFiles({ accept: isSkill ? '.md,text/markdown' : '.json,application/json' });
     if (!file) return;
     const text = await file.text();
-    form.set(({ name }) => ({ text, name: name || (isSkill ? skillNameIn(text) : file.name.replace(/\.json$/i, '')) }));
+    form.set(before => ({ text, ...nameFrom(isSkill ? skillNameIn(text) : file.name.replace(/\.json$/i, ''), before) }));
   }
   return (
     <>

@@ -1,4 +1,3 @@
-import type { MouseEvent } from 'react';
 import type { Qiwu } from '../../../../../common/bridge';
 import { getAuthToken } from '../../../api';
 import { deviceApi, type RemoteDevice } from '../../../api/settings';
@@ -8,6 +7,7 @@ import {
   brandColor,
   codeTable,
   EmptyState,
+  isFirstClick,
   MemberAvatar,
   PageHeader,
   RefreshIcon,
@@ -25,9 +25,6 @@ const platforms = codeTable({ darwin: ['macOS'], win32: ['Windows'], linux: ['Li
 const states = codeTable({ unbound: ['未绑定'], running: ['执行中', 'warning'], online: ['在线'], offline: ['离线'] });
 const stateOf = (running = false, online = false) => (running ? 'running' : online ? 'online' : 'offline');
 const listEveryMs = 5000;
-
-/** The second click of a double click may hit the next row, which has moved up. */
-export const isFirstClick = ({ detail }: MouseEvent): boolean => detail < 2;
 
 /** The team's bound computers, reloaded every few seconds. */
 export function useDeviceList() {

@@ -1,9 +1,9 @@
 import { useState } from 'react';
 import type { Qiwu } from '../../../../../common/bridge';
 import { qiwu } from '../../../host/desktop';
-import { AddIcon, Box, Button, confirmLeaving, DeleteIcon, NoticeAlert, oneLine, PageHeader } from '../../../kit';
+import { AddIcon, Box, Button, confirmLeaving, DeleteIcon, isFirstClick, NoticeAlert, oneLine, PageHeader } from '../../../kit';
 import { captionLook, IconAction, Rows, rowLook, SettingSwitchRow, Tabbed } from '../settingsControls';
-import { DevicesTab, isFirstClick, useDeviceList } from './DevicesTab';
+import { DevicesTab, useDeviceList } from './DevicesTab';
 import { type ThisComputer, useThisComputer } from './useThisComputer';
 
 const tabs = [
