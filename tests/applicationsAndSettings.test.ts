@@ -26,8 +26,8 @@ test('hosted applications keep their pages, and what the settings change takes e
 
   await signIn(page, server.people.accounts.find(({ displayName }) => displayName === '周远')!);
 
-  await hostedPageIsKeptUntilUpgraded(scene);
-  await releaseReplacesTheKeptPage(scene);
+  await hostedPageIsKeptUntilReloaded(scene);
+  await releaseWaitsForAReload(scene);
   await menuEntryHidesItsPickedRegion(scene);
   await audienceLocksOutOtherMembers(scene);
   await foldersAndPermissionsReachTheNextTask(scene);
@@ -71,7 +71,7 @@ async function chooseInFileDialog({ desktop }: RunningApp, path: string) {
   await desktop.answerDialog((await desktop.desk()).dialogs[0].id, { paths: [path] });
 }
 
-async function hostedPageIsKeptUntilUpgraded({ app, page, press, tab, rail }: Scene) {
+async function hostedPageIsKeptUntilReloaded({ app, page, press, tab, rail }: Scene) {
   await rail('AI应用').click();
   await press('打开茶席设计助手');
   const { page: hosted } = await app.page('茶席设计助手');
@@ -83,12 +83,16 @@ async function hostedPageIsKeptUntilUpgraded({ app, page, press, tab, rail }: Sc
   await press('有新版本，可升级至 v1.1.0');
   expect(await hosted.getByLabel('工作记录').inputValue()).toBe('写了一半');
   await press('确认升级');
-  await expect.poll(() => hosted.isClosed()).toBe(true);
-  await (await app.page('茶席设计助手')).page.getByText('v1.1.0').waitFor();
+  const notice = page.getByText('有新版本，刷新后可以使用');
+  await notice.waitFor();
+  expect(await hosted.getByLabel('工作记录').inputValue()).toBe('写了一半');
+  await press('刷新');
+  await hosted.getByText('v1.1.0').waitFor();
+  await notice.waitFor({ state: 'detached' });
 }
 
 /** Another member publishes the application while this one has it open. */
-async function releaseReplacesTheKeptPage({ server, app, page, press, tab, rail }: Scene) {
+async function releaseWaitsForAReload({ server, app, page, press, tab, rail }: Scene) {
   await tab('AI应用');
   await press('打开门店巡检');
   const { page: first } = await app.page('门店巡检');
@@ -99,11 +103,11 @@ async function releaseReplacesTheKeptPage({ server, app, page, press, tab, rail 
   await rail('设置').click();
   await rail('AI应用').click();
   await press('打开门店巡检');
-  await expect.poll(() => first.isClosed()).toBe(true);
-  const { page: second } = await app.page('门店巡检');
-  await second.getByText('v2', { exact: true }).waitFor();
+  await page.getByText('有新版本，刷新后可以使用').waitFor();
+  await press('刷新');
+  await first.getByText('v2', { exact: true }).waitFor();
   await page.getByRole('tab', { name: '门店巡检' }).press('Delete');
-  await expect.poll(() => second.isClosed()).toBe(true);
+  await expect.poll(() => first.isClosed()).toBe(true);
 }
 
 async function menuEntryHidesItsPickedRegion({ server, app, page, press, rail }: Scene) {

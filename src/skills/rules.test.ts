@@ -114,15 +114,15 @@ test('the rows of a batch are named by what tells them apart, and only the histo
   const spec = { meta: { paramDefinitions }, runtime: { batchRows: rows }, steps: [] };
   const conceal = createConcealer(rows[0], new Set(['pin']));
   conceal.learn(rows[1]);
-  const run = { flow: { spec }, conceal } as unknown as SkillRun;
+  const run = { id: 'run-1', flow: { spec }, conceal } as unknown as SkillRun;
   const items = [
     { index: 1, ok: true },
     { index: 2, ok: false },
   ] as SkillBatchItem[];
   const batch = toBatchOutcome(items, run);
   expect(batch.items).toEqual([
-    { index: 1, ok: true, label: '林茶语' },
-    { index: 2, ok: false, label: '陈清' },
+    { id: 'run-1#1', index: 1, ok: true, label: '林茶语' },
+    { id: 'run-1#2', index: 2, ok: false, label: '陈清' },
   ]);
   const stored = withRowValues(batch, run);
   expect(stored.items.map(({ values }) => values)).toEqual([undefined, { shop: '总店', who: '陈清', note: '' }]);

@@ -67,10 +67,10 @@ function serveMembers(kit: ServerKit) {
       const application = catalog.enter(caller, codeAppPrefix + call.params.applicationId);
       if (isBrowser(call) && !isPublic(kit, application.id))
         throw new Refusal(403, '该应用仅限在桌面端打开', 'CUSTOM_APP_DESKTOP_REQUIRED');
-      const release = codeReleases(kit).find(({ projectId, status }) => projectId === application.id && status === 'active')!;
+      const release = () => codeReleases(kit).find(({ projectId, status }) => projectId === application.id && status === 'active');
       const url = addressIn(application, call.body?.url);
-      const visit = { id: application.id, name: application.name, version: () => `v${release.version}` };
-      return { url: release.sitePort ? url : withTicket(url, caller, visit) };
+      const visit = { id: application.id, name: application.name, version: () => `v${release()?.version}` };
+      return { url: release()?.sitePort ? url : withTicket(url, caller, visit) };
     },
   });
 }
