@@ -72,14 +72,6 @@ export function typeText(
   return fail();
 }
 
-export function leaveField(target: PageOperations['leaveField'][0]): PageOperations['leaveField'][1] {
-  const root = rootFor(target);
-  const next = root && pick(target.locator, root);
-  const button = next?.status === 'hit' && next.element.closest('button, input[type="submit"], input[type="button"]');
-  if (button) leaveFilledField(button);
-  return { status: 'ok' };
-}
-
 /** Whether a field has made a label beside it of the text, and is ready for the next one. */
 function isTakenOver({ parentElement }: Element, text: string): boolean {
   for (let around = parentElement; around && around.querySelectorAll('input, textarea, button').length === 1; around = around.parentElement)
@@ -106,4 +98,13 @@ export function changedFields({ fields }: PageOperations['changedFields'][0]): P
     return isKept ? [] : [place];
   });
   return { status: 'ok', changed };
+}
+
+export function leaveField({ fields, ...target }: PageOperations['leaveField'][0]): PageOperations['leaveField'][1] {
+  const answer = changedFields({ fields });
+  const root = rootFor(target);
+  const next = answer.changed.length === 0 && root && pick(target.locator, root);
+  const button = next && next.status === 'hit' && next.element.closest('button, input[type="submit"], input[type="button"]');
+  if (button) leaveFilledField(button);
+  return answer;
 }
