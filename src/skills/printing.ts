@@ -1,7 +1,7 @@
 import type { WebContents } from 'electron';
 import { hearAlerts } from '../browser';
 import { callInAllFrames } from '../callInPage';
-import { addDocumentScript } from '../withDebugger';
+import { attachDebugger } from '../withDebugger';
 
 /** What a page says in place of printing. */
 export const printed = '网页要求打印，任务执行时没有打印';
@@ -24,13 +24,18 @@ export function holdBackPrinting(onPrint: () => void) {
     /** Holds for this page, until the end of the run. */
     follow(page: WebContents) {
       if (releases.has(page)) return;
-      const added = addDocumentScript(page, replace);
+      const release = attachDebugger(page);
       const stopHearing = hearAlerts(page, text => text === printed && onPrint());
       releases.set(page, () => {
         stopHearing();
-        void Promise.allSettled([added.then(remove => remove()), callInAllFrames(page, restore)]);
+        void callInAllFrames(page, restore).finally(release);
       });
-      void Promise.allSettled([added, callInAllFrames(page, replace)]); // the page may go meanwhile
+      const prepared = [
+        page.debugger.sendCommand('Page.enable'),
+        page.debugger.sendCommand('Page.addScriptToEvaluateOnNewDocument', { source: replace }),
+        callInAllFrames(page, replace),
+      ];
+      void Promise.allSettled(prepared); // the page may go meanwhile
     },
     end() {
       for (const release of releases.values()) release();
