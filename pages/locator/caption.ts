@@ -61,7 +61,8 @@ function firstChoice(radio: Element): Element {
   let group = name ? radio.closest('[role="radiogroup"], fieldset, form, body') : radio.parentElement;
   while (!name && group?.parentElement && !choicesIn(group).some(isOther)) group = group.parentElement;
   const first = (group && choicesIn(group)[0]) ?? radio;
-  return first.closest('label') ?? first;
+  // Libraries hide the button and draw its label.
+  return first.closest('label') ?? ((!isShown(first) && (first as HTMLInputElement).labels?.[0]) || first);
 }
 
 /** Whether a text stands before a field on its line. */
