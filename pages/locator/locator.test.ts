@@ -210,6 +210,11 @@ const captions: [what: string, html: string, caption?: string][] = [
     '结算',
   ],
   [
+    'the question, not the first answer, which stands before its button',
+    '结算 <label for=r1>现结</label><input type=radio name=r id=r1><label for=r2>预付</label><input type=radio name=r id=t>',
+    '结算',
+  ],
+  [
     'the question, though its radio buttons have no name',
     '性别 <div><b role=radio tabindex=0>男</b></div> 会员 <div><b role=radio tabindex=0>是</b><b role=radio tabindex=0 id=t>否</b></div>',
     '会员',
