@@ -1,5 +1,5 @@
-import type { ActionResult, PageOperations } from '../../common/skill/pageOperations';
 import { toFieldDate } from '../../common/skill/notation';
+import type { ActionResult, PageOperations } from '../../common/skill/pageOperations';
 import { enteredField } from '../locator';
 import { pick } from './candidates';
 import { inFieldFormat, isFormatOf, isSameValue } from './fieldValues';
