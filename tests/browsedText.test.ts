@@ -185,7 +185,11 @@ test.each([
   for (let form = 1; form <= (button === '#menu' ? 2 : 1); form++) {
     await typeAndLeave();
     if (button !== '#menu') continue;
-    if (path !== '/portal') await click(page, button); // where it leads in another site isn't known, so the user chooses it again
+    if (path !== '/portal') {
+      // Where it leads in another site isn't known, so the user chooses it again, once the frame responds.
+      await field.inputValue();
+      await click(page, button);
+    }
     await expect.poll(() => field.inputValue()).toBe('');
   }
   await expect.poll(() => new URL(page.url()).pathname).toBe(arrives);
