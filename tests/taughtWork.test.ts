@@ -54,6 +54,18 @@ const cases: TaughtPage[] = [
       outcome: [`[one, two].map(({ className }) => className)`, ['x-switch x-switch-checked', 'x-switch x-switch-checked']],
     }),
   ),
+  {
+    name: 'a radio button that asks first',
+    annotates: true,
+    html: `<label><input type=radio name=level checked>普通</label> <label><input type=radio name=level id=urgent>加急</label>
+      <div role=dialog id=box hidden style="position:fixed;top:200px;left:300px;padding:20px;background:#eee">确定加急？<button id=ok>确定</button></div><script>
+      urgent.onclick = () => { box.hidden = false; return false; }; ok.onclick = () => { urgent.checked = true; box.hidden = true; };</script>`,
+    async teach({ clickAs }) {
+      await clickAs('自动判断并继续', 'urgent');
+      await clickAs('点击', 'ok');
+    },
+    outcome: ['urgent.checked', true],
+  },
   ...[true, false].map(
     (annotates): TaughtPage => ({
       name: `a cell that opens by a double click, and a button that doesn't need one (with the question about each click: ${annotates})`,

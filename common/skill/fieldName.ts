@@ -38,9 +38,12 @@ function textBeside({ siblings, ancestors }: Partial<UiSnapshot>, xpath = ''): s
   return '';
 }
 
-/** The name that a field has on the page; empty if it has none there. Texts such as 请输入 are no names. */
-export function shownNameOf(field: Partial<ElementLocator> = {}, ui?: Partial<UiSnapshot> | null): string {
+/**
+ * The name that a field has on the page; empty if it has none there. Texts such as 请输入 are no names. The field that searches an open list may
+ * be called like the one that has opened it.
+ */
+export function shownNameOf(field: Partial<ElementLocator> = {}, ui?: Partial<UiSnapshot> | null, opener?: Partial<UiSnapshot>): string {
   const { labelText, ariaLabel, placeholder, xpath, fallbacks } = field;
-  const names = [labelText, ui?.caption, ariaLabel, placeholder].map(asName);
+  const names = [labelText, ui?.caption, ariaLabel, placeholder, opener?.caption].map(asName);
   return names.find(subjectOf) ?? textBeside(ui ?? {}, xpath ?? recordOf<ElementLocator>(listOf(fallbacks).at(-1)).xpath);
 }

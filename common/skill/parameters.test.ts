@@ -85,6 +85,20 @@ test.each<[string, string, Partial<ElementLocator>, Partial<UiSnapshot> | undefi
   expect(skillParamFields(parameterizeRecordedInputs({ steps: [step] }))[0].description).toBe(name);
 });
 
+test.each([
+  ['the field that has opened it', '收款人', { tag: 'li', text: '赵丽' }, 'select2-results__option'],
+  ['what surrounds it, if nothing is chosen in it', '还需输入一个字', { tag: 'button', text: '查询' }, 'search'],
+])('a field that searches a list is called by %s', (_source, name, locator, cls) => {
+  const spec: BrowserSkillSpec = {
+    steps: [
+      { id: 'a', action: 'click', ui: { caption: '收款人' } as UiSnapshot },
+      { id: 'b', action: 'input', value: '赵', ui: within(brief('span', '还需输入一个字')) },
+      { id: 'c', action: 'click', locator, ui: within({ tag: 'ul', cls: [cls] }) },
+    ],
+  };
+  expect(skillParamFields(parameterizeRecordedInputs(spec))[0].description).toBe(name);
+});
+
 test('steps that were stored in another form are left as they are', () => {
   const odd = [
     null,

@@ -2,7 +2,7 @@ import type { ElementLocator, UiSnapshot } from '../locator';
 import { recordedChoices } from './choices';
 import { shownNameOf, subjectOf } from './fieldName';
 import type { BrowserSkillSpec, BrowserSkillStep, ChoiceKind, ParamDefinition } from './spec';
-import { followTypedTexts, isDistinctive, type TypedText } from './typedTexts';
+import { choosesSuggestion, followTypedTexts, isDistinctive, type TypedText } from './typedTexts';
 import { hasPlaceholder, isRecord, listOf, recordOf, textOf } from './values';
 
 const paramTypes = ['string', 'number', 'boolean', 'json', 'file', 'directory'] as const;
@@ -87,7 +87,7 @@ export function parameterizeRecordedInputs(spec: BrowserSkillSpec): BrowserSkill
     params[name] = step.value;
     paramDefinitions[name] = {
       type: 'string',
-      description: nameField(step, describeInput(step, index + 1)),
+      description: nameField(step, describeInput(step, index + 1, openerOf(recorded, index))),
       required: true,
       source: 'recorded-input',
       ...(step.id !== undefined && { stepId: String(step.id) }),
@@ -135,11 +135,17 @@ function createFieldNames() {
   };
 }
 
-function describeInput({ locator, ui, intent }: BrowserSkillStep, place: number): string {
+/** The field whose list was opened just before the text that finds one of its entries. */
+function openerOf(steps: BrowserSkillStep[], index: number): Partial<UiSnapshot> | undefined {
+  const [before, next] = [steps[index - 1], steps[index + 1]];
+  return before?.action === 'click' && next?.action === 'click' && choosesSuggestion(next) ? recordOf<UiSnapshot>(before.ui) : undefined;
+}
+
+function describeInput({ locator, ui, intent }: BrowserSkillStep, place: number, opener?: Partial<UiSnapshot>): string {
   const field = recordOf<ElementLocator>(locator);
   const named = textOf(intent)
     .replace(/^在[「“]/, '')
     .replace(/[」”]填入内容$/, '')
     .trim();
-  return shownNameOf(field, ui) || [named, textOf(field.name)].find(subjectOf) || named || `输入内容 ${place}`;
+  return shownNameOf(field, ui, opener) || [named, textOf(field.name)].find(subjectOf) || named || `输入内容 ${place}`;
 }

@@ -61,7 +61,10 @@ function firstChoice(radio: Element): Element {
   let group = name ? radio.closest('[role="radiogroup"], fieldset, form, body') : radio.parentElement;
   while (!name && group?.parentElement && !choicesIn(group).some(isOther)) group = group.parentElement;
   const first = (group && choicesIn(group)[0]) ?? radio;
-  return first.closest('label') ?? first;
+  const label = first.closest('label') ?? (first as HTMLInputElement).labels?.[0];
+  // The label may stand before its button, and libraries hide the button.
+  const isLabelFirst = label && (!isShown(first) || label.compareDocumentPosition(first) & Node.DOCUMENT_POSITION_FOLLOWING);
+  return isLabelFirst ? label : first;
 }
 
 /** Whether a text stands before a field on its line. */

@@ -205,6 +205,16 @@ const captions: [what: string, html: string, caption?: string][] = [
     '请假类型',
   ],
   [
+    'the question above all choices, though only their labels are drawn',
+    '<p>结算</p><div><input type=radio name=p id=p1 hidden><label for=p1>现结　　　　</label><input type=radio name=p id=p2 hidden><label id=t for=p2>预付</label></div>',
+    '结算',
+  ],
+  [
+    'the question, not the first answer, which stands before its button',
+    '结算 <label for=r1>现结</label><input type=radio name=r id=r1><label for=r2>预付</label><input type=radio name=r id=t>',
+    '结算',
+  ],
+  [
     'the question, though its radio buttons have no name',
     '性别 <div><b role=radio tabindex=0>男</b></div> 会员 <div><b role=radio tabindex=0>是</b><b role=radio tabindex=0 id=t>否</b></div>',
     '会员',

@@ -1,3 +1,4 @@
+import { toFieldDate } from '../../common/skill/notation';
 import type { ActionResult, PageOperations } from '../../common/skill/pageOperations';
 import { enteredField } from '../locator';
 import { pick } from './candidates';
@@ -20,6 +21,13 @@ function setNativeValue(element: HTMLElement, value: string) {
     else (element as HTMLInputElement).value = value;
     element.dispatchEvent(new Event('input', { bubbles: true }));
   }
+}
+
+/** Whether a page takes a pasted text over itself. It shows the text only later. */
+function takesPasted(element: HTMLElement, text: string): boolean {
+  const clipboardData = new DataTransfer();
+  clipboardData.setData('text/plain', text);
+  return !element.dispatchEvent(new ClipboardEvent('paste', { bubbles: true, cancelable: true, composed: true, clipboardData }));
 }
 
 const typedText = (element: HTMLElement) =>
@@ -68,16 +76,13 @@ export function typeText(
     if (!element.isContentEditable && !readOnly) memory().filled = element as HTMLInputElement;
     return { valueVerified: true, typed, document: memory().items.document };
   }
+  // A date field of several parts is typed part by part, but also takes a whole date. What it has made of it is compared before it is submitted.
+  if (toFieldDate('date', expected) && takesPasted(element, expected)) {
+    memory().filled = element as HTMLInputElement;
+    return { valueVerified: true, typed: expected, document: memory().items.document };
+  }
   element.dispatchEvent(new Event('change', { bubbles: true }));
   return fail();
-}
-
-export function leaveField(target: PageOperations['leaveField'][0]): PageOperations['leaveField'][1] {
-  const root = rootFor(target);
-  const next = root && pick(target.locator, root);
-  const button = next?.status === 'hit' && next.element.closest('button, input[type="submit"], input[type="button"]');
-  if (button) leaveFilledField(button);
-  return { status: 'ok' };
 }
 
 /** Whether a field has made a label beside it of the text, and is ready for the next one. */
@@ -106,4 +111,13 @@ export function changedFields({ fields }: PageOperations['changedFields'][0]): P
     return isKept ? [] : [place];
   });
   return { status: 'ok', changed };
+}
+
+export function leaveField({ fields, ...target }: PageOperations['leaveField'][0]): PageOperations['leaveField'][1] {
+  const answer = changedFields({ fields });
+  const root = rootFor(target);
+  const next = answer.changed.length === 0 && root && pick(target.locator, root);
+  const button = next && next.status === 'hit' && next.element.closest('button, input[type="submit"], input[type="button"]');
+  if (button) leaveFilledField(button);
+  return answer;
 }

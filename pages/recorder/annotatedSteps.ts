@@ -113,7 +113,7 @@ export function createAnnotatedSteps({ session, layers, focus, bar, hovers, inpu
       settle = afterToggleSettles(el, () => {
         const step = recordOf(context, annotation, session, true);
         // The page asks first, or takes its time: only a later step shows the new state.
-        const isPending = before !== null && step.element?.checked === before && !isRadio(el);
+        const isPending = before !== null && step.element?.checked === before && !(before && isRadio(el));
         report(isPending ? { ...step, ...named('click'), element: toggled(step.element) } : step);
       });
       clickPage();
