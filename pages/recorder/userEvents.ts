@@ -82,6 +82,7 @@ export function createUserEvents(parts: CaptureParts) {
       keys.onKeyDown(event);
       if (event.ctrlKey || event.metaKey) formatting.beforeAction();
     },
+    keyup: inputs.afterKey,
     pointerover: (event: PointerEvent) => {
       if (!isUserEvent(event)) return;
       noteIcons(event);
