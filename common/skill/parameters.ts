@@ -136,12 +136,12 @@ function createFieldNames() {
 }
 
 /** The field whose list was opened just before the text that finds one of its entries. */
-function openerOf(steps: BrowserSkillStep[], index: number): UiSnapshot | undefined {
+function openerOf(steps: BrowserSkillStep[], index: number): Partial<UiSnapshot> | undefined {
   const [before, next] = [steps[index - 1], steps[index + 1]];
   return before?.action === 'click' && next?.action === 'click' && choosesSuggestion(next) ? recordOf<UiSnapshot>(before.ui) : undefined;
 }
 
-function describeInput({ locator, ui, intent }: BrowserSkillStep, place: number, opener?: UiSnapshot): string {
+function describeInput({ locator, ui, intent }: BrowserSkillStep, place: number, opener?: Partial<UiSnapshot>): string {
   const field = recordOf<ElementLocator>(locator);
   const named = textOf(intent)
     .replace(/^在[「“]/, '')

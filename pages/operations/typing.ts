@@ -1,7 +1,7 @@
 import type { ActionResult, PageOperations } from '../../common/skill/pageOperations';
 import { toFieldDate } from '../../common/skill/notation';
 import { enteredField } from '../locator';
-import { pick } from './candidates';
+import { isCovered, pick } from './candidates';
 import { inFieldFormat, isFormatOf, isSameValue } from './fieldValues';
 import { leaveFilledField } from './leaving';
 import { memory } from './memory';
@@ -87,6 +87,8 @@ export function typeText(
 
 export function leaveField(target: PageOperations['leaveField'][0]): PageOperations['leaveField'][1] {
   const root = rootFor(target);
+  // What the field suggests can lie over the next target until the field is left.
+  if (root && target.locator && memory().filled && isCovered(target.locator, root)) moveFocus(document.body);
   const next = root && pick(target.locator, root);
   const button = next?.status === 'hit' && next.element.closest('button, input[type="submit"], input[type="button"]');
   if (button) leaveFilledField(button);
