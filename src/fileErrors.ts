@@ -8,6 +8,7 @@ const sentences: Record<string, string> = {
   EPERM: '没有写入权限',
   EROFS: '磁盘是只读的',
   ENOSPC: '磁盘已满',
+  EDQUOT: '磁盘已满',
   EBUSY: '文件正被其他程序使用',
   ENAMETOOLONG: '文件名太长',
 };

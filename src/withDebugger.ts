@@ -30,3 +30,25 @@ export async function withDebugger<Result>(page: WebContents, work: (port: Debug
     release();
   }
 }
+
+/** Runs a script in each document that a page opens from now on, before its own scripts, until the returned function is called. */
+export async function addDocumentScript(page: WebContents, source: string): Promise<() => Promise<void>> {
+  const release = attachDebugger(page);
+  try {
+    await page.debugger.sendCommand('Page.enable');
+    const { identifier } = await page.debugger.sendCommand('Page.addScriptToEvaluateOnNewDocument', { source });
+    return async () => {
+      try {
+        // Others may still use the debugger, and the script would stay with it.
+        await page.debugger.sendCommand('Page.removeScriptToEvaluateOnNewDocument', { identifier });
+      } catch {
+        // the page has closed, or the script is removed already
+      } finally {
+        release();
+      }
+    };
+  } catch (error) {
+    release();
+    throw error;
+  }
+}

@@ -31,7 +31,8 @@ beforeAll(async () => {
     '/sent': '<title>发件箱</title>',
     '/post': '<title>已发送</title>',
     '/orders': `<title>订单</title><b></b><script>
-      document.querySelector('b').textContent = sessionStorage.token ?? '请登录'; onbeforeunload = () => '还没有保存'</script>`,
+      sessionStorage.visits = Number(sessionStorage.visits ?? 0) + 1;
+      document.querySelector('b').textContent = (sessionStorage.token ?? '请登录') + sessionStorage.visits; onbeforeunload = () => '还没有保存'</script>`,
   });
   app = await launchApp({ env: { QIWU_APP_DEV_URL: `${site.origin}/`, QIWU_API_DEV: site.origin } });
 });
@@ -89,7 +90,7 @@ test('a task that opens a page leaves what the user is typing, and has its own t
     const { result = '{}' } = await (await ui()).evaluate(text => qiwu.browser.runSkill(text), spec);
     return (JSON.parse(result) as SkillRunResult).runTrace.map(({ value, ok }) => value ?? ok);
   };
-  expect(await run()).toEqual([true, true, 'li', true, true, 'li']);
+  expect(await run()).toEqual([true, true, 'li1', true, true, 'li2']);
   expect(await tabs()).toEqual(['', '写邮件', '订单']);
   expect(await mail.page.locator('textarea').inputValue()).toBe('a');
   expect(await run()).toHaveLength(6);
@@ -172,7 +173,11 @@ test.each([
   for (let form = 1; form <= (button === '#menu' ? 2 : 1); form++) {
     await typeAndLeave();
     if (button !== '#menu') continue;
-    if (path !== '/portal') await click(page, button); // where it leads in another site isn't known, so the user chooses it again
+    if (path !== '/portal') {
+      // Where it leads in another site isn't known, so the user chooses it again, once the frame responds.
+      await field.inputValue();
+      await click(page, button);
+    }
     await expect.poll(() => field.inputValue()).toBe('');
   }
   await expect.poll(() => new URL(page.url()).pathname).toBe(arrives);

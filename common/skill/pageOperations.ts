@@ -193,8 +193,11 @@ export interface PageOperations {
   listSig: [Place & { over: ListSelector } & WithBaseline, Ok<{ sig: string; busy: boolean; loading: LoadingState }>];
   /** The places in `fields` of those whose text has changed since it was typed. */
   changedFields: [Place & { fields: TypedField[] }, Ok<{ changed: number[] }>];
-  /** Leaves the field that was filled last, as the press of a button does. Other targets, such as suggestions, may need it as it is. */
-  leaveField: [Target, Ok];
+  /**
+   * The same and, if there is none, leaves the field that was filled last, as the press of a button does. Other targets, such as suggestions, may
+   * need it as it is.
+   */
+  leaveField: [Target & { fields: TypedField[] }, Ok<{ changed: number[] }>];
   suggestions: [Place, Ok<{ entries: { text: string; css: string }[] }>];
   scroll: [{ x?: number; y?: number }, Ok];
   /** With a list, `begins` shows its beginning again; without one, it starts the search from the page's present state. */

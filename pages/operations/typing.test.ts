@@ -32,16 +32,19 @@ test.for([
   ['2026-12-09', 'ok', []],
   ['1999-12-09', 'ok', [0]],
   ['面议', 'action-mismatch', [0]],
-] as const)('a date field that is typed part by part takes a whole date, but nothing else: %s', async ([value, status, changed], { page }) => {
-  await page.setContent(`<input id=f oninput="value = ''"><script>f.onpaste = event => {
+] as const)(
+  'a date field that is typed part by part takes a whole date, but nothing else: %s',
+  async ([value, status, changed], { page }) => {
+    await page.setContent(`<input id=f oninput="value = ''"><script>f.onpaste = event => {
     event.preventDefault();
     const text = event.clipboardData.getData('text/plain');
     if (text > '2') Promise.resolve().then(() => { f.value = text; });
   }</script>`);
-  const field = { locator: { css: '#f' }, value };
-  expect(await ask(page, { kind: 'act', action: 'input', ...field })).toMatchObject({ status });
-  expect(await ask(page, { kind: 'changedFields', fields: [field] })).toMatchObject({ changed });
-});
+    const field = { locator: { css: '#f' }, value };
+    expect(await ask(page, { kind: 'act', action: 'input', ...field })).toMatchObject({ status });
+    expect(await ask(page, { kind: 'changedFields', fields: [field] })).toMatchObject({ changed });
+  },
+);
 
 test('a field for numbers takes any length, as when a user types', async ({ page }) => {
   await page.setContent('<input id=f type=number maxlength=3>');

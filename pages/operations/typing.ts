@@ -1,5 +1,5 @@
-import type { ActionResult, PageOperations } from '../../common/skill/pageOperations';
 import { toFieldDate } from '../../common/skill/notation';
+import type { ActionResult, PageOperations } from '../../common/skill/pageOperations';
 import { enteredField } from '../locator';
 import { isCovered, pick } from './candidates';
 import { inFieldFormat, isFormatOf, isSameValue } from './fieldValues';
@@ -85,16 +85,6 @@ export function typeText(
   return fail();
 }
 
-export function leaveField(target: PageOperations['leaveField'][0]): PageOperations['leaveField'][1] {
-  const root = rootFor(target);
-  // What the field suggests can lie over the next target until the field is left.
-  if (root && target.locator && memory().filled && isCovered(target.locator, root)) moveFocus(document.body);
-  const next = root && pick(target.locator, root);
-  const button = next?.status === 'hit' && next.element.closest('button, input[type="submit"], input[type="button"]');
-  if (button) leaveFilledField(button);
-  return { status: 'ok' };
-}
-
 /** Whether a field has made a label beside it of the text, and is ready for the next one. */
 function isTakenOver({ parentElement }: Element, text: string): boolean {
   for (let around = parentElement; around && around.querySelectorAll('input, textarea, button').length === 1; around = around.parentElement)
@@ -121,4 +111,16 @@ export function changedFields({ fields }: PageOperations['changedFields'][0]): P
     return isKept ? [] : [place];
   });
   return { status: 'ok', changed };
+}
+
+export function leaveField({ fields, ...target }: PageOperations['leaveField'][0]): PageOperations['leaveField'][1] {
+  const answer = changedFields({ fields });
+  if (answer.changed.length > 0) return answer;
+  const root = rootFor(target);
+  // What the field suggests can lie over the next target until the field is left.
+  if (root && target.locator && memory().filled && isCovered(target.locator, root)) moveFocus(document.body);
+  const next = root && pick(target.locator, root);
+  const button = next?.status === 'hit' && next.element.closest('button, input[type="submit"], input[type="button"]');
+  if (button) leaveFilledField(button);
+  return answer;
 }

@@ -2,7 +2,7 @@ import type { WebContents } from 'electron';
 import { originOf } from '../../common/originOf';
 import { callInFrame } from '../callInPage';
 import { pageCall } from '../pageScript';
-import { attachDebugger } from '../withDebugger';
+import { addDocumentScript } from '../withDebugger';
 import { leaveFreely } from './leaving';
 import type { BrowsedPage } from './pages';
 import type { Tabs } from './tabs';
@@ -55,17 +55,14 @@ export async function loadSignedIn(limitMs: number, page: WebContents, address: 
   const entries =
     front && !front.isDestroyed() && origin && (await within(readMs, callInFrame(front, pageCall('readSessionStorage', origin))));
   if (!entries) return load();
-  const detach = attachDebugger(page);
+  const remove = await addDocumentScript(page, pageCall('fillSessionStorage', { origin, entries }));
   // Only the site's first document gets the entries: the next ones may have changed them.
-  const arrived = (_event: unknown, url: string) => originOf(url) === origin && detach();
+  const arrived = (_event: unknown, url: string) => void (originOf(url) === origin && remove());
+  page.on('did-navigate', arrived);
   try {
-    await page.debugger.sendCommand('Page.enable');
-    const source = pageCall('fillSessionStorage', { origin, entries });
-    await page.debugger.sendCommand('Page.addScriptToEvaluateOnNewDocument', { source });
-    page.on('did-navigate', arrived);
     await load();
   } finally {
     page.off('did-navigate', arrived);
-    detach();
+    await remove();
   }
 }

@@ -84,7 +84,7 @@ export function createDialogAnswers({ userDataDir, account, log }: Deps) {
       if (dialog.kind === 'prompt') return note('unknown');
       const question = questionOf(dialog, enterpriseId, userId, task);
       let isAccepted = ofRun.get(question) ?? known.get(question);
-      // Answers used to be kept for all tasks together. Where nobody can be asked, they still count.
+      // An older version kept one answer for all tasks. Where nobody can be asked, it still counts.
       if (!isAttended) isAccepted ??= known.get(questionOf(dialog));
       // A refusal by mistake would otherwise keep the task from ever being done again.
       if (isAttended && !isAccepted && !asked.has(question)) {

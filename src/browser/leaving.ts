@@ -1,7 +1,7 @@
 import { BrowserWindow, type WebContents, type WebFrameMain } from 'electron';
 import { isWebAddress } from '../../common/browser/address';
 import { pageBridge } from '../../common/browser/pageBridge';
-import { callInFrame } from '../callInPage';
+import { callInAllFrames, callInFrame } from '../callInPage';
 import type { Ipc } from '../ipc';
 import { pageCall } from '../pageScript';
 import { showMessageBox } from '../showMessageBox';
@@ -49,6 +49,8 @@ export function handleLeaving(page: WebContents) {
     state.departure = undefined;
     if (state.question || (!departure && state.hasStayed)) return departure?.end(false);
     void ask(page, state).then(async agreed => {
+      // Until all frames have learned that they stay for the question, the runtime drops every attempt to leave.
+      if (agreed) await within(answerMs, callInAllFrames(page, '0'));
       if (!agreed || page.isDestroyed()) return departure?.end(false);
       state.departure = departure;
       if (departure) return departure.go();

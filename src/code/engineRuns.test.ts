@@ -99,5 +99,5 @@ test('an engine that floods its output neither blocks the application nor fills 
 });
 
 test.runIf(existsSync('/dev/full'))('a full disk is reported in words that a user can act on', async () => {
-  await expect(open().run('full-disk')).rejects.toThrow('AI 执行引擎异常退出（1）：磁盘空间不足，请清理后重试');
+  await expect(open().run('full-disk')).rejects.toThrow('AI 执行引擎异常退出（1）：磁盘已满');
 });

@@ -135,6 +135,7 @@ export function createDeviceBridge(context: BridgeContext) {
     fetchMe: binding.fetchMe,
     unbind: () => binding.unbind('用户解除了绑定'),
     stopCurrentTask: tasks.stopCurrentTask,
+    isKnownTask: tasks.isKnown,
     publishReadyContext,
     getStatus,
     dispose() {

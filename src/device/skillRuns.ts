@@ -10,6 +10,8 @@ export function createSkillRuns(context: BridgeContext, pushStatus: () => void) 
   const { browserSkillRunner } = context;
   const window = createTaskWindow(context);
   const skillRuns = new Map<string, AbortController>();
+  /** Those whose window is there, so that the runner knows them. */
+  const begun = new Set<string>();
 
   async function run(task: string, request: ServerRequest) {
     const { taskId } = request;
@@ -23,6 +25,7 @@ export function createSkillRuns(context: BridgeContext, pushStatus: () => void) 
       const view = await unlessStopped(signal, context.ensureBrowserVisible?.({ taskId, channel: 'browser-skill', task }));
       signal.throwIfAborted();
       const { __only: only, ...spec } = readPayload(task);
+      begun.add(taskId);
       const result = await browserSkillRunner.run(withoutChoices(spec), {
         taskId,
         browserViewFacade: (view as Partial<ExecutionContext> | undefined)?.browserViewFacade,
@@ -40,12 +43,14 @@ export function createSkillRuns(context: BridgeContext, pushStatus: () => void) 
       request.error(error);
     }
     skillRuns.delete(taskId);
+    begun.delete(taskId);
     pushStatus();
     window.finish(taskId, outcome);
   }
 
   return {
     run,
+    hasBegun: (taskId: string) => begun.has(taskId),
     ids: () => [...skillRuns.keys()],
     /** False when no skill run has this id. */
     abort(taskId: string): boolean {

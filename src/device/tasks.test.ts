@@ -187,13 +187,15 @@ test('a hanging page blocks neither a task nor a stop', async () => {
 });
 
 test.each(['browser', 'browser-skill'])('a stop of a %s task does not wait until its window has loaded', async channel => {
-  const { names, execute, context, tasks, sent } = start();
+  const { names, execute, context, tasks, sent, stops } = start();
   context.ensureBrowserVisible = () => new Promise(() => {});
   await execute('slow', channel);
   tasks.stop('slow');
   await vi.advanceTimersByTimeAsync(10);
   expect(sent).toEqual([error('slow', '任务已停止')]);
   expect(names()).toEqual([]);
+  expect(stops).not.toContain('skills of slow'); // the runner would take it for the run in the user's own browser
+  expect([tasks.isKnown('slow'), tasks.isKnown('other')]).toEqual([true, false]);
 });
 
 test('an engine that waits for the user’s confirmation is told so', async () => {

@@ -31,12 +31,15 @@ export function createTasks({ context, account, slot, upload, pushStatus }: Task
   const window = createTaskWindow(context);
   const { runExclusive, blockFileChoosers } = createExclusiveTasks(context, slot);
   const skillRuns = createSkillRuns(context, pushStatus);
+  /** The ids of all tasks, also of those that have ended. */
+  const known = new Set<string>();
   /** Browser tasks that wait until the running task has stopped. */
   const waiting = new Set<{ taskId: string; isStopped: boolean }>();
 
   async function execute(message: Execute) {
     const { taskId, channel, task } = message;
     if (!taskId) return;
+    known.add(taskId);
     const request = account.request(taskId);
     if (structured.has(channel)) return structured.run(message, request);
     if (typeof task !== 'string') return;
@@ -76,7 +79,8 @@ export function createTasks({ context, account, slot, upload, pushStatus }: Task
   /** Stops the named task, or the one that holds the slot. */
   function stop(taskId = ''): boolean {
     if (skillRuns.abort(taskId)) {
-      attempt(() => browserSkillRunner.stop(taskId));
+      // The runner takes an id that it doesn't know for the run in the user's own browser.
+      if (skillRuns.hasBegun(taskId)) attempt(() => browserSkillRunner.stop(taskId));
       return true;
     }
     const turns = [...waiting].filter(turn => !taskId || turn.taskId === taskId);
@@ -128,6 +132,8 @@ export function createTasks({ context, account, slot, upload, pushStatus }: Task
     execute,
     stop,
     stopCurrentTask,
+    /** Whether an id is that of a task of the server, which may have ended. */
+    isKnown: (taskId: string) => known.has(taskId),
     /** Stops everything that the server started here. */
     stopAll() {
       stopCurrentTask();

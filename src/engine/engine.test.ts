@@ -311,7 +311,7 @@ test('a failed start reports why, leaves nothing behind and does not block the n
 
   rmSync(join(folder, '.zaru/config.toml'));
   mkdirSync(join(folder, '.zaru/config.toml'));
-  await expect(engine.runZaruTask('x', options())).rejects.toThrow('无法写入引擎的文件夹，请检查这个文件夹后重试');
+  await expect(engine.runZaruTask('x', options())).rejects.toThrow('无法写入引擎的文件夹：系统没有允许写入文件');
   expect(logged.join()).toContain('EISDIR');
   rmSync(join(folder, '.zaru/config.toml'), { recursive: true });
   env.ZARU.BIN = join(appRoot, 'standins/engine/bin/zaru');

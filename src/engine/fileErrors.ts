@@ -1,22 +1,12 @@
+import { fileErrorOf } from '../fileErrors';
 import { noConnection } from '../lostConnection';
 
-const diskFull = '磁盘空间不足，请清理后重试';
-const noPermission = (place: string) => `没有权限写入${place}，请检查文件夹权限`;
-
-const sentences: Record<string, (place: string) => string> = {
-  ENOSPC: () => diskFull,
-  EDQUOT: () => diskFull,
-  EACCES: noPermission,
-  EPERM: noPermission,
-  EROFS: noPermission,
-};
-
-/** Replaces a system error with a sentence that tells the user what to do, keeping it as the cause. Other errors are returned unchanged. */
+/** Replaces a system error with a sentence for the user, keeping it as the cause. Other errors are returned unchanged. */
 export function readableFileError(error: unknown, place: string): unknown {
   const { code, syscall = '' } = (error ?? {}) as NodeJS.ErrnoException;
   if (!code || !syscall) return error;
   if (syscall.startsWith('spawn') && code === 'ENOENT') return new Error('找不到引擎程序，请重新安装桌面端', { cause: error });
-  return new Error(sentences[code]?.(place) ?? `无法写入${place}，请检查这个文件夹后重试`, { cause: error });
+  return new Error(`无法写入${place}：${fileErrorOf(error)}`, { cause: error });
 }
 
 const lostConnection =
@@ -33,7 +23,6 @@ export function readableFailure(text: string): string {
   const [, status, answer] = /API error \(status (\d+)\)(.*)/is.exec(text) ?? [];
   if (status) return modelFailure(status, answer);
   if (lostConnection.test(text)) return noConnection;
-  if (/no space left on device/i.test(text)) return diskFull;
-  const code = /\b(ENOSPC|EDQUOT|EACCES|EPERM|EROFS): /.exec(text)?.[1];
-  return code ? sentences[code]('文件') : text;
+  const code = /no space left on device/i.test(text) ? 'ENOSPC' : /\b(ENOSPC|EDQUOT|EACCES|EPERM|EROFS): /.exec(text)?.[1];
+  return code ? fileErrorOf({ code }) : text;
 }

@@ -81,12 +81,12 @@ test('a stop reaches one task, or everything that works in a browser', () => {
       return answer;
     };
   const stop = createStopAnyBrowserTask({
-    device: { stopCurrentTask: taskId => call('task', taskId === 'own')(taskId) },
+    device: { stopCurrentTask: taskId => call('task', taskId === 'own')(taskId), isKnownTask: taskId => taskId === 'ended' },
     skills: { browserSkillRunner: { stop: call('skill', false) } },
     agent: { browserAgent: { stopTask: call('agent', false) }, scrapeRunner: { stopAll: call('scrapes', 2) } },
     browser: { browserView: { lockFitWidth: call('zoom', undefined) } },
   });
-  expect([stop('t1'), stop('own')]).toEqual([false, true]);
+  expect([stop('t1'), stop('own'), stop('ended')]).toEqual([false, true, false]);
   expect(stop()).toBe(true);
-  expect(calls).toEqual(['task t1', 'skill t1', 'task own', 'task', 'skill', 'agent', 'scrapes', 'zoom 0']);
+  expect(calls).toEqual(['task t1', 'skill t1', 'task own', 'task ended', 'task', 'skill', 'agent', 'scrapes', 'zoom 0']);
 });

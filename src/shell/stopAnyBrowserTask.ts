@@ -1,5 +1,5 @@
 interface Options {
-  device: { stopCurrentTask(taskId?: string): boolean };
+  device: { stopCurrentTask(taskId?: string): boolean; isKnownTask(taskId: string): boolean };
   skills: { browserSkillRunner: { stop(taskId?: string): boolean } };
   agent: {
     browserAgent: { stopTask(): boolean };
@@ -13,7 +13,7 @@ interface Options {
 export function createStopAnyBrowserTask({ device, skills, agent, browser }: Options) {
   return (taskId?: string): boolean => {
     // The skill runner takes an id that it doesn't know for the run in the user's own browser.
-    if (taskId) return device.stopCurrentTask(taskId) || skills.browserSkillRunner.stop(taskId);
+    if (taskId) return device.stopCurrentTask(taskId) || (!device.isKnownTask(taskId) && skills.browserSkillRunner.stop(taskId));
     const stopped = [
       device.stopCurrentTask(),
       skills.browserSkillRunner.stop(),

@@ -184,26 +184,30 @@ function judgeBy(asked: Asked, run: SkillRun, now: Shown | undefined): SiteVerdi
   return verdict;
 }
 
-/** Waits for a page that sends only after a while, where something should be sent and nothing has come of the action yet. */
-async function awaitSending({ page, submission, before, taught, name, locator }: Asked, run: SkillRun) {
-  if (!taught && !submits(name)) return;
+/**
+ * Waits for a page that sends only after a while, where something should be sent and nothing has come of the action yet. Returns what the page then
+ * shows if it has done something else.
+ */
+async function awaitSending({ page, submission, before, taught, name, locator }: Asked, run: SkillRun): Promise<Shown | undefined> {
+  if (!taught && !submits(name)) return undefined;
   const { shown } = before;
-  await settle(run, {
+  const ended = await settle<Shown | undefined>(run, {
     limitMs: waitMs.lateSending,
     everyMs: waitMs.lookAtLoading,
     async look() {
       const isUnderWay =
         submission.sent.length > 0 || page.isDestroyed() || page.isWaitingForResponse() || (!taught && submission.hasRequested);
-      if (isUnderWay || !shown) return { found: true };
+      if (isUnderWay || !shown) return { found: undefined };
       run.requests.goOnActing(page);
       const now = await look(run, page, locator);
       if (!now) return undefined;
       const isChanged = now.document !== shown.document || now.dialog !== shown.dialog || now.title !== shown.title;
       const known = new Set(shown.messages.map(({ id, text }) => id + text));
       const isRefused = now.messages.some(({ id, kind, text }) => (kind === 'field' || complains(text)) && !known.has(id + text));
-      return isChanged || isRefused || effectsOf(shown, now, submission).length > 0 ? { found: true } : undefined;
+      return isChanged || isRefused || effectsOf(shown, now, submission).length > 0 ? { found: now } : undefined;
     },
   });
+  return ended && submission.sent.length === 0 && !page.isWaitingForResponse() ? ended : undefined;
 }
 
 /** What the site says to an action, as soon as that is certain. */
@@ -213,8 +217,8 @@ async function firstVerdict(asked: Asked, run: SkillRun): Promise<SiteVerdict | 
     page,
     before: { shown },
   } = asked;
-  await awaitSending(asked, run);
-  if (!taught || !shown) return (await judge(asked, run)).verdict;
+  const already = await awaitSending(asked, run);
+  if (!taught || !shown) return already ? judgeBy(asked, run, already) : (await judge(asked, run)).verdict;
   asked.isCompared = true;
   const soon = await settle(run, {
     limitMs: waitMs.effects,

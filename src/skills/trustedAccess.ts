@@ -80,11 +80,11 @@ export function createTrustedAccess({ ipc, userDataDir, account, log }: Deps) {
   /** The first runs of tasks that this computer knew before it asked about all this. They go on without new questions, and confirm what they do. */
   const firstRuns = new WeakSet<BrowserSkillSpec>();
 
-  const digestOf = (...about: string[]) => createHash('sha256').update(JSON.stringify(about)).digest('base64url');
+  const sha256Of = (...about: string[]) => createHash('sha256').update(JSON.stringify(about)).digest('base64url');
   /** All but a script is confirmed for one skill: another one could send the files elsewhere. */
   function digest(kind: string, text: string, { meta }: BrowserSkillSpec, site?: string): string {
     const { enterpriseId = '', userId = '' } = account() ?? {};
-    return digestOf(enterpriseId, userId, kind, text, kind === 'script' ? '' : String(meta?.skillId ?? ''), ...(site ? [site] : []));
+    return sha256Of(enterpriseId, userId, kind, text, kind === 'script' ? '' : String(meta?.skillId ?? ''), ...(site ? [site] : []));
   }
 
   function change(added: string[], removed: string[] = []) {
@@ -96,8 +96,8 @@ export function createTrustedAccess({ ipc, userDataDir, account, log }: Deps) {
   if (!trusted.has(takenOver)) {
     const withSecrets = trusted.has(takenOverBefore) ? [] : skillsWithSecrets(userDataDir);
     change([
-      ...withSecrets.map(([enterpriseId, userId, skillId]) => digestOf(enterpriseId, userId, 'plan', '', skillId)),
-      ...tasksKnownHere(userDataDir, account()?.userId).map(task => digestOf('known', ...task)),
+      ...withSecrets.map(([enterpriseId, userId, skillId]) => sha256Of(enterpriseId, userId, 'plan', '', skillId)),
+      ...tasksKnownHere(userDataDir, account()?.userId).map(task => sha256Of('known', ...task)),
       takenOverBefore,
     ]);
   }
@@ -124,7 +124,7 @@ export function createTrustedAccess({ ipc, userDataDir, account, log }: Deps) {
     const place = written && wasAllowed(written) ? text : covering(access).find(wasAllowed);
     return place === undefined ? [] : [{ ...access, text: place }];
   }
-  const knownTask = ({ meta }: BrowserSkillSpec) => digestOf('known', account()?.userId ?? '', String(meta?.skillId ?? ''));
+  const knownTask = ({ meta }: BrowserSkillSpec) => sha256Of('known', account()?.userId ?? '', String(meta?.skillId ?? ''));
 
   function unconfirmed(spec: BrowserSkillSpec): ComputerAccess[] {
     const access = computerAccessOf(spec);

@@ -40,14 +40,20 @@ export async function awaitTypedSearch(run: SkillRun, page: WebContents) {
   await run.requests.settled(page);
 }
 
-/** Fields in the same frame are compared together. */
-const frameOf = ({ locator }: RetypedField) => (locator?.inFrame ? (locator.frameUrl ?? '') : '');
+type NextTarget = Omit<TypedField, 'value'>;
 
-async function overwritten(run: SkillRun, page: WebContents, fields: RetypedField[]): Promise<RetypedField[]> {
+/** Fields in the same frame are compared together. */
+const frameOf = ({ locator }: NextTarget) => (locator?.inFrame ? (locator.frameUrl ?? '') : '');
+
+async function overwritten(run: SkillRun, page: WebContents, fields: RetypedField[], next?: NextTarget): Promise<RetypedField[]> {
   const changed: RetypedField[] = [];
   for (const frame of new Set(fields.map(frameOf))) {
     const group = fields.filter(field => frameOf(field) === frame);
-    const answer = await run.operate(page, { kind: 'changedFields', locator: group[0].locator, fields: group });
+    const isLeft = next !== undefined && frameOf(next) === frame;
+    const answer = await run.operate(
+      page,
+      isLeft ? { kind: 'leaveField', ...next, fields: group } : { kind: 'changedFields', locator: group[0].locator, fields: group },
+    );
     if (answer.status === 'ok') changed.push(...answer.changed.map(place => group[place]));
   }
   return changed;
@@ -57,14 +63,12 @@ async function overwritten(run: SkillRun, page: WebContents, fields: RetypedFiel
  * Compares what was typed since the last submission once more, because pages that load their own data late overwrite it, and fields drop what they
  * don't understand when they are left for `next`. Types it again, and returns an error message if it is lost a second time.
  */
-export async function keepTypedFields(run: SkillRun, page: WebContents, next?: Omit<TypedField, 'value'>): Promise<string> {
+export async function keepTypedFields(run: SkillRun, page: WebContents, next?: NextTarget): Promise<string> {
   const { fields, lastTypedAt } = stateOf(run);
   if (fields.length === 0) return '';
   const findChanged = async (typed: RetypedField[]) => {
-    const changed = await overwritten(run, page, typed);
-    if (!next || changed.length > 0) return changed;
-    await run.operate(page, { kind: 'leaveField', ...next });
-    return overwritten(run, page, typed);
+    const changed = await overwritten(run, page, typed, next);
+    return next && changed.length === 0 ? overwritten(run, page, typed) : changed;
   };
   const leftMs = lastTypedAt + waitMs.overwriting - Date.now();
   if (leftMs > 0) await run.waitDuration(leftMs); // most steps have waited longer for their target

@@ -89,10 +89,10 @@ function createCompany({ records }: ServerKit) {
   const membershipsOf = (userId: string) => members.filter(member => member.userId === userId && member.status === 'active');
 
   function callerOf(token: string): Caller | undefined {
-    const digest = digestOf(token);
+    const digest = hashToken(token);
     const session: Omit<StoredSession, 'digest'> | undefined =
       sessions.find(entry => entry.digest === digest) ??
-      (digest === digestOf(developmentToken()) ? { userId: accounts[0].id, teamId: teams[0].id } : undefined);
+      (digest === hashToken(developmentToken()) ? { userId: accounts[0].id, teamId: teams[0].id } : undefined);
     const user = session && accountOf(session.userId);
     const team = session && teamOf(session.teamId);
     const member = session && membershipsOf(session.userId).find(entry => entry.enterpriseId === session.teamId);
@@ -167,13 +167,13 @@ function createCompany({ records }: ServerKit) {
     /** A new sign-in of an account in one of its teams. */
     signIn(userId: string, teamId: string): EnterpriseSession {
       const token = randomBytes(24).toString('base64url');
-      sessions.push({ digest: digestOf(token), userId, teamId });
+      sessions.push({ digest: hashToken(token), userId, teamId });
       records.save();
       return sessionOf(token);
     },
 
     signOut(token: string) {
-      const index = sessions.findIndex(entry => entry.digest === digestOf(token));
+      const index = sessions.findIndex(entry => entry.digest === hashToken(token));
       if (index >= 0) sessions.splice(index, 1);
       records.save();
     },
@@ -225,7 +225,7 @@ const isValid = (invite: Invite) => invite.expiresAt > Date.now();
 const codeSigns = 'ABCDEFGHJKLMNPQRSTUVWXYZ23456789';
 const createInviteCode = () => [...randomBytes(10)].map(byte => codeSigns[byte % codeSigns.length]).join('');
 
-const digestOf = (token: string) => createHash('sha256').update(token).digest('hex');
+const hashToken = (token: string) => createHash('sha256').update(token).digest('hex');
 
 function hashPassword(password: string) {
   const salt = randomBytes(12).toString('hex');

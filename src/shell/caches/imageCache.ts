@@ -40,7 +40,7 @@ export function createImageCache({ userDataDir, log, fetch, limits = { maxBytes:
     try {
       const response = await withTimeout(fetch(url), stalledMs, { sentence: '没有响应' });
       if (!response.ok) throw new Error(`HTTP ${response.status}`);
-      await replaceFileWhenComplete(join(folder, digestOf(url)), part => writeBody(response, part, limits));
+      await replaceFileWhenComplete(join(folder, fileNameOf(url)), part => writeBody(response, part, limits));
       return true;
     } catch (error) {
       if (error instanceof TimeoutError || error instanceof TooLarge) refused.add(url);
@@ -66,8 +66,8 @@ export function createImageCache({ userDataDir, log, fetch, limits = { maxBytes:
       for (const url of Array.isArray(urls) ? urls : []) {
         if (typeof url !== 'string' || !url) continue;
         const cacheable = /^https?:\/\//i.test(url);
-        const isStored = cacheable && existsSync(join(folder, digestOf(url)));
-        shown.set(url, isStored ? `${cacheScheme}://c/${digestOf(url)}` : url);
+        const isStored = cacheable && existsSync(join(folder, fileNameOf(url)));
+        shown.set(url, isStored ? `${cacheScheme}://c/${fileNameOf(url)}` : url);
         if (cacheable && !isStored && !refused.has(url)) void download(url);
       }
       return Object.fromEntries(shown);
@@ -130,7 +130,7 @@ async function writeBody({ body }: Response, path: string, { maxBytes, stalledMs
   }
 }
 
-const digestOf = (url: string) => createHash('sha1').update(url).digest('hex');
+const fileNameOf = (url: string) => createHash('sha1').update(url).digest('hex');
 
 /** Counts a file after `use` has processed it; skips it if it can't be read or `use` fails. */
 export function addFile(total: { count: number; bytes: number }, path: string, use = () => {}) {

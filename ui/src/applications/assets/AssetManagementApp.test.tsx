@@ -1,9 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { assetApi, authApi, setAuthToken } from '../../api';
 import { readSheet } from '../../kit';
-import { holdBack, mayBeSaved, sendAnyway } from '../../testing/network';
+import { holdBack, loseAnswer, mayBeSaved, maybeOnlyOnce, sendAnyway } from '../../testing/network';
 import { prepared } from '../../testing/prepared';
-import { eventually, page, render, userEvent } from '../../testing/render';
+import { eventually, page, render, see, userEvent } from '../../testing/render';
 import { AssetEditDialog } from './AssetEditDialog';
 import { AssetImageViewer } from './AssetImages';
 import { AssetManagementApp } from './AssetManagementApp';
@@ -37,7 +37,7 @@ async function pick(field: string, option: string) {
   await page.getByRole('option', { name: option, exact: true }).click();
 }
 
-test('an asset is read from its photo and booked once although a response was lost', async () => {
+test('an asset is read from its photo, and stays as it is when its response was lost and the next one is typed over it', async () => {
   const create = assetApi.createAsset;
   const booking = vi.spyOn(assetApi, 'createAsset').mockImplementationOnce(async (...sent) => {
     await create(...sent);
@@ -58,34 +58,30 @@ test('an asset is read from its photo and booked once although a response was lo
   await eventually(() => expect(booking.mock.settledResults[0]?.type).toBe('rejected'));
   await expect.element(button('保存资产')).toBeEnabled();
   await expect.element(name).toHaveValue('惠普激光打印机');
-  await name.fill('惠普彩色打印机');
+  await name.fill('爱普生打印机');
   await userEvent.keyboard('{Control>}{Enter}{/Control}');
   await sendAnyway();
   await expect.element(name).toHaveValue('');
   await expect.element(name).toHaveFocus();
   const { items } = await assetApi.listAssets({ keyword: '打印机' });
-  expect(items.map(asset => [asset.name, asset.code, asset.quantity, asset.images.length])).toEqual([['惠普彩色打印机', 'DY-001', 2, 1]]);
-  expect(booking).toHaveBeenCalledTimes(2);
+  expect(items.map(asset => [asset.name, asset.code, asset.quantity, asset.images.length])).toEqual([
+    ['爱普生打印机', 'DY-001', 2, 1],
+    ['惠普激光打印机', 'DY-001', 2, 1],
+  ]);
 });
 
-test('an asset whose response was lost can still be saved as the other type', async () => {
-  const create = assetApi.createAsset;
-  vi.spyOn(assetApi, 'createAsset').mockImplementationOnce(async (...sent) => {
-    await create(...sent);
-    throw new TypeError('Failed to fetch');
-  });
+test('an asset that is sent again unchanged after a lost response exists once', async () => {
+  loseAnswer(assetApi, 'createAsset');
   open();
   await page.getByRole('textbox', { name: '资产名称' }).fill('门店热线');
   await pick('资产类别', '电子设备');
   await button('保存资产').click();
   await told(mayBeSaved);
-  await button('虚拟资产').click();
-  await pick('资产类别', '手机号');
   await button('保存资产').click();
   await sendAnyway();
+  await see(maybeOnlyOnce);
   await expect.element(page.getByRole('textbox', { name: '资产名称' })).toHaveValue('');
-  const { items } = await assetApi.listAssets({ keyword: '门店热线' });
-  expect(items.map(asset => asset.assetType)).toEqual(['virtual']);
+  expect((await assetApi.listAssets({ keyword: '门店热线' })).items).toHaveLength(1);
 });
 
 test('the search results are exported to a spreadsheet with the Beijing date', async () => {

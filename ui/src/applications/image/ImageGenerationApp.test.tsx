@@ -90,8 +90,8 @@ test.each([
   await page.viewport(width, height);
   await page.getByRole('article', { name: '第 1 次生成' }).getByRole('button', { name: '修改图片' }).click();
   const image = page.getByAltText('待修改图片');
-  // Until the picture has loaded, its description takes up other room.
-  await expect.poll(() => image.element()).toHaveProperty('complete', true);
+  // It takes up no room until the page knows its size, which is a moment after it has loaded.
+  await expect.poll(() => image.element().clientWidth).toBeGreaterThan(0);
   const { clientWidth, clientHeight } = image.element();
   const at = (x: number, y: number) => ({ x: x * clientWidth, y: y * clientHeight });
   await userEvent.dragAndDrop(image, image, { sourcePosition: at(0.1, 0.1), targetPosition: at(0.4, 0.3), force: true });

@@ -1,7 +1,7 @@
 import Autocomplete, { type AutocompleteProps, type AutocompleteRenderInputParams } from '@mui/material/Autocomplete';
 import Box from '@mui/material/Box';
 import TextField, { type TextFieldProps } from '@mui/material/TextField';
-import type { Key, ReactNode } from 'react';
+import { type Key, type ReactNode, useEffect, useRef } from 'react';
 import { ChevronRightIcon, ExpandMoreIcon } from '../icons';
 import { isComposing, sendsForm } from '../input/keys';
 import { oneLine, Spinner } from '../layout';
@@ -72,6 +72,7 @@ export function SearchSelect({
         if (reason === 'blur' && !event) queueMicrotask(() => search.type(undefined));
         else search.type(reason === 'input' ? typed : undefined);
       }}
+      onBlur={freeText ? search.leaveFreeText : undefined}
       onChange={(_, option) => search.choose(option)}
       disableClearable={!clearable || required}
       disabled={disabled || creating}
@@ -139,6 +140,13 @@ interface SearchInputProps {
 
 function SearchInput({ params, field, attributes, busy }: SearchInputProps) {
   const { slotProps } = params;
+  // Enter ends a text: a scanner types the next code right after it, which must not join the one before it.
+  const ended = useRef<EventTarget>(null);
+  const select = () => {
+    if (ended.current instanceof HTMLInputElement && ended.current === document.activeElement) ended.current.select();
+  };
+  // The name of the chosen option replaces the code, and the selection with it.
+  useEffect(select, [slotProps.htmlInput.value]);
   const endAdornment = (
     <>
       {busy && <Spinner placement="inline" />}
@@ -149,6 +157,10 @@ function SearchInput({ params, field, attributes, busy }: SearchInputProps) {
     <TextField
       {...params}
       {...field}
+      onKeyDown={event => {
+        ended.current = event.key === 'Enter' && !isComposing(event) && !sendsForm(event) ? event.target : null;
+        select();
+      }}
       slotProps={{
         ...slotProps,
         inputLabel: { ...slotProps.inputLabel, shrink: true },

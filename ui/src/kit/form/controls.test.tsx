@@ -145,6 +145,27 @@ test.each([
   expect(onChange.mock.calls).toEqual(shown.startsWith('茶点') ? [['SP0007']] : []);
 });
 
+const findProducts = async (typed: string) => products.filter(({ value }) => value.includes(typed));
+
+test.each([
+  ['is still searched', false],
+  ['is chosen', true],
+])('a code that is scanned while the one before it %s replaces it', async (_state, waits) => {
+  render(<Select freeText options={findProducts} />);
+  await brand.click();
+  await userEvent.keyboard('SP3000{Enter}');
+  if (waits) await expect.element(brand).toHaveValue('茶点 3000 号');
+  await userEvent.keyboard('SP0007{Enter}');
+  await expect.element(brand).toHaveValue('茶点 7 号');
+});
+
+test('a free text that was left means the option with exactly this code', async () => {
+  render(<Select freeText options={findProducts} />);
+  await brand.click();
+  await userEvent.keyboard('SP0007{Tab}');
+  await expect.element(brand).toHaveValue('茶点 7 号');
+});
+
 test('Enter prefers the option that is named exactly, but not to one chosen by the arrow keys', async () => {
   render(<Select options={products} />);
   await brand.fill('SP0007');

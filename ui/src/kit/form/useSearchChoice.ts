@@ -124,6 +124,13 @@ export function useSearchChoice({ value, onChange, options: source, onPick, onCr
     if (!takeNamed(entered.text) && entered.left) endSearch();
   });
 
+  /** A free text that was left is complete, so it means the option that it names. */
+  function leaveFreeText() {
+    if (!searched?.trim()) return;
+    if (fetched.loading) setEntered({ text: searched, left: true });
+    else takeNamed(searched);
+  }
+
   function endSearch() {
     fetched.type('');
     setSearched(undefined);
@@ -162,7 +169,22 @@ export function useSearchChoice({ value, onChange, options: source, onPick, onCr
       byArrowKey.current = reason === 'keyboard';
     },
   };
-  return { fetched, accepted, chosen, freeInput, unsettled, creating, branches, popup, shownFor, type, choose, enter, takeTypedName };
+  return {
+    fetched,
+    accepted,
+    chosen,
+    freeInput,
+    unsettled,
+    creating,
+    branches,
+    popup,
+    shownFor,
+    type,
+    choose,
+    enter,
+    leaveFreeText,
+    takeTypedName,
+  };
 }
 
 /** Parents come before their children, so one pass hides whole branches. */
