@@ -68,6 +68,18 @@ async function typeIn(path: string) {
 async function press(page: Page, window: number, top = 100) {
   await app.desktop.click(window, 30, top + 30);
   await expect.poll(() => page.evaluate(() => document.hasFocus())).toBe(true);
+  // For a moment, the browser drops what is typed into a new document.
+  let isHeard = false;
+  const hear = page.evaluate(() => new Promise<void>(done => addEventListener('keydown', () => done(), { once: true })));
+  void hear.then(() => {
+    isHeard = true;
+  });
+  await expect
+    .poll(async () => {
+      await app.desktop.press('shift');
+      return isHeard;
+    })
+    .toBe(true);
   await app.desktop.press('a');
 }
 

@@ -31,8 +31,11 @@ const teachForm = (name: string, ...texts: string[]) =>
       const box = tab.getByRole('dialog').getByRole('button', { name: '确定' });
       if (problem && (await box.count()) > 0) await box.click(aPress);
     }
+    const staysFilled = name === 'staysFilled' || name === 'quietFragment';
     const isDone = async () =>
-      (await field.count()) === 0 || (await field.inputValue()) === '' || (await tab.getByText('保存成功').count()) > 0;
+      (await field.count()) === 0 ||
+      (await field.inputValue()) === '' ||
+      (staysFilled && (await tab.getByText(/保存成功|已入账/).count()) > 0);
     await expect.poll(isDone).toBe(true);
   });
 
@@ -53,17 +56,25 @@ const rows = ['ok|', 'no|该期间已结账', 'ok|报销单已送审，请先打
 const expected = Object.fromEntries(answeringForms.map(name => [name, ['done', 'refused', 'done', 'refused']]));
 /** A page that is nothing but a message tells only by its words, which a run can't judge. */
 expected.result = ['done', 'doubtful', 'doubtful', 'doubtful'];
+// A form that is emptied, or kept, whatever the answer.
+for (const name of ['emptyForm', 'quietFragment']) expected[name] = expected.result;
 /** The code says only that the request was understood. */
 expected.eachRecord = ['done', 'doubtful', 'done', 'doubtful'];
 
-test('a row is told as the site has answered it, whatever its words', async () => {
-  const runs: Promise<[string, string[]]>[] = [];
-  for (const name of answeringForms) {
-    const spec = await teachForm(name, 'ok|');
-    runs.push(fillIn(spec, rows).then(told => [name, told]));
-  }
-  expect(Object.fromEntries(await Promise.all(runs))).toEqual(expected);
-}, 600_000);
+const half = answeringForms.length / 2;
+
+test.for([answeringForms.slice(0, half), answeringForms.slice(half)])(
+  'a row is told as the site has answered it: %j',
+  { timeout: 600_000 },
+  async names => {
+    const runs: Promise<[string, string[]]>[] = [];
+    for (const name of names) {
+      const spec = await teachForm(name, 'ok|');
+      runs.push(fillIn(spec, rows).then(told => [name, told]));
+    }
+    expect(Object.fromEntries(await Promise.all(runs))).toEqual(Object.fromEntries(names.map(name => [name, expected[name]])));
+  },
+);
 
 test.for(['code200', 'nested'])('what %s has refused in the demonstration isn’t done again', async name => {
   const { steps } = await teachForm(name, 'no|余额不够', 'ok|');

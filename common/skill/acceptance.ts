@@ -15,17 +15,23 @@ export interface Acceptance {
   effects: PageEffect[];
   /** A digest of what the site said, if the page or a dialog was nothing but a message, or if nothing else tells that it was done. */
   message?: string;
+  /** Digests of what came up beside the form, as long as it stood there. */
+  beside?: string[];
+  /** How long after the answer the page was done with its form, if that took it a while. */
+  afterMs?: number;
 }
 type Codes = Record<string, string>;
 
 /** What a recorded step keeps of it; undefined for steps of older tasks, or if the page didn't clearly accept anything. */
 export function acceptanceOf(ui: unknown): Acceptance | undefined {
-  const { answers, effects, message } = recordOf<Acceptance>(recordOf<{ accepted: unknown }>(ui).accepted);
+  const { answers, effects, message, beside, afterMs } = recordOf<Acceptance>(recordOf<{ accepted: unknown }>(ui).accepted);
   if (!isRecord(answers)) return undefined;
   return {
     answers: Object.fromEntries(Object.entries(answers).map(([address, codes]) => [address, isRecord(codes) ? codes : null])),
     effects: pageEffects.filter(effect => listOf(effects).includes(effect)),
     ...(typeof message === 'string' && { message }),
+    ...(Array.isArray(beside) && { beside: beside.filter(text => typeof text === 'string') }),
+    ...(typeof afterMs === 'number' && { afterMs }),
   };
 }
 

@@ -239,10 +239,10 @@ export interface PageOperations {
   /**
    * `document` and `dialog` identify what is shown; `headline` is what a short page says, or the headings of a longer one, and `isMessage` is true if
    * there is nothing else; `fields` are the names of its fields, `filled` of those that hold something else than at first, and `entered` what the
-   * text fields hold.
+   * text fields hold. `texts` is all that stands on the page outside records and controls, if that is asked for.
    */
   siteMessages: [
-    Place,
+    Place & { withTexts?: boolean },
     Ok<{
       document: string;
       /** Whether the document isn't there as a whole yet. */
@@ -254,6 +254,7 @@ export interface PageOperations {
       fields: string[];
       filled: string[];
       entered: Record<string, string>;
+      texts: string[];
       messages: SiteMessage[];
     }>,
   ];

@@ -95,6 +95,8 @@ test.each<[string, Partial<SiteAnswer>, unknown]>([
 );
 
 const red = (text: string): SiteMessage => ({ id: text, kind: 'text', text, tone: 'error' });
+const plain = (text: string): SiteMessage => ({ id: '', kind: 'text', text, tone: '' });
+const withoutCodes = { answers: { 'POST /save': {} }, effects: ['emptied' as const] };
 const byPage = { answers: { 'POST /save': null }, effects: ['left' as const] };
 const document = { address: 'POST /save', state: 'answered', status: 200 };
 
@@ -137,6 +139,28 @@ test.each<[string, Partial<TaughtAnswer>, unknown]>([
     { sent: [{ ...answer('{"code":0}'), address: 'POST /check' }], messages: [red('已报名')] },
     refused('已报名'),
   ],
+  ...[
+    { told: [plain('该期间已结账')], verdict: refused('该期间已结账') },
+    { told: [plain('该期间已结账')], effects: ['loaded' as const], verdict: doubtful('该期间已结账') },
+    { told: [], verdict: doubtful('网站的答复与演示时不同') },
+    { told: [{ ...plain('已保存'), kind: 'done' as const }], verdict: doubtful('网站的答复与演示时不同') },
+    { told: [plain('该期间已结账')], status: 502, verdict: doubtful('该期间已结账') },
+  ].map(({ told, effects = [], status, verdict }): [string, Partial<TaughtAnswer>, unknown] => [
+    `no codes, and a form that is kept: ${told.map(({ text }) => text)} ${effects} ${status ?? ''}`,
+    { taught: withoutCodes, sent: [answer('<p>', status)], isFormKept: true, messages: told, effects },
+    verdict,
+  ]),
+  [
+    'no codes, and a form that was kept in the demonstration too',
+    {
+      taught: { ...withoutCodes, effects: [], message: 'digest' },
+      sent: [answer('<p>')],
+      saysTaught: false,
+      isFormKept: true,
+      messages: [plain('已送审')],
+    },
+    doubtful('已送审'),
+  ],
   ['a page that leaves as it did', { taught: byPage, sent: [document], effects: ['left'] }, 'done'],
   [
     'a form that comes back with red words',
@@ -150,6 +174,6 @@ test.each<[string, Partial<TaughtAnswer>, unknown]>([
   ],
 ])('after a demonstration: %s', (_behaviour, given, verdict) => {
   const taught = { answers: { 'POST /save': { code: '0' } }, effects: ['emptied' as const, 'loaded' as const] };
-  const none = { taught, sent: [], effects: [], messages: [], saysTaught: true, isFormAgain: false, isOver: true };
+  const none = { taught, sent: [], effects: [], messages: [], saysTaught: true, isFormAgain: false, isFormKept: false, isOver: true };
   expect(judgeAsTaught({ ...none, ...given })).toEqual(verdict);
 });

@@ -198,6 +198,8 @@ export interface TaughtAnswer extends Pick<SiteAnswer, 'sent' | 'messages'> {
   saysTaught: boolean;
   /** Whether another document shows the form again. */
   isFormAgain: boolean;
+  /** Whether the form still stands there as it was filled in, on a page that is otherwise the same and says nothing of what it said then. */
+  isFormKept: boolean;
   /** Whether the page has had its time to do more. */
   isOver: boolean;
 }
@@ -213,7 +215,7 @@ export const decisive = (messages: SiteMessage[]) =>
  * refuse: what is neither told by the data nor by what the page does is a doubt.
  */
 export function judgeAsTaught(answer: TaughtAnswer): SiteVerdict | 'done' | undefined {
-  const { taught, sent, effects, messages, saysTaught, isFormAgain, isOver } = answer;
+  const { taught, sent, effects, messages, saysTaught, isFormAgain, isFormKept, isOver } = answer;
   const last = new Map(sent.map(one => [addressFamily(one.address), one]));
   const shown = Object.keys(taught.answers);
   const isComplete = shown.every(address => last.has(address));
@@ -243,13 +245,17 @@ export function judgeAsTaught(answer: TaughtAnswer): SiteVerdict | 'done' | unde
 
   const wrong = messages.find(({ tone, isOfRecord }) => tone === 'error' && !isOfRecord);
   if (isFormAgain && wrong && !isPraised) return { is: 'refused', text: wrong.text };
-  const doesSame = taught.effects.every(effect => effects.includes(effect)) && saysTaught;
+  // What loads another page needn't load more.
+  const does = (effect: PageEffect) => effects.includes(effect) || (effect === 'loaded' && effects.includes('left'));
+  const doesSame = taught.effects.every(does) && saysTaught;
   if (others.length === 0 && doesSame && (taught.effects.length > 0 || taught.message !== undefined)) return 'done';
 
   const isHeldBack = sent.length === 0 && messages.some(({ text }) => complains(text));
   if (!isOver && !isHeldBack) return undefined;
   const text = told || others.map(({ body }) => anyMessageOf(parse(body ?? ''))).find(Boolean) || '';
-  const isPlain = others.length > 0 || (!isComplete && text !== '');
+  // Where the site's data say nothing, the form does: it is kept for another try, with the reason beside it.
+  const isReturned = isFormKept && ofForm.length > 0 && told !== undefined && (isFormAgain || !effects.includes('loaded'));
+  const isPlain = others.length > 0 || (!isComplete && text !== '') || isReturned;
   if (isPlain && doesNothing && !isPraised) return { is: 'refused', text: text || unexplained };
   const isUnsent = sent.length === 0 && shown.length > 0;
   return { is: 'doubtful', text: text || (isUnsent ? '网页没有发送内容' : sent.length > 0 ? '网站的答复与演示时不同' : notGoneOn) };

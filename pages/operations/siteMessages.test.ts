@@ -69,3 +69,10 @@ test.for<[string, string, string[]]>([
   const { messages } = (await ask(page, { kind: 'siteMessages' })) as { messages: SiteMessage[] };
   expect(messages.map(({ kind, tone, text }) => `${kind} ${tone} ${text}`)).toEqual(expected);
 });
+
+test('the texts of a page are those outside controls and records', async ({ page }) => {
+  await page.setContent(`<h2>入库登记</h2><p hidden>保存失败</p><form>仓库 <input value="总仓"><button>保存</button> 单据 <b>RK-1</b> 已锁定
+    <ul><li>该期间<br>已结账</ul></form><select><option>北仓</select><table><tr><td>RK-2<td>草稿<tr><td>RK-3<td>草稿</table>`);
+  const { texts } = await ask(page, { kind: 'siteMessages', withTexts: true });
+  expect(texts).toEqual(['入库登记', '仓库 单据 已锁定', 'RK-1', '该期间 已结账']);
+});

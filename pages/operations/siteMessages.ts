@@ -159,6 +159,24 @@ function strikingTexts(page: Document): SiteMessage[] {
   });
 }
 
+const notRead = 'script, style, noscript, template, svg, select, datalist, button, a, [role="button"], [role="listbox"], [role="menu"]';
+const parts = `${controls}, a, div, p, table, ul, ol, h1, h2, h3, h4`;
+
+/** The texts of a page, each as it stands there, without those of controls and records. */
+function textsOf(page: Document): string[] {
+  const texts = new Set<string>();
+  const read = (element: Element) => {
+    if (texts.size >= maxTexts || element.matches(notRead) || (element.localName === 'table' && isInRecords(element))) return;
+    const own = [...element.childNodes].map(node => (node.nodeType === Node.TEXT_NODE ? node.nodeValue : ' ')).join('');
+    const isWhole = own.trim() !== '' && !element.querySelector(parts);
+    const text = (isWhole ? (element.textContent ?? '') : own).replace(/\s+/g, ' ').trim();
+    if (text && element.checkVisibility({ visibilityProperty: true })) texts.add(text.slice(0, maxLength));
+    if (!isWhole) for (const child of element.children) read(child);
+  };
+  if (page.body) read(page.body);
+  return [...texts];
+}
+
 const typedInto = 'textarea, input:not([type="hidden" i], [type="password" i], [type="checkbox" i], [type="radio" i], [type="file" i])';
 
 /** What the text fields hold, by the names that they also have in the next document. */
@@ -173,7 +191,7 @@ const namesOf = (named: Element[]) => named.map(field => field.getAttribute('nam
 const isFilled = (field: Element) => 'defaultValue' in field && field.defaultValue !== (field as HTMLInputElement).value;
 
 /** What the page tells its user now: notices, and what is wrong with the fields. */
-export function siteMessages(): PageOperations['siteMessages'][1] {
+export function siteMessages({ withTexts }: PageOperations['siteMessages'][0] = {}): PageOperations['siteMessages'][1] {
   const dialog = topDialog();
   const notices = noticesIn(document);
   const texts = textsAroundFields(document);
@@ -188,6 +206,7 @@ export function siteMessages(): PageOperations['siteMessages'][1] {
     entered: enteredIn(document),
     fields: namesOf(named),
     filled: namesOf(named.filter(isFilled)),
+    texts: withTexts ? textsOf(document) : [],
     messages: [
       ...readNotices(notices),
       ...fieldErrorsOf(document, notices, texts),

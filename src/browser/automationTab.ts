@@ -10,7 +10,7 @@ import { isTaskPage } from './taskPage';
 import { isKeyDown } from './userInput';
 import { loadWithin, within } from './waiting';
 
-const readMs = 1000;
+const answerMs = 1000;
 
 /** The tab that was in front when automation moved to this one. */
 const frontBefore = new WeakMap<WebContents, WebContents>();
@@ -53,16 +53,18 @@ export async function loadSignedIn(limitMs: number, page: WebContents, address: 
   frontBefore.delete(page);
   const origin = originOf(address);
   const entries =
-    front && !front.isDestroyed() && origin && (await within(readMs, callInFrame(front, pageCall('readSessionStorage', origin))));
+    front && !front.isDestroyed() && origin && (await within(answerMs, callInFrame(front, pageCall('readSessionStorage', origin))));
   if (!entries) return load();
-  const remove = await addDocumentScript(page, pageCall('fillSessionStorage', { origin, entries }));
+  const added = addDocumentScript(page, pageCall('fillSessionStorage', { origin, entries }));
+  const remove = () => void added.then(end => end()).catch(() => {}); // the page has closed
   // Only the site's first document gets the entries: the next ones may have changed them.
   const arrived = (_event: unknown, url: string) => void (originOf(url) === origin && remove());
   page.on('did-navigate', arrived);
   try {
+    await within(answerMs, added);
     await load();
   } finally {
     page.off('did-navigate', arrived);
-    await remove();
+    remove();
   }
 }

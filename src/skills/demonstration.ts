@@ -8,7 +8,7 @@ import { complains, readAnswer, submits, tellsDone } from '../../common/skill/si
 import { hearAlerts, isPress } from '../browser';
 import { createPageRequests } from './pageRequests';
 import { isSending, type Submission } from './requestLog';
-import { digestFor, effectsOf, lookAtPage, pageMessageOf, type Shown, toMessage } from './shownAnswer';
+import { digestFor, effectsOf, lookAtPage, newTextsOf, pageMessageOf, type Shown, toMessage } from './shownAnswer';
 import { addressOf, runOp } from './transport';
 import { waitMs } from './waitTimes';
 
@@ -25,6 +25,11 @@ interface Press {
   digest?(text: string): string;
   effects: PageEffect[];
   messages: Map<string, SiteMessage>;
+  /** What else has come up beside the form. */
+  texts: Set<string>;
+  /** When the site had answered, and how long after that the page was done with the form. */
+  answeredAt: number;
+  afterMs?: number;
   /** What the page says if it is nothing but a message. */
   pageMessage?: string;
   /** The dialogs that are open before and afterwards. */
@@ -40,8 +45,8 @@ export function watchDemonstration() {
   const presses = new Map<RecordedStep, Press>();
   const looking = new Set<Promise<void>>();
 
-  const look = (page: WebContents, element?: StepLocator | null) =>
-    lookAtPage(operation => runOp(page, operation), addressOf(page), element).catch(() => undefined);
+  const look = (page: WebContents, locator?: StepLocator | null) =>
+    lookAtPage(operation => runOp(page, operation), addressOf(page), { locator, withTexts: true }).catch(() => undefined);
 
   function track(work: Promise<void>) {
     looking.add(work);
@@ -63,20 +68,22 @@ export function watchDemonstration() {
     press.effects = effectsOf(before, now, press.submission);
     const known = new Set(before.messages.map(({ id, text }) => id + text));
     for (const one of now.messages) if (!known.has(one.id + one.text)) press.messages.set(one.id + one.text, one);
+    for (const text of newTextsOf(before, now, press.effects)) press.texts.add(text);
     press.pageMessage = pageMessageOf(before, now);
+    if (press.answeredAt && isFormDone(press)) press.afterMs ??= Date.now() - press.answeredAt;
     press.digest = digestFor(before);
     press.dialog = now.dialog;
   }
 
   /** Looks at the page for a while after each answer, since it may show the outcome only then. */
   async function watch(press: Press) {
-    let answeredAt = 0;
     let answers = 0;
     while (!press.isOver && !press.page.isDestroyed()) {
       const { sent } = press.submission;
       const isAnswered = sent.length > 0 && !sent.some(isSending);
-      if (isAnswered && sent.length !== answers) [answeredAt, answers] = [Date.now(), sent.length];
-      if (isAnswered && Date.now() - answeredAt < waitMs.effects) await learn(press);
+      if (isAnswered && sent.length !== answers) [press.answeredAt, answers] = [Date.now(), sent.length];
+      const limitMs = isFormDone(press) ? waitMs.effects : waitMs.lateEffects;
+      if (isAnswered && Date.now() - press.answeredAt < limitMs) await learn(press);
       await sleep(waitMs.look, undefined, { ref: false });
     }
   }
@@ -94,7 +101,8 @@ export function watchDemonstration() {
           if (type === 'mouseDown') track(learn(last));
         }
         const frames = type === 'mouseDown' ? lookAtFrames(page) : new Map();
-        known.press = { page, frames, submission: requests.watchSubmission(page), alerts: [], effects: [], messages: new Map() };
+        const submission = requests.watchSubmission(page);
+        known.press = { page, frames, submission, alerts: [], effects: [], messages: new Map(), texts: new Set(), answeredAt: 0 };
       };
       const stopHearing = hearAlerts(page, text => pages.get(page)?.press?.alerts.push(text));
       page.on('input-event', onInput);
@@ -169,7 +177,15 @@ function acceptanceIn(press: Press): Acceptance | undefined {
   const praise = told.find(({ text }) => tellsDone(text))?.text;
   if (!isFormDone(press) && !praise && (effects.length === 0 || isWrong)) return undefined;
   const message = alerts.at(-1) ?? pageMessage ?? (effects.length === 0 ? praise : undefined);
-  return { answers: answersOf(press), effects, ...(message !== undefined && digest && { message: digest(message) }) };
+  return { answers: answersOf(press), effects, ...(message !== undefined && digest && { message: digest(message) }), ...asideOf(press) };
+}
+
+const maxTexts = 5;
+
+/** What else tells a run how the page has gone on, besides what it did with the form. */
+function asideOf({ texts, digest, afterMs = 0 }: Press): Pick<Acceptance, 'beside' | 'afterMs'> {
+  const beside = digest ? [...new Set([...texts].map(digest))].slice(0, maxTexts) : [];
+  return { ...(beside.length > 0 && { beside }), ...(afterMs > waitMs.effects / 2 && { afterMs }) };
 }
 
 /** Whether a press has only closed the message that an earlier one has opened. */
@@ -191,7 +207,10 @@ function quietAcceptance({ element }: RecordedStep, press: Press, [previous, nex
   const answers = answersOf(press);
   const hasCodes = Object.values(answers).some(codes => Object.keys(codes ?? {}).length > 0);
   const isClosed = closesMessageOf(press, next) && isFormDone(next);
-  return isNamed && hasCodes && !sent.some(isRefused) && (isSilent || isClosed) ? { answers, effects: [] } : undefined;
+  if (!isNamed || sent.some(isRefused) || !(isSilent || isClosed)) return undefined;
+  if (hasCodes) return { answers, effects: [] };
+  const [text] = press.texts;
+  return text && press.digest && !complains(text) ? { answers, effects: [], message: press.digest(text), ...asideOf(press) } : undefined;
 }
 
 const isSameElement = ({ element: one }: RecordedStep, { element: other }: RecordedStep) =>

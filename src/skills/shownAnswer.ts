@@ -1,4 +1,4 @@
-import { messageDigest, type PageEffect, uncounted } from '../../common/skill/acceptance';
+import { type Acceptance, messageDigest, type PageEffect, uncounted } from '../../common/skill/acceptance';
 import type { PageAnswer, PageOperation, SiteMessage, StepLocator } from '../../common/skill/pageOperations';
 import { complains } from '../../common/skill/siteVerdict';
 import type { Submission } from './requestLog';
@@ -9,11 +9,15 @@ import { withoutQuery } from './transport';
 export type Shown = Extract<PageAnswer<'siteMessages'>, { status: 'ok' }> & { address: string };
 type Ask = (operation: PageOperation<'siteMessages'>) => Promise<PageAnswer<'siteMessages'>>;
 
-/** Looks at the page, and at the frame in which something is done. */
-export async function lookAtPage(ask: Ask, address: string, locator?: StepLocator | null): Promise<Shown | undefined> {
+/** Looks at the page, and at the frame in which something is done. The texts are needed only to compare it with a demonstration. */
+export async function lookAtPage(
+  ask: Ask,
+  address: string,
+  { locator, withTexts }: { locator?: StepLocator | null; withTexts: boolean },
+): Promise<Shown | undefined> {
   const [page, frame] = await Promise.all([
-    ask({ kind: 'siteMessages' }),
-    locator?.inFrame ? ask({ kind: 'siteMessages', locator }) : undefined,
+    ask({ kind: 'siteMessages', withTexts }),
+    locator?.inFrame ? ask({ kind: 'siteMessages', locator, withTexts }) : undefined,
   ]);
   if (page.status !== 'ok') return undefined;
   if (frame?.status !== 'ok' || frame.document === page.document) return { ...page, address };
@@ -22,6 +26,7 @@ export async function lookAtPage(ask: Ask, address: string, locator?: StepLocato
     address,
     document: page.document + frame.document,
     dialog: frame.dialog || page.dialog,
+    texts: [...page.texts, ...frame.texts],
     messages: [...page.messages, ...frame.messages],
   };
 }
@@ -41,6 +46,29 @@ export function effectsOf(before: Shown, now: Shown, { hasLoaded }: Submission):
   else if (emptied.length > 0 && 2 * emptied.length >= kept.length) effects.push('emptied'); // a form may keep its date, and empties a code
   if (hasLoaded) effects.push('loaded');
   return effects;
+}
+
+const nothingKnown: ReadonlySet<string> = new Set();
+
+/** What stands on a form's page that wasn't there before, digits aside, or that has refused the form earlier. */
+export function newTextsOf(before: Shown, now: Shown, effects: PageEffect[], refusals = nothingKnown): string[] {
+  if (effects.includes('left') || effects.includes('closed')) return [];
+  const known = new Set(before.texts.map(uncounted));
+  return now.texts.filter(text => !known.has(uncounted(text)) || refusals.has(uncounted(text)));
+}
+
+/**
+ * Whether a form still stands there as it was filled in, or anew where it was left in the demonstration. Nothing else on its page has gone but what
+ * had come up `earlier`.
+ */
+export function isFormKept(before: Shown, now: Shown, taught: Acceptance, earlier: ReadonlySet<string>): boolean {
+  const shown = new Set(now.texts.map(uncounted));
+  const isSamePage = now.dialog === before.dialog && before.texts.map(uncounted).every(text => shown.has(text) || earlier.has(text));
+  const isReloaded = now.document !== before.document && now.address === before.address;
+  const entered = Object.entries(before.entered).filter(([, text]) => text);
+  const isFilled = entered.every(([name]) => now.entered[name]); // some that are accepted keep a few of their fields
+  const same = entered.filter(([name, text]) => now.entered[name] === text); // an amount may be written otherwise
+  return isSamePage && ((isFilled && 2 * same.length > entered.length) || (isReloaded && taught.effects.includes('left')));
 }
 
 /** What the page says if it is another one and nothing but a message. */

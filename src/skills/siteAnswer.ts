@@ -12,6 +12,7 @@ import {
   type SiteVerdict,
   savesForm,
   submits,
+  tellsDone,
 } from '../../common/skill/siteVerdict';
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import { noteExpectedTexts } from './expectedTexts';
@@ -22,7 +23,7 @@ import { progressIntent } from './progress';
 import { askDialog } from './ready';
 import type { Submission } from './requestLog';
 import { limitOf, settle } from './settle';
-import { digestFor, effectsOf, lookAtPage, pageMessageOf, type Shown, toMessage } from './shownAnswer';
+import { digestFor, effectsOf, isFormKept, lookAtPage, newTextsOf, pageMessageOf, type Shown, toMessage } from './shownAnswer';
 import type { SkillRun } from './skillRun';
 import { addressOf, awaitDocument, awaitPage, withoutQuery } from './transport';
 import { waitMs } from './waitTimes';
@@ -41,14 +42,14 @@ interface PageBefore {
   shown?: Shown;
 }
 
-const look = (run: SkillRun, page: WebContents, locator?: StepLocator) =>
-  lookAtPage(operation => run.operate(page, operation), addressOf(page), locator);
+const look = (run: SkillRun, { page, locator, taught }: Pick<Asked, 'page' | 'locator' | 'taught'>) =>
+  lookAtPage(operation => run.operate(page, operation), addressOf(page), { locator, withTexts: taught !== undefined });
 
 export async function lookBefore(step: BrowserSkillStep, run: SkillRun, page: WebContents): Promise<PageBefore> {
   const submitsDialog = closesDialog(step.action) && step.locator?.scope === 'dialog' && !run.nextLocator;
   const [dialog, shown] = await Promise.all([
     submitsDialog ? askDialog(run, page, step) : undefined,
-    maySubmit(step.action) ? look(run, page, step.locator) : undefined,
+    maySubmit(step.action) ? look(run, { page, locator: step.locator, taught: acceptanceOf(step.ui) }) : undefined,
     maySubmit(step.action) && noteExpectedTexts(run, page),
   ]);
   return { ...(dialog?.status === 'ok' && dialog.present && { dialog: dialog.text }), address: addressOf(page), shown };
@@ -65,7 +66,7 @@ export function forgetLastAnswer(run: SkillRun) {
 export async function toldByLastPage(run: SkillRun): Promise<string> {
   const { previous } = lastAsked(run);
   if (!previous || previous.page.isDestroyed()) return '';
-  const now = await look(run, previous.page, previous.locator);
+  const now = await look(run, previous);
   const isSameDocument = now !== undefined && now.document === previous.before.shown?.document;
   return (isSameDocument && decisive(newMessages(previous, run, now))?.text) || '';
 }
@@ -90,7 +91,7 @@ interface Asked {
   /** How the site has accepted it in the demonstration. */
   taught?: Acceptance;
   /** What has come of it so far. A message counts although it has vanished. */
-  seen: { effects: Set<PageEffect>; messages: Map<string, SiteMessage>; alerts: string[] };
+  seen: { effects: Set<PageEffect>; messages: Map<string, SiteMessage>; texts: Map<string, string>; alerts: string[] };
   /** Whether the comparison with the demonstration has ended. */
   isCompared?: boolean;
 }
@@ -98,6 +99,8 @@ const lastAsked = perRun(() => ({
   asked: undefined as Asked | undefined,
   previous: undefined as Asked | undefined,
   refusals: new Set<string>(),
+  /** All that has come up beside a form after an action. */
+  beside: new Set<string>(),
 }));
 
 interface Judged {
@@ -107,12 +110,13 @@ interface Judged {
 }
 
 /** Waits for the site's answer. Returns what the page then shows; null if it is still leaving. */
-async function lookAtAnswer({ page, submission, locator }: Asked, run: SkillRun): Promise<Shown | undefined | null> {
+async function lookAtAnswer(asked: Asked, run: SkillRun): Promise<Shown | undefined | null> {
+  const { page, submission } = asked;
   await run.requests.answered(page, submission);
   const isLeaving = !page.isDestroyed() && page.isWaitingForResponse();
   if (submission.sent.length === 0 && isLeaving) return null;
   if (submission.sent.some(({ isDocument }) => isDocument)) await awaitPage(page, run);
-  return look(run, page, locator);
+  return look(run, asked);
 }
 
 /** Whether the site has accepted an action, as far as it has answered by now. */
@@ -138,29 +142,52 @@ function newMessages({ before }: Asked, run: SkillRun, now: Shown | undefined): 
   return (now?.messages ?? []).filter(one => !known.has(signOf(one)) || (!isSameDocument && refusals.has(uncounted(one.text))));
 }
 
+/** What the site has said since an action, but for texts that are `expected` beside its form. */
+function saidSince({ seen }: Asked, pageMessage: string | undefined, expected: (text: string) => boolean): SiteMessage[] {
+  const marked = [...[...seen.alerts, ...(pageMessage ? [pageMessage] : [])].map(toMessage), ...seen.messages.values()];
+  const texts = [...seen.texts.values()].filter(text => !expected(text) && !marked.some(one => one.text.includes(text)));
+  const reason = texts.filter(text => !tellsDone(text)).join(' ');
+  const toText = (kind: 'done' | 'text') => (text: string) => ({ id: '', kind, text, tone: '' }) as const;
+  return [...marked, ...texts.filter(tellsDone).map(toText('done')), ...(reason ? [toText('text')(reason)] : [])];
+}
+
 /** Compares what has come of an action so far with its demonstration. */
 async function compare(asked: Asked, run: SkillRun, taught: Acceptance, before: Shown, isOver: boolean) {
   const shown = (await lookAtAnswer(asked, run)) ?? undefined;
   const now = shown?.isLoading && !isOver ? undefined : shown;
   const { submission, seen } = asked;
+  const { refusals, beside } = lastAsked(run);
   seen.alerts.push(...alertsOf(run));
   for (const one of newMessages(asked, run, now)) seen.messages.set(one.id + one.text, one);
   const effects = now ? effectsOf(before, now, submission) : [];
   for (const effect of effects) seen.effects.add(effect);
+  for (const text of now ? newTextsOf(before, now, effects, refusals) : []) seen.texts.set(uncounted(text), text);
   const pageMessage = now && pageMessageOf(before, now);
-  const messages = [...[...seen.alerts, ...(pageMessage ? [pageMessage] : [])].map(toMessage), ...seen.messages.values()];
-  return judgeAsTaught({
+  const digest = digestFor(before);
+  const wasShown = (text: string) => taught.beside?.includes(digest(text)) ?? false;
+  const messages = saidSince(asked, pageMessage, wasShown);
+  const isFormAgain = now !== undefined && now.document !== before.document && !effects.includes('left');
+  const isOther = messages.some(({ kind, text, isOfRecord }) => kind !== 'done' && !isOfRecord && !wasShown(text));
+  const said = [...messages.map(({ text }) => text), ...seen.texts.values()];
+  const same = said.find(text => digest(text) === taught.message);
+  const isSame = same !== undefined && (taught.effects.length > 0 || tellsDone(same) || !isOther);
+  // A form that is loaded again is empty whatever the site has answered.
+  const isSilent = !pageMessage && seen.alerts.length === 0 && !(isFormAgain && isOther);
+  const verdict = judgeAsTaught({
     taught,
     sent: submission.sent,
     effects: [...seen.effects],
     messages,
-    saysTaught:
-      taught.message === undefined
-        ? !pageMessage && seen.alerts.length === 0
-        : messages.map(({ text }) => digestFor(before)(text)).includes(taught.message),
-    isFormAgain: now !== undefined && now.document !== before.document && !effects.includes('left'),
+    saysTaught: taught.message === undefined ? isSilent : isSame,
+    isFormAgain,
+    isFormKept: now !== undefined && isFormKept(before, now, taught, beside) && !said.some(wasShown),
     isOver,
   });
+  for (const text of verdict ? seen.texts.keys() : []) {
+    beside.add(text);
+    if (verdict !== 'done' && verdict?.is === 'refused') refusals.add(text);
+  }
+  return verdict;
 }
 
 function judgeBy(asked: Asked, run: SkillRun, now: Shown | undefined): SiteVerdict | undefined {
@@ -188,7 +215,8 @@ function judgeBy(asked: Asked, run: SkillRun, now: Shown | undefined): SiteVerdi
  * Waits for a page that sends only after a while, where something should be sent and nothing has come of the action yet. Returns what the page then
  * shows if it has done something else.
  */
-async function awaitSending({ page, submission, before, taught, name, locator }: Asked, run: SkillRun): Promise<Shown | undefined> {
+async function awaitSending(asked: Asked, run: SkillRun): Promise<Shown | undefined> {
+  const { page, submission, before, taught, name } = asked;
   if (!taught && !submits(name)) return undefined;
   const { shown } = before;
   const ended = await settle<Shown | undefined>(run, {
@@ -199,7 +227,7 @@ async function awaitSending({ page, submission, before, taught, name, locator }:
         submission.sent.length > 0 || page.isDestroyed() || page.isWaitingForResponse() || (!taught && submission.hasRequested);
       if (isUnderWay || !shown) return { found: undefined };
       run.requests.goOnActing(page);
-      const now = await look(run, page, locator);
+      const now = await look(run, asked);
       if (!now) return undefined;
       const isChanged = now.document !== shown.document || now.dialog !== shown.dialog || now.title !== shown.title;
       const known = new Set(shown.messages.map(({ id, text }) => id + text));
@@ -221,7 +249,7 @@ async function firstVerdict(asked: Asked, run: SkillRun): Promise<SiteVerdict | 
   if (!taught || !shown) return already ? judgeBy(asked, run, already) : (await judge(asked, run)).verdict;
   asked.isCompared = true;
   const soon = await settle(run, {
-    limitMs: waitMs.effects,
+    limitMs: waitMs.effects + Math.min(2 * (taught.afterMs ?? 0), waitMs.lateEffects),
     everyMs: waitMs.lookAtLoading,
     async look() {
       const verdict = await compare(asked, run, taught, shown, false);
@@ -253,7 +281,7 @@ export async function awaitAnswer(
   const asked: Asked | undefined = submission && {
     ...{ stepId: step.id, name: progressIntent(step), locator: step.locator, page, before, submission },
     taught: acceptanceOf(step.ui),
-    seen: { effects: new Set(), messages: new Map(), alerts: [] },
+    seen: { effects: new Set(), messages: new Map(), texts: new Map(), alerts: [] },
   };
   const verdict = asked && (await firstVerdict(asked, run));
   lastAsked(run).asked = verdict?.is === 'refused' ? undefined : asked;
@@ -390,6 +418,8 @@ async function findLostResult(run: SkillRun, last: TraceEntry): Promise<string> 
   const address = addressOf(page);
   if (!address || withoutQuery(address) === withoutQuery(before)) return '';
   const problem = await whyNoData(run);
-  // A record that has just been deleted is no longer found.
-  return problem && problem.status !== 404 ? `最后一步之后${problem.sentence}，内容可能没有保存，请核对后再决定是否重试` : '';
+  if (!problem || problem.status === 404) return ''; // a record that has just been deleted is no longer found
+  const { sentence, status = 0 } = problem;
+  const reason = status >= 500 && last.doubt && last.doubt !== sentence ? `（${last.doubt}）` : '';
+  return `最后一步之后${sentence}${reason}，内容可能没有保存，请核对后再决定是否重试`;
 }

@@ -28,6 +28,8 @@ export const waitMs = {
   lateSending: 2_000,
   /** From a site's answer until its page has done all that follows from it. */
   effects: 2_500,
+  /** At most as much longer if it took longer in the demonstration: some pages show a message first, and leave after it. */
+  lateEffects: 10_000,
 
   /** Between two looks at a target, list or field, at a dialog, at a loading page, and at a page that is about to arrive. */
   look: 250,

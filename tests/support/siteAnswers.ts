@@ -13,7 +13,7 @@ interface DataForm {
   /** How the page tells the two apart. It runs there. */
   isAccepted: string;
   /** How the page tells its user. */
-  shows: 'colouredMessage' | 'greyMessage' | 'alert' | 'box' | 'nothing';
+  shows: 'colouredMessage' | 'greyMessage' | 'alert' | 'box' | 'besideForm' | 'nothing';
   /** What the page does before it sends. */
   first?: string;
   /** What it does once the site has answered, in place of emptying the form and loading the records. */
@@ -145,6 +145,22 @@ const dataForms: Record<string, DataForm> = {
     shows: 'greyMessage',
     afterwards: ' ',
   },
+  quietFragment: {
+    list: [],
+    accepted: text => `<p>${text || '凭证已入账'}</p>`,
+    refused: text => `<p>${text}</p>`,
+    isAccepted: 'true',
+    shows: 'besideForm',
+    afterwards: ' ',
+  },
+  leavesLate: {
+    list: [],
+    accepted: text => `<p title="1">${text || '凭证已入账'}，稍后返回</p>`,
+    refused: text => `<p title="0">${text}</p>`,
+    isAccepted: `answer.includes('"1"')`,
+    shows: 'besideForm',
+    afterwards: `if (isAccepted) setTimeout(() => { document.body.innerHTML = '<h3>凭证列表</h3>'; }, 4000)`,
+  },
   prints: {
     list: [],
     accepted: () => ({ code: 0 }),
@@ -156,10 +172,10 @@ const dataForms: Record<string, DataForm> = {
 };
 
 const documentOf = (title: string, body: string) => `<!doctype html><meta charset="utf-8"><title>${title}</title><h3>${title}</h3>${body}`;
-const form = (no = '', problem = '') =>
+const form = (no = '', problem = '', style = 'background:#fde8e8;color:#a00;padding:8px') =>
   documentOf(
     '凭证录入',
-    `${problem && `<p style="background:#fde8e8;color:#a00;padding:8px">${problem}</p>`}<form method="post">
+    `${problem && `<p style="${style}">${problem}</p>`}<form method="post">
     <p><label>凭证号 <input id="no" name="no" value="${no}"></label><p><button>保存</button></form>`,
   );
 const list = (text: string) =>
@@ -169,6 +185,7 @@ const list = (text: string) =>
 const postedForms: Record<string, (isAccepted: boolean, text: string, no: string) => string> = {
   list: (isAccepted, text, no) => (isAccepted ? list(text) : form(no, text)),
   sameForm: (isAccepted, text, no) => (isAccepted ? form() : form(no, text)),
+  emptyForm: (_isAccepted, text) => form('', text || '凭证已入账', ''),
   result: (_isAccepted, text) => documentOf('提示信息', `<p>${text || '操作成功'}</p><a href="javascript:history.back()">返回</a>`),
 };
 
@@ -190,6 +207,7 @@ const showAnswer = `function showAnswer(kind, text, isAccepted) {
   };
   const colour = isAccepted ? 'background:#f0f9eb;color:#67c23a' : 'background:#fef0f0;color:#f56c6c';
   if (kind === 'alert') alert(text);
+  if (kind === 'besideForm') document.getElementById('save').nextElementSibling.innerHTML = text;
   if (kind === 'colouredMessage') setTimeout(message => message.remove(), 3000, add(colour, text));
   if (kind === 'greyMessage') setTimeout(message => message.remove(), 3000, add('background:#333;color:#fff', text));
   if (kind === 'box') {
@@ -202,9 +220,9 @@ const showAnswer = `function showAnswer(kind, text, isAccepted) {
 const dataPage = (name: string, { isAccepted, shows, first = '', afterwards, around = ['', ''] }: DataForm) =>
   documentOf(
     '凭证录入',
-    `${around[0]}<label>凭证号 <input id="no"></label> <button id="save">保存</button>${around[1]}<script>
+    `${around[0]}<label>凭证号 <input id="no"></label> <button id="save">保存</button><div></div>${around[1]}<script>
     ${showAnswer}
-    const ask = (path, init) => fetch('/${name}/' + path, init).then(answer => answer.json());
+    const ask = (path, init) => fetch('/${name}/' + path, init).then(answer => answer.text()).then(text => text.startsWith('<') ? text : JSON.parse(text));
     const messageOf = answer => typeof answer === 'string' ? answer : answer.msg ?? answer.message ?? answer.info ?? answer.errMsg ?? answer.reason ?? answer.data?.[0]?.msg ?? answer.Result?.ResponseStatus.Errors[0]?.Message;
     ask('list');
     document.getElementById('save').onclick = async () => {
@@ -236,5 +254,6 @@ export async function answerForm(request: IncomingMessage): Promise<Answer | und
   const system = dataForms[name];
   if (!what) return dataPage(name, system);
   const data = what === 'list' ? system.list : system[kind === 'ok' ? 'accepted' : 'refused'](text);
-  return { body: JSON.stringify(data), headers: { 'content-type': 'application/json' } };
+  const isFragment = typeof data === 'string' && data.startsWith('<');
+  return isFragment ? data : { body: JSON.stringify(data), headers: { 'content-type': 'application/json' } };
 }

@@ -90,6 +90,25 @@ test('confirming an entry that is typed blindly does not send the one that has j
   await expect.element(amount).toHaveValue('73');
 });
 
+test('an entry that has failed can be confirmed again, but not by typing the next one without looking', async () => {
+  render(<QuickEntryPage />);
+  await amount.fill('741');
+  const first = await bookSlowly();
+  first.reject(new Error('账期已关闭'));
+  await expect.element(page.getByText('账期已关闭')).toBeVisible();
+  const second = holdBack(bookkeepingApi, 'createEntry');
+  await userEvent.keyboard('{Control>}{Enter}{/Control}');
+  await expect.element(page.getByRole('button', { name: '入账中…' })).toBeVisible();
+  second.reject(new Error('账期仍未打开'));
+  await expect.element(page.getByText('账期仍未打开')).toBeVisible();
+  await userEvent.keyboard('99{Control>}{Enter}{/Control}');
+  expect(page.getByRole('button', { name: '入账中…' }).elements()).toHaveLength(0);
+  await expect.element(amount).toHaveValue('741');
+  await page.getByRole('button', { name: '确认入账' }).click();
+  await expect.element(page.getByText('已入账')).toBeVisible();
+  await expect.element(amount).toHaveValue('');
+});
+
 test('the type and the subject that are chosen while an entry is booked stay with the next one', async () => {
   render(<QuickEntryPage />);
   await amount.fill('721');

@@ -32,7 +32,7 @@ const texts = { failed: '凭证上传失败' };
 export function QuickEntryPage() {
   const panel = useRef<HTMLDivElement>(null);
   const answer = useBookkeepingOptions();
-  const entry = useEntryDraft(answer.value);
+  const entry = useEntryDraft(answer.value, panel);
   const { draft } = entry;
   const [reading, setReading] = useState(false);
 
@@ -86,7 +86,12 @@ export function QuickEntryPage() {
 
   return (
     <ModulePage title="记一笔" description="键盘连续录入，凭证也可以直接拖进来。">
-      <Box ref={panel} sx={{ display: 'flex', flexDirection: 'column', gap: 2, maxWidth: 720, mx: 'auto' }}>
+      <Box
+        ref={panel}
+        tabIndex={-1}
+        onKeyDown={event => event.target === event.currentTarget && event.key.length === 1 && entry.typeBlindly()}
+        sx={{ display: 'flex', flexDirection: 'column', gap: 2, maxWidth: 720, mx: 'auto', outline: 0 }}
+      >
         <AiEntryCard
           area="finance"
           title="AI 识别财务凭证"

@@ -132,12 +132,12 @@ export function draftToEntryBody({
 }
 
 /**
- * Cleans a typed amount to digits, one dot and two decimals. Text with other characters, or with dots between the thousands, is kept for
- * `amountOf` to reject.
+ * Cleans a typed amount to digits, one dot and two decimals. Text with other characters, or with a dot after whole decimals, which may
+ * stand between thousands, is kept for `amountOf` to reject.
  */
 export function cleanAmount(typed: string): string {
   const plain = typed.normalize('NFKC').replaceAll('。', '.');
-  if (/[^\d.]|^\d{1,3}\.\d{3}\.\d/.test(plain)) return typed;
+  if (/[^\d.]|\.\d\d+\./.test(plain)) return typed;
   const [whole, ...decimals] = plain.split('.');
   return decimals.length ? `${whole}.${decimals.join('').slice(0, 2)}` : whole;
 }

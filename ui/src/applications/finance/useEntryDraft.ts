@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react';
+import { type RefObject, useEffect, useRef, useState } from 'react';
 import type { BookkeepingEntryDraft, BookkeepingOptions } from '../../api';
 import { useChanges, useLatest, useToday } from '../../kit';
 import { changeDraft, listMissingDraftFields, newManualDraft, noOptions, prefill } from './bookkeeping';
@@ -10,7 +10,7 @@ interface Batch {
 const noBatch: Batch = { drafts: [], position: 0 };
 
 /** The entry that is filled in: a new one, or one of a batch that the AI has read, which are confirmed one by one. */
-export function useEntryDraft(loaded: BookkeepingOptions | undefined) {
+export function useEntryDraft(loaded: BookkeepingOptions | undefined, panel: RefObject<HTMLElement | null>) {
   const options = loaded ?? noOptions;
   const [entered, setDraft] = useState(() => newManualDraft('income'));
   const { changed, settle } = useChanges(entered);
@@ -63,14 +63,14 @@ export function useEntryDraft(loaded: BookkeepingOptions | undefined) {
   }
   const showNext = () => show(isLast ? noBatch : { drafts, position: position + 1 });
 
-  /** An entry came back while the user was typing the next one. */
-  const isInterrupted = useRef(false);
-  /** Shows an entry that needs the user's attention. What is just being typed doesn't belong to it. */
+  /** The shown entry came back, and the user has changed nothing of it since. */
+  const isReturned = useRef(false);
+  /** Shows an entry that needs the user's attention. What is typed without looking at it doesn't belong to it, so no field has the focus. */
   function interrupt(shown: BookkeepingEntryDraft) {
     isBooking.current = false;
     setDraft(shown);
-    isInterrupted.current = isTyping.current;
-    if (isTyping.current && document.activeElement instanceof HTMLElement) document.activeElement.blur();
+    isReturned.current = true;
+    if (panel.current?.contains(document.activeElement)) panel.current.focus({ preventScroll: true });
   }
 
   return {
@@ -85,6 +85,7 @@ export function useEntryDraft(loaded: BookkeepingOptions | undefined) {
     focusSignal,
     change(change: Partial<BookkeepingEntryDraft>) {
       isTyping.current = true;
+      isReturned.current = false;
       if (isBooking.current) ahead.current.at(-1)!.push(change);
       setDraft(current => changeDraft(current, change, options, isRead));
     },
@@ -99,11 +100,15 @@ export function useEntryDraft(loaded: BookkeepingOptions | undefined) {
     showNext,
     reset: () => show(noBatch),
 
-    /** The user may still be typing what doesn't belong to the shown entry, and confirm that. */
-    isOverlooked: () => isInterrupted.current && document.activeElement === document.body,
+    /** A key was pressed while no field had the focus. */
+    typeBlindly() {
+      isTyping.current ||= isReturned.current;
+    },
+    /** The user has typed what doesn't belong to the shown entry, and confirms that. */
+    isOverlooked: () => isReturned.current && isTyping.current && document.activeElement === panel.current,
     /** The amount is selected, so that typing replaces it with that of the next entry. In a batch, that one is filled in already. */
     startBooking() {
-      isInterrupted.current = false;
+      isReturned.current = false;
       if (inBatch) return;
       isBooking.current = true;
       if (ahead.current.length === 0) ahead.current.push([]);

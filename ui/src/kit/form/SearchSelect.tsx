@@ -158,8 +158,12 @@ function SearchInput({ params, field, attributes, busy }: SearchInputProps) {
       {...params}
       {...field}
       onKeyDown={event => {
-        ended.current = event.key === 'Enter' && !isComposing(event) && !sendsForm(event) ? event.target : null;
+        if (event.key !== 'Enter' || isComposing(event) || sendsForm(event)) return;
+        ended.current = event.target;
         select();
+      }}
+      onInput={() => {
+        ended.current = null;
       }}
       slotProps={{
         ...slotProps,

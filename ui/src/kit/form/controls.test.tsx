@@ -145,17 +145,18 @@ test.each([
   expect(onChange.mock.calls).toEqual(shown.startsWith('茶点') ? [['SP0007']] : []);
 });
 
-const findProducts = async (typed: string) => products.filter(({ value }) => value.includes(typed));
+const findProducts = async (typed: string) => products.filter(({ label, value }) => `${label}${value}`.includes(typed));
 
 test.each([
-  ['is still searched', false],
-  ['is chosen', true],
-])('a code that is scanned while the one before it %s replaces it', async (_state, waits) => {
+  ['a code that is scanned while the one before it is still searched', false, 'SP0007'],
+  ['a code that is scanned after the one before it was chosen', true, 'SP0007'],
+  ['a name that an input method enters after a code was chosen', true, '茶点 7 号'],
+])('%s replaces it', async (_what, waits, next) => {
   render(<Select freeText options={findProducts} />);
   await brand.click();
   await userEvent.keyboard('SP3000{Enter}');
   if (waits) await expect.element(brand).toHaveValue('茶点 3000 号');
-  await userEvent.keyboard('SP0007{Enter}');
+  await userEvent.keyboard(`${next}{Enter}`);
   await expect.element(brand).toHaveValue('茶点 7 号');
 });
 
