@@ -67,8 +67,9 @@ export async function act<Answer extends Reply>(
   if (refused) return entry({ ok: false, ...refused });
   forgetLastAnswer(run);
 
+  const limitMs = deed.answerMs ?? (makesFile(progressIntent(step)) ? waitMs.transfer : waitMs.target);
   const { result: answer, submission } = await (submits
-    ? run.requests.submitting(deed.perform, deed.answerMs ?? (makesFile(progressIntent(step)) ? waitMs.transfer : waitMs.target))
+    ? run.requests.submitting(deed.perform, { limitMs, frameUrl: locator?.inFrame ? locator.frameUrl : undefined })
     : { result: await deed.perform() });
   noteAction(run, step, { address: before.address, loading: answer.loadingState });
   if (answer.status !== 'ok') return deed.recover ? deed.recover(answer) : entry(replyResult(answer, deed.failure));
