@@ -181,7 +181,10 @@ test.each([
           label="品牌"
           options={names.map(value => ({ value, label: value }))}
           value={name}
-          onChange={typed => (setName(typed), onChange(typed))}
+          onChange={typed => {
+            setName(typed);
+            onChange(typed);
+          }}
         />
         <button type="button" onClick={() => setName('')}>
           下一笔
