@@ -60,7 +60,7 @@ export async function act<Answer extends Reply>(
   }
   const needless = await deed.isNeedless?.();
   if (needless) return needless;
-  const next = step.action === 'click' && locator ? { locator, item: run.listItem } : undefined;
+  const next = (step.action === 'click' || step.action === 'check') && locator ? { locator, item: run.listItem } : undefined;
   const [lostText, before] = await Promise.all([submits ? keepTypedFields(run, page, next) : '', lookBefore(step, run, page)]);
   if (lostText) return entry({ ok: false, reason: 'input-overwritten', error: lostText });
   const refused = submits && lateRefusal(run, page, before);
