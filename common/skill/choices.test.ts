@@ -31,6 +31,11 @@ test.each<[string, object[], object[]]>([
   ],
   ['a radio button', [field('级别', { labelText: '金牌', wantChecked: true })], [{ locator: { labelText: '{{v}}', wantChecked: true } }]],
   [
+    'a radio button, by a click on its text',
+    [{ action: 'click', locator: { tag: 'div', domText: '金牌' }, ui: { caption: '级别', inputType: 'radio' } }],
+    [{ locator: { tag: 'div', domText: '{{v}}', caption: '级别' } }],
+  ],
+  [
     'a radio button called like its question, named in the menu',
     [{ ...field('级别', { labelText: '级别', role: 'radio' }), action: 'check' }],
     [{ action: 'check', locator: { labelText: '{{v}}', caption: '级别' } }],

@@ -123,7 +123,8 @@ const findCalendar: Finder = ([field, ...others], name) => {
   };
 };
 
-const isToggle = ({ action, locator }: BrowserSkillStep) => action === 'check' || typeof locator?.wantChecked === 'boolean';
+const isToggle = ({ action, locator, ui }: BrowserSkillStep) =>
+  action === 'check' || typeof locator?.wantChecked === 'boolean' || (action === 'click' && ui?.inputType === 'radio');
 
 /** Whether a step answers the question that its caption asks. Older recordings don't say what kind of control it is. */
 function isAnswer({ action, locator, ui }: BrowserSkillStep, ownText: string): boolean {

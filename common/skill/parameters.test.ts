@@ -137,3 +137,12 @@ test('lines that were typed one by one are one value; different fields with the 
     ['备注', true],
   ]);
 });
+
+test('a date that was typed part by part is one value', () => {
+  const date = (value: string) => ({ action: 'input', value, locator: { xpath: 'a' }, ui: { inputType: 'date' } });
+  const within = (key: string, xpath = 'a') => ({ action: 'key', key, locator: { xpath } });
+  const recorded = [date('2026-01-01'), within('ArrowRight'), date('2026-12-01'), within('Tab'), date('2026-12-20'), within('Tab')];
+  const { steps, params } = parameterizeRecordedInputs({ steps: recorded.map((step, index) => ({ ...step, id: String(index) }) as never) });
+  expect(steps.map(({ enabled }) => enabled !== false)).toEqual([false, false, false, false, true, true]);
+  expect(Object.values(params!)).toEqual(['2026-12-20']);
+});

@@ -105,18 +105,26 @@ function placeOf({ locator }: BrowserSkillStep): string {
   return [frameUrl, xpath ?? recordOf<ElementLocator>(listOf(fallbacks).at(-1)).xpath ?? css].join(' ');
 }
 
+/** Whether a step only leads to the next part of a date that is being typed, such as its month. */
+const isWithinDate = (date: BrowserSkillStep, step: BrowserSkillStep) =>
+  /^(date|time|month|week)/.test(recordOf<UiSnapshot>(date.ui).inputType ?? '') &&
+  (step.action === 'click' || (step.action === 'key' && /^(Tab|Arrow)/.test(step.key ?? ''))) &&
+  placeOf(step) === placeOf(date);
+
 /**
- * The steps that have typed only the first lines of a text, and the Enter that began the next one: some recordings have a step for each line.
- * The last one types the whole text.
+ * The steps that have typed only the first lines of a text or the first parts of a date, and what led to the next one: some recordings have a
+ * step for each. The last one types the whole text.
  */
 function linesBegun(steps: BrowserSkillStep[]): Set<BrowserSkillStep> {
   const begun = new Set<BrowserSkillStep>();
   steps.forEach((step, index) => {
     if (step?.action !== 'input' || typeof step.value !== 'string') return;
-    const next = steps.findIndex((one, place) => place > index && !(one?.action === 'key' && one.key === 'Enter'));
+    const leadsOn = (one: BrowserSkillStep) => (one?.action === 'key' && one.key === 'Enter') || (isRecord(one) && isWithinDate(step, one));
+    const next = steps.findIndex((one, place) => place > index && !leadsOn(one));
     const whole = steps[next];
-    const isLonger = whole?.action === 'input' && textOf(whole.value).startsWith(`${step.value}\n`) && placeOf(whole) === placeOf(step);
-    if (isLonger) for (const one of steps.slice(index, next)) begun.add(one);
+    const isWhole = textOf(whole?.value).startsWith(`${step.value}\n`) || (next > index + 1 && isWithinDate(step, steps[index + 1]));
+    if (isWhole && whole?.action === 'input' && placeOf(whole) === placeOf(step))
+      for (const one of steps.slice(index, next)) begun.add(one);
   });
   return begun;
 }

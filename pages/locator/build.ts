@@ -1,5 +1,15 @@
 import { blankFrameUrl, type ElementLocator, type LocatorAnchor } from '../../common/locator';
-import { checkedStateOf, contentOf, controlValue, drawnToggleOf, givenRoleOf, labelTextOf, renderedTextOf, showsValue } from './controls';
+import {
+  checkedStateOf,
+  contentOf,
+  controlValue,
+  drawnToggleOf,
+  givenRoleOf,
+  isToggle,
+  labelTextOf,
+  renderedTextOf,
+  showsValue,
+} from './controls';
 import { pickerDialect, recorderDialect } from './dialect';
 import { modalSurfaceOf } from './dialogs';
 import { cssPath, idOf, isElement, tagOf, xPath } from './paths';
@@ -56,13 +66,33 @@ function takesClicks(element: Element): boolean {
   return element.matches('canvas, area, summary, [onclick]') || (pointsAt(element) && !pointsAt(element.parentElement));
 }
 
+/** The element whose text an empty layer covers to take its clicks, as the days of some calendars have one. */
+function textUnder(layer: Element): Element {
+  const under = layer.parentElement;
+  const ownText = Array.from(under?.childNodes ?? []).find(
+    ({ nodeType, textContent }) => nodeType === Node.TEXT_NODE && textContent?.trim(),
+  );
+  if (!under || !ownText || layer.firstChild || !layer.matches('div, span')) return layer;
+  const range = layer.ownerDocument.createRange();
+  range.selectNode(ownText);
+  const [text, over] = [range.getBoundingClientRect(), layer.getBoundingClientRect()];
+  const isOver = over.left <= text.left && over.right >= text.right && over.top <= text.top && over.bottom >= text.bottom;
+  return isOver ? under : layer;
+}
+
+/** The label of a check box or radio button whose text a library puts into an element of its own. */
+function labelOf(part: Element): Element | null {
+  const label = part.matches('div') ? part.closest('label') : null;
+  return label?.control && isToggle(label) && label.textContent?.trim() === part.textContent?.trim() ? label : null;
+}
+
 /** The element that a recorded event is attributed to. */
 export function recordedElement(raw: unknown): Element | null {
   if (!isElement(raw)) return null;
   const owner = drawnToggleOf(raw) ?? iconOwner(raw);
   if (owner) return owner;
   for (let node: Element | null = raw; node; node = node.parentElement)
-    if (node.matches(recordedContainer) || takesClicks(node)) return ownPart(raw, node) ?? node;
+    if (node.matches(recordedContainer) || takesClicks(node)) return ownPart(raw, node) ?? labelOf(node) ?? textUnder(node);
   return raw;
 }
 

@@ -40,6 +40,24 @@ describe('typing', () => {
     ]);
   });
 
+  test('what a field with a format of its own makes of the keys is input', async ({ page }) => {
+    const { brief, flush } = await record(
+      page,
+      `<input id=pay onkeydown="if (/^[0-9]$/.test(event.key)) { event.preventDefault(); value = '¥' + value.slice(1) + event.key }"><input id=next>`,
+    );
+    await page.locator('#pay').focus();
+    await page.keyboard.down('8');
+    await page.keyboard.press('5');
+    await page.locator('#next').focus();
+    await page.keyboard.up('8');
+    await page.evaluate("next.value = 'by the page'");
+    await flush();
+    expect((await brief('value')).filter(([type]) => type === 'input')).toEqual([
+      ['input', '¥8'],
+      ['input', '¥85'],
+    ]);
+  });
+
   test('nothing typed into a secret field is sent, also while the page shows it', async ({ page }) => {
     const { events, flush } = await record(
       page,
@@ -420,6 +438,23 @@ test('a button is told by its icon, unless the page draws another one under the 
   const [steady, changing] = (await events()).map(({ element }) => element?.cssSelector ?? '');
   expect(steady).toContain('M2');
   expect(await buttons.nth(2).evaluate((own, css) => own === document.querySelector(css), changing)).toBe(true);
+});
+
+test('a check box is recorded with its state, also by a click on a text that has an element of its own', async ({ page }) => {
+  const { events } = await record(page, '<label><input type=checkbox><div>加急</div></label>');
+  await page.getByText('加急').click();
+  expect((await events()).map(({ element }) => [element?.tag, element?.text, element?.checked])).toEqual([['label', '加急', false]]);
+});
+
+test('a text is clicked through the empty layer over it, but not by a mark beside it', async ({ page }) => {
+  const day = (text: string, css: string) =>
+    `<div style="position:relative;width:60px"><span style="position:absolute;${css}"></span>${text}</div>`;
+  const { events } = await record(page, day('15', 'inset:-4px') + day('张三', 'right:0;width:8px;height:8px'));
+  for (const mark of await page.locator('div > span').all()) await mark.click();
+  expect((await events()).map(({ element }) => [element?.tag, element?.text])).toEqual([
+    ['div', '15'],
+    ['span', ''],
+  ]);
 });
 
 const covered = '<button style="position:fixed;right:30px;bottom:30px">提交</button>';

@@ -1,5 +1,5 @@
 import { isElement, isHitTestVisible } from '../locator';
-import { focusedElement, isTextInputElement, nativeChoice, toggles, valueByPointer } from './fields';
+import { focusedElement, isTextInputElement, nativeChoice, toggles, typedValue, valueByPointer } from './fields';
 import { createLoadingBaselines } from './loadingBaselines';
 import type { RecorderSession } from './session';
 import { createValueSteps } from './valueSteps';
@@ -15,8 +15,19 @@ export function createInputs(session: RecorderSession) {
   /** Fields in which the user has typed since they got the focus. What the page writes into them is not input. */
   const typedInputs = new WeakSet<Element>();
 
+  /** The field in which a key was pressed, as it was before. */
+  let pressed: { field: HTMLInputElement; value: string } | undefined;
+
   function reportTextInput(element: unknown) {
     if (isTextInputElement(element)) reportValue(element);
+  }
+  /** Fields with a format of their own keep the key from the browser and write what was typed themselves: no event reports that. */
+  function afterKey() {
+    const { field, value } = pressed ?? {};
+    pressed = undefined;
+    if (!field || typedValue(field) === value) return;
+    typedInputs.add(field);
+    reportValue(field);
   }
   function flushInput(element: unknown) {
     // During a composition, the text before it has already been reported.
@@ -28,7 +39,9 @@ export function createInputs(session: RecorderSession) {
     ...baselines,
     annotate,
 
+    afterKey,
     onInput({ target, isTrusted, isComposing }: InputEvent) {
+      pressed = undefined;
       if (!isTrusted || isComposing || !isElement(target) || composingInputs.has(target)) return;
       settledInputs.delete(target);
       typedInputs.add(target);
@@ -67,7 +80,10 @@ export function createInputs(session: RecorderSession) {
       settledInputs.add(field);
     },
     /** Called when the user edits the field again. */
-    beforeTyping: (field: Element) => void settledInputs.delete(field),
+    beforeTyping(field: Element) {
+      settledInputs.delete(field);
+      if (isTextInputElement(field)) pressed = { field, value: typedValue(field) };
+    },
   };
 }
 export type Inputs = ReturnType<typeof createInputs>;

@@ -27,6 +27,7 @@ export function createKeyCapture({ session, layers, inputs, picking, annotations
     flush,
     onKeyDown(event: KeyboardEvent) {
       flush();
+      inputs.afterKey();
       if (event.isComposing || !event.isTrusted) return;
       const { key, metaKey, ctrlKey, altKey, shiftKey, target } = event;
       if (key === 'Escape' && (picking.isActive() || annotations.isMenuOpen())) {

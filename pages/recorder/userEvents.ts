@@ -35,6 +35,7 @@ export function createUserEvents(parts: CaptureParts) {
 
   function onPointerDown(event: PointerEvent) {
     if (!isUserEvent(event) || annotations.isMenuOpen()) return;
+    if (window.top !== window) session.api.pressed();
     annotations.settle();
     formatting.beforePress();
     clicks.onPress(event);
@@ -82,6 +83,7 @@ export function createUserEvents(parts: CaptureParts) {
       keys.onKeyDown(event);
       if (event.ctrlKey || event.metaKey) formatting.beforeAction();
     },
+    keyup: inputs.afterKey,
     pointerover: (event: PointerEvent) => {
       if (!isUserEvent(event)) return;
       noteIcons(event);

@@ -8,6 +8,8 @@ import { LeaveTypeEditorDrawer } from '../applications/approval/leave/LeaveTypeE
 import { AssetEditDialog } from '../applications/assets/AssetEditDialog';
 import { FinanceApp } from '../applications/finance/FinanceApp';
 import { AttendanceRuleEditor } from '../applications/hr/attendance/AttendanceRuleEditor';
+import { PayrollFormulaEditor } from '../applications/hr/pay/PayrollFormulaEditor';
+import { PerformanceGradeRulesPanel } from '../applications/hr/performance/PerformanceGradeRulesPanel';
 import { JobEditorDrawer } from '../applications/hr/recruitment/jobs/JobEditorDrawer';
 import { OfferTemplateEditor } from '../applications/hr/recruitment/settings/OfferTemplateEditor';
 import { LegalComplianceApp } from '../applications/legal/LegalComplianceApp';
@@ -15,8 +17,9 @@ import { StoreEditDialog } from '../applications/stores/StoreEditDialog';
 import { KnowledgeItemDialog } from '../sections/library/editors/KnowledgeItemDialog';
 import { KnowledgeUploadProvider } from '../shared/knowledgeUpload';
 import { ScheduledTaskDialog } from '../shared/scheduledTask/ScheduledTaskDialog';
+import { failOnce, mayBeSaved } from '../testing/network';
 import { prepared } from '../testing/prepared';
-import { button, page } from '../testing/render';
+import { button, page, see } from '../testing/render';
 import { renderSignedIn, signInAs } from '../testing/signedIn';
 
 const onClose = () => {};
@@ -31,6 +34,8 @@ interface Case {
   colleagueSaves(): Promise<unknown>;
   read(): Promise<object>;
   both: object;
+  /** The first save by this operation fails, and the colleague changes the same field again before the second. */
+  retry?: { operation: keyof typeof enterpriseApi; colleagueSaves(): Promise<unknown> };
 }
 
 const cases: Record<string, () => Promise<Case>> = {
@@ -109,24 +114,58 @@ const cases: Record<string, () => Promise<Case>> = {
   },
   async 'an attendance rule'() {
     const [rule] = (await enterpriseApi.listHrAttendanceRules()).rules;
+    const start = (checkInTime: string) =>
+      enterpriseApi.updateHrAttendanceRule(rule.id, { ...rule, config: { ...rule.config, checkInTime } });
     return {
       form: <AttendanceRuleEditor rule={rule} onClose={onClose} onSaved={onClose} />,
       field: '规则名称',
       save: '保存规则',
-      colleagueSaves: () => enterpriseApi.updateHrAttendanceRule(rule.id, { ...rule, config: { ...rule.config, checkInTime: '08:45' } }),
+      colleagueSaves: () => start('08:45'),
       read: async () => (await enterpriseApi.listHrAttendanceRules()).rules.find(({ id }) => id === rule.id)!,
-      both: { name: '我的', config: expect.objectContaining({ checkInTime: '08:45' }) },
+      retry: { operation: 'updateHrAttendanceRule', colleagueSaves: () => start('08:30') },
+      both: { name: '我的', config: expect.objectContaining({ checkInTime: '08:30' }) },
     };
   },
   async 'a leave type'() {
     const read = async () => (await enterpriseApi.listHrLeaveTypes(true)).leaveTypes[0];
     const type = await read();
+    const wait = (newHireWaitMonths: number) =>
+      enterpriseApi.updateHrLeaveType(type.id, { ...type, newHireRule: 'after_months', newHireWaitMonths });
     return {
       form: <LeaveTypeEditorDrawer value={type} onClose={onClose} />,
       field: '假期名称',
-      colleagueSaves: () => enterpriseApi.updateHrLeaveType(type.id, { ...type, newHireRule: 'after_months', newHireWaitMonths: 3 }),
+      colleagueSaves: () => wait(3),
       read,
-      both: { typeName: '我的', newHireRule: 'after_months', newHireWaitMonths: 3 },
+      retry: { operation: 'updateHrLeaveType', colleagueSaves: () => wait(4) },
+      both: { typeName: '我的', newHireRule: 'after_months', newHireWaitMonths: 4 },
+    };
+  },
+  async 'a salary formula'() {
+    const [listed] = (await enterpriseApi.listHrPayrollFormulas()).formulas;
+    const read = async () => (await enterpriseApi.getHrPayrollFormula(listed.id)).formula;
+    const { archiveIds = [], ...formula } = await read();
+    const note = (text: string) => enterpriseApi.updateHrPayrollFormula(formula.id, { ...formula, archiveIds, note: text });
+    return {
+      form: <PayrollFormulaEditor formula={listed} onClose={onClose} />,
+      field: '公式名称',
+      save: '确定',
+      colleagueSaves: () => note('同事的说明'),
+      read,
+      retry: { operation: 'updateHrPayrollFormula', colleagueSaves: () => note('同事改过的说明') },
+      both: { name: '我的', note: '同事改过的说明' },
+    };
+  },
+  async 'a grade'() {
+    const { rules } = await enterpriseApi.listHrPerformanceGradeRules();
+    const score = (maxScore: number) => enterpriseApi.saveHrPerformanceGradeRules(rules.with(0, { ...rules[0], maxScore }));
+    return {
+      form: <PerformanceGradeRulesPanel />,
+      field: '说明',
+      save: '保存规则',
+      colleagueSaves: () => score(110),
+      read: async () => (await enterpriseApi.listHrPerformanceGradeRules()).rules[0],
+      retry: { operation: 'saveHrPerformanceGradeRules', colleagueSaves: () => score(120) },
+      both: { description: '我的', maxScore: 120 },
     };
   },
   async 'a contract'() {
@@ -164,11 +203,17 @@ const cases: Record<string, () => Promise<Case>> = {
 
 test.each(Object.entries(cases))('%s keeps what two people have changed', async (_record, prepare) => {
   await signInAs();
-  const { form, open, field, save = '保存', colleagueSaves, read, both } = await prepare();
+  const { form, open, field, save = '保存', colleagueSaves, retry, read, both } = await prepare();
   await renderSignedIn(form);
   await open?.();
   await page.getByRole('textbox', { name: field }).first().fill('我的');
   await colleagueSaves();
+  if (retry) {
+    failOnce(enterpriseApi, retry.operation);
+    await button(save).click();
+    await see(mayBeSaved);
+    await retry.colleagueSaves();
+  }
   await button(save).click();
   await expect.poll(read).toMatchObject(both);
 });

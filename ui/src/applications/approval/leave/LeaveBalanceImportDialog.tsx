@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { memo, useState } from 'react';
 import type { HrLeaveBalanceImport, HrLeaveType } from '../../../../../common/api/approval';
 import { enterpriseApi } from '../../../api';
 import {
@@ -97,7 +97,14 @@ export function LeaveBalanceImportDialog({ types, onClose }: { types: HrLeaveTyp
   );
 }
 
-function ImportResult({ result: { valid, rows, errors }, types }: { result: HrLeaveBalanceImport; types: HrLeaveType[] }) {
+/** Memoized, since it can have thousands of rows. */
+const ImportResult = memo(function ImportResult({
+  result: { valid, rows, errors },
+  types,
+}: {
+  result: HrLeaveBalanceImport;
+  types: HrLeaveType[];
+}) {
   const unitWords = new Map(types.map(type => [type.typeCode, unitWordOf(type)]));
   const download = useSave<void, void>(
     [],
@@ -150,4 +157,4 @@ function ImportResult({ result: { valid, rows, errors }, types }: { result: HrLe
       </TableContainer>
     </Box>
   );
-}
+});

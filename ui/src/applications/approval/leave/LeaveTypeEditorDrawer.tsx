@@ -39,12 +39,13 @@ export function LeaveTypeEditorDrawer({ value, onClose }: { value?: HrLeaveType;
     { success: value ? '假期类型已更新' : '假期类型已创建', failure: '保存假期类型失败' },
   );
 
-  const [opened] = useState(form);
+  const [opened, setOpened] = useState(form);
   const { layOver, busy: merging } = useOverStored();
   async function submit() {
-    const merged = value ? await layOver(opened, form, storedType(value)) : { value: form };
+    const merged = value ? await layOver(opened, form, storedType(value)) : { value: form, current: opened };
     if (!merged) return;
     setForm(merged.value);
+    setOpened(merged.current);
     const payload = buildLeaveTypePayload(merged.value);
     const problem = validateLeaveType(payload);
     if (problem) toast.warning(problem);

@@ -44,14 +44,15 @@ export function AttendanceRuleEditor({ rule, readOnly = false, onClose, onSaved 
     { failure: '考勤规则保存失败' },
   );
 
-  const [opened] = useState(form);
+  const [opened, setOpened] = useState(form);
   const { layOver, busy: merging } = useOverStored();
   async function saveAttendanceRule() {
     const problem = ruleProblem(form, isHrFeatureEnabled('department'));
     if (problem) return toast.warning(problem);
-    const merged = rule ? await layOver(opened, form, storedRule(rule)) : { value: form };
+    const merged = rule ? await layOver(opened, form, storedRule(rule)) : { value: form, current: opened };
     if (!merged) return;
     setForm(merged.value);
+    setOpened(merged.current);
     const outcome = await save.run(merged.value);
     if (outcome.ok) onSaved(outcome.value);
   }

@@ -90,7 +90,7 @@ function FormulaDialog({ stored, onClose }: { stored?: HrPayrollFormulaDetail; o
   const save = useFormulaSave();
   const change = (patch: Partial<FormulaForm>) => setForm({ ...form, ...patch });
 
-  const [opened] = useState(form);
+  const [opened, setOpened] = useState(form);
   const { layOver, busy: merging } = useOverStored();
   async function submit() {
     setEnd({});
@@ -101,9 +101,10 @@ function FormulaDialog({ stored, onClose }: { stored?: HrPayrollFormulaDetail; o
     };
     const merged = stored
       ? await layOver(opened, form, { read: () => read(stored.id), labelOf: ([name]) => labels[name] })
-      : { value: form };
+      : { value: form, current: opened };
     if (!merged) return;
     setForm(merged.value);
+    setOpened(merged.current);
     const outcome = await save.run({ form: merged.value, stored: latest });
     if (outcome.ok) setEnd(outcome.value);
   }

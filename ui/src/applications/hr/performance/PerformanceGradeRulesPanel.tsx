@@ -67,6 +67,7 @@ function PerformanceGradeRulesEditor({ stored }: { stored: HrPerformanceGradeRul
     });
     if (!merged) return;
     setRules(merged.value);
+    setOpened(merged.current);
     const outcome = await save.run(merged.value);
     if (!outcome.ok) return;
     setRules(outcome.value.rules);

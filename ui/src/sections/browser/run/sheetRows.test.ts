@@ -96,7 +96,8 @@ test('a header that the user has moved names the columns anew', () => {
   expect(readSheetRows(withHeaderLine(sheet, -1), [one, other], {}).rows).toHaveLength(3);
 });
 
-test('a taught choice follows only the column with its name; columns that nothing is read from are told', () => {
+test.each(['客户等级', '请选择客户等级'])('a choice called %s follows only the column with its name; others are told', description => {
+  const payment = [field('inputStep3', { description: '数量' }), field('choiceStep5', { description, choice: 'option' })];
   const read = (header: string) => {
     const sheet = readSheetColumns(
       [

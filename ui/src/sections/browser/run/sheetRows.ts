@@ -26,7 +26,7 @@ const plain = (name: string) =>
     .toLowerCase()
     .replace(/[\s\p{P}]/gu, '');
 const namesOf = (field: RunParamField, hints: HeaderByField) =>
-  [hints[field.name] ?? '', field.description, field.name].map(plain).filter(Boolean);
+  [hints[field.name] ?? '', field.description, subjectOf(field.description), field.name].map(plain).filter(Boolean);
 
 const subject = ({ description }: RunParamField) => plain(subjectOf(description));
 /** Whether a header is a part of what a field asks for. A choice is taken from the sheet only by its exact name. */
