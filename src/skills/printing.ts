@@ -31,7 +31,12 @@ const replace = `(() => {
     holdBack(page);
     return page;
   }, { own: open });
-  document.addEventListener('load', ({ target }) => window.open.own && holdBack(target.contentWindow), true);
+  const holdBackFrames = () => {
+    for (let at = 0; window.open.own && at < window.length; at++) holdBack(window[at]);
+  };
+  document.addEventListener('load', holdBackFrames, true);
+  // A frame's first document may print while it loads, and this script doesn't run there. It keeps what is set in the empty frame.
+  new MutationObserver(holdBackFrames).observe(document, { childList: true, subtree: true });
 })()`;
 const restore = `for (const name of ['print', 'open']) if (window[name].own) window[name] = window[name].own`;
 

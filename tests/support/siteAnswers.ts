@@ -197,6 +197,11 @@ const prints: Record<string, string> = {
     frame.onload = () => { frame.contentWindow.print(); done(); };
     document.body.append(frame);
   })`,
+  printsLoadingFrame: `{
+    const frame = document.createElement('iframe');
+    frame.srcdoc = '<body onload="print(); parent.hasPrinted()">记-0001';
+    await new Promise(done => { window.hasPrinted = done; document.body.append(frame); });
+  }`,
 };
 for (const [name, way] of Object.entries(prints))
   dataForms[name] = {
