@@ -31,7 +31,7 @@ const teachForm = (name: string, ...texts: string[]) =>
       const box = tab.getByRole('dialog').getByRole('button', { name: '确定' });
       if (problem && (await box.count()) > 0) await box.click(aPress);
     }
-    const staysFilled = name === 'staysFilled' || name === 'quietFragment';
+    const staysFilled = ['staysFilled', 'quietFragment', 'quietMessage', 'onlyRecord'].includes(name);
     const isDone = async () =>
       (await field.count()) === 0 ||
       (await field.inputValue()) === '' ||
@@ -57,7 +57,9 @@ const expected = Object.fromEntries(answeringForms.map(name => [name, ['done', '
 /** A page that is nothing but a message tells only by its words, which a run can't judge. */
 expected.result = ['done', 'doubtful', 'doubtful', 'doubtful'];
 // A form that is emptied, or kept, whatever the answer.
-for (const name of ['emptyForm', 'quietFragment']) expected[name] = expected.result;
+for (const name of ['emptyForm', 'quietFragment', 'quietMessage', 'onlyRecord']) expected[name] = expected.result;
+// One that is kept, or comes back empty, with a success that says more than the demonstration.
+for (const name of ['keptWithHint', 'listOrNext']) expected[name] = ['done', 'refused', 'doubtful', 'refused'];
 /** The code says only that the request was understood. */
 expected.eachRecord = ['done', 'doubtful', 'done', 'doubtful'];
 

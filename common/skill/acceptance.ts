@@ -13,7 +13,10 @@ export interface Acceptance {
   /** The codes and flags in the answer to each request, by its address; null if the page left before they could be read. */
   answers: Record<string, Codes | null>;
   effects: PageEffect[];
-  /** A digest of what the site said, if the page or a dialog was nothing but a message, or if nothing else tells that it was done. */
+  /**
+   * A digest of what the site said, if the page or a dialog was nothing but a message, or if nothing else tells that it was done. Empty if it then said
+   * nothing at all.
+   */
   message?: string;
   /** Digests of what came up beside the form, as long as it stood there. */
   beside?: string[];
@@ -103,10 +106,15 @@ export function codesOf(body: string | undefined): Codes | null {
     : {};
 }
 
+/** Whether two bare values are different sentences or numbers of records, which say nothing by themselves. */
+const areOnlyTexts = (one = '', other = '') =>
+  one !== other && ((isId(one) && isId(other)) || (/[a-z]/i.test(one) && uncounted(one) === uncounted(other)));
+
 /** Undefined if there is nothing to compare. */
 export function haveSameCodes(one: Codes | null | undefined, other: Codes | null): boolean | undefined {
   if (!one || !other) return undefined;
   const names = Object.keys(one);
   if (names.length === 0 && Object.keys(other).length === 0) return undefined;
+  if (areOnlyTexts(one[''], other[''])) return undefined;
   return names.length === Object.keys(other).length && names.every(name => one[name] === other[name]);
 }

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { codesOf } from './acceptance';
 import type { SiteMessage } from './pageOperations';
 import { judgeAnswer, judgeAsTaught, readAnswer, type SiteAnswer, type TaughtAnswer } from './siteVerdict';
 
@@ -161,6 +162,14 @@ test.each<[string, Partial<TaughtAnswer>, unknown]>([
     },
     doubtful('已送审'),
   ],
+  ...[
+    ['李娜，收到了', '王芳，收到了'],
+    ['K-101', 'K-102'],
+  ].map(([first, next]): [string, Partial<TaughtAnswer>, unknown] => [
+    `an answer that is only a text: ${next}`,
+    { taught: { answers: { 'POST /save': codesOf(first) }, effects: [] }, sent: [answer(next)], messages: [plain(next)] },
+    doubtful(next),
+  ]),
   ['a page that leaves as it did', { taught: byPage, sent: [document], effects: ['left'] }, 'done'],
   [
     'a form that comes back with red words',

@@ -218,19 +218,21 @@ const closesMessageOf = (press: Press, other: Press | undefined): other is Press
  */
 function quietAcceptance({ element }: RecordedStep, press: Press, [previous, next]: (Press | undefined)[]): Acceptance | undefined {
   const { sent } = press.submission;
-  const isSilent = toldBy(press).length === 0;
+  const told = toldBy(press);
+  const isSilent = told.length === 0;
   const isNamed = submits(element?.text ?? ''); // the flags of a query say what it has found
   if (sent.length === 0) {
     const endsForm = isNamed || (previous !== undefined && closesMessageOf(previous, press));
-    return endsForm && isSilent && press.effects.includes('emptied') ? { answers: {}, effects: ['emptied'] } : undefined;
+    return endsForm && isSilent && press.effects.includes('emptied') ? { answers: {}, effects: ['emptied'], ...asideOf(press) } : undefined;
   }
   const answers = answersOf(press);
   const hasCodes = Object.values(answers).some(codes => Object.keys(codes ?? {}).length > 0);
   const isClosed = closesMessageOf(press, next) && isFormDone(next);
-  if (!isNamed || sent.some(isRefused) || !(isSilent || isClosed)) return undefined;
-  if (hasCodes) return { answers, effects: [] };
-  const [text] = press.texts;
-  return text && press.digest && !complains(text) ? { answers, effects: [], message: press.digest(text), ...asideOf(press) } : undefined;
+  if (!isNamed || sent.some(isRefused)) return undefined;
+  if (hasCodes) return isSilent || isClosed ? { answers, effects: [] } : undefined;
+  const [text = ''] = [...told.map(({ text }) => text), ...press.texts];
+  if (!press.digest || complains(text) || told.some(({ tone }) => tone === 'error')) return undefined;
+  return { answers, effects: [], message: text && press.digest(text), ...asideOf(press) };
 }
 
 const isSameElement = ({ element: one }: RecordedStep, { element: other }: RecordedStep) =>

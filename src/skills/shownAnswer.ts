@@ -1,4 +1,4 @@
-import { type Acceptance, messageDigest, type PageEffect, uncounted } from '../../common/skill/acceptance';
+import { messageDigest, type PageEffect, uncounted } from '../../common/skill/acceptance';
 import type { PageAnswer, PageOperation, SiteMessage, StepLocator } from '../../common/skill/pageOperations';
 import { complains } from '../../common/skill/siteVerdict';
 import type { Submission } from './requestLog';
@@ -58,17 +58,16 @@ export function newTextsOf(before: Shown, now: Shown, effects: PageEffect[], ref
 }
 
 /**
- * Whether a form still stands there as it was filled in, or anew where it was left in the demonstration. Nothing else on its page has gone but what
- * had come up `earlier`.
+ * Whether a form still stands there as it was filled in. Nothing else on its page has gone but what had come up `earlier`. One that comes back empty may
+ * be the next one.
  */
-export function isFormKept(before: Shown, now: Shown, taught: Acceptance, earlier: ReadonlySet<string>): boolean {
+export function isFormKept(before: Shown, now: Shown, earlier: ReadonlySet<string>): boolean {
   const shown = new Set(now.texts.map(uncounted));
   const isSamePage = now.dialog === before.dialog && before.texts.map(uncounted).every(text => shown.has(text) || earlier.has(text));
-  const isReloaded = now.document !== before.document && now.address === before.address;
   const entered = Object.entries(before.entered).filter(([, text]) => text);
   const isFilled = entered.every(([name]) => now.entered[name]); // some that are accepted keep a few of their fields
   const same = entered.filter(([name, text]) => now.entered[name] === text); // an amount may be written otherwise
-  return isSamePage && ((isFilled && 2 * same.length > entered.length) || (isReloaded && taught.effects.includes('left')));
+  return isSamePage && isFilled && 2 * same.length > entered.length;
 }
 
 /** What the page says if it is another one and nothing but a message. */

@@ -161,6 +161,9 @@ async function compare(asked: Asked, run: SkillRun, taught: Acceptance, before: 
   const pageMessage = now && pageMessageOf(before, now);
   const digest = digestFor(before);
   const wasShown = (text: string) => taught.beside?.includes(digest(text)) ?? false;
+  // A site may add a hint to what it says of a success.
+  const beginsAsShown = (text: string) =>
+    [...text.matchAll(/(?=[，。！；,;!])|(?<=[，。！；,;!])|$/g)].some(end => wasShown(text.slice(0, end.index)));
   const messages = saidSince(asked, pageMessage, wasShown);
   const isFormAgain = now !== undefined && now.document !== before.document && !effects.includes('left');
   const isOther = messages.some(({ kind, text, isOfRecord }) => kind !== 'done' && !isOfRecord && !wasShown(text));
@@ -174,9 +177,9 @@ async function compare(asked: Asked, run: SkillRun, taught: Acceptance, before: 
     sent: submission.sent,
     effects: [...seen.effects],
     messages,
-    saysTaught: taught.message === undefined ? isSilent : isSame,
+    saysTaught: taught.message === undefined ? isSilent : taught.message === '' ? isOver && !isOther : isSame,
     isFormAgain,
-    isFormKept: now !== undefined && isFormKept(before, now, taught, beside) && !said.some(wasShown),
+    isFormKept: now !== undefined && isFormKept(before, now, beside) && !said.some(beginsAsShown),
     isOver,
   });
   for (const text of verdict ? seen.texts.keys() : []) {

@@ -153,6 +153,30 @@ const dataForms: Record<string, DataForm> = {
     shows: 'besideForm',
     afterwards: ' ',
   },
+  quietMessage: {
+    list: [],
+    accepted: text => `<p title="1">${text || '凭证已入账'}</p>`,
+    refused: text => `<p title="0">${text}</p>`,
+    isAccepted: 'true',
+    shows: 'greyMessage',
+    afterwards: ' ',
+  },
+  onlyRecord: {
+    list: [],
+    accepted: text => `<p title="1">${text}</p>`,
+    refused: text => `<p title="0">${text}</p>`,
+    isAccepted: `answer.includes('"1"')`,
+    shows: 'besideForm',
+    afterwards: `if (isAccepted) document.body.insertAdjacentHTML('beforeend', '<table><tr><th>凭证号<tr><td>已入账</table>')`,
+  },
+  keptWithHint: {
+    list: [],
+    accepted: text => `<p title="1">凭证已入账${text && `，${text}`}</p>`,
+    refused: text => `<p title="0">${text}</p>`,
+    isAccepted: `answer.includes('"1"')`,
+    shows: 'besideForm',
+    afterwards: `if (isAccepted && !answer.includes('，')) field.value = ''`,
+  },
   leavesLate: {
     list: [],
     accepted: text => `<p title="1">${text || '凭证已入账'}，稍后返回</p>`,
@@ -202,6 +226,7 @@ const list = (text: string) =>
 /** Forms that the browser sends itself: what the next document is. */
 const postedForms: Record<string, (isAccepted: boolean, text: string, no: string) => string> = {
   list: (isAccepted, text, no) => (isAccepted ? list(text) : form(no, text)),
+  listOrNext: (isAccepted, text, no) => (isAccepted ? (text ? form('', text, '') : list('')) : form(no, text)),
   sameForm: (isAccepted, text, no) => (isAccepted ? form() : form(no, text)),
   emptyForm: (_isAccepted, text) => form('', text || '凭证已入账', ''),
   result: (_isAccepted, text) => documentOf('提示信息', `<p>${text || '操作成功'}</p><a href="javascript:history.back()">返回</a>`),
