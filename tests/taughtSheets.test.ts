@@ -91,6 +91,21 @@ const forms: TaughtForm[] = [
     unused: ['登记日期'],
   },
   {
+    name: 'a calendar that takes a typed date only after it has been opened',
+    fields: `到货日期 <span class="date-picker"><input id=shown onfocus="days.hidden = false"
+      onkeydown="if (event.key === 'Tab' && !days.hidden) { arrival.value = value; days.hidden = true }"><span id=days hidden>${days}</span></span>
+      <input type=hidden name=arrival> 收货人 <input name=receiver>
+      <script>days.onclick = ({ target }) => { shown.value = document.forms[0].arrival.value = '2026-12-' + target.textContent; days.hidden = true }</script>`,
+    async teach({ click, type }) {
+      await click('shown');
+      await click(`days.querySelectorAll('button')[14]`);
+      await click(fieldOf('receiver'));
+      type('Acme');
+    },
+    sheet: '到货日期\t收货人\n2026/12/9\t林晓\n2027年1月20日\t王敏',
+    sent: ['2026-12-09/林晓', '2027-01-20/王敏'],
+  },
+  {
     name: 'questions with the same answers, of which one is called like its question',
     fields: `<p>往返 <label><input type=radio name=trip value=单程>单程</label> <label><input type=radio name=trip value=往返>往返</label></p>
       <p>会员 <input type=radio name=member value=是>是 <input type=radio name=member value=否>否</p>
