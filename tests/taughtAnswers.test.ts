@@ -1,7 +1,7 @@
 // A run tells of each row what the site has answered: forms are taught by a success, and then filled in from a sheet.
 import { expect, test } from 'vitest';
 import type { BrowserSkillSpec } from '../common/skill/spec';
-import { answerForm, answeringForms } from './support/siteAnswers';
+import { answerForm, answeringForms, printingForms } from './support/siteAnswers';
 import { setUpTeachingInApp } from './support/teachInApp';
 
 const { teach, run, site } = setUpTeachingInApp(answerForm);
@@ -82,16 +82,19 @@ test.for(['code200', 'nested'])('what %s has refused in the demonstration isn’
   expect(pressed).toEqual(['点击「保存」']);
 });
 
-test('a page that prints after saving goes on, and the user is told', async () => {
+test.for(printingForms)('a page that prints after saving goes on, and the user is told (%s)', async name => {
   const { origin, requests } = site();
   requests.length = 0;
   const result = await run({
     steps: [
-      { id: 'open', action: 'navigate', url: `${origin}/prints` },
+      { id: 'open', action: 'navigate', url: `${origin}/${name}` },
       { id: 'no', action: 'input', locator: { css: '#no' }, value: 'ok|' },
       { id: 'save', action: 'click', locator: { text: '保存' } },
+      ...(name === 'printsWindow' ? [{ id: 'window', action: 'tab' as const }] : []), // recorded with the window, which closes by itself
     ],
   });
   expect(result).toMatchObject({ ok: true, summary: { outcome: { note: '网页要求打印，任务执行时没有打印' } } });
-  expect(requests.filter(request => request.includes('/prints/'))).toEqual(['GET /prints/list', 'POST /prints/save', 'GET /prints/list']);
+  expect(requests.filter(request => request.includes(`/${name}/`))).toEqual(
+    ['GET', 'POST', 'GET'].map(method => `${method} /${name}/${method === 'GET' ? 'list' : 'save'}`),
+  );
 });

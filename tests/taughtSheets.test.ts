@@ -106,6 +106,23 @@ const forms: TaughtForm[] = [
     sent: ['2026-12-09/林晓', '2027-01-20/王敏'],
   },
   {
+    name: 'a field whose suggestions lie over what comes next',
+    fields: `<p style="position:relative">城市 <input name=city autocomplete=off><span id=found hidden
+        style="position:absolute;z-index:1;top:24px;left:0;width:400px;height:120px;background:#fff">杭州 宁波</span></p>
+      <p>结算 <label><input type=radio name=pay value=现结 checked>现结</label> <label><input type=radio name=pay value=月结>月结</label></p><br><br><br>
+      <script>{ const { city } = document.forms[0];
+        city.oninput = () => { found.hidden = !city.value || !found.textContent.includes(city.value); }; city.onblur = () => { found.hidden = true; }; }</script>`,
+    annotates: true,
+    async teach({ clickAs, type, until }) {
+      await clickAs('自动判断并继续', fieldOf('city'));
+      type('A');
+      await until(`${fieldOf('city')}.value === 'A'`);
+      await clickAs('自动判断并继续', `${fieldOf('pay')}[1].parentNode`);
+    },
+    sheet: '城市\t结算\n杭州\t月结\n宁波\t现结',
+    sent: ['杭州/月结', '宁波/现结'],
+  },
+  {
     name: 'questions with the same answers, of which one is called like its question',
     fields: `<p>往返 <label><input type=radio name=trip value=单程>单程</label> <label><input type=radio name=trip value=往返>往返</label></p>
       <p>会员 <input type=radio name=member value=是>是 <input type=radio name=member value=否>否</p>

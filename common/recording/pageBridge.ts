@@ -38,6 +38,8 @@ const from = ['page'] as const;
 export const recorderPageBridge = {
   query: invoke('browser:recordQuery', { from }).returns<RecordToggle>(),
   event: send('browser:recordEvent', (event: RecordEvent) => [event], from),
+  /** A mouse button goes down in a frame of another site, of which the runtime reports no input. */
+  pressed: send('browser:recordPressed', () => [], from),
   hoverPreview: send('browser:recordHoverPreview', (preview: HoverPreview) => [preview], from),
   /** `isAsking`: the user hasn't said yet what the last step is, so it is neither recorded nor done. */
   flushed: send('browser:recordFlushed', (token: string, isAsking: boolean): [string, boolean] => [token, isAsking], from),

@@ -258,6 +258,12 @@ export function hiddenTarget(locator: StepLocator, root: Root): Element | undefi
   return found && others.length === 0 && !isShown(found) ? found : undefined;
 }
 
+/** Whether something else lies over all that matches a locator. */
+export function isCovered(locator: StepLocator, root: Root): boolean {
+  const found = searchByAnchors(locator, { root, counts: isShown });
+  return found.length > 0 && !found.some(isReachable);
+}
+
 /** If only one of several duplicates is left, it can't be assumed to be the nth, unless a recorded positional path leads to it. */
 function isPositionUncertain(element: Element, locator: StepLocator, root: Root): boolean {
   const { matchPolicy, matchIndex, css = '', xpath } = locator;

@@ -169,7 +169,7 @@ function textsOf(page: Document): string[] {
     if (texts.size >= maxTexts || element.matches(notRead) || (element.localName === 'table' && isInRecords(element))) return;
     const own = [...element.childNodes].map(node => (node.nodeType === Node.TEXT_NODE ? node.nodeValue : ' ')).join('');
     const isWhole = own.trim() !== '' && !element.querySelector(parts);
-    const text = (isWhole ? (element.textContent ?? '') : own).replace(/\s+/g, ' ').trim();
+    const text = (isWhole ? renderedText(element) : own).replace(/\s+/g, ' ').trim();
     if (text && element.checkVisibility({ visibilityProperty: true })) texts.add(text.slice(0, maxLength));
     if (!isWhole) for (const child of element.children) read(child);
   };

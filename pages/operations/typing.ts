@@ -1,7 +1,7 @@
 import { toFieldDate } from '../../common/skill/notation';
 import type { ActionResult, PageOperations } from '../../common/skill/pageOperations';
 import { enteredField } from '../locator';
-import { pick } from './candidates';
+import { isCovered, pick } from './candidates';
 import { inFieldFormat, isFormatOf, isSameValue } from './fieldValues';
 import { leaveFilledField } from './leaving';
 import { memory } from './memory';
@@ -115,9 +115,12 @@ export function changedFields({ fields }: PageOperations['changedFields'][0]): P
 
 export function leaveField({ fields, ...target }: PageOperations['leaveField'][0]): PageOperations['leaveField'][1] {
   const answer = changedFields({ fields });
+  if (answer.changed.length > 0) return answer;
   const root = rootFor(target);
-  const next = answer.changed.length === 0 && root && pick(target.locator, root);
-  const button = next && next.status === 'hit' && next.element.closest('button, input[type="submit"], input[type="button"]');
+  // What the field suggests can lie over the next target until the field is left.
+  if (root && target.locator && memory().filled && isCovered(target.locator, root)) moveFocus(document.body);
+  const next = root && pick(target.locator, root);
+  const button = next?.status === 'hit' && next.element.closest('button, input[type="submit"], input[type="button"]');
   if (button) leaveFilledField(button);
   return answer;
 }

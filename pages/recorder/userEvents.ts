@@ -35,6 +35,7 @@ export function createUserEvents(parts: CaptureParts) {
 
   function onPointerDown(event: PointerEvent) {
     if (!isUserEvent(event) || annotations.isMenuOpen()) return;
+    if (window.top !== window) session.api.pressed();
     annotations.settle();
     formatting.beforePress();
     clicks.onPress(event);

@@ -19,6 +19,7 @@ export type { ExecutionContext } from './browserExecutionWindow';
 export { type AnsweredDialog, createDialogAnswers, type DialogAnswers, type RunDialogs } from './dialogAnswers';
 export type { AutomationTab, BrowserViewFacade } from './facade';
 export { isBrowserHomeUrl, normalizeAddress, windowPage } from './home';
+export { hearOpened } from './openedWindows';
 export { dialogClosed, hearAlerts } from './pageDialogs';
 export { createPageStack } from './pageStack';
 export { browsedPagePreferences, watchBrowsedPage } from './pages';

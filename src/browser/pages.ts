@@ -8,6 +8,7 @@ import { appRoot } from '../paths';
 import type { Log } from '../shell';
 import { isBrowserHomeUrl } from './home';
 import { handleLeaving, leave } from './leaving';
+import { reportOpened } from './openedWindows';
 import { answerLikeOpener, handlePageDialogs } from './pageDialogs';
 import { isPress } from './userInput';
 
@@ -207,6 +208,7 @@ function follow(page: BrowsedPage, { onChange, onNavigate, onNewWindow, onClosed
       createWindow(options) {
         const opened = take((options as { webContents?: WebContents }).webContents).contents;
         answerLikeOpener(opened, contents);
+        reportOpened(opened, contents);
         return opened;
       },
     };

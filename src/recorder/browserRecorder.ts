@@ -222,6 +222,7 @@ function listenToPages({ ipc, browser, state, holds, answers, elapsed, pushState
     return toggleFor(state.current, page, active, active && enrollRecordablePage(page));
   });
   ipc.listenFrom(recorderPageBridge.event, (page, event) => pushEvent(event, page));
+  ipc.listenFrom(recorderPageBridge.pressed, page => state.recording && state.current.pages.has(page) && answers.pressed(page));
   ipc.listenFrom(recorderPageBridge.flushed, (page, token, isAsking) => flush.acknowledge(page.id, token, isAsking));
   ipc.listenFrom(recorderPageBridge.annotationMode, (page, on) => {
     if (!state.recording || !state.current.pages.has(page)) return;

@@ -60,15 +60,16 @@ export async function act<Answer extends Reply>(
   }
   const needless = await deed.isNeedless?.();
   if (needless) return needless;
-  const next = step.action === 'click' && locator ? { locator, item: run.listItem } : undefined;
+  const next = (step.action === 'click' || step.action === 'check') && locator ? { locator, item: run.listItem } : undefined;
   const [lostText, before] = await Promise.all([submits ? keepTypedFields(run, page, next) : '', lookBefore(step, run, page)]);
   if (lostText) return entry({ ok: false, reason: 'input-overwritten', error: lostText });
   const refused = submits && lateRefusal(run, page, before);
   if (refused) return entry({ ok: false, ...refused });
   forgetLastAnswer(run);
 
+  const limitMs = deed.answerMs ?? (makesFile(progressIntent(step)) ? waitMs.transfer : waitMs.target);
   const { result: answer, submission } = await (submits
-    ? run.requests.submitting(deed.perform, deed.answerMs ?? (makesFile(progressIntent(step)) ? waitMs.transfer : waitMs.target))
+    ? run.requests.submitting(deed.perform, { limitMs, frameUrl: locator?.inFrame ? locator.frameUrl : undefined })
     : { result: await deed.perform() });
   noteAction(run, step, { address: before.address, loading: answer.loadingState });
   if (answer.status !== 'ok') return deed.recover ? deed.recover(answer) : entry(replyResult(answer, deed.failure));

@@ -13,10 +13,13 @@ import { addressOf, runOp } from './transport';
 import { waitMs } from './waitTimes';
 
 const maxFrames = 8;
+/** Two reports within this time are about the same press. */
+const samePressMs = 200;
 
 /** What has come of one press of the mouse, until the next one. */
 interface Press {
   page: WebContents;
+  begunAt: number;
   /** The page and its frames before they got the click, by the frame's address. */
   frames: Map<string, Promise<Shown | undefined>>;
   element?: ElementLocator | null;
@@ -88,22 +91,34 @@ export function watchDemonstration() {
     }
   }
 
+  function begin(page: WebContents, isMouse: boolean) {
+    const known = pages.get(page);
+    if (!known) return;
+    const { press: last } = known;
+    if (last) {
+      last.isOver = true;
+      if (isMouse) track(learn(last));
+    }
+    const frames = isMouse ? lookAtFrames(page) : new Map();
+    const submission = requests.watchSubmission(page, [...frames.keys()]);
+    known.press = {
+      page,
+      begunAt: Date.now(),
+      frames,
+      submission,
+      alerts: [],
+      effects: [],
+      messages: new Map(),
+      texts: new Set(),
+      answeredAt: 0,
+    };
+  }
+
   return {
     /** Call for each page on which the user may do something. */
     follow(page: WebContents) {
       if (pages.has(page) || page.isDestroyed()) return;
-      const onInput = (_event: unknown, { type }: { type: string }) => {
-        const known = pages.get(page);
-        if (!known || !isPress(type)) return;
-        const { press: last } = known;
-        if (last) {
-          last.isOver = true;
-          if (type === 'mouseDown') track(learn(last));
-        }
-        const frames = type === 'mouseDown' ? lookAtFrames(page) : new Map();
-        const submission = requests.watchSubmission(page);
-        known.press = { page, frames, submission, alerts: [], effects: [], messages: new Map(), texts: new Set(), answeredAt: 0 };
-      };
+      const onInput = (_event: unknown, { type }: { type: string }) => isPress(type) && begin(page, type === 'mouseDown');
       const stopHearing = hearAlerts(page, text => pages.get(page)?.press?.alerts.push(text));
       page.on('input-event', onInput);
       pages.set(page, {
@@ -114,11 +129,16 @@ export function watchDemonstration() {
       });
       void requests.followLoad(page);
     },
+    /** Call when a frame has reported a press of the mouse. The runtime reports it too, unless the frame shows another site. */
+    pressed(page: WebContents) {
+      if (Date.now() - (pages.get(page)?.press?.begunAt ?? 0) > samePressMs) begin(page, true);
+    },
     /** Call when the page has reported a click, which is the last press of the mouse or belongs to it. */
     clicked(page: WebContents, step: RecordedStep) {
       const press = pages.get(page)?.press;
       if (!press || [...presses.values()].includes(press)) return;
       press.element = step.element;
+      requests.narrowSubmission(page, press.submission, step.element?.inFrame ? step.element.frameUrl : undefined);
       presses.set(step, press);
       track(watch(press));
     },

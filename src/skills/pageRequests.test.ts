@@ -31,7 +31,8 @@ function openPage() {
     /** A frame of another site is removed, or shows another document. */
     leave: (frameId: string) => port.emit('message', {}, 'Target.detachedFromTarget', { sessionId: `session of ${frameId}` }, ''),
     answer: (id: string, status: number) => port.emit('message', {}, 'Network.responseReceived', { requestId: id, response: { status } }),
-    click: async (work: () => void) => (await requests.submitting(() => requests.during(page, async () => work()))).submission,
+    click: async (work: () => void, frameUrl?: string) =>
+      (await requests.submitting(() => requests.during(page, async () => work()), { frameUrl })).submission,
     end: (id: string) => port.emit('message', {}, 'Network.loadingFinished', { requestId: id }),
     act: (work = () => {}) => requests.during(page, async () => work()),
     load: () => requests.followLoad(page),
@@ -192,4 +193,14 @@ test('a submission is awaited as long as a transfer, and what it causes has its 
   const again = await click(() => begin('POST https://shop.cn/save'));
   vi.advanceTimersByTime(120_000);
   expect([isPending(), again.sent[0].state]).toEqual([false, 'unanswered']);
+});
+
+test.each([
+  ['https://pay.cn/form', 1],
+  ['https://other.cn/', 0],
+  [undefined, 0],
+])('what is sent to another site counts for an action in its frame: %s', async (frameUrl, count) => {
+  const { begin, click } = openPage();
+  const { sent } = await click(() => begin('POST https://pay.cn/save', 'frame'), frameUrl);
+  expect(sent).toHaveLength(count);
 });

@@ -10,6 +10,7 @@ import {
   createUnansweredAddresses,
   isAwaited,
   isSending,
+  isToOwnSite,
   type RequestLog,
   type Submission,
   see,
@@ -66,12 +67,12 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
     async followLoad(page: WebContents): Promise<void> {
       await withRunAbort(withTimeout(follow(page), waitMs.question).catch(() => {})); // the page has gone, or shows a dialog
     },
-    /** Runs what may submit something, and tells what it has sent. What the page then requests is awaited for `limitMs`. */
+    /** Runs what may submit something, in the page or a frame, and tells what it has sent. What the page then requests is awaited for `limitMs`. */
     async submitting<Result>(
       submit: () => Promise<Result>,
-      limitMs: number = waitMs.target,
+      { limitMs = waitMs.target, frameUrl }: { limitMs?: number; frameUrl?: string } = {},
     ): Promise<{ result: Result; submission: Submission }> {
-      const own: Submission = { sent: [], hasRequested: false, limitMs };
+      const own: Submission = { sent: [], hasRequested: false, limitMs, frames: frameUrl ? [frameUrl] : [] };
       submission = own;
       try {
         return { result: await submit(), submission: own };
@@ -101,12 +102,18 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
         if (log) log.afterwards = beginning(waitMs.target);
       }
     },
-    /** Tells what the page submits from now on, until the next call. */
-    watchSubmission(page: WebContents): Submission {
-      const own: Submission = { sent: [], hasRequested: false, limitMs: Number.POSITIVE_INFINITY };
+    /** Tells what the page and these frames submit from now on, until the next call. */
+    watchSubmission(page: WebContents, frames: string[]): Submission {
+      const own: Submission = { sent: [], hasRequested: false, limitMs: Number.POSITIVE_INFINITY, frames };
       const log = pages.get(page)?.log;
       if (log) beginAction(log, { ...beginning(own.limitMs), activeAt: own.limitMs, submission: own });
       return own;
+    },
+    /** Leaves out what other frames have sent than the one in which something was done. */
+    narrowSubmission(page: WebContents, submission: Submission, frameUrl?: string) {
+      submission.frames = frameUrl ? [frameUrl] : [];
+      const log = pages.get(page)?.log;
+      if (log) submission.sent = submission.sent.filter(({ address }) => isToOwnSite(log, submission, address.split(' ')[1]));
     },
     /** Counts what the page requests from now on as the last action's own, as long as it may still be about to send something. */
     goOnActing(page: WebContents) {

@@ -43,6 +43,8 @@ export interface Submission {
   /** Whether it has loaded data once the site had answered. */
   hasLoaded?: boolean;
   limitMs: number;
+  /** The frames in which it may have been done: what these send to their own sites counts like what the page sends to its own. */
+  frames: string[];
 }
 
 interface Request {
@@ -116,6 +118,10 @@ const isRefusal = (address: string, status: number) =>
 const siteOf = (address: string) =>
   URL.canParse(address) ? /[^.]*\.?((com|net|org|gov|edu|ac|co)\.)?[^.]+$/.exec(new URL(address).hostname)?.[0] : undefined;
 
+/** Whether a request of an action goes to the site of the page, or of the frame in which the action was done. */
+export const isToOwnSite = (page: Pick<RequestLog, 'isOwn'>, { frames }: Submission, address: string) =>
+  page.isOwn(address) || frames.some(frame => siteOf(frame) === siteOf(address));
+
 export const beginning = (limitMs: number): Cause => ({ ...noCause(), begunAt: Date.now(), limitMs, activeAt: Date.now() });
 
 /** What the page requests from now on may belong to this action. */
@@ -176,7 +182,7 @@ export function beginRequest(page: RequestLog, id: string, { method, url, type, 
 function sentBy(page: RequestLog, cause: Cause | undefined, request: Pick<SentRequest, 'address' | 'isDocument'>) {
   if (!cause?.submission) return undefined;
   cause.submission.hasRequested = true;
-  if (!page.isOwn(request.address.split(' ')[1])) return undefined;
+  if (!isToOwnSite(page, cause.submission, request.address.split(' ')[1])) return undefined;
   if (onlyReads(request.address)) {
     cause.submission.hasLoaded ||= cause.submission.sent.some(({ status }) => status !== undefined);
     return undefined;

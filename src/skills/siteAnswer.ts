@@ -18,7 +18,6 @@ import type { BrowserSkillStep } from '../../common/skill/spec';
 import { noteExpectedTexts } from './expectedTexts';
 import { addressBeforeAction } from './lastAction';
 import { perRun } from './perRun';
-import { printed } from './printing';
 import { progressIntent } from './progress';
 import { askDialog } from './ready';
 import type { Submission } from './requestLog';
@@ -125,11 +124,7 @@ async function judge(asked: Asked, run: SkillRun): Promise<Judged> {
   return now === null ? {} : { verdict: judgeBy(asked, run, now), now };
 }
 
-const alertsOf = (run: SkillRun) =>
-  run.dialogs
-    .take('notices')
-    .map(({ text }) => text)
-    .filter(text => text !== printed);
+const alertsOf = (run: SkillRun) => run.dialogs.take('notices').map(({ text }) => text);
 
 /** What a page has told since an action: an element or a text that wasn't there before, or in another document a text that the last one didn't have. */
 function newMessages({ before }: Asked, run: SkillRun, now: Shown | undefined): SiteMessage[] {

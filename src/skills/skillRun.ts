@@ -24,7 +24,7 @@ import { type BrowserViewFacade, createTaskPage, type DialogAnswers, type RunDia
 import { createTechnicalDiagnostics, type ObserveRequests, type TechnicalDiagnostics } from './diagnostics';
 import type { KeptDownloads } from './downloads';
 import { createPageRequests, type RunRequests } from './pageRequests';
-import { holdBackPrinting, printed } from './printing';
+import { holdBackPrinting } from './printing';
 import { createProgress } from './progress';
 import type { CollectionState } from './records/collectionState';
 import { createRunControl, type RunControl } from './runControl';
@@ -188,6 +188,8 @@ export interface SkillRun
   /** What the pages have shown with `alert`, `confirm` or `prompt`. */
   readonly dialogs: RunDialogs;
   readonly printing: ReturnType<typeof holdBackPrinting>;
+  /** The windows that its pages have opened, also those that have closed again. */
+  readonly openedWindows: WebContents[];
   /** Notifies the listeners; never throws. */
   progress(event: Omit<SkillProgressEvent, 'runId'>): void;
   readonly lastProgress: () => SkillProgressEvent | undefined;
@@ -233,7 +235,7 @@ export function createSkillRun({ id, spec, vars, options, browser, services }: S
     signal: control.signal,
     onWaited: requests.addTime,
   });
-  const printing = holdBackPrinting(() => run.remarks.add(printed));
+  const printing = holdBackPrinting({ onPrint: remark => run.remarks.add(remark), onWindow: page => run.openedWindows.push(page) });
   const pages = new WeakSet<WebContents>();
   const taskPage = createTaskPage();
   taskPage.follow(browser.getActiveWebContents());
@@ -300,6 +302,7 @@ export function createSkillRun({ id, spec, vars, options, browser, services }: S
     requests,
     dialogs,
     printing,
+    openedWindows: [],
     async fastStep(page, operation) {
       const first = await run.operate(page, operation);
       if (first.status !== 'miss' && first.status !== 'ambiguous') return first;

@@ -6,6 +6,8 @@ import type { SkillRun } from './skillRun';
 const stateOf = perRun(() => ({
   /** The tabs when a step last looked. */
   known: new Set<string>(),
+  /** How many windows the run's pages had opened by then. */
+  opened: 0,
   /** Those that were open when the run began, and the one it began on. */
   initial: new Set<string>(),
   primary: '',
@@ -24,9 +26,12 @@ export function lookAtTabs(run: SkillRun): { tabs: AutomationTab[]; isNew(tab: A
   return { tabs: run.browser.listAutomationTabs(), isNew: ({ id }) => !known.has(id) };
 }
 
+/** Whether a page has opened a window since the last call of `noteTabs` that has closed again, as those do in which sites print. */
+export const hasWindowClosed = (run: SkillRun) => run.openedWindows.slice(stateOf(run).opened).some(page => page.isDestroyed());
+
 export function noteTabs(run: SkillRun): AutomationTab[] {
   const tabs = run.browser.listAutomationTabs();
-  stateOf(run).known = new Set(tabs.map(({ id }) => id));
+  Object.assign(stateOf(run), { known: new Set(tabs.map(({ id }) => id)), opened: run.openedWindows.length });
   return tabs;
 }
 

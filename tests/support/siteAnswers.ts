@@ -161,15 +161,33 @@ const dataForms: Record<string, DataForm> = {
     shows: 'besideForm',
     afterwards: `if (isAccepted) setTimeout(() => { document.body.innerHTML = '<h3>凭证列表</h3>'; }, 4000)`,
   },
-  prints: {
+};
+
+/** What pages do to print what they have saved. */
+const prints: Record<string, string> = {
+  prints: 'print()',
+  printsWindow: `const page = open('', '', 'width=300,height=300'); page.document.write('<p>记-0001'); page.print(); page.close()`,
+  printsFrame: `await new Promise(done => {
+    const frame = document.createElement('iframe');
+    frame.srcdoc = '<p>记-0001';
+    frame.onload = () => { frame.contentWindow.print(); done(); };
+    document.body.append(frame);
+  })`,
+  printsLoadingFrame: `{
+    const frame = document.createElement('iframe');
+    frame.srcdoc = '<body onload="print(); parent.hasPrinted()">记-0001';
+    await new Promise(done => { window.hasPrinted = done; document.body.append(frame); });
+  }`,
+};
+for (const [name, way] of Object.entries(prints))
+  dataForms[name] = {
     list: [],
     accepted: () => ({ code: 0 }),
     refused: text => ({ code: 1, msg: text }),
     isAccepted: 'answer.code === 0',
     shows: 'greyMessage',
-    afterwards: `if (isAccepted) { field.value = ''; print(); ask('list'); }`,
-  },
-};
+    afterwards: `if (isAccepted) { field.value = ''; ${way}; ask('list'); }`,
+  };
 
 const documentOf = (title: string, body: string) => `<!doctype html><meta charset="utf-8"><title>${title}</title><h3>${title}</h3>${body}`;
 const form = (no = '', problem = '', style = 'background:#fde8e8;color:#a00;padding:8px') =>
@@ -192,9 +210,9 @@ const postedForms: Record<string, (isAccepted: boolean, text: string, no: string
 /** Shows one of the posted forms in a frame. */
 const framed: Record<string, string> = { framed: 'sameForm' };
 
-/** The person who teaches would have to answer the printer's dialog. */
-const printing = 'prints';
-export const answeringForms = [dataForms, postedForms, framed].flatMap(Object.keys).filter(name => name !== printing);
+export const printingForms = Object.keys(prints);
+/** Without those that print: the person who teaches would have to answer the printer's dialog. */
+export const answeringForms = [dataForms, postedForms, framed].flatMap(Object.keys).filter(name => !printingForms.includes(name));
 
 /** Runs in the page. */
 const showAnswer = `function showAnswer(kind, text, isAccepted) {

@@ -1,7 +1,7 @@
 import type { AutomationTab } from '../../browser';
 import { waitForArrival } from '../ready';
 import { askUntil } from '../settle';
-import { lookAtTabs, noteTabs } from '../tabs';
+import { hasWindowClosed, lookAtTabs, noteTabs } from '../tabs';
 import { waitMs } from '../waitTimes';
 import { entryOf } from './entry';
 import type { PageStepHandler } from './handler';
@@ -34,7 +34,7 @@ export const tab: PageStepHandler = async (step, run) => {
         const { tabs, isNew } = lookAtTabs(run);
         return choose(tabs.filter(isNew));
       },
-      isGood: chosen => chosen !== undefined,
+      isGood: chosen => chosen !== undefined || hasWindowClosed(run),
     });
 
   try {
@@ -48,6 +48,7 @@ export const tab: PageStepHandler = async (step, run) => {
       if (error) return entry({ ok: false, reason: 'no-page', error });
     } else {
       const chosen = command === 'wait-new' ? await awaitNew() : choose(browser.listAutomationTabs());
+      if (!chosen && command === 'wait-new' && hasWindowClosed(run)) return entry({ ok: true, command, tabCount: noteTabs(run).length });
       if (!chosen) return entry({ ok: false, error: command === 'wait-new' ? '等待新标签页超时' : '没有匹配的标签页' });
       selected = await (command === 'close' ? browser.closeAutomationTab(chosen.id) : browser.switchAutomationTab(chosen.id));
       await run.requests.followLoad(run.page());

@@ -72,7 +72,7 @@ export function SearchSelect({
         if (reason === 'blur' && !event) queueMicrotask(() => search.type(undefined));
         else search.type(reason === 'input' ? typed : undefined);
       }}
-      onBlur={freeText ? search.leaveFreeText : undefined}
+      onBlur={freeText ? search.endFreeText : undefined}
       onChange={(_, option) => search.choose(option)}
       disableClearable={!clearable || required}
       disabled={disabled || creating}

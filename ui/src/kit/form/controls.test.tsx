@@ -167,6 +167,45 @@ test('a free text that was left means the option with exactly this code', async 
   await expect.element(brand).toHaveValue('茶点 7 号');
 });
 
+test.each([
+  ['left', '{Tab}'],
+  ['sent', '{Control>}{Enter}{/Control}'],
+])('a free text that was %s does not come back when its form is emptied, not even as a new option', async (_how, keys) => {
+  const onChange = vi.fn();
+  const Entry = ({ names }: { names: string[] }) => {
+    const [name, setName] = useState('');
+    return (
+      <>
+        <SearchSelect
+          freeText
+          label="品牌"
+          options={names.map(value => ({ value, label: value }))}
+          value={name}
+          onChange={typed => {
+            setName(typed);
+            onChange(typed);
+          }}
+        />
+        <button type="button" onClick={() => setName('')}>
+          下一笔
+        </button>
+      </>
+    );
+  };
+  const { rerender } = render(<Entry names={['云溪']} />);
+  await brand.click();
+  await userEvent.keyboard(`晨光${keys}`);
+  await page.getByRole('button', { name: '下一笔' }).click();
+  await expect.element(brand).toHaveValue('');
+  rerender(<Entry names={['云溪', '晨光']} />);
+  await brand.click();
+  await expect.element(page.getByRole('option', { name: '晨光' })).toBeVisible();
+  onChange.mockClear();
+  await userEvent.tab();
+  await expect.element(brand).not.toHaveFocus();
+  expect(onChange).not.toHaveBeenCalled();
+});
+
 test('Enter prefers the option that is named exactly, but not to one chosen by the arrow keys', async () => {
   render(<Select options={products} />);
   await brand.fill('SP0007');

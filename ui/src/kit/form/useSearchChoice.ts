@@ -98,7 +98,8 @@ export function useSearchChoice({ value, onChange, options: source, onPick, onCr
 
   /** What is saved must match what the field shows, so a fully typed name counts as chosen. */
   function takeTypedName() {
-    if (unsettled) takeNamed(searched);
+    if (freeText) endFreeText();
+    else if (unsettled) takeNamed(searched);
   }
 
   function takeNamed(text: string): boolean {
@@ -124,11 +125,11 @@ export function useSearchChoice({ value, onChange, options: source, onPick, onCr
     if (!takeNamed(entered.text) && entered.left) endSearch();
   });
 
-  /** A free text that was left is complete, so it means the option that it names. */
-  function leaveFreeText() {
+  /** A free text that was left or sent is complete, so it means the option that it names. What comes after it is another text. */
+  function endFreeText() {
     if (!searched?.trim()) return;
     if (fetched.loading) setEntered({ text: searched, left: true });
-    else takeNamed(searched);
+    else if (!takeNamed(searched)) setSearched(undefined);
   }
 
   function endSearch() {
@@ -182,7 +183,7 @@ export function useSearchChoice({ value, onChange, options: source, onPick, onCr
     type,
     choose,
     enter,
-    leaveFreeText,
+    endFreeText,
     takeTypedName,
   };
 }

@@ -180,7 +180,8 @@ test('quick create records at once, and the first successful run of the new skil
 });
 
 test('the line of a web agent disappears when its task ends', async () => {
-  scriptSkillRuns();
+  // An idle browser would also take the line away, after some seconds.
+  scriptSkillRuns({ busyState: () => ({ skill: false, agent: true, busy: true, progress: null }) });
   await openWorkspace();
   await expect.element(button('自动化技能')).toBeVisible();
   const report = (stage: string) => desktop.push(browserBridge.onAiProgress, { stage });
@@ -188,5 +189,5 @@ test('the line of a web agent disappears when its task ends', async () => {
   await expect.element(text('正在操作浏览器…')).toBeVisible();
   report('end');
   report('task-done'); // sent by the page, and late
-  await expect.element(text('正在操作浏览器…'), { timeout: 4000 }).not.toBeInTheDocument();
+  await expect.element(text('正在操作浏览器…')).not.toBeInTheDocument();
 });

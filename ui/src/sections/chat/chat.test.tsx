@@ -121,7 +121,7 @@ test('a session is renamed, shared, made a group, handed over and left', async (
   await userEvent.keyboard('{Enter}');
   await expect.element(composer).toHaveValue('');
 
-  await userEvent.type(composer, '写 8000 字长文 @AI');
+  await userEvent.type(composer, '写 50000 字长文 @AI');
   await page.getByRole('option', { name: '梧宝' }).click();
   await userEvent.keyboard('{Enter}');
   await expect.element(thread.getByText(/第 1 节/)).toBeVisible();
@@ -129,7 +129,7 @@ test('a session is renamed, shared, made a group, handed over and left', async (
   await expect.element(thread.getByText('大家先看这个')).toBeVisible();
   await button('停止回复').click();
   await expect.element(thread.getByText('已暂停')).toBeVisible();
-  expect(thread.element().textContent).toMatch(/8000 字长文.*第 1 节.*大家先看这个/s);
+  expect(thread.element().textContent).toMatch(/50000 字长文.*第 1 节.*大家先看这个/s);
 
   await chooseFromMenu('群成员');
   loseAnswer(assistantApi, 'transferSessionOwnership');
@@ -229,7 +229,7 @@ test('in a group everybody goes on writing while the assistant has a question', 
 });
 
 test('a guided message that the server fails to send leaves the queue usable', async () => {
-  await renderSignedIn(section, { as: 'newcomer', initialSend: { text: '写 8000 字长文', nonce: 1 } });
+  await renderSignedIn(section, { as: 'newcomer', initialSend: { text: '写 50000 字长文', nonce: 1 } });
   await expect.element(thread.getByText(/第 1 节/)).toBeVisible();
   await userEvent.type(composer, '再补一份报价{Enter}');
   const guide = failOnce(assistantApi, 'guidePendingMessage', new ApiError({ error: '服务器出错了' }, 500));

@@ -69,6 +69,17 @@ test.each([
   expect(postedLine(line, 'OUT').qty).toBe(posted.qty);
 });
 
+test('a unit and a price stay that are typed before the server has found the item of the name, but not older ones', () => {
+  const named = nameItem({ ...newLine(), unitCost: 5 }, 'KQS');
+  const found = (line: StockMovementLine) => pickItem(pickItem(line, boxed), boxed);
+  expect([found(named), found({ ...named, unitCost: 36 }), found(setUnit(named, '箱'))]).toMatchObject([
+    { unit: '瓶', unitCost: 2 },
+    { unit: '瓶', unitCost: 36 },
+    { unit: '箱', unitCost: 48 },
+  ]);
+  expect(pickItem({ ...found(named), unitCost: 36 }, { ...water, id: 'other' })).toMatchObject({ itemId: 'other', unitCost: 2 });
+});
+
 test('a price is that of the typed unit; without one, the reference price is shown and sent', () => {
   const read = { itemId: 'w', itemName: '矿泉水', unit: '箱', qty: 2 };
   const [typed, missing] = fromDraft({ lines: [{ ...read, unitCost: 36 }, read] }, [boxed]).lines;

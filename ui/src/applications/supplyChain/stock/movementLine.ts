@@ -27,6 +27,8 @@ export interface StockMovementLine extends Fields {
   matched?: boolean;
   /** The values that were filled in from the item. */
   filled?: Partial<Fields>;
+  /** What the line held when its name was typed. The server may take a while to find the item of this name. */
+  named?: Pick<Fields, 'unit' | 'unitCost'>;
 }
 
 const emptyFields: Fields = { itemCode: '', brandName: '', groupName: '', unit: '', unitCost: null, shelfLifeDays: null, expiryDate: '' };
@@ -106,6 +108,7 @@ function withoutItem({ filled = {}, itemId: _id, item: _item, ...line }: StockMo
   return { ...line, ...Object.fromEntries(untouched.map(key => [key, emptyFields[key]])) };
 }
 
+/** Fills in the item's values, except for a unit and a price that were typed after its name. */
 export function pickItem(line: StockMovementLine, item: SupplyChainItem): StockMovementLine {
   const filled = {
     itemCode: item.itemCode,
@@ -115,18 +118,22 @@ export function pickItem(line: StockMovementLine, item: SupplyChainItem): StockM
     unitCost: isPositive(item.referenceCost) ? Number(item.referenceCost) : null,
     shelfLifeDays: item.shelfLifeDays || null,
   };
-  return applyShelfLifeDates(
+  const picked = applyShelfLifeDates(
     { ...withoutItem(line), ...filled, filled, item, itemId: item.id, itemName: item.itemName, matched: true },
     'shelfLifeDays',
   );
+  const { named, unit, unitCost, itemId = item.id } = line;
+  if (!named || itemId !== item.id) return picked;
+  const measured = unit === named.unit ? picked : setUnit(picked, unit);
+  return unitCost === named.unitCost ? measured : { ...measured, unitCost };
 }
 
 /** Sets a name that matches no existing item: the line then names a new product, or nothing. */
-export const nameItem = (line: StockMovementLine, itemName: string): StockMovementLine => ({
-  ...withoutItem(line),
-  itemName,
-  matched: itemName.trim() ? false : undefined,
-});
+export function nameItem(line: StockMovementLine, itemName: string): StockMovementLine {
+  const { unit, unitCost, ...rest } = withoutItem(line);
+  const isNamed = !!itemName.trim();
+  return { ...rest, unit, unitCost, itemName, matched: isNamed ? false : undefined, named: isNamed ? { unit, unitCost } : undefined };
+}
 
 export function fromDraftLine(read: MovementDraft['lines'][number], items: SupplyChainItem[] = []): StockMovementLine {
   const given = Object.fromEntries(Object.entries(read).filter(([, value]) => value !== undefined && value !== null));
