@@ -366,6 +366,22 @@ const sites: Record<string, EverydaySite> = {
     told: /发票号码重复/,
     also: ({ runTrace }) => expect(runTrace.filter(({ ok }) => !ok).map(({ stepId }) => stepId)).toEqual(['save1', 'save2', 'save3']),
   },
+  'a posted form that comes back with what is wrong only after a slow script': {
+    pages: {
+      '/a': '<form method=post action=/do/save><input name=n><button>保存</button></form>',
+      '/do/save':
+        '<form method=post action=/do/save><input name=n><button>保存</button></form><script src=/slow.js></script><b style="color: red">发票号码重复</b>',
+      '/slow.js': { delayMs: 8000 },
+    },
+    steps: [
+      open('/a'),
+      { id: 'n', action: 'input', locator: { css: 'input' }, value: '1' },
+      click('save', '保存'),
+      { id: 'next', action: 'input', locator: { css: 'input' }, value: '2' },
+    ],
+    received: ['save'],
+    told: refusedInvoice,
+  },
   'a posted form that is refused with a dialog, and shown again from the history': {
     pages: {
       '/a': '<form method=post action=/do/save><input name=n><button>保存</button></form>',
@@ -393,6 +409,16 @@ const sites: Record<string, EverydaySite> = {
     rows: [{ n: '1' }, { n: '2' }, { n: '3' }],
     received: ['1', '2', '3'],
     told: '部分任务已完成：2 条成功，1 条失败',
+  },
+  'a busy page that sends later than it was to': {
+    pages: {
+      '/a': `<button onclick="setTimeout(() => fetch('/do/save', { method: 'POST' }), 1200); for (let n = 0; n < 5; n++) setTimeout(draw)">保存</button>
+        <script>const draw = () => { for (const from = Date.now(); Date.now() - from < 1000; ); };</script>`,
+      '/do/save': '{"success":false,"message":"单据已锁定"}',
+    },
+    steps: [open('/a'), click('save', '保存')],
+    received: ['save'],
+    told: '执行失败：网站没有接受：单据已锁定',
   },
   'an answer of which the page only looks at the status': {
     pages: {

@@ -12,22 +12,33 @@ function openPage() {
     isAttached: () => true,
     sendCommand: async () => ({ targetInfo: { targetId: 'main' } }),
   });
-  const state = { isDestroyed: () => false, isLoadingMainFrame: () => false, getURL: () => 'https://shop.cn/', debugger: port };
+  let isLeaving = false;
+  const state = {
+    isDestroyed: () => false,
+    isLoadingMainFrame: () => false,
+    isWaitingForResponse: () => isLeaving,
+    getURL: () => 'https://shop.cn/',
+    debugger: port,
+  };
   const page = Object.assign(new EventEmitter(), state) as unknown as WebContents;
   const requests = createPageRequests({ withRunAbort: work => work });
-  const begin = (id: string, frameId = 'main') => {
+  const begin = (id: string, frameId = 'main', method = id.startsWith('POST') ? 'POST' : 'GET') => {
     const [type, url] = id.split(' ');
     const session = frameId === 'main' ? '' : `session of ${frameId}`;
     port.emit(
       'message',
       {},
       'Network.requestWillBeSent',
-      { requestId: id, type: type === 'POST' ? 'XHR' : type, frameId, request: { method: type === 'POST' ? type : 'GET', url } },
+      { requestId: id, type: type === 'POST' ? 'XHR' : type, frameId, request: { method, url } },
       session,
     );
   };
   return {
     begin,
+    /** The page begins to leave for another document. */
+    navigate: () => {
+      isLeaving = true;
+    },
     /** A frame of another site is removed, or shows another document. */
     leave: (frameId: string) => port.emit('message', {}, 'Target.detachedFromTarget', { sessionId: `session of ${frameId}` }, ''),
     answer: (id: string, status: number) => port.emit('message', {}, 'Network.responseReceived', { requestId: id, response: { status } }),
@@ -177,6 +188,15 @@ test.each<[string, string, boolean]>([
   });
   expect(hasRequested).toBe(true);
   await expect.poll(() => sent.map(({ state, status }) => [state, status])).toEqual(submits ? [['answered', 500]] : []);
+});
+
+test('a form that is posted as a page is a submission, although its request is reported only after the navigation', async () => {
+  const { click, begin, navigate } = openPage();
+  const { sent } = await click(() => {
+    navigate();
+    setTimeout(() => begin('Document https://shop.cn/save', 'main', 'POST'), 100);
+  });
+  expect(sent).toMatchObject([{ address: 'POST https://shop.cn/save', isDocument: true }]);
 });
 
 test('a submission is awaited as long as a transfer, and what it causes has its time afterwards', async () => {

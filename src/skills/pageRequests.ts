@@ -13,7 +13,6 @@ import {
   isToOwnSite,
   type RequestLog,
   type Submission,
-  see,
 } from './requestLog';
 import type { RunControl } from './runControl';
 import { waitMs } from './waitTimes';
@@ -47,6 +46,12 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
       // The answer may cause another request.
       if (!isOnItsWay(page)) await withRunAbort(letPageShowAnswer(page));
     }
+  }
+  /** A page can be known to leave before the request for its next document is reported. */
+  async function documentRequested(page: WebContents, isReported: () => boolean) {
+    const deadline = Date.now() + waitMs.question;
+    while (!page.isDestroyed() && page.isWaitingForResponse() && !isReported() && Date.now() < deadline)
+      await withRunAbort(sleep(waitMs.lookForDocument));
   }
 
   return {
@@ -98,6 +103,7 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
       } finally {
         const begun = events ? events.report() : callInFrame<void>(page, effectsBegun);
         await withRunAbort(withTimeout<unknown>(begun, waitMs.question)).catch(() => {}); // the page has gone, or shows a dialog
+        if (log) await documentRequested(page, () => log.lastAction !== action).catch(() => {}); // the run is stopped
         action.activeAt = Date.now();
         if (log) log.afterwards = beginning(waitMs.target);
       }
@@ -115,10 +121,17 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
       const log = pages.get(page)?.log;
       if (log) submission.sent = submission.sent.filter(({ address }) => isToOwnSite(log, submission, address.split(' ')[1]));
     },
-    /** Counts what the page requests from now on as the last action's own, as long as it may still be about to send something. */
-    goOnActing(page: WebContents) {
-      const log = pages.get(page)?.log;
-      if (log) see(log.lastAction);
+    /** Counts all that the page requests during a wait as the last action's own: it may still be about to send something. */
+    async goOnActing<Result>(page: WebContents, wait: () => Promise<Result>): Promise<Result> {
+      const { log, events } = pages.get(page) ?? {};
+      const action = log?.lastAction;
+      if (action) action.activeAt = Number.POSITIVE_INFINITY; // a busy page may not answer a look in time
+      try {
+        return await wait();
+      } finally {
+        if (events) await withRunAbort(withTimeout(events.report(), waitMs.question)).catch(() => {}); // the page has gone, or shows a dialog
+        if (action) action.activeAt = Date.now();
+      }
     },
     /** Call when pages have stood still for this time, because the user was asked something. */
     addTime(ms: number) {

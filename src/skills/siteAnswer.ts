@@ -15,13 +15,14 @@ import {
   tellsDone,
 } from '../../common/skill/siteVerdict';
 import type { BrowserSkillStep } from '../../common/skill/spec';
+import { callInFrame } from '../callInPage';
 import { noteExpectedTexts } from './expectedTexts';
 import { addressBeforeAction } from './lastAction';
 import { perRun } from './perRun';
 import { progressIntent } from './progress';
 import { askDialog } from './ready';
 import type { Submission } from './requestLog';
-import { limitOf, settle } from './settle';
+import { askUntil, limitOf, settle } from './settle';
 import { digestFor, effectsOf, isFormKept, lookAtPage, newTextsOf, pageMessageOf, type Shown, toMessage } from './shownAnswer';
 import type { SkillRun } from './skillRun';
 import { addressOf, awaitDocument, awaitPage, withoutQuery } from './transport';
@@ -212,25 +213,49 @@ function judgeBy(asked: Asked, run: SkillRun, now: Shown | undefined): SiteVerdi
  */
 async function awaitSending(asked: Asked, run: SkillRun): Promise<Shown | undefined> {
   const { page, submission, before, taught, name } = asked;
-  if (!taught && !submits(name)) return undefined;
   const { shown } = before;
-  const ended = await settle<Shown | undefined>(run, {
-    limitMs: waitMs.lateSending,
-    everyMs: waitMs.lookAtLoading,
-    async look() {
-      const isUnderWay =
-        submission.sent.length > 0 || page.isDestroyed() || page.isWaitingForResponse() || (!taught && submission.hasRequested);
-      if (isUnderWay || !shown) return { found: undefined };
-      run.requests.goOnActing(page);
-      const now = await look(run, asked);
-      if (!now) return undefined;
-      const isChanged = now.document !== shown.document || now.dialog !== shown.dialog || now.title !== shown.title;
-      const known = new Set(shown.messages.map(({ id, text }) => id + text));
-      const isRefused = now.messages.some(({ id, kind, text }) => (kind === 'field' || complains(text)) && !known.has(id + text));
-      return isChanged || isRefused || effectsOf(shown, now, submission).length > 0 ? { found: now } : undefined;
+  const isUnderWay = () =>
+    submission.sent.length > 0 || page.isDestroyed() || page.isWaitingForResponse() || (!taught && submission.hasRequested);
+  if (!shown || !(taught || submits(name)) || isUnderWay()) return undefined;
+  // The page's own clock counts: where the page or the computer is busy, it also sends later.
+  let isOver = false;
+  const timer = callInFrame(page, `new Promise(done => setTimeout(done, ${waitMs.lateSending}))`);
+  timer.then(
+    () => {
+      isOver = true;
     },
-  });
+    () => {}, // the page shows another document, which the next look finds
+  );
+  const wait = () =>
+    settle<Shown | undefined>(run, {
+      limitMs: waitMs.target,
+      everyMs: waitMs.lookAtLoading,
+      async look() {
+        if (isOver || isUnderWay()) return { found: undefined };
+        const now = await look(run, asked);
+        if (!now) return undefined;
+        const isChanged = now.document !== shown.document || now.dialog !== shown.dialog || now.title !== shown.title;
+        const known = new Set(shown.messages.map(({ id, text }) => id + text));
+        const isRefused = now.messages.some(({ id, kind, text }) => (kind === 'field' || complains(text)) && !known.has(id + text));
+        return isChanged || isRefused || effectsOf(shown, now, submission).length > 0 ? { found: now } : undefined;
+      },
+    });
+  const ended = await run.requests.goOnActing(page, wait);
   return ended && submission.sent.length === 0 && !page.isWaitingForResponse() ? ended : undefined;
+}
+
+/** Waits until a document that answers a form is complete: what is wrong may stand at its end, after a slow script. */
+async function awaitWholeAnswer(asked: Asked, run: SkillRun) {
+  const { page, submission } = asked;
+  if (!submission.sent.some(({ isDocument }) => isDocument)) return;
+  await run.requests.answered(page, submission);
+  await awaitPage(page, run);
+  await askUntil(run, {
+    limitMs: waitMs.document,
+    everyMs: waitMs.lookAtLoading,
+    ask: () => look(run, asked),
+    isGood: now => !now?.isLoading,
+  });
 }
 
 /** What the site says to an action, as soon as that is certain. */
@@ -241,6 +266,7 @@ async function firstVerdict(asked: Asked, run: SkillRun): Promise<SiteVerdict | 
     before: { shown },
   } = asked;
   const already = await awaitSending(asked, run);
+  await awaitWholeAnswer(asked, run);
   if (!taught || !shown) return already ? judgeBy(asked, run, already) : (await judge(asked, run)).verdict;
   asked.isCompared = true;
   const soon = await settle(run, {
