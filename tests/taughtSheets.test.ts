@@ -91,6 +91,21 @@ const forms: TaughtForm[] = [
     unused: ['登记日期'],
   },
   {
+    name: 'a calendar that takes a typed date only after it has been opened',
+    fields: `到货日期 <span class="date-picker"><input id=shown onfocus="days.hidden = false"
+      onkeydown="if (event.key === 'Tab' && !days.hidden) { arrival.value = value; days.hidden = true }"><span id=days hidden>${days}</span></span>
+      <input type=hidden name=arrival> 收货人 <input name=receiver>
+      <script>days.onclick = ({ target }) => { shown.value = document.forms[0].arrival.value = '2026-12-' + target.textContent; days.hidden = true }</script>`,
+    async teach({ click, type }) {
+      await click('shown');
+      await click(`days.querySelectorAll('button')[14]`);
+      await click(fieldOf('receiver'));
+      type('Acme');
+    },
+    sheet: '到货日期\t收货人\n2026/12/9\t林晓\n2027年1月20日\t王敏',
+    sent: ['2026-12-09/林晓', '2027-01-20/王敏'],
+  },
+  {
     name: 'a field whose suggestions lie over what comes next',
     fields: `<p style="position:relative">城市 <input name=city autocomplete=off><span id=found hidden
         style="position:absolute;z-index:1;top:24px;left:0;width:400px;height:120px;background:#fff">杭州 宁波</span></p>

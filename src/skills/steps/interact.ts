@@ -42,7 +42,10 @@ function createInteraction(step: BrowserSkillStep, run: SkillRun, page: WebConte
   const locator: StepLocator = { ...step.locator, ...(caption && { caption }) };
   const { action, value } = step;
   const entry = entryOf(step);
-  const suggests = action === 'input' && choosesSuggestion({ locator: run.nextLocator });
+  const next = run.nextLocator;
+  // A recorded text has the click before it. A date in place of a calendar's day hasn't: some calendars take it only while the field has the focus.
+  const isConfirmedInField = !step.ui && !!locator.css && next?.css === locator.css && next.frameUrl === locator.frameUrl;
+  const suggests = action === 'input' && (isConfirmedInField || choosesSuggestion({ locator: next }));
   const input = { value, optionText: step.optionText ?? '', isRecorded: Boolean(step.ui), isDoubleClick: step.ui?.doubleClick, suggests };
   const wanted = locator.toggle ? locator.wantChecked : undefined;
   const report = (stage: string, reason: string) => run.progress({ stage, stepId: step.id, intent: step.intent ?? '', reason });
