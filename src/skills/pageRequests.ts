@@ -126,10 +126,13 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
       const { log, events } = pages.get(page) ?? {};
       const action = log?.lastAction;
       if (action) action.activeAt = Number.POSITIVE_INFINITY; // a busy page may not answer a look in time
+      let found: Result | undefined;
       try {
-        return await wait();
+        found = await wait();
+        return found;
       } finally {
-        if (events) await withRunAbort(withTimeout(events.report(), waitMs.question)).catch(() => {}); // the page has gone, or shows a dialog
+        // What the page has done at once was seen together with what it had sent.
+        if (events && found === undefined) await withRunAbort(withTimeout(events.report(), waitMs.question)).catch(() => {}); // the page has gone, or shows a dialog
         if (action) action.activeAt = Date.now();
       }
     },
