@@ -126,13 +126,13 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
       const { log, events } = pages.get(page) ?? {};
       const action = log?.lastAction;
       if (action) action.activeAt = Number.POSITIVE_INFINITY; // a busy page may not answer a look in time
-      let found: Result | undefined;
+      const begunAt = Date.now();
       try {
-        found = await wait();
-        return found;
+        return await wait();
       } finally {
-        // What the page has done at once was seen together with what it had sent.
-        if (events && found === undefined) await withRunAbort(withTimeout(events.report(), waitMs.question)).catch(() => {}); // the page has gone, or shows a dialog
+        // The end of the action itself has just seen to what was requested at once.
+        const isLater = Date.now() - begunAt > waitMs.lookForDocument;
+        if (events && isLater) await withRunAbort(withTimeout(events.report(), waitMs.question)).catch(() => {}); // the page has gone, or shows a dialog
         if (action) action.activeAt = Date.now();
       }
     },
