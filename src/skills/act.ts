@@ -73,7 +73,7 @@ export async function act<Answer extends Reply>(
     : { result: await deed.perform() });
   noteAction(run, step, { address: before.address, loading: answer.loadingState });
   if (answer.status !== 'ok') return deed.recover ? deed.recover(answer) : entry(replyResult(answer, deed.failure));
-  if (endsForm(step.action)) forgetTypedFields(run);
+  if (endsForm(step.action)) forgetTypedFields(run, step.key === 'Tab');
 
   const { matchedText } = answer;
   const result = { ...replyResult(answer, deed.failure), ...(matchedText !== undefined && { matchedText }) };

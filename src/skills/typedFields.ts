@@ -7,6 +7,8 @@ import { waitMs } from './waitTimes';
 /** A field that a step has filled, with what is needed to fill it again. */
 interface RetypedField extends TypedField {
   intent: string;
+  /** Whether a key that leaves the field is part of filling it: it has to show the value afterwards. */
+  isConfirmed?: boolean;
 }
 
 const stateOf = perRun(() => ({
@@ -22,8 +24,10 @@ export function noteTyped(run: SkillRun, field?: RetypedField) {
   if (field) state.fields.push(field);
 }
 
-export function forgetTypedFields(run: SkillRun) {
-  stateOf(run).fields = [];
+/** Call when a form is done with, or when a key has only left a field of it. */
+export function forgetTypedFields(run: SkillRun, isOnlyLeft = false) {
+  const state = stateOf(run);
+  state.fields = isOnlyLeft ? state.fields.filter(({ isConfirmed }) => isConfirmed) : [];
 }
 
 /** Whether the run's last step has typed into this field. */

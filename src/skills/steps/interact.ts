@@ -1,4 +1,5 @@
 import type { WebContents } from 'electron';
+import { toFieldDate } from '../../../common/skill/notation';
 import type { ActionResult, LoadingState, StepLocator } from '../../../common/skill/pageOperations';
 import type { TraceEntry } from '../../../common/skill/run';
 import type { BrowserSkillStep } from '../../../common/skill/spec';
@@ -44,14 +45,14 @@ function createInteraction(step: BrowserSkillStep, run: SkillRun, page: WebConte
   const entry = entryOf(step);
   const next = run.nextLocator;
   // A recorded text has the click before it. A date in place of a calendar's day hasn't: some calendars take it only while the field has the focus.
-  const isConfirmedInField = !step.ui && !!locator.css && next?.css === locator.css && next.frameUrl === locator.frameUrl;
-  const suggests = action === 'input' && (isConfirmedInField || choosesSuggestion({ locator: next }));
+  const isConfirmed = !step.ui && !!locator.css && next?.css === locator.css && next.frameUrl === locator.frameUrl;
+  const suggests = action === 'input' && (isConfirmed || choosesSuggestion({ locator: next }));
   const input = { value, optionText: step.optionText ?? '', isRecorded: Boolean(step.ui), isDoubleClick: step.ui?.doubleClick, suggests };
   const wanted = locator.toggle ? locator.wantChecked : undefined;
   const report = (stage: string, reason: string) => run.progress({ stage, stepId: step.id, intent: step.intent ?? '', reason });
   let endsAt: number | undefined;
   return {
-    ...{ step, run, page, locator, action, value, input, entry, report },
+    ...{ step, run, page, locator, action, value, input, isConfirmed, entry, report },
     intent: progressIntent(step),
     skip(message: string, reason: string, path = 'skipped'): TraceEntry {
       report('step-skipped', message);
@@ -81,7 +82,7 @@ export const interact: PageStepHandler = async (given, run, page) => {
   const step = await followSuggestion(given, run, page);
   if (typeof step === 'string') return entryOf(given)({ ok: false, reason: 'ambiguous', error: step });
   const interaction = createInteraction(step, run, page);
-  const { locator, value, input, intent, action, skip, toggleState } = interaction;
+  const { locator, value, input, isConfirmed, intent, action, skip, toggleState } = interaction;
   if (isToggleForInput(step)) return skip('输入步骤错误指向勾选控件，已阻止跨控件类型执行', 'invalid-input-on-toggle');
 
   let readiness: Prepared | undefined;
@@ -104,7 +105,10 @@ export const interact: PageStepHandler = async (given, run, page) => {
     conclude({ typed, document, recovered }) {
       // A secret isn't compared again: by then, the page may be another one.
       const isCompared = typed !== undefined && !holdsSecret(value, run);
-      if (action === 'input') noteTyped(run, isCompared ? { locator, item: run.listItem, value: typed, document, intent } : undefined);
+      const field = { locator, item: run.listItem, value: typed ?? '', document, intent };
+      // An editable table uses one field for all its cells.
+      const staysShown = isConfirmed && toFieldDate('date', String(value)) !== undefined;
+      if (action === 'input') noteTyped(run, isCompared ? { ...field, isConfirmed: staysShown } : undefined);
       return recovered ? { recovered } : {};
     },
   });
