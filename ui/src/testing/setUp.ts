@@ -1,4 +1,5 @@
-import { afterAll, afterEach, beforeEach, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
 
 // Where these exist, React's development build records every element and render for the browser's profiler. Its warnings stay.
 Object.assign(console, { createTask: undefined, timeStamp: undefined });
@@ -9,6 +10,14 @@ document.cookie = `test-server=${crypto.randomUUID()}; path=/`;
 const send = window.fetch.bind(window);
 afterAll(async () => {
   await send('/api/test-server', { method: 'DELETE' });
+});
+
+// They also share its pointer, and a toast that appears under it stays.
+beforeAll(async () => {
+  const corner = document.body.appendChild(document.createElement('div'));
+  corner.style.cssText = 'position:fixed;top:0;left:0;width:2px;height:2px';
+  await userEvent.hover(corner);
+  corner.remove();
 });
 
 // Test files in one browser share its storage, so a sign-in left by one would affect another.
