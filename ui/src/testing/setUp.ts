@@ -12,7 +12,7 @@ afterAll(async () => {
   await send('/api/test-server', { method: 'DELETE' });
 });
 
-// They also share its pointer, and a toast that appears under it stays.
+// Test files in one browser share its pointer, and a toast that appears under it stays.
 beforeAll(async () => {
   const corner = document.body.appendChild(document.createElement('div'));
   corner.style.cssText = 'position:fixed;top:0;left:0;width:2px;height:2px';
@@ -20,7 +20,7 @@ beforeAll(async () => {
   corner.remove();
 });
 
-// Test files in one browser share its storage, so a sign-in left by one would affect another.
+// They also share its storage, so a sign-in left by one would affect another.
 beforeEach(() => {
   localStorage.clear();
   sessionStorage.clear();
