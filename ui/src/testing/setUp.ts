@@ -1,5 +1,4 @@
-import { afterAll, afterEach, beforeAll, beforeEach, vi } from 'vitest';
-import { userEvent } from 'vitest/browser';
+import { afterAll, afterEach, beforeEach, vi } from 'vitest';
 
 // Where these exist, React's development build records every element and render for the browser's profiler. Its warnings stay.
 Object.assign(console, { createTask: undefined, timeStamp: undefined });
@@ -12,15 +11,7 @@ afterAll(async () => {
   await send('/api/test-server', { method: 'DELETE' });
 });
 
-// Test files in one browser share its pointer, and a toast that appears under it stays.
-beforeAll(async () => {
-  const corner = document.body.appendChild(document.createElement('div'));
-  corner.style.cssText = 'position:fixed;top:0;left:0;width:2px;height:2px';
-  await userEvent.hover(corner);
-  corner.remove();
-});
-
-// They also share its storage, so a sign-in left by one would affect another.
+// Test files in one browser share its storage, so a sign-in left by one would affect another.
 beforeEach(() => {
   localStorage.clear();
   sessionStorage.clear();

@@ -133,6 +133,8 @@ describe.each(Object.entries(ways))('%s, after a lost response', (_name, usePaym
     expect(await dialog.run('甲', 100)).toMatchObject({ ok: false, unknown: true });
     if (closes) await dialog.reopen();
     expect(await dialog.run('甲', 100)).toEqual({ ok: true, value: { id: 1 } });
+    // A toast that appears under the pointer stays, and the next one waits for it.
+    document.querySelector<HTMLElement>('[data-global-toast="error"] button')?.click();
     await see(said);
     expect(amounts(bank)).toEqual([100]);
   });
