@@ -133,6 +133,7 @@ describe.each(Object.entries(ways))('%s, after a lost response', (_name, usePaym
     expect(await dialog.run('甲', 100)).toMatchObject({ ok: false, unknown: true });
     if (closes) await dialog.reopen();
     expect(await dialog.run('甲', 100)).toEqual({ ok: true, value: { id: 1 } });
+    if (!closes) await see(/没有收到答复/);
     // A toast that appears under the pointer stays, and the next one waits for it.
     document.querySelector<HTMLElement>('[data-global-toast="error"] button')?.click();
     await see(said);
