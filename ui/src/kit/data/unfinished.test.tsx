@@ -134,7 +134,7 @@ describe.each(Object.entries(ways))('%s, after a lost response', (_name, usePaym
     if (closes) await dialog.reopen();
     expect(await dialog.run('甲', 100)).toEqual({ ok: true, value: { id: 1 } });
     if (!closes) await see(/没有收到答复/);
-    // A toast that appears under the pointer stays, and the next one waits for it.
+    // The next toast waits until this one has gone.
     document.querySelector<HTMLElement>('[data-global-toast="error"] button')?.click();
     await see(said);
     expect(amounts(bank)).toEqual([100]);

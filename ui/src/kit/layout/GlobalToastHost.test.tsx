@@ -49,6 +49,15 @@ test('an outcome that is already waiting is not queued again', async () => {
   expect(seen).toEqual(['一', '二', '三']);
 });
 
+test('a toast that appears under the resting pointer makes the next one wait no longer', async () => {
+  render(<main />);
+  await expect.element(page.getByRole('main')).toBeInTheDocument();
+  for (const text of ['一', '二', '三']) toast.success(text);
+  await page.getByRole('button', { name: '关闭' }).click(); // the pointer now rests on the button of the second toast
+  await expect.element(page.getByText('二')).toBeVisible();
+  await expect.element(page.getByText('三')).toBeVisible();
+});
+
 const corner = { position: 'fixed', bottom: 0, right: 0 } as const;
 test.each([
   [

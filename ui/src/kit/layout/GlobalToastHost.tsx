@@ -1,7 +1,7 @@
 import Snackbar from '@mui/material/Snackbar';
 import type { Theme } from '@mui/material/styles';
 import useMediaQuery from '@mui/material/useMediaQuery';
-import { useLayoutEffect, useState } from 'react';
+import { useEffect, useEffectEvent, useLayoutEffect, useState } from 'react';
 import { useFreeCorner } from './freeCorner';
 import { NoticeAlert } from './NoticeAlert';
 import { setToastSink, type ToastLevel } from './toast';
@@ -40,12 +40,17 @@ export function GlobalToastHost() {
 
 function Toast({ toast: { message, level }, onClose: close }: { toast: ToastItem; onClose(): void }) {
   const [piece, bottom] = useFreeCorner(useMediaQuery((theme: Theme) => theme.breakpoints.up('sm')) ? 24 : 16);
+  // The snackbar's own timer stands still under the pointer, which may only rest where the toast has appeared, while others wait.
+  const onTimeOut = useEffectEvent(close);
+  useEffect(() => {
+    const timer = setTimeout(onTimeOut, toastDurations[level]);
+    return () => clearTimeout(timer);
+  }, [level]);
   const success = level === 'success';
   return (
     <Snackbar
       ref={piece}
       open
-      autoHideDuration={toastDurations[level]}
       onClose={close}
       anchorOrigin={{ vertical: 'bottom', horizontal: 'right' }}
       sx={{
