@@ -194,8 +194,8 @@ export interface PageOperations {
   /** The places in `fields` of those whose text has changed since it was typed. */
   changedFields: [Place & { fields: TypedField[] }, Ok<{ changed: number[] }>];
   /**
-   * The same and, if there is none, leaves the field that was filled last, as the press of a button does. Other targets, such as suggestions, may
-   * need it as it is.
+   * The same and, if there is none, leaves the field that was filled last, as the press of a button does, and compares once more. Other targets,
+   * such as suggestions, may need it as it is.
    */
   leaveField: [Target & { fields: TypedField[] }, Ok<{ changed: number[] }>];
   suggestions: [Place, Ok<{ entries: { text: string; css: string }[] }>];
@@ -293,7 +293,7 @@ export const operationActs: Readonly<Record<PageOperationKind, boolean>> = {
   prepareTarget: false,
   listSig: false,
   changedFields: false,
-  leaveField: true,
+  leaveField: false,
   scroll: false,
   suggestions: false,
   pageText: false,

@@ -52,7 +52,9 @@ function waitDialog({ loadingBaseline }: PageOperations['waitDialog'][0]): PageO
   return { status: 'ok', present: true, text: renderedText(dialog).slice(0, 240), busy: stillLoading() || loading.busy, loading };
 }
 
-const operations: { [Kind in PageOperationKind]: (operation: PageOperations[Kind][0]) => PageOperations[Kind][1] } = {
+type Soon<Answer> = Answer | Promise<Answer>;
+
+const operations: { [Kind in PageOperationKind]: (operation: PageOperations[Kind][0]) => Soon<PageOperations[Kind][1]> } = {
   waitDialog,
   act: actOn,
   changedFields,
@@ -96,7 +98,7 @@ const operations: { [Kind in PageOperationKind]: (operation: PageOperations[Kind
 };
 
 /** Runs one query or action of a run on this page. Never throws. */
-export function runOperation<Kind extends PageOperationKind>(operation: PageOperation<Kind>): PageAnswer<Kind> {
+export function runOperation<Kind extends PageOperationKind>(operation: PageOperation<Kind>): Soon<PageAnswer<Kind>> {
   // The page can have changed since the run has looked.
   if (operation.onlyAt && operation.onlyAt !== window.origin)
     return { status: 'foreign-site', error: '网页已经换成另一个网站，没有把内容交给它' };

@@ -113,7 +113,7 @@ export function changedFields({ fields }: PageOperations['changedFields'][0]): P
   return { status: 'ok', changed };
 }
 
-export function leaveField({ fields, ...target }: PageOperations['leaveField'][0]): PageOperations['leaveField'][1] {
+export async function leaveField({ fields, ...target }: PageOperations['leaveField'][0]): Promise<PageOperations['leaveField'][1]> {
   const answer = changedFields({ fields });
   if (answer.changed.length > 0) return answer;
   const root = rootFor(target);
@@ -122,5 +122,7 @@ export function leaveField({ fields, ...target }: PageOperations['leaveField'][0
   const next = root && pick(target.locator, root);
   const button = next?.status === 'hit' && next.element.closest('button, input[type="submit"], input[type="button"]');
   if (button) leaveFilledField(button);
-  return answer;
+  // Frameworks show a little later what a field has made of its text.
+  await new Promise<void>(done => setTimeout(() => setTimeout(done)));
+  return changedFields({ fields });
 }

@@ -70,17 +70,13 @@ async function overwritten(run: SkillRun, page: WebContents, fields: RetypedFiel
 export async function keepTypedFields(run: SkillRun, page: WebContents, next?: NextTarget): Promise<string> {
   const { fields, lastTypedAt } = stateOf(run);
   if (fields.length === 0) return '';
-  const findChanged = async (typed: RetypedField[]) => {
-    const changed = await overwritten(run, page, typed, next);
-    return next && changed.length === 0 ? overwritten(run, page, typed) : changed;
-  };
   const leftMs = lastTypedAt + waitMs.overwriting - Date.now();
   if (leftMs > 0) await run.waitDuration(leftMs); // most steps have waited longer for their target
-  const changed = await findChanged(fields);
+  const changed = await overwritten(run, page, fields, next);
   if (changed.length === 0) return '';
   for (const { locator, item, value } of changed)
     await run.operate(page, { kind: 'act', action: 'input', locator, item, value, isRecorded: true });
   await run.waitDuration(waitMs.overwriting);
-  const [lost] = await findChanged(changed);
+  const [lost] = await overwritten(run, page, changed, next);
   return lost ? `「${lost.intent}」填写的内容被网页改掉了，已停止，避免提交错误的内容` : '';
 }
