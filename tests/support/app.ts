@@ -100,7 +100,11 @@ export async function launchApp({ env = {}, data: given, main, installed }: AppO
 
   async function findPage(target: string, port: number): Promise<Page | undefined> {
     let browser = browsers.get(port);
-    if (!browser) browsers.set(port, (browser = chromium.connectOverCDP(`http://127.0.0.1:${port}`)));
+    if (!browser) {
+      browser = chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+      browsers.set(port, browser);
+      browser.catch(() => browsers.delete(port)); // a busy machine may not answer in time, so the next look connects anew
+    }
     for (const context of (await browser).contexts()) {
       context.setDefaultTimeout(patienceMs);
       for (const page of context.pages()) {
