@@ -1,4 +1,4 @@
-import type { Page } from 'playwright';
+import type { Frame, Page } from 'playwright';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Qiwu } from '../common/bridge/index';
 import type { SkillRunResult } from '../common/skill/run';
@@ -64,13 +64,17 @@ async function typeIn(path: string) {
   await expect.poll(() => page.locator('textarea').inputValue()).toBe('a');
   return { page, id };
 }
-/** Presses a key in a page, at its upper left corner, which lies `top` below that of the window. */
-async function press(page: Page, window: number, top = 100) {
-  await app.desktop.click(window, 30, top + 30);
-  await expect.poll(() => page.evaluate(() => document.hasFocus())).toBe(true);
-  // For a moment, the browser drops what is typed into a new document.
+/** Presses a key in a page or a frame, at its upper left corner, which lies `top` below that of the window. */
+async function press(page: Page | Frame, window: number, top = 100) {
+  const frame = 'mainFrame' in page ? page.mainFrame() : page;
+  // For a moment, the browser drops what is clicked and typed in a new document.
+  const clickAndLook = async () => {
+    await app.desktop.click(window, 30, top + 30);
+    return frame.evaluate(() => document.hasFocus());
+  };
+  await expect.poll(clickAndLook).toBe(true);
   let isHeard = false;
-  const hear = page.evaluate(() => new Promise<void>(done => addEventListener('keydown', () => done(), { once: true })));
+  const hear = frame.evaluate(() => new Promise<void>(done => addEventListener('keydown', () => done(), { once: true })));
   void hear.then(() => {
     isHeard = true;
   });
@@ -174,9 +178,7 @@ test.each([
   const field = page.frameLocator('iframe').locator('textarea');
   const typeAndLeave = async () => {
     await field.waitFor();
-    await app.desktop.click(window, 30, 130);
-    await expect.poll(() => field.evaluate(() => document.hasFocus())).toBe(true);
-    await app.desktop.press('a');
+    await press(page.frame('work')!, window);
     await expect.poll(() => field.inputValue()).toBe('a');
     void click(page, button);
     await answer('离开');
