@@ -61,13 +61,19 @@ test('a fresh application runs in its canvas while it is written, beside another
     const { x, y, height } = surfaces.at(-1)!.bounds;
     return { x, y, below: surfaces[0].bounds.height - y - height, isWide: bounds.width > 1320 };
   };
-  const hint = () => flowers.evaluate(() => getComputedStyle(document.documentElement, '::after').content);
+  // It is shown for a moment only, so the page itself looks out for it from before the click.
+  const isHinted = (expected: boolean) =>
+    flowers.waitForFunction(
+      expected => getComputedStyle(document.documentElement, '::after').content.includes('按 Esc 退出') === expected,
+      expected,
+    );
   const between = { x: 0, y: 96, below: 38, isWide: false };
   await expect.poll(place).toEqual(between);
+  const hinted = isHinted(true);
   await canvas.getByRole('button', { name: '全屏预览' }).click();
   await expect.poll(place).toEqual({ x: 0, y: 0, below: 0, isWide: true });
-  await expect.poll(hint).toContain('按 Esc 退出');
-  await expect.poll(hint).toBe('none');
+  await hinted;
+  await isHinted(false);
   await app.desktop.click(window, 300, 300);
   await app.desktop.press('Escape');
   await expect.poll(place).toEqual(between);
