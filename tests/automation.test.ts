@@ -182,10 +182,23 @@ const shop = {
   '/done': '<title>已上架</title>已上架',
 };
 
+/** What `read` gives, or `otherwise` if the running application has just removed the file or folder. */
+function unlessGone<Value>(read: () => Value, otherwise: Value): Value {
+  try {
+    return read();
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
+    return otherwise;
+  }
+}
+
 function filesWith(text: string, folder: string): string[] {
-  const files = readdirSync(folder, { recursive: true, withFileTypes: true }).filter(entry => entry.isFile());
   const holds = (bytes: Buffer) => bytes.includes(text) || bytes.includes(text, 0, 'utf16le');
-  return files.map(({ parentPath, name }) => join(parentPath, name)).filter(path => holds(readFileSync(path)));
+  return unlessGone(() => readdirSync(folder, { withFileTypes: true }), []).flatMap(entry => {
+    const path = join(folder, entry.name);
+    if (entry.isDirectory()) return filesWith(text, path);
+    return entry.isFile() && holds(unlessGone(() => readFileSync(path), Buffer.alloc(0))) ? [path] : [];
+  });
 }
 
 test('a form behind a sign-in is taught and run for the rows of a sheet; its password is stored nowhere in the clear', async () => {

@@ -20,6 +20,7 @@ test('a person asks the assistant to write a file on this computer, and finds it
   await page.getByText(/共执行 \d+ 轮/).click({ timeout: 60_000 });
   await page.getByText('写入文件').waitFor();
   await page.getByRole('log').getByText('文件“notes.txt”已经写好。').waitFor();
-  const written = readdirSync(app.data, { recursive: true, encoding: 'utf8' }).filter(path => path.endsWith('notes.txt'));
-  expect(written.map(path => readFileSync(join(app.data, path), 'utf8'))).toEqual(['桂花乌龙']);
+  // The search fails if the running application removes a folder meanwhile.
+  const written = () => readdirSync(app.data, { recursive: true, encoding: 'utf8' }).filter(path => path.endsWith('notes.txt'));
+  await expect.poll(() => written().map(path => readFileSync(join(app.data, path), 'utf8'))).toEqual(['桂花乌龙']);
 });
