@@ -36,7 +36,7 @@ test('a person signs in, follows a notice, opens the tray window, comes back sig
     await page.getByRole('menuitem', { name: /通知中心/ }).click();
     await page.getByRole('button', { name: /请确认采购清单/ }).click();
     await expect.poll(() => new URL(page.url()).searchParams.get('taskId')).toBe('task-7');
-    expect(await page.locator('[aria-current=page]').textContent()).toBe('AI应用');
+    await expect.poll(() => page.locator('[aria-current=page]').textContent()).toBe('AI应用');
 
     await openTrayPopover(app);
     const tray = await app.page('#tray');
