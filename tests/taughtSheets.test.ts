@@ -106,7 +106,7 @@ const forms: TaughtForm[] = [
     sent: ['2026-12-09/林晓', '2027-01-20/王敏'],
   },
   {
-    name: 'a calendar that takes a typed date only with Enter, which would also submit the form',
+    name: 'only Enter makes a calendar take a typed date, and would also submit the form',
     fields: `到货日期 <span class="date-picker"><input id=shown onclick="days.hidden = false" onkeydown="if (event.key === 'Enter') take(value)"><span id=days
       hidden>${days}</span></span> <input type=hidden name=arrival> 收货人 <input name=receiver>
       <script>
