@@ -58,6 +58,9 @@ export async function pick(field: string, option: string | RegExp = /./): Promis
   await page.getByRole('option', { name: option, exact: true }).first().click();
 }
 
+/** Closes the toast that is shown, unless its time is up: on a busy machine it may go before a click of the mouse arrives. */
+export const closeToast = () => document.querySelector<HTMLElement>('[data-global-toast] button')?.click();
+
 /** The user comes back to the window after this time. */
 export function comeBackAfter(ms: number): void {
   if (!vi.isFakeTimers()) {

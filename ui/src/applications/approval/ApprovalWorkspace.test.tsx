@@ -3,7 +3,7 @@ import { cdp } from 'vitest/browser';
 import { enterpriseApi } from '../../api';
 import { loseAnswer, mayBeSaved } from '../../testing/network';
 import { prepared } from '../../testing/prepared';
-import { button, page, pick, userEvent } from '../../testing/render';
+import { button, closeToast, page, pick, userEvent } from '../../testing/render';
 import { renderSignedIn, signInAs } from '../../testing/signedIn';
 import { ApprovalWorkspace } from './ApprovalWorkspace';
 
@@ -60,7 +60,7 @@ test('hours that can’t be read keep their control open and are never saved as 
     await leave.click();
     await see('每天折算小时数不是有效的数字');
     await expect.element(hours).toHaveValue('7.5小时');
-    await button('关闭').click();
+    closeToast();
   }
   await hours.fill('7.5');
   await button('编辑请假事由控件').click();

@@ -112,6 +112,7 @@ test('a document of many lines draws those in sight first; Tab and scrolling rea
   await see('80 条明细 · 合计 ¥800.00');
   expect(select('商品').elements().length).toBeLessThan(80);
   field('保质期').nth(9).element().focus();
+  await expect.poll(() => select('商品').elements().length).toBeGreaterThan(10); // the next line is drawn once this one is in sight
   await userEvent.keyboard('{Tab}{Tab}{Tab}');
   expect(document.activeElement).toHaveValue(names[10]);
   await field('备注').click();

@@ -4,7 +4,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { qiwuBridge } from '../../../../common/bridge';
 import { toast, useFreeCorner } from '../../kit';
 import { desktop } from '../../testing/desktop';
-import { eventually, later, page, render } from '../../testing/render';
+import { closeToast, eventually, later, page, render } from '../../testing/render';
 import { findHtmlOverlays, watchHostOverlays } from './hostOverlays';
 import { NativeArea } from './NativeArea';
 import { NativeWebViewHost } from './NativeWebViewHost';
@@ -166,7 +166,7 @@ test('a toast leaves a native page alive: the page ends above it, and is whole a
   const lastBounds = () => desktop.callsOf('browser.setBounds').at(-1) as unknown as [{ y: number; height: number }];
   await eventually(() => expect(lastBounds()[0].y + lastBounds()[0].height).toBeLessThan(top));
   expect(desktop.callsOf('browser.setOverlayFrozen').filter(([on]) => on)).toEqual([]);
-  await page.getByRole('button', { name: '关闭' }).click();
+  closeToast();
   await eventually(() => expect(lastBounds()[0].height).toBe(innerHeight));
   stop();
 });

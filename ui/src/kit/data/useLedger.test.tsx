@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { later, renderHook, until } from '../../testing/render';
+import { closeToast, later, renderHook, until } from '../../testing/render';
 import type { Page } from './page';
 import { useLedger } from './useLedger';
 import { useSave } from './useSave';
@@ -147,7 +147,7 @@ test('an auto-reloading list reports a lost connection once', async () => {
   (await next(4)).answer({ items: [], total: 0 });
   await until(() => hook.current.rows.length === 0);
   await until(() => toasts().length > 0);
-  document.querySelector<HTMLElement>('[data-global-toast] button')?.click();
+  closeToast();
   await until(() => toasts().length === 0);
   expect(asked).toHaveLength(4);
 });

@@ -1,5 +1,5 @@
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
-import { type ReactNode, useEffect, useState } from 'react';
+import { type ReactNode, useLayoutEffect, useState } from 'react';
 import type { EnterpriseSession } from '../../api';
 import { useFreshDataOnFocus } from '../data/comingBack';
 import { OwnerContext } from '../data/names';
@@ -16,7 +16,7 @@ import { WorkspaceWordingProvider } from './WorkspaceWording';
 export function KitProviders({ session, children }: { session?: EnterpriseSession; children: ReactNode }) {
   const [client] = useState(newQueryClient);
   useFreshDataOnFocus(client);
-  useEffect(deliverLostClicks, []);
+  useLayoutEffect(deliverLostClicks, []); // in place before anything on the page can be pressed
   const [locks] = useState(createLocks);
   const [unfinished] = useState((): Unfinished => new Map());
   const owner = session ? `${session.user.id} ${session.enterpriseId}` : '';

@@ -38,6 +38,7 @@ test('toasts are shown one after another, each for its own time', async () => {
 test('an outcome that is already waiting is not queued again', async () => {
   render(<main />);
   await expect.element(page.getByRole('main')).toBeInTheDocument();
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] }); // each toast stays until it is closed
   for (const text of ['一', '二', '二', '三', '二']) toast.error(text);
   const seen: string[] = [];
   for (const next of ['一', '二', '三']) {
@@ -52,9 +53,11 @@ test('an outcome that is already waiting is not queued again', async () => {
 test('a toast that appears under the resting pointer makes the next one wait no longer', async () => {
   render(<main />);
   await expect.element(page.getByRole('main')).toBeInTheDocument();
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   for (const text of ['一', '二', '三']) toast.success(text);
   await page.getByRole('button', { name: '关闭' }).click(); // the pointer now rests on the button of the second toast
   await expect.element(page.getByText('二')).toBeVisible();
+  await vi.advanceTimersByTimeAsync(3_000);
   await expect.element(page.getByText('三')).toBeVisible();
 });
 
@@ -83,6 +86,7 @@ test.each([
 ])('a toast leaves %s free, also one that appears later, and lets clicks through', async (_place, place) => {
   const view = render(<main />);
   await expect.element(page.getByRole('main')).toBeInTheDocument();
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   toast.error('保存失败');
   await expect.element(page.getByText('保存失败')).toBeVisible();
   view.rerender(place);
