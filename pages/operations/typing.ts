@@ -7,6 +7,7 @@ import { inFieldFormat, isFormatOf, isSameValue } from './fieldValues';
 import { leaveFilledField } from './leaving';
 import { memory } from './memory';
 import { moveFocus, press } from './pointer';
+import { isDisabled } from './readiness';
 import { rootFor } from './target';
 
 /** Writes a value as typing would, before the field is left: frameworks that watch the element's own property notice it too. */
@@ -136,5 +137,5 @@ export async function leaveField({ fields, ...target }: PageOperations['leaveFie
   else if (button && filled && !isOpenedBy(filled, button)) moveFocus(button);
   // Frameworks show a little later what a field has made of its text.
   await new Promise<void>(done => setTimeout(() => setTimeout(done)));
-  return changedFields({ fields });
+  return { ...changedFields({ fields }), isDisabled: !!button && isDisabled(button) };
 }
