@@ -8,7 +8,7 @@ import { complains, readAnswer, submits, tellsDone } from '../../common/skill/si
 import { hearAlerts, isPress } from '../browser';
 import { createPageRequests } from './pageRequests';
 import { isSending, type Submission } from './requestLog';
-import { digestFor, effectsOf, lookAtPage, newTextsOf, pageMessageOf, type Shown, toMessage } from './shownAnswer';
+import { digestFor, effectsOf, lookAtPage, newMessagesOf, newTextsOf, pageMessageOf, type Shown, toMessage } from './shownAnswer';
 import { addressOf, runOp } from './transport';
 import { waitMs } from './waitTimes';
 
@@ -69,8 +69,7 @@ export function watchDemonstration() {
     if (!before || !now || now.isLoading) return;
     press.dialogBefore = before.dialog;
     press.effects = effectsOf(before, now, press.submission);
-    const known = new Set(before.messages.map(({ id, text }) => id + text));
-    for (const one of now.messages) if (!known.has(one.id + one.text)) press.messages.set(one.id + one.text, one);
+    for (const one of newMessagesOf(before, now)) press.messages.set(one.id + one.text, one);
     for (const text of newTextsOf(before, now, press.effects)) press.texts.add(text);
     press.pageMessage = pageMessageOf(before, now);
     if (press.answeredAt && isFormDone(press)) press.afterMs ??= Date.now() - press.answeredAt;

@@ -50,6 +50,17 @@ export function effectsOf(before: Shown, now: Shown, { hasLoaded }: Submission):
 
 const nothingKnown: ReadonlySet<string> = new Set();
 
+/**
+ * What a page tells that it hasn't told before, digits aside: an element or a text that wasn't there or, in another document, a text that the last one
+ * didn't have. A form that comes back still shows what has refused it earlier.
+ */
+export function newMessagesOf(before: Shown | undefined, now: Shown, refusals = nothingKnown): SiteMessage[] {
+  const isSameDocument = now.document === before?.document;
+  const signOf = ({ id, text }: SiteMessage) => `${isSameDocument ? id : ''} ${uncounted(text)}`;
+  const known = new Set(before?.messages.map(signOf));
+  return now.messages.filter(one => !known.has(signOf(one)) || (!isSameDocument && refusals.has(uncounted(one.text))));
+}
+
 /** What stands on a form's page that wasn't there before, digits aside, or that has refused the form earlier. */
 export function newTextsOf(before: Shown, now: Shown, effects: PageEffect[], refusals = nothingKnown): string[] {
   if (effects.includes('left') || effects.includes('closed')) return [];

@@ -1,29 +1,18 @@
 import type { WebContents } from 'electron';
-import { type Acceptance, acceptanceOf, type PageEffect, uncounted } from '../../common/skill/acceptance';
+import { acceptanceOf } from '../../common/skill/acceptance';
 import { closesDialog, maySubmit, runsOtherSteps } from '../../common/skill/actions';
-import type { SiteMessage, StepLocator } from '../../common/skill/pageOperations';
 import { isBlockingFailure, type TraceEntry } from '../../common/skill/run';
-import {
-  complains,
-  decisive,
-  judgeAnswer,
-  judgeAsTaught,
-  praises,
-  type SiteVerdict,
-  savesForm,
-  submits,
-  tellsDone,
-} from '../../common/skill/siteVerdict';
+import { decisive, praises, type SiteVerdict } from '../../common/skill/siteVerdict';
 import type { BrowserSkillStep } from '../../common/skill/spec';
-import { callInFrame } from '../callInPage';
 import { noteExpectedTexts } from './expectedTexts';
+import { type Asked, firstVerdict, type Judged, judge, judgeBy, look, type PageBefore } from './judgement';
 import { addressBeforeAction } from './lastAction';
 import { perRun } from './perRun';
 import { progressIntent } from './progress';
 import { askDialog } from './ready';
 import type { Submission } from './requestLog';
-import { askUntil, limitOf, settle } from './settle';
-import { digestFor, effectsOf, isFormKept, lookAtPage, newTextsOf, pageMessageOf, type Shown, toMessage } from './shownAnswer';
+import { limitOf, settle } from './settle';
+import { newMessagesOf } from './shownAnswer';
 import type { SkillRun } from './skillRun';
 import { addressOf, awaitDocument, awaitPage, withoutQuery } from './transport';
 import { waitMs } from './waitTimes';
@@ -34,17 +23,6 @@ import { whyNoData } from './whyNoData';
 
 const dialogStillOpen = '点击后弹窗在等待时间内没有关闭，无法确认操作已经提交；已停止，避免继续误操作';
 
-/** The page before an action, against which the answer is told. */
-interface PageBefore {
-  address: string;
-  /** What the dialog says that the action should close. */
-  dialog?: string;
-  shown?: Shown;
-}
-
-const look = (run: SkillRun, { page, locator, taught }: Pick<Asked, 'page' | 'locator' | 'taught'>) =>
-  lookAtPage(operation => run.operate(page, operation), addressOf(page), { locator, withTexts: taught !== undefined });
-
 export async function lookBefore(step: BrowserSkillStep, run: SkillRun, page: WebContents): Promise<PageBefore> {
   const submitsDialog = closesDialog(step.action) && step.locator?.scope === 'dialog' && !run.nextLocator;
   const [dialog, shown] = await Promise.all([
@@ -54,6 +32,8 @@ export async function lookBefore(step: BrowserSkillStep, run: SkillRun, page: We
   ]);
   return { ...(dialog?.status === 'ok' && dialog.present && { dialog: dialog.text }), address: addressOf(page), shown };
 }
+
+const lastAsked = perRun(() => ({ asked: undefined as Asked | undefined, previous: undefined as Asked | undefined }));
 
 /** Call when something else is done to the page: what it says from then on may be about that. */
 export function forgetLastAnswer(run: SkillRun) {
@@ -66,9 +46,9 @@ export function forgetLastAnswer(run: SkillRun) {
 export async function toldByLastPage(run: SkillRun): Promise<string> {
   const { previous } = lastAsked(run);
   if (!previous || previous.page.isDestroyed()) return '';
+  const { shown } = previous.before;
   const now = await look(run, previous);
-  const isSameDocument = now !== undefined && now.document === previous.before.shown?.document;
-  return (isSameDocument && decisive(newMessages(previous, run, now))?.text) || '';
+  return (now && now.document === shown?.document && decisive(newMessagesOf(shown, now))?.text) || '';
 }
 
 /** A refusal of the previous action that the page has shown only after that step had ended: forms check their fields in the background. */
@@ -78,215 +58,6 @@ export function lateRefusal(run: SkillRun, page: WebContents, { shown }: PageBef
   const verdict = asked?.page === page && isSameDocument && !asked.isCompared ? judgeBy(asked, run, shown) : undefined;
   run.dialogs.take('notices'); // those of earlier steps
   return verdict?.is === 'refused' ? refusal({ ...verdict, text: `${asked?.name}：${verdict.text}` }) : undefined;
-}
-
-/** An action that may have submitted something, whose answer can still come. */
-interface Asked {
-  stepId: string;
-  name: string;
-  locator?: StepLocator;
-  page: WebContents;
-  before: PageBefore;
-  submission: Submission;
-  /** How the site has accepted it in the demonstration. */
-  taught?: Acceptance;
-  /** What has come of it so far. A message counts although it has vanished. */
-  seen: { effects: Set<PageEffect>; messages: Map<string, SiteMessage>; texts: Map<string, string>; alerts: string[] };
-  /** Whether the comparison with the demonstration has ended. */
-  isCompared?: boolean;
-}
-const lastAsked = perRun(() => ({
-  asked: undefined as Asked | undefined,
-  previous: undefined as Asked | undefined,
-  refusals: new Set<string>(),
-  /** All that has come up beside a form after an action. */
-  beside: new Set<string>(),
-}));
-
-interface Judged {
-  verdict?: SiteVerdict;
-  /** What the page shows by then. */
-  now?: Shown;
-}
-
-/** Waits for the site's answer. Returns what the page then shows; null if it is still leaving. */
-async function lookAtAnswer(asked: Asked, run: SkillRun): Promise<Shown | undefined | null> {
-  const { page, submission } = asked;
-  await run.requests.answered(page, submission);
-  const isLeaving = !page.isDestroyed() && page.isWaitingForResponse();
-  if (submission.sent.length === 0 && isLeaving) return null;
-  if (submission.sent.some(({ isDocument }) => isDocument)) await awaitPage(page, run);
-  return look(run, asked);
-}
-
-/** Whether the site has accepted an action, as far as it has answered by now. */
-async function judge(asked: Asked, run: SkillRun): Promise<Judged> {
-  const now = await lookAtAnswer(asked, run);
-  return now === null ? {} : { verdict: judgeBy(asked, run, now), now };
-}
-
-const alertsOf = (run: SkillRun) => run.dialogs.take('notices').map(({ text }) => text);
-
-/** What a page has told since an action: an element or a text that wasn't there before, or in another document a text that the last one didn't have. */
-function newMessages({ before }: Asked, run: SkillRun, now: Shown | undefined): SiteMessage[] {
-  const earlier = before.shown?.messages ?? [];
-  const isSameDocument = now?.document === before.shown?.document;
-  const signOf = ({ id, text }: SiteMessage) => `${isSameDocument ? id : ''} ${uncounted(text)}`;
-  const known = new Set(earlier.map(signOf));
-  // A form that comes back still shows what has refused it before.
-  const { refusals } = lastAsked(run);
-  return (now?.messages ?? []).filter(one => !known.has(signOf(one)) || (!isSameDocument && refusals.has(uncounted(one.text))));
-}
-
-/** What the site has said since an action, but for texts that are `expected` beside its form. */
-function saidSince({ seen }: Asked, pageMessage: string | undefined, expected: (text: string) => boolean): SiteMessage[] {
-  const marked = [...[...seen.alerts, ...(pageMessage ? [pageMessage] : [])].map(toMessage), ...seen.messages.values()];
-  const texts = [...seen.texts.values()].filter(text => !expected(text) && !marked.some(one => one.text.includes(text)));
-  const reason = texts.filter(text => !tellsDone(text)).join(' ');
-  const toText = (kind: 'done' | 'text') => (text: string) => ({ id: '', kind, text, tone: '' }) as const;
-  return [...marked, ...texts.filter(tellsDone).map(toText('done')), ...(reason ? [toText('text')(reason)] : [])];
-}
-
-/** Compares what has come of an action so far with its demonstration. */
-async function compare(asked: Asked, run: SkillRun, taught: Acceptance, before: Shown, isOver: boolean) {
-  const shown = (await lookAtAnswer(asked, run)) ?? undefined;
-  const now = shown?.isLoading && !isOver ? undefined : shown;
-  const { submission, seen } = asked;
-  const { refusals, beside } = lastAsked(run);
-  seen.alerts.push(...alertsOf(run));
-  for (const one of newMessages(asked, run, now)) seen.messages.set(one.id + one.text, one);
-  const effects = now ? effectsOf(before, now, submission) : [];
-  for (const effect of effects) seen.effects.add(effect);
-  for (const text of now ? newTextsOf(before, now, effects, refusals) : []) seen.texts.set(uncounted(text), text);
-  const pageMessage = now && pageMessageOf(before, now);
-  const digest = digestFor(before);
-  const wasShown = (text: string) => taught.beside?.includes(digest(text)) ?? false;
-  // A site may add a hint to what it says of a success.
-  const beginsAsShown = (text: string) =>
-    [...text.matchAll(/(?=[，。！；,;!])|(?<=[，。！；,;!])|$/g)].some(end => wasShown(text.slice(0, end.index)));
-  const messages = saidSince(asked, pageMessage, wasShown);
-  const isFormAgain = now !== undefined && now.document !== before.document && !effects.includes('left');
-  const isOther = messages.some(({ kind, text, isOfRecord }) => kind !== 'done' && !isOfRecord && !wasShown(text));
-  const said = [...messages.map(({ text }) => text), ...seen.texts.values()];
-  const same = said.find(text => digest(text) === taught.message);
-  const isSame = same !== undefined && (taught.effects.length > 0 || tellsDone(same) || !isOther);
-  // A form that is loaded again is empty whatever the site has answered.
-  const isSilent = !pageMessage && seen.alerts.length === 0 && !(isFormAgain && isOther);
-  const verdict = judgeAsTaught({
-    taught,
-    sent: submission.sent,
-    effects: [...seen.effects],
-    messages,
-    saysTaught: taught.message === undefined ? isSilent : taught.message === '' ? isOver && !isOther : isSame,
-    isFormAgain,
-    isFormKept: now !== undefined && isFormKept(before, now, beside) && !said.some(beginsAsShown),
-    isOver,
-  });
-  for (const text of verdict ? seen.texts.keys() : []) {
-    beside.add(text);
-    if (verdict !== 'done' && verdict?.is === 'refused') refusals.add(text);
-  }
-  return verdict;
-}
-
-function judgeBy(asked: Asked, run: SkillRun, now: Shown | undefined): SiteVerdict | undefined {
-  const { name, locator, before, submission } = asked;
-  const { sent, hasRequested } = submission;
-  const isSameDocument = now?.document === before.shown?.document;
-  const hasEffect = hasRequested || !isSameDocument || now?.dialog !== before.shown?.dialog;
-  const alerts = alertsOf(run).map(toMessage);
-  // A field that was wrong before keeps its message when the page refuses the form. Other buttons, such as a calendar's, don't concern it.
-  const concernsForm = !hasEffect && (locator?.scope === 'dialog' || savesForm(name));
-  const added = new Set(newMessages(asked, run, now));
-  const isNew = (one: SiteMessage) => added.has(one) || (one.kind === 'field' && concernsForm);
-  const filled = before.shown?.filled ?? [];
-  const isFormAgain = filled.length > 0 && filled.every(name => now?.fields.includes(name));
-  const messages = [...alerts, ...(now?.messages ?? []).filter(one => one.kind !== 'text' && isNew(one))];
-  const verdict = judgeAnswer({
-    ...{ name, sent, hasEffect, messages },
-    ...(!isSameDocument && { headline: now?.headline ?? '', isFormAgain }),
-  });
-  if (verdict?.is === 'refused' && !isSameDocument) for (const { text } of messages) lastAsked(run).refusals.add(uncounted(text));
-  return verdict;
-}
-
-/**
- * Waits for a page that sends only after a while, where something should be sent and nothing has come of the action yet. Returns what the page then
- * shows if it has done something else.
- */
-async function awaitSending(asked: Asked, run: SkillRun): Promise<Shown | undefined> {
-  const { page, submission, before, taught, name } = asked;
-  const { shown } = before;
-  const isUnderWay = () =>
-    submission.sent.length > 0 || page.isDestroyed() || page.isWaitingForResponse() || (!taught && submission.hasRequested);
-  if (!shown || !(taught || submits(name)) || isUnderWay()) return undefined;
-  // The page's own clock counts: where the page or the computer is busy, it also sends later.
-  let isOver = false;
-  const timer = callInFrame(page, `new Promise(done => setTimeout(done, ${waitMs.lateSending}))`);
-  timer.then(
-    () => {
-      isOver = true;
-    },
-    () => {}, // the page shows another document, which the next look finds
-  );
-  const wait = () =>
-    settle<Shown | undefined>(run, {
-      limitMs: waitMs.target,
-      everyMs: waitMs.lookAtLoading,
-      async look() {
-        if (isOver || isUnderWay()) return { found: undefined };
-        const now = await look(run, asked);
-        if (!now) return undefined;
-        const isChanged = now.document !== shown.document || now.dialog !== shown.dialog || now.title !== shown.title;
-        const known = new Set(shown.messages.map(({ id, text }) => id + text));
-        const isRefused = now.messages.some(({ id, kind, text }) => (kind === 'field' || complains(text)) && !known.has(id + text));
-        return isChanged || isRefused || effectsOf(shown, now, submission).length > 0 ? { found: now } : undefined;
-      },
-    });
-  const ended = await run.requests.goOnActing(page, wait);
-  return ended && submission.sent.length === 0 && !page.isWaitingForResponse() ? ended : undefined;
-}
-
-/** Waits until a document that answers a form is complete: what is wrong may stand at its end, after a slow script. */
-async function awaitWholeAnswer(asked: Asked, run: SkillRun) {
-  const { page, submission } = asked;
-  if (!submission.sent.some(({ isDocument }) => isDocument)) return;
-  await run.requests.answered(page, submission);
-  await awaitPage(page, run);
-  await askUntil(run, {
-    limitMs: waitMs.document,
-    everyMs: waitMs.lookAtLoading,
-    ask: () => look(run, asked),
-    isGood: now => !now?.isLoading,
-  });
-}
-
-/** What the site says to an action, as soon as that is certain. */
-async function firstVerdict(asked: Asked, run: SkillRun): Promise<SiteVerdict | undefined> {
-  const {
-    taught,
-    page,
-    before: { shown },
-  } = asked;
-  const already = await awaitSending(asked, run);
-  await awaitWholeAnswer(asked, run);
-  if (!taught || !shown) return already ? judgeBy(asked, run, already) : (await judge(asked, run)).verdict;
-  asked.isCompared = true;
-  const soon = await settle(run, {
-    limitMs: waitMs.effects + Math.min(2 * (taught.afterMs ?? 0), waitMs.lateEffects),
-    everyMs: waitMs.lookAtLoading,
-    async look() {
-      const verdict = await compare(asked, run, taught, shown, false);
-      return verdict && { found: verdict };
-    },
-  });
-  if (!soon) {
-    // Some pages load their records, or the next page, before they close a form.
-    await run.requests.settled(page);
-    await awaitPage(page, run);
-  }
-  const verdict = soon ?? (await compare(asked, run, taught, shown, true));
-  return verdict === 'done' ? undefined : verdict;
 }
 
 const refusal = ({ text }: SiteVerdict) => ({ ok: false, reason: 'refused', error: `网站没有接受：${text}` });

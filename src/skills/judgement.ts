@@ -1,0 +1,233 @@
+import type { WebContents } from 'electron';
+import { type Acceptance, type PageEffect, uncounted } from '../../common/skill/acceptance';
+import type { SiteMessage, StepLocator } from '../../common/skill/pageOperations';
+import { complains, judgeAnswer, judgeAsTaught, type SiteVerdict, savesForm, submits, tellsDone } from '../../common/skill/siteVerdict';
+import { callInFrame } from '../callInPage';
+import { perRun } from './perRun';
+import type { Submission } from './requestLog';
+import { askUntil, settle } from './settle';
+import {
+  digestFor,
+  effectsOf,
+  isFormKept,
+  lookAtPage,
+  newMessagesOf,
+  newTextsOf,
+  pageMessageOf,
+  type Shown,
+  toMessage,
+} from './shownAnswer';
+import type { SkillRun } from './skillRun';
+import { addressOf, awaitPage } from './transport';
+import { waitMs } from './waitTimes';
+
+// What has come of an action that may have submitted something: told by its demonstration or, without one, by the data and the words of the page.
+
+/** The page before an action, against which the answer is told. */
+export interface PageBefore {
+  address: string;
+  /** What the dialog says that the action should close. */
+  dialog?: string;
+  shown?: Shown;
+}
+
+/** An action that may have submitted something, whose answer can still come. */
+export interface Asked {
+  stepId: string;
+  name: string;
+  locator?: StepLocator;
+  page: WebContents;
+  before: PageBefore;
+  submission: Submission;
+  /** How the site has accepted it in the demonstration. */
+  taught?: Acceptance;
+  /** What has come of it so far. A message counts although it has vanished. */
+  seen: { effects: Set<PageEffect>; messages: Map<string, SiteMessage>; texts: Map<string, string>; alerts: string[] };
+  /** Whether the comparison with the demonstration has ended. */
+  isCompared?: boolean;
+}
+
+/** What earlier actions of a run have shown, digits aside. */
+const shownEarlier = perRun(() => ({
+  refusals: new Set<string>(),
+  /** All that has come up beside a form after an action. */
+  beside: new Set<string>(),
+}));
+
+export const look = (run: SkillRun, { page, locator, taught }: Pick<Asked, 'page' | 'locator' | 'taught'>) =>
+  lookAtPage(operation => run.operate(page, operation), addressOf(page), { locator, withTexts: taught !== undefined });
+
+export interface Judged {
+  verdict?: SiteVerdict;
+  /** What the page shows by then. */
+  now?: Shown;
+}
+
+/** Waits for the site's answer. Returns what the page then shows; null if it is still leaving. */
+async function lookAtAnswer(asked: Asked, run: SkillRun): Promise<Shown | undefined | null> {
+  const { page, submission } = asked;
+  await run.requests.answered(page, submission);
+  const isLeaving = !page.isDestroyed() && page.isWaitingForResponse();
+  if (submission.sent.length === 0 && isLeaving) return null;
+  if (submission.sent.some(({ isDocument }) => isDocument)) await awaitPage(page, run);
+  return look(run, asked);
+}
+
+/** Whether the site has accepted an action, as far as it has answered by now. */
+export async function judge(asked: Asked, run: SkillRun): Promise<Judged> {
+  const now = await lookAtAnswer(asked, run);
+  return now === null ? {} : { verdict: judgeBy(asked, run, now), now };
+}
+
+const alertsOf = (run: SkillRun) => run.dialogs.take('notices').map(({ text }) => text);
+
+/** What the site has said since an action, but for texts that are `expected` beside its form. */
+function saidSince({ seen }: Asked, pageMessage: string | undefined, expected: (text: string) => boolean): SiteMessage[] {
+  const marked = [...[...seen.alerts, ...(pageMessage ? [pageMessage] : [])].map(toMessage), ...seen.messages.values()];
+  const texts = [...seen.texts.values()].filter(text => !expected(text) && !marked.some(one => one.text.includes(text)));
+  const reason = texts.filter(text => !tellsDone(text)).join(' ');
+  const toText = (kind: 'done' | 'text') => (text: string) => ({ id: '', kind, text, tone: '' }) as const;
+  return [...marked, ...texts.filter(tellsDone).map(toText('done')), ...(reason ? [toText('text')(reason)] : [])];
+}
+
+/** Compares what has come of an action so far with its demonstration. */
+async function compare(asked: Asked, run: SkillRun, taught: Acceptance, before: Shown, isOver: boolean) {
+  const shown = (await lookAtAnswer(asked, run)) ?? undefined;
+  const now = shown?.isLoading && !isOver ? undefined : shown;
+  const { submission, seen } = asked;
+  const { refusals, beside } = shownEarlier(run);
+  seen.alerts.push(...alertsOf(run));
+  for (const one of now ? newMessagesOf(before, now, refusals) : []) seen.messages.set(one.id + one.text, one);
+  const effects = now ? effectsOf(before, now, submission) : [];
+  for (const effect of effects) seen.effects.add(effect);
+  for (const text of now ? newTextsOf(before, now, effects, refusals) : []) seen.texts.set(uncounted(text), text);
+  const pageMessage = now && pageMessageOf(before, now);
+  const digest = digestFor(before);
+  const wasShown = (text: string) => taught.beside?.includes(digest(text)) ?? false;
+  // A site may add a hint to what it says of a success.
+  const beginsAsShown = (text: string) =>
+    [...text.matchAll(/(?=[，。！；,;!])|(?<=[，。！；,;!])|$/g)].some(end => wasShown(text.slice(0, end.index)));
+  const messages = saidSince(asked, pageMessage, wasShown);
+  const isFormAgain = now !== undefined && now.document !== before.document && !effects.includes('left');
+  const isOther = messages.some(({ kind, text, isOfRecord }) => kind !== 'done' && !isOfRecord && !wasShown(text));
+  const said = [...messages.map(({ text }) => text), ...seen.texts.values()];
+  const same = said.find(text => digest(text) === taught.message);
+  const isSame = same !== undefined && (taught.effects.length > 0 || tellsDone(same) || !isOther);
+  // A form that is loaded again is empty whatever the site has answered.
+  const isSilent = !pageMessage && seen.alerts.length === 0 && !(isFormAgain && isOther);
+  const verdict = judgeAsTaught({
+    taught,
+    sent: submission.sent,
+    effects: [...seen.effects],
+    messages,
+    saysTaught: taught.message === undefined ? isSilent : taught.message === '' ? isOver && !isOther : isSame,
+    isFormAgain,
+    isFormKept: now !== undefined && isFormKept(before, now, beside) && !said.some(beginsAsShown),
+    isOver,
+  });
+  for (const text of verdict ? seen.texts.keys() : []) {
+    beside.add(text);
+    if (verdict !== 'done' && verdict?.is === 'refused') refusals.add(text);
+  }
+  return verdict;
+}
+
+export function judgeBy(asked: Asked, run: SkillRun, now: Shown | undefined): SiteVerdict | undefined {
+  const { name, locator, before, submission } = asked;
+  const { sent, hasRequested } = submission;
+  const { refusals } = shownEarlier(run);
+  const isSameDocument = now?.document === before.shown?.document;
+  const hasEffect = hasRequested || !isSameDocument || now?.dialog !== before.shown?.dialog;
+  const alerts = alertsOf(run).map(toMessage);
+  // A field that was wrong before keeps its message when the page refuses the form. Other buttons, such as a calendar's, don't concern it.
+  const concernsForm = !hasEffect && (locator?.scope === 'dialog' || savesForm(name));
+  const added = new Set(now && newMessagesOf(before.shown, now, refusals));
+  const isNew = (one: SiteMessage) => added.has(one) || (one.kind === 'field' && concernsForm);
+  const filled = before.shown?.filled ?? [];
+  const isFormAgain = filled.length > 0 && filled.every(name => now?.fields.includes(name));
+  const messages = [...alerts, ...(now?.messages ?? []).filter(one => one.kind !== 'text' && isNew(one))];
+  const verdict = judgeAnswer({
+    ...{ name, sent, hasEffect, messages },
+    ...(!isSameDocument && { headline: now?.headline ?? '', isFormAgain }),
+  });
+  if (verdict?.is === 'refused' && !isSameDocument) for (const { text } of messages) refusals.add(uncounted(text));
+  return verdict;
+}
+
+/**
+ * Waits for a page that sends only after a while, where something should be sent and nothing has come of the action yet. Returns what the page then
+ * shows if it has done something else.
+ */
+async function awaitSending(asked: Asked, run: SkillRun): Promise<Shown | undefined> {
+  const { page, submission, before, taught, name } = asked;
+  const { shown } = before;
+  const isUnderWay = () =>
+    submission.sent.length > 0 || page.isDestroyed() || page.isWaitingForResponse() || (!taught && submission.hasRequested);
+  if (!shown || !(taught || submits(name)) || isUnderWay()) return undefined;
+  // The page's own clock counts: where the page or the computer is busy, it also sends later.
+  let isOver = false;
+  const timer = callInFrame(page, `new Promise(done => setTimeout(done, ${waitMs.lateSending}))`);
+  timer.then(
+    () => {
+      isOver = true;
+    },
+    () => {}, // the page shows another document, which the next look finds
+  );
+  const wait = () =>
+    settle<Shown | undefined>(run, {
+      limitMs: waitMs.target,
+      everyMs: waitMs.lookAtLoading,
+      async look() {
+        if (isOver || isUnderWay()) return { found: undefined };
+        const now = await look(run, asked);
+        if (!now) return undefined;
+        const isChanged = now.document !== shown.document || now.dialog !== shown.dialog || now.title !== shown.title;
+        const isRefused = newMessagesOf(shown, now).some(({ kind, text }) => kind === 'field' || complains(text));
+        return isChanged || isRefused || effectsOf(shown, now, submission).length > 0 ? { found: now } : undefined;
+      },
+    });
+  const ended = await run.requests.goOnActing(page, wait);
+  return ended && submission.sent.length === 0 && !page.isWaitingForResponse() ? ended : undefined;
+}
+
+/** Waits until a document that answers a form is complete: what is wrong may stand at its end, after a slow script. */
+async function awaitWholeAnswer(asked: Asked, run: SkillRun) {
+  const { page, submission } = asked;
+  if (!submission.sent.some(({ isDocument }) => isDocument)) return;
+  await run.requests.answered(page, submission);
+  await awaitPage(page, run);
+  await askUntil(run, {
+    limitMs: waitMs.document,
+    everyMs: waitMs.lookAtLoading,
+    ask: () => look(run, asked),
+    isGood: now => !now?.isLoading,
+  });
+}
+
+/** What the site says to an action, as soon as that is certain. */
+export async function firstVerdict(asked: Asked, run: SkillRun): Promise<SiteVerdict | undefined> {
+  const {
+    taught,
+    page,
+    before: { shown },
+  } = asked;
+  const already = await awaitSending(asked, run);
+  await awaitWholeAnswer(asked, run);
+  if (!taught || !shown) return already ? judgeBy(asked, run, already) : (await judge(asked, run)).verdict;
+  asked.isCompared = true;
+  const soon = await settle(run, {
+    limitMs: waitMs.effects + Math.min(2 * (taught.afterMs ?? 0), waitMs.lateEffects),
+    everyMs: waitMs.lookAtLoading,
+    async look() {
+      const verdict = await compare(asked, run, taught, shown, false);
+      return verdict && { found: verdict };
+    },
+  });
+  if (!soon) {
+    // Some pages load their records, or the next page, before they close a form.
+    await run.requests.settled(page);
+    await awaitPage(page, run);
+  }
+  const verdict = soon ?? (await compare(asked, run, taught, shown, true));
+  return verdict === 'done' ? undefined : verdict;
+}
