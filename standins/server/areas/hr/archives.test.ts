@@ -99,7 +99,7 @@ test('documents are read from their text; one without usable content fails alone
   const server = await openServer();
   const api = server.signedIn('林晓').enterprise;
   const file = (fileName: string, content: Buffer) => ({ fileName, fileUrl: storeFile(server.kit, fileName, content).url });
-  const resume = ['江晚吟', '电话：13912345678', '2014.09 - 2018.06 浙江大学 茶学 本科', '2018年7月至今 杭州云栖茶业有限公司 评茶师'];
+  const resume = ['江晚吟', '电话：139 1234 5678', '2014.09 - 2018.06 浙江大学 茶学 本科', '2018年7月至今 杭州云栖茶业有限公司 评茶师'];
   const files = [file('简历.docx', makeDocx(resume)), file('损坏.docx', Buffer.from('x'))];
   expect((await api.parseHrEmployeeArchiveResumes({ files })).result.results).toEqual([
     {

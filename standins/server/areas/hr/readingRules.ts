@@ -96,7 +96,7 @@ export function readProfileByRules(text: string): HrArchiveProfileParseResult {
       realName: after(text, '姓名') ?? (heading.includes('简历') ? undefined : first(/^\p{Script=Han}{2,4}$/u, heading)),
       gender: gender && (gender === '男' ? 'male' : 'female'),
       birthDate: datesIn(after(text, '出生日期', '出生年月'))[0],
-      mobile: first(/(?<!\d)1[3-9]\d{9}(?!\d)/, text),
+      mobile: first(/(?<!\d)1[3-9]\d(?:[ -]?\d{4}){2}(?!\d)/, text)?.replace(/\D/g, ''),
       email: first(/[\w.+-]{1,64}@[\w-]+(?:\.[\w-]+)+/, text),
       nativePlace: after(text, '籍贯'),
       contactAddress: after(text, '现居地', '现居', '联系地址'),

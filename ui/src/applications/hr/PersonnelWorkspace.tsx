@@ -1,7 +1,17 @@
 import { useState } from 'react';
 import { type HrMenuKey, hrMenuKeys } from '../../../../common/api/hr';
 import { type EnterpriseSession, enterpriseApi } from '../../api';
-import { type AppAccess, AppFrame, EmptyState, failingWith, isTeamAdmin, NoAccessState, TabStrip, useAppAccess } from '../../kit';
+import {
+  type AppAccess,
+  AppFrame,
+  EmptyState,
+  failingWith,
+  isTeamAdmin,
+  NoAccessState,
+  TabStrip,
+  useAppAccess,
+  useLatest,
+} from '../../kit';
 import { EmployeeArchiveDrawerProvider } from './archives/detail/EmployeeArchiveDrawer';
 import {
   type AttendanceTab,
@@ -41,6 +51,7 @@ const moduleById = (id: string) => personnelModules.find(module => module.id ===
 /** The HR application: navigation of the modules that the member may use, and the page of the current route. */
 export function PersonnelWorkspace(props: PersonnelWorkspaceProps) {
   const admin = isTeamAdmin(props.session);
+  const openRoute = useLatest(props.route);
   const tabs: TabChoices = {
     attendance: useTabChoice<AttendanceTab>('overview'),
     performance: useTabChoice<PerformanceTab>('cycles'),
@@ -62,7 +73,7 @@ export function PersonnelWorkspace(props: PersonnelWorkspaceProps) {
         label: module.label,
         hint: module.description,
         icon: module.Icon,
-        page: () => <RoutedPage {...props} module={module} tabs={tabs} />,
+        page: () => <RoutedPage {...props} module={module} tabs={tabs} openRoute={openRoute} />,
       }))}
       headerActions={({ key }, access, leave) => headerTabs({ ...props, module: moduleById(key), tabs }, access, leave)}
       refusal={<NoAccessState title="当前暂无人事管理权限" description="请联系团队管理员开通录档案、员工档案、薪资管理或成本管理权限。" />}
@@ -78,7 +89,8 @@ function useTabChoice<Id>(start: Id) {
 /** The requested route if it belongs to the shown module; otherwise that module's default route. */
 const shownRoute = ({ route, module }: ModuleProps) => (moduleOfRoute(route) === module ? route : module.route);
 
-function RoutedPage(props: ModuleProps) {
+/** `openRoute` is also up to date while the page stays mounted behind another module. */
+function RoutedPage({ openRoute, ...props }: ModuleProps & { openRoute: { readonly current: string } }) {
   const { session, onNavigate, module, tabs } = props;
   const { manageable, menuKeys } = useAppAccess();
   const route = shownRoute(props);
@@ -103,7 +115,10 @@ function RoutedPage(props: ModuleProps) {
         onChange={onNavigate}
       />
     ),
-    onExitEntry: () => onNavigate(manages('records') || !firstOpen ? 'personnel/records' : firstOpen.route),
+    onExitEntry() {
+      // A save may end after the user has opened another module, whose unsaved edits would be lost.
+      if (openRoute.current === props.route) onNavigate(manages('records') || !firstOpen ? 'personnel/records' : firstOpen.route);
+    },
   };
   // Each route and each team starts with a fresh page, so that no open form is carried over.
   return <EmployeeArchiveDrawerProvider key={`${session.enterpriseId} ${route}`}>{page(context)}</EmployeeArchiveDrawerProvider>;

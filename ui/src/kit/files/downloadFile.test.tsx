@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { savedFile } from '../../testing/files';
 import { setToastSink } from '../layout';
-import { downloadFile, downloadFiles } from './downloadFile';
+import { downloadFile, downloadFileName, downloadFiles } from './downloadFile';
 import { exportSheet, readSheet } from './sheets';
 
 const collectToasts = () => {
@@ -20,6 +20,16 @@ test('a download is saved with the extension of its type; a refusal is reported'
   expect(messages[0]).toBe('success: 已开始下载');
   expect(messages[2]).toBe('error: 下载失败：缺少下载地址');
   expect(messages[1]).toMatch(/^error: 下载失败：/);
+});
+
+test.each([
+  ['3#仓库盘点.xlsx', '3#仓库盘点.xlsx'],
+  ['报价 #1 最终?.pdf', '报价 #1 最终?.pdf'],
+  ['3#楼现场', '3#楼现场.png'],
+  ['合同.pdf?sign=a#2', '合同.pdf'],
+  ['', '9f3a.png'],
+])('a file named “%s” is saved as “%s”', (name, saved) => {
+  expect(downloadFileName('https://files.example/2026/9f3a?sign=a/b.c', 'image/png', name)).toBe(saved);
 });
 
 test('a batch of downloads is reported once, with its failures', async () => {

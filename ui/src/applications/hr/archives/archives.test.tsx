@@ -3,7 +3,7 @@ import { cloneArchivePayload } from '../../../../../common/api/hr';
 import { enterpriseApi } from '../../../api';
 import { redactDiagnosticText } from '../../../api/redaction';
 import { choose, drop } from '../../../testing/files';
-import { loseAnswer, mayBeSaved, sendAnyway } from '../../../testing/network';
+import { holdBack, loseAnswer, mayBeSaved, sendAnyway } from '../../../testing/network';
 import { prepared } from '../../../testing/prepared';
 import { button, eventually, later, page, row, see, userEvent } from '../../../testing/render';
 import { meanwhile, renderSignedIn, type Somebody, signInAs } from '../../../testing/signedIn';
@@ -264,6 +264,28 @@ test('a submission after a draft save without a response leaves no draft behind'
   await sendAnyway();
   await expect.element(row('白露')).toBeVisible();
   expect(await enterpriseApi.listHrEmployeeArchiveDrafts()).toEqual({ drafts });
+});
+
+test('a submission that ends late leaves the module that the user has opened meanwhile, with what is typed there', async () => {
+  await open();
+  await button('录档案').click();
+  await textbox('姓名').fill('谷雨');
+  await textbox('工号').fill('QL0102');
+  await page.getByRole('combobox', { name: '入职日期' }).click();
+  await button('确认').click();
+  await press('创建员工档案');
+  await step('确认提交');
+  const answer = holdBack(enterpriseApi, 'createHrEmployeeArchive');
+  await press('提交员工档案');
+  await button('薪资管理').click();
+  await button('新建公式').click();
+  await textbox('公式名称').fill('门店提成');
+  answer.resolve();
+  const isStored = async () => (await enterpriseApi.listHrEmployeeArchives({ keyword: '谷雨', page: 1, pageSize: 1 })).total === 1;
+  await expect.poll(isStored).toBe(true);
+  // The entry starts over behind the other module once the save has ended.
+  await expect.poll(() => document.body.textContent).toContain('快速建档');
+  await expect.element(textbox('公式名称')).toHaveValue('门店提成');
 });
 
 test('two people edit one archive or one draft, and a draft never undoes newer changes of its archive', async () => {
