@@ -1,7 +1,7 @@
 // Runs the type check of every folder and the linter in parallel.
 import { spawn } from 'node:child_process';
 import { fileURLToPath } from 'node:url';
-import { root } from './setup.mjs';
+import { pathFromRoot, root } from './setup.mjs';
 
 const folders = ['common', 'src', 'pages', 'tendril', 'ui', 'standins', 'scripts', 'scripts/packaging', 'tests'];
 
@@ -48,7 +48,7 @@ export async function check(only = folders) {
 }
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) {
-  const only = process.argv.slice(2);
+  const only = process.argv.slice(2).map(pathFromRoot);
   if (!(await check(only.length ? only : undefined))) process.exit(1);
   console.log('Types and lint are clean.');
 }

@@ -2,10 +2,14 @@
 import { execFileSync, spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { existsSync, lstatSync, readFileSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { dirname, join, relative, sep } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
 export const root = join(dirname(fileURLToPath(import.meta.url)), '..');
+
+/** `src/engine` for `./src/engine/`, or for `.\src\engine\` on Windows. What names no file stays as it is. */
+export const pathFromRoot = argument =>
+  existsSync(join(root, argument)) ? relative(root, join(root, argument)).replaceAll(sep, '/') || argument : argument;
 
 // Each table maps a Debian package's name to a check of whether it is installed.
 const forApplication = {

@@ -3,6 +3,14 @@ import { chmodSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSyn
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
+import { pathFromRoot } from './setup.mjs';
+
+test.each([
+  [join('.', 'src', 'engine'), 'src/engine'],
+  ['./src/engine/', 'src/engine'],
+  ['src/engine/index.ts', 'src/engine/index.ts'],
+  ['a \\w+ of a name', 'a \\w+ of a name'],
+])('the argument %s is taken as %s', (typed, taken) => expect(pathFromRoot(typed)).toBe(taken));
 
 test.runIf(process.platform === 'linux').each([
   ['waits while another installation holds the lock', 'E: Could not get lock /var/lib/dpkg/lock-frontend. It is held by process 7', 0, 4],

@@ -5,11 +5,11 @@ import { existsSync, mkdirSync, mkdtempSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { root, setUp } from './setup.mjs';
+import { pathFromRoot, root, setUp } from './setup.mjs';
 
 const args = process.argv.slice(2);
 const watch = args.includes('--watch');
-const only = args.filter(argument => argument !== '--watch');
+const only = args.filter(argument => argument !== '--watch').map(pathFromRoot);
 
 const needsApplication = only.length === 0 || only.some(path => path.startsWith('tests'));
 const isDrawn = process.env.QIWU_DESKTOP === 'drawn';

@@ -106,6 +106,25 @@ const forms: TaughtForm[] = [
     sent: ['2026-12-09/林晓', '2027-01-20/王敏'],
   },
   {
+    name: 'only Enter makes a calendar take a typed date, and would also submit the form',
+    fields: `到货日期 <span class="date-picker"><input id=shown onclick="days.hidden = false" onkeydown="if (event.key === 'Enter') take(value)"><span id=days
+      hidden>${days}</span></span> <input type=hidden name=arrival> 收货人 <input name=receiver>
+      <script>
+        const { arrival } = document.forms[0];
+        const take = date => { shown.value = arrival.value = date; days.hidden = true };
+        days.onclick = ({ target }) => take('2026-12-' + target.textContent);
+        onmousedown = ({ target }) => days.hidden || target.closest('.date-picker') || take(arrival.value);
+        onkeydown = ({ key }) => key === 'Enter' && document.forms[0].requestSubmit();</script>`,
+    async teach({ click, type }) {
+      await click('shown');
+      await click(`days.querySelectorAll('button')[14]`);
+      await click(fieldOf('receiver'));
+      type('Acme');
+    },
+    sheet: '到货日期\t收货人\n2026/11/9\t林晓\n2027年2月20日\t王敏',
+    sent: ['2026-11-09/林晓', '2027-02-20/王敏'],
+  },
+  {
     name: 'a field whose suggestions lie over what comes next',
     fields: `<p style="position:relative">城市 <input name=city autocomplete=off><span id=found hidden
         style="position:absolute;z-index:1;top:24px;left:0;width:400px;height:120px;background:#fff">杭州 宁波</span></p>

@@ -265,7 +265,16 @@ export interface PageOperations {
   drag: [{ from?: StepLocator; to?: StepLocator; item?: ListItem }, Ok | PickFailure];
   markFileInput: [Target, Ok<{ selector: string }> | PickFailure];
   key: [
-    Target & { key?: string; code?: string; metaKey?: boolean; ctrlKey?: boolean; altKey?: boolean; shiftKey?: boolean },
+    Target & {
+      key?: string;
+      code?: string;
+      metaKey?: boolean;
+      ctrlKey?: boolean;
+      altKey?: boolean;
+      shiftKey?: boolean;
+      /** Only the field itself gets the key, so that it can't submit the form around it. */
+      isForField?: boolean;
+    },
     Ok | PickFailure,
   ];
 }

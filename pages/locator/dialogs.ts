@@ -13,6 +13,8 @@ const modalTokens = new Set([
   'MuiModal-root',
 ]);
 const modalWord = /(^|[-_\s])(modal|dialog|drawer|popup|popover)($|[-_\s])/i;
+/** Marks what has opened a popup, such as a date field with its calendar, and not the popup itself. */
+const openerState = /\S+-(popup|popover)-(open|visible)(?=\s|$)/gi;
 const insideOfModal = /(__|-)(body|header|footer|content|title|actions?)($|[-_\s])/i;
 
 export const isModalSurface = remembered(element => {
@@ -20,7 +22,7 @@ export const isModalSurface = remembered(element => {
   if (element.matches('html, body')) return false;
   const role = element.getAttribute('role')?.toLowerCase();
   if (role === 'dialog' || role === 'alertdialog' || element.getAttribute('aria-modal')?.toLowerCase() === 'true') return true;
-  const classes = typeof element.className === 'string' ? element.className : '';
+  const classes = typeof element.className === 'string' ? element.className.replace(openerState, '') : '';
   if (classes.split(/\s+/).some(name => modalTokens.has(name))) return true;
   return modalWord.test(classes) && !insideOfModal.test(classes);
 });

@@ -63,7 +63,7 @@ test('text typed into a secret field never appears in a locator', async ({ page 
 test('both builders recognize dialogs, labels and toggles', async ({ page }) => {
   await open(
     page,
-    '<div class="x-modal-box"><div class="x-modal-content"><label for=c>同意\n 条款</label><input type=checkbox id=c checked></div></div><div role=switch aria-checked=false>a</div>',
+    '<div class="x-modal-box"><div class="x-modal-content"><label for=c>同意\n 条款</label><input type=checkbox id=c checked></div></div><p class="x-popup-open"><b role=switch aria-checked=false>a</b></p>',
   );
   const [recorded, picked] = await both(page, '#c');
   expect([recorded.scope, recorded.labelText, recorded.checked, recorded.checkedAfter]).toEqual(['dialog', '同意\n 条款', true, true]);

@@ -46,6 +46,7 @@ export function pressKey({
   ctrlKey,
   altKey,
   shiftKey,
+  isForField = false,
 }: PageOperations['key'][0]): PageOperations['key'][1] {
   const key = given || 'Enter';
   const focused = document.activeElement;
@@ -58,13 +59,14 @@ export function pressKey({
   const isLeft = key === 'Tab' && element === memory().filled;
   if (!isLeft && !element.contains(document.activeElement)) moveFocus(element);
   const described = describeKey(key);
-  const init = { key, code: code || described.code, metaKey, ctrlKey, altKey, shiftKey, bubbles: true, cancelable: true, composed: true };
+  const travels = { bubbles: !isForField, cancelable: true, composed: true };
+  const init = { key, code: code || described.code, metaKey, ctrlKey, altKey, shiftKey, ...travels };
   const send = (type: string, keyCode: number, charCode = 0) =>
     element.dispatchEvent(new KeyboardEvent(type, { ...init, view: window, keyCode, which: keyCode, charCode }));
 
   const character = metaKey || ctrlKey || altKey ? 0 : key === 'Enter' ? 13 : key.length === 1 ? key.charCodeAt(0) : 0;
   const isLeftToBrowser = send('keydown', described.keyCode) && (!character || send('keypress', character, character));
-  if (isLeftToBrowser && key === 'Enter') submitForm(element);
+  if (isLeftToBrowser && key === 'Enter' && !isForField) submitForm(element);
   // What the next field would open could cover the page.
   if (isLeftToBrowser && key === 'Tab') moveFocus(document.body);
   send('keyup', described.keyCode);

@@ -272,6 +272,21 @@ const sites: Record<string, EverydaySite> = {
     received: [],
     told: /填写的内容被网页改掉了，已停止，避免提交错误的内容$/,
   },
+  'a date that its calendar doesn’t take isn’t saved as the old one': {
+    pages: {
+      '/a': `<p><span class=date-picker><input id=day value=2026-12-01 onclick="days.hidden = false"><b id=days hidden>9 10 11 12 13</b></span></p>
+        <button onclick="${send('day.defaultValue')}">保存</button><script>
+        onmousedown = ({ target }) => { if (!days.hidden && !target.closest('span')) { days.hidden = true; day.value = day.defaultValue } }</script>`,
+    },
+    steps: [
+      open('/a'),
+      { id: 'day', action: 'input', locator: { css: '#day' }, value: '2026-12-09' },
+      { id: 'leave', action: 'key', key: 'Tab', locator: { css: '#day' } },
+      click('save', '保存'),
+    ],
+    received: [],
+    told: /填写的内容被网页改掉了，已停止，避免提交错误的内容$/,
+  },
   'a text that its field makes a label of is saved once': {
     pages: {
       '/a': `<span><b id=marks></b><input id=label onblur="if (value) marks.append(value + ' '); value = ''"></span><input id=memo><button onclick="${send('marks.textContent')}">保存</button>`,

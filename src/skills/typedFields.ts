@@ -45,6 +45,10 @@ export async function awaitTypedSearch(run: SkillRun, page: WebContents) {
   await run.requests.settled(page);
 }
 
+/** A calendar that was never open shows a typed date also if it doesn't take it. */
+export const openCalendar = (locator: TypedField['locator'], item: TypedField['item']) =>
+  ({ kind: 'act', action: 'click', locator, item }) as const;
+
 type NextTarget = Omit<TypedField, 'value'>;
 
 /** Fields in the same frame are compared together. */
@@ -85,8 +89,13 @@ export async function keepTypedFields(run: SkillRun, page: WebContents, next?: N
   if (leftMs > 0) await run.waitDuration(leftMs); // most steps have waited longer for their target
   const changed = await overwritten(run, page, fields, next);
   if (changed.length === 0) return '';
-  for (const { locator, item, value } of changed)
+  for (const { locator, item, value, isConfirmed } of changed) {
+    if (isConfirmed) await run.operate(page, openCalendar(locator, item));
     await run.operate(page, { kind: 'act', action: 'input', locator, item, value, isRecorded: true });
+    if (!isConfirmed) continue;
+    await run.operate(page, { kind: 'key', locator, item, key: 'Enter', isForField: true });
+    await run.operate(page, { kind: 'key', locator, item, key: 'Tab' });
+  }
   await run.waitDuration(waitMs.overwriting);
   const [lost] = await overwritten(run, page, changed, next);
   return lost ? `「${lost.intent}」填写的内容被网页改掉了，已停止，避免提交错误的内容` : '';

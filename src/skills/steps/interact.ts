@@ -11,7 +11,7 @@ import { locatorFailureEvidence, type Prepared, prepareInteractiveTarget } from 
 import { askUntil, limitOf } from '../settle';
 import type { SkillRun } from '../skillRun';
 import { followSuggestion } from '../suggestion';
-import { noteTyped } from '../typedFields';
+import { noteTyped, openCalendar } from '../typedFields';
 import { holdsSecret, resolveStepInputs } from '../variables';
 import { waitMs } from '../waitTimes';
 import { entryOf, replyResult } from './entry';
@@ -85,6 +85,8 @@ export const interact: PageStepHandler = async (given, run, page) => {
   const { locator, value, input, isConfirmed, intent, action, skip, toggleState } = interaction;
   if (isToggleForInput(step)) return skip('输入步骤错误指向勾选控件，已阻止跨控件类型执行', 'invalid-input-on-toggle');
 
+  // Only a date stays shown in its field: an editable table uses one field for all its cells.
+  const isDate = action === 'input' && isConfirmed && toFieldDate('date', String(value)) !== undefined;
   let readiness: Prepared | undefined;
   return act<Answer>(step, run, page, {
     async isNeedless() {
@@ -96,6 +98,7 @@ export const interact: PageStepHandler = async (given, run, page) => {
         action === 'click' ? await run.operate(page, { kind: 'act', action, locator, needsReach: true, ...input }) : undefined;
       if (first && !harmlessMisses.includes(first.status)) return first;
       readiness = first && (await prepareInteractiveTarget(run, page, locator, first));
+      if (isDate) await run.operate(page, openCalendar(locator, run.listItem));
       const answer = readiness === undefined || readiness.status === 'ok' ? await interaction.operate() : readiness;
       if (!harmlessMisses.includes(answer.status) || (await toggleState())?.isWanted) return answer;
       return (await operateAfterHover(interaction)) ?? answer;
@@ -106,9 +109,7 @@ export const interact: PageStepHandler = async (given, run, page) => {
       // A secret isn't compared again: by then, the page may be another one.
       const isCompared = typed !== undefined && !holdsSecret(value, run);
       const field = { locator, item: run.listItem, value: typed ?? '', document, intent };
-      // An editable table uses one field for all its cells.
-      const staysShown = isConfirmed && toFieldDate('date', String(value)) !== undefined;
-      if (action === 'input') noteTyped(run, isCompared ? { ...field, isConfirmed: staysShown } : undefined);
+      if (action === 'input') noteTyped(run, isCompared ? { ...field, isConfirmed: isDate } : undefined);
       return recovered ? { recovered } : {};
     },
   });

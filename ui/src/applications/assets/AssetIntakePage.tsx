@@ -41,6 +41,7 @@ function AssetEntry({ categories, onReset }: { categories: AssetCategories; onRe
   const name = useRef<HTMLInputElement>(null);
   /** Typed while an asset is saved; after a failure it waits until that asset is. */
   const nextName = useRef('');
+  const sentName = useRef('');
   const isTyped = useRef(false);
   useEffect(() => name.current?.focus(), []);
 
@@ -52,6 +53,9 @@ function AssetEntry({ categories, onReset }: { categories: AssetCategories; onRe
   async function submit() {
     if (busy || missing.length > 0) return;
     const field = document.activeElement;
+    // Instead of sending the failed asset again, the user has entered the one that waits.
+    if (draft.name !== sentName.current && draft.name.startsWith(nextName.current)) nextName.current = '';
+    sentName.current = draft.name;
     // Typing goes on with the next asset, in the same input, so that an input method isn't interrupted.
     isTyped.current = false;
     name.current?.focus();

@@ -264,6 +264,24 @@ test('what is typed while an asset is saved names the next one, also after a fai
   await expect.element(name).toHaveValue('显示器');
 });
 
+test('a name that was typed behind an asset that failed is not offered again once the user has entered it instead', async () => {
+  const failing = holdBack(assetApi, 'createAsset');
+  open();
+  const name = page.getByRole('textbox', { name: '资产名称' });
+  await name.fill('碎纸机');
+  await pick('资产类别', '电子设备');
+  await userEvent.keyboard('{Control>}{Enter}{/Control}');
+  await told('保存中…');
+  await userEvent.keyboard('塑封');
+  failing.reject(new Error('服务器正在维护'));
+  await told('服务器正在维护');
+  await expect.element(name).toHaveValue('碎纸机');
+  await name.fill('塑封机');
+  await button('保存资产').click();
+  await told('资产已创建');
+  await expect.element(name).toHaveValue('');
+});
+
 test.each([
   ['a member with one menu sees that page', { allowed: true, manageable: false, menuKeys: ['ledger'] }, '集中管理固定资产与虚拟资产', 1],
   ['a member without access sees no page', { allowed: false, manageable: false, menuKeys: ['ledger'] }, '当前暂无资产管理权限', 0],

@@ -321,3 +321,15 @@ test('a member with few menus gets the simple inventory, and one who is not list
   await button('知道了').click();
   await see('你还没有供应链的使用权限');
 });
+
+test('a member who may only enter movements learns what the unit on a read document means for the stock', async () => {
+  const { user } = await signInAs('邓志强');
+  await signInAs('owner');
+  await supplyChainApi.saveSupplyChainMemberMenus(user.id, ['movements']);
+  await openModule('movements', '邓志强');
+  await see('AI 识别出入库单据');
+  paste(new File(['送货单\n品名,数量,单位\n青瓷盖碗,6,箱'], '送货单.csv', { type: 'text/csv' }));
+  await see('送货单.csv');
+  await button('开始识别').click();
+  await see('库存按“只”计，没有“箱”的换算');
+});

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { uploadSupplyDocument } from '../../../api';
 import { type StockMovementRecognition, type SupplyChainItem, supplyChainApi } from '../../../api/supplyChain';
-import { chooseFiles, isAccepted, useSave } from '../../../kit';
+import { chooseFiles, findInList, isAccepted, useSave } from '../../../kit';
 
 export const maxDocuments = 5;
 const accept = 'image/*,.pdf,.txt,.csv,.xls,.xlsx,.doc,.docx';
@@ -35,11 +35,15 @@ interface ReadDocument extends StockMovementRecognition {
   items: SupplyChainItem[];
 }
 
+/** Whoever enters movements may list the items, but not always open one. */
+const readItem = (id: string, code?: string) =>
+  findInList(id, (page, keyword) => supplyChainApi.listSupplyChainRecords('items', { page, pageSize: 100, keyword }), code);
+
 async function readDocument({ urls, note }: { urls: string[]; note: string }): Promise<ReadDocument> {
   const answer = await supplyChainApi.recognizeStockMovementDocuments(urls, note);
-  const ids = new Set(answer.draft.lines?.flatMap(({ itemId }) => itemId ?? []));
-  const found = await Promise.allSettled([...ids].map(id => supplyChainApi.getSupplyChainRecord('items', id)));
-  return { ...answer, items: found.flatMap(record => (record.status === 'fulfilled' ? record.value.item : [])) };
+  const codes = new Map(answer.draft.lines?.flatMap(({ itemId, itemCode }) => (itemId ? [[itemId, itemCode]] : [])));
+  // Without an item's record its boxes would be booked as single pieces, so a failure ends the reading.
+  return { ...answer, items: await Promise.all([...codes].map(([id, code]) => readItem(id, code))) };
 }
 
 /** The uploads and the note for AI recognition. They stay until `clear`, so that a second reading sends them again. */
