@@ -13,14 +13,13 @@ export function leaveFilledField(next: Element): boolean {
   const { filled, formatted } = memory();
   if (!filled || filled.contains(next)) return false;
   memory().filled = undefined;
-  if (!filled.isConnected) return false;
+  if (!filled.isConnected || filled === document.activeElement) return false;
   const typed = filled.value;
+  sendFocus(filled, 'blur', false, next);
+  sendFocus(filled, 'focusout', true, next);
   // Frameworks show a changed value a little later.
   setTimeout(() => {
     if (isFormatOf(filled.value, typed)) formatted.set(filled, filled.value);
   });
-  if (filled === document.activeElement) return false; // the browser tells it when the focus moves
-  sendFocus(filled, 'blur', false, next);
-  sendFocus(filled, 'focusout', true, next);
   return true;
 }
