@@ -195,9 +195,9 @@ export interface PageOperations {
   changedFields: [Place & { fields: TypedField[] }, Ok<{ changed: number[] }>];
   /**
    * The same and, if there is none, leaves the field that was filled last, as the press of a button does, and compares once more. Other targets,
-   * such as suggestions, may need it as it is.
+   * such as suggestions, may need it as it is. The page may disable the button until the site has checked the field.
    */
-  leaveField: [Target & { fields: TypedField[] }, Ok<{ changed: number[] }>];
+  leaveField: [Target & { fields: TypedField[] }, Ok<{ changed: number[]; isDisabled?: boolean }>];
   suggestions: [Place, Ok<{ entries: { text: string; css: string }[] }>];
   scroll: [{ x?: number; y?: number }, Ok];
   /** With a list, `begins` shows its beginning again; without one, it starts the search from the page's present state. */

@@ -1,11 +1,13 @@
 import { toFieldDate } from '../../common/skill/notation';
 import type { ActionResult, PageOperations } from '../../common/skill/pageOperations';
+import { savesForm } from '../../common/skill/siteVerdict';
 import { enteredField } from '../locator';
-import { isCovered, pick } from './candidates';
+import { isCovered, pick, renderedText } from './candidates';
 import { inFieldFormat, isFormatOf, isSameValue } from './fieldValues';
 import { leaveFilledField } from './leaving';
 import { memory } from './memory';
 import { moveFocus, press } from './pointer';
+import { isDisabled } from './readiness';
 import { rootFor } from './target';
 
 /** Writes a value as typing would, before the field is left: frameworks that watch the element's own property notice it too. */
@@ -113,6 +115,15 @@ export function changedFields({ fields }: PageOperations['changedFields'][0]): P
   return { status: 'ok', changed };
 }
 
+/** Whether an element lies over the page, apart from a field, as a calendar does that the field has opened and that closes without the focus. */
+function isOpenedBy(field: Element, element: Element): boolean {
+  for (let node: Element | null = element; node && !node.contains(field); node = node.parentElement) {
+    const { position } = getComputedStyle(node);
+    if (position === 'absolute' || position === 'fixed') return position === 'absolute' && !savesForm(renderedText(element));
+  }
+  return false;
+}
+
 export async function leaveField({ fields, ...target }: PageOperations['leaveField'][0]): Promise<PageOperations['leaveField'][1]> {
   const answer = changedFields({ fields });
   if (answer.changed.length > 0) return answer;
@@ -121,8 +132,10 @@ export async function leaveField({ fields, ...target }: PageOperations['leaveFie
   if (root && target.locator && memory().filled && isCovered(target.locator, root)) moveFocus(document.body);
   const next = root && pick(target.locator, root);
   const button = next?.status === 'hit' && next.element.closest('button, input[type="submit"], input[type="button"]');
-  if (button) leaveFilledField(button);
+  const { filled } = memory();
+  if (button && filled !== document.activeElement) leaveFilledField(button);
+  else if (button && filled && !isOpenedBy(filled, button)) moveFocus(button);
   // Frameworks show a little later what a field has made of its text.
   await new Promise<void>(done => setTimeout(() => setTimeout(done)));
-  return changedFields({ fields });
+  return { ...changedFields({ fields }), isDisabled: !!button && isDisabled(button) };
 }

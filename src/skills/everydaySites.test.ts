@@ -237,6 +237,30 @@ const sites: Record<string, EverydaySite> = {
     received: [],
     told: /填写的内容被网页改掉了，已停止，避免提交错误的内容$/,
   },
+  'a date that the field that was clicked drops when it is left isn’t saved as nothing': {
+    pages: { '/a': `<input id=day onblur="value = ''"><button onclick="${send('day.value')}">保存</button>` },
+    steps: [
+      open('/a'),
+      { id: 'field', action: 'click', locator: { css: '#day' } },
+      { id: 'day', action: 'input', locator: { css: '#day' }, value: '2026-12-09' },
+      click('save', '保存'),
+    ],
+    received: [],
+    told: /填写的内容被网页改掉了，已停止，避免提交错误的内容$/,
+  },
+  'a button that is disabled while the field is checked that was left is pressed afterwards': {
+    pages: {
+      '/a': `<input id=no onblur="save.disabled = true; setTimeout(() => { save.disabled = false }, 900)"><button id=save onclick="${send('no.value')}">保存</button>`,
+    },
+    steps: [
+      open('/a'),
+      { id: 'field', action: 'click', locator: { css: '#no' } },
+      { id: 'no', action: 'input', locator: { css: '#no' }, value: 'A-1' },
+      click('save', '保存'),
+    ],
+    received: ['A-1'],
+    told: '执行完成',
+  },
   'a date that its field drops when Tab leaves it isn’t saved as nothing': {
     pages: { '/a': `<input id=day onblur="value = ''"><button onclick="${send('day.value')}">保存</button>` },
     steps: [

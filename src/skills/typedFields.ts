@@ -1,6 +1,7 @@
 import type { WebContents } from 'electron';
 import type { StepLocator, TypedField } from '../../common/skill/pageOperations';
 import { perRun } from './perRun';
+import { askUntil } from './settle';
 import type { SkillRun } from './skillRun';
 import { waitMs } from './waitTimes';
 
@@ -53,15 +54,25 @@ type NextTarget = Omit<TypedField, 'value'>;
 /** Fields in the same frame are compared together. */
 const frameOf = ({ locator }: NextTarget) => (locator?.inFrame ? (locator.frameUrl ?? '') : '');
 
+/** Pages disable a button while the site checks the field that was left. */
+const awaitEnabled = (run: SkillRun, page: WebContents, { locator, item }: NextTarget) =>
+  askUntil(run, {
+    limitMs: waitMs.target,
+    everyMs: waitMs.look,
+    ask: () => run.operate(page, { kind: 'exists', locator, item }),
+    isGood: answer => answer.status !== 'ok' || answer.count > 0,
+  });
+
 async function overwritten(run: SkillRun, page: WebContents, fields: RetypedField[], next?: NextTarget): Promise<RetypedField[]> {
   const changed: RetypedField[] = [];
   for (const frame of new Set(fields.map(frameOf))) {
     const group = fields.filter(field => frameOf(field) === frame);
     const isLeft = next !== undefined && frameOf(next) === frame;
-    const answer = await run.operate(
-      page,
-      isLeft ? { kind: 'leaveField', ...next, fields: group } : { kind: 'changedFields', locator: group[0].locator, fields: group },
-    );
+    const compare = () => run.operate(page, { kind: 'changedFields', locator: group[0].locator, fields: group });
+    const left = isLeft ? await run.operate(page, { kind: 'leaveField', ...next, fields: group }) : undefined;
+    const isDisabled = left?.status === 'ok' && left.isDisabled;
+    if (isDisabled) await awaitEnabled(run, page, next!);
+    const answer = left && !isDisabled ? left : await compare();
     if (answer.status === 'ok') changed.push(...answer.changed.map(place => group[place]));
   }
   return changed;
