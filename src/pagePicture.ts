@@ -2,7 +2,7 @@ import type { NativeImage, Rectangle, WebContents } from 'electron';
 
 const underWay = new Set<Promise<unknown>>();
 let isExiting = false;
-/** A page that has been closed delivers its last screenshots, empty, well within this time. */
+/** Open pages deliver their screenshots well within this time, also on a busy computer. */
 const deliveryMs = 2_000;
 
 /** Takes a screenshot of a page. The runtime crashes if it exits before one is delivered, so there are none during the exit. */

@@ -32,10 +32,9 @@ export function createShutdown(log: Log) {
     handleQuit() {
       app.on('window-all-closed', () => {}); // the application keeps running in the tray
       app.on('before-quit', event => {
-        if (mayQuit(() => app.quit())) stopEverything();
-        else event.preventDefault();
-      });
-      app.on('will-quit', event => {
+        if (!mayQuit(() => app.quit())) return event.preventDefault();
+        stopEverything();
+        // Before the windows close: a closed page may never deliver its screenshot.
         if (afterPictures(() => app.quit())) event.preventDefault();
       });
     },
