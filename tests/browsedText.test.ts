@@ -161,6 +161,7 @@ test('a page that closes itself also asks before', async () => {
   const { id = 0 } = await (await ui()).evaluate(url => qiwu.browser.newTab(url), `${site.origin}/letter`);
   const { page, window } = await app.page('/letter');
   await press(page, window);
+  await expect.poll(() => page.locator('textarea').inputValue()).toBe('a');
   void click(page, '#close');
   await answer('离开');
   await expect.poll(async () => (await app.desktop.pages()).some(page => page.id === id)).toBe(false);
