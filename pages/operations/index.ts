@@ -2,7 +2,7 @@ import type { PageAnswer, PageOperation, PageOperationKind, PageOperations } fro
 import whyNothingIsFound from '../calls/whyNothingIsFound';
 import { tagOf } from '../locator';
 import { actOn, checkState, clickNext, prepareTarget, visualClick } from './actions';
-import { candidates, renderedText, textsAround } from './candidates';
+import { candidates, hiddenTarget, renderedText, textsAround } from './candidates';
 import { dismissDialogs, topDialog } from './dialogs';
 import { drag } from './dragging';
 import { markFileInput } from './fileInputs';
@@ -20,6 +20,8 @@ import { changedFields, leaveField } from './typing';
 import { extract } from './values';
 
 const stillLoading = () => document.readyState === 'loading';
+
+const isShownDisabled = (element?: Element) => element !== undefined && isDisabled(element) && element.checkVisibility();
 
 function probe(operation: PageOperations['probe'][0]): PageOperations['probe'][1] {
   const { locator, loadingBaseline } = operation;
@@ -41,6 +43,7 @@ function probe(operation: PageOperations['probe'][0]): PageOperations['probe'][1
       inputType: attribute(element, 'type'),
       disabled: isDisabled(element),
     })),
+    isDisabled: isShownDisabled(found[0] ?? hiddenTarget(locator ?? {}, root)),
     ...(found.length === 0 && locator?.text && { similar: textsAround(locator.text, root) }),
   };
 }
