@@ -21,8 +21,6 @@ import { extract } from './values';
 
 const stillLoading = () => document.readyState === 'loading';
 
-const isShownDisabled = (element?: Element) => element !== undefined && isDisabled(element) && element.checkVisibility();
-
 function probe(operation: PageOperations['probe'][0]): PageOperations['probe'][1] {
   const { locator, loadingBaseline } = operation;
   const root = rootFor(operation);
@@ -43,9 +41,15 @@ function probe(operation: PageOperations['probe'][0]): PageOperations['probe'][1
       inputType: attribute(element, 'type'),
       disabled: isDisabled(element),
     })),
-    isDisabled: isShownDisabled(found[0] ?? hiddenTarget(locator ?? {}, root)),
     ...(found.length === 0 && locator?.text && { similar: textsAround(locator.text, root) }),
   };
+}
+
+function isTargetDisabled(operation: PageOperations['probe'][0]): boolean {
+  const root = rootFor(operation);
+  const locator = operation.locator ?? {};
+  const target = root && (candidates(locator, root)[0] ?? hiddenTarget(locator, root));
+  return target !== undefined && isDisabled(target) && target.checkVisibility();
 }
 
 function waitDialog({ loadingBaseline }: PageOperations['waitDialog'][0]): PageOperations['waitDialog'][1] {
@@ -71,7 +75,7 @@ const operations: { [Kind in PageOperationKind]: (operation: PageOperations[Kind
     return { status: 'ok', count, busy };
   },
   targetState: readinessSnapshot,
-  probe,
+  probe: operation => ({ ...probe(operation), isDisabled: isTargetDisabled(operation) }),
   prepareTarget,
   listSig,
   scroll: ({ x, y }) => {
