@@ -222,7 +222,11 @@ test('in a group everybody goes on writing while the assistant has a question', 
   await chats.createGroupSession(session.id, [members.find(({ displayName }) => displayName === '周远')!.userId]);
   await renderSignedIn(section, { as: 'member', at: { section: 'wubao', sessionId: session.id } });
   await expect.element(page.getByRole('heading', { name: '（2）' })).toBeVisible();
-  await userEvent.type(composer, '@AI 问我{Enter}');
+  await userEvent.type(composer, '@');
+  await expect.element(page.getByRole('option', { name: '梧宝' })).toBeVisible();
+  // A quick typist sends the message before the list has followed the text.
+  document.execCommand('insertText', false, 'AI 问我');
+  composer.element().dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true }));
   await expect.element(page.getByText('AI 需要你的回答')).toBeVisible();
   await userEvent.type(composer, '我先去开会{Enter}');
   await expect.element(thread.getByText('我先去开会')).toBeVisible();

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useState } from 'react';
+import { type KeyboardEvent, useRef, useState } from 'react';
 import type { BrowserSkill } from '../../../../../common/api/browser';
 import { automationApi } from '../../../api/browser';
 import { isComposing } from '../../../kit';
@@ -13,29 +13,35 @@ interface Opening {
 export function useSuggestions<Item>(candidatesFor: (query: string) => Item[], insert: (item: Item, start?: number) => void) {
   const [opening, setOpening] = useState<Opening>();
   const [highlight, setHighlight] = useState(0);
+  // The list follows the text at low priority, so a key can arrive before it is drawn.
+  const latest = useRef<Opening>(undefined);
   const candidates = opening ? candidatesFor(opening.query) : [];
   const index = Math.max(0, Math.min(highlight, candidates.length - 1));
 
   function show(next: Opening | undefined) {
+    latest.current = next;
     setOpening(next);
     setHighlight(0);
   }
   function pick(item: Item) {
-    insert(item, opening?.start);
+    insert(item, latest.current?.start);
     show(undefined);
   }
 
   /** True when the list handled the key. */
   function handleKey(event: KeyboardEvent): boolean {
-    if (!opening || isComposing(event)) return false;
-    const pickHighlighted = () => pick(candidates[index]);
+    const current = latest.current;
+    if (!current || isComposing(event)) return false;
+    const offered = candidatesFor(current.query);
+    const place = current === opening ? index : 0;
+    const pickHighlighted = () => pick(offered[place]);
     const withCandidates: Record<string, () => void> = {
-      ArrowDown: () => setHighlight(index + 1),
-      ArrowUp: () => setHighlight(index - 1),
+      ArrowDown: () => setHighlight(place + 1),
+      ArrowUp: () => setHighlight(place - 1),
       Enter: pickHighlighted,
-      ...(opening.start !== undefined && { Tab: pickHighlighted }),
+      ...(current.start !== undefined && { Tab: pickHighlighted }),
     };
-    const act = event.key === 'Escape' ? () => show(undefined) : candidates.length > 0 && withCandidates[event.key];
+    const act = event.key === 'Escape' ? () => show(undefined) : offered.length > 0 && withCandidates[event.key];
     if (!act) return false;
     event.preventDefault();
     act();
