@@ -105,6 +105,8 @@ export interface LocatorProbeResult {
   busy: boolean;
   url?: string;
   matches: ProbeMatch[];
+  /** Whether the target is there, but the page lets nobody use it. */
+  isDisabled?: boolean;
   /** Texts of elements that were passed over because they say more than the target's text. */
   similar?: string[];
 }

@@ -5,7 +5,7 @@ import { isHovered } from './hovering';
 import { leaveFilledField } from './leaving';
 import { memory } from './memory';
 import { moveFocus, press, pressAt } from './pointer';
-import { loadingAround } from './readiness';
+import { isDisabled, loadingAround } from './readiness';
 import { chooseOption } from './selecting';
 import { notPicked, pickIn, rootFor, type Sought } from './target';
 import { typeText } from './typing';
@@ -26,6 +26,7 @@ type ActOptions = PageOperations['act'][0];
 function act(element: Element, { action, value, isRecorded, suggests, optionText, isDoubleClick, locator }: ActOptions): ActionAnswer {
   scrollToCentre(element);
   if (!isShownOrIcon(element) || !isReachable(element)) return { status: 'miss', count: 0 }; // a positional locator can also match a covered element
+  if (isDisabled(element)) return { status: 'miss', count: 0 }; // events sent to a disabled button's caption would reach the page
   const matchedText = renderedText(element).slice(0, 60);
   const { loading: loadingState } = loadingAround(element);
   let result: ActionResult = {};

@@ -2,7 +2,7 @@ import type { PageAnswer, PageOperation, PageOperationKind, PageOperations } fro
 import whyNothingIsFound from '../calls/whyNothingIsFound';
 import { tagOf } from '../locator';
 import { actOn, checkState, clickNext, prepareTarget, visualClick } from './actions';
-import { candidates, renderedText, textsAround } from './candidates';
+import { candidates, hiddenTarget, renderedText, textsAround } from './candidates';
 import { dismissDialogs, topDialog } from './dialogs';
 import { drag } from './dragging';
 import { markFileInput } from './fileInputs';
@@ -45,6 +45,13 @@ function probe(operation: PageOperations['probe'][0]): PageOperations['probe'][1
   };
 }
 
+function isTargetDisabled(operation: PageOperations['probe'][0]): boolean {
+  const root = rootFor(operation);
+  const locator = operation.locator ?? {};
+  const target = root && (candidates(locator, root)[0] ?? hiddenTarget(locator, root));
+  return target !== undefined && isDisabled(target) && target.checkVisibility();
+}
+
 function waitDialog({ loadingBaseline }: PageOperations['waitDialog'][0]): PageOperations['waitDialog'][1] {
   const dialog = topDialog();
   if (!dialog) return { status: 'ok', present: false, text: '', busy: stillLoading() };
@@ -68,7 +75,7 @@ const operations: { [Kind in PageOperationKind]: (operation: PageOperations[Kind
     return { status: 'ok', count, busy };
   },
   targetState: readinessSnapshot,
-  probe,
+  probe: operation => ({ ...probe(operation), isDisabled: isTargetDisabled(operation) }),
   prepareTarget,
   listSig,
   scroll: ({ x, y }) => {

@@ -95,14 +95,17 @@ function signatureOf(element: Element): string {
 }
 
 export function isDisabled(element: Element): boolean {
-  return (element as HTMLButtonElement).disabled === true || element.getAttribute('aria-disabled') === 'true';
+  const isOff = (element as HTMLButtonElement).disabled === true || element.getAttribute('aria-disabled') === 'true';
+  return isOff || element.closest('button:disabled') !== null;
 }
 
 export function readinessSnapshot(operation: PageOperations['targetState'][0]): ReadinessSnapshot {
   const { locator, loadingBaseline: baseline, anyForm } = operation;
   const dialog = topDialog();
   const root = rootFor(operation);
-  const found = root ? (anyForm ? candidatesOfAnyForm : candidates)(locator ?? {}, root) : [];
+  const all = root ? (anyForm ? candidatesOfAnyForm : candidates)(locator ?? {}, root) : [];
+  // The caption of a disabled button is an element of its own, which looks ready.
+  const found = all.filter(element => !isDisabled(element));
   return {
     status: 'ok',
     count: found.length,

@@ -261,6 +261,26 @@ const sites: Record<string, EverydaySite> = {
     received: ['A-1'],
     told: '执行完成',
   },
+  'a button that stays disabled because its site refuses a field isn’t pressed by its caption': {
+    pages: {
+      '/a': `<input id=no onblur="save.disabled = true; tip.textContent = '编号已存在'"><b id=tip class=error></b><input id=memo>
+        <button id=save onclick="${send('no.value')}"><span>保存</span></button>`,
+    },
+    steps: [
+      open('/a'),
+      { id: 'no', action: 'input', locator: { css: '#no' }, value: 'A-1' },
+      { id: 'memo', action: 'input', locator: { css: '#memo' }, value: '月结' },
+      click('save', '保存'),
+    ],
+    received: [],
+    told: /网站没有接受：编号已存在$/,
+  },
+  'a button that is disabled without a word is told as such': {
+    pages: { '/a': `<button disabled onclick="${send(`'a'`)}"><span>保存</span></button>` },
+    steps: [open('/a'), click('save', '保存')],
+    received: [],
+    told: '执行失败：未能完成「点击「保存」」：它是灰色的，网页现在不允许操作',
+  },
   'a date that its field drops when Tab leaves it isn’t saved as nothing': {
     pages: { '/a': `<input id=day onblur="value = ''"><button onclick="${send('day.value')}">保存</button>` },
     steps: [

@@ -168,6 +168,8 @@ interface LocatorFailureEvidence {
   matches: ProbeMatch[];
   /** Texts of elements that say more than the target's text. */
   similar: string[];
+  /** Whether the target is there, but the page lets nobody use it. */
+  isDisabled: boolean;
   readiness: Prepared | null;
 }
 /** What the page shows where a target was not found. */
@@ -185,6 +187,7 @@ export async function locatorFailureEvidence(
     busy: probe?.busy ?? false,
     matches: probe?.matches ?? [],
     similar: probe?.similar ?? [],
+    isDisabled: probe?.isDisabled ?? false,
     readiness: readiness ?? null,
   };
 }

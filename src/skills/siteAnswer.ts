@@ -62,6 +62,17 @@ export function lateRefusal(run: SkillRun, page: WebContents, { shown }: PageBef
 
 const refusal = ({ text }: SiteVerdict) => ({ ok: false, reason: 'refused', error: `网站没有接受：${text}` });
 
+/** Why the page has disabled a step's target: forms do so as long as they don't accept what a field holds. */
+export async function refusalByField(
+  step: BrowserSkillStep,
+  run: SkillRun,
+  page: WebContents,
+): Promise<ReturnType<typeof refusal> | undefined> {
+  const shown = await look(run, { page, locator: step.locator });
+  const wrong = decisive(shown?.messages.filter(({ kind, isOfRecord }) => kind === 'field' && !isOfRecord) ?? []);
+  return wrong && refusal({ is: 'refused', text: wrong.text });
+}
+
 /** Whether a step, or one inside it, has failed because its site has refused a submission: it is of no use to do it again. */
 export const isRefused = ({ reason, children = [] }: TraceEntry): boolean =>
   reason === 'refused' || children.some(child => isBlockingFailure(child) && isRefused(child));

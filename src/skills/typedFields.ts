@@ -59,7 +59,7 @@ const awaitEnabled = (run: SkillRun, page: WebContents, { locator, item }: NextT
   askUntil(run, {
     limitMs: waitMs.target,
     everyMs: waitMs.look,
-    ask: () => run.operate(page, { kind: 'exists', locator, item }),
+    ask: () => run.operate(page, { kind: 'targetState', locator, item }),
     isGood: answer => answer.status !== 'ok' || answer.count > 0,
   });
 

@@ -9,6 +9,7 @@ import { escalate, isLocatorFailure, shouldUseTendril, toRecovery } from '../esc
 import { progressIntent } from '../progress';
 import { locatorFailureEvidence, type Prepared, prepareInteractiveTarget } from '../ready';
 import { askUntil, limitOf } from '../settle';
+import { refusalByField } from '../siteAnswer';
 import type { SkillRun } from '../skillRun';
 import { followSuggestion } from '../suggestion';
 import { noteTyped, openCalendar } from '../typedFields';
@@ -30,6 +31,7 @@ const actionErrors: Record<string, string> = {
   'not-a-select': '目标不是下拉框',
   'option-not-found': '下拉框里没有要选的选项',
   'select-value-mismatch': '页面上选中的选项与要选择的不一致',
+  'target-disabled': '它是灰色的，网页现在不允许操作',
 };
 /** After these answers nothing has happened on the page, so the action can be tried in another way. */
 const harmlessMisses = ['miss', 'ambiguous', 'occluded', 'offscreen'];
@@ -138,10 +140,14 @@ async function recover(interaction: Interaction, answer: Answer, readiness?: Pre
   if (skipped) return skipped;
 
   const evidence = await locatorFailureEvidence(run, page, locator, readiness);
+  const isDisabled = status === 'miss' && evidence.isDisabled;
+  const refused = isDisabled && (await refusalByField(step, run, page));
+  if (refused) return entry({ ...refused, evidence });
+  const why = { ...answer, ...(isDisabled && { error: 'target-disabled' }) };
   const failure = entry({
     ...{ ok: false, reason: status || 'miss', evidence },
-    error: failureMessage(answer, intent, evidence.similar),
-    ...(status === 'miss' && !whyFailed(answer, evidence.similar) && { notFound: notFound(locator) }),
+    error: failureMessage(why, intent, evidence.similar),
+    ...(status === 'miss' && !whyFailed(why, evidence.similar) && { notFound: notFound(locator) }),
   });
   return shouldUseTendril(step, failure, run) ? handToAgent(interaction, failure) : failure;
 }

@@ -334,3 +334,18 @@ test('a member who may only enter movements learns what the unit on a read docum
   await button('开始识别').click();
   await see('库存按“只”计，没有“箱”的换算');
 });
+
+test('a read document finds its items also on a server that numbers them', async () => {
+  await openModule('movements');
+  await see('AI 识别出入库单据');
+  const { items } = await supplyChainApi.listSupplyChainRecords('items', { keyword: '明前龙井' });
+  const unitConversions = [{ fromUnit: '箱', toUnit: items[0].baseUnit, conversionRate: 24, isDefaultPurchase: true }];
+  const numbered = { ...items[0], id: 7 as unknown as string, unitConversions };
+  vi.spyOn(supplyChainApi, 'listSupplyChainRecords').mockResolvedValue({ items: [numbered], total: 1 });
+  const lines = [{ itemId: '7', itemName: '明前龙井 100g', unit: '箱', qty: 5, matched: true }];
+  vi.spyOn(supplyChainApi, 'recognizeStockMovementDocuments').mockResolvedValue({ draft: { lines }, sourceText: '' });
+  paste(new File(['送货单'], '送货单.csv', { type: 'text/csv' }));
+  await see('送货单.csv');
+  await button('开始识别').click();
+  await see('1 箱 = 24 罐，库存按罐计');
+});

@@ -189,7 +189,7 @@ test('a switch shows its new state immediately, reverts on failure and takes the
   answers.b.reject(new TypeError('Failed to fetch'));
   answers.c.resolve(false);
   await until(() => !hook.current.busy('a') && !hook.current.busy('b') && !hook.current.busy('c'));
-  expect(hook.current.now).toEqual([true, false, false]);
+  await expect.poll(() => hook.current.now).toEqual([true, false, false]);
   stored = true;
   hook.current.redraw(1);
   await until(() => hook.current.now[1]);

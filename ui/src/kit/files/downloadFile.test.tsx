@@ -26,7 +26,10 @@ test.each([
   ['3#仓库盘点.xlsx', '3#仓库盘点.xlsx'],
   ['报价 #1 最终?.pdf', '报价 #1 最终?.pdf'],
   ['3#楼现场', '3#楼现场.png'],
+  ['报价.v2#1.xlsx', '报价.v2#1.xlsx'],
+  ['报价.v2#1.xlsx?sign=a', '报价.v2#1.xlsx'],
   ['合同.pdf?sign=a#2', '合同.pdf'],
+  ['合同.pdf?from=b.png', '合同.pdf'],
   ['', '9f3a.png'],
 ])('a file named “%s” is saved as “%s”', (name, saved) => {
   expect(downloadFileName('https://files.example/2026/9f3a?sign=a/b.c', 'image/png', name)).toBe(saved);

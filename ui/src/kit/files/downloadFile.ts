@@ -15,12 +15,15 @@ const extensions: Record<string, string> = {
   'video/webm': 'webm',
 };
 
+/** What follows the extension of a name that was taken from an address; in “报价.v2#1.xlsx” the extension comes later. */
+const query = /(\.[a-z][a-z0-9]{1,4})[?#](?![^=]*\.[a-z][a-z0-9]{1,4}([?#]|$)).*$/i;
+
 /**
  * The name to save under: the given one or the address's last part, with an extension for known types. A "#" or "?" within a name belongs to it,
  * as in “3#仓库.pdf”; after the extension it begins the query of an address.
  */
 export function downloadFileName(url: string, contentType: string, name?: string): string {
-  const base = name?.replace(/(\.[a-z][a-z0-9]{1,4})[?#].*$/i, '$1') || url.split(/[?#]/)[0].split('/').pop() || 'download';
+  const base = name?.replace(query, '$1') || url.split(/[?#]/)[0].split('/').pop() || 'download';
   if (/\.[a-z0-9]{2,5}$/i.test(base)) return base;
   const extension = extensions[contentType.split(';')[0].trim().toLowerCase()];
   return extension ? `${base}.${extension}` : base;

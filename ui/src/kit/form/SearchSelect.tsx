@@ -1,7 +1,7 @@
 import Autocomplete, { type AutocompleteProps, type AutocompleteRenderInputParams } from '@mui/material/Autocomplete';
 import Box from '@mui/material/Box';
 import TextField, { type TextFieldProps } from '@mui/material/TextField';
-import { type Key, type ReactNode, useEffect, useRef } from 'react';
+import { type Key, type ReactNode, useLayoutEffect, useRef } from 'react';
 import { ChevronRightIcon, ExpandMoreIcon } from '../icons';
 import { isComposing, sendsForm } from '../input/keys';
 import { oneLine, Spinner } from '../layout';
@@ -145,8 +145,8 @@ function SearchInput({ params, field, attributes, busy }: SearchInputProps) {
   const select = () => {
     if (ended.current instanceof HTMLInputElement && ended.current === document.activeElement) ended.current.select();
   };
-  // The name of the chosen option replaces the code, and the selection with it.
-  useEffect(select, [slotProps.htmlInput.value]);
+  // The name of the chosen option replaces the code, and the selection with it; the next code may begin at that moment.
+  useLayoutEffect(select, [slotProps.htmlInput.value]);
   const endAdornment = (
     <>
       {busy && <Spinner placement="inline" />}

@@ -56,6 +56,22 @@ test('entries are moved by dragging and by keys, never to a refused place', asyn
   await until(() => order() === 'CAB');
 });
 
+test('a drag that is over before the page is drawn again moves its entry too', async () => {
+  render(<List />);
+  await until(() => order() === 'ABC');
+  const dataTransfer = new DataTransfer();
+  for (const [type, key] of [
+    ['dragstart', 'C'],
+    ['dragover', 'A'],
+    ['drop', 'A'],
+  ])
+    page
+      .getByRole('button', { name: `拖动${key}` })
+      .element()
+      .dispatchEvent(new DragEvent(type, { bubbles: true, cancelable: true, dataTransfer }));
+  await until(() => order() === 'CAB');
+});
+
 test('a shortcut belongs to the panel that is on screen', async () => {
   const run = vi.fn();
   const Panel = ({ name }: { name: string }) => {

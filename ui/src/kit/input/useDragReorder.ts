@@ -31,11 +31,12 @@ export function useDragReorder({
 }): Reorder {
   const [dragged, setDragged] = useState<string>();
   const [mark, setMark] = useState<{ key: string; place: DropPlace }>();
-  const draggedItem = useRef<HTMLElement>(null);
+  /** Known from the first event on: a quick drag can end before `dragged` is drawn. */
+  const dragging = useRef<{ key: string; element: HTMLElement }>(undefined);
   const refocus = useRef<string>(undefined);
 
   const end = () => {
-    draggedItem.current = null;
+    dragging.current = undefined;
     setDragged(undefined);
     setMark(undefined);
   };
@@ -64,8 +65,11 @@ export function useDragReorder({
     const { top, height } = event.currentTarget.getBoundingClientRect();
     return event.clientY >= top + height / 2 ? 'after' : 'before';
   };
-  const takes = (event: DragEvent<HTMLElement>, key: string) =>
-    dragged !== undefined && dragged !== key && !draggedItem.current?.contains(event.currentTarget) && accepts(dragged, key);
+  /** The key of the dragged item, if the item under the pointer takes it. */
+  const takenBy = ({ currentTarget }: DragEvent<HTMLElement>, key: string) => {
+    const { current: drag } = dragging;
+    return drag && drag.key !== key && !drag.element.contains(currentTarget) && accepts(drag.key, key) ? drag.key : undefined;
+  };
 
   function moveByKey(event: KeyboardEvent<HTMLElement>, key: string) {
     const step = event.altKey ? { ArrowUp: -1, ArrowLeft: -1, ArrowDown: 1, ArrowRight: 1 }[event.key] : undefined;
@@ -87,7 +91,7 @@ export function useDragReorder({
       onDragOver: event => {
         if (!event.dataTransfer.types.includes(type.toLowerCase())) return;
         event.stopPropagation();
-        if (!takes(event, key)) return setMark(undefined);
+        if (takenBy(event, key) === undefined) return setMark(undefined);
         event.preventDefault();
         event.dataTransfer.dropEffect = 'move';
         const place = placeFor(event, key);
@@ -101,7 +105,8 @@ export function useDragReorder({
         if (!event.dataTransfer.types.includes(type.toLowerCase())) return;
         event.stopPropagation();
         event.preventDefault();
-        if (takes(event, key)) onDrop(dragged!, key, placeFor(event, key));
+        const taken = takenBy(event, key);
+        if (taken !== undefined) onDrop(taken, key, placeFor(event, key));
         end();
       },
     }),
@@ -118,9 +123,9 @@ export function useDragReorder({
         event.dataTransfer.effectAllowed = 'move';
         const { left, top } = item.getBoundingClientRect();
         event.dataTransfer.setDragImage(imageOf?.(item) ?? item, Math.max(0, event.clientX - left), Math.max(0, event.clientY - top));
-        draggedItem.current = item;
+        dragging.current = { key, element: item };
         // Re-rendering the item while the browser captures its drag image would end the drag.
-        setTimeout(() => setDragged(key));
+        setTimeout(() => setDragged(dragging.current?.key));
       },
       onDragEnd: end,
       onKeyDown: event => moveByKey(event, key),

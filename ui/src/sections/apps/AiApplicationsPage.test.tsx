@@ -4,7 +4,7 @@ import { enterpriseApi } from '../../api';
 import type { BuiltInAppProps } from '../../host/applications';
 import { connection } from '../../host/connection';
 import { failOnce, loseAnswer, mayBeSaved } from '../../testing/network';
-import { button, page, userEvent } from '../../testing/render';
+import { button, later, page, userEvent } from '../../testing/render';
 import { renderSignedIn, signInAs } from '../../testing/signedIn';
 import ApplicationsSection from './apps.section';
 import { builtInAppMounts } from './builtInAppMounts';
@@ -232,13 +232,24 @@ test('an upgrade is reported when the new version runs; one that fails leaves th
   failOnce(enterpriseApi, 'upgradeSaasApplication');
   await button('确认升级').click();
   await expect.element(page.getByText(mayBeSaved)).toBeVisible();
+
+  // An upgrade takes seconds, which a busy machine needs for the clicks, so the page learns of its end only when told.
+  const { listApplications } = enterpriseApi;
+  let watched = later();
+  vi.spyOn(enterpriseApi, 'listApplications').mockImplementation(async query => {
+    if (query?.appKey) await watched.promise;
+    return listApplications(query);
+  });
   await operate('jobs/fail-next');
   await button('确认升级').click();
   await expect.element(page.getByRole('dialog', { name: '应用正在升级中' })).toBeVisible();
+  watched.resolve();
   await expect.element(page.getByText('应用升级失败')).toBeVisible();
+  watched = later();
   await button('确认升级').click();
   await page.getByRole('dialog', { name: '应用正在升级中' }).getByRole('button', { name: '关闭' }).click();
   await expect.element(button('有新版本，可升级至 v1.1.0')).toHaveTextContent('升级中');
+  watched.resolve();
   await expect.element(page.getByText('已升级至 v1.1.0')).toBeVisible();
   await expect.element(button('有新版本，可升级至 v1.1.0')).not.toBeInTheDocument();
 });

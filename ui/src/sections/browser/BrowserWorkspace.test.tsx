@@ -86,6 +86,7 @@ test('the address follows the page, but not while somebody types; a refusal is s
 test('the address is that of the page again when its user stays there', async () => {
   open({ navigate: () => ({ ok: true, hasStayed: true }) });
   const address = page.getByRole('textbox', { name: '网址' });
+  await expect.element(address).toHaveValue('https://1.example/');
   await address.fill('wutong.example');
   await userEvent.keyboard('{Enter}');
   await eventually(() => expect(called('navigate')).toHaveLength(1));
@@ -94,6 +95,7 @@ test('the address is that of the page again when its user stays there', async ()
 
 test('a new tab waits for an address, which is shown until the tab reports its own', async () => {
   open({ newTab: () => ({ ok: true, id: 4 }) });
+  await expect.element(tabButton('网页1')).toBeVisible();
   await tabButton('新建标签页').click();
   pushTabs({ activeId: 4, zoomFactor: 1, tabs: [...three.tabs, tab(4, { title: '', url: '' })] });
   const address = page.getByRole('textbox', { name: '网址' });

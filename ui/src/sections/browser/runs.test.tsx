@@ -183,7 +183,7 @@ test('the line of a web agent disappears when its task ends', async () => {
   // An idle browser would also take the line away, after some seconds.
   scriptSkillRuns({ busyState: () => ({ skill: false, agent: true, busy: true, progress: null }) });
   await openWorkspace();
-  await expect.element(button('自动化技能')).toBeVisible();
+  await expect.element(button('商家后台')).toBeVisible(); // the page listens before it asks for its tabs
   const report = (stage: string) => desktop.push(browserBridge.onAiProgress, { stage });
   for (const stage of ['inject', 'execute']) report(stage);
   await expect.element(text('正在操作浏览器…')).toBeVisible();

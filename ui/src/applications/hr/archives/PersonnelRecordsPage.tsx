@@ -9,12 +9,21 @@ import { EmployeeLifecycleTaskPage } from './EmployeeLifecycleTaskPage';
 import { EmployeeArchiveEditor, type EmployeeArchiveEditorProps } from './editor/EmployeeArchiveEditor';
 import { IntakeView } from './intake/IntakeView';
 
+/** Wraps what follows a save: it is left out if the user has opened another view while the save ran. */
+function useWhileShown<View>(view: View) {
+  const shown = useLatest(view);
+  return (next: () => void) => () => {
+    if (shown.current === view) next();
+  };
+}
+
 /** The stored archives: their list, the to-dos, and the editor for one of them. */
 export function PersonnelRecordsPage({ canManage, navigation }: { canManage: boolean; navigation: ReactNode }) {
   const [view, setView] = useState<'list' | 'tasks' | { archiveId: string }>('list');
   // Held here, so that the list keeps its filters and page while the editor is open.
   const ledger = useArchiveLedger();
   const { openEmployeeArchive } = useEmployeeArchiveDrawer();
+  const whileShown = useWhileShown(view);
   const toList = () => setView('list');
   const onEditArchive = (archiveId: string) => setView({ archiveId });
   const archiveActions = {
@@ -33,7 +42,7 @@ export function PersonnelRecordsPage({ canManage, navigation }: { canManage: boo
       onLoadFailed={toList}
       canManage={canManage}
       onReturnToArchiveManagement={toList}
-      onDone={toList}
+      onDone={whileShown(toList)}
     />
   );
 }
@@ -41,13 +50,14 @@ export function PersonnelRecordsPage({ canManage, navigation }: { canManage: boo
 /** Archive entry: the intake, the editor for its result, and the drafts box. */
 export function ArchiveEntryPage({ canManage, onExitEntry }: { canManage: boolean; onExitEntry(): void }) {
   const [view, setView] = useState<'intake' | 'drafts' | { payload: HrEmployeeArchivePayload } | { draftId: string }>('intake');
+  const whileShown = useWhileShown(view);
   const toDrafts = () => setView('drafts');
   // A member without any other menu stays in this module, which then starts over.
   const leave = () => {
     setView('intake');
     onExitEntry();
   };
-  const editor = { canManage, onReturnToArchiveManagement: leave, onDone: leave, onOpenDrafts: toDrafts };
+  const editor = { canManage, onReturnToArchiveManagement: leave, onDone: whileShown(leave), onOpenDrafts: whileShown(toDrafts) };
 
   if (view === 'intake') return <IntakeView onRead={payload => setView({ payload })} />;
   if (view === 'drafts')

@@ -288,6 +288,25 @@ test('a submission that ends late leaves the module that the user has opened mea
   await expect.element(textbox('公式名称')).toHaveValue('门店提成');
 });
 
+test('an archive that is saved late leaves the one that the user has opened meanwhile, with what is typed there', async () => {
+  const nativePlaceOf = async (id: string) => (await enterpriseApi.getHrEmployeeArchive(id)).archive.base.nativePlace;
+  await open();
+  await edit('许文博');
+  await textbox('籍贯').fill('浙江绍兴');
+  const answer = holdBack(enterpriseApi, 'updateHrEmployeeArchive');
+  await press('保存');
+  await button('返回档案管理').click();
+  await button('放弃修改').click();
+  await edit('陆建明');
+  await textbox('籍贯').fill('江苏苏州');
+  answer.resolve();
+  await expect.poll(() => nativePlaceOf('employee-4')).toBe('浙江绍兴');
+  await expect.element(textbox('籍贯')).toHaveValue('江苏苏州');
+  await press('保存');
+  await see('全部档案');
+  expect(await nativePlaceOf('employee-8')).toBe('江苏苏州');
+});
+
 test('two people edit one archive or one draft, and a draft never undoes newer changes of its archive', async () => {
   const id = 'employee-7';
   const archiveNow = async () => (await enterpriseApi.getHrEmployeeArchive(id)).archive;

@@ -35,9 +35,14 @@ interface ReadDocument extends StockMovementRecognition {
   items: SupplyChainItem[];
 }
 
+async function listItems(page: number, keyword?: string) {
+  const answer = await supplyChainApi.listSupplyChainRecords('items', { page, pageSize: 100, keyword });
+  // The lines of a document name an item by its id as text, also where the server numbers its items.
+  return { ...answer, items: answer.items.map(item => ({ ...item, id: String(item.id) })) };
+}
+
 /** Whoever enters movements may list the items, but not always open one. */
-const readItem = (id: string, code?: string) =>
-  findInList(id, (page, keyword) => supplyChainApi.listSupplyChainRecords('items', { page, pageSize: 100, keyword }), code);
+const readItem = (id: string, code?: string) => findInList(id, listItems, code);
 
 async function readDocument({ urls, note }: { urls: string[]; note: string }): Promise<ReadDocument> {
   const answer = await supplyChainApi.recognizeStockMovementDocuments(urls, note);
