@@ -177,11 +177,14 @@ describe.concurrent('pages that make it hard', () => {
     const before = { html: await page.evaluate(() => document.documentElement.outerHTML), listeners: await listeners() };
     await expect(evaluate(page, `new Tendril({ model: 'm' })`)).rejects.toThrow('Please provide: baseURL, model.');
     expect(await page.evaluate(() => document.documentElement.outerHTML)).toBe(before.html);
-    await putAgent(page, script, fillForm);
+    let release!: () => void;
+    const held = new Promise<void>(resolve => (release = resolve));
+    await putAgent(page, script, sight => held.then(() => fillForm(sight)));
     const loaded = await listeners();
     const running = execute(page, '填写');
     await page.locator('#playwright-highlight-container > *').first().waitFor({ state: 'attached' });
     expect((await listeners()).length).toBeGreaterThan(loaded.length);
+    release();
     expect((await running).success).toBe(true);
     await evaluate(page, 'agent.dispose()');
     expect(await page.evaluate(() => document.documentElement.outerHTML)).toBe(before.html);

@@ -152,7 +152,7 @@ describe('of several equal elements', () => {
     await select();
     await page.getByRole('button').nth(3).click();
     await answer('手动选择辅助元素');
-    expect(received.at(-1)?.mode).toMatchObject({ selecting: true, title: '选择辅助元素' });
+    await expect.poll(() => received.at(-1)?.mode).toMatchObject({ selecting: true, title: '选择辅助元素' });
     await page.getByText('下午').click();
     await review.getByText('当前页面发现 2 个相同元素').waitFor();
     await answer('手动选择辅助元素');
