@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import type { Qiwu } from '../common/bridge/index';
 import { launchApp, openTrayPopover, type RunningApp, userDataIn } from './support/app';
+import { drawn } from './support/drawn';
 import { type Site, startSite } from './support/site';
 
 declare const qiwu: Qiwu;
@@ -50,6 +51,7 @@ async function windowOf(app: RunningApp, id: number) {
 test('a person writes, closes the window, starts again, and ends the application from the tray', async () => {
   await using app = await start('person');
   const { page, window } = await mainPage(app);
+  await drawn(page);
   await app.desktop.click(window, 20, 20);
   await app.desktop.type('你好，梧桐');
   await expect.poll(() => page.inputValue('input')).toBe('你好，梧桐');
@@ -64,6 +66,7 @@ test('a person writes, closes the window, starts again, and ends the application
   await expect.poll(async () => (await windowOf(app, tray.window))?.visible).toBe(true);
   await expect.poll(async () => (await windowOf(app, tray.window))?.bounds).toMatchObject({ width: 328, height: 300, x: 1108 });
   expect(await app.desktop.isInDock()).toBe(true);
+  await drawn(tray.page);
   await app.desktop.click(tray.window, 100, 100);
   expect(await app.exited).toBe(0);
   await expect.poll(() => processesOf('person')).toEqual([]);

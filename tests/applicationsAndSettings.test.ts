@@ -10,6 +10,7 @@ import { type ChatRequest, completeChat } from '../standins/server/areas/device/
 import type { Area } from '../standins/server/kit';
 import { launchApp, type RunningApp } from './support/app';
 import { makeFolder } from './support/codePlatform';
+import { drawn } from './support/drawn';
 import { openServer } from './support/server';
 import { signIn } from './support/signIn';
 
@@ -119,6 +120,7 @@ async function menuEntryHidesItsPickedRegion({ server, app, page, press, rail }:
   await press('在网页上选择');
   const { page: picked } = await app.page('门店知识库');
   await page.getByText('已选 0 处').waitFor();
+  await drawn(picked);
   const header = (await picked.locator('header').boundingBox())!;
   await picked.mouse.click(header.x + 10, header.y + 10);
   await page.getByText('已选 1 处').waitFor();

@@ -11,6 +11,7 @@ import { type AppPage, launchApp, type RunningApp } from './support/app';
 import { removeFolder } from './support/removeFolder';
 import { signIn } from './support/signIn';
 import { startSite } from './support/site';
+import { withoutQuestions } from './support/withoutQuestions';
 
 declare const qiwu: Qiwu;
 type Server = Awaited<ReturnType<typeof startServer>>;
@@ -213,7 +214,7 @@ test('a form behind a sign-in is taught and run for the rows of a sheet; its pas
   await page.getByLabel('这次想教 AI 做什么').fill('上架新品');
   await expect.poll(showsNativeView).toBe(false);
   await button(page, '开始演示').click();
-  await tab.getByText('节点标注：开').click();
+  await withoutQuestions(tab);
   const type = async (field: string, text: string) => {
     await tab.getByPlaceholder(field).click();
     await tab.keyboard.type(text);
@@ -222,7 +223,7 @@ test('a form behind a sign-in is taught and run for the rows of a sheet; its pas
   await type('密码', password);
   await button(tab, '登录').click();
   await tab.waitForURL(/form/);
-  await tab.getByText('节点标注：开').click();
+  await withoutQuestions(tab);
   await type('商品编号', '1');
   await type('售价', '9');
   await button(tab, '上架').click();

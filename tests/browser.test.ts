@@ -80,9 +80,13 @@ test('a sign-in survives a restart; many tabs use little CPU; a dialog is shown 
   await isWithdrawn();
 
   if (isOnElectron) return; // its main process also does the work of a browser
-  const before = processorMs(app);
-  await new Promise(done => setTimeout(done, 3000));
-  expect(processorMs(app) - before).toBeLessThan(100);
+  // The work of the last steps may still be going on.
+  const usedMs = async () => {
+    const before = processorMs(app);
+    await new Promise(done => setTimeout(done, 3000));
+    return processorMs(app) - before;
+  };
+  await expect.poll(usedMs).toBeLessThan(100);
 });
 
 test.runIf(isOnElectron)('a page that downloads one file after the other is stopped, and the user told once', async () => {
@@ -91,5 +95,5 @@ test.runIf(isOnElectron)('a page that downloads one file after the other is stop
   await page.evaluate(url => qiwu.browser.newTab(url), `${site.origin}/flood`);
   const downloads = () => site.requests.filter(request => request === 'GET /file').length;
   await expect.poll(downloads).toBeGreaterThan(8);
-  expect((await app.desktop.desk()).notifications.map(({ title }) => title)).toEqual(['已阻止网页连续下载']);
+  await expect.poll(async () => (await app.desktop.desk()).notifications.map(({ title }) => title)).toEqual(['已阻止网页连续下载']);
 });

@@ -6,6 +6,7 @@ import type { BrowserSkillStep } from '../common/skill/spec';
 import { compileRecording } from '../standins/server/areas/browser/compileRecording';
 import { launchApp, type RunningApp } from './support/app';
 import { type Site, startSite } from './support/site';
+import { withoutQuestions } from './support/withoutQuestions';
 
 declare const qiwu: Qiwu;
 
@@ -83,9 +84,7 @@ test('a demonstration is replayed, even after the page’s layout has changed', 
   await page.evaluate(url => qiwu.browser.newTab(url), `${site.origin}/contract`);
   const { page: shown } = await app.page('合同');
   await page.evaluate(url => qiwu.browser.recordStart({ url, title: '合同', intent: '登记合同' }), `${site.origin}/contract`);
-  const bar = shown.locator('#__qiwu_rec_hud');
-  await bar.getByText('节点标注').click();
-  await bar.getByText('节点标注：关').waitFor();
+  await withoutQuestions(shown);
   await shown.getByPlaceholder('请输入合同名称').click();
   await shown.keyboard.type('采购合同');
   await shown.getByText('加急').click();

@@ -5,13 +5,12 @@ import { bundleModule } from './support/bundle';
 import type { Answer } from './support/site';
 import { setUpTeachingInApp } from './support/teachInApp';
 
+// Built before the page is opened: that takes long on a busy machine.
+const script = bundleModule(join(__dirname, 'support/componentsPage.tsx'), 'components');
 const pages: Record<string, () => Answer | Promise<Answer>> = {
   '/office': () => '<!doctype html><title>门户</title><h1>订单</h1><iframe src="/order" style="width:800px;height:600px"></iframe>',
   '/order': () => '<!doctype html><meta charset="utf-8"><body><script src="/order.js"></script>',
-  '/order.js': async () => ({
-    body: await bundleModule(join(__dirname, 'support/componentsPage.tsx'), 'components'),
-    headers: { 'content-type': 'text/javascript' },
-  }),
+  '/order.js': async () => ({ body: await script, headers: { 'content-type': 'text/javascript' } }),
 };
 const { teach, run } = setUpTeachingInApp(({ url = '' }) => pages[url]?.());
 

@@ -2,9 +2,9 @@ import { join } from 'node:path';
 import axe from 'axe-core';
 import type { Page } from 'playwright';
 import { expect, test } from 'vitest';
-import { developmentPassword } from '../standins/server/company';
 import { launchApp } from './support/app';
 import { openServer } from './support/server';
+import { signIn } from './support/signIn';
 import { tourOf } from './support/tour';
 
 /** With `QIWU_TOUR_PICTURES=<folder>` a screenshot of each page is saved there; `QIWU_TOUR_SIZE` sets the window size, such as 1366x728. */
@@ -98,11 +98,8 @@ test.each([
   page.on('pageerror', error => errors.push(`after ${visited.at(-1)}: ${error.stack}`));
   page.on('response', answer => answer.status() >= 500 && errors.push(`after ${visited.at(-1)}: ${answer.status()} ${answer.url()}`));
 
-  await page.getByRole('tab', { name: '账号登录' }).click();
   const account = server.people.accounts.find(({ displayName }) => displayName === name)!;
-  await page.getByLabel('手机号').fill(account.phone);
-  await page.getByLabel('密码').fill(developmentPassword());
-  await page.keyboard.press('Enter');
+  await signIn(page, account);
   if (server.people.membershipsOf(account.id).length > 1) await page.getByRole('button', { name: server.people.teams[0].name }).click();
   await page.evaluate(axe.source);
 

@@ -201,6 +201,22 @@ describe('the topmost dialog', () => {
     expect(await ask(page, { kind: 'act', locator: { tag: 'button', domText: '确定', scope: 'dialog' } })).toMatchObject({ status: 'ok' });
     expect(await page.title()).toBe('确定了');
   });
+
+  const days = `<div role=dialog ${box(0, 60, 300, 200, 'z-index:20')}>10 11 12 13</div>`;
+  test.for<[string, 'input' | 'click', string, number]>([
+    ['a calendar that opens when a date is typed leaves the fields of the dialog in reach', 'input', days, 1],
+    ['so does one that opens when its field is clicked', 'click', days, 1],
+    ['a question over the whole window does not', 'input', `<div style="${full}15"></div>${days}`, 0],
+  ])('%s', async ([, action, opened, count], { page }) => {
+    await page.setContent(`<div role=dialog ${box(0, 0, 300, 300, 'z-index:10')}><input id=day><input id=note></div>`);
+    await ask(page, { kind: 'act', action, value: '2026-12-09', locator: { css: '#day', scope: 'dialog' } });
+    await page.evaluate(html => document.body.insertAdjacentHTML('beforeend', html), opened);
+    for (const css of ['#day', '#note']) {
+      // Positions count covered elements too.
+      const locator: StepLocator = { css, scope: 'dialog', matchPolicy: 'first' };
+      expect(await ask(page, { kind: 'targetState', locator })).toMatchObject({ count });
+    }
+  });
 });
 
 describe('an action', () => {

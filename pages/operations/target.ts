@@ -1,9 +1,10 @@
 import { isInCalendar, isInPopup, isListEntry, recordedKinds } from '../../common/locator/listEntries';
 import type { ListItem, StepLocator } from '../../common/skill/pageOperations';
-import { partsOfRow } from '../locator';
+import { isReachable, modalSurfaceOf, partsOfRow } from '../locator';
 import { candidates, type Pick, pick, type Root } from './candidates';
 import { topDialog } from './dialogs';
 import { findItem } from './items';
+import { memory } from './memory';
 
 /** What an operation looks for. */
 export interface Sought {
@@ -19,12 +20,20 @@ function mayBeChosen(locator: StepLocator): boolean {
   return isListEntry([own], true) || isInPopup(kinds) || isInCalendar([own, ...kinds]);
 }
 
+/** The dialog of the field that is being filled in, if what lies over it is only opened by the field, as a calendar is, and leaves it in reach. */
+function dialogBelow(opened: Element): Element | null {
+  const field = memory().filled ?? document.activeElement;
+  const isInUse = field?.matches(':read-write') && !opened.contains(field) && isReachable(field);
+  return isInUse ? modalSurfaceOf(field) : null;
+}
+
 /** The root in which a locator is looked for; none when it belongs to a dialog or a list item that isn't there. */
 export function rootFor({ locator, item }: Sought): Root | undefined {
   if (locator?.scope === 'dialog') {
     const dialog = topDialog();
     // The list of a dialog's field is often outside the dialog, which older recordings don't say.
-    return dialog && mayBeChosen(locator) && !candidates(locator, dialog).length ? document : dialog;
+    const elsewhere = dialog && (mayBeChosen(locator) ? document : dialogBelow(dialog));
+    return elsewhere && !candidates(locator, dialog).length ? elsewhere : dialog;
   }
   if (!item || locator?.scope !== 'loopItem') return document;
   const found = findItem(item);

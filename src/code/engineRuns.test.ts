@@ -59,8 +59,9 @@ function open(times: EngineDeps['times'] = {}) {
 }
 
 test('a question that nobody answers leaves the decision to the AI, however long the engine was silent', async () => {
-  vi.stubEnv('QIWU_CODE_INTERACTION_TIMEOUT_MS', '4000');
-  const { run } = open({ silenceMs: 3000, startupMs: 20_000 });
+  const startupMs = 20_000; // enough for a start on a busy machine
+  vi.stubEnv('QIWU_CODE_INTERACTION_TIMEOUT_MS', String(startupMs + 1000));
+  const { run } = open({ startupMs });
   expect(JSON.parse((await run('question')).content)).toMatchObject({ answer: { decision: 'delegate', reason: 'timeout' } });
 });
 

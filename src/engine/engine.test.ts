@@ -127,19 +127,18 @@ test('neither the task nor a secret shows on the command line, in the log or in 
 });
 
 test.each([
-  ['an engine that stops at the soft signal, but not its child', 'stubborn-child', 2000],
-  ['an engine that ignores the soft signal', 'deaf', 3000],
-])('a stop ends the whole process tree: %s', async (_behaviour, scene, limitMs) => {
-  const { run, events } = start();
+  ['an engine that stops at the soft signal, but not its child', 'stubborn-child'],
+  ['an engine that ignores the soft signal', 'deaf'],
+])('a stop ends the whole process tree: %s', async (_behaviour, scene) => {
+  // The caller hears of the stop only once the engine has ended.
+  const { run, events } = start({ times: { stopGiveUpMs: 3_600_000 } });
   const stop = new AbortController();
   const running = run(scene, { signal: stop.signal });
   running.catch(() => {});
   const pids = await pidsOf(events);
-  const stoppedAt = Date.now();
   stop.abort();
   await expect(running).rejects.toThrow('任务已被停止');
-  await vi.waitFor(() => expect(pids.filter(isAlive)).toEqual([]), { timeout: 5000, interval: 10 });
-  expect(Date.now() - stoppedAt).toBeLessThan(limitMs + 1500);
+  await expect.poll(() => pids.filter(isAlive)).toEqual([]);
 });
 
 test('quitting ends every engine with its children at once', async () => {

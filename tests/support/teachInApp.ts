@@ -7,6 +7,7 @@ import type { BrowserSkillSpec } from '../../common/skill/spec';
 import { compileRecording } from '../../standins/server/areas/browser/compileRecording';
 import { launchApp, patienceMs, type RunningApp } from './app';
 import { type Site, startSite } from './site';
+import { withoutQuestions } from './withoutQuestions';
 
 declare const qiwu: Qiwu;
 
@@ -45,8 +46,7 @@ export function setUpTeachingInApp(pages: Extract<Parameters<typeof startSite>[0
       const { page: tab } = await app.page(path);
       tab.context().on('dialog', () => {}); // left to the person at the desktop
       await page.evaluate(address => qiwu.browser.recordStart({ url: address, title: '网页', intent: '' }), url);
-      await tab.getByText('节点标注：开').click();
-      await tab.getByText('节点标注：关').waitFor();
+      await withoutQuestions(tab);
       await demonstrate(tab);
       const { recording } = (await page.evaluate(() => qiwu.browser.recordStop())) as { recording: Recording };
       await page.evaluate(async () => qiwu.browser.closeTab((await qiwu.browser.getState()).activeId!));

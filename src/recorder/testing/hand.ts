@@ -19,7 +19,11 @@ export function createHand({ browserView }: { browserView: Pick<BrowserViewFacad
   const bar = (label: string) =>
     see(`${centreOf}(Array.from(document.querySelector('#__qiwu_rec_hud').shadowRoot.querySelectorAll('button, .status'))
       .find(one => one.textContent.includes('${label}')))`);
-  const capturing = () => expect.poll(() => see(`document.querySelector('#__qiwu_rec_hud')?.shadowRoot.textContent`)).toContain('录制中');
+  const capturing = async () => {
+    await expect.poll(() => see(`document.querySelector('#__qiwu_rec_hud')?.shadowRoot.textContent`)).toContain('录制中');
+    // What is pressed in a document before it has been drawn, the browser drops.
+    await expect.poll(() => see(`performance.getEntriesByType('paint').length`)).toBeGreaterThan(0);
+  };
 
   return {
     active,

@@ -87,6 +87,22 @@ test('the Enter of an input method creates nothing, and a line whose answer was 
   await expect.element(quickField()).toHaveValue('第一条');
 });
 
+test('a task that is created while the list is still loading stays in it', async () => {
+  const [read, arrival] = [collaborationApi.list, later()];
+  vi.spyOn(collaborationApi, 'list').mockImplementationOnce(async query => {
+    const answer = await read(query);
+    await arrival.promise;
+    return answer;
+  });
+  await openApplication();
+  await quickField().fill('订购茶罐');
+  await userEvent.keyboard('{Enter}');
+  await see('任务已创建');
+  arrival.resolve();
+  await expect.element(details('西湖店续租谈判')).toBeVisible();
+  await expect.element(details('订购茶罐')).toBeVisible();
+});
+
 test('without the list of members a task still belongs to its author, and nobody is called unassigned', async () => {
   failOnce(enterpriseApi, 'listMembers');
   await openApplication();

@@ -48,13 +48,15 @@ export function usePagedList<Item extends { id: string }>(options: Options<Item>
   const request = useRef(0);
 
   const load = useCallback(
-    async (page: number, replaces: boolean) => {
+    async function load(page: number, replaces: boolean): Promise<void> {
       const { key, items, fetchPage, failure, onReplaced } = latest.current;
       const own = ++request.current;
       setPaging(now => ({ ...(replaces ? emptyPaging : now), loading: true, failed: false }));
       try {
         const answer = replaces ? await fetchPage(page) : await readNextPage(fetchPage, page, items);
         if (own !== request.current) return;
+        // The response may lack what the user has changed meanwhile.
+        if (replaces && items !== latest.current.items) return load(page, true);
         setItems(now => (replaces ? answer.items : mergeById(now, answer.items)));
         setPaging(pagingAfter(answer));
         if (replaces) onReplaced?.();
