@@ -249,6 +249,19 @@ describe('equal elements', () => {
   });
 });
 
+test('what is pressed in the bar isn’t undone by the answer to an earlier press; frames follow it', async ({ page }) => {
+  const { menu, events } = await record(page, '<button id=b>保存</button><iframe srcdoc="<button id=b>保存</button>"></iframe>');
+  await page.evaluate('heard.annotationMode(true)');
+  await page.locator('#b').click();
+  expect(await events()).toMatchObject([{ type: 'click' }]);
+  const inner = page.frameLocator('iframe').locator('#b');
+  await inner.waitFor();
+  await page.frames()[1].evaluate('heard.annotationMode(false)');
+  await inner.click();
+  expect(await page.frames()[1].evaluate('sent')).toMatchObject([{ type: 'click' }]);
+  expect(await menu.count()).toBe(0);
+});
+
 test('a value chosen in a list of each row can be set for all of them', async ({ page }) => {
   const { events, pressInReview, menu } = await record(
     page,

@@ -79,7 +79,8 @@ export function startRecorder(api: RecorderPageApi): void {
   });
   api.onToggle(apply);
   api.onMenuOpened(annotations.onMenuOpened);
-  api.onAnnotationMode(on => void setAnnotationMode(on === true));
+  // The top page has the switch; a late answer must not undo what has been pressed since.
+  api.onAnnotationMode(on => void (window.top !== window && setAnnotationMode(on === true)));
   api.onCount(count => {
     state.stepCount = count;
     bar.updateHudMode();
