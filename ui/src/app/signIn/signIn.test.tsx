@@ -1,3 +1,4 @@
+import { useEffect } from 'react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { authApi, type EnterpriseSession, getAuthToken, type ScanLoginTicket } from '../../api';
 import { eventually, page, render, userEvent } from '../../testing/render';
@@ -28,6 +29,7 @@ test('a scanned code signs in once its response is complete, even after an inval
   const onAuthenticated = vi.fn();
   render(<LoginPage onAuthenticated={onAuthenticated} />);
   await expect.element(code()).toBeVisible();
+  await expect.poll(() => poll.mock.calls.length).toBe(1);
   await later();
   await expect.element(page.getByText('登录信息不完整，请重新扫码')).toBeVisible();
   expect([onAuthenticated.mock.calls.length, getAuthToken()]).toEqual([0, '']);
@@ -93,7 +95,12 @@ test('a new account is accepted only from the same person’s scan, and never af
   const poll = vi.spyOn(authApi, 'pollScanLogin').mockResolvedValue(ticket('confirmed', session('x', 'somebody else')));
   const onCreated = vi.fn();
   const onClose = () => {};
-  const dialog = (open: boolean) => <NewAccountDialog open={open} userId="lin" onClose={onClose} onCreated={onCreated} />;
+  const drawn = vi.fn();
+  const Dialog = ({ open }: { open: boolean }) => {
+    useEffect(() => drawn(open), [open]);
+    return <NewAccountDialog open={open} userId="lin" onClose={onClose} onCreated={onCreated} />;
+  };
+  const dialog = (open: boolean) => <Dialog open={open} />;
   const { rerender } = render(dialog(true));
   await expect.element(page.getByRole('alert')).toHaveTextContent('请使用当前账号绑定的微信扫码');
   await later();
@@ -104,6 +111,7 @@ test('a new account is accepted only from the same person’s scan, and never af
   await expect.element(page.getByAltText('创建新账号小程序码')).toBeVisible();
   poll.mockResolvedValue(ticket('confirmed', session('new', 'lin')));
   rerender(dialog(false));
+  await expect.poll(() => drawn.mock.lastCall).toEqual([false]);
   await later();
   expect(onCreated).not.toHaveBeenCalled();
   rerender(dialog(true));

@@ -251,6 +251,28 @@ test('of two records clicked in a row the second opens, even if the first respon
   await expect.element(page.getByRole('article', { name: '第 1 次生成' })).toHaveTextContent('龙井茶叶在玻璃杯中');
 });
 
+test('a new video stays in the records although more of them were requested before it was listed', async () => {
+  await signInAs('owner');
+  const { task } = await enterpriseApi.getVideoGenerationTask('video-3');
+  const listed = (...names: string[]) => ({
+    tasks: names.map(name => ({ ...task, id: name, recordId: name, templateName: name })),
+    hasMore: true,
+  });
+  const [refreshed, more] = [later<ReturnType<typeof listed>>(), later<ReturnType<typeof listed>>()];
+  const list = vi.spyOn(enterpriseApi, 'listVideoGenerationTasksPaged').mockResolvedValueOnce(listed('采茶'));
+  await renderSignedIn(<VideoGenerationApp />);
+  await tab('记录').click();
+  await button(/采茶/).click();
+  list.mockReturnValueOnce(refreshed.promise).mockReturnValueOnce(more.promise);
+  await button('返回记录').click();
+  await button('加载更多').click();
+  refreshed.resolve(listed('炒茶', '采茶'));
+  await see('炒茶');
+  more.resolve(listed('泡茶'));
+  await expect.element(button('加载更多')).toBeVisible();
+  await see('炒茶');
+});
+
 test('the album loads no video that has a cover or is out of sight, and releases the others after one frame', async () => {
   await signInAs('owner');
   const { task } = await enterpriseApi.getVideoGenerationTask('video-3');

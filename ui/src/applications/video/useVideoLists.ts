@@ -39,7 +39,7 @@ export function useVideoLists(firstScope: RecordsScope, onCatalogue: (catalogue:
   const [mode, setMode] = useState<VideoRecordsMode>('tasks');
   const [loading, setLoading] = useState(true);
   const [loadingMore, setLoadingMore] = useState(false);
-  /** Counts the loads that replace the list; pages requested before the latest one are ignored. */
+  /** Changes whenever a load begins to replace the list or has replaced it; pages requested before that are ignored. */
   const edition = useRef(0);
 
   async function loadVideoApp(scope = list.scope) {
@@ -76,7 +76,9 @@ export function useVideoLists(firstScope: RecordsScope, onCatalogue: (catalogue:
   async function refreshTasks() {
     const askedIn = ++edition.current;
     const firstPage = await readTasks(list.scope, 1, mode).catch(() => undefined);
-    if (firstPage && askedIn === edition.current) setList(firstPage);
+    if (!firstPage || askedIn !== edition.current) return;
+    edition.current++; // a page requested meanwhile continues the old list
+    setList(firstPage);
   }
 
   return { ...list, mode, setMode, loading, loadingMore, loadVideoApp, loadMoreVideoTasks, refreshTasks };

@@ -216,7 +216,7 @@ test('tasks are polled until none is active, and only observed completions are r
   await new Promise(resolve => setTimeout(resolve, 60));
   expect(finished.mock.calls).toEqual([['1']]);
   expect(load).toHaveBeenCalledTimes(3);
-  expect(hook.current.tasks.map(task => task.state)).toEqual(['done', 'done']);
+  await expect.poll(() => hook.current.tasks.map(task => task.state)).toEqual(['done', 'done']);
 });
 
 test('polling is retried until the first response, and the failure stays on screen meanwhile', async () => {

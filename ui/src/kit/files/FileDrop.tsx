@@ -1,7 +1,7 @@
 import Box from '@mui/material/Box';
 import ButtonBase from '@mui/material/ButtonBase';
 import Typography from '@mui/material/Typography';
-import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react';
+import { type ReactNode, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import { UploadIcon } from '../icons';
 import { isOnScreen } from '../input/onScreen';
 import { useWindowPaste } from '../input/windowHooks';
@@ -130,7 +130,7 @@ export function useFileDrag(
     if (open && event.type === 'drop') onFiles(filesFromTransfer(event.dataTransfer));
   });
 
-  useEffect(() => {
+  useLayoutEffect(() => {
     const target = over === 'page' ? window : box.current;
     const listener = (event: Event) => onDrag(event as DragEvent);
     const events = ['dragenter', 'dragover', 'dragleave', 'drop'];

@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import { reportUiError } from '../../api';
 import { sentenceOf } from '../data/errorTexts';
 import { isAbort } from '../data/outcome';
@@ -173,7 +173,7 @@ function useKeys(actions: Record<string, (() => void) | undefined>) {
     event.preventDefault();
     act();
   });
-  useEffect(() => {
+  useLayoutEffect(() => {
     const listener = (event: KeyboardEvent) => onKey(event);
     window.addEventListener('keydown', listener);
     return () => window.removeEventListener('keydown', listener);

@@ -101,8 +101,7 @@ test('only drags with files count, entering a child does not end them, and paste
     return event.defaultPrevented;
   };
   const files = transferOf(file('a'));
-  // The drop area listens a moment after it is drawn.
-  await expect.poll(() => drag('dragover', files)).toBe(true);
+  expect(drag('dragover', files)).toBe(true);
   const text = new DataTransfer();
   text.setData('text/plain', '文字');
   expect(drag('dragenter', text)).toBe(false);

@@ -95,6 +95,27 @@ test('a shortcut belongs to the panel that is on screen', async () => {
   expect(run.mock.calls).toEqual([['shown']]);
 });
 
+test('a shortcut works from the moment at which its panel appears', async () => {
+  const run = vi.fn();
+  const Panel = () => {
+    const panel = useRef<HTMLDivElement>(null);
+    useWindowShortcut(panel, 'alt+n', run);
+    return <div ref={panel} data-panel="" />;
+  };
+  const appeared = new Promise<void>(done => {
+    const observer = new MutationObserver(() => {
+      if (!document.querySelector('[data-panel]')) return;
+      observer.disconnect();
+      window.dispatchEvent(new KeyboardEvent('keydown', { key: 'n', altKey: true }));
+      done();
+    });
+    observer.observe(document.body, { childList: true, subtree: true });
+  });
+  render(<Panel />);
+  await appeared;
+  expect(run).toHaveBeenCalledOnce();
+});
+
 /** The mouse at the middle of an element, or `by` pixels to its right. */
 function mouseAt(element: Element) {
   const { left, top, width, height } = element.getBoundingClientRect();

@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useEffectEvent } from 'react';
+import { type RefObject, useEffectEvent, useLayoutEffect } from 'react';
 import { filesFromTransfer } from '../files/chooseFiles';
 import { stopAtUnsettled } from '../form/unsettled';
 import { isComposing, sendsForm } from './keys';
@@ -17,7 +17,8 @@ export function useWindowShortcut(panel: RefObject<HTMLElement | null>, keys: st
     event.preventDefault();
     if (!event.repeat && !(sendsForm(event) && stopAtUnsettled(panel.current))) run();
   });
-  useEffect(() => {
+  // In place before the panel can be seen, so that a key pressed at once isn't lost.
+  useLayoutEffect(() => {
     const listener = (event: KeyboardEvent) => onKey(event);
     window.addEventListener('keydown', listener);
     return () => window.removeEventListener('keydown', listener);
@@ -32,7 +33,7 @@ export function useWindowPaste(panel: RefObject<HTMLElement | null>, onFiles: (f
     event.preventDefault();
     onFiles(files);
   });
-  useEffect(() => {
+  useLayoutEffect(() => {
     const listener = (event: ClipboardEvent) => onPaste(event);
     window.addEventListener('paste', listener);
     return () => window.removeEventListener('paste', listener);

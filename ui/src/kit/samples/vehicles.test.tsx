@@ -50,22 +50,23 @@ test('two people edit one vehicle: different fields are both kept, and for the s
   const dialog = page.getByRole('dialog', { name: '编辑车辆' });
   const plate = dialog.getByRole('textbox', { name: '车牌号' });
   const save = dialog.getByRole('button', { name: '保存' });
-  const edit = async () => {
+  /** Opens the form, in which the stored number replaces that of the list. */
+  const edit = async (stored: string) => {
     read.mockClear();
     await page.getByRole('button', { name: '编辑' }).first().click();
     await until(() => read.mock.settledResults.length > 0);
+    await expect.element(plate).toHaveValue(stored);
   };
 
   await colleagueSaves({ plate: '沪A·STALE' });
-  await edit();
-  await expect.element(plate).toHaveValue('沪A·STALE');
+  await edit('沪A·STALE');
   await plate.fill('沪A·MINE');
   await colleagueSaves({ bought: '2024-02-03' });
   await save.click();
   await expect.element(dialog).not.toBeInTheDocument();
   expect(await vehicleApi.get(vehicle.id)).toMatchObject({ plate: '沪A·MINE', bought: '2024-02-03' });
 
-  await edit();
+  await edit('沪A·MINE');
   await plate.fill('沪A·MINE2');
   await colleagueSaves({ plate: '沪A·THEIRS', bought: '2024-05-06' });
   await save.click();
@@ -80,7 +81,7 @@ test('two people edit one vehicle: different fields are both kept, and for the s
   await expect.element(dialog).not.toBeInTheDocument();
   expect(await vehicleApi.get(vehicle.id)).toMatchObject({ plate: '沪A·THEIRS', bought: '2024-05-06' });
 
-  await edit();
+  await edit('沪A·THEIRS');
   await plate.fill('沪A·LOST');
   loseAnswer(vehicleApi, 'update');
   await save.click();
