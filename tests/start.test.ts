@@ -1,7 +1,8 @@
 import { execFileSync, spawn } from 'node:child_process';
+import { randomInt } from 'node:crypto';
 import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { type AddressInfo, createServer } from 'node:net';
+import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
@@ -35,12 +36,16 @@ function npmStart(name: string, port: number) {
   return start;
 }
 
-async function freePort() {
-  const server = createServer().listen(0, '127.0.0.1');
-  await once(server, 'listening');
-  const { port } = server.address() as AddressInfo;
+/** Returns a free port below those that the system hands out: another test would be given one of them before this one uses it. */
+async function freePort(): Promise<number> {
+  const port = randomInt(20_000, 32_768);
+  const server = createServer().listen(port, '127.0.0.1');
+  const isFree = await once(server, 'listening').then(
+    () => true,
+    () => false,
+  );
   server.close();
-  return port;
+  return isFree ? port : freePort();
 }
 
 test('two instances start side by side, a third start finds the first, and nothing outlives them', async () => {
@@ -55,7 +60,7 @@ test('two instances start side by side, a third start finds the first, and nothi
 
   const again = npmStart('one', port);
   expect(await again.exited).toBe(0);
-  expect(again.output()).toContain(`Already running:\nDesktop   ${desktop}`);
+  await expect.poll(again.output).toContain(`Already running:\nDesktop   ${desktop}`);
 
   one.child.kill('SIGINT');
   const next = npmStart('one', port);
@@ -75,7 +80,7 @@ test('the application exits when its development server dies', async () => {
   const server = processes().find(line => line.includes('server.js') && line.includes(join(folder, 'alone')));
   process.kill(Number.parseInt(server ?? '', 10), 'SIGKILL');
   expect(await start.exited).toBe(1);
-  expect(start.output()).toContain('The development server has ended');
+  await expect.poll(start.output).toContain('The development server has ended');
   await expect.poll(processes).toEqual([]);
 });
 
