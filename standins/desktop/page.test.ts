@@ -2,7 +2,7 @@ import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'no
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { BrowserWindow, type DownloadItem, ipcMain, type NativeImage } from 'electron';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { type Site, startSite } from '../../tests/support/site';
 
 const folder = mkdtempSync(join(tmpdir(), 'desktop-test-'));
@@ -147,6 +147,23 @@ test('the history is up to date when the page reports a navigation', async () =>
       ['/next', true, false],
       ['/', false, true],
     ]);
+  await expect.poll(() => webContents.isLoading()).toBe(false); // the next test works in this document
+});
+
+test('the way back leads to the last page also while the browser’s list still lacks the new one', async () => {
+  const { webContents } = window;
+  const page = webContents as unknown as { command(method: string, params?: object): Promise<unknown> };
+  const { command } = page;
+  const old = await command.call(webContents, 'Page.getNavigationHistory');
+  let late = 3;
+  const spy = vi.spyOn(page, 'command').mockImplementation((method, params) => {
+    if (method !== 'Page.getNavigationHistory' || late-- <= 0) return command.call(webContents, method, params);
+    return Promise.resolve(old);
+  });
+  webContents.once('did-navigate', () => setImmediate(() => webContents.navigationHistory.goBack()));
+  await window.loadURL(`${site.origin}/next`);
+  await expect.poll(() => webContents.getURL()).toBe(`${site.origin}/`);
+  spy.mockRestore();
   await expect.poll(() => webContents.isLoading()).toBe(false); // the next test works in this document
 });
 

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { DevtoolsSession } from '../chromium/devtools';
 import type { WebContents } from './webContents';
 
@@ -7,21 +8,25 @@ interface Entry {
   title: string;
 }
 
+const retryMs = 10;
+const maxRetries = 20;
+
 /** The page's navigation history. Callers read it synchronously, so it is cached here and corrected from the browser's list. */
 export class NavigationHistory {
   #entries: Entry[] = [];
   #index = -1;
+  /** The address that the page has reported last. */
+  #url = '';
 
   constructor(private readonly page: WebContents) {}
 
   attach(session: DevtoolsSession) {
     session.on('Page.frameNavigated', ({ frame }) => {
-      if (!frame.parentId) this.#arrived(frame.url);
+      if (!frame.parentId) this.#arrived(frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? ''));
     });
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
       if (frameId === this.page.frames.main.id) this.#arrived(url);
     });
-    // the browser may still have the old list when the page reports its new document
     session.on('Page.loadEventFired', () => void this.#read().catch(() => {}));
   }
 
@@ -46,6 +51,7 @@ export class NavigationHistory {
   }
 
   #arrived(url: string) {
+    this.#url = url;
     // Apply the likely new state immediately, for the navigation's listeners, then read the actual one.
     const known = [-1, 1, 0].find(offset => this.#entries[this.#index + offset]?.url === url);
     if (known !== undefined) this.#index += known;
@@ -56,8 +62,13 @@ export class NavigationHistory {
     this.#read().catch(() => {});
   }
 
-  async #read() {
+  async #read(retries = maxRetries): Promise<void> {
     const { entries, currentIndex } = await this.page.command('Page.getNavigationHistory');
+    // The browser may still have the old list when the page reports its new document.
+    if (retries > 0 && this.#url && entries[currentIndex]?.url !== this.#url) {
+      await sleep(retryMs);
+      return this.#read(retries - 1);
+    }
     // ignore the initial blank page of every target
     const blank = entries[0]?.url === 'about:blank' && entries[0].transitionType === 'auto_toplevel' ? 1 : 0;
     this.#entries = entries.slice(blank).map(({ id, url, title }) => ({ id, url, title }));
