@@ -160,9 +160,14 @@ test('the way back leads to the last page also while the browser’s list still 
     if (method !== 'Page.getNavigationHistory' || late-- <= 0) return command.call(webContents, method, params);
     return Promise.resolve(old);
   });
-  webContents.once('did-navigate', () => setImmediate(() => webContents.navigationHistory.goBack()));
-  await window.loadURL(`${site.origin}/next`);
-  await expect.poll(() => webContents.getURL()).toBe(`${site.origin}/`);
+  const seen: string[] = [];
+  const note = (_event: unknown, url: string) => {
+    if (seen.push(url) === 1) setImmediate(() => webContents.navigationHistory.goBack());
+  };
+  webContents.on('did-navigate', note);
+  window.loadURL(`${site.origin}/next`).catch(() => {}); // going back may end it early
+  await expect.poll(() => seen).toEqual([`${site.origin}/next`, `${site.origin}/`]);
+  webContents.off('did-navigate', note);
   spy.mockRestore();
   await expect.poll(() => webContents.isLoading()).toBe(false); // the next test works in this document
 });
