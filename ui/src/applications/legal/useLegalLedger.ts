@@ -56,9 +56,13 @@ export function useLegalLedger<Row extends { id: string }, Filters extends objec
         textOf: (value: unknown) => textOf(String(value)),
       };
       const merged = await overStored({ status: statusOf(row) }, { status }, others);
-      const outcome = merged.ok ? await changing.run({ row, status: merged.value.value.status, stored }) : merged;
+      if (!merged.ok) {
+        setError(merged.error);
+        return ledger.reload();
+      }
+      const outcome = await changing.run({ row, status: merged.value.value.status, stored });
       setError(outcome.ok ? undefined : outcome.error);
-      ledger.replace(outcome.ok ? outcome.value : stored);
+      if (outcome.ok) ledger.replace(outcome.value);
     },
     remove: removing.run,
   };
