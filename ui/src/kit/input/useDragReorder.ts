@@ -1,5 +1,6 @@
 import { type DragEvent, type HTMLAttributes, type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import type { DropPlace } from './moveKey';
+import { onDragAbove } from './onDragAbove';
 
 type Attributes = HTMLAttributes<HTMLElement> & { [marker: `data-${string}`]: string | undefined };
 
@@ -98,9 +99,7 @@ export function useDragReorder({
     mark,
     item: key => ({
       'data-drag-item': `${type}:${key}`,
-      // A quick drop follows the first event on an item, or on an element in it, and is lost if that event didn't accept it.
-      onDragEnter: event => hover(event, key),
-      onDragOver: event => hover(event, key),
+      ...onDragAbove(event => hover(event, key)),
       onDragLeave: event => {
         if (event.currentTarget.contains(event.relatedTarget as Node | null)) return;
         setMark(old => (old?.key === key ? undefined : old));

@@ -1,6 +1,6 @@
 import { type DragEvent, type KeyboardEvent, memo, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { stepActionLabel } from '../../../../../common/skill/actions';
-import { Box, ButtonBase, cleanTokens, oneLine, semanticTones, uiColors } from '../../../kit';
+import { Box, ButtonBase, cleanTokens, onDragAbove, oneLine, semanticTones, uiColors } from '../../../kit';
 import { BreakpointIcon, DragIcon, NestedIcon } from '../icons';
 import { useRowWindow } from '../useRowWindow';
 import { type Edit, moveStepToTarget, set, shiftStep } from './edits';
@@ -136,13 +136,13 @@ function useStepDrag(rows: TreeRow[], edit: StepTreeProps['edit']) {
         // Showing the drop zones under the pointer immediately would cancel the drag.
         setTimeout(() => refusing.current && setDraggedId(row.step.id));
       },
-      onDragOver: (event: DragEvent<HTMLElement>) => accepts(row) && hover(event, `step:${row.step.id}:${dropPosition(event)}`),
+      ...onDragAbove(event => accepts(row) && hover(event, `step:${row.step.id}:${dropPosition(event)}`)),
       onDragLeave: () => leave(`step:${row.step.id}:`),
       onDrop: (event: DragEvent<HTMLElement>) => accepts(row) && drop(event, targetBeside(rows, row, dropPosition(event))),
       onDragEnd: () => setTimeout(end),
     }),
     zoneProps: ({ container, branch }: BranchDropZone) => ({
-      onDragOver: (event: DragEvent) => accepts(container) && hover(event, `branch:${container.step.id}:${branch}`),
+      ...onDragAbove(event => accepts(container) && hover(event, `branch:${container.step.id}:${branch}`)),
       onDragLeave: () => leave(`branch:${container.step.id}:${branch}`),
       onDrop: (event: DragEvent) => accepts(container) && drop(event, { parentId: container.step.id, branch }),
     }),
