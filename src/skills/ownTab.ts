@@ -9,7 +9,8 @@ import { addressOf } from './transport';
 export function keepOwnTab(browser: BrowserViewFacade, opensAddress = false): BrowserViewFacade {
   const { tabsOpenedBy, navigatePage } = browser;
   if (!tabsOpenedBy || !navigatePage) return browser; // a task's own window
-  let own = opensAddress ? browser.tabForRun?.() : undefined;
+  const ownTab = () => (opensAddress ? browser.tabForRun?.() : undefined);
+  let own = ownTab();
   const openers: WebContents[] = [];
   const usedPages = new Set<WebContents>();
   const openedBySteps = new Set<string>();
@@ -20,7 +21,7 @@ export function keepOwnTab(browser: BrowserViewFacade, opensAddress = false): Br
   function current(): WebContents | null {
     // After a sign-in in a window of its own, for example, its opener goes on.
     while (own && !isOpen(own)) own = openers.pop();
-    own ??= browser.getActiveWebContents() ?? undefined;
+    own ??= ownTab() ?? browser.getActiveWebContents() ?? undefined; // the user may have closed it
     if (!own) return null;
     usedPages.add(own);
     for (const opened of tabsOpenedBy!(own).filter(page => !known.has(page))) {

@@ -20,10 +20,10 @@ export function beginTabs(run: SkillRun) {
   Object.assign(stateOf(run), { known: new Set(ids), initial: new Set(ids), primary: (tabs.find(tab => tab.active) ?? tabs[0])?.id ?? '' });
 }
 
-/** Looks at the tabs; `isNew` tells those that have been opened since the last call of `noteTabs`. */
+/** Looks at the tabs; `isNew` tells those that have been opened for the run since the last call of `noteTabs`. */
 export function lookAtTabs(run: SkillRun): { tabs: AutomationTab[]; isNew(tab: AutomationTab): boolean } {
   const { known } = stateOf(run);
-  return { tabs: run.browser.listAutomationTabs(), isNew: ({ id }) => !known.has(id) };
+  return { tabs: run.browser.listAutomationTabs(), isNew: ({ id }) => !known.has(id) && isOpenedForRun(run, id) };
 }
 
 /** Whether a page has opened a window since the last call of `noteTabs` that has closed again, as those do in which sites print. */
@@ -74,12 +74,7 @@ export async function resetTabs(run: SkillRun): Promise<void> {
 
   const tabs = noteTabs(run);
   const isInitial = ({ id }: { id: string }) => initial.has(id);
-  const primary =
-    tabs.find(({ id }) => id === state.primary) ??
-    tabs.find(tab => tab.active && isInitial(tab)) ??
-    tabs.find(isInitial) ??
-    tabs.find(({ active }) => active) ??
-    tabs[0];
+  const primary = tabs.find(({ id }) => id === state.primary) ?? tabs.find(({ active }) => active) ?? tabs.find(isInitial) ?? tabs[0];
   if (!primary) return;
   const shown = primary.active ? primary : ((await tolerate(browser.switchAutomationTab(primary.id))) ?? primary);
   state.primary = shown.id;
