@@ -281,6 +281,36 @@ const sites: Record<string, EverydaySite> = {
     received: [],
     told: '执行失败：未能完成「点击「保存」」：它是灰色的，网页现在不允许操作',
   },
+  ...Object.fromEntries(
+    [
+      ['keeps the focus in the field', 'onmousedown="return false" onclick="save(this)"'],
+      ['saves as soon as it is pressed', 'onmousedown="save(this)"'],
+      ['keeps the field open while the pointer is on it', 'onmouseenter="isOver = true" onclick="save(this)"'],
+    ].map(([does, events]): [string, EverydaySite] => [
+      `a cell becomes a field that closes when it is left, and has a button that ${does}`,
+      {
+        pages: {
+          '/a': `<table><tr><td>龙井<td id=price>30</table><script>
+            let isOver = false;
+            const save = ({ previousSibling: { value } }) => { ${send('value')}; price.textContent = value; };
+            price.onclick = ({ target }) => {
+              if (target !== price || price.firstElementChild) return;
+              price.innerHTML = '<input><button ${events}>确定</button>';
+              price.firstChild.onblur = () => { if (!isOver && price.firstElementChild) price.textContent = '30'; };
+              price.firstChild.focus();
+            };</script>`,
+        },
+        steps: [
+          open('/a'),
+          { id: 'cell', action: 'click', locator: { css: '#price' } },
+          { id: 'price', action: 'input', locator: { css: '#price > input' }, value: '55' },
+          click('ok', '确定'),
+        ],
+        received: ['55'],
+        told: '执行完成',
+      },
+    ]),
+  ),
   'a date that its field drops when Tab leaves it isn’t saved as nothing': {
     pages: { '/a': `<input id=day onblur="value = ''"><button onclick="${send('day.value')}">保存</button>` },
     steps: [
