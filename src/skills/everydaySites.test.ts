@@ -311,6 +311,27 @@ const sites: Record<string, EverydaySite> = {
       },
     ]),
   ),
+  ...Object.fromEntries(
+    [
+      { says: '编号格式不正确', effects: ['emptied'], told: /网站没有接受：编号格式不正确$/ },
+      { says: '编号格式不正确', effects: [], told: /网站没有接受：编号格式不正确$/ },
+      { says: '', effects: [], told: /网页没有发送内容/ },
+    ].map(({ says, effects, told }): [string, EverydaySite] => [
+      `a form that checks a field while it is filled in, says “${says}” and then sends nothing (taught: ${effects})`,
+      {
+        pages: {
+          '/a': `<p><input id=no oninput="tip.textContent = '${says}'"><b id=tip class=error></b></p><button>保存</button>`,
+        },
+        steps: [
+          open('/a'),
+          { id: 'no', action: 'input', locator: { css: '#no' }, value: 'A-1' },
+          click('save', '保存', { ui: { accepted: { answers: { 'POST /save': {} }, effects, message: '' } } }),
+        ],
+        received: [],
+        told,
+      },
+    ]),
+  ),
   'a date that its field drops when Tab leaves it isn’t saved as nothing': {
     pages: { '/a': `<input id=day onblur="value = ''"><button onclick="${send('day.value')}">保存</button>` },
     steps: [
