@@ -313,7 +313,7 @@ const sites: Record<string, EverydaySite> = {
   ),
   ...Object.fromEntries(
     [
-      { says: '编号格式不正确', effects: ['emptied'], told: /网站没有接受：编号格式不正确$/ },
+      { says: '编号格式不正确', effects: ['emptied' as const], told: /网站没有接受：编号格式不正确$/ },
       { says: '编号格式不正确', effects: [], told: /网站没有接受：编号格式不正确$/ },
       { says: '', effects: [], told: /网页没有发送内容/ },
     ].map(({ says, effects, told }): [string, EverydaySite] => [
