@@ -313,7 +313,7 @@ const sites: Record<string, EverydaySite> = {
   ),
   ...Object.fromEntries(
     [
-      { says: '编号格式不正确', effects: ['emptied' as const], told: /网站没有接受：编号格式不正确$/ },
+      { says: '编号格式不正确', effects: ['emptied'], told: /网站没有接受：编号格式不正确$/ },
       { says: '编号格式不正确', effects: [], told: /网站没有接受：编号格式不正确$/ },
       { says: '', effects: [], told: /网页没有发送内容/ },
     ].map(({ says, effects, told }): [string, EverydaySite] => [
@@ -325,7 +325,7 @@ const sites: Record<string, EverydaySite> = {
         steps: [
           open('/a'),
           { id: 'no', action: 'input', locator: { css: '#no' }, value: 'A-1' },
-          click('save', '保存', { ui: { accepted: { answers: { 'POST /save': {} }, effects, message: '' } } }),
+          click('save', '保存', { ui: { accepted: { answers: { 'POST /save': {} }, effects, message: '' } } as never }),
         ],
         received: [],
         told,
