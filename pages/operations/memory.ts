@@ -17,6 +17,8 @@ interface Memory {
   openers: Element[];
   /** The target that was scrolled into view for the next action, by its locator and item. */
   prepared?: { target: string; element: Element };
+  /** The table cell that was pressed last, if it had no field then: some become one, and close when it is left. */
+  pressedCell?: Element;
   /** The field that was filled last, until the user would have left it. */
   filled?: HTMLInputElement | HTMLTextAreaElement;
   /** The field that has been given the focus because some show suggestions only then. */

@@ -4,6 +4,7 @@ import { leaveFilledField, sendFocus } from './leaving';
 import { memory } from './memory';
 
 const focusable = 'a[href], button, input, select, textarea, summary, [tabindex], [contenteditable]:not([contenteditable="false"])';
+export const textFields = 'input, textarea';
 
 export function centreOf(element: Element) {
   const { left, top, width, height } = element.getBoundingClientRect();
@@ -70,6 +71,8 @@ export function moveFocus(target: Element): boolean {
 
 /** Moves to a point of an element, presses and releases, as often as wanted. Many lists open when the button goes down. */
 export function pressAt(target: Element, at: Point, times = 1, detail = 1) {
+  const cell = target.closest('td, [role="gridcell"]') ?? undefined;
+  if (!cell?.querySelector(textFields)) memory().pressedCell = cell;
   movePointer(target, at);
   // A page that cancels the pointer event gets no mouse events for the press.
   const wantsMouse = send(target, 'pointerdown', at, { buttons: 1 });

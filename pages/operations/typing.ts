@@ -6,7 +6,7 @@ import { isCovered, pick, renderedText } from './candidates';
 import { inFieldFormat, isFormatOf, isSameValue } from './fieldValues';
 import { leaveFilledField } from './leaving';
 import { memory } from './memory';
-import { moveFocus, press } from './pointer';
+import { moveFocus, press, textFields } from './pointer';
 import { isDisabled } from './readiness';
 import { rootFor } from './target';
 
@@ -124,6 +124,12 @@ function isOpenedBy(field: Element, element: Element): boolean {
   return false;
 }
 
+/** Whether a button belongs to the field that a table cell has become, and may go with it when the field is left before the button is pressed. */
+function isInSameCell(field: Element, button: Element): boolean {
+  const { pressedCell: cell } = memory();
+  return !!cell && cell.contains(field) && cell.contains(button) && cell.querySelectorAll(textFields).length === 1;
+}
+
 export async function leaveField({ fields, ...target }: PageOperations['leaveField'][0]): Promise<PageOperations['leaveField'][1]> {
   const answer = changedFields({ fields });
   if (answer.changed.length > 0) return answer;
@@ -133,8 +139,10 @@ export async function leaveField({ fields, ...target }: PageOperations['leaveFie
   const next = root && pick(target.locator, root);
   const button = next?.status === 'hit' && next.element.closest('button, input[type="submit"], input[type="button"]');
   const { filled } = memory();
-  if (button && filled !== document.activeElement) leaveFilledField(button);
-  else if (button && filled && !isOpenedBy(filled, button)) moveFocus(button);
+  if (button && filled && !isInSameCell(filled, button)) {
+    if (filled !== document.activeElement) leaveFilledField(button);
+    else if (!isOpenedBy(filled, button)) moveFocus(button);
+  }
   // Frameworks show a little later what a field has made of its text.
   await new Promise<void>(done => setTimeout(() => setTimeout(done)));
   return { ...changedFields({ fields }), isDisabled: !!button && isDisabled(button) };

@@ -281,6 +281,57 @@ const sites: Record<string, EverydaySite> = {
     received: [],
     told: '执行失败：未能完成「点击「保存」」：它是灰色的，网页现在不允许操作',
   },
+  ...Object.fromEntries(
+    [
+      ['keeps the focus in the field', 'onmousedown="return false" onclick="save(this)"'],
+      ['saves as soon as it is pressed', 'onmousedown="save(this)"'],
+      ['keeps the field open while the pointer is on it', 'onmouseenter="isOver = true" onclick="save(this)"'],
+    ].map(([does, events]): [string, EverydaySite] => [
+      `a cell becomes a field that closes when it is left, and has a button that ${does}`,
+      {
+        pages: {
+          '/a': `<table><tr><td>龙井<td id=price>30</table><script>
+            let isOver = false;
+            const save = ({ previousSibling: { value } }) => { ${send('value')}; price.textContent = value; };
+            price.onclick = ({ target }) => {
+              if (target !== price || price.firstElementChild) return;
+              price.innerHTML = '<input><button ${events}>确定</button>';
+              price.firstChild.onblur = () => { if (!isOver && price.firstElementChild) price.textContent = '30'; };
+              price.firstChild.focus();
+            };</script>`,
+        },
+        steps: [
+          open('/a'),
+          { id: 'cell', action: 'click', locator: { css: '#price' } },
+          { id: 'price', action: 'input', locator: { css: '#price > input' }, value: '55' },
+          click('ok', '确定'),
+        ],
+        received: ['55'],
+        told: '执行完成',
+      },
+    ]),
+  ),
+  ...Object.fromEntries(
+    [
+      { says: '编号格式不正确', effects: ['emptied'], told: /网站没有接受：编号格式不正确$/ },
+      { says: '编号格式不正确', effects: [], told: /网站没有接受：编号格式不正确$/ },
+      { says: '', effects: [], told: /网页没有发送内容/ },
+    ].map(({ says, effects, told }): [string, EverydaySite] => [
+      `a form that checks a field while it is filled in, says “${says}” and then sends nothing (taught: ${effects})`,
+      {
+        pages: {
+          '/a': `<p><input id=no oninput="tip.textContent = '${says}'"><b id=tip class=error></b></p><button>保存</button>`,
+        },
+        steps: [
+          open('/a'),
+          { id: 'no', action: 'input', locator: { css: '#no' }, value: 'A-1' },
+          click('save', '保存', { ui: { accepted: { answers: { 'POST /save': {} }, effects, message: '' } } as never }),
+        ],
+        received: [],
+        told,
+      },
+    ]),
+  ),
   'a date that its field drops when Tab leaves it isn’t saved as nothing': {
     pages: { '/a': `<input id=day onblur="value = ''"><button onclick="${send('day.value')}">保存</button>` },
     steps: [

@@ -101,6 +101,10 @@ async function compare(asked: Asked, run: SkillRun, taught: Acceptance, before: 
   const effects = now ? effectsOf(before, now, submission) : [];
   for (const effect of effects) seen.effects.add(effect);
   for (const text of now ? newTextsOf(before, now, effects, refusals) : []) seen.texts.set(uncounted(text), text);
+  const isUnsent = submission.sent.length === 0 && Object.keys(taught.answers).length > 0;
+  // Many forms check a field while it is filled in. What they hold back then has its reason on the page before it is submitted.
+  if (isOver && isUnsent && effects.length === 0)
+    for (const one of now?.messages ?? []) if (one.kind === 'field' && !one.isOfRecord) seen.messages.set(one.id + one.text, one);
   const pageMessage = now && pageMessageOf(before, now);
   const digest = digestFor(before);
   const wasShown = (text: string) => taught.beside?.includes(digest(text)) ?? false;
@@ -120,7 +124,7 @@ async function compare(asked: Asked, run: SkillRun, taught: Acceptance, before: 
     sent: submission.sent,
     effects: [...seen.effects],
     messages,
-    saysTaught: taught.message === undefined ? isSilent : taught.message === '' ? isOver && !isOther : isSame,
+    saysTaught: taught.message === undefined ? isSilent : taught.message === '' ? isOver && !isOther && !isUnsent : isSame,
     isFormAgain,
     isFormKept: now !== undefined && isFormKept(before, now, beside) && !said.some(beginsAsShown),
     isOver,
