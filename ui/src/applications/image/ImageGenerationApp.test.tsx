@@ -6,7 +6,7 @@ import { noticeStore } from '../../host/notices/store';
 import { toast } from '../../kit';
 import { paste, picture } from '../../testing/files';
 import { failOnce, holdUploads, loseAnswer, mayBeSaved, sendAnyway } from '../../testing/network';
-import { button, page, see } from '../../testing/render';
+import { button, later, page, see } from '../../testing/render';
 import { renderSignedIn } from '../../testing/signedIn';
 import { ImageGenerationApp } from './ImageGenerationApp';
 
@@ -157,6 +157,24 @@ test('the album loads over several pages, and loading more continues the submitt
   await button('加载更多').click();
   await expect.element(button('预览图片 50')).toBeInTheDocument();
   expect(list.mock.calls.slice(2)).toEqual([1, 2, 3, 4, 5].map(number => [{ scope: 'mine', keyword: '绿茶', page: number, pageSize: 36 }]));
+});
+
+test('a new picture is listed although more records were requested before it was', async () => {
+  const listed = (...prompts: string[]) => ({
+    records: prompts.map(userPrompt => ({ id: userPrompt, latestTask: { id: 'image-2', status: 'completed' as const, userPrompt } })),
+    hasMore: true,
+  });
+  const refreshed = later<ReturnType<typeof listed>>();
+  const list = vi.spyOn(enterpriseApi, 'listRecords').mockResolvedValueOnce(listed('采茶'));
+  await renderSignedIn(<ImageGenerationApp />, { as: 'member' });
+  await page.getByRole('tab', { name: '记录' }).click();
+  await button(/采茶/).click();
+  list.mockReturnValueOnce(refreshed.promise).mockResolvedValueOnce(listed('泡茶'));
+  await button('返回记录').click();
+  await button('加载更多').click();
+  refreshed.resolve(listed('炒茶', '采茶'));
+  await see('泡茶');
+  await see('炒茶');
 });
 
 test('a picture is saved to the library', async () => {

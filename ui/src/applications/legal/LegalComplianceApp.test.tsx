@@ -76,6 +76,32 @@ test('a contract is read from a document, booked once although a response was lo
   await expect.element(page.getByText('暂无合同记录')).toBeVisible();
 });
 
+test('a status that a colleague has changed meanwhile is replaced only after a question', async () => {
+  open();
+  await go('诉讼台账');
+  const [litigation] = (await enterpriseApi.listLegalLitigations({ keyword: '1024' })).data;
+  const row = page.getByRole('row', { name: litigation.caseNumber });
+  const choose = async (status: string) => {
+    await row.getByRole('button', { name: /变更案件状态/ }).click();
+    await page.getByRole('menuitem', { name: status }).click();
+  };
+  const read = enterpriseApi.getLegalLitigation;
+  vi.spyOn(enterpriseApi, 'getLegalLitigation').mockImplementationOnce(async id => {
+    await prepared(enterpriseApi).updateLegalLitigation(id, { ...litigation, status: '已结案' });
+    return read(id);
+  });
+  await choose('执行中');
+  const question = page.getByRole('dialog');
+  await expect.element(question).toHaveTextContent('对方的：已结案');
+  await question.getByRole('button', { name: '返回修改' }).click();
+  await expect.element(row).toHaveTextContent('已结案');
+  expect((await enterpriseApi.getLegalLitigation(litigation.id)).record.status).toBe('已结案');
+
+  await choose('执行中');
+  await expect.element(row).toHaveTextContent('执行中');
+  await expect.element(question).not.toBeInTheDocument();
+});
+
 test('the reminder finds contracts on every page of the results', async () => {
   const list = enterpriseApi.listLegalContracts;
   vi.spyOn(enterpriseApi, 'listLegalContracts').mockImplementation(query => list({ ...query, pageSize: 2 }));

@@ -49,8 +49,9 @@ export function LegalContractsPage({ session, subjects }: LegalPageProps) {
   const records = useLegalLedger('legal-contracts', {
     filters: { archiveSubjectId: subjects.subjectId, tab, keyword: '' },
     load: loadContracts,
-    change: async (contract: LegalContract, status, call) =>
-      saveContract({ ...wholeContract(await readContract(contract)), status }, call, contract),
+    status: { field: 'status', textOf: contractStatuses.label },
+    read: readContract,
+    change: (contract, status, stored, call) => saveContract({ ...wholeContract(stored), status }, call, contract),
     remove: contract => enterpriseApi.deleteLegalContract(contract.id),
     failures: { load: '加载合同失败', change: '更新合同状态失败', remove: '删除合同失败' },
   });

@@ -47,8 +47,9 @@ export function LegalIntellectualPropertiesPage({ session, subjects }: LegalPage
   const records = useLegalLedger('legal-properties', {
     filters: { archiveSubjectId: subjectId, type, status, keyword: '' },
     load: async query => readPage(await enterpriseApi.listLegalIntellectualProperties(query), 'data'),
-    change: async (property: LegalIntellectualProperty, legalStatus, call) =>
-      saveProperty({ ...wholeProperty(await readProperty(property)), legalStatus }, call, property),
+    status: { field: 'legalStatus' },
+    read: readProperty,
+    change: (property, legalStatus, stored, call) => saveProperty({ ...wholeProperty(stored), legalStatus }, call, property),
     remove: property => enterpriseApi.deleteLegalIntellectualProperty(property.id),
     failures: { load: '加载产权台账失败', change: '更新产权状态失败', remove: '删除产权记录失败' },
   });

@@ -41,8 +41,10 @@ export function LegalLitigationsPage({ session, subjects }: LegalPageProps) {
   const records = useLegalLedger('legal-litigations', {
     filters: { archiveSubjectId: subjects.subjectId, status: tab === 'all' ? '' : tab, keyword: '' },
     load: async query => readPage(await enterpriseApi.listLegalLitigations(query), 'data'),
-    async change(litigation: LegalLitigation, status, call) {
-      const record = await saveLitigation({ ...wholeCase(await readLitigation(litigation)), status }, call, litigation);
+    status: { field: 'status' },
+    read: readLitigation,
+    async change(litigation, status, stored, call) {
+      const record = await saveLitigation({ ...wholeCase(stored), status }, call, litigation);
       return { ...litigation, ...record, followupCount: litigation.followupCount, followups: litigation.followups };
     },
     remove: litigation => enterpriseApi.deleteLegalLitigation(litigation.id),

@@ -56,19 +56,21 @@ test('entries are moved by dragging and by keys, never to a refused place', asyn
   await until(() => order() === 'CAB');
 });
 
-test('a drag that is over before the page is drawn again moves its entry too', async () => {
+test('a quick drag, over before the page is drawn again, moves its entry too', async () => {
   render(<List />);
   await until(() => order() === 'ABC');
   const dataTransfer = new DataTransfer();
-  for (const [type, key] of [
-    ['dragstart', 'C'],
-    ['dragover', 'A'],
-    ['drop', 'A'],
-  ])
+  const fire = (type: string, key: string) => {
+    const event = new DragEvent(type, { bubbles: true, cancelable: true, dataTransfer });
     page
       .getByRole('button', { name: `拖动${key}` })
       .element()
-      .dispatchEvent(new DragEvent(type, { bubbles: true, cancelable: true, dataTransfer }));
+      .dispatchEvent(event);
+    return event.defaultPrevented;
+  };
+  fire('dragstart', 'C');
+  expect(fire('dragenter', 'A'), 'the browser drops only where the last event was accepted').toBe(true);
+  fire('drop', 'A');
   await until(() => order() === 'CAB');
 });
 

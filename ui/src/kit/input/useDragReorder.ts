@@ -1,5 +1,6 @@
 import { type DragEvent, type HTMLAttributes, type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import type { DropPlace } from './moveKey';
+import { onDragAbove } from './onDragAbove';
 
 type Attributes = HTMLAttributes<HTMLElement> & { [marker: `data-${string}`]: string | undefined };
 
@@ -71,6 +72,16 @@ export function useDragReorder({
     return drag && drag.key !== key && !drag.element.contains(currentTarget) && accepts(drag.key, key) ? drag.key : undefined;
   };
 
+  function hover(event: DragEvent<HTMLElement>, key: string) {
+    if (!event.dataTransfer.types.includes(type.toLowerCase())) return;
+    event.stopPropagation();
+    if (takenBy(event, key) === undefined) return setMark(undefined);
+    event.preventDefault();
+    event.dataTransfer.dropEffect = 'move';
+    const place = placeFor(event, key);
+    setMark(old => (old?.key === key && old.place === place ? old : { key, place }));
+  }
+
   function moveByKey(event: KeyboardEvent<HTMLElement>, key: string) {
     const step = event.altKey ? { ArrowUp: -1, ArrowLeft: -1, ArrowDown: 1, ArrowRight: 1 }[event.key] : undefined;
     const own = event.currentTarget.closest<HTMLElement>('[data-drag-item]');
@@ -88,15 +99,7 @@ export function useDragReorder({
     mark,
     item: key => ({
       'data-drag-item': `${type}:${key}`,
-      onDragOver: event => {
-        if (!event.dataTransfer.types.includes(type.toLowerCase())) return;
-        event.stopPropagation();
-        if (takenBy(event, key) === undefined) return setMark(undefined);
-        event.preventDefault();
-        event.dataTransfer.dropEffect = 'move';
-        const place = placeFor(event, key);
-        setMark(old => (old?.key === key && old.place === place ? old : { key, place }));
-      },
+      ...onDragAbove(event => hover(event, key)),
       onDragLeave: event => {
         if (event.currentTarget.contains(event.relatedTarget as Node | null)) return;
         setMark(old => (old?.key === key ? undefined : old));

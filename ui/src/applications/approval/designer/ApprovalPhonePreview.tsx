@@ -11,6 +11,7 @@ import {
   EmptyState,
   fontSizes,
   IconButton,
+  onDragAbove,
   oneLine,
   RadioCheckedIcon,
   uiColors,
@@ -65,7 +66,7 @@ export function ApprovalPhonePreview({ templateName, ...props }: PhonePreviewPro
       dataTransfer.effectAllowed = 'move';
       draggedId.current = id;
     },
-    onDragOver: (event: DragEvent) => event.preventDefault(),
+    ...onDragAbove(event => event.preventDefault()),
     onDragEnd() {
       draggedId.current = '';
     },

@@ -12,6 +12,7 @@ import {
   ListIcon,
   LoadMoreSentinel,
   MemberIcon,
+  onDragAbove,
   oneLine,
   panelRadius,
   Tooltip,
@@ -44,10 +45,10 @@ export function CollaborationSidebar({
       dataTransfer.setData('text/plain', id);
       setDraggingGroupId(id);
     },
-    onDragOver(event: DragEvent) {
+    ...onDragAbove(event => {
       event.preventDefault();
       event.dataTransfer.dropEffect = 'move';
-    },
+    }),
     onDrop(event: DragEvent) {
       event.preventDefault();
       void groups.moveGroup(draggingGroupId ?? event.dataTransfer.getData('text/plain'), id);

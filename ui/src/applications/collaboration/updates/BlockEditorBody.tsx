@@ -8,6 +8,7 @@ import {
   FileIcon,
   filesFromTransfer,
   IconButton,
+  onDragAbove,
   oneLine,
   panelRadius,
   Spinner,
@@ -175,7 +176,7 @@ function useDrops(editor: BlockEditor, takes: BodyProps['takesDrags'] | false) {
   return {
     dragging,
     handlers: {
-      onDragOver: (event: DragEvent) => setDragging(isTaken(event)),
+      ...onDragAbove(event => setDragging(isTaken(event))),
       onDragLeave: (event: DragEvent) => !event.currentTarget.contains(event.relatedTarget as Node | null) && setDragging(false),
       onDrop(event: DragEvent) {
         setDragging(false);

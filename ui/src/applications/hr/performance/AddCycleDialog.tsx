@@ -65,11 +65,16 @@ function useCyclePreview(scope: HrPerformanceCycleScope) {
   return { ...preview, previewing: preview.asked !== asked, setMissing: (missing: Missing) => setPreview(now => ({ ...now, missing })) };
 }
 
-export function AddCycleDialog({ takenMonths, onClose }: { takenMonths: string[]; onClose(): void }) {
+/** `takenMonths` is undefined until the cycles are loaded. */
+export function AddCycleDialog({ takenMonths, onClose }: { takenMonths: string[] | undefined; onClose(): void }) {
   const withDepartments = isHrFeatureEnabled('department');
-  const [cycleMonth, setMonth] = useState(() => firstFreeMonth(takenMonths));
+  const [month, setMonth] = useState<string>();
+  // Proposed only once, or a colleague's new cycle would move the month unnoticed.
+  const [freeMonth, setFreeMonth] = useState<string>();
+  if (takenMonths && !freeMonth) setFreeMonth(firstFreeMonth(takenMonths));
+  const cycleMonth = month ?? freeMonth ?? firstFreeMonth([]);
   const [choice, setChoice] = useState<Choice>({ departments: [], employees: [] });
-  const { changed } = useChanges({ cycleMonth, choice });
+  const { changed } = useChanges({ month, choice });
   const scope = { cycleMonth, departmentIds: idsOf(choice.departments), archiveIds: idsOf(choice.employees) };
   const { count, missing, previewing, setMissing } = useCyclePreview(scope);
   const create = useSave(
@@ -77,7 +82,7 @@ export function AddCycleDialog({ takenMonths, onClose }: { takenMonths: string[]
     (sent: HrPerformanceCycleScope, call) => enterpriseApi.createHrPerformanceCycle(sent, call.requestKey),
     { success: '考核周期创建成功', failure: '考核周期创建失败' },
   );
-  const taken = takenMonths.includes(cycleMonth);
+  const taken = !!takenMonths?.includes(cycleMonth);
 
   async function submit() {
     if (isEmptyScope(scope)) return toast.error(withDepartments ? '请至少选择一个部门或员工' : '请至少选择一名员工');

@@ -71,7 +71,12 @@ export function PerformanceCyclesPanel({ ref }: { ref?: Ref<{ beginCreate(): voi
         hideHeaderWhenEmpty
         empty={{ title: '还没有考核周期', description, 'data-performance-cycle-empty-state': '' }}
       />
-      {adding && <AddCycleDialog takenMonths={ledger.rows.map(cycle => cycle.cycleMonth)} onClose={() => setAdding(false)} />}
+      {adding && (
+        <AddCycleDialog
+          takenMonths={ledger.read ? ledger.rows.map(cycle => cycle.cycleMonth) : undefined}
+          onClose={() => setAdding(false)}
+        />
+      )}
     </div>
   );
 }

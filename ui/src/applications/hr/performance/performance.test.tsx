@@ -1,8 +1,9 @@
 import { expect, test, vi } from 'vitest';
 import { enterpriseApi } from '../../../api';
+import { currentBeijingValue } from '../../../kit';
 import { failOnce } from '../../../testing/network';
-import { button, comeBackAfter, page, see } from '../../../testing/render';
-import { renderSignedIn } from '../../../testing/signedIn';
+import { button, comeBackAfter, later, page, see } from '../../../testing/render';
+import { renderSignedIn, signInAs } from '../../../testing/signedIn';
 import { PerformancePage } from './PerformancePage';
 
 test('somebody without a supervisor blocks a cycle until they are taken out', async () => {
@@ -20,6 +21,21 @@ test('somebody without a supervisor blocks a cycle until they are taken out', as
   await button('创建周期').click();
   await see('1 名指定员工');
   await button('添加考核周期').click();
+  await see('一个团队每月只能创建一个考核周期');
+});
+
+test('a month that has a cycle is not proposed, even if the dialog opens before the cycles are loaded', async () => {
+  await signInAs('owner');
+  const { cycles } = await enterpriseApi.listHrPerformanceCycles();
+  const loaded = later<{ cycles: typeof cycles }>();
+  vi.spyOn(enterpriseApi, 'listHrPerformanceCycles').mockReturnValueOnce(loaded.promise);
+  await renderSignedIn(<PerformancePage canManage activeTab="cycles" />);
+  await button('添加考核周期').click();
+  const month = page.getByRole('dialog').getByRole('combobox', { name: /^考核月份/ });
+  await expect.element(month).toBeVisible();
+  const { value: thisMonth } = month.element() as HTMLInputElement;
+  loaded.resolve({ cycles: [{ ...cycles[0], cycleMonth: currentBeijingValue('month') }] });
+  await expect.element(month).not.toHaveValue(thisMonth);
   await see('一个团队每月只能创建一个考核周期');
 });
 

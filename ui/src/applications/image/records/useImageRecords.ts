@@ -37,17 +37,24 @@ export function useImageRecords(firstScope: RecordsScope) {
   const [list, setList] = useState(emptyList({ scope: firstScope }));
   const [running, setRunning] = useState<'first' | 'more' | 'quiet' | undefined>('first');
   const lastLoad = useRef(0);
+  /** What the running refresh leads to: a page requested meanwhile continues that list. */
+  const refreshed = useRef<Promise<RecordList>>(undefined);
 
-  async function load(from: RecordList, fillAlbum: boolean, kind: typeof running) {
+  async function load(from: RecordList | Promise<RecordList>, fillAlbum: boolean, kind: typeof running) {
     const number = ++lastLoad.current;
     setRunning(kind);
+    const answer = Promise.resolve(from).then(list => extended(list, fillAlbum));
+    refreshed.current = kind === 'quiet' ? answer : undefined;
     try {
-      const loaded = await extended(from, fillAlbum);
+      const loaded = await answer;
       if (number === lastLoad.current) setList(loaded);
     } catch (error) {
       if (number === lastLoad.current) toast.error(sentenceOf(error, '加载记录失败'));
     } finally {
-      if (number === lastLoad.current) setRunning(undefined);
+      if (number === lastLoad.current) {
+        refreshed.current = undefined;
+        setRunning(undefined);
+      }
     }
   }
 
@@ -58,6 +65,6 @@ export function useImageRecords(firstScope: RecordsScope) {
     loadFirst: (change: Partial<RecordsQuery>, fillAlbum: boolean) => load(emptyList({ ...list.query, ...change }), fillAlbum, 'first'),
     // Until a first page is there, an empty list would look like a loaded one.
     refresh: (fillAlbum: boolean) => load(emptyList(list.query), fillAlbum, list.page === 0 ? 'first' : 'quiet'),
-    loadMore: (fillAlbum: boolean) => load(list, fillAlbum, 'more'),
+    loadMore: (fillAlbum: boolean) => load(refreshed.current ?? list, fillAlbum, 'more'),
   };
 }

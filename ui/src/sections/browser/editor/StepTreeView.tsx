@@ -1,6 +1,6 @@
 import { type DragEvent, type KeyboardEvent, memo, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { stepActionLabel } from '../../../../../common/skill/actions';
-import { Box, ButtonBase, cleanTokens, oneLine, semanticTones, uiColors } from '../../../kit';
+import { Box, ButtonBase, cleanTokens, onDragAbove, oneLine, semanticTones, uiColors } from '../../../kit';
 import { BreakpointIcon, DragIcon, NestedIcon } from '../icons';
 import { useRowWindow } from '../useRowWindow';
 import { type Edit, moveStepToTarget, set, shiftStep } from './edits';
@@ -99,13 +99,12 @@ export function StepTreeView({ rows, selectedId, breakpointId, edit }: StepTreeP
 function useStepDrag(rows: TreeRow[], edit: StepTreeProps['edit']) {
   const [draggedId, setDraggedId] = useState('');
   const [hint, setHint] = useState('');
-  const { zones, refusing } = useMemo(() => {
-    if (!draggedId) return {};
-    const steps = rows.map(({ step }) => step);
-    return { zones: branchDropZones(rows), refusing: stepDescendantIds(steps, draggedId).add(draggedId) };
-  }, [rows, draggedId]);
-  const accepts = ({ step }: TreeRow) => !!refusing && !refusing.has(step.id);
+  /** The dragged step and those inside it. Known from the first event on: a quick drag can end before `draggedId` is drawn. */
+  const refusing = useRef<Set<string>>(undefined);
+  const zones = useMemo(() => (draggedId ? branchDropZones(rows) : undefined), [rows, draggedId]);
+  const accepts = ({ step }: TreeRow) => !!refusing.current && !refusing.current.has(step.id);
   const end = () => {
+    refusing.current = undefined;
     setDraggedId('');
     setHint('');
   };
@@ -132,16 +131,18 @@ function useStepDrag(rows: TreeRow[], edit: StepTreeProps['edit']) {
       onDragStart(event: DragEvent<HTMLElement>) {
         startStepRowDrag(event, row.step.id);
         setHint('');
+        const steps = rows.map(({ step }) => step);
+        refusing.current = stepDescendantIds(steps, row.step.id).add(row.step.id);
         // Showing the drop zones under the pointer immediately would cancel the drag.
-        setTimeout(() => setDraggedId(row.step.id));
+        setTimeout(() => refusing.current && setDraggedId(row.step.id));
       },
-      onDragOver: (event: DragEvent<HTMLElement>) => accepts(row) && hover(event, `step:${row.step.id}:${dropPosition(event)}`),
+      ...onDragAbove(event => accepts(row) && hover(event, `step:${row.step.id}:${dropPosition(event)}`)),
       onDragLeave: () => leave(`step:${row.step.id}:`),
       onDrop: (event: DragEvent<HTMLElement>) => accepts(row) && drop(event, targetBeside(rows, row, dropPosition(event))),
       onDragEnd: () => setTimeout(end),
     }),
     zoneProps: ({ container, branch }: BranchDropZone) => ({
-      onDragOver: (event: DragEvent) => accepts(container) && hover(event, `branch:${container.step.id}:${branch}`),
+      ...onDragAbove(event => accepts(container) && hover(event, `branch:${container.step.id}:${branch}`)),
       onDragLeave: () => leave(`branch:${container.step.id}:${branch}`),
       onDrop: (event: DragEvent) => accepts(container) && drop(event, { parentId: container.step.id, branch }),
     }),

@@ -107,6 +107,31 @@ test('steps are moved by key and by dragging', async () => {
   expect((await save()).steps).toMatchObject([{ id: 'if', elseBody: ['乙'] }, { id: '乙' }, { id: '甲' }]);
 });
 
+test('a drag that is over before the page is drawn again moves its step too, but not into itself', async () => {
+  const { save } = await openEditor({
+    steps: [
+      { id: 'if', action: 'if', body: ['甲'] },
+      { id: '甲', action: 'wait' },
+      { id: '乙', action: 'wait' },
+    ],
+  });
+  const drag = (id: string, target: string) => {
+    const dataTransfer = new DataTransfer();
+    for (const [row, type] of [
+      [id, 'dragstart'],
+      [target, 'drop'],
+      [id, 'dragend'],
+    ])
+      document
+        .querySelector(`[data-workflow-tree-row="${row}"]`)!
+        .dispatchEvent(new DragEvent(type, { dataTransfer, bubbles: true, cancelable: true }));
+  };
+  await expect.element(button('拖动步骤 3 调整顺序或所属分支')).toBeVisible();
+  drag('if', '甲');
+  drag('乙', 'if');
+  expect((await save()).steps).toMatchObject([{ id: '乙' }, { id: 'if', body: ['甲'] }, { id: '甲' }]);
+});
+
 test('edits survive a failed save and a closed window, until they are saved', async () => {
   const { unmount, open, save } = await openEditor({ steps: [createStep('wait', 0)] });
   await field('节点说明').fill('等一等');

@@ -1,6 +1,6 @@
 import { type DragEvent, useRef, useState } from 'react';
 import type { KnowledgeFolder } from '../../../api/library';
-import { cleanTokens } from '../../../kit';
+import { cleanTokens, onDragAbove } from '../../../kit';
 import { canMoveInto, type Entry, keyOf } from './position';
 
 const dragType = 'application/x-qiwu-knowledge';
@@ -36,11 +36,11 @@ export function useEntryDrag(onMove: (entry: Entry, target: KnowledgeFolder) => 
           ? dragged.current
           : undefined;
       return {
-        onDragOver(event: DragEvent) {
+        ...onDragAbove(event => {
           if (!accepted(event)) return;
           event.preventDefault();
           setTargetId(folder.id);
-        },
+        }),
         onDragLeave: () => setTargetId(undefined),
         onDrop(event: DragEvent) {
           const entry = accepted(event);
