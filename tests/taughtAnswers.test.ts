@@ -1,6 +1,7 @@
 // A run tells of each row what the site has answered: forms are taught by a success, and then filled in from a sheet.
 import { expect, test } from 'vitest';
 import type { BrowserSkillSpec } from '../common/skill/spec';
+import { isOnElectron } from './support/app';
 import { answerForm, answeringForms, printingForms } from './support/siteAnswers';
 import { setUpTeachingInApp } from './support/teachInApp';
 
@@ -84,7 +85,10 @@ test.for(['code200', 'nested'])('what %s has refused in the demonstration isn’
   expect(pressed).toEqual(['点击「保存」']);
 });
 
-test.for(printingForms)('a page that prints after saving goes on, and the user is told (%s)', async name => {
+/** Only Electron itself shows how a window without an opener begins. */
+const printedHere = printingForms.filter(name => isOnElectron || name !== 'printsNewWindow');
+
+test.for(printedHere)('a page that prints after saving goes on, and the user is told (%s)', async name => {
   const { origin, requests } = site();
   requests.length = 0;
   const result = await run({
@@ -93,6 +97,7 @@ test.for(printingForms)('a page that prints after saving goes on, and the user i
       { id: 'no', action: 'input', locator: { css: '#no' }, value: 'ok|' },
       { id: 'save', action: 'click', locator: { text: '保存' } },
       ...(name === 'printsWindow' ? [{ id: 'window', action: 'tab' as const }] : []), // recorded with the window, which closes by itself
+      ...(name === 'printsNewWindow' ? [{ id: 'printed', action: 'click' as const, locator: { text: '已打印' } }] : []),
     ],
   });
   expect(result).toMatchObject({ ok: true, summary: { outcome: { note: '网页要求打印，任务执行时没有打印' } } });

@@ -32,6 +32,8 @@ export interface BrowserViewFacade {
   tabForRun?(): WebContents | undefined;
   /** Only in the main window's browser: the tabs that a page has opened, oldest first. */
   tabsOpenedBy?(page: WebContents): WebContents[];
+  /** Only for a run in the main window's browser: whether the run or one of its pages has opened this tab. The user may open others meanwhile. */
+  isOpenedByRun?(id: string): boolean;
   /** Only in the main window's browser: like `navigateActiveOrNew`, for a particular page. */
   navigatePage?(page: WebContents, url: string): Promise<string>;
   /** Lays pages out at the width of a recording; 0 restores the user's zoom. */

@@ -3,6 +3,7 @@ import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } fro
 import { browserBridge } from '../../common/bridge/browser';
 import type { Recording } from '../../common/recording';
 import { type Site, startSite } from '../../tests/support/site';
+import { createTaskPage } from '../browser';
 import { startTestBrowser, type TestBrowser } from '../browser/testing/browser';
 import { createBrowserRecorder } from './browserRecorder';
 import { createHand } from './testing/hand';
@@ -184,6 +185,24 @@ test('the page of a running task is not recorded', async () => {
   type('x', page);
   await expect.poll(() => see('q.value', page)).toBe('x');
   expect(typesOf(await stop())).toEqual(['navigate']);
+});
+
+test('what a task does in another tab is not recorded', async () => {
+  await open('/shop');
+  const page = hand.active();
+  const task = createTaskPage();
+  onTestFinished(() => task.follow());
+  task.follow(page);
+  await browser.ask(browserBridge.newTab, `${site.origin}/order`);
+  await expect.poll(() => hand.see('document.title')).toBe('订单');
+  await browser.ask(browserBridge.recordStart, { url: `${site.origin}/order` });
+  await page.loadURL(`${site.origin}/help`);
+  await hand.capturing();
+  await hand.withoutQuestions();
+  await hand.pressOn('#q');
+  await countIs(2);
+  await page.loadURL(`${site.origin}/claim`);
+  expect(typesOf(await stop())).toEqual(['navigate', 'click']);
 });
 
 test('a reloaded product UI gets the recording state when it shows the browser', async () => {

@@ -2,7 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { type WebContents, webContents } from 'electron';
 import { browserBridge } from '../../common/bridge/browser';
 import { type RecordEvent, type Recording, type RecordingOutcome, recorderPageBridge, stepUnanswered } from '../../common/recording';
-import type { BrowserViewFacade, RecorderHooks } from '../browser';
+import { type BrowserViewFacade, isTaskPage, type RecorderHooks } from '../browser';
 import { callInFrame } from '../callInPage';
 import type { Ipc } from '../ipc';
 import { pageCall } from '../pageScript';
@@ -75,8 +75,10 @@ function createRecorderContext({ ipc, log: writeLog, browser }: Deps) {
     if (!state.recording || !page || page.isDestroyed() || !browser.isOwnPage(page)) return false;
     return enroll(state.current, page, fallbackUrl, title);
   }
+  /** Whether the page is only loading because a task works on it, in a tab of its own. */
+  const isOfTask = (page: WebContents) => isTaskPage(page) && !state.current.pages.has(page);
 
-  return { ipc, browser, log, state, holds, answers, elapsed, activePage, toggle, pushState, enrollRecordablePage };
+  return { ipc, browser, log, state, holds, answers, elapsed, activePage, toggle, pushState, enrollRecordablePage, isOfTask };
 }
 
 function createControls(context: RecorderContext, flush: Flush): Controls {
@@ -161,7 +163,17 @@ function createControls(context: RecorderContext, flush: Flush): Controls {
   return { start, stop, cancel };
 }
 
-function createHooks({ browser, log, state, holds, elapsed, toggle, pushState, enrollRecordablePage }: RecorderContext): RecorderHooks {
+function createHooks({
+  browser,
+  log,
+  state,
+  holds,
+  elapsed,
+  toggle,
+  pushState,
+  enrollRecordablePage,
+  isOfTask,
+}: RecorderContext): RecorderHooks {
   const taking = (pageId: number) => Array.from(state.current.pages).find(page => page.id === pageId && !page.isDestroyed());
 
   return {
@@ -170,7 +182,7 @@ function createHooks({ browser, log, state, holds, elapsed, toggle, pushState, e
       const page = recordableUrl(url) ? webContents.fromId(pageId) : undefined;
       const isChosen = state.current.leavingPageId === pageId;
       if (isChosen) state.current.leavingPageId = undefined;
-      if (!page || !enrollRecordablePage(page, url, title)) return;
+      if (!page || isOfTask(page) || !enrollRecordablePage(page, url, title)) return;
       if (!addNavigation(state.current.steps, url, title, elapsed(), isChosen)) return;
       toggle(page, true, true);
       pushState();
@@ -205,7 +217,10 @@ function createHooks({ browser, log, state, holds, elapsed, toggle, pushState, e
 }
 
 /** Handles the messages of the script in the recorded pages. */
-function listenToPages({ ipc, browser, state, holds, answers, elapsed, pushState, enrollRecordablePage }: RecorderContext, flush: Flush) {
+function listenToPages(
+  { ipc, browser, state, holds, answers, elapsed, pushState, enrollRecordablePage, isOfTask }: RecorderContext,
+  flush: Flush,
+) {
   function pushEvent(event: RecordEvent, page: WebContents) {
     if (!state.recording || !event || typeof event !== 'object' || !state.current.pages.has(page)) return;
     learnTitle(state.current, page);
@@ -218,7 +233,7 @@ function listenToPages({ ipc, browser, state, holds, answers, elapsed, pushState
 
   const isEnrolled = (page: WebContents) => state.recording && (!state.current.pages.size || state.current.pages.has(page));
   ipc.handleFrom(recorderPageBridge.query, page => {
-    const active = state.recording && browser.isOwnPage(page);
+    const active = state.recording && browser.isOwnPage(page) && !isOfTask(page);
     return toggleFor(state.current, page, active, active && enrollRecordablePage(page));
   });
   ipc.listenFrom(recorderPageBridge.event, (page, event) => pushEvent(event, page));

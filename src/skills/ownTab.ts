@@ -9,8 +9,11 @@ import { addressOf } from './transport';
 export function keepOwnTab(browser: BrowserViewFacade, opensAddress = false): BrowserViewFacade {
   const { tabsOpenedBy, navigatePage } = browser;
   if (!tabsOpenedBy || !navigatePage) return browser; // a task's own window
-  let own = opensAddress ? browser.tabForRun?.() : undefined;
+  const ownTab = () => (opensAddress ? browser.tabForRun?.() : undefined);
+  let own = ownTab();
   const openers: WebContents[] = [];
+  const usedPages = new Set<WebContents>();
+  const openedBySteps = new Set<string>();
   // Tabs that a page has opened before the run are the user's.
   const known = new WeakSet(browser.listAutomationTabs().flatMap(({ id }) => webContents.fromId(Number(id)) ?? []));
   const isOpen = (page?: WebContents): page is WebContents => page !== undefined && !page.isDestroyed();
@@ -18,8 +21,9 @@ export function keepOwnTab(browser: BrowserViewFacade, opensAddress = false): Br
   function current(): WebContents | null {
     // After a sign-in in a window of its own, for example, its opener goes on.
     while (own && !isOpen(own)) own = openers.pop();
-    own ??= browser.getActiveWebContents() ?? undefined;
+    own ??= ownTab() ?? browser.getActiveWebContents() ?? undefined; // the user may have closed it
     if (!own) return null;
+    usedPages.add(own);
     for (const opened of tabsOpenedBy!(own).filter(page => !known.has(page))) {
       known.add(opened);
       openers.push(own);
@@ -38,7 +42,16 @@ export function keepOwnTab(browser: BrowserViewFacade, opensAddress = false): Br
     getActiveWebContents: current,
     getActiveTabUrl: () => addressOf(current()),
     listAutomationTabs: () => browser.listAutomationTabs().map(markActive),
-    openAutomationTab: async url => moveTo(await browser.openAutomationTab(url)),
+    isOpenedByRun(id) {
+      const opened = new Set([...usedPages].flatMap(tabsOpenedBy));
+      for (const page of opened) for (const next of tabsOpenedBy(page)) opened.add(next);
+      return openedBySteps.has(id) || [...opened].some(page => String(page.id) === id);
+    },
+    async openAutomationTab(url) {
+      const tab = await browser.openAutomationTab(url);
+      if (tab) openedBySteps.add(tab.id);
+      return moveTo(tab);
+    },
     switchAutomationTab: async id => moveTo(await browser.switchAutomationTab(id)),
     async closeAutomationTab(id) {
       const left = await browser.closeAutomationTab(id);

@@ -20,10 +20,10 @@ export function beginTabs(run: SkillRun) {
   Object.assign(stateOf(run), { known: new Set(ids), initial: new Set(ids), primary: (tabs.find(tab => tab.active) ?? tabs[0])?.id ?? '' });
 }
 
-/** Looks at the tabs; `isNew` tells those that have been opened since the last call of `noteTabs`. */
+/** Looks at the tabs; `isNew` tells those that have been opened for the run since the last call of `noteTabs`. */
 export function lookAtTabs(run: SkillRun): { tabs: AutomationTab[]; isNew(tab: AutomationTab): boolean } {
   const { known } = stateOf(run);
-  return { tabs: run.browser.listAutomationTabs(), isNew: ({ id }) => !known.has(id) };
+  return { tabs: run.browser.listAutomationTabs(), isNew: ({ id }) => !known.has(id) && isOpenedForRun(run, id) };
 }
 
 /** Whether a page has opened a window since the last call of `noteTabs` that has closed again, as those do in which sites print. */
@@ -35,6 +35,9 @@ export function noteTabs(run: SkillRun): AutomationTab[] {
   return tabs;
 }
 
+/** Whether a tab has been opened for the run since it began, rather than by the user. */
+const isOpenedForRun = (run: SkillRun, id: string) => !stateOf(run).initial.has(id) && (run.browser.isOpenedByRun?.(id) ?? true);
+
 /** An address without its query: recorded search terms and record numbers are those of the demonstration. */
 export function placeOf(address = '') {
   const { origin, pathname, hash } = URL.parse(address) ?? {};
@@ -45,15 +48,15 @@ export function placeOf(address = '') {
 export async function goToTaughtTab(run: SkillRun, { ui, locator }: BrowserSkillStep): Promise<void> {
   const taught = placeOf(ui?.url);
   if (!taught || locator?.inFrame) return;
-  const { initial, primary } = stateOf(run);
+  const { primary } = stateOf(run);
   const tabs = run.browser.listAutomationTabs();
   if (!tabs.some(({ active }) => active)) return; // the run works in a window of its own, and the tabs are the user's
-  const ofRun = tabs.filter(({ id, active }) => active || id === primary || !initial.has(id));
+  const ofRun = tabs.filter(({ id, active }) => active || id === primary || isOpenedForRun(run, id));
   const [tab, ...others] = ofRun.filter(({ url }) => placeOf(url) === taught);
   if (tab && others.length === 0 && !tab.active) await run.browser.switchAutomationTab(tab.id);
 }
 
-/** Returns to the tabs that were open when the run began, without those opened since. */
+/** Returns to the tabs that were open when the run began, and closes those that it has opened since. */
 export async function resetTabs(run: SkillRun): Promise<void> {
   const { browser } = run;
   const state = stateOf(run);
@@ -66,16 +69,12 @@ export async function resetTabs(run: SkillRun): Promise<void> {
     initial.add(activeOrFirst.id);
     state.primary = activeOrFirst.id;
   }
-  for (const { id } of first) if (!initial.has(id)) await tolerate(browser.closeAutomationTab(id));
+  const opened = first.filter(({ id }) => isOpenedForRun(run, id));
+  for (const { id } of opened) await tolerate(browser.closeAutomationTab(id));
 
   const tabs = noteTabs(run);
   const isInitial = ({ id }: { id: string }) => initial.has(id);
-  const primary =
-    tabs.find(({ id }) => id === state.primary) ??
-    tabs.find(tab => tab.active && isInitial(tab)) ??
-    tabs.find(isInitial) ??
-    tabs.find(({ active }) => active) ??
-    tabs[0];
+  const primary = tabs.find(({ id }) => id === state.primary) ?? tabs.find(({ active }) => active) ?? tabs.find(isInitial) ?? tabs[0];
   if (!primary) return;
   const shown = primary.active ? primary : ((await tolerate(browser.switchAutomationTab(primary.id))) ?? primary);
   state.primary = shown.id;

@@ -1,4 +1,5 @@
 import type { IncomingMessage } from 'node:http';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { Answer } from './site';
 
 // How business systems answer a form. Each has a page with one field, 凭证号, and a button, 保存; what is typed decides the answer: "ok|text" is
@@ -202,7 +203,32 @@ const prints: Record<string, string> = {
     frame.srcdoc = '<body onload="print(); parent.hasPrinted()">记-0001';
     await new Promise(done => { window.hasPrinted = done; document.body.append(frame); });
   }`,
+  printsNewWindow: `open('/receipt/window', '', 'noopener')`,
+  printsForeignFrame: `{
+    const frame = document.createElement('iframe');
+    frame.src = 'http://localhost:' + location.port + '/receipt/frame';
+    document.body.append(frame);
+    await fetch('/receipt/frame/logo');
+  }`,
 };
+/** Prints while its logo loads, but never opens the printer's dialog, which nobody would close. */
+const receipt = (path: string) => `<img src="${path}/logo"><script>
+  const looking = setInterval(() => {
+    if (String(print).includes('[native code]')) return;
+    clearInterval(looking);
+    print();
+    document.body.append(Object.assign(document.createElement('button'), { textContent: '已打印' }));
+    fetch('${path}/printed');
+  }, 20);</script>`;
+const printedReceipts = new Set<string>();
+/** The logo is there once the receipt has been printed. */
+async function answerReceipt({ url = '', socket }: IncomingMessage): Promise<Answer> {
+  const [, , name, what] = url.split('/');
+  if (!what) return receipt(url);
+  if (what === 'printed') printedReceipts.add(name);
+  while (!printedReceipts.has(name) && !socket.destroyed) await sleep(20);
+  return '';
+}
 for (const [name, way] of Object.entries(prints))
   dataForms[name] = {
     list: [],
@@ -288,6 +314,7 @@ async function typedIn(request: IncomingMessage): Promise<string | undefined> {
 /** Answers the requests of the forms, which are at `/<name>`. */
 export async function answerForm(request: IncomingMessage): Promise<Answer | undefined> {
   const [, name, what] = (request.url ?? '').split('/');
+  if (name === 'receipt') return answerReceipt(request);
   const no = await typedIn(request);
   const [kind, text = ''] = (no ?? '').split('|');
   if (Object.hasOwn(postedForms, name)) return no === undefined ? form() : postedForms[name](kind === 'ok', text, no);
