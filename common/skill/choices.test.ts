@@ -67,6 +67,7 @@ test.each([
   ['lists of one name for year, month and day', ['1991', '2', '11'].map(chosen)],
   ['the same lists, by keys', [arrowDown, chosen('1990'), arrowDown, chosen('1991'), arrowDown, chosen('2'), arrowDown, chosen('11')]],
   ['the calendar of a read-only field', [{ ...field('日期'), ui: { caption: '日期', readOnly: true } }, inCalendar('15')]],
+  ['the calendar of a button', [field('日期', { tag: 'button', domText: '选择日期' }), inCalendar('15')]],
   ['a field without a name', [{ action: 'click', locator: { tag: 'input' } }, entry('金牌')]],
 ])('a row can’t choose in %s', (_what, steps) => {
   expect(

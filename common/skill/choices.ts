@@ -107,7 +107,8 @@ const findList: Finder = (steps, name) => {
 const findCalendar: Finder = ([field, ...others], name) => {
   const days = isClick(field) ? leading(others, isCalendarClick) : [];
   if (days.filter(isDay).length !== 1) return undefined;
-  if (field.ui?.readOnly) return { changes: {}, length: days.length + 1 };
+  // A button that shows the date takes no typed one either.
+  if (field.ui?.readOnly || field.locator?.tag === 'button') return { changes: {}, length: days.length + 1 };
   const [first, ...unused] = days;
   const locator = { ...field.locator, caption: field.ui?.caption };
   return {

@@ -10,16 +10,15 @@ export const sendFocus = (element: Element | null, type: string, bubbles: boolea
  * leaves it, so it is told that. Returns whether there was such a field.
  */
 export function leaveFilledField(next: Element): boolean {
-  const { filled, formatted } = memory();
+  const { filled, filledWith = '', formatted } = memory();
   if (!filled || filled.contains(next)) return false;
   memory().filled = undefined;
   if (!filled.isConnected || filled === document.activeElement) return false;
-  const typed = filled.value;
   sendFocus(filled, 'blur', false, next);
   sendFocus(filled, 'focusout', true, next);
-  // Frameworks show a changed value a little later.
+  // Frameworks show a changed value a little later. It may be another value, such as the highest one that the field allows.
   setTimeout(() => {
-    if (isFormatOf(filled.value, typed)) formatted.set(filled, filled.value);
+    if (isFormatOf(filled.value, filledWith)) formatted.set(filled, filled.value);
   });
   return true;
 }

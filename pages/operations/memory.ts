@@ -21,6 +21,8 @@ interface Memory {
   pressedCell?: Element;
   /** The field that was filled last, until the user would have left it. */
   filled?: HTMLInputElement | HTMLTextAreaElement;
+  /** What was typed into it. */
+  filledWith?: string;
   /** The field that has been given the focus because some show suggestions only then. */
   suggesting?: Element;
   /** What pages have made of the fields' texts when they were left. */

@@ -75,12 +75,12 @@ export function typeText(
     element.dispatchEvent(new Event('change', { bubbles: true }));
     const typed = typedText(element);
     if (typed !== text && !isFormatOf(typed, text)) return fail();
-    if (!element.isContentEditable && !readOnly) memory().filled = element as HTMLInputElement;
+    if (!element.isContentEditable && !readOnly) Object.assign(memory(), { filled: element, filledWith: typed });
     return { valueVerified: true, typed, document: memory().items.document };
   }
   // A date field of several parts is typed part by part, but also takes a whole date. What it has made of it is compared before it is submitted.
   if (toFieldDate('date', expected) && takesPasted(element, expected)) {
-    memory().filled = element as HTMLInputElement;
+    Object.assign(memory(), { filled: element, filledWith: expected });
     return { valueVerified: true, typed: expected, document: memory().items.document };
   }
   element.dispatchEvent(new Event('change', { bubbles: true }));

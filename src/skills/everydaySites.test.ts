@@ -237,6 +237,20 @@ const sites: Record<string, EverydaySite> = {
     received: [],
     told: /填写的内容被网页改掉了，已停止，避免提交错误的内容$/,
   },
+  'an amount that its field lowers to the highest allowed one isn’t saved as that': {
+    pages: {
+      '/a': `<input id=amount onchange="Promise.resolve().then(() => { value = Math.min(value, 999) })"><input id=memo>
+        <button onclick="${send('amount.value')}">保存</button>`,
+    },
+    steps: [
+      open('/a'),
+      { id: 'amount', action: 'input', locator: { css: '#amount' }, value: '1200' },
+      { id: 'memo', action: 'input', locator: { css: '#memo' }, value: '加急' },
+      click('save', '保存'),
+    ],
+    received: [],
+    told: /填写的内容被网页改掉了，已停止，避免提交错误的内容$/,
+  },
   'a date that the field that was clicked drops when it is left isn’t saved as nothing': {
     pages: { '/a': `<input id=day onblur="value = ''"><button onclick="${send('day.value')}">保存</button>` },
     steps: [
