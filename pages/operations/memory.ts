@@ -17,7 +17,10 @@ interface Memory {
   openers: Element[];
   /** The target that was scrolled into view for the next action, by its locator and item. */
   prepared?: { target: string; element: Element };
-  /** The table cell that was pressed last, if it had no field then: some become one, and close when it is left. */
+  /**
+   * The table cell that was pressed last, if it only showed something then: some become a field, and close when it is left. One with controls may hold
+   * a whole form.
+   */
   pressedCell?: Element;
   /** The field that was filled last, until the user would have left it. */
   filled?: HTMLInputElement | HTMLTextAreaElement;

@@ -72,7 +72,7 @@ export function moveFocus(target: Element): boolean {
 /** Moves to a point of an element, presses and releases, as often as wanted. Many lists open when the button goes down. */
 export function pressAt(target: Element, at: Point, times = 1, detail = 1) {
   const cell = target.closest('td, [role="gridcell"]') ?? undefined;
-  if (!cell?.querySelector(textFields)) memory().pressedCell = cell;
+  if (cell !== memory().pressedCell) memory().pressedCell = cell?.querySelector(`a, button, ${textFields}`) ? undefined : cell;
   movePointer(target, at);
   // A page that cancels the pointer event gets no mouse events for the press.
   const wantsMouse = send(target, 'pointerdown', at, { buttons: 1 });

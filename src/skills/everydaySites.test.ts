@@ -346,6 +346,20 @@ const sites: Record<string, EverydaySite> = {
       },
     ]),
   ),
+  'a number that its field drops when it is left isn’t saved as nothing in a form that a table cell holds either': {
+    pages: {
+      '/a': `<table><tr><td id=box><button onclick="box.innerHTML = made.innerHTML">新增</button></table>
+        <template id=made><input id=price onblur="if (isNaN(value)) value = ''"><button onclick="${send('price.value')}">保存</button></template>`,
+    },
+    steps: [
+      open('/a'),
+      click('add', '新增'),
+      { id: 'price', action: 'input', locator: { css: '#price' }, value: '￥800.5' },
+      click('save', '保存'),
+    ],
+    received: [],
+    told: /填写的内容被网页改掉了，已停止，避免提交错误的内容$/,
+  },
   'a date that its field drops when Tab leaves it isn’t saved as nothing': {
     pages: { '/a': `<input id=day onblur="value = ''"><button onclick="${send('day.value')}">保存</button>` },
     steps: [
