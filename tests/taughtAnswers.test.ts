@@ -61,6 +61,8 @@ expected.result = ['done', 'doubtful', 'doubtful', 'doubtful'];
 for (const name of ['emptyForm', 'quietFragment', 'quietMessage', 'onlyRecord']) expected[name] = expected.result;
 // One that is kept, or comes back empty, with a success that says more than the demonstration.
 for (const name of ['keptWithHint', 'listOrNext']) expected[name] = ['done', 'refused', 'doubtful', 'refused'];
+expected.tableResult = ['done', 'doubtful', 'done', 'doubtful'];
+expected.redLine = ['done', 'refused', 'doubtful', 'refused'];
 /** The code says only that the request was understood. */
 expected.eachRecord = ['done', 'doubtful', 'done', 'doubtful'];
 

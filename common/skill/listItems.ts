@@ -46,6 +46,9 @@ export function isSameItem({ id, text, ownWords = [] }: ListItem, now: ShownItem
 /** Identifies an order, a person or a telephone; dates, times and amounts may change with the work on a row. */
 const isCode = (word: string) => /^(?=.*\d)(?=.*[A-Za-z]).{4,}$|^\d{6,}$/.test(word);
 
+/** Whether an item has a number that no other item of its page has. */
+export const isNumbered = ({ ownWords = [] }: ListItem) => ownWords.some(isCode);
+
 /** Whether an item that resembles a known one lacks a number that is only the known one's, and so is another, such as somebody's next order. */
 export function hasOtherCode({ text, ownWords = [] }: ListItem, now: ShownItem): boolean {
   const words = wordsOf(now.text);

@@ -51,6 +51,8 @@ export interface LoadingState {
 }
 
 export interface ReadinessSnapshot {
+  /** Whether something else lies over all that matches. */
+  covered: boolean;
   status: 'ok';
   count: number;
   busy: boolean;
@@ -172,6 +174,8 @@ export interface SiteMessage {
   kind: 'notice' | 'field' | 'done' | 'text';
   /** Set for a text that looks like one about a field, but may be the state of a record in a list. */
   isOfRecord?: boolean;
+  /** Set for the title of a message box, whose text follows. */
+  isTitle?: boolean;
   text: string;
   tone: 'error' | 'warning' | 'success' | '';
 }

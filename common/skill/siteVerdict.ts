@@ -165,14 +165,16 @@ export function judgeAnswer({ name, sent, hasEffect, messages, headline, isFormA
     if (isOtherPage) return isSent && tone === 'error' && complains(text);
     return complains(text) || (tone === 'error' && verdict !== 'done');
   });
+  // The reason stands below a title.
+  const reason = (notice?.isTitle && messages[messages.indexOf(notice) + 1]?.text) || notice?.text;
   if (isVerdict(verdict)) {
     const isPlain = verdict.is === 'refused' || (notice && !verdict.isLost);
-    return { is: isPlain ? 'refused' : 'doubtful', text: notice?.text || verdict.text };
+    return { is: isPlain ? 'refused' : 'doubtful', text: reason || verdict.text };
   }
-  if (notice) {
+  if (reason) {
     // Another part of the page may have failed.
     const isOwn = verdict !== 'done' && (isSent || submits(name));
-    return { is: isOwn ? 'refused' : 'doubtful', text: notice.text };
+    return { is: isOwn ? 'refused' : 'doubtful', text: reason };
   }
   const earlier = answers.filter(isVerdict).find(one => one.is === 'refused');
   if (earlier && verdict !== 'done') return { is: 'doubtful', text: earlier.text };
@@ -205,10 +207,15 @@ export interface TaughtAnswer extends Pick<SiteAnswer, 'sent' | 'messages'> {
 }
 
 /** What the user should read of all that the page has told. */
-export const decisive = (messages: SiteMessage[]) =>
-  messages.find(({ kind, text }) => kind !== 'done' && complains(text)) ??
-  messages.find(({ tone }) => tone === 'error') ??
-  messages.find(message => message.kind !== 'done' && !praises(message));
+export const decisive = (messages: SiteMessage[]): SiteMessage | undefined => {
+  const texts = messages.filter(({ isTitle }) => !isTitle);
+  return (
+    texts.find(({ kind, text }) => kind !== 'done' && complains(text)) ??
+    texts.find(({ tone }) => tone === 'error') ??
+    texts.find(message => message.kind !== 'done' && !praises(message)) ??
+    (texts.length < messages.length ? decisive(messages.map(one => ({ ...one, isTitle: false }))) : undefined)
+  );
+};
 
 /**
  * Whether a site has accepted an action as it did in the demonstration, whatever its words; undefined as long as more may come. Words alone never
@@ -244,7 +251,7 @@ export function judgeAsTaught(answer: TaughtAnswer): SiteVerdict | 'done' | unde
   }
 
   const wrong = messages.find(({ tone, isOfRecord }) => tone === 'error' && !isOfRecord);
-  if (isFormAgain && wrong && !isPraised) return { is: 'refused', text: wrong.text };
+  if (isFormAgain && wrong && !isPraised && doesNothing) return { is: 'refused', text: wrong.text };
   // What loads another page needn't load more.
   const does = (effect: PageEffect) => effects.includes(effect) || (effect === 'loaded' && effects.includes('left'));
   const doesSame = taught.effects.every(does) && saysTaught;
@@ -256,7 +263,7 @@ export function judgeAsTaught(answer: TaughtAnswer): SiteVerdict | 'done' | unde
   // Where the site's data say nothing, the form does: it is kept for another try, with the reason beside it.
   const isReturned = isFormKept && ofForm.length > 0 && told !== undefined && (isFormAgain || !effects.includes('loaded'));
   const isPlain = others.length > 0 || (!isComplete && text !== '') || isReturned;
-  if (isPlain && doesNothing && !isPraised) return { is: 'refused', text: text || unexplained };
+  if (isPlain && doesNothing && !isPraised && !(taught.message && saysTaught)) return { is: 'refused', text: text || unexplained };
   const isUnsent = sent.length === 0 && shown.length > 0;
   return { is: 'doubtful', text: text || (isUnsent ? '网页没有发送内容' : sent.length > 0 ? '网站的答复与演示时不同' : notGoneOn) };
 }

@@ -40,8 +40,31 @@ export function partsOfRow(row: Element): Element[] {
   return [row, ...others.map(({ children }) => children[place])];
 }
 
+const textOf = (row: Element | undefined) => row?.textContent?.replace(/\s+/g, ' ').trim();
+
+/**
+ * For a row that says the same as its neighbour, such as one with only buttons: the row at its height in another table, whatever the tables'
+ * names are.
+ */
+function rowBeside(row: Element): Element | undefined {
+  const rows = row.matches('tr') ? Array.from(row.parentElement?.children ?? []) : [];
+  const place = rows.indexOf(row);
+  const text = textOf(row);
+  if (rows.length < 2 || text !== textOf(rows[place + 1] ?? rows[place - 1])) return undefined;
+  const { top } = row.getBoundingClientRect();
+  let frame = row.closest('table')?.parentElement;
+  for (let level = 0; frame && level < maxFrames; level++, frame = frame.parentElement) {
+    const beside = queryAll(frame, 'tbody').flatMap(({ children }) => (children.length === rows.length ? children[place] : []));
+    const whole = beside.find(other => textOf(other) !== text && Math.abs(other.getBoundingClientRect().top - top) < 3);
+    if (whole) return whole;
+  }
+  return undefined;
+}
+const maxFrames = 6;
+
 /** The row of the whole table that a row belongs to. */
-export const wholeRowOf = (row: Element): Element => (fixedPartOf(row) && partsOfRow(row).find(part => !fixedPartOf(part))) || row;
+export const wholeRowOf = (row: Element): Element =>
+  (fixedPartOf(row) && partsOfRow(row).find(part => !fixedPartOf(part))) || rowBeside(row) || row;
 
 /** The parts of the list's item that an element is in; none if it is in no item. */
 export function partsOfItemAround(element: Element, itemCss: string): Element[] {

@@ -149,6 +149,14 @@ test('a list is repeated by its record, and an anchor leaves one target', async 
   expect(answer.evidence).toMatchObject({ decision: 'single', count: 5, matchPolicy: 'nth', matchIndex: 3 });
 });
 
+test.for([
+  ['div.order-card', (name: string) => `<div class=order-card>${name}<div class=order-card__foot><button>通过</button></div></div>`],
+  ['li.list-item', (name: string) => `<li class=list-item>${name}<ul><li><button>通过</button></ul>`],
+] as const)('a record is what tells itself apart, not the part with its buttons: %s', async ([sel, record], { page }) => {
+  await open(page, ['甲', '乙', '丙'].map(record).join(''));
+  expect(await page.evaluate(() => locator.deriveItemSelector(document.querySelector('button')))).toMatchObject({ sel, count: 3 });
+});
+
 test('a target in a dialog is looked for in that dialog alone', async ({ page }) => {
   await open(page, '<button>确定</button><div role=dialog><button id=in>确定</button></div>');
   const count = () =>

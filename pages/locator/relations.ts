@@ -25,6 +25,12 @@ export function inSameRow(one: Element, other: Element): boolean {
   return !!row && row === other.closest(tableRow);
 }
 
+/** Whether two elements are in different rows of one table, which can be so low that their centres are close. */
+function inOtherRow(one: Element, other: Element): boolean {
+  const [row, otherRow] = [one.closest(tableRow), other.closest(tableRow)];
+  return !!row && !!otherRow && row !== otherRow && row.parentElement === otherRow.parentElement;
+}
+
 export function inSameColumn(one: Element, other: Element): boolean {
   const here = columnOf(one);
   const otherColumn = columnOf(other);
@@ -39,7 +45,7 @@ export function relationBetween(target: Element, auxiliary: Element): LocatorRel
   if (inSameColumn(target, auxiliary)) return 'sameColumn';
   const from = centreOf(target);
   const to = centreOf(auxiliary);
-  if (Math.abs(from.y - to.y) <= alignment) return 'sameRow';
+  if (Math.abs(from.y - to.y) <= alignment && !inOtherRow(target, auxiliary)) return 'sameRow';
   if (Math.abs(from.x - to.x) <= alignment) return 'sameColumn';
   return 'near';
 }
@@ -61,7 +67,7 @@ export function matchesRelation(target: Element, reference: Element, relation: s
   if (relation === 'sameColumn' && inSameColumn(target, reference)) return true;
   const from = centreOf(target);
   const to = centreOf(reference);
-  if (relation === 'sameRow') return Math.abs(from.y - to.y) <= alignment;
+  if (relation === 'sameRow') return Math.abs(from.y - to.y) <= alignment && !inOtherRow(target, reference);
   if (relation === 'sameColumn') return Math.abs(from.x - to.x) <= alignment;
   return Math.hypot(from.x - to.x, from.y - to.y) <= maxDistance;
 }

@@ -43,6 +43,12 @@ function isInside(element: Element, containers: Set<Element>): boolean {
   return false;
 }
 
+/** How well the containers tell their records apart: 1 if each says something else, 0 if all say the same, as their buttons do. */
+function tellsApart(owners: Element[]): number {
+  const texts = new Set(owners.map(({ textContent }) => textContent?.replace(/\s+/g, ' ').trim()));
+  return (texts.size - 1) / (owners.length - 1);
+}
+
 /** The boundary of the business record around each target of a list: a row, an item, a card, never the repeated button. */
 export function repeatedItemCss(targets: Element[]): RepeatedItemContainer | null {
   if (targets.length < 2) return null;
@@ -57,8 +63,9 @@ export function repeatedItemCss(targets: Element[]): RepeatedItemContainer | nul
       const distinct = new Set(owners);
       if (owners.length < targets.length || distinct.size < owners.length || owners.some(owner => isInside(owner, distinct))) continue;
       // They are alike and hold something visible, so a few stand for all.
-      if (!owners.slice(0, maxOwnersRead).every(isVisible)) continue;
-      const score = semantic + Math.max(0, 40 - 4 * depth);
+      const some = owners.slice(0, maxOwnersRead);
+      if (!some.every(isVisible)) continue;
+      const score = semantic + 100 * tellsApart(some) + Math.max(0, 40 - 4 * depth);
       if (!best || score > best.score) best = { css, owners, score };
     }
   }

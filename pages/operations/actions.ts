@@ -26,7 +26,8 @@ type ActOptions = PageOperations['act'][0];
 function act(element: Element, { action, value, isRecorded, suggests, optionText, isDoubleClick, locator }: ActOptions): ActionAnswer {
   scrollToCentre(element);
   if (!isShownOrIcon(element) || !isReachable(element)) return { status: 'miss', count: 0 }; // a positional locator can also match a covered element
-  if (isDisabled(element)) return { status: 'miss', count: 0 }; // events sent to a disabled button's caption would reach the page
+  // Events sent to a disabled button's caption would reach the page.
+  if (isDisabled(element) || (action === 'input' && isDisabled(enteredField(element)))) return { status: 'miss', count: 0 };
   const matchedText = renderedText(element).slice(0, 60);
   const { loading: loadingState } = loadingAround(element);
   let result: ActionResult = {};

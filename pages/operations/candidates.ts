@@ -1,4 +1,5 @@
 import type { LocatorAnchor } from '../../common/locator';
+import { subjectOf } from '../../common/skill/fieldName';
 import type { StepLocator } from '../../common/skill/pageOperations';
 import {
   captionOf,
@@ -12,6 +13,7 @@ import {
   isReachable,
   isShown,
   isShownOrIcon,
+  isToggle,
   isToldByPath,
   labelTextOf,
   matchesRelation,
@@ -23,6 +25,7 @@ import {
   roleOf,
   tableRow,
   tagOf,
+  toggleControlOf,
   wholeRowOf,
 } from '../locator';
 
@@ -120,6 +123,9 @@ function readMeaning(locator: StepLocator) {
   };
 }
 
+/** One of a locator's forms, with the first one, which tells most about the element. */
+type Form = StepLocator & { taught?: StepLocator };
+
 /** Where a locator is looked for, and which elements count there. */
 interface Scope {
   root: Root;
@@ -159,6 +165,14 @@ function labelled(recorded: string, scope: Scope): Element[] {
   return [];
 }
 
+/** Whether an element is a button or a link, which is called by its text, and not one that shows what is chosen in its list. */
+function isPressed(element: Element): boolean {
+  const pressed = element.closest(
+    'a, button, [role="button"], [role="tab"], [role="menuitem"], input[type="button" i], input[type="submit" i]',
+  );
+  return !!pressed && !pressed.matches('[aria-haspopup], [aria-expanded], [role="combobox"]');
+}
+
 /** Searches for an element whose path no longer matches, from most to least reliable; the first that finds anything wins. */
 function* fallbackSearches(locator: StepLocator, scope: Scope, meaning: ReturnType<typeof readMeaning>): Generator<Element[]> {
   const { root } = scope;
@@ -175,12 +189,40 @@ function* fallbackSearches(locator: StepLocator, scope: Scope, meaning: ReturnTy
   if (placeholder)
     yield usable(scope, queryAll(root, '[placeholder]'), element => attributeOf(element, 'placeholder').includes(placeholder));
   if (ariaLabel) yield usable(scope, queryAll(root, '[aria-label]'), element => attributeOf(element, 'aria-label').includes(ariaLabel));
-  // Another entry stands in an option's place once the list has changed. A field that showed 请选择 is still in its place.
+  // A field that has moved still has its name beside it.
+  const { caption } = locator;
+  if (caption && !recorded && !text)
+    yield usable(scope, queryAll(root, 'input, select, textarea'), element => captionOf(element) === caption);
+  // Another entry stands in an option's place once the list has changed, and another button in a button's. A field that showed 请选择 is still in
+  // its place.
   const icon = iconMarkIn(css) || '*';
-  if (xpath) yield evaluateXPath(xpath, scope).filter(element => element.matches(icon) && (!(recorded || text) || !isOpenedEntry(element)));
+  const isOther = (element: Element) => !!(recorded || text) && (isOpenedEntry(element) || isPressed(element));
+  if (xpath) yield evaluateXPath(xpath, scope).filter(element => element.matches(icon) && !isOther(element));
 }
 
-function search(locator: StepLocator, scope: Scope): Element[] {
+/** A field's own name, which it keeps wherever it stands. One with a number may only be counted. */
+const ownName = /(#[^\s>+~:.#[\]\d]+|\[(id|name)=[^\]\d]+\])$/;
+
+/**
+ * Whether a field is called otherwise than the recorded one. Then it only stands in its place, or has a similar name or the same placeholder:
+ * the recorded one isn't on the page.
+ */
+function isOtherField(element: Element, form: Form, { equals, recorded, text }: ReturnType<typeof readMeaning>): boolean {
+  const { caption, labelText: label, ariaLabel, placeholder, scope } = form.taught ?? form;
+  // In a list, the caption can be the record's name.
+  if (scope === 'loopItem' || (ownName.test(form.css ?? '') && withRoot(element, form.css ?? '').includes(element))) return false;
+  if ([recorded, text, form.labelText, form.ariaLabel].some(Boolean) && equals(element)) return false;
+  const toggle = isToggle(element) && toggleControlOf(element);
+  if (toggle && label) return !isLabelled(toggle, label) && !isLabelled(element, label);
+  if (caption) return ![caption, ''].includes(captionOf(element));
+  const isRenamed = (name: string, before = '') => {
+    const [then, now] = [before, attributeOf(element, name)].map(subjectOf);
+    return !!then && !!now && then !== now;
+  };
+  return element.matches(typedInto) && (isRenamed('aria-label', ariaLabel) || isRenamed('placeholder', placeholder));
+}
+
+function search(locator: Form, scope: Scope): Element[] {
   const { root } = scope;
   const meaning = readMeaning(locator);
   const byPath = locator.css ? withRoot(root, locator.css) : [];
@@ -198,8 +240,14 @@ function search(locator: StepLocator, scope: Scope): Element[] {
     const bindsPath = bound;
     found = found.filter(element => meaning.agrees(element, bindsPath));
   }
-  if (bound || found.length) return found;
-  for (const elements of fallbackSearches(locator, scope, meaning)) if (elements.length) return elements;
+  const own = found.filter(element => !isOtherField(element, locator, meaning));
+  // Positions count all that is alike.
+  if (own.length) return isPositional(locator) ? found : own;
+  if (bound && !found.length) return [];
+  for (const elements of fallbackSearches(locator, scope, meaning)) {
+    const others = elements.filter(element => !isOtherField(element, locator, meaning));
+    if (others.length) return others;
+  }
   return [];
 }
 
@@ -225,9 +273,11 @@ function searchByAnchors(locator: StepLocator, scope: Scope): Element[] {
 }
 
 /** The elements inside a root that match a locator. */
-export function candidates(locator: StepLocator, root: Root): Element[] {
+export function candidates(locator: Form, root: Root): Element[] {
   // Positions must not depend on what happens to be covered; reachability is checked after the pick.
-  const isInReach = (element: Element) => isPositional(locator) || isReachable(element);
+  // The calendar that a field has opened can lie over the field itself.
+  const isInUse = (element: Element) => element === element.ownerDocument.activeElement && element.matches('input');
+  const isInReach = (element: Element) => isPositional(locator) || isReachable(element) || isInUse(element);
   const searchAmong = (isThere: (element: unknown) => element is Element) =>
     searchByAnchors(locator, { root, counts: (element): element is Element => isThere(element) && isInReach(element) });
   const found = searchAmong(isShown);
@@ -235,12 +285,12 @@ export function candidates(locator: StepLocator, root: Root): Element[] {
 }
 
 /** The locator itself, then its fallbacks, each with the place in which the locator is looked for. */
-function* formsOf({ fallbacks, ...primary }: StepLocator): Generator<StepLocator> {
+function* formsOf({ fallbacks, ...primary }: StepLocator): Generator<Form> {
   yield primary;
-  const { matchPolicy, matchIndex, scope, inFrame, frameUrl, anchors } = primary;
+  const { matchPolicy, matchIndex, scope, inFrame, frameUrl, anchors, caption } = primary;
   for (const fallback of Array.isArray(fallbacks) ? fallbacks : [])
     if (fallback && typeof fallback === 'object')
-      yield { matchPolicy, matchIndex, scope, inFrame, frameUrl, ...fallback, fallbacks: undefined, anchors };
+      yield { matchPolicy, matchIndex, scope, inFrame, frameUrl, caption, ...fallback, fallbacks: undefined, anchors, taught: primary };
 }
 
 /** The elements that match a locator or, if there are none, the first of its fallbacks that finds any. */
@@ -281,7 +331,22 @@ function isRowUncertain(found: Element[], { anchors, matchIndex }: StepLocator):
   return !!isInRow && rows.size > 1 && countInRow > 1 && Number(matchIndex) <= countInRow;
 }
 
-function pickSingle(locator: StepLocator, root: Root): Pick {
+/** Whether an element stands where the recorded one stood in its row. Cells that have no text of their own are told apart by their column. */
+function isInColumn(element: Element, { xpath }: StepLocator): boolean {
+  const row = element.closest(tableRow);
+  let depth = 0;
+  for (let node: Element | null = element; row && node !== row; node = node?.parentElement ?? row) depth++;
+  const path = xpath?.split('/').slice(-depth).join('/');
+  return !!row && !!path && depth > 0 && evaluateXPath(path, { root: row, counts: isElement })[0] === element;
+}
+
+function pickSingle(locator: Form, root: Root): Pick {
+  const picked = pickByPlace(locator, root);
+  const isOther = picked.status === 'hit' && isOtherField(picked.element, locator, readMeaning(locator));
+  return isOther ? { status: 'miss', count: 0 } : picked;
+}
+
+function pickByPlace(locator: StepLocator, root: Root): Pick {
   let list = candidates(locator, root);
   const count = list.length;
   if (count === 0) return { status: 'miss' };
@@ -289,7 +354,7 @@ function pickSingle(locator: StepLocator, root: Root): Pick {
   const called = locator.caption ? list.filter(one => captionOf(one) === locator.caption) : [];
   if (called.length === 1) return { status: 'hit', element: called[0], count: 1 };
   // An answer that a run gives has no path: the same answer to another question must not take its place while it is covered.
-  if (locator.caption && !locator.css && !called.length) return { status: 'miss' };
+  if (locator.caption && locator.scope !== 'loopItem' && !locator.css && !called.length) return { status: 'miss' };
   if (count === 1 && !isPositionUncertain(list[0], locator, root)) return { status: 'hit', element: list[0], count };
   const exact = locator.text ? list.filter(element => renderedText(element) === locator.text) : [];
   if (exact.length === 1 && !isPositionUncertain(exact[0], locator, root)) return { status: 'hit', element: exact[0], count };
@@ -313,7 +378,9 @@ function pickSingle(locator: StepLocator, root: Root): Pick {
     default: {
       // A field shows what was typed into it, and its open list the same text.
       const entries = list.filter(isOpenedEntry);
-      return entries.length === 1 ? hit(entries[0]) : { status: 'ambiguous', element: list[0], count: list.length };
+      const isInRow = locator.anchors?.some(({ relation }) => relation === 'sameRow');
+      const own = entries.length > 0 || !isInRow ? entries : list.filter(element => isInColumn(element, locator));
+      return own.length === 1 ? hit(own[0]) : { status: 'ambiguous', element: list[0], count: list.length };
     }
   }
 }

@@ -1,7 +1,7 @@
 import type { LoaderDescription, LoadingBaseline } from '../../common/locator';
 import type { LoaderState, LoadingState, PageOperations, ReadinessSnapshot } from '../../common/skill/pageOperations';
 import { describeLoader, isVisible, tagOf, visibleLoaders } from '../locator';
-import { candidates, candidatesOfAnyForm, renderedText } from './candidates';
+import { candidates, candidatesOfAnyForm, isCovered, renderedText } from './candidates';
 import { topDialog } from './dialogs';
 import { rootFor } from './target';
 
@@ -95,8 +95,10 @@ function signatureOf(element: Element): string {
 }
 
 export function isDisabled(element: Element): boolean {
-  const isOff = (element as HTMLButtonElement).disabled === true || element.getAttribute('aria-disabled') === 'true';
-  return isOff || element.closest('button:disabled') !== null;
+  const isOff = (one: Element) => one.matches(':disabled') || one.getAttribute('aria-disabled') === 'true';
+  // A label can be clicked, but its field doesn't notice.
+  const field = element.closest('label')?.control;
+  return isOff(element) || (!!field && isOff(field)) || element.closest('button:disabled') !== null;
 }
 
 export function readinessSnapshot(operation: PageOperations['targetState'][0]): ReadinessSnapshot {
@@ -109,6 +111,7 @@ export function readinessSnapshot(operation: PageOperations['targetState'][0]): 
   return {
     status: 'ok',
     count: found.length,
+    covered: all.length === 0 && root !== undefined && isCovered(locator ?? {}, root),
     ...loadingAround(found[0], baseline),
     readyState: document.readyState,
     url: location.href,

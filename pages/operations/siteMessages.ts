@@ -52,13 +52,19 @@ function isBesideField({ parentElement }: Element): boolean {
 }
 
 function readNotices(all: Element[]): SiteMessage[] {
-  return all.flatMap((notice): SiteMessage[] => {
+  const isInnermost = (notice: Element) => !all.some(other => other !== notice && notice.contains(other) && textOf(other));
+  const innermost = all.filter(notice => isInnermost(notice) && withoutButtons(notice));
+  return innermost.flatMap((notice, at): SiteMessage[] => {
     const text = textOf(notice);
-    if (!text || text.length > maxLength || all.some(other => other !== notice && notice.contains(other) && textOf(other))) return [];
+    if (text.length > maxLength) return [];
     const containers = all.filter(other => other !== notice && other.contains(notice) && textOf(other).length <= maxLength);
     // With several buttons, it is a question.
     const buttons = [...(containers[0] ?? notice).querySelectorAll('button, a, [role="button"]')].filter(button => textOf(button));
-    return buttons.length > 1 ? [] : [{ id: idOf(notice), kind: 'notice', text, tone: toneOf(notice, containers) }];
+    if (buttons.length > 1) return [];
+    // Equal texts in one place are several messages.
+    const next = innermost.at(at + 1);
+    const isTitle = next && next.classList[0] !== notice.classList[0] && containers.some(box => box.contains(next));
+    return [{ id: idOf(notice), kind: 'notice', text, tone: toneOf(notice, containers), ...(isTitle && { isTitle }) }];
   });
 }
 
@@ -129,11 +135,16 @@ const withoutButtons = (element: Element) =>
     .map(textOf)
     .reduceRight((text, name) => (text.endsWith(name) ? text.slice(0, text.length - name.length).trim() : text), textOf(element));
 
+/** Old pages lay out a message in a table, and their buttons are inputs. */
+const filledIn = `:is(${fields}):not([type="button" i], [type="submit" i], [type="reset" i], [type="image" i], [type="hidden" i])`;
+const holdsSeveral = ({ cells }: HTMLTableRowElement) => [...cells].filter(cell => textOf(cell)).length > 1;
+
 /** What a short page says, or the headings of a longer one or a form. */
 function headlineOf(page: Document) {
-  const isShort = page.getElementsByTagName('*').length <= maxAround && !page.querySelector(fields);
+  const isShort = page.getElementsByTagName('*').length <= maxAround && !page.querySelector(filledIn);
   const text = isShort ? (page.body?.innerText ?? '').replace(/\s+/g, ' ').trim() : '';
-  if (text && text.length <= maxLength) return { headline: withoutButtons(page.body), isMessage: !page.querySelector('table, li') };
+  const hasRecords = page.querySelector('th, li') !== null || [...page.querySelectorAll('tr')].some(holdsSeveral);
+  if (text && text.length <= maxLength) return { headline: withoutButtons(page.body), isMessage: !hasRecords };
   const headings = queryAll(page, 'h1, h2, h3').filter(isVisible).map(textOf);
   return { headline: headings.join(' ').slice(0, maxLength), isMessage: false };
 }

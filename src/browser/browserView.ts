@@ -107,6 +107,7 @@ export function createBrowserView(deps: BrowserViewDeps) {
     },
     hostReloaded: stage.reset,
     closeApplications: views.closeAll,
+    isApplication: (page: WebContents) => views.all().some(({ contents }) => contents === page),
     showTabsOf: createTabsOfUsers(tabs, () => {
       if (stage.owner() === tabsOwner) stage.pageChanged();
       pushTabs();

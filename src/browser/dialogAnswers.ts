@@ -93,6 +93,8 @@ export function createDialogAnswers({ userDataDir, account, log }: Deps) {
         if (isAccepted !== undefined && task) keep(question, isAccepted);
         asked.add(question);
       }
+      // The run has left the page. What it asked would be taken for a question of the next row.
+      if (isAccepted === undefined && withdrawn.aborted) return false;
       return note(isAccepted === undefined ? 'unknown' : isAccepted ? 'accepted' : 'refused');
     };
 

@@ -134,8 +134,8 @@ const objects = (page: WebContents, frame: WebFrameMain) =>
   within(answerMs, callInFrame<boolean>(page, pageCall('objectsToLeaving', null), { frame }));
 
 /** The titles of the pages that want to keep something which isn't saved. Undefined, at once, if there is no page to ask. */
-export function unsavedPages(): Promise<string[]> | undefined {
-  const pages = [...guarded.keys()].filter(page => page.getURL() && !isBrowserHomeUrl(page.getURL()) && !page.isCrashed());
+export function unsavedPages(isMeant: (page: WebContents) => boolean = () => true): Promise<string[]> | undefined {
+  const pages = [...guarded.keys()].filter(page => isMeant(page) && page.getURL() && !isBrowserHomeUrl(page.getURL()) && !page.isCrashed());
   if (pages.length === 0) return undefined;
   const titles = pages.map(async page => {
     const title = page.getTitle() || page.getURL();

@@ -25,3 +25,14 @@ export async function portReleased(port: number, limitMs = 4000) {
     if (isFree) return;
   }
 }
+
+const steadyPorts = new Map<string, number>();
+
+/** The same port for the same name until the application quits, if it is free: what a page has stored belongs to its address. */
+export async function steadyPort(name: string): Promise<number> {
+  const before = steadyPorts.get(name);
+  if (before) await portReleased(before);
+  const port = await tryPort(before ?? 0).catch(freePort);
+  steadyPorts.set(name, port);
+  return port;
+}

@@ -78,6 +78,14 @@ test('a server gets its session and its port, and a stop ends it with all its ch
   expect(context).toMatchObject({ services: [], token: '', heartbeatTimer: undefined });
 });
 
+test('a preview that is opened again has the address to which the data of its pages belong', async () => {
+  const { startPreviewServices, stopPreview, context, service } = prepare(listen());
+  const { firstUrl } = await startPreviewServices();
+  stopPreview();
+  context.services = discoverPreviewServices(service.cwd);
+  expect((await startPreviewServices()).firstUrl).toBe(firstUrl);
+});
+
 test.each([
   ['crashes at once', { server: 'console.error("kaputt"); process.exit(3)' }, /启动进程提前退出（退出码 \d+）/],
   ['uses a fixed port that is taken', { server: 'throw new Error("listen EADDRINUSE: address already in use")' }, /固定使用了旧端口/],

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { resolveNpmLaunch } from '../engine';
 import type { Canvas } from './canvas';
 import { runningPreviewServices } from './canvasContext';
-import { freePort, portReleased } from './ports';
+import { freePort, portReleased, steadyPort } from './ports';
 import { previewLaunchSpec } from './previewAddresses';
 import { createPreviewHeartbeat } from './previewHeartbeat';
 import type { PreviewService } from './previewServices';
@@ -31,7 +31,7 @@ export function createServiceRuns(canvas: Canvas, { readyMs = readyLimitMs, reso
     context.token = token;
     context.appId = appId;
     startPreviewHeartbeat(token, generation);
-    const ports = await Promise.all(services.map(freePort));
+    const ports = await Promise.all(services.map(({ id }) => steadyPort(`${context.key} ${id}`)));
     checkGeneration(generation);
     for (const [index, service] of services.entries()) service.launchPort = ports[index];
     const backend = services.find(({ kind }) => kind === 'backend');

@@ -35,9 +35,10 @@ function open({ previews = false, recording = true } = {}) {
     accounts: createAccounts({ getState: () => ({ clientId: '' }) }),
     device: { getStatus: () => ({ taskRunning: false }) },
     browser: {
-      browserView: { closeApplications: end('applications'), showTabsOf: nothing },
+      browserView: { closeApplications: end('applications'), showTabsOf: nothing, isApplication: () => false },
       browserExecutionWindow: { running: () => [] },
       closeWindows: nothing,
+      unsavedPages: () => undefined,
     },
     recorder: { isRecording: () => recording, cancel: end('recording') },
     browserElementPicker: { close: nothing },

@@ -1,3 +1,4 @@
+import type { WebContents } from 'electron';
 import { qiwuBridge } from '../../common/bridge/index';
 import type { Ipc } from '../ipc';
 import type { Accounts } from './accounts';
@@ -7,7 +8,8 @@ interface Options {
   accounts: Accounts;
   device: { getStatus(): { taskRunning: boolean } };
   browser: {
-    browserView: { closeApplications(): void; showTabsOf(userId: string): void };
+    browserView: { closeApplications(): void; showTabsOf(userId: string): void; isApplication(page: WebContents): boolean };
+    unsavedPages(isMeant?: (page: WebContents) => boolean): Promise<string[]> | undefined;
     browserExecutionWindow: { running(): string[] };
     closeWindows(): void;
   };
@@ -72,6 +74,10 @@ export function handleAccounts(options: Options) {
     return ended;
   });
   ipc.handle(qiwuBridge.runningWork, runningWork);
+  ipc.handle(
+    qiwuBridge.unsavedPages,
+    async left => (await browser.unsavedPages(left === 'team' ? browser.browserView.isApplication : undefined)) ?? [],
+  );
 
   return {
     /** What quitting stops. An open preview alone is no reason to ask about it. */

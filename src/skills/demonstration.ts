@@ -71,7 +71,7 @@ export function watchDemonstration() {
     press.effects = effectsOf(before, now, press.submission);
     for (const one of newMessagesOf(before, now)) press.messages.set(one.id + one.text, one);
     for (const text of newTextsOf(before, now, press.effects)) press.texts.add(text);
-    press.pageMessage = pageMessageOf(before, now);
+    press.pageMessage = pageMessageOf(before, now) ?? press.pageMessage;
     if (press.answeredAt && isFormDone(press)) press.afterMs ??= Date.now() - press.answeredAt;
     press.digest = digestFor(before);
     press.dialog = now.dialog;
@@ -216,22 +216,27 @@ const closesMessageOf = (press: Press, other: Press | undefined): other is Press
  * forms are emptied only when their message is closed, and some pages send by a socket.
  */
 function quietAcceptance({ element }: RecordedStep, press: Press, [previous, next]: (Press | undefined)[]): Acceptance | undefined {
-  const { sent } = press.submission;
+  const { alerts, digest, effects, submission, texts } = press;
+  const { sent } = submission;
   const told = toldBy(press);
-  const isSilent = told.length === 0;
+  const isWrong = told.some(({ tone, text }) => tone === 'error' || complains(text));
   const isNamed = submits(element?.text ?? ''); // the flags of a query say what it has found
   if (sent.length === 0) {
     const endsForm = isNamed || (previous !== undefined && closesMessageOf(previous, press));
-    return endsForm && isSilent && press.effects.includes('emptied') ? { answers: {}, effects: ['emptied'], ...asideOf(press) } : undefined;
+    if (!endsForm || isWrong || !effects.includes('emptied')) return undefined;
+    const [alert] = alerts.slice(-1);
+    return { answers: {}, effects: ['emptied'], ...(alert && digest && { message: digest(alert) }), ...asideOf(press) };
   }
   const answers = answersOf(press);
   const hasCodes = Object.values(answers).some(codes => Object.keys(codes ?? {}).length > 0);
   const isClosed = closesMessageOf(press, next) && isFormDone(next);
   if (!isNamed || sent.some(isRefused)) return undefined;
-  if (hasCodes) return isSilent || isClosed ? { answers, effects: [] } : undefined;
-  const [text = ''] = [...told.map(({ text }) => text), ...press.texts];
-  if (!press.digest || complains(text) || told.some(({ tone }) => tone === 'error')) return undefined;
-  return { answers, effects: [], message: text && press.digest(text), ...asideOf(press) };
+  if (hasCodes && (isClosed || told.length === 0)) return { answers, effects: [] };
+  const [text = ''] = [...told.map(({ text }) => text), ...texts];
+  if (complains(text) || isWrong) return undefined;
+  // A window that closes with its form can't be looked at any more.
+  if (!digest) return hasCodes ? { answers, effects: [] } : undefined;
+  return { answers, effects: [], message: text && digest(text), ...asideOf(press) };
 }
 
 const isSameElement = ({ element: one }: RecordedStep, { element: other }: RecordedStep) =>

@@ -166,15 +166,19 @@ async function recordDownloads(run: SkillRun, trace: TraceEntry[], batch: Place[
   }
 }
 
+const maxReasons = 10;
+
 /** The reason for a failed step; for a loop or branch, that of the step inside it which stopped it. */
 function failureOf(step: BrowserSkillStep, entry: TraceEntry): string {
   const name = step.intent || progressIntent(step);
   const own = `步骤「${name}」执行失败`;
   if (entry.error) return entry.error;
-  const inner = firstBlocking(entry.children);
-  if (!inner?.error) return own;
-  const item = typeof inner.item === 'number' ? `第 ${inner.item + 1} 条：` : '';
-  return `${own}：${item}${inner.error}`;
+  // A list goes on after an item that its site has refused: each has its own reason.
+  const failed = (entry.children ?? []).filter(isBlockingFailure).flatMap(child => firstBlocking([child]) ?? []);
+  const reasons = failed.flatMap(({ item, error }) => (error ? `${typeof item === 'number' ? `第 ${item + 1} 条：` : ''}${error}` : []));
+  if (reasons.length === 0) return own;
+  const more = reasons.length > maxReasons ? ` 等 ${reasons.length} 条` : '';
+  return `${own}：${reasons.slice(0, maxReasons).join('；')}${more}`;
 }
 
 function firstBlocking(entries: TraceEntry[] = []): TraceEntry | undefined {

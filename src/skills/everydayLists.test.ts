@@ -18,8 +18,25 @@ import { setUpRunner } from './testing/run';
 
 /** A list of pending work that shows the first few; what is done disappears. */
 const vanishing = (names: string[], shown: number) => `<ul id=list></ul><script>let names = ${JSON.stringify(names)};
-  const draw = () => { list.innerHTML = names.slice(0, ${shown}).map(name => '<li><b>' + name + '</b> <button onclick="done(this)">通过</button></li>').join(''); }; draw();
+  const draw = () => { list.innerHTML = names.slice(0, ${shown}).map(name => '<li><b>' + name + '</b> ' + (name.includes('已通过') ? '' : '<button onclick="done(this)">通过</button>') + '</li>').join(''); }; draw();
   function done(button) { const name = button.parentNode.querySelector('b').textContent; ${send('name')}; names = names.filter(one => one !== name); draw(); }</script>`;
+
+const numbered = [1, 2, 3, 4, 5].map(at => `QJ000${at}`);
+/** Five numbered records on pages of two, each with a button that stays, and what follows a press. */
+const reminded = (then: string): EverydaySite => ({
+  pages: {
+    '/a': `<ul id=list></ul><button id=next onclick="page++; draw()">下一页</button><script>let page = 0, names = ${JSON.stringify(numbered)};
+      const draw = () => {
+        list.innerHTML = names.slice(2 * page, 2 * page + 2).map(name => '<li><b>' + name + '</b> <button onclick="remind(this)">催办</button></li>').join('');
+        next.disabled = 2 * page + 2 >= names.length;
+      };
+      draw();
+      function remind(button) { const name = button.parentNode.querySelector('b').textContent; ${send('name')}; ${then}; }</script>`,
+  },
+  steps: [open('/a'), loop(['ok'], { until: { next: { text: '下一页' } } }), click('ok', '催办', inItem('催办'))],
+  received: numbered,
+  told: '执行完成',
+});
 
 /** What a list's items have given. */
 const valuesOf = ({ runTrace }: SkillRunResult) =>
@@ -211,14 +228,26 @@ const sites: Record<string, EverydaySite> = {
   },
   'somebody’s next request isn’t taken for the finished one': {
     pages: { '/a': vanishing(['QJ0001 张三 13800001111', 'QJ0002 李四 13900002222', 'QJ0003 张三 13800001111'], 2) },
-    steps: [open('/a'), loop(['ok']), click('ok', '通过', inItem('通过'))],
+    steps: [open('/a'), loop(['ok'], { until: { next: { text: '下一页' } } }), click('ok', '通过', inItem('通过'))],
     received: ['QJ0001 张三 13800001111', 'QJ0002 李四 13900002222', 'QJ0003 张三 13800001111'],
     told: '执行完成',
   },
   'nor is it when requests have no numbers': {
     pages: { '/a': vanishing(['张三 事假 1 天', '李四 事假 1 天', '张三 病假 2 天'], 2) },
-    steps: [open('/a'), loop(['ok']), click('ok', '通过', inItem('通过'))],
+    steps: [open('/a'), loop(['ok'], { until: { next: { text: '下一页' } } }), click('ok', '通过', inItem('通过'))],
     received: ['张三 事假 1 天', '李四 事假 1 天', '张三 病假 2 天'],
+    told: '执行完成',
+  },
+  'without further pages, what moves up is left, and the user is told': {
+    pages: { '/a': vanishing(counted(1, 5), 2) },
+    steps: [open('/a'), loop(['ok']), click('ok', '通过', inItem('通过'))],
+    received: counted(1, 2),
+    told: '执行完成：后来移到本页的 2 条没有处理',
+  },
+  'unless that is finished already': {
+    pages: { '/a': vanishing(['甲', '乙', '丙 已通过', '丁 已通过'], 2) },
+    steps: [open('/a'), loop(['ok']), click('ok', '通过', inItem('通过'))],
+    received: ['甲', '乙'],
     told: '执行完成',
   },
   'a table that is sorted anew after each change': {
@@ -246,6 +275,27 @@ const sites: Record<string, EverydaySite> = {
     received: counted(3, 2),
     told: '执行完成',
   },
+  'records that vanish, with their buttons in a table of their own': {
+    pages: {
+      '/a': `<div style="display: flex"><table><tbody id=names></table><table><tbody id=buttons></table></div><script>let rows = ${JSON.stringify(numbered)};
+        const draw = () => {
+          names.innerHTML = rows.slice(0, 2).map(name => '<tr style="height: 40px"><td>' + name).join('');
+          buttons.innerHTML = rows.slice(0, 2).map(name => '<tr style="height: 40px"><td><button onclick="done(\\'' + name + '\\')">通过</button>').join('');
+        };
+        draw();
+        function done(name) { ${send('name')}; rows = rows.filter(one => one !== name); draw(); }</script>`,
+    },
+    steps: [
+      open('/a'),
+      loop(['ok'], { over: { css: '#buttons tr' }, until: { next: { text: '下一页' } } }),
+      click('ok', '通过', inItem('通过')),
+    ],
+    received: numbered,
+    told: '执行完成',
+  },
+  'records that come first when they are done are processed once': reminded('names = [name, ...names.filter(one => one !== name)]; draw()'),
+  'a list that shows its first page again after each change': reminded('page = 0; draw()'),
+  'a pager that is switched off while the list is drawn anew': reminded('next.disabled = true; setTimeout(draw, 1000)'),
   'rows that change their status are processed once': {
     pages: {
       '/a': list(['甲', '乙'], '<button onclick="done(this)">通过</button>').replace(

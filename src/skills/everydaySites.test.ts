@@ -578,6 +578,19 @@ const sites: Record<string, EverydaySite> = {
     received: ['save'],
     told: '执行完成',
   },
+  ...Object.fromEntries(
+    [
+      { value: '2030-05-06', received: ['2030-05-06'], told: '执行完成' },
+      { value: '林', received: [], told: /只读/ },
+    ].map(({ value, ...expected }): [string, EverydaySite] => [
+      `a read-only field takes only what its calendar gives: ${value}`,
+      {
+        pages: { '/a': `<input id=field readonly><button onclick="${send('field.value')}">保存</button>` },
+        steps: [open('/a'), { id: 'fill', action: 'input', locator: { css: '#field' }, value, ui: {} as never }, click('save', '保存')],
+        ...expected,
+      },
+    ]),
+  ),
   'a step of a form that isn’t left is told with the words of the site': {
     pages: {
       '/a': `<input id=phone><button onclick="tip.textContent = '该手机号已报名'">下一步</button><p id=tip class="form-error"></p>`,

@@ -10,6 +10,7 @@ import {
   digestFor,
   effectsOf,
   isFormKept,
+  isNextRecord,
   lookAtPage,
   newMessagesOf,
   newTextsOf,
@@ -42,7 +43,14 @@ export interface Asked {
   /** How the site has accepted it in the demonstration. */
   taught?: Acceptance;
   /** What has come of it so far. A message counts although it has vanished. */
-  seen: { effects: Set<PageEffect>; messages: Map<string, SiteMessage>; texts: Map<string, string>; alerts: string[] };
+  seen: {
+    effects: Set<PageEffect>;
+    messages: Map<string, SiteMessage>;
+    texts: Map<string, string>;
+    alerts: string[];
+    /** What a page has said that was nothing but a message. */
+    pageMessage?: string;
+  };
   /** Whether the comparison with the demonstration has ended. */
   isCompared?: boolean;
 }
@@ -97,21 +105,27 @@ async function compare(asked: Asked, run: SkillRun, taught: Acceptance, before: 
   const { submission, seen } = asked;
   const { refusals, beside } = shownEarlier(run);
   seen.alerts.push(...alertsOf(run));
-  for (const one of now ? newMessagesOf(before, now, refusals) : []) seen.messages.set(one.id + one.text, one);
+  for (const one of now ? newMessagesOf(before, now, refusals) : []) seen.messages.set(one.kind + one.id + one.text, one);
   const effects = now ? effectsOf(before, now, submission) : [];
   for (const effect of effects) seen.effects.add(effect);
-  for (const text of now ? newTextsOf(before, now, effects, refusals) : []) seen.texts.set(uncounted(text), text);
+  const isNext = now !== undefined && isNextRecord(before, now, submission, beside);
+  for (const text of now ? newTextsOf(before, now, effects, refusals) : [])
+    if (!isNext || complains(text)) seen.texts.set(uncounted(text), text);
   const isUnsent = submission.sent.length === 0 && Object.keys(taught.answers).length > 0;
   // Many forms check a field while it is filled in. What they hold back then has its reason on the page before it is submitted.
   if (isOver && isUnsent && effects.length === 0)
-    for (const one of now?.messages ?? []) if (one.kind === 'field' && !one.isOfRecord) seen.messages.set(one.id + one.text, one);
-  const pageMessage = now && pageMessageOf(before, now);
+    for (const one of now?.messages ?? [])
+      if (one.kind === 'field' && !one.isOfRecord) seen.messages.set(one.kind + one.id + one.text, one);
+  // Many such pages go on by themselves after some seconds.
+  seen.pageMessage = (now && pageMessageOf(before, now)) ?? seen.pageMessage;
+  const { pageMessage } = seen;
   const digest = digestFor(before);
   const wasShown = (text: string) => taught.beside?.includes(digest(text)) ?? false;
   // A site may add a hint to what it says of a success.
   const beginsAsShown = (text: string) =>
     [...text.matchAll(/(?=[，。！；,;!])|(?<=[，。！；,;!])|$/g)].some(end => wasShown(text.slice(0, end.index)));
-  const messages = saidSince(asked, pageMessage, wasShown);
+  // Many pages have one red line for all that they say.
+  const messages = saidSince(asked, pageMessage, wasShown).map(one => (wasShown(one.text) ? { ...one, tone: '' as const } : one));
   const isFormAgain = now !== undefined && now.document !== before.document && !effects.includes('left');
   const isOther = messages.some(({ kind, text, isOfRecord }) => kind !== 'done' && !isOfRecord && !wasShown(text));
   const said = [...messages.map(({ text }) => text), ...seen.texts.values()];

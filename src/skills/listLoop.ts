@@ -1,4 +1,5 @@
 import { changesPage, readsData, runsOtherSteps } from '../../common/skill/actions';
+import { isNumbered } from '../../common/skill/listItems';
 import type { ListItem, StepLocator } from '../../common/skill/pageOperations';
 import { failurePolicyOf, isBlockingFailure, type TraceEntry } from '../../common/skill/run';
 import type { BrowserSkillStep } from '../../common/skill/spec';
@@ -6,7 +7,17 @@ import { maybeEscalateFailedStep } from './escalation';
 import { createListPages, note, type Pass, pageNumber, type RunStep } from './listPages';
 import { progressIntent } from './progress';
 import { isMissingInItem } from './ready';
-import { bodyOf, createShownList, hasMovedUp, itemsMovedUp, listOfStep, maxItems, seemsToChange, sharesItem } from './shownList';
+import {
+  bodyOf,
+  createShownList,
+  hasMovedUp,
+  isSamePage,
+  itemsMovedUp,
+  listOfStep,
+  maxItems,
+  seemsToChange,
+  sharesItem,
+} from './shownList';
 import { finalAnswer, isRefused } from './siteAnswer';
 import type { Flow, Narrowing, SkillRun } from './skillRun';
 import { beginEvidence, pauseAfterDebugStep, reachBreakpoint } from './stepFrame';
@@ -63,6 +74,18 @@ export async function runOneFilter(pass: Pass): Promise<void> {
   await awaitTypedSearch(run, run.page());
   if (!(await jumpToStart())) return;
   const left: { sig: string; items: ListItem[] }[] = [];
+  const worked = new Set<string>();
+  /** Turns to the page with an item again: some sites show their first one after each change. */
+  async function comeBack(item: ListItem): Promise<boolean> {
+    for (let turn = 0; turn < left.length; turn++) {
+      const { items: shown } = await list.read();
+      if (!left.some(({ items }) => isSamePage(items, shown))) return false;
+      const before = await list.fingerprint();
+      if ((await turnPage()).status !== 'ok' || !(await list.hasChanged(before, shown))) return false;
+      if (await list.holds(item)) return true;
+    }
+    return false;
+  }
   for (let page = 1; ; page++) {
     await run.gate();
     await list.ready();
@@ -78,7 +101,7 @@ export async function runOneFilter(pass: Pass): Promise<void> {
     run.progress({ stage: 'foreach', stepId: step.id, page, count: items.length });
     if (total === 0) return;
 
-    const picked = pickIndices(step, items.length, only);
+    const picked = pickIndices(step, items.length, only).filter(index => !worked.has(items[index].text ?? ''));
     if (named && picked.length === 0) {
       await fail({ reason: 'miss', error: `列表只有 ${total} 条，没有第 ${named.join('、')} 条`, items: 0 });
       return;
@@ -91,6 +114,9 @@ export async function runOneFilter(pass: Pass): Promise<void> {
       whole,
       picked,
       refills: !named && step.mode !== 'stride',
+      turns: Boolean(next),
+      worked,
+      comeBack,
       isFull: total > maxItems,
     });
     if (isCut) note(pass, 'limit', '列表还有更多，后面的没有处理', { isCut });
@@ -135,6 +161,11 @@ interface PageWork {
   picked: number[];
   /** Whether items that move up while others disappear are processed too. */
   refills: boolean;
+  /** Whether the pages after it are wanted too. */
+  turns: boolean;
+  /** The texts of the numbered records that have been worked on: one that moves to another page isn't worked on again. */
+  worked: Set<string>;
+  comeBack(item: ListItem): Promise<boolean>;
   /** Whether the limit has already left out some. */
   isFull: boolean;
 }
@@ -143,7 +174,7 @@ interface PageWork {
 async function runPage(
   pass: Pass,
   list: ReturnType<typeof createShownList>,
-  { page, at, items, whole, picked, refills, isFull }: PageWork,
+  { page, at, items, whole, picked, refills, turns, worked, comeBack, isFull }: PageWork,
 ): Promise<boolean> {
   const { step, run, tabs, trace } = pass;
   // Working on one item can take the others out of view.
@@ -151,11 +182,13 @@ async function runPage(
   // A list that is only read doesn't change because of it. Of one that draws only what is in view, it can't be seen.
   const mayChange = !whole && mayChangePage(bodyOf(step, run));
   let finishedLeave = false;
+  let returns = false;
   let work = whole ? [...known] : picked.map(index => items[index]);
   while (work.length > 0) {
     for (const [place, item] of work.entries()) {
       await tabs.beforeItem();
-      const isThere = !mayChange || place === 0 || (await list.holds(item));
+      let isThere = !mayChange || place === 0 || (await list.holds(item));
+      if (isThere === false && (await comeBack(item))) isThere = returns = true;
       const rest = work.slice(place);
       const hasLeft = isThere === false ? isElsewhere(run, at, (await list.read()).items, rest) : !isThere && (await isMissing(pass, item));
       if (hasLeft) {
@@ -166,6 +199,7 @@ async function runPage(
       if (isThere === false) continue; // it has gone with an earlier one
       if (await isPassedOver(pass, list, item)) continue;
       finishedLeave ||= mayChange && place > 0 && place < 4 && hasMovedUp(item, (await list.read()).items);
+      if (mayChange && isNumbered(item)) worked.add(item.text ?? '');
       if (await runItem(pass, item, { item: place + 1, itemCount: work.length, page })) return true;
     }
     if (!refills || known.length >= maxItems * maxPages || (!mayChange && isFull)) return false;
@@ -179,9 +213,16 @@ async function runPage(
       continue;
     }
     await run.requests.settled(run.page());
+    if (returns) await comeBack(known[known.length - 1]);
     const { items: shown } = await list.read();
     if (isElsewhere(run, at, shown, known)) return false;
-    const movedUp = itemsMovedUp(known, shown, finishedLeave);
+    const movedUp = itemsMovedUp(known, shown, finishedLeave).filter(({ text = '' }) => !worked.has(text));
+    // Without further pages, only the records that were there at the beginning are wanted. Finished ones that have moved up aren't worth a word.
+    if (!turns) {
+      if (movedUp.length > 0 && !(await isMissing(pass, movedUp[0])))
+        note(pass, 'moved-up', '后来移到本页的没有处理', { movedUp: movedUp.length });
+      return false;
+    }
     work = movedUp.filter(item => !seemsToChange(known, item));
     known.push(...work);
     const leftOut = movedUp.length - work.length;

@@ -2,7 +2,7 @@ import type { StepLocator } from '../../common/skill/pageOperations';
 import { failurePolicyOf, type TraceEntry } from '../../common/skill/run';
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import { escalateFailedStep } from './escalation';
-import { askUntil } from './settle';
+import { settle } from './settle';
 import type { createShownList } from './shownList';
 import type { SkillRun } from './skillRun';
 import { entryOf } from './steps/entry';
@@ -41,14 +41,24 @@ export function createListPages({ step, run, trace }: Pass, list: ReturnType<typ
     run.appendTrace(trace, { ...outcome, failurePolicy: failurePolicyOf(step) });
     return outcome.ok;
   };
-  /** Clicks the pager, again if something covers it for a moment. */
-  const turnPage = () =>
-    askUntil(run, {
+  /** Clicks the pager, again if something covers it for a moment. While its list loads, a page may lack it or have switched it off. */
+  async function turnPage() {
+    const ask = () => run.operate(run.page(), { kind: 'clickNext', locator: next, anyOf: true });
+    let turned: Awaited<ReturnType<typeof ask>>;
+    await settle(run, {
       limitMs: 5 * waitMs.beforeRetry,
       everyMs: waitMs.beforeRetry,
-      ask: () => run.operate(run.page(), { kind: 'clickNext', locator: next, anyOf: true }),
-      isGood: ({ status }) => status !== 'occluded',
+      isUnderWay: () => run.requests.isIncomplete(run.page()),
+      async look() {
+        turned = await ask();
+        // After a click without an answer, another one could leave out a page.
+        if (turned.status !== 'miss' && turned.status !== 'occluded') return { found: true };
+        const mayBeLast = turned.status === 'miss' && !run.requests.isIncomplete(run.page());
+        return mayBeLast ? { found: true, stableMs: waitMs.missingInItem } : undefined;
+      },
     });
+    return turned!;
+  }
 
   /** Fails the loop if the site hasn't sent a page: its items are not processed. */
   async function isLost(page: number): Promise<boolean> {

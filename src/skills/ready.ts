@@ -110,7 +110,9 @@ export async function isMissingInItem(step: BrowserSkillStep, run: SkillRun): Pr
       if (run.requests.isPending(page)) return undefined;
       const answer = await run.operate(page, { kind: 'targetState', locator, loadingBaseline: loadingBaseline(run, step), anyForm: true });
       if (answer.status !== 'ok' || answer.count > 0) return { found: false }; // the step itself reports a problem
-      return answer.busy || answer.readyState === 'loading' ? undefined : { found: true, stableMs: waitMs.missingInItem };
+      // While the list loads, its buttons are covered.
+      const isComing = answer.busy || answer.covered || answer.readyState === 'loading';
+      return isComing ? undefined : { found: true, stableMs: waitMs.missingInItem };
     },
   });
   return isMissing ?? false;

@@ -81,6 +81,17 @@ export function isFormKept(before: Shown, now: Shown, earlier: ReadonlySet<strin
   return isSamePage && isFilled && 2 * same.length > entered.length;
 }
 
+/**
+ * Whether the next record's form has followed: its address names another one than the last form's, or than what that was sent to, and what only the last
+ * one had is gone, not just what came up `earlier`.
+ */
+export function isNextRecord(before: Shown, now: Shown, { sent }: Submission, earlier: ReadonlySet<string>): boolean {
+  const shown = new Set(now.texts.map(uncounted));
+  const last = [before.address, ...sent.map(({ address }) => address.slice(address.indexOf(' ') + 1))];
+  const isOther = !last.includes(now.address) && last.map(uncounted).includes(uncounted(now.address));
+  return isOther && before.texts.map(uncounted).some(text => !shown.has(text) && !earlier.has(text));
+}
+
 /** What the page says if it is another one and nothing but a message. */
 export const pageMessageOf = (before: Shown, now: Shown) => (now.isMessage && now.document !== before.document ? now.headline : undefined);
 

@@ -173,6 +173,12 @@ export function sharesItem(one: readonly ListItem[], other: readonly ListItem[])
   return other.some(({ text }) => texts.has(text));
 }
 
+/** Whether most items of a page are those of another one. */
+export function isSamePage(one: readonly ListItem[], shown: readonly ListItem[]): boolean {
+  const texts = new Set(one.map(({ text }) => text));
+  return 2 * shown.filter(({ text }) => texts.has(text)).length > Math.max(one.length, shown.length);
+}
+
 /** The items after the last known one. A list may show the known ones still, some of them, or none. */
 function itemsBelow(known: readonly ListItem[], now: readonly ListItem[]): ListItem[] {
   for (let shared = Math.min(known.length, now.length); shared > 0; shared--)

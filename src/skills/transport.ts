@@ -14,6 +14,9 @@ import { waitMs } from './waitTimes';
 /** What stands before the first question mark. Many sites name their pages after a `#` there. */
 export const withoutQuery = (address: string) => address.split('?')[0];
 
+/** The frame in which each address was last shown. It is the same one when its form leads to another document. */
+const places = new WeakMap<WebContents, Map<string, number>>();
+
 /** The frame that shows a recorded address; undefined if that is the main frame. */
 function frameFor(page: WebContents, frameUrl?: string): WebFrameMain | undefined {
   if (!frameUrl) return undefined;
@@ -21,9 +24,13 @@ function frameFor(page: WebContents, frameUrl?: string): WebFrameMain | undefine
     const main = page.mainFrame;
     const frames = main.framesInSubtree;
     const origin = originOf(frameUrl);
+    const known = places.get(page) ?? new Map<string, number>();
+    places.set(page, known);
+    const shown = frames.find(({ url }) => url === frameUrl) ?? frames.find(({ url }) => withoutQuery(url) === withoutQuery(frameUrl));
+    if (shown) known.set(frameUrl, shown.frameTreeNodeId);
     const found =
-      frames.find(({ url }) => url === frameUrl) ??
-      frames.find(({ url }) => withoutQuery(url) === withoutQuery(frameUrl)) ??
+      shown ??
+      frames.find(({ frameTreeNodeId }) => frameTreeNodeId === known.get(frameUrl)) ??
       (origin ? frames.find(frame => frame !== main && originOf(frame.url) === origin) : undefined);
     return found === main ? undefined : found;
   } catch {

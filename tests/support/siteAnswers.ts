@@ -254,6 +254,13 @@ const postedForms: Record<string, (isAccepted: boolean, text: string, no: string
   list: (isAccepted, text, no) => (isAccepted ? list(text) : form(no, text)),
   listOrNext: (isAccepted, text, no) => (isAccepted ? (text ? form('', text, '') : list('')) : form(no, text)),
   sameForm: (isAccepted, text, no) => (isAccepted ? form() : form(no, text)),
+  redLine: (isAccepted, text, no) => form(isAccepted ? '' : no, text || '凭证已入账', 'color:red'),
+  redSuccess: (isAccepted, text, no) => form(isAccepted ? '' : no, isAccepted ? `保存成功，编号 ${Date.now()}` : text, 'color:red'),
+  tableResult: (isAccepted, text) =>
+    documentOf(
+      '系统提示',
+      `<table border=1><tr><td>系统提示<tr><td>${isAccepted ? '操作成功！' : `操作失败！${text}`}<tr><td><input type="button" value="返 回"></table>`,
+    ),
   emptyForm: (_isAccepted, text) => form('', text || '凭证已入账', ''),
   result: (_isAccepted, text) => documentOf('提示信息', `<p>${text || '操作成功'}</p><a href="javascript:history.back()">返回</a>`),
 };

@@ -49,7 +49,15 @@ function createInteraction(step: BrowserSkillStep, run: SkillRun, page: WebConte
   // A recorded text has the click before it. A date in place of a calendar's day hasn't: some calendars take it only while the field has the focus.
   const isConfirmed = !step.ui && !!locator.css && next?.css === locator.css && next.frameUrl === locator.frameUrl;
   const suggests = action === 'input' && (isConfirmed || choosesSuggestion({ locator: next }));
-  const input = { value, optionText: step.optionText ?? '', isRecorded: Boolean(step.ui), isDoubleClick: step.ui?.doubleClick, suggests };
+  // Older recordings don't tell whether a field was read-only. Those with a calendar often are.
+  const isPicked = step.ui?.readOnly || toFieldDate('date', String(value)) !== undefined;
+  const input = {
+    value,
+    optionText: step.optionText ?? '',
+    isRecorded: Boolean(step.ui && isPicked),
+    isDoubleClick: step.ui?.doubleClick,
+    suggests,
+  };
   const wanted = locator.toggle ? locator.wantChecked : undefined;
   const report = (stage: string, reason: string) => run.progress({ stage, stepId: step.id, intent: step.intent ?? '', reason });
   let endsAt: number | undefined;

@@ -1,8 +1,9 @@
 import { type ReactNode, useState } from 'react';
 import type { DesktopNavItem } from '../api';
+import { useAppRoot } from '../host/root';
 import { findSection, type Section } from '../host/sections';
 import { NavEntryView } from '../host/webViews/NavEntryView';
-import { Box, EditsPlace, OverlayHome, RegionalLoading, useFreshDataWhenShown } from '../kit';
+import { Box, EditsPlace, OverlayHome, PageErrorBoundary, RegionalLoading, useFreshDataWhenShown } from '../kit';
 import { pageOf } from './sectionPages';
 
 interface SectionAreaProps {
@@ -52,9 +53,18 @@ function Fill({ hidden = false, children, ...markers }: { hidden?: boolean; chil
   );
 }
 
+/** A section that fails must not unmount the others, which hold what the user hasn't saved. */
 function SectionPage({ section, shown }: { section: Section; shown: boolean }) {
   const Page = pageOf(section);
-  return <Page section={section.id} shown={shown} />;
+  const { open } = useAppRoot();
+  return (
+    <PageErrorBoundary
+      resetKey={`${section.id}:${shown}`}
+      onRequestUpdate={() => open({ section: 'settings', page: 'about', checkUpdate: true })}
+    >
+      <Page section={section.id} shown={shown} />
+    </PageErrorBoundary>
+  );
 }
 
 function CustomEntry({ section, items }: { section: string; items?: DesktopNavItem[] }) {

@@ -36,3 +36,10 @@ export async function mayReplace(session: EnterpriseSession, next: EnterpriseSes
     danger: true,
   });
 }
+
+/** Applications and web pages have their own pages, which `confirmLeaving` doesn't know. */
+export async function leavePages(left: 'account' | 'team', leave: () => void) {
+  const titles = (await qiwu?.unsavedPages(left).catch(() => [])) ?? [];
+  const message = `${titles.map(title => `“${title}”`).join('、')}上填写的内容可能还没有保存，离开后会丢失。`;
+  if (titles.length === 0 || (await confirm({ title: '放弃未保存的修改？', message, confirmText: '放弃修改', danger: true }))) leave();
+}

@@ -264,6 +264,45 @@ test('what is typed while an asset is saved names the next one, also after a fai
   await expect.element(name).toHaveValue('显示器');
 });
 
+test.each([
+  ['saved', '会客沙发', '落地灯'],
+  ['refused', '单人沙发', '吸顶灯'],
+])('the next asset can be entered while one is being %s, and the two never mix', async (outcome, first, second) => {
+  const saving = holdBack(assetApi, 'createAsset');
+  open();
+  const name = page.getByRole('textbox', { name: '资产名称' });
+  const code = page.getByRole('textbox', { name: '资产编码' });
+  await name.fill(first);
+  await code.fill('SF-1');
+  await pick('资产类别', '门店设备');
+  await button('保存资产').dblClick();
+  await told('保存中…');
+  await userEvent.keyboard(second);
+  await code.fill('LD-1');
+  await page.getByRole('textbox', { name: '数量' }).fill('3');
+  await pick('资产类别', '电子设备');
+  await userEvent.keyboard('{Control>}{Enter}{/Control}');
+  await told('上一件资产还在保存，请稍候再保存这一件');
+  if (outcome === 'saved') saving.resolve();
+  else {
+    saving.reject(new Error('服务器正在维护'));
+    await expect.element(name).toHaveValue(first);
+    await expect.element(code).toHaveValue('SF-1');
+    await button('保存资产').click();
+  }
+  await told('资产已创建');
+  await expect.element(name).toHaveValue(second);
+  await expect.element(button('保存资产')).toBeEnabled();
+  await userEvent.keyboard('{Control>}{Enter}{/Control}');
+  await expect.element(name).toHaveValue('');
+  const stored = async (keyword: string) => {
+    const { items } = await assetApi.listAssets({ keyword });
+    return items.map(asset => [asset.name, asset.code, asset.quantity, asset.assetCategory]);
+  };
+  await eventually(async () => expect(await stored(second)).toEqual([[second, 'LD-1', 3, '电子设备']]));
+  expect(await stored(first)).toEqual([[first, 'SF-1', 1, '门店设备']]);
+});
+
 test('a name that was typed behind an asset that failed is not offered again once the user has entered it instead', async () => {
   const failing = holdBack(assetApi, 'createAsset');
   open();

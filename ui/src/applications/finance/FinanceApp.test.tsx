@@ -3,7 +3,7 @@ import { bookkeepingApi, financeAccessApi, financeApi } from '../../api';
 import { currentBeijingValue } from '../../kit';
 import { failOnce, loseAnswer, mayBeSaved, sendAnyway } from '../../testing/network';
 import { prepared } from '../../testing/prepared';
-import { button, page, row, see, until, userEvent } from '../../testing/render';
+import { button, page, row, see, until } from '../../testing/render';
 import { meanwhile, renderSignedIn, signInAs } from '../../testing/signedIn';
 import { FinanceApp } from './FinanceApp';
 
@@ -116,8 +116,7 @@ test('an advance keeps its number and the direction of its page, and a lost resp
   loseAnswer(financeApi, 'createAdvance');
   await button('确定').click();
   await see(mayBeSaved);
-  await page.getByPlaceholder('请输入金额').click();
-  await userEvent.keyboard('{Enter}');
+  await button('确定').click();
   await sendAnyway();
   await expect.element(row('茶样定金')).toBeVisible();
   expect((await financeApi.listAdvances({ search: 'YF-88' })).data).toMatchObject([

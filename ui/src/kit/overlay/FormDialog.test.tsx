@@ -27,9 +27,9 @@ test('saving can be neither repeated nor dismissed, and a failure keeps what was
   const answer = later<Outcome>();
   const onSubmit = vi.fn(() => answer.promise);
   const onClose = vi.fn();
-  dialog({ onSubmit, onClose });
+  dialog({ onSubmit, onClose, ctrlEnter: true });
   await name.fill('云溪');
-  await userEvent.keyboard('{Enter}{Enter}');
+  await userEvent.keyboard('{Control>}{Enter}{Enter}{/Control}');
   await expect.element(save).toBeDisabled();
   await expect.element(save).toHaveTextContent('保存中…');
   await dismissals();
@@ -44,7 +44,7 @@ test('saving can be neither repeated nor dismissed, and a failure keeps what was
   await userEvent.keyboard('二');
   await expect.element(page.getByRole('alert')).not.toBeInTheDocument();
   onSubmit.mockResolvedValue(saved);
-  await userEvent.keyboard('{Enter}');
+  await userEvent.keyboard('{Control>}{Enter}{/Control}');
   await until(() => onClose.mock.calls.length);
 });
 
@@ -120,9 +120,31 @@ test('a problem shown in a line is named there only, and disappears as soon as i
   await expect.element(page.getByRole('alert')).not.toBeInTheDocument();
 });
 
+test('Enter saves from the last field only, so that no form is saved half filled in', async () => {
+  const onSubmit = vi.fn(async () => saved);
+  dialog({ onSubmit, fields: fields.filter(({ key }) => key !== 'note') });
+  await name.fill('云溪');
+  await userEvent.keyboard('{Enter}');
+  await page.getByLabelText('数量').fill('3');
+  expect(onSubmit).not.toHaveBeenCalled();
+  await userEvent.keyboard('{Enter}');
+  await until(() => onSubmit.mock.calls.length);
+  expect(onSubmit.mock.calls).toEqual([[{ name: '云溪', count: 3, note: '' }]]);
+});
+
+test('a booking is sent only by its button', async () => {
+  const run = vi.fn(async () => saved);
+  dialog({ onSubmit: { run, busy: false, busyIds: new Set(), record: start }, fields: fields.slice(0, 1) });
+  await name.fill('云溪');
+  await userEvent.keyboard('{Enter}');
+  expect(run).not.toHaveBeenCalled();
+  await save.click();
+  expect(run).toHaveBeenCalledOnce();
+});
+
 test('Enter that ends a Chinese word does not save', async () => {
   const onSubmit = vi.fn(async () => saved);
-  dialog({ onSubmit, ctrlEnter: true });
+  dialog({ onSubmit, fields: fields.slice(0, 1) });
   await name.click();
   const keyboard = cdp() as unknown as { send(method: string, parameters: object): Promise<unknown> };
   await keyboard.send('Input.imeSetComposition', { text: 'yun', selectionStart: 3, selectionEnd: 3 });

@@ -1,6 +1,6 @@
 import Box from '@mui/material/Box';
 import Button from '@mui/material/Button';
-import { type FormEvent, type ReactNode, useCallback, useEffect, useId, useRef, useState } from 'react';
+import { type FormEvent, type KeyboardEvent, type ReactNode, useCallback, useEffect, useId, useRef, useState } from 'react';
 import type { Outcome } from '../data/outcome';
 import type { Booking } from '../data/useBooking';
 import { DefinedFields } from '../form/DefinedFields';
@@ -156,6 +156,8 @@ export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
         inert={busy}
         onSubmit={submit}
         onKeyDown={event => {
+          const needsButton = typeof onSubmit !== 'function' || event.currentTarget.querySelector('[data-viewport-deferred]');
+          if (endsField(event) && (needsButton || !isLastField(event))) event.preventDefault();
           if (!ctrlEnter || !sendsForm(event) || isComposing(event)) return;
           event.preventDefault();
           // Deferred, because the field may commit its typed text on this same key press.
@@ -167,6 +169,15 @@ export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
     </OverlayFrame>
   );
 }
+
+/**
+ * Many end each field with Enter. It sends a form only from its last field, so that none is sent half filled in, and a booking or a
+ * document with lines not at all. Key presses in nested dialogs bubble here too.
+ */
+const endsField = (event: KeyboardEvent<HTMLFormElement>) =>
+  event.key === 'Enter' && !sendsForm(event) && event.target instanceof HTMLInputElement && event.target.form === event.currentTarget;
+const isLastField = ({ target, currentTarget }: KeyboardEvent<HTMLFormElement>) =>
+  [...currentTarget.querySelectorAll('input, textarea')].at(-1) === target;
 
 /** Fields in which the user can type at once; a focused list would open. */
 const typingField = 'textarea, input:not([readonly], [role="combobox"], [type="file"], [type="checkbox"])';

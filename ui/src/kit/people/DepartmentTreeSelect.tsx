@@ -6,6 +6,7 @@ import Typography from '@mui/material/Typography';
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { enterpriseApi } from '../../api';
 import { sentenceOf } from '../data/errorTexts';
+import { useLatest } from '../data/useLatest';
 import { PickerTextField } from '../form/PickerTextField';
 import { ExpandMoreIcon } from '../icons';
 import { LoadFailure, RegionalLoading, toast, uiColors } from '../layout';
@@ -58,6 +59,13 @@ export function DepartmentTreeSelect(props: DepartmentTreeSelectProps) {
   const [expanded, setExpanded] = useState<ReadonlySet<string>>(new Set());
   const anchor = useRef<HTMLDivElement>(null);
   const chosen = [props.value].flat().filter(Boolean);
+  const latestChosen = useLatest(chosen);
+
+  // Otherwise a chosen department further down isn't seen, and whoever wants to replace it adds another one.
+  useEffect(() => {
+    const branches = latestChosen.current.flatMap(id => departmentPath(departments, id).slice(0, -1));
+    if (open) setExpanded(old => new Set([...old, ...branches.map(({ id }) => id)]));
+  }, [open, departments, latestChosen]);
 
   function show() {
     setOpen(true);

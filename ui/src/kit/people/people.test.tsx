@@ -211,7 +211,7 @@ test('a department select shows the path of its choice and passes that path on',
   await expect.element(field).toHaveValue('已选择 2 个部门');
   const text = field.element() as HTMLInputElement;
   await field.click();
-  await page.getByRole('button', { name: '展开研发中心' }).click();
+  await expect.element(page.getByRole('button', { name: '收起研发中心' })).toBeVisible();
   expect(text.value).toBe('研发中心 / 前端组');
   await page.getByRole('checkbox', { name: '选择前端组' }).click();
   expect(onChange.mock.calls[0][0]).toEqual(['gone']);

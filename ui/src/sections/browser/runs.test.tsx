@@ -173,8 +173,9 @@ test('quick create records at once, and the first successful run of the new skil
   for (const [index, [status, title]] of Object.entries(ends).entries()) {
     await button('执行看板').click();
     await button('开始执行 1 次').click();
-    (await until(() => runs[index])).finish({ status });
+    (await until(() => runs[index])).finish({ status, summary: { outcome: { goal: '', reached: 'likely', note: '跳过了 1 条' } } });
     await expect.element(dialog.getByText(title)).toBeVisible();
+    await expect.element(dialog.getByText('跳过了 1 条')).toBeVisible();
     await closeResult();
   }
 });

@@ -5,7 +5,7 @@ import { missingFolderText, unrelatedFolderText } from '../../../../common/codeT
 import { enterpriseApi } from '../../api';
 import { toast } from '../../kit';
 import { desktop } from '../../testing/desktop';
-import { failOnce, loseAnswer, mayBeSaved, sendAnyway } from '../../testing/network';
+import { failOnce, holdBack, loseAnswer, mayBeSaved, sendAnyway } from '../../testing/network';
 import { button, page, see, userEvent } from '../../testing/render';
 import { scriptCodeRuns } from '../../testing/scriptedCode';
 import { meanwhile, renderSignedIn, signInAs } from '../../testing/signedIn';
@@ -52,6 +52,19 @@ test('a template is installed once although the project’s response is lost, an
   await see('已达最大步数（40 步）');
   await button('继续执行当前未完成的任务').click();
   await see('已继续执行');
+});
+
+test('what is typed while the latest session is looked for stays in the box', { timeout }, async () => {
+  scriptCodeRuns();
+  const listed = holdBack(enterpriseApi, 'listCodeSessions');
+  await renderSignedIn(section, { at: { section: 'code', projectId: 'store-inspection' } });
+  const box = page.getByPlaceholder('描述你想构建或修改的内容');
+  await box.click();
+  await userEvent.keyboard('标题改成');
+  listed.resolve();
+  await see('巡店应用已经做好');
+  await userEvent.keyboard('五月新茶');
+  await expect.element(box).toHaveValue('标题改成五月新茶');
 });
 
 test('the owner adds a colleague and applies for public access; a hand-over needs a local folder', { timeout }, async () => {

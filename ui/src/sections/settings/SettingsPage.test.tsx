@@ -149,7 +149,7 @@ test('members whose grant failed can be tried again, and a stored key is never r
   await button('添加域名').click();
   await page.getByRole('textbox', { name: '域名' }).fill('api.tea.example');
   await page.getByLabelText('Bearer 密钥（可选）').fill('secret-1');
-  await userEvent.keyboard('{Enter}');
+  await button('添加域名').click();
   await button('api.tea.example的更多操作').click();
   await menuItem('编辑域名').click();
   await page.getByLabelText('替换 Bearer 密钥（留空则不修改）').fill('secret-2');

@@ -16,7 +16,7 @@ import {
 } from '../thread';
 import { ChatComposer, writeIntoComposer } from './composer/ChatComposer';
 import { templateSelection } from './composer/textTriggers';
-import { AssistantEmptyState, type StarterPrompt } from './messages/emptyStates';
+import { AssistantEmptyState, isStarterTemplate, type StarterPrompt } from './messages/emptyStates';
 import { LiveReplyRow, ReplyPlaceholderRow } from './messages/LiveReplyRow';
 import { MessageRow } from './messages/MessageRow';
 import { type Chat, isBusy } from './store/chatState';
@@ -61,7 +61,12 @@ export function ChatThread(props: ChatThreadProps) {
 
   function onPrompt(prompt: StarterPrompt) {
     if (prompt.action === 'send') void sendChatMessage(chat, { text: prompt.message });
-    else writeIntoComposer(chat, input, prompt.template, templateSelection(prompt.template));
+    else {
+      const text = input.current?.value.trim() ?? '';
+      const typed = text && !isStarterTemplate(text) ? `${text}\n` : '';
+      const [start, end] = templateSelection(prompt.template);
+      writeIntoComposer(chat, input, typed + prompt.template, [typed.length + start, typed.length + end]);
+    }
   }
 
   return (

@@ -25,7 +25,7 @@ import { linesOf } from '../pieces/FormLines';
 import { LinesInSight } from '../pieces/LinesInSight';
 import { findRecords, RecordSelect } from '../pieces/RecordSelect';
 import { BomCostSummary, costText } from './BomCostSummary';
-import { type BomFormLine, blankBomLine, bomPriceText, componentLabel, computeBomLineCost, isBomPrice, mayBecomePrice } from './bomForm';
+import { type BomFormLine, blankBomLine, bomPriceText, componentLabel, computeBomLineCost, isBomPrice, typedBomPrice } from './bomForm';
 import { itemTypes, type MasterValues } from './masterDataResources';
 
 type BomForm = { lines: BomFormLine[]; outputQty: number | null; parentGroupId?: string };
@@ -98,7 +98,11 @@ function LineCard({ line, number, onChange, onRemove, onCreate }: CardProps) {
           followsSource
           value={line.component}
           labelOf={componentLabel}
-          onChange={component => onChange({ component, unitPrice: bomPriceText(component?.record?.referenceCost) })}
+          // The component may be found only after its price has been typed.
+          onChange={component => {
+            const isTyped = !line.component && isPositive(line.unitPrice);
+            onChange({ component, unitPrice: isTyped ? line.unitPrice : bomPriceText(component?.record?.referenceCost) });
+          }}
           creates={onCreate}
           createOptionLabel={name => `新建子料编码「${name}」并完善资料`}
         />
@@ -106,7 +110,7 @@ function LineCard({ line, number, onChange, onRemove, onCreate }: CardProps) {
         <TextField
           label="单价"
           value={line.unitPrice}
-          onChange={({ target }) => mayBecomePrice(target.value) && onChange({ unitPrice: target.value })}
+          onChange={({ target }) => onChange({ unitPrice: typedBomPrice(target.value) ?? line.unitPrice })}
           slotProps={{
             input: { startAdornment: <InputAdornment position="start">¥</InputAdornment> },
             htmlInput: { inputMode: 'decimal', ...selectOnEntry },

@@ -15,8 +15,17 @@ export const bomLineProblem = '请为每条 BOM 子项选择子料编码，并�
 export const blankBomLine = (): BomFormLine => ({ key: crypto.randomUUID(), requiredQty: 1, unitPrice: '0.0000' });
 export const bomPriceText = (price: DecimalInput): string => Number(round(greatest(0, price), 4)).toFixed(4);
 export const isBomPrice = (text: string): boolean => /^\d+(\.\d{0,4})?$/.test(text);
-/** Whether a text is a valid partial input of a price. */
-export const mayBecomePrice = (text: string): boolean => /^\d*(\.\d{0,4})?$/.test(text);
+/** A price as it is typed or pasted; undefined if the text can't become one. */
+export function typedBomPrice(text: string): string | undefined {
+  const plain = text
+    .normalize('NFKC')
+    .replaceAll('。', '.')
+    .replace(/,(?=\d{3}(\D|$))/g, '')
+    .trim()
+    .replace(/^¥\s*/, '')
+    .replace(/\s*元$/, '');
+  return /^\d*(\.\d{0,4})?$/.test(plain) ? plain : undefined;
+}
 export const isCompleteBomLine = (line: BomFormLine): boolean =>
   !!line.component && isPositive(line.requiredQty) && isBomPrice(line.unitPrice);
 export const componentLabel = (item: { itemCode: string; itemName: string }): string => `${item.itemCode} · ${item.itemName}`;

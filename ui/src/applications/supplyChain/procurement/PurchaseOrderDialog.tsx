@@ -96,7 +96,11 @@ export function PurchaseOrderDialog({ onCreated, onClose }: { onCreated(id: stri
                     required
                     creates
                     value={line.item}
-                    onChange={item => change({ item, unitPrice: item?.record?.referenceCost || line.unitPrice })}
+                    // The item may be found only after its price has been typed.
+                    onChange={item => {
+                      const typed = !line.item && line.unitPrice;
+                      change({ item, unitPrice: typed || item?.record?.referenceCost || line.unitPrice });
+                    }}
                   />
                   <NumberField label="数量" value={line.orderedQty} onChange={orderedQty => change({ orderedQty })} />
                   <NumberField label="单价" value={line.unitPrice} onChange={unitPrice => change({ unitPrice })} />

@@ -177,6 +177,28 @@ test('a failed row of a recorded batch is named in the history, and corrected be
   expect((await started()).rows).toEqual([{ inputStep2: '白牡丹', inputStep3: '1' }]);
 });
 
+test('another column for one field keeps what was corrected in the others, and the rows that were removed', async () => {
+  const { started } = await openLibrary();
+  await button('执行技能「在商家后台上架商品」').click();
+  await page.getByRole('tab', { name: '批量执行' }).click();
+  const cells = [
+    ['商品名称', '售价', '会员价'],
+    ['龙井', '100', '90'],
+    ['白茶', '200', '180'],
+    ['红茶', '300', '270'],
+  ];
+  await importFile('c.xlsx', write(utils.book_new(utils.aoa_to_sheet(cells)), { type: 'base64', bookType: 'xlsx' }));
+  await page.getByLabelText('第 1 行商品名称').fill('明前龙井');
+  await button('删除第 2 行').click();
+  await page.getByRole('combobox', { name: '售价' }).click();
+  await page.getByRole('option', { name: '会员价' }).click();
+  await button(/^开始执行/).click();
+  expect((await started()).rows).toEqual([
+    { inputStep2: '明前龙井', inputStep3: '90' },
+    { inputStep2: '红茶', inputStep3: '270' },
+  ]);
+});
+
 test('a folder without matching images leaves the chosen ones as they are', async () => {
   desktop.answer({ pickFolderFiles: () => ({ files: ['/图/白茶.png'] }) as never });
   const photo: RunParamField = { name: 'photo', description: '', type: 'file', required: true, multiple: false };

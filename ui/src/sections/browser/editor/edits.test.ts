@@ -60,6 +60,13 @@ test.each<[string, Edit, string]>([
   expect(start).toEqual(before);
 });
 
+test('whoever looks at another action and goes back finds the settings again', () => {
+  const typed = { id: 'a', action: 'input', value: '{{name}}', clearFirst: false, ui: { url: 'https://shop.example/', caption: '姓名' } };
+  const looked = changeAction('a', 'wait')(startEditing({ steps: [typed] } as never));
+  expect(looked.spec.steps[0].value).toBeUndefined();
+  expect(changeAction('a', 'input')(looked).spec.steps[0]).toMatchObject(typed);
+});
+
 test('the loop around a wrapped step takes the list, and the step looks within each item', () => {
   const { spec, selectedId, notice } = wrapStepInForEach('b', list)(start);
   expect([spec.steps[1].over?.css, selectedId]).toEqual(['tr', 'loop']);

@@ -28,6 +28,8 @@ export interface EditorState {
   valuesText: string;
   selectedId: string;
   breakpointId: string;
+  /** Steps as they were before their action was changed: whoever only looks at another action gets the settings back. */
+  before: BrowserSkillStep[];
   notice: string;
   error: string;
 }
@@ -38,6 +40,7 @@ export const startEditing = (spec: BrowserSkillSpec): EditorState => ({
   valuesText: toValuesText(spec.params ?? {}),
   selectedId: spec.steps[0]?.id ?? '',
   breakpointId: '',
+  before: [],
   notice: '',
   error: '',
 });
@@ -133,8 +136,12 @@ export const changeAction =
     const old = row.step;
     const keeps = (needs: (action: string) => boolean) => needs(old.action) && needs(action);
     const { intent, enabled, failurePolicy, locator, condition } = old;
+    const earlier = state.before.find(step => step.id === id && step.action === action);
+    // What the recording tells belongs to the element of then.
+    const isOther = locator !== undefined && earlier?.locator !== locator;
     const step: BrowserSkillStep = {
-      ...createStep(action, 0),
+      ...(earlier ?? createStep(action, 0)),
+      ...(isOther && { ui: undefined }),
       ...{ id, intent, enabled, failurePolicy },
       ...(keeps(actsOnElement) && locator && { locator }),
       ...(keeps(asksCondition) && condition && { condition }),
@@ -147,6 +154,7 @@ export const changeAction =
     return withSteps(
       state,
       freed.reduce((steps, child) => moveStepInTree(steps, child.step.id, after) ?? steps, changed),
+      { before: [old, ...state.before] },
     );
   };
 

@@ -64,13 +64,15 @@ export function RunResultPanel({
   const asked = useRecord('browser-skill-permission', skill.id || undefined, askPermission).value;
   const permission = skill.id ? (asked ?? 'checking') : 'unavailable';
   const artifacts = useMemo(() => artifactsOf(result), [result]);
-  const { status, title, tone } = verdictOf(result);
+  const { status, title, reason, tone } = verdictOf(result);
   const finalUrl = status === 'needs_confirmation' ? result.summary?.outcome?.finalUrl : undefined;
   const batch = isRecord(result.batch) ? result.batch : undefined;
   const failedRows = count(batch?.failed);
   const leftRows = count(batch?.notBegun);
   const onThisDevice = executionDevice?.current !== false;
-  const message = trial ? '试跑已完成，这个技能可以随时在“自动化”中查看和再次执行。' : resultMessageOf(result);
+  const trialMessage = '试跑已完成，这个技能可以随时在“自动化”中查看和再次执行。';
+  // Each round of a batch has its own reason below.
+  const message = trial ? [!batch && reason, trialMessage].filter(Boolean).join('。') : resultMessageOf(result);
   const offersEditing = status !== 'success' && permission === 'manageable';
 
   const buttons = [

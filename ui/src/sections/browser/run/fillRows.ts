@@ -70,7 +70,11 @@ export function createRowFilling(fields: RunParamField[], { update, preview }: P
       update(({ sheet, tasks, headerByField: old }) => {
         if (!sheet) return {};
         const headerByField = { ...old, [name]: header };
-        return { headerByField, tasks: toTasks(sheet, remapSheetRows(sheet, textFields, headerByField), tasks) };
+        const read = remapSheetRows(sheet, textFields, headerByField);
+        const valueAt = (line: number) => read[line - firstRowOf(sheet)]?.[name];
+        // What the user has removed, or corrected in other columns, stays so.
+        const fill = (task: Task) => (task.line === undefined ? task : { ...task, values: { ...task.values, [name]: valueAt(task.line) } });
+        return { headerByField, tasks: tasks.map(fill) };
       }),
     /** Takes another line of the sheet as its header, or none (-1). */
     moveHeader: (headerLine: number) =>

@@ -68,13 +68,20 @@ async function findLatestSession(ws: Workspace, projectId: string, sessions: Cod
 export async function openProject(ws: Workspace, projectId: string): Promise<void> {
   if (ws.get().projectId !== projectId) select(ws, projectId);
   const selection = ws.counts.selections;
-  const { preparing } = ws.runOf(`new:${projectId}`);
+  const newSession = `new:${projectId}`;
+  const { preparing } = ws.runOf(newSession);
+  const before = ws.drafts.of(newSession);
   await expandProject(ws, projectId);
   const listed = ws.get().sessionLists[projectId]?.items;
   const read: typeof readCurrentMessages = async (_, session) => ws.messageCache.get(session.sessionId) ?? readCurrentMessages(ws, session);
   // Without the server, the cache on disk can still show a session.
   const latest = await findLatestSession(ws, projectId, listed, read).catch(() => newestFirst(listed)[0]);
-  if (latest && !preparing && ws.counts.selections === selection && !ws.get().sessionId) select(ws, projectId, latest.id);
+  if (!latest || preparing || ws.counts.selections !== selection || ws.get().sessionId) return;
+  // What is typed while the session is looked for is meant for it.
+  const typed = ws.drafts.of(newSession);
+  if (typed !== before) ws.drafts.restore(latest.id, typed);
+  select(ws, projectId, latest.id);
+  if (typed !== before) ws.drafts.clear(newSession);
 }
 
 /** Makes a session and lists it, without selecting it. */

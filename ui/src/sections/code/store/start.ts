@@ -1,5 +1,6 @@
 import { codeProjectDeletedEvent } from '../../../api';
 import { repeat } from '../../../host/repeat';
+import type { CodeTask } from '../model/assistantTasks';
 import { isLocal, orderCodeMessages } from '../model/messageOrder';
 import { parseCodeReply } from '../model/storedReplies';
 import { isFinishing } from './finishing';
@@ -69,7 +70,11 @@ function deliverQueues(ws: Workspace) {
     const isKnown = run.restored && (!ws.isOnScreen(sessionId) || ws.get().history.loaded);
     const isBusy =
       ws.get().downloading[entry.projectId] || run.guiding || run.stopping || isReplying(ws, sessionId) || isFinishing(ws, session);
-    if (isKnown && !isBusy && !isGone(ws, session)) void sendQueuedMessage(ws, sessionId, entry);
+    // A publication would contain half of what another session of the application is changing.
+    const isEarly =
+      (entry.metadata?.codeTask as CodeTask | undefined)?.type === 'formal_publish' &&
+      Object.values(ws.get().runs).some(other => other !== run && other?.tracker?.projectId === entry.projectId);
+    if (isKnown && !isBusy && !isEarly && !isGone(ws, session)) void sendQueuedMessage(ws, sessionId, entry);
   }
 }
 

@@ -111,7 +111,10 @@ function useImport(editor: EditorProps) {
     if (!chosen) return;
     setFile(chosen);
     setProgress(0);
-    if (isSupported(chosen)) set(({ title }) => ({ title: title.trim() ? title : titleFromFileName(chosen.name) }));
+    if (isSupported(chosen))
+      set(({ title }) => ({
+        title: title.trim() && title !== (file && titleFromFileName(file.name)) ? title : titleFromFileName(chosen.name),
+      }));
     else toast.error('暂不支持该文件格式');
   }
 

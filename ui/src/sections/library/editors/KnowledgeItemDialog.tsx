@@ -17,7 +17,7 @@ import { useUploadQueue } from '../../../shared/knowledgeUpload';
 import { knowledgeData, linkAddress } from '../knowledgeItems';
 import { linkTo } from '../viewer/foreignContent';
 import { ItemFiles } from './ItemFiles';
-import { addFiles, canSave, type FormType, type ItemForm, switchType, toForm, toPayload } from './itemForm';
+import { addFiles, canSave, type FormType, type ItemForm, removeFile, switchType, toForm, toPayload } from './itemForm';
 import { type EditorProps, FolderSelect, locationIn, toPlace } from './location';
 import { TextInput } from './TextInput';
 
@@ -135,7 +135,7 @@ function ItemFields({
           stored={source}
           files={values.files}
           onAdd={added => set(now => addFiles(now, added))}
-          onRemove={index => set({ files: values.files.filter((_, at) => at !== index) })}
+          onRemove={index => set(now => removeFile(now, index))}
         />
       )}
       <TextInput

@@ -32,6 +32,12 @@ export function addFiles({ files, title }: ItemForm, added: File[]): Partial<Ite
   return { files: [...files, ...added], title: namesItem ? titleFromFileName(added[0].name) : title };
 }
 
+/** A title that came from the removed file goes with it. */
+export function removeFile({ files, title }: ItemForm, index: number): Partial<ItemForm> {
+  const named = titleFromFileName(files[index].name) === title;
+  return { files: files.filter((_, at) => at !== index), title: named ? '' : title };
+}
+
 export function canSave({ knowledgeBaseId, sourceType, title, content, url, files }: ItemForm, editing: boolean): boolean {
   if (!knowledgeBaseId) return false;
   if (sourceType === 'file' && !editing) return files.length > 0 && files.every(file => file.size <= maxFileBytes);

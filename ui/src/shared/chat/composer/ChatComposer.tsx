@@ -139,6 +139,7 @@ function useComposerSuggestions(chat: Chat, input: InputRef, draftVersion: strin
       chat.drafts.pickSkill({ id, name });
       insert(skillToken(name), start);
     },
+    automations.loading,
   );
   const people: Mentionable[] = [
     { ...assistant, isAssistant: true },

@@ -10,7 +10,11 @@ interface Opening {
 }
 
 /** A list of suggestions above the composer: whether it is open, what it offers, and its keys. */
-export function useSuggestions<Item>(candidatesFor: (query: string) => Item[], insert: (item: Item, start?: number) => void) {
+export function useSuggestions<Item>(
+  candidatesFor: (query: string) => Item[],
+  insert: (item: Item, start?: number) => void,
+  loading = false,
+) {
   const [opening, setOpening] = useState<Opening>();
   const [highlight, setHighlight] = useState(0);
   // The list follows the text at low priority, so a key can arrive before it is drawn.
@@ -41,7 +45,9 @@ export function useSuggestions<Item>(candidatesFor: (query: string) => Item[], i
       Enter: pickHighlighted,
       ...(current.start !== undefined && { Tab: pickHighlighted }),
     };
-    const act = event.key === 'Escape' ? () => show(undefined) : offered.length > 0 && withCandidates[event.key];
+    // Whoever is faster than the list doesn't want to send the first letters of a name.
+    const waits = loading && event.key === 'Enter' && (() => {});
+    const act = event.key === 'Escape' ? () => show(undefined) : offered.length > 0 ? withCandidates[event.key] : waits;
     if (!act) return false;
     event.preventDefault();
     act();

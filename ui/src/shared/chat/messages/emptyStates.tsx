@@ -12,6 +12,9 @@ const starterPrompts: StarterPrompt[] = [
   { label: '写一段文案', template: '为【产品或活动】写一段宣传文案' },
 ];
 
+export const isStarterTemplate = (text: string): boolean =>
+  starterPrompts.some(prompt => prompt.action === undefined && prompt.template === text);
+
 interface PromptsProps {
   compact?: boolean;
   onPrompt(prompt: StarterPrompt): void;

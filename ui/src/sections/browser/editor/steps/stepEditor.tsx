@@ -18,7 +18,12 @@ export function Target({ editor, label, repeats }: { editor: StepEditorProps; la
       label={label}
       value={editor.step.locator}
       pickerUrl={editor.pickerUrl}
-      onChange={locator => editor.onChange({ locator })}
+      onChange={locator => {
+        const { ui, locator: before } = editor.step;
+        // What the recording tells of another element, such as its caption, would lead a run back to that one.
+        const isOther = locator.xpath !== before?.xpath || locator.css !== before?.css;
+        editor.onChange({ locator, ...(ui && isOther && { ui: { url: ui.url } as typeof ui }) });
+      }}
       onRequestListIteration={repeats ? editor.onRequestListIteration : undefined}
     />
   );
