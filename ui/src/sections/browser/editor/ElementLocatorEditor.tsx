@@ -50,9 +50,10 @@ interface ElementLocatorEditorProps extends TargetKind {
   value: unknown;
   pickerUrl: string;
   selectionMode?: 'element' | 'region';
-  onChange(locator: StepLocator): void;
+  /** `url` is the page on which the element has been picked. */
+  onChange(locator: StepLocator, url?: string): void;
   /** Given where the step may be turned into a loop over the list around its element. */
-  onRequestListIteration?(listIteration: ListIterationConfig): void;
+  onRequestListIteration?(listIteration: ListIterationConfig, url?: string): void;
 }
 
 /** Edits the locator of an element. The user points at the element instead of typing a selector. */
@@ -68,8 +69,8 @@ export function ElementLocatorEditor(props: ElementLocatorEditorProps) {
   const isRegion = selectionMode === 'region';
   const policy = locator.matchPolicy || 'unique';
 
-  function take(picked: Picked) {
-    latest.current.onChange(picked.locator);
+  function take(picked: Picked, url?: string) {
+    latest.current.onChange(picked.locator, url);
     setMatches(known => ({ ...known, ...picked.matches }));
   }
   async function pickTargetElement() {
@@ -79,9 +80,9 @@ export function ElementLocatorEditor(props: ElementLocatorEditorProps) {
       ...(isRegion && { selectionMode: 'region' }),
     });
     if (!answer) return;
-    if (!answer.listIterationRequested) return take(withPickedTarget(latest.current.locator, answer, props));
+    if (!answer.listIterationRequested) return take(withPickedTarget(latest.current.locator, answer, props), answer.url);
     if (!onRequestListIteration) picking.setError('当前节点不支持直接转换为批量操作，请先选择点击、填写或选择节点。');
-    else if (answer.listIteration?.over && answer.listIteration.locator) onRequestListIteration(answer.listIteration);
+    else if (answer.listIteration?.over && answer.listIteration.locator) onRequestListIteration(answer.listIteration, answer.url);
     else picking.setError('已选择按顺序处理，但页面没有返回可用的列表定位信息，请重新选择一次。');
   }
   async function pickAnchor(slot: number) {

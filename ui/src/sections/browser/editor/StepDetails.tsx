@@ -47,7 +47,7 @@ export function StepDetails({ step, context, hasBreakpoint, trying, edit, onTry 
     ...context,
     step,
     onChange: patch => edit(patchStep(id, patch)),
-    onRequestListIteration: listIteration => edit(wrapStepInForEach(id, listIteration)),
+    onRequestListIteration: (listIteration, url) => edit(wrapStepInForEach(id, listIteration, url)),
   };
   const Editor = isStepAction(action) ? stepEditors[action] : undefined;
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { BrowserSkillStep } from '../../../../../common/skill/spec';
+import type { BrowserSkillStep, StepAction } from '../../../../../common/skill/spec';
 import {
   addStep,
   changeAction,
@@ -9,6 +9,7 @@ import {
   removeStep,
   shiftStep,
   startEditing,
+  withTarget,
   wrapStepInForEach,
 } from './edits';
 import { branchDropZones, branches, flattenStepTree } from './stepTree';
@@ -60,11 +61,45 @@ test.each<[string, Edit, string]>([
   expect(start).toEqual(before);
 });
 
-test('whoever looks at another action and goes back finds the settings again', () => {
-  const typed = { id: 'a', action: 'input', value: '{{name}}', clearFirst: false, ui: { url: 'https://shop.example/', caption: '姓名' } };
-  const looked = changeAction('a', 'wait')(startEditing({ steps: [typed] } as never));
-  expect(looked.spec.steps[0].value).toBeUndefined();
-  expect(changeAction('a', 'input')(looked).spec.steps[0]).toMatchObject(typed);
+const recorded: BrowserSkillStep = {
+  ...{ id: 'a', action: 'click', intent: '点击「保存」', waitForMs: 500, retryCount: 2, failurePolicy: 'ai' },
+  locator: { tag: 'button', domText: '保存', css: '#save', xpath: '//a', matchPolicy: 'unique' },
+  ui: { url: 'https://shop.example/list', caption: '甲', accepted: {}, doubleClick: true } as never,
+};
+
+test.each<[string, BrowserSkillStep[], StepAction]>([
+  ['a typed text', [{ id: 'a', action: 'input', value: '{{name}}', clearFirst: false, ui: recorded.ui }], 'wait'],
+  ['a recorded click', [recorded], 'hover'],
+  [
+    'the steps of both branches',
+    [{ id: 'a', action: 'if', body: ['b'], elseBody: ['c', 'd'] }, ...steps.filter(({ id }) => /^[bcde]$/.test(id))],
+    'click',
+  ],
+])('whoever looks at another action and goes back finds %s again', (_what, own, other) => {
+  const looked = changeAction('a', other)(startEditing({ steps: own }));
+  expect(looked.spec.steps[0]).not.toHaveProperty('ui');
+  expect(changeAction('a', own[0].action)(looked).spec.steps).toMatchObject(own);
+});
+
+test('a step with another element keeps its settings, but nothing that describes the old element', () => {
+  const { waitForMs, retryCount, failurePolicy } = recorded;
+  const settings = { waitForMs, retryCount, failurePolicy };
+  const other = { tag: 'a', text: '提交', css: '#submit', xpath: '//b' };
+  const url = 'https://shop.example/edit';
+  expect({ ...recorded, ...withTarget(recorded, other, url) }).toEqual({
+    ...{ id: 'a', action: 'click', intent: '点击「提交」', ...settings, locator: other, ui: { url } },
+  });
+  const first = { ...recorded.locator, matchPolicy: 'first' as const };
+  expect({ ...recorded, ...withTarget(recorded, first) }).toEqual({ ...recorded, locator: first });
+  const named = { ...recorded, intent: '在「财务」中保存' };
+  expect(withTarget(named, { ...other, tag: 'button' })).toEqual({
+    locator: { ...other, tag: 'button' },
+    ui: { url: recorded.ui?.url, doubleClick: true },
+  });
+
+  const { spec } = wrapStepInForEach('a', list)(startEditing({ steps: [recorded] }));
+  expect(spec.steps).toMatchObject([{ intent: '按顺序处理点击「复核」' }, { intent: '点击「复核」', ...settings }]);
+  expect(spec.steps[1].ui).toEqual({ url: recorded.ui?.url });
 });
 
 test('the loop around a wrapped step takes the list, and the step looks within each item', () => {

@@ -1,8 +1,11 @@
 import type { ListIterationConfig } from '../../../../../common/browser/elementPicker';
+import type { UiSnapshot } from '../../../../../common/locator';
 import { describeAction, isStepAction } from '../../../../../common/skill/actions';
+import type { StepLocator } from '../../../../../common/skill/pageOperations';
 import type { BrowserSkillSpec, BrowserSkillStep, StepAction } from '../../../../../common/skill/spec';
 import { recordOf, textOf } from '../../../../../common/skill/values';
 import { toValuesText, withoutKeys } from './dynamicValues';
+import { summaryOf } from './locatorEdits';
 import {
   ancestorsOf,
   branches,
@@ -28,7 +31,7 @@ export interface EditorState {
   valuesText: string;
   selectedId: string;
   breakpointId: string;
-  /** Steps as they were before their action was changed: whoever only looks at another action gets the settings back. */
+  /** Steps as they were before their action was changed, the latest first. */
   before: BrowserSkillStep[];
   notice: string;
   error: string;
@@ -77,6 +80,25 @@ export const patchStep =
       state,
       state.spec.steps.map(step => (step.id === id ? { ...step, ...patch } : step)),
     );
+
+/**
+ * What changes in a step that gets another element. All that its recording tells of the old one would lead a run back there: the field's caption,
+ * its surroundings, the answer of the site, and its name in the step's title.
+ */
+export function withTarget({ locator, ui, intent }: BrowserSkillStep, target: StepLocator, url = ''): Partial<BrowserSkillStep> {
+  const old = recordOf<StepLocator>(locator);
+  if (old.css === target.css && old.xpath === target.xpath) return { locator: target };
+  // A frame's own address opens no page.
+  const page = (!target.inFrame && url) || ui?.url;
+  const isDoubleClick = ui?.doubleClick && old.tag === target.tag;
+  const name = /[「“](.+)[」”]/s.exec(textOf(intent))?.[1];
+  const isNamed = name && JSON.stringify([old, ui?.caption]).includes(name);
+  return {
+    locator: target,
+    ...(ui && { ui: { url: page, ...(isDoubleClick && { doubleClick: true }) } as UiSnapshot }),
+    ...(isNamed && { intent: summaryOf(target) && intent?.replace(name, () => summaryOf(target)) }),
+  };
+}
 
 /** Without a target the step follows the selected one. */
 export const addStep =
@@ -127,7 +149,10 @@ const targetOf = (action: string) => (isStepAction(action) ? describeAction(acti
 const actsOnElement = (action: string) => ['element', 'ends'].includes(targetOf(action));
 const asksCondition = (action: string) => targetOf(action) === 'condition';
 
-/** Changes a step's action. Children in a branch that the new action lacks are moved after the step. */
+/**
+ * Changes a step's action. Children in a branch that the new action lacks are moved after the step. Whoever only looks at another action and goes
+ * back finds all as it was.
+ */
 export const changeAction =
   (id: string, action: StepAction): Edit =>
   state => {
@@ -137,25 +162,30 @@ export const changeAction =
     const keeps = (needs: (action: string) => boolean) => needs(old.action) && needs(action);
     const { intent, enabled, failurePolicy, locator, condition } = old;
     const earlier = state.before.find(step => step.id === id && step.action === action);
-    // What the recording tells belongs to the element of then.
-    const isOther = locator !== undefined && earlier?.locator !== locator;
+    const start = earlier ?? createStep(action, 0);
     const step: BrowserSkillStep = {
-      ...(earlier ?? createStep(action, 0)),
-      ...(isOther && { ui: undefined }),
+      ...start,
+      ...(keeps(actsOnElement) && locator && withTarget(start, locator)),
       ...{ id, intent, enabled, failurePolicy },
-      ...(keeps(actsOnElement) && locator && { locator }),
       ...(keeps(asksCondition) && condition && { condition }),
     };
     for (const branch of branchesOf(step)) step[branch] = childIds(old, branch);
 
     const after = targetBeside(rows, row, 'after');
     const freed = rows.filter(({ parentId, branch }) => parentId === id && branch && !branchesOf(step).includes(branch));
+    const siblings = new Set(siblingsOf(rows, row).map(sibling => sibling.step.id));
+    const moves: [string, MoveTarget][] = [
+      ...freed.map((child): [string, MoveTarget] => [child.step.id, after]),
+      // Steps that an earlier change has moved out of their branch.
+      ...branchesOf(step).flatMap(branch =>
+        childIds(start, branch).flatMap((child): [string, MoveTarget][] =>
+          siblings.has(child) ? [[child, { parentId: id, branch }]] : [],
+        ),
+      ),
+    ];
     const changed = state.spec.steps.with(row.index, step);
-    return withSteps(
-      state,
-      freed.reduce((steps, child) => moveStepInTree(steps, child.step.id, after) ?? steps, changed),
-      { before: [old, ...state.before] },
-    );
+    const moved = moves.reduce((steps, [child, target]) => moveStepInTree(steps, child, target) ?? steps, changed);
+    return withSteps(state, moved, { before: [old, ...state.before] });
   };
 
 export const moveStepToTarget =
@@ -184,7 +214,7 @@ export const shiftStep =
 
 /** Wraps a step in a loop over the list that the picker found around its element. */
 export const wrapStepInForEach =
-  (id: string, listIteration: Partial<ListIterationConfig>): Edit =>
+  (id: string, listIteration: Partial<ListIterationConfig>, url?: string): Edit =>
   state => {
     const css = textOf(listIteration.over?.css).trim();
     if (!css || !listIteration.locator) return { ...state, error: '无法创建批量操作：没有识别到稳定的重复元素范围，请重新选择元素。' };
@@ -192,7 +222,8 @@ export const wrapStepInForEach =
     if (!row) return { ...state, error: '无法创建批量操作：原操作节点已被删除或变更，请重新选择。' };
 
     const own = withoutKeys(listIteration.locator, 'anchors', 'matchIndex', 'rect');
-    const aimed = patchStep(id, { locator: { ...own, scope: 'loopItem', matchPolicy: 'unique' } })(state);
+    const target = withTarget(row.step, { ...own, scope: 'loopItem', matchPolicy: 'unique' }, url);
+    const aimed = patchStep(id, target)(state);
     const settings = { over: { ...listIteration.over, css }, mode: 'all' };
     const count = Math.max(2, Number(listIteration.count) || 0);
     const messages = {
@@ -205,7 +236,12 @@ export const wrapStepInForEach =
     // In a branch within a loop, a second loop would go through the whole list again for each item.
     if (loop) return { ...aimed, error: '', notice: `这一步已在“${stepTitle(loop)}”中，将操作当前列表项里的这个元素。` };
 
-    const made = { ...newStep(state.spec.steps, 'forEach'), ...settings, intent: `按顺序处理${stepTitle(row.step)}`, body: [id] };
+    const made = {
+      ...newStep(state.spec.steps, 'forEach'),
+      ...settings,
+      intent: `按顺序处理${stepTitle({ ...row.step, ...target })}`,
+      body: [id],
+    };
     const steps = replaceReferences(aimed.spec.steps, new Set([id]), [made.id]).toSpliced(row.index, 0, made);
     return withSteps(state, steps, { ...messages, selectedId: made.id });
   };

@@ -41,8 +41,8 @@ export function summaryOf({ sampleText, text, ariaLabel, labelText, placeholder,
 export function withPickedTarget(current: StepLocator, answer: PickerSelection, { dynamicContent, inListItem }: TargetKind): Picked {
   const count = atLeast(1, answer.matchCount);
   const matchPolicy = answer.locator.matchPolicy || (count === 1 ? 'unique' : policyOf(current));
-  // These fields were derived from the previous target.
-  const kept = withoutKeys(current, 'anchors', 'textVolatile', 'textStable', 'sampleText', 'toggle', 'wantChecked');
+  // These fields were derived from the previous target. Its fallbacks would lead a run back to it.
+  const kept = withoutKeys(current, 'anchors', 'fallbacks', 'textVolatile', 'textStable', 'sampleText', 'toggle', 'wantChecked');
   let locator: StepLocator = { ...kept, ...answer.locator, matchPolicy };
   if (matchPolicy !== 'nth') locator = withoutKeys(locator, 'matchIndex');
   if (dynamicContent) locator = withSampleOnly(locator);

@@ -94,8 +94,15 @@ test('a condition is shown as the runner reads it, and a new type leaves nothing
 const answer = (locator: object, more = {}) => ({ locator, url: '', matchCount: 1, ...more }) as PickerSelection;
 const anchor = (text: string) => ({ relation: 'sameRow', maxDistance: 24, locator: { text } }) as LocatorAnchor;
 
-test('a new target drops the old anchors but keeps those that its pick brought', () => {
-  const current = { text: '旧', anchors: [anchor('甲')], matchPolicy: 'nth' as const, matchIndex: 2, frameUrl: 'f' };
+test('a new target drops the old anchors and fallbacks, but keeps the anchors that its pick brought', () => {
+  const current = {
+    text: '旧',
+    anchors: [anchor('甲')],
+    matchPolicy: 'nth' as const,
+    matchIndex: 2,
+    frameUrl: 'f',
+    fallbacks: [{ text: '旧' }],
+  };
   expect(withPickedTarget(current, answer({ text: '新' }), {}).locator).toEqual({ text: '新', matchPolicy: 'unique', frameUrl: 'f' });
   expect(withPickedTarget(current, answer({ anchors: [anchor('乙')] }), {}).locator.anchors).toEqual([anchor('乙')]);
   expect(withPickedTarget({}, answer({}, { matchCount: 3, selectedMatchIndex: 2 }), {}).matches).toEqual({

@@ -1,6 +1,7 @@
 import type { ListIterationConfig } from '../../../../../../common/browser/elementPicker';
 import type { BrowserSkillStep } from '../../../../../../common/skill/spec';
 import { ElementLocatorEditor } from '../ElementLocatorEditor';
+import { withTarget } from '../edits';
 import { NumberInput, TextInput } from '../fields';
 import type { StepContext } from '../stepContext';
 
@@ -8,7 +9,7 @@ export interface StepEditorProps extends StepContext {
   step: BrowserSkillStep;
   /** Shallowly merged into the step: a record such as `source` must be given whole. */
   onChange(patch: Partial<BrowserSkillStep>): void;
-  onRequestListIteration?(listIteration: ListIterationConfig): void;
+  onRequestListIteration?(listIteration: ListIterationConfig, url?: string): void;
 }
 
 /** The element that a step works on. With `repeats`, the pick may turn the step into a loop over its list. */
@@ -18,12 +19,7 @@ export function Target({ editor, label, repeats }: { editor: StepEditorProps; la
       label={label}
       value={editor.step.locator}
       pickerUrl={editor.pickerUrl}
-      onChange={locator => {
-        const { ui, locator: before } = editor.step;
-        // What the recording tells of another element, such as its caption, would lead a run back to that one.
-        const isOther = locator.xpath !== before?.xpath || locator.css !== before?.css;
-        editor.onChange({ locator, ...(ui && isOther && { ui: { url: ui.url } as typeof ui }) });
-      }}
+      onChange={(locator, url) => editor.onChange(withTarget(editor.step, locator, url))}
       onRequestListIteration={repeats ? editor.onRequestListIteration : undefined}
     />
   );
