@@ -2,14 +2,18 @@ import '../../../testing/desktop';
 import { utils, write } from '@e965/xlsx';
 import { expect, test, vi } from 'vitest';
 import { browserBridge } from '../../../../../common/bridge/browser';
+import { repeatedRow } from '../../../../../common/skill/batch';
 import type { RunParamField } from '../../../../../common/skill/parameters';
 import { buildSkillPackageText } from '../../../../../common/skill/skillPackage';
+import type { BrowserSkillSpec } from '../../../../../common/skill/spec';
 import { automationApi } from '../../../api/browser';
 import { desktop } from '../../../testing/desktop';
 import { failOnce, loseAnswer, sendAnyway } from '../../../testing/network';
+import { prepared } from '../../../testing/prepared';
 import { button, eventually, page } from '../../../testing/render';
 import { renderSignedIn, type Somebody } from '../../../testing/signedIn';
 import { createRowFilling } from '../run/fillRows';
+import { saveLocalRunPlan } from '../run/runPlans';
 import { type RunForm, toTask } from '../run/useRunForm';
 import { AutomationLibrary } from './AutomationLibrary';
 
@@ -177,7 +181,38 @@ test('a failed row of a recorded batch is named in the history, and corrected be
   expect((await started()).rows).toEqual([{ inputStep2: '白牡丹', inputStep3: '1' }]);
 });
 
-test('another column for one field keeps what was corrected in the others, and the rows that were removed', async () => {
+test('a row that is run again gets its password from the plan, and still counts for the row that it repeats', async () => {
+  const { started } = await openLibrary();
+  const paramDefinitions = { shop: { description: '店铺', required: true }, word: { description: '密码', required: true, secret: true } };
+  const spec: BrowserSkillSpec = { meta: { paramDefinitions }, params: { shop: '', word: '' }, steps: [{ id: '1', action: 'wait' }] };
+  const about = { name: '登录各店', description: '', triggers: '', siteOrigin: '', notes: '' };
+  const { id } = await prepared(automationApi).importBrowserSkill({ ...about, spec });
+  const plan = { version: 2 as const, id: 'p', name: '每天', mode: 'batch' as const, headerByField: {}, fixedValues: {}, updatedAt: '' };
+  saveLocalRunPlan(id, { ...plan, rows: [{ shop: '一店' }, { shop: '二店' }] });
+  const rows = [
+    { shop: '一店', word: '甲' },
+    { shop: '二店', word: '乙' },
+  ];
+  const items = [
+    { id: 'r#1', index: 1, ok: true },
+    { id: 'r#2', index: 2, ok: false, values: { shop: '二店', word: '' } },
+  ];
+  const run = { localRunId: 'r', skillId: id, name: '登录各店', status: 'partial', startedAt: new Date().toISOString(), artifacts: [] };
+  desktop.answer({
+    browser: {
+      executionTasks: () => [],
+      localRunHistory: () => [{ ...run, batch: { total: 2, succeeded: 1, failed: 1, items } }] as never,
+      readPlanSecrets: () => JSON.stringify({ ...plan, rows }),
+    },
+  });
+  await page.getByRole('tab', { name: '执行历史' }).click();
+  await button('查看结果').first().click();
+  await button('只重试失败的 1 条').click();
+  await button('开始执行').click();
+  expect((await started()).rows).toEqual([{ ...rows[1], [repeatedRow]: 'r#2' }]);
+});
+
+test('rows that were removed or added stay so under another header, and corrections when another field gets another column', async () => {
   const { started } = await openLibrary();
   await button('执行技能「在商家后台上架商品」').click();
   await page.getByRole('tab', { name: '批量执行' }).click();
@@ -188,14 +223,22 @@ test('another column for one field keeps what was corrected in the others, and t
     ['红茶', '300', '270'],
   ];
   await importFile('c.xlsx', write(utils.book_new(utils.aoa_to_sheet(cells)), { type: 'base64', bookType: 'xlsx' }));
-  await page.getByLabelText('第 1 行商品名称').fill('明前龙井');
   await button('删除第 2 行').click();
+  await button('添加一行').click();
+  await page.getByLabelText('第 3 行商品名称').fill('普洱');
+  await page.getByLabelText('第 3 行售价').fill('1');
+  for (const header of ['没有表头', /^表头在第 1 行/]) {
+    await page.getByRole('combobox', { name: '表头' }).click();
+    await page.getByRole('option', { name: header }).click();
+  }
+  await page.getByLabelText('第 1 行商品名称').fill('明前龙井');
   await page.getByRole('combobox', { name: '售价' }).click();
   await page.getByRole('option', { name: '会员价' }).click();
-  await button(/^开始执行/).click();
+  await button('开始执行 3 条').click();
   expect((await started()).rows).toEqual([
     { inputStep2: '明前龙井', inputStep3: '90' },
     { inputStep2: '红茶', inputStep3: '270' },
+    { inputStep2: '普洱', inputStep3: '1' },
   ]);
 });
 

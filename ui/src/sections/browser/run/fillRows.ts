@@ -71,9 +71,11 @@ export function createRowFilling(fields: RunParamField[], { update, preview }: P
         if (!sheet) return {};
         const headerByField = { ...old, [name]: header };
         const read = remapSheetRows(sheet, textFields, headerByField);
-        const valueAt = (line: number) => read[line - firstRowOf(sheet)]?.[name];
-        // What the user has removed, or corrected in other columns, stays so.
-        const fill = (task: Task) => (task.line === undefined ? task : { ...task, values: { ...task.values, [name]: valueAt(task.line) } });
+        // What the user has removed, added, or corrected in other columns stays so.
+        const fill = (task: Task) => {
+          const row = task.line === undefined ? undefined : read[task.line - firstRowOf(sheet)];
+          return row ? { ...task, values: { ...task.values, [name]: row[name] } } : task;
+        };
         return { headerByField, tasks: tasks.map(fill) };
       }),
     /** Takes another line of the sheet as its header, or none (-1). */
@@ -82,7 +84,14 @@ export function createRowFilling(fields: RunParamField[], { update, preview }: P
         if (!old) return {};
         const sheet = withHeaderLine(old, headerLine);
         const { rows, headerByField } = readSheetRows(sheet, textFields, hints);
-        return { sheet, headerByField: { ...hints, ...headerByField }, tasks: toTasks(sheet, rows, tasks) };
+        const known = new Set(tasks.map(({ line }) => line));
+        const isRemoved = ({ line = 0 }: Task) => line >= firstRowOf(old) && !known.has(line);
+        const read = toTasks(sheet, rows, tasks).filter(task => !isRemoved(task));
+        return {
+          sheet,
+          headerByField: { ...hints, ...headerByField },
+          tasks: [...read, ...tasks.filter(({ line }) => line === undefined)],
+        };
       }),
 
     pickPaths: attempt(async (target: Target, field: RunParamField) => {

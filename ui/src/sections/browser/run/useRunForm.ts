@@ -1,12 +1,10 @@
 import { useCallback, useEffect, useEffectEvent, useMemo, useState } from 'react';
-import { repeatedRow } from '../../../../../common/skill/batch';
 import { isAsked, type RunParamField } from '../../../../../common/skill/parameters';
-import { textOf } from '../../../../../common/skill/values';
 import type { BrowserRunPlan, RunRow } from '../../../api/browser';
 import { qiwu } from '../../../host/desktop';
 import { errorMessageOf, useChanges, useLatest } from '../../../kit';
 import { deletePlan, openPlan, storePlan, syncPlans, uploadPlan } from './planStorage';
-import { getLocalRunPlan, listLocalRunPlans, repeating, saveLocalRunPlan, stepIdsOf } from './runPlans';
+import { getLocalRunPlan, listLocalRunPlans, saveLocalRunPlan, stepIdsOf } from './runPlans';
 import { applyFixedValues, emptyRunRow, fieldsInUse, filePathsOf, textFieldsOf, validateRunRow, withoutDefaults } from './runRows';
 import type { ParsedSheet } from './sheetRows';
 
@@ -92,8 +90,8 @@ export function useRunForm(skillId: string, fields: RunParamField[], defaults: R
     const lacksSecrets = start?.rows.some(row => fields.some(({ name, secret }) => secret && !row[name]));
     if (start && current && lacksSecrets) {
       const filled = await openPlan(skillId, { ...start, id: current.id }, fields);
-      // A plan's rows repeat none, but these may.
-      show({ ...filled, id: '', rows: filled.rows.map((row, at) => repeating(row, { id: textOf(start.rows[at][repeatedRow]) })) });
+      // A plan holds only the values of fields; these rows may also say which of an earlier run they repeat.
+      show({ ...filled, id: '', rows: start.rows.map((row, at) => ({ ...row, ...filled.rows[at] })) });
     } else if (start) show(start);
     else if (current) await selectPlan(current.id);
     setOpening(false);
