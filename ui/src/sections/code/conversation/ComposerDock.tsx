@@ -116,7 +116,8 @@ interface ComposerProps {
 
 function Composer({ draftKey, replying, stopping, inputRef }: ComposerProps) {
   const ws = useWorkspace();
-  const { revision, uploading } = useSyncExternalStore(ws.drafts.subscribe, ws.drafts.get);
+  const { revision, ...drafts } = useSyncExternalStore(ws.drafts.subscribe, ws.drafts.get);
+  const uploading = drafts.uploading !== '';
   const { text, attachments } = ws.drafts.of(draftKey);
   const box = useRef<HTMLDivElement>(null);
   const attach = (files: File[]) => void addComposerAttachments(ws, files);

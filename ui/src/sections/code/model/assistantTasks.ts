@@ -17,6 +17,9 @@ export interface CodeTask {
   templateName?: string;
 }
 
+export const publishesApplication = ({ metadata }: Pick<AssistantTask, 'metadata'>) =>
+  (metadata?.codeTask as CodeTask | undefined)?.type === 'formal_publish';
+
 /** The task of a session that submits a template. Every later message of the session also works on the template's copy. */
 export function templateTaskOf(messages: readonly Pick<AssistantTask, 'metadata'>[]): CodeTask | undefined {
   const latest = messages.findLast(({ metadata }) => metadata?.codeTask)?.metadata?.codeTask as CodeTask | undefined;

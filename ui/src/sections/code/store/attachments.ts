@@ -27,15 +27,16 @@ export async function addComposerAttachments(ws: Workspace, files: File[]): Prom
   const total = [...current.map(sizeOf), ...taken.map(({ size }) => size)].reduce((sum, size) => sum + size);
   if (total > maxSendBytes) return toast.error('单次发送的附件总大小不能超过 50MB');
 
-  drafts.set({ uploading: true });
+  drafts.set({ uploading: key });
   try {
     const added: ComposerAttachment[] = [];
     for (const file of taken) added.push({ file, attachment: await uploadAssistantAttachment(file) });
-    drafts.change(key, { attachments: [...drafts.of(key).attachments, ...added].slice(0, maxAttachments) });
+    const { uploading } = drafts.get(); // the draft may have moved to another session
+    drafts.change(uploading, { attachments: [...drafts.of(uploading).attachments, ...added].slice(0, maxAttachments) });
   } catch (error) {
     toastFailure(error, '附件上传失败');
   }
-  drafts.set({ uploading: false });
+  drafts.set({ uploading: '' });
 }
 
 export async function toTaskAttachment({ file, attachment }: ComposerAttachment): Promise<CodeTaskAttachment> {

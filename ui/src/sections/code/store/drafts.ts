@@ -29,7 +29,8 @@ export function createDrafts() {
     drafts: Object.fromEntries(readable) as Record<string, Draft | undefined>,
     /** Incremented when the text is replaced from outside the box. */
     revision: 0,
-    uploading: false,
+    /** The draft to which files are being uploaded; empty if none is. */
+    uploading: '',
   });
   const of = (key: string): Draft => store.get().drafts[key] ?? emptyDraft;
 
@@ -45,6 +46,14 @@ export function createDrafts() {
     store.set({ revision: store.get().revision + 1 });
   }
 
+  function joined(first: Draft, second: Draft): Draft {
+    const added = second.attachments.filter(attachment => !first.attachments.some(other => isSameAttachment(attachment, other)));
+    return {
+      text: [...new Set([first.text, second.text])].filter(Boolean).join('\n'),
+      attachments: [...first.attachments, ...added],
+    };
+  }
+
   return {
     ...store,
     of,
@@ -52,13 +61,13 @@ export function createDrafts() {
     clear: (key: string) => replace(key, emptyDraft),
 
     /** Puts text and attachments back, in front of whatever was typed meanwhile. */
-    restore(key: string, taken: Draft) {
-      const typed = of(key);
-      const added = typed.attachments.filter(attachment => !taken.attachments.some(other => isSameAttachment(attachment, other)));
-      replace(key, {
-        text: [...new Set([taken.text, typed.text])].filter(Boolean).join('\n'),
-        attachments: [...taken.attachments, ...added],
-      });
+    restore: (key: string, taken: Draft) => replace(key, joined(taken, of(key))),
+
+    /** Takes what is being written to the session that it turns out to belong to. It comes last there, where the typing goes on. */
+    move(from: string, to: string) {
+      replace(to, joined(of(to), of(from)));
+      replace(from, emptyDraft);
+      if (store.get().uploading === from) store.set({ uploading: to });
     },
   };
 }

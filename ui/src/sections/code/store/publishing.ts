@@ -7,7 +7,7 @@ import { toastFailure, withUserMessage } from './failures';
 import { lastPublishedPaths, submittedReleases } from './localState';
 import { setRepair } from './repairs';
 import { addSession, createCodeSessionFor, openLatestProjectSession, queueAssistantTask } from './sessions';
-import { runExclusively, type Workspace } from './workspace';
+import { isWorkingOn, runExclusively, type Workspace } from './workspace';
 
 const alreadyPublishing = '当前应用正在发布，请等待本次发布完成后再试';
 
@@ -81,6 +81,7 @@ export async function repairRelease(ws: Workspace, project: CodeProject, release
 export async function continueRelease(ws: Workspace, project: CodeProject, release: CodeRelease, requestKey: RequestKey): Promise<boolean> {
   const cwd = enabledOrPrimary(ws, project, lastPublishedPaths.get(project.id));
   if (!ws.bridge || !cwd) throw new Error('继续发布需要在桌面客户端中绑定本地应用目录');
+  if (isWorkingOn(ws, project.id)) throw new Error('AI 正在修改这个应用，请等它完成后再继续发布');
   const pushed = await ws.bridge.code.repositoryPush({ cwd, projectId: project.id, commitMessage: `继续发布 v${release.version}` });
   if (pushed.notice) toast.info(pushed.notice);
   const sourceCommitSha = pushed.repository?.headCommitSha;

@@ -7,7 +7,7 @@ import { noticeStore } from '../../../host/notices/store';
 import { toast } from '../../../kit';
 import { desktop } from '../../../testing/desktop';
 import { picture } from '../../../testing/files';
-import { failOnce, loseAnswer } from '../../../testing/network';
+import { failOnce, holdBack, loseAnswer } from '../../../testing/network';
 import { scriptCodeRuns } from '../../../testing/scriptedCode';
 import { signInAs } from '../../../testing/signedIn';
 import { orderCodeMessages } from '../model/messageOrder';
@@ -23,7 +23,7 @@ import { continueRelease, sendMarketplaceTask, sendPublishTask } from './publish
 import { reportReleaseOutcomes } from './releaseOutcomes';
 import { deleteCodeSession, forgetDeletedProject } from './removal';
 import { continueCodeReply, sendCodeMessage } from './sending';
-import { createCodeSessionFor, select } from './sessions';
+import { createCodeSessionFor, openProject as openLatest, select } from './sessions';
 import { startWorkspace } from './start';
 import { editQueuedMessage, guideQueuedMessage, stopCodeReply } from './steering';
 import { createWorkspace, findSession, isReplying, type Workspace } from './workspace';
@@ -471,6 +471,37 @@ test('a template session stays in its copy while its history is missing, and sen
 
   void sendCodeMessage(ws);
   expect((await run(1)).request).toMatchObject({ cwd: copy.workspacePath, workspacePaths: [copy.workspacePath] });
+});
+
+test('a publication waits for all that the assistant is asked to do in other sessions of the application', async () => {
+  const { ws, project, session, start, run, runs } = await openProject();
+  const title = await start('标题改为八');
+  await sendCodeMessage(ws, '再改颜色');
+  const other = await createCodeSessionFor(ws, project.id);
+  const form = { description: '', publishPath: project.localPath, previousPublishPath: '', templateCategoryId: '', templateName: '' };
+  await sendPublishTask(ws, project, { ...form, publishAsTemplate: false });
+  expect([ws.get().sessionId, queueOf(ws).length]).toEqual([other?.id, 1]);
+  title.complete('改好了');
+  const colour = await run(2);
+  expect(colour.request).toMatchObject({ task: '再改颜色', sessionId: session.sessionId });
+  await expect(continueRelease(ws, project, { id: 'r' } as CodeRelease, newRequestKey())).rejects.toThrow('AI 正在修改这个应用');
+  await expect.poll(() => isReplying(ws, session.sessionId)).toBe(true);
+  expect(runs).toHaveLength(2);
+  colour.complete('改好了');
+  expect((await run(3)).request).toMatchObject({ sessionId: other?.id, task: expect.stringContaining('请正式发布') });
+});
+
+test('a message that is sent while the latest session is looked for stays on screen in its own', async () => {
+  const { ws, project, run } = await openProject();
+  select(ws, project.id);
+  const made = holdBack(enterpriseApi, 'createCodeSession');
+  const opened = openLatest(ws, project.id);
+  void sendCodeMessage(ws, '标题改成五月新茶');
+  await opened;
+  expect(ws.get().sessionId).toBe('');
+  made.resolve();
+  const { request } = await run(1);
+  expect([request.sessionId, shown(ws)]).toEqual([ws.get().sessionId, ['标题改成五月新茶']]);
 });
 
 test('a publication that is never sent doesn’t change from where the next one is known to come', async () => {

@@ -132,8 +132,7 @@ async function ensureCodeSession(ws: Workspace, projectId: string): Promise<stri
   try {
     const { id } = await addSession(ws, projectId);
     const draftKey = draftKeyOf({ projectId, sessionId: '' });
-    ws.drafts.restore(id, ws.drafts.of(draftKey));
-    ws.drafts.clear(draftKey);
+    ws.drafts.move(draftKey, id);
     if (draftKeyOf(ws.get()) === draftKey) select(ws, projectId, id, { isNew: true });
     return id;
   } catch (error) {

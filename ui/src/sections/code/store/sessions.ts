@@ -1,5 +1,6 @@
 import { type CodeSession, newRequestKey } from '../../../api';
 import { type AssistantTask, templateTaskOf } from '../model/assistantTasks';
+import { draftKeyOf } from './drafts';
 import { showFailure } from './failures';
 import { restoreSessionRunState } from './liveReply';
 import { lastProject } from './localState';
@@ -68,20 +69,19 @@ async function findLatestSession(ws: Workspace, projectId: string, sessions: Cod
 export async function openProject(ws: Workspace, projectId: string): Promise<void> {
   if (ws.get().projectId !== projectId) select(ws, projectId);
   const selection = ws.counts.selections;
-  const newSession = `new:${projectId}`;
-  const { preparing } = ws.runOf(newSession);
-  const before = ws.drafts.of(newSession);
+  const newSession = draftKeyOf({ projectId, sessionId: '' });
+  const isSending = () => ws.runOf(newSession).preparing;
+  const wasSending = isSending();
+  const draft = ws.drafts.of(newSession);
   await expandProject(ws, projectId);
   const listed = ws.get().sessionLists[projectId]?.items;
   const read: typeof readCurrentMessages = async (_, session) => ws.messageCache.get(session.sessionId) ?? readCurrentMessages(ws, session);
   // Without the server, the cache on disk can still show a session.
   const latest = await findLatestSession(ws, projectId, listed, read).catch(() => newestFirst(listed)[0]);
-  if (!latest || preparing || ws.counts.selections !== selection || ws.get().sessionId) return;
-  // What is typed while the session is looked for is meant for it.
-  const typed = ws.drafts.of(newSession);
-  if (typed !== before) ws.drafts.restore(latest.id, typed);
+  if (!latest || wasSending || isSending() || ws.counts.selections !== selection || ws.get().sessionId) return;
+  // What was typed while the session was looked for is meant for it.
+  if (ws.drafts.of(newSession) !== draft || ws.drafts.get().uploading === newSession) ws.drafts.move(newSession, latest.id);
   select(ws, projectId, latest.id);
-  if (typed !== before) ws.drafts.clear(newSession);
 }
 
 /** Makes a session and lists it, without selecting it. */

@@ -1,6 +1,6 @@
 import { codeProjectDeletedEvent } from '../../../api';
 import { repeat } from '../../../host/repeat';
-import type { CodeTask } from '../model/assistantTasks';
+import { publishesApplication } from '../model/assistantTasks';
 import { isLocal, orderCodeMessages } from '../model/messageOrder';
 import { parseCodeReply } from '../model/storedReplies';
 import { isFinishing } from './finishing';
@@ -10,7 +10,7 @@ import { loadCodeProjects, noticeDeletedProject } from './projects';
 import { reportReleaseOutcomes } from './releaseOutcomes';
 import { continueCodeReply, sendQueuedMessage } from './sending';
 import { refreshCodeActivity } from './sessionLists';
-import { isGone, isReplying, type Workspace } from './workspace';
+import { isGone, isReplying, isWorkingOn, type Workspace } from './workspace';
 
 const activityEveryMs = 10_000;
 
@@ -71,9 +71,7 @@ function deliverQueues(ws: Workspace) {
     const isBusy =
       ws.get().downloading[entry.projectId] || run.guiding || run.stopping || isReplying(ws, sessionId) || isFinishing(ws, session);
     // A publication would contain half of what another session of the application is changing.
-    const isEarly =
-      (entry.metadata?.codeTask as CodeTask | undefined)?.type === 'formal_publish' &&
-      Object.values(ws.get().runs).some(other => other !== run && other?.tracker?.projectId === entry.projectId);
+    const isEarly = publishesApplication(entry) && isWorkingOn(ws, entry.projectId, sessionId);
     if (isKnown && !isBusy && !isEarly && !isGone(ws, session)) void sendQueuedMessage(ws, sessionId, entry);
   }
 }

@@ -10,11 +10,11 @@ import type {
   RequestKey,
 } from '../../../api';
 import { createStore } from '../../../shared/thread';
-import type { AssistantTask } from '../model/assistantTasks';
+import { type AssistantTask, publishesApplication } from '../model/assistantTasks';
 import { type CodeSubagent, idleReply, type RunHeader } from '../model/progress';
 import { defaultProfile } from '../model/runContext';
 import type { ProjectWorkspace } from '../model/workspaces';
-import { type ComposerAttachment, createDrafts } from './drafts';
+import { type ComposerAttachment, createDrafts, draftKeyOf } from './drafts';
 import type { HeldReason } from './heldMessages';
 import { autoContinueProjects, codeCacheScope, openRunsOf, type ReleaseRepairState, releaseRepairs } from './localState';
 
@@ -202,6 +202,17 @@ export function isReplying(ws: Workspace, sessionId: string): boolean {
 
 export const findSession = ({ sessionLists }: WorkspaceState, { projectId, sessionId }: SessionRef) =>
   sessionLists[projectId]?.items.find(({ id }) => id === sessionId);
+
+/** Whether the assistant changes an application in any of its sessions but `except`, or is about to. */
+export function isWorkingOn(ws: Workspace, projectId: string, except = ''): boolean {
+  return Object.entries(ws.get().runs).some(([key, run]) => {
+    if (!run || key === except) return false;
+    const next = run.queue.find(({ held }) => !held);
+    if (next?.projectId === projectId && !publishesApplication(next)) return true;
+    const isOwn = key === draftKeyOf({ projectId, sessionId: '' }) || findSession(ws.get(), { projectId, sessionId: key });
+    return (isOwn || run.tracker?.projectId === projectId) && isReplying(ws, key);
+  });
+}
 
 export const isGone = (ws: Workspace, { projectId = '', sessionId }: { projectId?: string; sessionId: string }) =>
   ws.removedProjects.has(projectId) || ws.deletedSessions.has(sessionId);
