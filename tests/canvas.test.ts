@@ -98,11 +98,16 @@ test('a fresh application runs in its canvas while it is written, beside another
   await canvas.getByText('页面里的错误 [已托管开发凭证]').first().waitFor();
   expect(app.output() + JSON.stringify(await state())).not.toContain(token);
 
+  await flowers.evaluate(() => localStorage.setItem('订单', '42 朵玫瑰'));
   expect(processesIn(shop.root).length).toBeGreaterThan(3);
   await app.desktop.closeWindow(window);
   await expect.poll(() => processesIn(shop.root)).toEqual([]);
   expect(await answers(address)).toBe(false);
   expect(await bread.textContent('body')).toContain('面包房的订单');
+
+  await open(shop.root);
+  const { page: reopened } = await app.page('花店');
+  await expect.poll(() => reopened.evaluate(() => localStorage.getItem('订单'))).toBe('42 朵玫瑰');
   await app.close();
-  await expect.poll(() => processesIn(bakery.root)).toEqual([]);
+  await expect.poll(() => [shop, bakery].flatMap(({ root }) => processesIn(root))).toEqual([]);
 });

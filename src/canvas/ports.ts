@@ -28,11 +28,14 @@ export async function portReleased(port: number, limitMs = 4000) {
 
 const steadyPorts = new Map<string, number>();
 
-/** The same port for the same name until the application quits, if it is free: what a page has stored belongs to its address. */
+/** The same port for the same name until the application quits, unless another program has taken it: what a page stores belongs to its address. */
 export async function steadyPort(name: string): Promise<number> {
-  const before = steadyPorts.get(name);
-  if (before) await portReleased(before);
-  const port = await tryPort(before ?? 0).catch(freePort);
+  const known = steadyPorts.get(name);
+  if (known) {
+    await portReleased(known);
+    return tryPort(known).catch(freePort);
+  }
+  const port = await freePort();
   steadyPorts.set(name, port);
   return port;
 }

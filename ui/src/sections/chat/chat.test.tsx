@@ -1,10 +1,11 @@
 import { expect, test, vi } from 'vitest';
 import { ApiError, enterpriseApi } from '../../api';
+import { automationApi } from '../../api/browser';
 import { assistantApi } from '../../api/chat';
 import { AssistantChatWorkspace } from '../../shared/chat';
 import { VideoTaskCard } from '../../shared/media/VideoTaskCard';
 import { drop, enterWhileComposing, picture } from '../../testing/files';
-import { failOnce, holdUploads, loseAnswer, mayBeSaved } from '../../testing/network';
+import { failOnce, holdBack, holdUploads, loseAnswer, mayBeSaved } from '../../testing/network';
 import { prepared } from '../../testing/prepared';
 import { button, eventually, page, render, userEvent } from '../../testing/render';
 import { renderSignedIn, signInAs } from '../../testing/signedIn';
@@ -22,11 +23,13 @@ async function chooseFromMenu(name: string) {
 test('a newcomer fills in a starter prompt, and the Enter of an input method sends nothing', async () => {
   const createSession = vi.spyOn(assistantApi, 'createSession');
   await renderSignedIn(section, { as: 'newcomer' });
+  await userEvent.type(composer, '周五前要');
+  await button('写一段文案').click();
   await button('制定工作计划').click();
   await expect.element(composer).toHaveFocus();
   await userEvent.keyboard('新品');
   enterWhileComposing(composer);
-  await expect.element(composer).toHaveValue('帮我为新品制定一个计划');
+  await expect.element(composer).toHaveValue('周五前要\n帮我为新品制定一个计划');
   expect(createSession).not.toHaveBeenCalled();
 
   await userEvent.keyboard('{Enter}');
@@ -63,9 +66,9 @@ test('an automation and at most six files go with a message, and the draft survi
   first.unmount();
 
   const { opened } = await renderSignedIn(section, { at });
-  await userEvent.type(composer, '/导出');
-  await expect.element(page.getByRole('option', { name: /导出订单列表/ })).toBeVisible();
-  await userEvent.keyboard('{Enter}');
+  const listed = holdBack(automationApi, 'listBrowserSkills');
+  await userEvent.type(composer, '/导出{Enter}');
+  listed.resolve();
   await expect.element(composer).toHaveValue('技能「导出订单列表」 ');
   await button('发送').click();
   await button('执行导出订单列表').click();

@@ -16,7 +16,7 @@ import {
 } from '../thread';
 import { ChatComposer, writeIntoComposer } from './composer/ChatComposer';
 import { templateSelection } from './composer/textTriggers';
-import { AssistantEmptyState, isStarterTemplate, type StarterPrompt } from './messages/emptyStates';
+import { AssistantEmptyState, type StarterPrompt, withTemplate } from './messages/emptyStates';
 import { LiveReplyRow, ReplyPlaceholderRow } from './messages/LiveReplyRow';
 import { MessageRow } from './messages/MessageRow';
 import { type Chat, isBusy } from './store/chatState';
@@ -60,13 +60,11 @@ export function ChatThread(props: ChatThreadProps) {
   const entries = useEntries(props, scroll.isUserScrolling, setPreview);
 
   function onPrompt(prompt: StarterPrompt) {
-    if (prompt.action === 'send') void sendChatMessage(chat, { text: prompt.message });
-    else {
-      const text = input.current?.value.trim() ?? '';
-      const typed = text && !isStarterTemplate(text) ? `${text}\n` : '';
-      const [start, end] = templateSelection(prompt.template);
-      writeIntoComposer(chat, input, typed + prompt.template, [typed.length + start, typed.length + end]);
-    }
+    if (prompt.action === 'send') return void sendChatMessage(chat, { text: prompt.message });
+    const text = withTemplate(input.current?.value ?? '', prompt.template);
+    const before = text.length - prompt.template.length;
+    const [start, end] = templateSelection(prompt.template);
+    writeIntoComposer(chat, input, text, [before + start, before + end]);
   }
 
   return (

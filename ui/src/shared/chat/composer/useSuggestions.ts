@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useRef, useState } from 'react';
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import type { BrowserSkill } from '../../../../../common/api/browser';
 import { automationApi } from '../../../api/browser';
 import { isComposing } from '../../../kit';
@@ -9,7 +9,7 @@ interface Opening {
   query: string;
 }
 
-/** A list of suggestions above the composer: whether it is open, what it offers, and its keys. */
+/** A list of suggestions above the composer: whether it is open, what it offers, and its keys. An Enter that comes while it loads waits for it. */
 export function useSuggestions<Item>(
   candidatesFor: (query: string) => Item[],
   insert: (item: Item, start?: number) => void,
@@ -19,6 +19,7 @@ export function useSuggestions<Item>(
   const [highlight, setHighlight] = useState(0);
   // The list follows the text at low priority, so a key can arrive before it is drawn.
   const latest = useRef<Opening>(undefined);
+  const entered = useRef<Opening>(undefined);
   const candidates = opening ? candidatesFor(opening.query) : [];
   const index = Math.max(0, Math.min(highlight, candidates.length - 1));
 
@@ -31,6 +32,13 @@ export function useSuggestions<Item>(
     insert(item, latest.current?.start);
     show(undefined);
   }
+
+  useEffect(() => {
+    const current = latest.current;
+    if (loading || !current || entered.current !== current) return;
+    const [first] = candidatesFor(current.query);
+    if (first) pick(first);
+  }, [loading]);
 
   /** True when the list handled the key. */
   function handleKey(event: KeyboardEvent): boolean {
@@ -45,9 +53,9 @@ export function useSuggestions<Item>(
       Enter: pickHighlighted,
       ...(current.start !== undefined && { Tab: pickHighlighted }),
     };
-    // Whoever is faster than the list doesn't want to send the first letters of a name.
-    const waits = loading && event.key === 'Enter' && (() => {});
-    const act = event.key === 'Escape' ? () => show(undefined) : offered.length > 0 ? withCandidates[event.key] : waits;
+    const whileLoading: typeof withCandidates = { Enter: () => (entered.current = current) };
+    const keys = offered.length > 0 ? withCandidates : loading ? whileLoading : {};
+    const act = event.key === 'Escape' ? () => show(undefined) : keys[event.key];
     if (!act) return false;
     event.preventDefault();
     act();
@@ -60,13 +68,17 @@ export function useSuggestions<Item>(
 /** The user's enabled automations. `load` fetches them until it has succeeded once. */
 export function useAutomations() {
   const [skills, setSkills] = useState<BrowserSkill[]>();
-  const [loading, setLoading] = useState(false);
+  const [hasFailed, setHasFailed] = useState(false);
+  const isRequested = useRef(false);
   async function load() {
-    if (skills || loading) return;
-    setLoading(true);
+    if (isRequested.current) return;
+    isRequested.current = true;
+    setHasFailed(false);
     const answer = await automationApi.listBrowserSkills({ pageSize: 50 }).catch(() => undefined);
+    isRequested.current = answer !== undefined;
     setSkills(answer?.skills.filter(skill => skill.isEnabled));
-    setLoading(false);
+    setHasFailed(!answer);
   }
-  return { skills: skills ?? [], loading, load };
+  // Also before `load` has been drawn: a key can arrive earlier.
+  return { skills: skills ?? [], loading: !skills && !hasFailed, load };
 }

@@ -12,8 +12,13 @@ const starterPrompts: StarterPrompt[] = [
   { label: '写一段文案', template: '为【产品或活动】写一段宣传文案' },
 ];
 
-export const isStarterTemplate = (text: string): boolean =>
-  starterPrompts.some(prompt => prompt.action === undefined && prompt.template === text);
+/** A text with a template at its end in place of the one that was tried before. What the user has written stays. */
+export function withTemplate(text: string, template: string): string {
+  const templates = starterPrompts.flatMap(prompt => (prompt.action === 'send' ? [] : prompt.template));
+  const tried = templates.find(one => text.endsWith(one)) ?? '';
+  const written = text.slice(0, text.length - tried.length).trimEnd();
+  return written ? `${written}\n${template}` : template;
+}
 
 interface PromptsProps {
   compact?: boolean;
