@@ -174,17 +174,13 @@ export const changeAction =
     const after = targetBeside(rows, row, 'after');
     const freed = rows.filter(({ parentId, branch }) => parentId === id && branch && !branchesOf(step).includes(branch));
     const siblings = new Set(siblingsOf(rows, row).map(sibling => sibling.step.id));
-    const moves: [string, MoveTarget][] = [
-      ...freed.map((child): [string, MoveTarget] => [child.step.id, after]),
-      // Steps that an earlier change has moved out of their branch.
-      ...branchesOf(step).flatMap(branch =>
-        childIds(start, branch).flatMap((child): [string, MoveTarget][] =>
-          siblings.has(child) ? [[child, { parentId: id, branch }]] : [],
-        ),
-      ),
-    ];
+    // Steps that an earlier change has moved out of their branch.
+    const returning = branchesOf(step).flatMap(branch =>
+      childIds(start, branch).flatMap(child => (siblings.has(child) ? { child, target: { parentId: id, branch } } : [])),
+    );
+    const moves = [...freed.map(row => ({ child: row.step.id, target: after })), ...returning];
     const changed = state.spec.steps.with(row.index, step);
-    const moved = moves.reduce((steps, [child, target]) => moveStepInTree(steps, child, target) ?? steps, changed);
+    const moved = moves.reduce((steps, { child, target }) => moveStepInTree(steps, child, target) ?? steps, changed);
     return withSteps(state, moved, { before: [old, ...state.before] });
   };
 

@@ -54,7 +54,7 @@ export function useSuggestions<Item>(
       ...(current.start !== undefined && { Tab: pickHighlighted }),
     };
     const whileLoading: typeof withCandidates = { Enter: () => (entered.current = current) };
-    const keys = offered.length > 0 ? withCandidates : loading ? whileLoading : {};
+    const keys = offered.length > 0 ? withCandidates : loading && !event.shiftKey ? whileLoading : {};
     const act = event.key === 'Escape' ? () => show(undefined) : keys[event.key];
     if (!act) return false;
     event.preventDefault();
