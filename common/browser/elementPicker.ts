@@ -1,5 +1,5 @@
 import { listen, listenAs, send } from '../bridge/contract';
-import type { ElementLocator, LocatorRelation } from '../locator';
+import type { ElementLocator, LocatorRelation, UiSnapshot } from '../locator';
 
 /** The caller's options for a pick; all are optional. */
 export interface PickerOptions {
@@ -51,6 +51,8 @@ export interface PickAnalysis {
 export interface PickerSelection extends PickAnalysis {
   locator: Partial<ElementLocator>;
   url: string;
+  /** The page around the element, as a recorded step has it. */
+  ui?: UiSnapshot | null;
 }
 
 /** What the toolbar shows; it has default texts for omitted fields. */

@@ -1,6 +1,6 @@
 import type { BridgeApi } from '../../common/bridge/contract';
 import type { elementPickerPage, PickAnalysis, PickerContext } from '../../common/browser/elementPicker';
-import { anchorDistance, anchorFor, createSecrets, locatorFor, type PartialLocator } from '../locator';
+import { anchorDistance, anchorFor, createSecrets, locatorFor, type PartialLocator, uiSnapshot } from '../locator';
 import { createLayers, type Layer } from '../overlay/layers';
 import { createPickBoxes } from '../overlay/pickBoxes';
 import { listenInBlankFrames, markOwnFrame } from '../tab/blankFrames';
@@ -45,8 +45,8 @@ export function startPicker(api: BridgeApi<typeof elementPickerPage>, context: P
     closeReview();
     return true;
   }
-  function submitSelection(locator: PartialLocator, result: PickAnalysis) {
-    if (end()) api.selected({ ...result, locator, url: location.href });
+  function submitSelection(locator: PartialLocator, result: PickAnalysis, target?: Element) {
+    if (end()) api.selected({ ...result, locator, url: location.href, ...(target && { ui: uiSnapshot(target) }) });
   }
   function cancel() {
     if (end()) api.cancel();
@@ -78,7 +78,7 @@ export function startPicker(api: BridgeApi<typeof elementPickerPage>, context: P
   /** Submits the target if it is the only one left; otherwise the user decides. */
   function continueReview(next: PendingTarget) {
     pending = next;
-    if (next.analysis.matchCount <= 1) return submitSelection(next.locator, next.analysis);
+    if (next.analysis.matchCount <= 1) return submitSelection(next.locator, next.analysis, next.element);
     showDuplicateReview(next);
   }
 
@@ -90,7 +90,7 @@ export function startPicker(api: BridgeApi<typeof elementPickerPage>, context: P
       onKeep(position, count) {
         const kept: PartialLocator = { ...locator, matchPolicy: 'nth', matchIndex: position };
         const resolved = result.auxiliaryResolution && { resolvedTargetLocator: kept };
-        submitSelection(kept, { ...result, matchCount: count, selectedMatchIndex: position, ...resolved });
+        submitSelection(kept, { ...result, matchCount: count, selectedMatchIndex: position, ...resolved }, target.element);
       },
       onPick() {
         closeReview();
@@ -101,7 +101,7 @@ export function startPicker(api: BridgeApi<typeof elementPickerPage>, context: P
         const anchor = { relation, maxDistance: anchorDistance(relation), locator: auxiliary as ReturnType<typeof locate> };
         continueReview(analysis.narrowed(target, anchor));
       },
-      onBatch: () => submitSelection(locator, { ...result, listIterationRequested: true }),
+      onBatch: () => submitSelection(locator, { ...result, listIterationRequested: true }, target.element),
     });
   }
 

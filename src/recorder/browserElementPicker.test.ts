@@ -82,6 +82,7 @@ test('the user picks an element of a real page, and the focus returns to the req
     ok: true,
     url: `${site.origin}/shop`,
     locator: expect.objectContaining({ id: 'buy', text: '购买' }),
+    ui: expect.objectContaining({ url: `${site.origin}/shop`, interactive: expect.any(Array) }),
     matchCount: 1,
     selectedMatchIndex: 1,
   });

@@ -77,7 +77,7 @@ function toResult(selection: PickerSelection, url: string): PickerResult {
     if (value !== undefined && value !== null && Number.isFinite(Number(value))) result[name] = Number(value);
   }
   if (selection.listIterationRequested === true) result.listIterationRequested = true;
-  for (const name of ['listIteration', 'suggestedAuxiliary', 'resolvedTargetLocator'] as const)
+  for (const name of ['listIteration', 'suggestedAuxiliary', 'resolvedTargetLocator', 'ui'] as const)
     if (isRecord(selection[name])) result[name] = selection[name];
   if (selection.suggestedRelation) result.suggestedRelation = String(selection.suggestedRelation);
   return result;

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import type { ListIterationConfig } from '../../../../../common/browser/elementPicker';
-import type { LocatorAnchor, LocatorRelation, MatchPolicy } from '../../../../../common/locator';
+import type { LocatorAnchor, LocatorRelation, MatchPolicy, UiSnapshot } from '../../../../../common/locator';
 import type { StepLocator } from '../../../../../common/skill/pageOperations';
 import { recordOf } from '../../../../../common/skill/values';
 import { Box, Button, NoticeAlert, panelRadius, Stack, semanticTones, Typography, uiColors, useLatest } from '../../../kit';
@@ -50,10 +50,10 @@ interface ElementLocatorEditorProps extends TargetKind {
   value: unknown;
   pickerUrl: string;
   selectionMode?: 'element' | 'region';
-  /** `url` is the page on which the element has been picked. */
-  onChange(locator: StepLocator, url?: string): void;
+  /** `around` is the page around an element that has been picked. */
+  onChange(locator: StepLocator, around?: UiSnapshot): void;
   /** Given where the step may be turned into a loop over the list around its element. */
-  onRequestListIteration?(listIteration: ListIterationConfig, url?: string): void;
+  onRequestListIteration?(listIteration: ListIterationConfig, around?: UiSnapshot): void;
 }
 
 /** Edits the locator of an element. The user points at the element instead of typing a selector. */
@@ -69,8 +69,8 @@ export function ElementLocatorEditor(props: ElementLocatorEditorProps) {
   const isRegion = selectionMode === 'region';
   const policy = locator.matchPolicy || 'unique';
 
-  function take(picked: Picked, url?: string) {
-    latest.current.onChange(picked.locator, url);
+  function take(picked: Picked, around?: UiSnapshot) {
+    latest.current.onChange(picked.locator, around);
     setMatches(known => ({ ...known, ...picked.matches }));
   }
   async function pickTargetElement() {
@@ -80,9 +80,10 @@ export function ElementLocatorEditor(props: ElementLocatorEditorProps) {
       ...(isRegion && { selectionMode: 'region' }),
     });
     if (!answer) return;
-    if (!answer.listIterationRequested) return take(withPickedTarget(latest.current.locator, answer, props), answer.url);
+    const around = answer.ui ?? undefined;
+    if (!answer.listIterationRequested) return take(withPickedTarget(latest.current.locator, answer, props), around);
     if (!onRequestListIteration) picking.setError('当前节点不支持直接转换为批量操作，请先选择点击、填写或选择节点。');
-    else if (answer.listIteration?.over && answer.listIteration.locator) onRequestListIteration(answer.listIteration, answer.url);
+    else if (answer.listIteration?.over && answer.listIteration.locator) onRequestListIteration(answer.listIteration, around);
     else picking.setError('已选择按顺序处理，但页面没有返回可用的列表定位信息，请重新选择一次。');
   }
   async function pickAnchor(slot: number) {

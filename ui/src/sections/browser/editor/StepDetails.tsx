@@ -47,7 +47,7 @@ export function StepDetails({ step, context, hasBreakpoint, trying, edit, onTry 
     ...context,
     step,
     onChange: patch => edit(patchStep(id, patch)),
-    onRequestListIteration: (listIteration, url) => edit(wrapStepInForEach(id, listIteration, url)),
+    onRequestListIteration: (listIteration, around) => edit(wrapStepInForEach(id, listIteration, around)),
   };
   const Editor = isStepAction(action) ? stepEditors[action] : undefined;
 

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import type { UiSnapshot } from '../../../../../common/locator';
 import type { BrowserSkillStep, StepAction } from '../../../../../common/skill/spec';
 import {
   addStep,
@@ -85,10 +86,11 @@ test('a step with another element keeps its settings, but nothing that describes
   const { waitForMs, retryCount, failurePolicy } = recorded;
   const settings = { waitForMs, retryCount, failurePolicy };
   const other = { tag: 'a', text: '提交', css: '#submit', xpath: '//b' };
-  const url = 'https://shop.example/edit';
-  expect({ ...recorded, ...withTarget(recorded, other, url) }).toEqual({
-    ...{ id: 'a', action: 'click', intent: '点击「提交」', ...settings, locator: other, ui: { url } },
+  const around = { url: 'https://shop.example/edit', caption: '乙' } as UiSnapshot;
+  expect({ ...recorded, ...withTarget(recorded, other, around) }).toEqual({
+    ...{ id: 'a', action: 'click', intent: '点击「提交」', ...settings, locator: other, ui: around },
   });
+  expect(withTarget({ ...recorded, intent: '在「甲」填入内容' }, { css: '#other' }, around)).toMatchObject({ intent: '在「乙」填入内容' });
   const first = { ...recorded.locator, matchPolicy: 'first' as const };
   expect({ ...recorded, ...withTarget(recorded, first) }).toEqual({ ...recorded, locator: first });
   const named = { ...recorded, intent: '在「财务」中保存' };
@@ -97,9 +99,9 @@ test('a step with another element keeps its settings, but nothing that describes
     ui: { url: recorded.ui?.url, doubleClick: true },
   });
 
-  const { spec } = wrapStepInForEach('a', list)(startEditing({ steps: [recorded] }));
+  const { spec } = wrapStepInForEach('a', list, around)(startEditing({ steps: [recorded] }));
   expect(spec.steps).toMatchObject([{ intent: '按顺序处理点击「复核」' }, { intent: '点击「复核」', ...settings }]);
-  expect(spec.steps[1].ui).toEqual({ url: recorded.ui?.url });
+  expect(spec.steps[1].ui).toEqual({ url: around.url });
 });
 
 test('the loop around a wrapped step takes the list, and the step looks within each item', () => {

@@ -83,20 +83,21 @@ export const patchStep =
 
 /**
  * What changes in a step that gets another element. All that its recording tells of the old one would lead a run back there: the field's caption,
- * its surroundings, the answer of the site, and its name in the step's title.
+ * its surroundings, the answer of the site, and its name in the step's title. `around` is the page around the new one.
  */
-export function withTarget({ locator, ui, intent }: BrowserSkillStep, target: StepLocator, url = ''): Partial<BrowserSkillStep> {
+export function withTarget({ locator, ui, intent }: BrowserSkillStep, target: StepLocator, around?: UiSnapshot): Partial<BrowserSkillStep> {
   const old = recordOf<StepLocator>(locator);
   if (old.css === target.css && old.xpath === target.xpath) return { locator: target };
-  // A frame's own address opens no page.
-  const page = (!target.inFrame && url) || ui?.url;
   const isDoubleClick = ui?.doubleClick && old.tag === target.tag;
+  // In a list, the caption can be the name of one record.
+  const caption = target.scope === 'loopItem' ? undefined : around?.caption;
   const name = /[「“](.+)[」”]/s.exec(textOf(intent))?.[1];
   const isNamed = name && JSON.stringify([old, ui?.caption]).includes(name);
+  const newName = summaryOf({ text: target.text }) || caption || summaryOf(target);
   return {
     locator: target,
-    ...(ui && { ui: { url: page, ...(isDoubleClick && { doubleClick: true }) } as UiSnapshot }),
-    ...(isNamed && { intent: summaryOf(target) && intent?.replace(name, () => summaryOf(target)) }),
+    ...(ui && { ui: { ...(around ?? { url: ui.url }), caption, ...(isDoubleClick && { doubleClick: true }) } as UiSnapshot }),
+    ...(isNamed && { intent: newName && intent?.replace(name, () => newName) }),
   };
 }
 
@@ -210,7 +211,7 @@ export const shiftStep =
 
 /** Wraps a step in a loop over the list that the picker found around its element. */
 export const wrapStepInForEach =
-  (id: string, listIteration: Partial<ListIterationConfig>, url?: string): Edit =>
+  (id: string, listIteration: Partial<ListIterationConfig>, around?: UiSnapshot): Edit =>
   state => {
     const css = textOf(listIteration.over?.css).trim();
     if (!css || !listIteration.locator) return { ...state, error: '无法创建批量操作：没有识别到稳定的重复元素范围，请重新选择元素。' };
@@ -218,7 +219,7 @@ export const wrapStepInForEach =
     if (!row) return { ...state, error: '无法创建批量操作：原操作节点已被删除或变更，请重新选择。' };
 
     const own = withoutKeys(listIteration.locator, 'anchors', 'matchIndex', 'rect');
-    const target = withTarget(row.step, { ...own, scope: 'loopItem', matchPolicy: 'unique' }, url);
+    const target = withTarget(row.step, { ...own, scope: 'loopItem', matchPolicy: 'unique' }, around);
     const aimed = patchStep(id, target)(state);
     const settings = { over: { ...listIteration.over, css }, mode: 'all' };
     const count = Math.max(2, Number(listIteration.count) || 0);

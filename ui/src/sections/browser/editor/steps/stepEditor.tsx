@@ -1,4 +1,5 @@
 import type { ListIterationConfig } from '../../../../../../common/browser/elementPicker';
+import type { UiSnapshot } from '../../../../../../common/locator';
 import type { BrowserSkillStep } from '../../../../../../common/skill/spec';
 import { ElementLocatorEditor } from '../ElementLocatorEditor';
 import { withTarget } from '../edits';
@@ -9,7 +10,7 @@ export interface StepEditorProps extends StepContext {
   step: BrowserSkillStep;
   /** Shallowly merged into the step: a record such as `source` must be given whole. */
   onChange(patch: Partial<BrowserSkillStep>): void;
-  onRequestListIteration?(listIteration: ListIterationConfig, url?: string): void;
+  onRequestListIteration?(listIteration: ListIterationConfig, around?: UiSnapshot): void;
 }
 
 /** The element that a step works on. With `repeats`, the pick may turn the step into a loop over its list. */
@@ -19,7 +20,7 @@ export function Target({ editor, label, repeats }: { editor: StepEditorProps; la
       label={label}
       value={editor.step.locator}
       pickerUrl={editor.pickerUrl}
-      onChange={(locator, url) => editor.onChange(withTarget(editor.step, locator, url))}
+      onChange={(locator, around) => editor.onChange(withTarget(editor.step, locator, around))}
       onRequestListIteration={repeats ? editor.onRequestListIteration : undefined}
     />
   );
