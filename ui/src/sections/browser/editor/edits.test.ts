@@ -91,6 +91,10 @@ test('a step with another element keeps its settings, but nothing that describes
     ...{ id: 'a', action: 'click', intent: '点击「提交」', ...settings, locator: other, ui: around },
   });
   expect(withTarget({ ...recorded, intent: '在「甲」填入内容' }, { css: '#other' }, around)).toMatchObject({ intent: '在「乙」填入内容' });
+  const ticked = { ...recorded, locator: { css: '#agree', toggle: true, wantChecked: true } };
+  const box = { ...around, inputType: 'checkbox' };
+  expect(withTarget(ticked, { css: '#terms' }, box).locator).toEqual({ css: '#terms', toggle: true, wantChecked: true });
+  expect(withTarget(ticked, other, around).locator).toEqual(other);
   const first = { ...recorded.locator, matchPolicy: 'first' as const };
   expect({ ...recorded, ...withTarget(recorded, first) }).toEqual({ ...recorded, locator: first });
   const named = { ...recorded, intent: '在「财务」中保存' };

@@ -89,13 +89,15 @@ export function withTarget({ locator, ui, intent }: BrowserSkillStep, target: St
   const old = recordOf<StepLocator>(locator);
   if (old.css === target.css && old.xpath === target.xpath) return { locator: target };
   const isDoubleClick = ui?.doubleClick && old.tag === target.tag;
+  // A plain click would untick a box that is already ticked.
+  const setsState = old.toggle && /^(checkbox|switch|radio)$/.test(around?.inputType ?? '');
   // In a list, the caption can be the name of one record.
   const caption = target.scope === 'loopItem' ? undefined : around?.caption;
   const name = /[「“](.+)[」”]/s.exec(textOf(intent))?.[1];
   const isNamed = name && JSON.stringify([old, ui?.caption]).includes(name);
   const newName = summaryOf({ text: target.text }) || caption || summaryOf(target);
   return {
-    locator: target,
+    locator: { ...target, ...(setsState && { toggle: old.toggle, wantChecked: old.wantChecked }) },
     ...(ui && { ui: { ...(around ?? { url: ui.url }), caption, ...(isDoubleClick && { doubleClick: true }) } as UiSnapshot }),
     ...(isNamed && { intent: newName && intent?.replace(name, () => newName) }),
   };
