@@ -93,12 +93,16 @@ test('a step with another element keeps its settings, but nothing that describes
   expect(withTarget({ ...recorded, intent: '在「甲」填入内容' }, { css: '#other' }, around)).toMatchObject({ intent: '在「乙」填入内容' });
   const ticked = { ...recorded, locator: { css: '#agree', toggle: true, wantChecked: true } };
   const box = { ...around, inputType: 'checkbox' };
-  expect(withTarget(ticked, { css: '#terms' }, box).locator).toEqual({ css: '#terms', toggle: true, wantChecked: true });
+  const terms = { tag: 'input', css: '#terms', text: 'on', labelText: '条款' };
+  expect(withTarget({ ...ticked, intent: '勾选「agree」' }, terms, box)).toMatchObject({
+    ...{ intent: '勾选「条款」', locator: { ...terms, toggle: true, wantChecked: true } },
+  });
   expect(withTarget(ticked, other, around).locator).toEqual(other);
   const first = { ...recorded.locator, matchPolicy: 'first' as const };
   expect({ ...recorded, ...withTarget(recorded, first) }).toEqual({ ...recorded, locator: first });
   const named = { ...recorded, intent: '在「财务」中保存' };
   expect(withTarget(named, { ...other, tag: 'button' })).toEqual({
+    intent: named.intent,
     locator: { ...other, tag: 'button' },
     ui: { url: recorded.ui?.url, doubleClick: true },
   });

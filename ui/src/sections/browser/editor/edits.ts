@@ -1,6 +1,7 @@
 import type { ListIterationConfig } from '../../../../../common/browser/elementPicker';
 import type { UiSnapshot } from '../../../../../common/locator';
 import { describeAction, isStepAction } from '../../../../../common/skill/actions';
+import { shownNameOf } from '../../../../../common/skill/fieldName';
 import type { StepLocator } from '../../../../../common/skill/pageOperations';
 import type { BrowserSkillSpec, BrowserSkillStep, StepAction } from '../../../../../common/skill/spec';
 import { recordOf, textOf } from '../../../../../common/skill/values';
@@ -81,25 +82,33 @@ export const patchStep =
       state.spec.steps.map(step => (step.id === id ? { ...step, ...patch } : step)),
     );
 
+/** A title such as 点击「保存」, with the name of the new element. Whatever else the user has called the step stays. */
+function titleFor({ locator, ui, intent }: BrowserSkillStep, target: StepLocator, caption?: string): string {
+  const title = textOf(intent);
+  const name = /[「“](.+)[」”]/s.exec(title)?.[1];
+  if (!name || !JSON.stringify([locator, ui?.caption]).includes(name)) return title;
+  const isField = /^(input|select|textarea)$/.test(target.tag ?? ''); // its text is what it holds
+  const newName = (isField && shownNameOf(target, { caption })) || summaryOf(target) || textOf(caption);
+  return newName && title.replace(name, () => newName);
+}
+
 /**
  * What changes in a step that gets another element. All that its recording tells of the old one would lead a run back there: the field's caption,
- * its surroundings, the answer of the site, and its name in the step's title. `around` is the page around the new one.
+ * its surroundings, the answer of the site. `around` is the page around the new one.
  */
-export function withTarget({ locator, ui, intent }: BrowserSkillStep, target: StepLocator, around?: UiSnapshot): Partial<BrowserSkillStep> {
-  const old = recordOf<StepLocator>(locator);
+export function withTarget(step: BrowserSkillStep, target: StepLocator, around?: UiSnapshot): Partial<BrowserSkillStep> {
+  const { ui } = step;
+  const old = recordOf<StepLocator>(step.locator);
   if (old.css === target.css && old.xpath === target.xpath) return { locator: target };
+  // In a list, the caption can be the name of one record.
+  const caption = target.scope === 'loopItem' ? undefined : around?.caption;
   const isDoubleClick = ui?.doubleClick && old.tag === target.tag;
   // A plain click would untick a box that is already ticked.
   const setsState = old.toggle && /^(checkbox|switch|radio)$/.test(around?.inputType ?? '');
-  // In a list, the caption can be the name of one record.
-  const caption = target.scope === 'loopItem' ? undefined : around?.caption;
-  const name = /[「“](.+)[」”]/s.exec(textOf(intent))?.[1];
-  const isNamed = name && JSON.stringify([old, ui?.caption]).includes(name);
-  const newName = summaryOf({ text: target.text }) || caption || summaryOf(target);
   return {
+    intent: titleFor(step, target, caption),
     locator: { ...target, ...(setsState && { toggle: old.toggle, wantChecked: old.wantChecked }) },
     ...(ui && { ui: { ...(around ?? { url: ui.url }), caption, ...(isDoubleClick && { doubleClick: true }) } as UiSnapshot }),
-    ...(isNamed && { intent: newName && intent?.replace(name, () => newName) }),
   };
 }
 
