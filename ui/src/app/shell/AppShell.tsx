@@ -1,7 +1,7 @@
 import { type Query, type QueryClient, useQueryClient } from '@tanstack/react-query';
 import { type ReactNode, useCallback, useEffect, useMemo, useState } from 'react';
-import { authApi, type DesktopNavItem, type EnterpriseSession, isUnanswered, type NoticeTarget } from '../../api';
-import { connection, useOnline, useRecoveries } from '../../host/connection';
+import { type DesktopNavItem, type EnterpriseSession, isUnanswered, type NoticeTarget } from '../../api';
+import { untilReachable, useOnline, useRecoveries } from '../../host/connection';
 import { orderNavEntries } from '../../host/menu/navigation';
 import { type DesktopNotice, noticeStore } from '../../host/notices/store';
 import { useNotices } from '../../host/notices/useNotices';
@@ -146,15 +146,10 @@ function followShortOutages(client: QueryClient): () => void {
   let hasEnded = false;
   async function refetch() {
     isAsking = true;
-    for (let isReachable = false; !isReachable; ) {
-      await new Promise(done => setTimeout(done, outageMs));
-      if (hasEnded) return;
-      isReachable = await connection.watch(authApi.getMe()).then(
-        () => true,
-        error => !isUnanswered(error),
-      );
-    }
+    await new Promise(done => setTimeout(done, outageMs));
+    await untilReachable(() => hasEnded);
     isAsking = false;
+    if (hasEnded) return;
     await client.refetchQueries({ type: 'active', predicate: isFailed });
   }
   const stop = client.getQueryCache().subscribe(event => {

@@ -71,13 +71,29 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
     );
   return (
     <Box {...markers} sx={{ display: 'flex', justifyContent: 'flex-end', alignItems: 'flex-start', gap: 0.5 }}>
-      {message.id.startsWith('local-user-') && message.metadata?.localDeliveryStatus === 'failed' && <RetryButton {...props} />}
+      <Delivery {...props} />
       <Box sx={{ display: 'flex', flexDirection: 'column', alignItems: 'flex-end', gap: 0.5, minWidth: 0, maxWidth: '70%' }}>
         <UserContent {...props} own />
       </Box>
     </Box>
   );
 });
+
+/** Beside an own message that the server isn't known to have. With a trace id, the reply shows that already. */
+function Delivery(row: MessageRowProps) {
+  const { id, metadata } = row.message;
+  if (!id.startsWith('local-user-')) return null;
+  if (metadata?.localDeliveryStatus === 'failed') return <RetryButton {...row} />;
+  if (metadata?.traceId) return null;
+  return (
+    <Tooltip title="正在发送…">
+      {/* It appears late, so that a quick response doesn't flicker. */}
+      <Box sx={{ p: 0.5, '@keyframes message-sending': { from: { opacity: 0 } }, animation: 'message-sending 120ms 1s backwards' }}>
+        <Spinner placement="inline" aria-label="正在发送…" />
+      </Box>
+    </Tooltip>
+  );
+}
 
 function RetryButton({ message, statusActionDisabled, onRetry }: MessageRowProps) {
   return (
