@@ -9,7 +9,7 @@ import { builtinSections, findSection, type Section, sections } from '../../host
 import { watchHostOverlays } from '../../host/webViews/hostOverlays';
 import { AppUnreadNoticesContext, Box, confirmLeaving, fontSizes, isDesktop, OfflineIcon, semanticTones, useLatest } from '../../kit';
 import { NotificationCenter } from '../notices/NotificationCenter';
-import { leavePages } from '../signIn/accountChange';
+import { leaveTeam } from '../signIn/accountChange';
 import { NewAccountDialog } from '../signIn/NewAccountDialog';
 import { useAmbassadorStatus } from '../useTeam';
 import { AppSidebar } from './AppSidebar';
@@ -51,7 +51,7 @@ export function AppShell(props: AppShellProps) {
   const unreadByApp = useMemo(noticeStore.countAppUnreadNotices, [notices]);
   const { switchingTo, switchEnterpriseAndReload } = useTeamSwitch(session.enterpriseId);
   const switchTeam = (...request: Parameters<typeof switchEnterpriseAndReload>) =>
-    confirmLeaving(() => void leavePages('team', () => switchEnterpriseAndReload(...request)));
+    leaveTeam(() => void switchEnterpriseAndReload(...request));
   const { openingId, resolveAndOpenNoticeTarget } = useNoticeOpening({
     teamId: session.enterpriseId,
     onFound: close,
@@ -105,7 +105,7 @@ export function AppShell(props: AppShellProps) {
           onOpenWallet={() => onNavigate('wallet')}
           onOpenAmbassador={() => onNavigate('ambassador')}
           onSwitchTeam={switchTeam}
-          onLogout={() => confirmLeaving(() => void leavePages('account', props.onLogout))}
+          onLogout={() => confirmLeaving(props.onLogout)}
         />
       )}
       <NotificationCenter

@@ -4,7 +4,6 @@ import {
   Box,
   Button,
   chooseFiles,
-  confirmLeaving,
   Divider,
   fontSizes,
   isComposing,
@@ -16,6 +15,7 @@ import {
   toast,
   uiColors,
 } from '../../kit';
+import { leaveTeam } from '../signIn/accountChange';
 
 interface ProfileDialogProps {
   open: boolean;
@@ -73,7 +73,7 @@ function OpenDialog({ session, canJoinEnterprise, onClose, onSaved, onEnterprise
     onEnterpriseJoined(joined);
   }
   // Joining enters the new team, which closes every application.
-  const join = () => inviteCode && confirmLeaving(() => void run('joining', '加入团队失败', acceptInvite));
+  const join = () => inviteCode && leaveTeam(() => void run('joining', '加入团队失败', acceptInvite));
 
   const footer = (close: () => void) => (
     <>

@@ -3,7 +3,7 @@ import '../../testing/desktop';
 import { expect, test, vi } from 'vitest';
 import { desktop } from '../../testing/desktop';
 import { later, page, render } from '../../testing/render';
-import { leavePages, signOut } from './accountChange';
+import { leaveTeam, signOut } from './accountChange';
 
 test('signing out shows that running work is being stopped, until it has', async () => {
   desktop.answer({ runningWork: () => ['AI 编程任务'] });
@@ -17,18 +17,23 @@ test('signing out shows that running work is being stopped, until it has', async
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
 });
 
-test('pages with something unsaved are left only after a question', async () => {
-  const leave = vi.fn();
-  desktop.answer({ unsavedPages: left => (left === 'account' ? ['会员登记'] : []) });
+test.each([
+  ['signing out', 'account', signOut],
+  ['entering another team', 'team', leaveTeam],
+] as const)('%s asks before pages with something unsaved are closed', async (_way, left, leaveBy) => {
+  const leave = vi.fn(async () => {});
+  const titles = { account: ['会员登记'], team: ['会员登记'] };
+  desktop.answer({ runningWork: () => [], unsavedPages: (left: 'account' | 'team') => titles[left] });
   render(null);
   for (const answer of ['取消', '放弃修改']) {
-    const left = leavePages('account', leave);
+    void leaveBy(leave);
     await expect.element(page.getByText('“会员登记”上填写的内容可能还没有保存，离开后会丢失。')).toBeVisible();
     expect(leave).not.toHaveBeenCalled();
     await page.getByRole('button', { name: answer }).click();
-    await left;
+    await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
   }
   expect(leave).toHaveBeenCalledOnce();
-  await leavePages('team', leave);
-  expect(leave).toHaveBeenCalledTimes(2);
+  titles[left] = [];
+  void leaveBy(leave);
+  await expect.poll(() => leave.mock.calls.length).toBe(2);
 });

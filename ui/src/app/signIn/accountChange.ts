@@ -1,6 +1,6 @@
 import type { EnterpriseSession } from '../../api';
 import { qiwu } from '../../host/desktop';
-import { confirm } from '../../kit';
+import { confirm, confirmLeaving } from '../../kit';
 
 /** Tells the main process who has signed in, or that the user has signed out. Resolves when nothing of the account before runs any more. */
 export async function reportAccount(session: EnterpriseSession | undefined): Promise<void> {
@@ -17,13 +17,30 @@ async function runningWork(): Promise<string> {
   return names.length > 0 ? `正在进行：${names.join('、')}。` : '';
 }
 
-/** Calls `leave`, unless something runs that the user wants to keep. The question stays open until the running work has stopped. */
-export async function signOut(leave: () => Promise<void>): Promise<void> {
-  const running = await runningWork();
-  if (!running) return leave();
-  const message = `${running}退出登录后会停止。`;
-  await confirm({ title: '退出登录？', message, confirmText: '停止并退出', busyText: '正在停止…', danger: true }, leave);
+/**
+ * What is lost with the pages that are closed, as a sentence; empty if there is nothing. Web pages and hosted applications have pages of their
+ * own, which `confirmLeaving` doesn't know.
+ */
+async function unsavedPages(left: 'account' | 'team'): Promise<string> {
+  const titles = (await qiwu?.unsavedPages(left).catch(() => [])) ?? []; // the user can still leave
+  return titles.length > 0 ? `${titles.map(title => `“${title}”`).join('、')}上填写的内容可能还没有保存，离开后会丢失。` : '';
 }
+const discardEdits = { title: '放弃未保存的修改？', confirmText: '放弃修改', danger: true };
+
+/** Calls `leave`, unless something runs or is unsaved that the user wants to keep. The question stays open until the running work has stopped. */
+export async function signOut(leave: () => Promise<void>): Promise<void> {
+  const [running, unsaved] = await Promise.all([runningWork(), unsavedPages('account')]);
+  if (!running && !unsaved) return leave();
+  const stopWork = { title: '退出登录？', confirmText: '停止并退出', busyText: '正在停止…', danger: true };
+  await confirm(running ? { ...stopWork, message: `${running}退出登录后会停止。${unsaved}` } : { ...discardEdits, message: unsaved }, leave);
+}
+
+/** Calls `leave`, which enters another team, unless the user wants to keep something unsaved. */
+export const leaveTeam = (leave: () => void): void =>
+  confirmLeaving(async () => {
+    const unsaved = await unsavedPages('team');
+    if (!unsaved || (await confirm({ ...discardEdits, message: unsaved }))) leave();
+  });
 
 /** Resolves to false if the user wants to keep the pages of the open session. */
 export async function mayReplace(session: EnterpriseSession, next: EnterpriseSession): Promise<boolean> {
@@ -35,11 +52,4 @@ export async function mayReplace(session: EnterpriseSession, next: EnterpriseSes
     confirmText: '换账号登录',
     danger: true,
   });
-}
-
-/** Applications and web pages have their own pages, which `confirmLeaving` doesn't know. */
-export async function leavePages(left: 'account' | 'team', leave: () => void) {
-  const titles = (await qiwu?.unsavedPages(left).catch(() => [])) ?? [];
-  const message = `${titles.map(title => `“${title}”`).join('、')}上填写的内容可能还没有保存，离开后会丢失。`;
-  if (titles.length === 0 || (await confirm({ title: '放弃未保存的修改？', message, confirmText: '放弃修改', danger: true }))) leave();
 }
