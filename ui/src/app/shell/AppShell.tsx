@@ -9,7 +9,6 @@ import { builtinSections, findSection, type Section, sections } from '../../host
 import { watchHostOverlays } from '../../host/webViews/hostOverlays';
 import { AppUnreadNoticesContext, Box, confirmLeaving, fontSizes, isDesktop, OfflineIcon, semanticTones, useLatest } from '../../kit';
 import { NotificationCenter } from '../notices/NotificationCenter';
-import { leaveTeam } from '../signIn/accountChange';
 import { NewAccountDialog } from '../signIn/NewAccountDialog';
 import { useAmbassadorStatus } from '../useTeam';
 import { AppSidebar } from './AppSidebar';
@@ -51,7 +50,7 @@ export function AppShell(props: AppShellProps) {
   const unreadByApp = useMemo(noticeStore.countAppUnreadNotices, [notices]);
   const { switchingTo, switchEnterpriseAndReload } = useTeamSwitch(session.enterpriseId);
   const switchTeam = (...request: Parameters<typeof switchEnterpriseAndReload>) =>
-    leaveTeam(() => void switchEnterpriseAndReload(...request));
+    confirmLeaving(() => void switchEnterpriseAndReload(...request));
   const { openingId, resolveAndOpenNoticeTarget } = useNoticeOpening({
     teamId: session.enterpriseId,
     onFound: close,

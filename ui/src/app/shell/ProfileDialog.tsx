@@ -4,6 +4,7 @@ import {
   Box,
   Button,
   chooseFiles,
+  confirmLeaving,
   Divider,
   fontSizes,
   isComposing,
@@ -15,7 +16,7 @@ import {
   toast,
   uiColors,
 } from '../../kit';
-import { leaveTeam } from '../signIn/accountChange';
+import { mayLeaveTeam } from '../signIn/accountChange';
 
 interface ProfileDialogProps {
   open: boolean;
@@ -68,12 +69,13 @@ function OpenDialog({ session, canJoinEnterprise, onClose, onSaved, onEnterprise
     });
   const inviteCode = code.trim().toUpperCase();
   async function acceptInvite() {
+    if (!(await mayLeaveTeam())) return;
     const joined = await authApi.acceptEnterpriseInvite(inviteCode);
     toast.success(`已加入${joined.enterpriseName || '团队'}`);
     onEnterpriseJoined(joined);
   }
   // Joining enters the new team, which closes every application.
-  const join = () => inviteCode && leaveTeam(() => void run('joining', '加入团队失败', acceptInvite));
+  const join = () => inviteCode && confirmLeaving(() => void run('joining', '加入团队失败', acceptInvite));
 
   const footer = (close: () => void) => (
     <>

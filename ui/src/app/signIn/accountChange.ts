@@ -1,6 +1,6 @@
 import type { EnterpriseSession } from '../../api';
 import { qiwu } from '../../host/desktop';
-import { confirm, confirmLeaving } from '../../kit';
+import { confirm } from '../../kit';
 
 /** Tells the main process who has signed in, or that the user has signed out. Resolves when nothing of the account before runs any more. */
 export async function reportAccount(session: EnterpriseSession | undefined): Promise<void> {
@@ -31,16 +31,16 @@ const discardEdits = { title: '放弃未保存的修改？', confirmText: '放�
 export async function signOut(leave: () => Promise<void>): Promise<void> {
   const [running, unsaved] = await Promise.all([runningWork(), unsavedPages('account')]);
   if (!running && !unsaved) return leave();
-  const stopWork = { title: '退出登录？', confirmText: '停止并退出', busyText: '正在停止…', danger: true };
-  await confirm(running ? { ...stopWork, message: `${running}退出登录后会停止。${unsaved}` } : { ...discardEdits, message: unsaved }, leave);
+  const message = `${running}退出登录后会停止。${unsaved}`;
+  const stopWork = { title: '退出登录？', message, confirmText: '停止并退出', busyText: '正在停止…', danger: true };
+  await confirm(running ? stopWork : { ...discardEdits, message: unsaved }, leave);
 }
 
-/** Calls `leave`, which enters another team, unless the user wants to keep something unsaved. */
-export const leaveTeam = (leave: () => void): void =>
-  confirmLeaving(async () => {
-    const unsaved = await unsavedPages('team');
-    if (!unsaved || (await confirm({ ...discardEdits, message: unsaved }))) leave();
-  });
+/** Another team closes the hosted applications of this one. Resolves to false if the user wants to keep something unsaved in them. */
+export async function mayLeaveTeam(): Promise<boolean> {
+  const unsaved = await unsavedPages('team');
+  return !unsaved || confirm({ ...discardEdits, message: unsaved });
+}
 
 /** Resolves to false if the user wants to keep the pages of the open session. */
 export async function mayReplace(session: EnterpriseSession, next: EnterpriseSession): Promise<boolean> {

@@ -243,11 +243,11 @@ test('a message to a group that didn’t reach the server never looks sent', asy
     vi.spyOn(assistantApi, name).mockRejectedValue(new TypeError('Failed to fetch')),
   );
   await userEvent.type(composer, '大家先看这个{Enter}');
-  await expect.element(thread.getByRole('progressbar', { name: '正在发送…' })).toBeVisible();
+  await expect.element(thread.getByText('正在发送…')).toBeVisible();
   for (const operation of away) operation.mockRestore();
   await button('发送失败，点击重发').click();
   await expect.element(button('发送失败，点击重发')).not.toBeInTheDocument();
-  await expect.element(thread.getByRole('progressbar', { name: '正在发送…' })).not.toBeInTheDocument();
+  await expect.element(thread.getByText('正在发送…')).not.toBeInTheDocument();
   expect((await assistantApi.listMessages(sessionId)).messages.map(({ content }) => content)).toEqual(['大家先看这个']);
 });
 

@@ -1,7 +1,7 @@
 import { createContext, memo, type ReactNode, useCallback, useContext } from 'react';
 import type { BrowserRunCard } from '../../../../../common/api/browser';
 import type { AssistantMessage, SkillRef } from '../../../api/chat';
-import { Box, ErrorIcon, IconButton, Spinner, Tooltip, uiColors, ViewportDeferred } from '../../../kit';
+import { Box, ErrorIcon, fontSizes, IconButton, Spinner, Tooltip, uiColors, ViewportDeferred } from '../../../kit';
 import type { ChatMediaTask } from '../../media/chatMediaTasks';
 import { ImageTaskCard } from '../../media/ImageTaskCard';
 import { VideoTaskCard } from '../../media/VideoTaskCard';
@@ -86,12 +86,20 @@ function Delivery(row: MessageRowProps) {
   if (metadata?.localDeliveryStatus === 'failed') return <RetryButton {...row} />;
   if (metadata?.traceId) return null;
   return (
-    <Tooltip title="正在发送…">
-      {/* It appears late, so that a quick response doesn't flicker. */}
-      <Box sx={{ p: 0.5, '@keyframes message-sending': { from: { opacity: 0 } }, animation: 'message-sending 120ms 1s backwards' }}>
-        <Spinner placement="inline" aria-label="正在发送…" />
-      </Box>
-    </Tooltip>
+    <Box
+      role="status"
+      sx={{
+        mt: 1.25, // level with the first line
+        flexShrink: 0,
+        fontSize: fontSizes.caption,
+        color: uiColors.subtle,
+        // It appears late, so that a quick response doesn't flicker.
+        '@keyframes message-sending': { from: { opacity: 0 } },
+        animation: 'message-sending 120ms 1s backwards',
+      }}
+    >
+      正在发送…
+    </Box>
   );
 }
 
