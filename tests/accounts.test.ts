@@ -82,7 +82,7 @@ function controlsOf(app: RunningApp, page: Page, phoneOf: (name: string) => stri
 }
 
 test('of two users on one computer, each finds only what is theirs, and what the first has running ends with the sign-out', async () => {
-  const site = await startSite({ '/': `<title>${mark}网页</title>` });
+  const site = await startSite({ '/': `<title>${mark}网页</title>`, '/mail': `<title>${mark}邮件</title>` });
   onTestFinished(site.close);
   const folder = mkdtempSync(join(tmpdir(), 'accounts-'));
   onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 }));
@@ -119,8 +119,22 @@ test('of two users on one computer, each finds only what is theirs, and what the
   await expect.poll(() => answers(page)).toMatch(/"running":true.*长任务|长任务.*"running":true/);
   await expect.poll(() => answers(page)).toContain(`${mark}网页`);
 
+  // Another team closes only the applications of this one.
+  await page.evaluate(url => qiwu.browser.newTab(url), `${site.origin}/mail`);
+  for (const title of ['门店巡检', `${mark}邮件`]) {
+    const { page: written } = await app.page(title);
+    await written.evaluate(() => addEventListener('beforeunload', event => event.preventDefault()));
+  }
+  const unsaved = (titles: string) => `${titles}上填写的内容可能还没有保存，离开后会丢失。`;
+  await page.getByRole('button', { name: /打开个人菜单/ }).click();
+  await page.getByRole('menuitem', { name: '青岚茶文化工作室' }).click();
+  await page.getByText(unsaved('“门店巡检”'), { exact: true }).waitFor();
+  await press('取消');
+  await page.keyboard.press('Escape');
+
   await signOut();
-  await page.getByText(`正在进行：自动化「${mark}长任务」、AI 编程任务。退出登录后会停止。`).waitFor();
+  const running = `正在进行：自动化「${mark}长任务」、AI 编程任务。退出登录后会停止。`;
+  await page.getByText(running + unsaved(`“门店巡检”、“${mark}邮件”`), { exact: true }).waitFor();
   await press('停止并退出');
   await enterAs('陈思雨');
   const seen = await answers(page);

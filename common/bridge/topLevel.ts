@@ -49,8 +49,12 @@ export interface SecuritySettings extends SavedSecurity {
   denyPaths: string[];
   denyRules: string[];
 }
-/** The settings and the id of their user, which is "" while nobody is signed in. */
-export type SecurityRecord = SecuritySettings & { securityUserId: string };
+export interface SecurityRecord extends SecuritySettings {
+  /** The settings' user; "" while nobody is signed in. */
+  securityUserId: string;
+  /** Why the settings in effect will be lost, as a sentence for the user. */
+  warning?: string;
+}
 export type SecurityPatch = Partial<SavedSecurity> & { securityUserId?: string };
 
 export interface PermissionRecord {

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -53,6 +53,18 @@ test('only the signed-in user can change the security settings', async () => {
 
   await expect(change('ann')).resolves.toMatchObject({ securityUserId: 'ann', allowShell: true });
   expect([saveSecuritySettings, publishReadyContext].map(mock => mock.mock.calls.length)).toEqual([1, 1]);
+});
+
+test('settings that the disk doesn’t take are not called saved', async () => {
+  const { ask, store } = setUp();
+  // Its place is taken, so that the state can't be written.
+  mkdirSync(join(userDataDir, 'desktop-agent-state.json.new'));
+  store.activateSecurityUser('ann');
+  const change = () => ask(qiwuBridge.setSecurity, { allowShell: true, securityUserId: 'ann' });
+  await expect(change()).resolves.toMatchObject({ allowShell: true, warning: expect.stringContaining('没能写入磁盘') });
+  rmSync(join(userDataDir, 'desktop-agent-state.json.new'), { recursive: true });
+  store.activateSecurityUser('ann');
+  await expect(change()).resolves.not.toHaveProperty('warning');
 });
 
 test('errors of pages reach the log as errors', () => {

@@ -114,6 +114,7 @@ function handleSecurity({ ipc, store, engine, device, restart }: Options) {
   const securityRecord = (): SecurityRecord => ({
     ...engine.getSecuritySettings(),
     securityUserId: store.getState().securityUserId ?? '',
+    ...(!store.isStored() && { warning: '设置已生效，但没能写入磁盘，重启后会恢复原来的设置' }),
   });
   ipc.handle(qiwuBridge.getSecurity, securityRecord);
   // Synchronous, so that the user can't change between the check and the save.

@@ -125,7 +125,7 @@ test('when the file cannot be written, the old file is kept, memory keeps the ch
   } finally {
     chmodSync(folder, 0o700);
   }
-  expect(store.getState().deviceName).toBe('PC');
+  expect([store.getState().deviceName, store.isStored()]).toEqual(['PC', false]);
   expect(onFile()).toEqual({ clientId: store.getClientId() });
   expect(onFailure).toHaveBeenCalledWith(
     expect.stringMatching(/^这台电脑的绑定、权限设置和书签没有保存：(?!.*E[A-Z]+:)/),
@@ -134,4 +134,5 @@ test('when the file cannot be written, the old file is kept, memory keeps the ch
   rmSync(`${path()}.new`, { recursive: true, force: true });
   store.saveState({ browserZoomFactor: 1 });
   expect(onFile()).toMatchObject({ deviceName: 'PC', browserZoomFactor: 1 });
+  expect(store.isStored()).toBe(true);
 });

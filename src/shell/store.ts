@@ -53,6 +53,7 @@ const sealed = 'protected:';
 /** The application's local state: one small file, read once and rewritten after every change. */
 export function createStore({ userDataDir, protection, onFailure }: Options) {
   const file = openStateFile({ path: join(userDataDir, 'desktop-agent-state.json'), content: '这台电脑的绑定、权限设置和书签', onFailure });
+  let isStored = true;
   let state = openTokens((file.read(isRecord) ?? {}) as Partial<LocalState>);
 
   // Tokens are unencrypted only in memory. If encryption is unavailable, they are not written to the file.
@@ -85,7 +86,7 @@ export function createStore({ userDataDir, protection, onFailure }: Options) {
   function replace(next: Partial<LocalState>) {
     state = structuredClone(next);
     const { deviceToken, legacySecurity } = state;
-    file.write({
+    isStored = file.write({
       ...state,
       deviceToken: seal(deviceToken),
       legacySecurity: legacySecurity && { ...legacySecurity, deviceToken: seal(legacySecurity.deviceToken) ?? '' },
@@ -122,6 +123,9 @@ export function createStore({ userDataDir, protection, onFailure }: Options) {
     clearState() {
       replace(Object.fromEntries(survivesUnbinding.flatMap(name => (state[name] === undefined ? [] : [[name, state[name]]]))));
     },
+
+    /** False while the file lacks the newest changes: they are then lost when the application ends. */
+    isStored: () => isStored,
 
     getClientId: () => state.clientId as string,
 

@@ -65,6 +65,11 @@ test('a rejected change shows the setting in effect and the reason', async ({ pa
   expect(await openApps.isChecked()).toBe(true);
   expect(await page.getByRole('alert').isVisible()).toBe(false);
   expect(await calls('setSecurity')).toEqual(Array(2).fill({ securityUserId: 'li', allowOpenApps: true }));
+
+  await answer({ setSecurity: { ...security, warning: '没能写入磁盘' } });
+  await openApps.click();
+  await page.getByRole('alert').getByText('没能写入磁盘').waitFor();
+  expect([await openApps.isChecked(), await page.getByText('已保存 ✓').isVisible()]).toEqual([false, false]);
 });
 
 test('folders chosen while another user signs in belong to the user who opened the picker', async ({ page }) => {

@@ -41,8 +41,8 @@ export function createSecuritySection(qiwu: Qiwu) {
   async function save(change: SecurityPatch) {
     try {
       current = await qiwu.setSecurity({ securityUserId: current?.securityUserId, ...change });
-      showError('');
-      element('saved').hidden = false;
+      showError(current.warning ?? '');
+      element('saved').hidden = current.warning !== undefined;
       clearTimeout(savedTimer);
       savedTimer = setTimeout(() => {
         element('saved').hidden = true;

@@ -26,7 +26,7 @@ export function SectionArea({ shown, customNavItems, isOpen }: SectionAreaProps)
         const last = findSection(id)!;
         if (!isOpen(last)) return null;
         return (
-          <Fill key={container} data-kept-alive-workspace={container} hidden={id !== shown}>
+          <Fill key={container} section={id} data-kept-alive-workspace={container} hidden={id !== shown}>
             <OverlayHome>
               <SectionPage section={last} shown={id === shown} />
             </OverlayHome>
@@ -34,7 +34,7 @@ export function SectionArea({ shown, customNavItems, isOpen }: SectionAreaProps)
         );
       })}
       {!section?.keptAs && (
-        <Fill key={shown}>
+        <Fill key={shown} section={shown}>
           <EditsPlace name={shown}>
             {section ? <SectionPage section={section} shown /> : <CustomEntry section={shown} items={customNavItems} />}
           </EditsPlace>
@@ -44,27 +44,32 @@ export function SectionArea({ shown, customNavItems, isOpen }: SectionAreaProps)
   );
 }
 
-function Fill({ hidden = false, children, ...markers }: { hidden?: boolean; children: ReactNode; 'data-kept-alive-workspace'?: string }) {
+interface FillProps {
+  section: string;
+  hidden?: boolean;
+  children: ReactNode;
+  'data-kept-alive-workspace'?: string;
+}
+
+/** A section that fails doesn't unmount the others, which hold what the user hasn't saved. */
+function Fill({ section, hidden = false, children, ...markers }: FillProps) {
+  const { open } = useAppRoot();
   useFreshDataWhenShown(!hidden);
   return (
     <Box {...markers} aria-hidden={hidden || undefined} sx={{ position: 'absolute', inset: 0, display: hidden ? 'none' : 'block' }}>
-      {children}
+      <PageErrorBoundary
+        resetKey={`${section}:${hidden}`}
+        onRequestUpdate={() => open({ section: 'settings', page: 'about', checkUpdate: true })}
+      >
+        {children}
+      </PageErrorBoundary>
     </Box>
   );
 }
 
-/** A section that fails must not unmount the others, which hold what the user hasn't saved. */
 function SectionPage({ section, shown }: { section: Section; shown: boolean }) {
   const Page = pageOf(section);
-  const { open } = useAppRoot();
-  return (
-    <PageErrorBoundary
-      resetKey={`${section.id}:${shown}`}
-      onRequestUpdate={() => open({ section: 'settings', page: 'about', checkUpdate: true })}
-    >
-      <Page section={section.id} shown={shown} />
-    </PageErrorBoundary>
-  );
+  return <Page section={section.id} shown={shown} />;
 }
 
 function CustomEntry({ section, items }: { section: string; items?: DesktopNavItem[] }) {

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { authApi, clearAuthToken, setAuthToken } from '../api';
+import { authApi, clearAuthToken, scheduledTaskApi, setAuthToken } from '../api';
 import { jsonStorage } from '../kit';
 import { button, page, render } from '../testing/render';
 import { AppRoot } from './AppRoot';
@@ -60,6 +60,16 @@ test('another team and signing out ask too; another section keeps the changes', 
   await mainEntry('资料库').click();
   await expect.element(mainEntry('资料库')).toHaveAttribute('aria-current', 'page');
   await expect.element(name).not.toBeInTheDocument();
+  await mainEntry('AI应用').click();
+  await page.getByRole('tab', { name: '审批管理' }).click();
+  await expect.element(name).toHaveValue('加班登记');
+});
+
+test('a section that fails takes nothing away that was typed in another one', async () => {
+  await editTemplate();
+  vi.spyOn(scheduledTaskApi, 'listAllRuns').mockResolvedValue({ runs: [null], total: 1 } as never);
+  await mainEntry('定时任务').click();
+  await expect.element(page.getByText('这个页面出错了')).toBeVisible();
   await mainEntry('AI应用').click();
   await page.getByRole('tab', { name: '审批管理' }).click();
   await expect.element(name).toHaveValue('加班登记');

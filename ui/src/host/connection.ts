@@ -1,5 +1,5 @@
 import { useSyncExternalStore } from 'react';
-import { isRenewing } from '../api';
+import { authApi, isRenewing, isUnanswered, statusOf } from '../api';
 
 /** A request that got no response at all; an error response doesn't count. */
 const isConnectionFailure = (error: unknown): boolean => error instanceof TypeError;
@@ -51,3 +51,31 @@ export const connection = createConnection();
 export const useOnline = (): boolean => useSyncExternalStore(connection.subscribe, connection.isOnline);
 /** Incremented each time the server becomes reachable again, so that callers can reload what they missed. */
 export const useRecoveries = (): number => useSyncExternalStore(connection.subscribe, connection.countRecoveries);
+
+const retryPauseMs = 3000;
+
+/** No response, or one from a gateway that didn't reach the server. A server that reports a fault would do so again. */
+const isUnreached = (error: unknown) => isUnanswered(error) && [undefined, 502, 503, 504].includes(statusOf(error));
+
+/** Repeats a request that doesn't reach the server until it answers, or until nobody waits for the answer any more. */
+export async function untilAnswered<Answer>(send: () => Promise<Answer>, isClosed: () => boolean): Promise<Answer> {
+  for (;;) {
+    try {
+      return await send();
+    } catch (error) {
+      if (isClosed() || !isUnreached(error)) throw error;
+    }
+    await new Promise(done => setTimeout(done, retryPauseMs));
+  }
+}
+
+/** Waits until the server responds, also with a refusal. True if it didn't at first. */
+export async function untilReachable(isClosed: () => boolean): Promise<boolean> {
+  let requests = 0;
+  function ask() {
+    requests += 1;
+    return connection.watch(authApi.getMe());
+  }
+  await untilAnswered(ask, isClosed).catch(() => {});
+  return requests > 1;
+}

@@ -1,7 +1,7 @@
 import { type Query, type QueryClient, useQueryClient } from '@tanstack/react-query';
 import { type ReactNode, useCallback, useEffect, useMemo, useState } from 'react';
-import { authApi, type DesktopNavItem, type EnterpriseSession, isUnanswered, type NoticeTarget } from '../../api';
-import { connection, useOnline, useRecoveries } from '../../host/connection';
+import { type DesktopNavItem, type EnterpriseSession, isUnanswered, type NoticeTarget } from '../../api';
+import { untilReachable, useOnline, useRecoveries } from '../../host/connection';
 import { orderNavEntries } from '../../host/menu/navigation';
 import { type DesktopNotice, noticeStore } from '../../host/notices/store';
 import { useNotices } from '../../host/notices/useNotices';
@@ -9,7 +9,6 @@ import { builtinSections, findSection, type Section, sections } from '../../host
 import { watchHostOverlays } from '../../host/webViews/hostOverlays';
 import { AppUnreadNoticesContext, Box, confirmLeaving, fontSizes, isDesktop, OfflineIcon, semanticTones, useLatest } from '../../kit';
 import { NotificationCenter } from '../notices/NotificationCenter';
-import { leavePages } from '../signIn/accountChange';
 import { NewAccountDialog } from '../signIn/NewAccountDialog';
 import { useAmbassadorStatus } from '../useTeam';
 import { AppSidebar } from './AppSidebar';
@@ -51,7 +50,7 @@ export function AppShell(props: AppShellProps) {
   const unreadByApp = useMemo(noticeStore.countAppUnreadNotices, [notices]);
   const { switchingTo, switchEnterpriseAndReload } = useTeamSwitch(session.enterpriseId);
   const switchTeam = (...request: Parameters<typeof switchEnterpriseAndReload>) =>
-    confirmLeaving(() => void leavePages('team', () => switchEnterpriseAndReload(...request)));
+    confirmLeaving(() => void switchEnterpriseAndReload(...request));
   const { openingId, resolveAndOpenNoticeTarget } = useNoticeOpening({
     teamId: session.enterpriseId,
     onFound: close,
@@ -105,7 +104,7 @@ export function AppShell(props: AppShellProps) {
           onOpenWallet={() => onNavigate('wallet')}
           onOpenAmbassador={() => onNavigate('ambassador')}
           onSwitchTeam={switchTeam}
-          onLogout={() => confirmLeaving(() => void leavePages('account', props.onLogout))}
+          onLogout={() => confirmLeaving(props.onLogout)}
         />
       )}
       <NotificationCenter
@@ -146,15 +145,10 @@ function followShortOutages(client: QueryClient): () => void {
   let hasEnded = false;
   async function refetch() {
     isAsking = true;
-    for (let isReachable = false; !isReachable; ) {
-      await new Promise(done => setTimeout(done, outageMs));
-      if (hasEnded) return;
-      isReachable = await connection.watch(authApi.getMe()).then(
-        () => true,
-        error => !isUnanswered(error),
-      );
-    }
+    await new Promise(done => setTimeout(done, outageMs));
+    await untilReachable(() => hasEnded);
     isAsking = false;
+    if (hasEnded) return;
     await client.refetchQueries({ type: 'active', predicate: isFailed });
   }
   const stop = client.getQueryCache().subscribe(event => {

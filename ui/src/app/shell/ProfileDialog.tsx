@@ -16,6 +16,7 @@ import {
   toast,
   uiColors,
 } from '../../kit';
+import { mayLeaveTeam } from '../signIn/accountChange';
 
 interface ProfileDialogProps {
   open: boolean;
@@ -68,6 +69,7 @@ function OpenDialog({ session, canJoinEnterprise, onClose, onSaved, onEnterprise
     });
   const inviteCode = code.trim().toUpperCase();
   async function acceptInvite() {
+    if (!(await mayLeaveTeam())) return;
     const joined = await authApi.acceptEnterpriseInvite(inviteCode);
     toast.success(`已加入${joined.enterpriseName || '团队'}`);
     onEnterpriseJoined(joined);

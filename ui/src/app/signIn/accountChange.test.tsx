@@ -3,7 +3,7 @@ import '../../testing/desktop';
 import { expect, test, vi } from 'vitest';
 import { desktop } from '../../testing/desktop';
 import { later, page, render } from '../../testing/render';
-import { leavePages, signOut } from './accountChange';
+import { mayLeaveTeam, signOut } from './accountChange';
 
 test('signing out shows that running work is being stopped, until it has', async () => {
   desktop.answer({ runningWork: () => ['AI 编程任务'] });
@@ -17,18 +17,27 @@ test('signing out shows that running work is being stopped, until it has', async
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
 });
 
-test('pages with something unsaved are left only after a question', async () => {
-  const leave = vi.fn();
-  desktop.answer({ unsavedPages: left => (left === 'account' ? ['会员登记'] : []) });
+async function enterTeam(enter: () => Promise<void>) {
+  if (await mayLeaveTeam()) await enter();
+}
+
+test.each([
+  ['signing out', 'account', signOut],
+  ['entering another team', 'team', enterTeam],
+] as const)('%s asks before pages with something unsaved are closed', async (_way, left, leaveBy) => {
+  const leave = vi.fn(async () => {});
+  const titles = { account: [] as string[], team: [] as string[], [left]: ['会员登记'] };
+  desktop.answer({ runningWork: () => [], unsavedPages: (left: 'account' | 'team') => titles[left] });
   render(null);
   for (const answer of ['取消', '放弃修改']) {
-    const left = leavePages('account', leave);
+    const done = leaveBy(leave);
     await expect.element(page.getByText('“会员登记”上填写的内容可能还没有保存，离开后会丢失。')).toBeVisible();
     expect(leave).not.toHaveBeenCalled();
     await page.getByRole('button', { name: answer }).click();
-    await left;
+    await done;
   }
   expect(leave).toHaveBeenCalledOnce();
-  await leavePages('team', leave);
+  titles[left] = [];
+  await leaveBy(leave);
   expect(leave).toHaveBeenCalledTimes(2);
 });

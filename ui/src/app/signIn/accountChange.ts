@@ -17,12 +17,29 @@ async function runningWork(): Promise<string> {
   return names.length > 0 ? `正在进行：${names.join('、')}。` : '';
 }
 
-/** Calls `leave`, unless something runs that the user wants to keep. The question stays open until the running work has stopped. */
+/**
+ * What is lost with the pages that are closed, as a sentence; empty if there is nothing. Web pages and hosted applications have pages of their
+ * own, which `confirmLeaving` doesn't know.
+ */
+async function unsavedPages(left: 'account' | 'team'): Promise<string> {
+  const titles = (await qiwu?.unsavedPages(left).catch(() => [])) ?? []; // the user can still leave
+  return titles.length > 0 ? `${titles.map(title => `“${title}”`).join('、')}上填写的内容可能还没有保存，离开后会丢失。` : '';
+}
+const discardEdits = { title: '放弃未保存的修改？', confirmText: '放弃修改', danger: true };
+
+/** Calls `leave`, unless something runs or is unsaved that the user wants to keep. The question stays open until the running work has stopped. */
 export async function signOut(leave: () => Promise<void>): Promise<void> {
-  const running = await runningWork();
-  if (!running) return leave();
-  const message = `${running}退出登录后会停止。`;
-  await confirm({ title: '退出登录？', message, confirmText: '停止并退出', busyText: '正在停止…', danger: true }, leave);
+  const [running, unsaved] = await Promise.all([runningWork(), unsavedPages('account')]);
+  if (!running && !unsaved) return leave();
+  const message = `${running}退出登录后会停止。${unsaved}`;
+  const stopWork = { title: '退出登录？', message, confirmText: '停止并退出', busyText: '正在停止…', danger: true };
+  await confirm(running ? stopWork : { ...discardEdits, message: unsaved }, leave);
+}
+
+/** Another team closes the hosted applications of this one. Resolves to false if the user wants to keep something unsaved in them. */
+export async function mayLeaveTeam(): Promise<boolean> {
+  const unsaved = await unsavedPages('team');
+  return !unsaved || confirm({ ...discardEdits, message: unsaved });
 }
 
 /** Resolves to false if the user wants to keep the pages of the open session. */
@@ -35,11 +52,4 @@ export async function mayReplace(session: EnterpriseSession, next: EnterpriseSes
     confirmText: '换账号登录',
     danger: true,
   });
-}
-
-/** Applications and web pages have their own pages, which `confirmLeaving` doesn't know. */
-export async function leavePages(left: 'account' | 'team', leave: () => void) {
-  const titles = (await qiwu?.unsavedPages(left).catch(() => [])) ?? [];
-  const message = `${titles.map(title => `“${title}”`).join('、')}上填写的内容可能还没有保存，离开后会丢失。`;
-  if (titles.length === 0 || (await confirm({ title: '放弃未保存的修改？', message, confirmText: '放弃修改', danger: true }))) leave();
 }

@@ -20,6 +20,17 @@ async function chooseFromMenu(name: string) {
   await page.getByRole('menuitem', { name, exact: true }).click();
 }
 
+async function openGroup() {
+  await signInAs('member');
+  const chats = prepared(assistantApi);
+  const { session } = await chats.createSession();
+  const { members } = await enterpriseApi.listMembers();
+  await chats.createGroupSession(session.id, [members.find(({ displayName }) => displayName === '周远')!.userId]);
+  await renderSignedIn(section, { as: 'member', at: { section: 'wubao', sessionId: session.id } });
+  await expect.element(page.getByRole('heading', { name: '（2）' })).toBeVisible();
+  return session.id;
+}
+
 test('a newcomer fills in a starter prompt, and the Enter of an input method sends nothing', async () => {
   const createSession = vi.spyOn(assistantApi, 'createSession');
   await renderSignedIn(section, { as: 'newcomer' });
@@ -218,13 +229,7 @@ test('a reply with an open question says that it waits for the answer, which rep
 });
 
 test('in a group everybody goes on writing while the assistant has a question', async () => {
-  await signInAs('member');
-  const chats = prepared(assistantApi);
-  const { session } = await chats.createSession();
-  const { members } = await enterpriseApi.listMembers();
-  await chats.createGroupSession(session.id, [members.find(({ displayName }) => displayName === '周远')!.userId]);
-  await renderSignedIn(section, { as: 'member', at: { section: 'wubao', sessionId: session.id } });
-  await expect.element(page.getByRole('heading', { name: '（2）' })).toBeVisible();
+  await openGroup();
   await userEvent.type(composer, '@');
   await expect.element(page.getByRole('option', { name: '梧宝' })).toBeVisible();
   // A quick typist sends the message before the list has followed the text.
@@ -233,6 +238,20 @@ test('in a group everybody goes on writing while the assistant has a question', 
   await expect.element(page.getByText('AI 需要你的回答')).toBeVisible();
   await userEvent.type(composer, '我先去开会{Enter}');
   await expect.element(thread.getByText('我先去开会')).toBeVisible();
+});
+
+test('a message to a group that didn’t reach the server never looks sent', async () => {
+  const sessionId = await openGroup();
+  const away = (['sendMessage', 'listMessages'] as const).map(name =>
+    vi.spyOn(assistantApi, name).mockRejectedValue(new TypeError('Failed to fetch')),
+  );
+  await userEvent.type(composer, '大家先看这个{Enter}');
+  await expect.element(thread.getByText('正在发送…')).toBeVisible();
+  for (const operation of away) operation.mockRestore();
+  await button('发送失败，点击重发').click();
+  await expect.element(button('发送失败，点击重发')).not.toBeInTheDocument();
+  await expect.element(thread.getByText('正在发送…')).not.toBeInTheDocument();
+  expect((await assistantApi.listMessages(sessionId)).messages.map(({ content }) => content)).toEqual(['大家先看这个']);
 });
 
 test('a guided message that the server fails to send leaves the queue usable', async () => {

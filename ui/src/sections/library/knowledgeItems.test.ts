@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { KnowledgeSource, MemberProfileField } from '../../api/library';
 import { titleFromFileName } from '../../shared/knowledgeUpload/fileRules';
+import { titleAfter } from './editors/itemForm';
 import { formatStorageSize, knowledgeFileName, linkAddress, shownText } from './knowledgeItems';
 import { summarizeProfileRecord, toProfileFields, validateProfileValues } from './memberProfile/profileValues';
 
@@ -18,6 +19,18 @@ test('sizes, titles, names and texts of items', () => {
   expect(['https://a.cn/f/%E8%8C%B6.pdf?x=1', 'https://a.cn/', '/f/100%.txt'].map(nameOf)).toEqual(['茶.pdf', '标题', '100%.txt']);
   expect([' [图片文件:a.png] ', '[图片:a.png] 茶园'].map(content => shownText({ content }))).toEqual(['', '[图片:a.png] 茶园']);
 });
+
+const [quote, menu] = ['报价.pdf', '菜单.pdf'].map(name => new File([], name));
+test.each([
+  ['a single file names its item', '', [], [quote], '报价'],
+  ['a typed title stays', '春季报价', [], [quote], '春季报价'],
+  ['a second file leaves the title', '报价', [quote], [quote, menu], '报价'],
+  ['a removed file takes its title along', '报价', [quote], [], ''],
+  ['also if another one stays', '报价', [quote, menu], [menu], ''],
+  ['but not a typed one', '春季报价', [quote], [], '春季报价'],
+  ['an exchanged file names the item anew', '报价', [quote], [menu], '菜单'],
+  ['an emptied title stays empty', '', [quote], [quote], ''],
+])('%s', (_rule, title, before, files, expected) => expect(titleAfter(title, before, files)).toBe(expected));
 
 const fields: MemberProfileField[] = [
   { key: 'name', label: '姓名', required: true, listRole: 'primary' },

@@ -33,10 +33,10 @@ function answerAsComputer() {
     }),
     getPermissions: async () => ({ platform: 'darwin', accessibility: true, screenRecording: 'denied' }),
     getSecurity: async () => security,
-    setSecurity: async (patch: { allowOpenApps?: boolean }) =>
+    setSecurity: async (patch: { allowOpenApps?: boolean; allowComputerUse?: boolean }) =>
       patch.allowOpenApps
         ? Promise.reject(new Error("Error invoking remote method 'setSecurity': Error: 登录用户已变化"))
-        : { ...security, ...patch },
+        : { ...security, ...patch, ...(patch.allowComputerUse === false && { warning: '没能写入磁盘' }) },
     pickFolders: async () => ['/茶/图片', '/茶/合同'],
   } as never);
 }
@@ -98,6 +98,9 @@ test('folders and permissions go to the main process for the user they were read
   await toggle('允许启动应用').click();
   await expect.element(page.getByText('登录用户已变化', { exact: true })).toBeVisible();
   await expect.element(toggle('允许启动应用')).not.toBeChecked();
+  await toggle('允许截图与鼠标键盘操作').click();
+  await expect.element(page.getByText('没能写入磁盘')).toBeVisible();
+  await expect.element(toggle('允许截图与鼠标键盘操作')).not.toBeChecked();
 });
 
 test('the team profile is saved and reaches the session', async () => {

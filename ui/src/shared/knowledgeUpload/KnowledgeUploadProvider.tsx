@@ -1,6 +1,7 @@
 import { createContext, type ReactNode, useContext, useEffect, useState, useSyncExternalStore } from 'react';
 import { enterpriseApi, type RequestKey, uploadKnowledgeFile } from '../../api';
 import type { FileSourceFields } from '../../api/library';
+import { untilReachable } from '../../host/connection';
 import { useUnsavedEdits } from '../../kit';
 import { createUploadQueue, isEnded, type UploadQueue } from './uploadQueue';
 
@@ -14,7 +15,7 @@ async function createItem(fields: FileSourceFields, requestKey: RequestKey) {
 
 /** Holds the upload queue for as long as the signed-in window is shown, so that uploads continue in every section. */
 export function KnowledgeUploadProvider({ children }: { children: ReactNode }) {
-  const [queue] = useState(() => createUploadQueue({ upload: uploadKnowledgeFile, create: createItem }));
+  const [queue] = useState(() => createUploadQueue({ upload: uploadKnowledgeFile, create: createItem, untilReachable }));
   useEffect(() => queue.stop, [queue]);
   const going = useSyncExternalStore(queue.subscribe, () => queue.getState().uploadQueue.filter(task => !isEnded(task)).length);
   useUnsavedEdits(

@@ -1,3 +1,3 @@
-export { maxFileBytes, titleFromFileName } from './fileRules';
+export { maxFileBytes } from './fileRules';
 export { KnowledgeUploadPanel } from './KnowledgeUploadPanel';
 export { KnowledgeUploadProvider, useUploadQueue } from './KnowledgeUploadProvider';

@@ -29,6 +29,8 @@ export const isEnded = ({ status }: KnowledgeUploadTask) => status === 'done' ||
 export interface UploadServer {
   upload(file: File, onProgress: (percent: number) => void, signal: AbortSignal): Promise<UploadedFile>;
   create(fields: FileSourceFields, requestKey: RequestKey): Promise<unknown>;
+  /** Waits until the server responds. True if it didn't at first. */
+  untilReachable(isClosed: () => boolean): Promise<boolean>;
 }
 
 /** Turns files into library items, strictly one after another. */
@@ -53,7 +55,13 @@ export function createUploadQueue(server: UploadServer) {
     processing = true;
     for (let task = nextWaiting(); task; task = nextWaiting()) {
       const { id } = task;
-      await process(task, life.signal).catch(error => update(id, { status: 'error', error: sentenceOf(error, '上传失败') }));
+      const { signal } = life;
+      await process(task, signal).catch(async error => {
+        // Without a connection, the files after this one would fail too.
+        update(id, { status: 'waiting', progress: 0 });
+        const wasAway = await server.untilReachable(() => signal.aborted);
+        if (!wasAway) update(id, { status: 'error', error: sentenceOf(error, '上传失败') });
+      });
     }
     processing = false;
   }
@@ -62,8 +70,8 @@ export function createUploadQueue(server: UploadServer) {
     { id, file, knowledgeBaseId, spaceId, folderId, title, tags, isActive }: KnowledgeUploadTask,
     signal: AbortSignal,
   ) {
+    if (file.size > maxFileBytes) return update(id, { status: 'error', error: '超过50MB限制' });
     update(id, { status: 'uploading', error: undefined });
-    if (file.size > maxFileBytes) throw new Error('超过50MB限制');
     const uploaded = await server.upload(file, percent => update(id, { progress: Math.min(percent, 95) }), signal);
     signal.throwIfAborted();
     update(id, { status: 'creating', progress: 96 });

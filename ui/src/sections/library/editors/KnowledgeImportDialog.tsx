@@ -17,9 +17,9 @@ import {
   useForm,
   useSave,
 } from '../../../kit';
-import { titleFromFileName } from '../../../shared/knowledgeUpload';
 import { formatChosenSize, knowledgeData } from '../knowledgeItems';
 import { FileLine } from './ItemFiles';
+import { titleAfter } from './itemForm';
 import { type EditorProps, FolderSelect, locationIn, toPlace } from './location';
 import { TextInput } from './TextInput';
 
@@ -111,11 +111,8 @@ function useImport(editor: EditorProps) {
     if (!chosen) return;
     setFile(chosen);
     setProgress(0);
-    if (isSupported(chosen))
-      set(({ title }) => ({
-        title: title.trim() && title !== (file && titleFromFileName(file.name)) ? title : titleFromFileName(chosen.name),
-      }));
-    else toast.error('暂不支持该文件格式');
+    set(({ title }) => ({ title: titleAfter(title, file ? [file] : [], isSupported(chosen) ? [chosen] : []) }));
+    if (!isSupported(chosen)) toast.error('暂不支持该文件格式');
   }
 
   async function analyze() {

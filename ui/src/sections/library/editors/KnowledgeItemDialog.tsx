@@ -17,7 +17,7 @@ import { useUploadQueue } from '../../../shared/knowledgeUpload';
 import { knowledgeData, linkAddress } from '../knowledgeItems';
 import { linkTo } from '../viewer/foreignContent';
 import { ItemFiles } from './ItemFiles';
-import { addFiles, canSave, type FormType, type ItemForm, removeFile, switchType, toForm, toPayload } from './itemForm';
+import { canSave, changeFiles, type FormType, type ItemForm, switchType, toForm, toPayload } from './itemForm';
 import { type EditorProps, FolderSelect, locationIn, toPlace } from './location';
 import { TextInput } from './TextInput';
 
@@ -134,8 +134,8 @@ function ItemFields({
         <ItemFiles
           stored={source}
           files={values.files}
-          onAdd={added => set(now => addFiles(now, added))}
-          onRemove={index => set(now => removeFile(now, index))}
+          onAdd={added => set(now => changeFiles(now, [...now.files, ...added]))}
+          onRemove={index => set(now => changeFiles(now, now.files.toSpliced(index, 1)))}
         />
       )}
       <TextInput

@@ -24,18 +24,20 @@ export const switchType = (form: ItemForm, sourceType: FormType): Partial<ItemFo
   sourceType,
   url: sourceType === 'url' ? form.url : '',
   content: sourceType === 'text' ? form.content : '',
-  files: sourceType === 'file' ? form.files : [],
+  ...changeFiles(form, sourceType === 'file' ? form.files : []),
 });
 
-export function addFiles({ files, title }: ItemForm, added: File[]): Partial<ItemForm> {
-  const namesItem = files.length === 0 && added.length === 1 && !title.trim();
-  return { files: [...files, ...added], title: namesItem ? titleFromFileName(added[0].name) : title };
-}
+export const changeFiles = ({ files: before, title }: ItemForm, files: File[]): Partial<ItemForm> => ({
+  files,
+  title: titleAfter(title, before, files),
+});
 
-/** A title that came from the removed file goes with it. */
-export function removeFile({ files, title }: ItemForm, index: number): Partial<ItemForm> {
-  const named = titleFromFileName(files[index].name) === title;
-  return { files: files.filter((_, at) => at !== index), title: named ? '' : title };
+/** A single new file names an untitled item; a title that came from a file goes with it. */
+export function titleAfter(title: string, before: File[], files: File[]): string {
+  const isGone = before.some(file => !files.includes(file) && titleFromFileName(file.name) === title);
+  const isNamed = files.length === 1 && !before.includes(files[0]) && (isGone || !title.trim());
+  if (isNamed) return titleFromFileName(files[0].name);
+  return isGone ? '' : title;
 }
 
 export function canSave({ knowledgeBaseId, sourceType, title, content, url, files }: ItemForm, editing: boolean): boolean {

@@ -60,7 +60,8 @@ export function useThisComputer(bridge: Qiwu) {
         const saved = await bridge.setSecurity({ ...patch, securityUserId: security?.securityUserId });
         latestRead.current += 1; // a pending read would overwrite this with older settings
         setSecurity(saved);
-        toast.success('已保存');
+        if (saved.warning) toast.error(saved.warning);
+        else toast.success('已保存');
       } catch (error) {
         toast.error(sentenceOf(error, '保存失败'));
       }

@@ -1,7 +1,7 @@
 import { createContext, memo, type ReactNode, useCallback, useContext } from 'react';
 import type { BrowserRunCard } from '../../../../../common/api/browser';
 import type { AssistantMessage, SkillRef } from '../../../api/chat';
-import { Box, ErrorIcon, IconButton, Spinner, Tooltip, uiColors, ViewportDeferred } from '../../../kit';
+import { Box, ErrorIcon, fontSizes, IconButton, Spinner, Tooltip, uiColors, ViewportDeferred } from '../../../kit';
 import type { ChatMediaTask } from '../../media/chatMediaTasks';
 import { ImageTaskCard } from '../../media/ImageTaskCard';
 import { VideoTaskCard } from '../../media/VideoTaskCard';
@@ -71,13 +71,37 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
     );
   return (
     <Box {...markers} sx={{ display: 'flex', justifyContent: 'flex-end', alignItems: 'flex-start', gap: 0.5 }}>
-      {message.id.startsWith('local-user-') && message.metadata?.localDeliveryStatus === 'failed' && <RetryButton {...props} />}
+      <Delivery {...props} />
       <Box sx={{ display: 'flex', flexDirection: 'column', alignItems: 'flex-end', gap: 0.5, minWidth: 0, maxWidth: '70%' }}>
         <UserContent {...props} own />
       </Box>
     </Box>
   );
 });
+
+/** Beside an own message that the server isn't known to have. With a trace id, the reply shows that already. */
+function Delivery(row: MessageRowProps) {
+  const { id, metadata } = row.message;
+  if (!id.startsWith('local-user-')) return null;
+  if (metadata?.localDeliveryStatus === 'failed') return <RetryButton {...row} />;
+  if (metadata?.traceId) return null;
+  return (
+    <Box
+      role="status"
+      sx={{
+        mt: 1.25, // level with the first line
+        flexShrink: 0,
+        fontSize: fontSizes.caption,
+        color: uiColors.subtle,
+        // It appears late, so that a quick response doesn't flicker.
+        '@keyframes message-sending': { from: { opacity: 0 } },
+        animation: 'message-sending 120ms 1s backwards',
+      }}
+    >
+      正在发送…
+    </Box>
+  );
+}
 
 function RetryButton({ message, statusActionDisabled, onRetry }: MessageRowProps) {
   return (

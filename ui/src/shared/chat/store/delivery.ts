@@ -1,24 +1,6 @@
 import { onceWithRetry } from '../../../../../common/onceWithRetry';
-import { isUnanswered, statusOf } from '../../../api';
 import type { AssistantPendingMessage } from '../../../api/chat';
 import type { Chat } from './chatState';
-
-const retryPauseMs = 3000;
-
-/** No response, or one from a gateway that didn't reach the server. A server that reports a fault would do so again. */
-const isUnreached = (error: unknown) => isUnanswered(error) && [undefined, 502, 503, 504].includes(statusOf(error));
-
-/** Repeats a request that doesn't reach the server until it answers, or until the workspace is closed. */
-export async function untilAnswered<Answer>(chat: Chat, send: () => Promise<Answer>): Promise<Answer> {
-  for (;;) {
-    try {
-      return await send();
-    } catch (error) {
-      if (chat.closed || !isUnreached(error)) throw error;
-    }
-    await new Promise(done => setTimeout(done, retryPauseMs));
-  }
-}
 
 /** Reads a session's queue again, silently: the next refresh tries again. */
 export async function refreshPendingQueue(chat: Chat, sessionId: string): Promise<void> {

@@ -1,8 +1,9 @@
 import { closeOpenSteps } from '../../../../../common/assistantReply';
 import { newRequestKey } from '../../../api';
 import type { AssistantPendingMessage } from '../../../api/chat';
+import { untilAnswered } from '../../../host/connection';
 import { type Chat, type ChatState, isBusy, waitingMessages } from './chatState';
-import { refreshPendingQueue, untilAnswered } from './delivery';
+import { refreshPendingQueue } from './delivery';
 import { finishReply, reloadMessages } from './replies';
 import { sendChatMessage } from './sending';
 
@@ -28,7 +29,8 @@ export async function claimNextMessage(chat: Chat, sessionId: string): Promise<v
   // Named, since a server that ignores the key would answer a repeated claim with the message after it.
   const key = newRequestKey();
   // A refused claim delivers nothing; the next idle second tries again.
-  const answer = await untilAnswered(chat, () => chat.api.claimPendingMessage(sessionId, next.id, key)).catch(() => undefined);
+  const claim = () => chat.api.claimPendingMessage(sessionId, next.id, key);
+  const answer = await untilAnswered(claim, () => chat.closed).catch(() => undefined);
   if (answer?.message) deliver(chat, sessionId, answer.message);
   chat.set({ claiming: false });
   await refreshPendingQueue(chat, sessionId);
@@ -52,7 +54,8 @@ export async function guideQueuedMessage(chat: Chat, pendingId: string): Promise
   let guided = false;
   try {
     const key = newRequestKey();
-    const answer = await untilAnswered(chat, () => chat.api.guidePendingMessage(sessionId, pendingId, key));
+    const guide = () => chat.api.guidePendingMessage(sessionId, pendingId, key);
+    const answer = await untilAnswered(guide, () => chat.closed);
     guided = answer.guided === true;
     if (guided && answer.message) deliver(chat, sessionId, answer.message);
   } catch (error) {

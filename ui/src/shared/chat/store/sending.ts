@@ -11,11 +11,12 @@ import type {
   SkillRef,
   StreamRequest,
 } from '../../../api/chat';
+import { untilAnswered } from '../../../host/connection';
 import { isMentioned, mentionStart } from '../../mentions';
 import { isLocalMessage } from '../../thread/mergeServerMessages';
 import { type Chat, changeMetadata, isBusy, waitingMessages } from './chatState';
 import { buildClientContext } from './clientContext';
-import { createDelivery, untilAnswered } from './delivery';
+import { createDelivery } from './delivery';
 import { newDraftKey } from './drafts';
 import { fetchLatestPage, markUndelivered, takeLatestPage } from './messages';
 import { asEnded, discardReply, finishReply, handOver, reloadMessages, settleBrokenReply, showLiveReply } from './replies';
@@ -134,7 +135,7 @@ async function hasArrived(chat: Chat, sessionId: string, isIt: (text: SentText) 
 async function readUntilAnswered(chat: Chat, sessionId: string): Promise<void> {
   chat.toast.info('没有收到服务器的答复，正在确认消息是否已发送…');
   const read = () => Promise.all([chat.api.listPendingMessages(sessionId), fetchLatestPage(chat, sessionId)]);
-  const [queue, page] = (await untilAnswered(chat, read).catch(() => undefined)) ?? [];
+  const [queue, page] = (await untilAnswered(read, () => chat.closed).catch(() => undefined)) ?? [];
   if (queue) chat.put('queue', sessionId, queue.messages);
   if (page && takeLatestPage(chat, sessionId, page)) handOver(chat, sessionId, page.run);
 }
