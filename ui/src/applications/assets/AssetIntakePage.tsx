@@ -10,7 +10,6 @@ import {
   TextField,
   ToggleButton,
   ToggleButtonGroup,
-  toast,
   useForm,
   useUnsavedEdits,
   useWindowShortcut,
@@ -35,14 +34,15 @@ export function AssetIntakePage() {
 /** The form for one new asset after the other; it is remounted empty after a reset. */
 function AssetEntry({ categories, onReset }: { categories: AssetCategories; onReset(): void }) {
   const form = useForm(emptyDraft);
+  useUnsavedEdits(form.changed, { staysOpen: true });
   const photos = useAssetPhotos(form, categories);
   const save = useSaveAsset();
-  useUnsavedEdits(form.changed || save.busy, { staysOpen: true });
   const panel = useRef<HTMLDivElement>(null);
   const name = useRef<HTMLInputElement>(null);
-  /** Entered while an asset was saved that failed: it is shown again once that asset is sent. */
-  const waiting = useRef(emptyDraft);
-  const failedName = useRef('');
+  /** Typed while an asset is saved; after a failure it waits until that asset is. */
+  const nextName = useRef('');
+  const sentName = useRef('');
+  const isTyped = useRef(false);
   useEffect(() => name.current?.focus(), []);
 
   const draft = form.values;
@@ -51,51 +51,41 @@ function AssetEntry({ categories, onReset }: { categories: AssetCategories; onRe
   const busy = photos.busy || save.busy;
 
   async function submit() {
-    if (photos.busy || missing.length > 0) return;
-    if (save.busy) return void toast.info('上一件资产还在保存，请稍候再保存这一件');
+    if (busy || missing.length > 0) return;
     const field = document.activeElement;
-    // Instead of sending the failed asset again, the user may have entered the one that waits.
-    const waitingName = waiting.current.name;
-    const isEntered = waitingName && draft.name !== failedName.current && draft.name.startsWith(waitingName);
-    const next = isEntered ? emptyDraft : waiting.current;
-    waiting.current = emptyDraft;
-    // All fields are free for the next asset at once. It is typed in the same input, so that an input method isn't interrupted.
-    form.reset(emptyDraft, next);
-    photos.forget();
+    // Instead of sending the failed asset again, the user has entered the one that waits.
+    if (draft.name !== sentName.current && draft.name.startsWith(nextName.current)) nextName.current = '';
+    sentName.current = draft.name;
+    // Typing goes on with the next asset, in the same input, so that an input method isn't interrupted.
+    isTyped.current = false;
     name.current?.focus();
+    name.current?.select();
     const { ok } = await save.run(toPayload(draft));
-    if (ok) return;
-    // What the user goes on typing doesn't belong to this asset. A field may take over its text only when it is left.
-    const active = document.activeElement;
-    if (active instanceof HTMLElement && panel.current?.contains(active)) active.blur();
-    failedName.current = draft.name;
-    form.set(entered => {
-      waiting.current = entered;
-      return draft;
-    });
-    if (waiting.current === next) setTimeout(() => field instanceof HTMLElement && field.focus());
+    if (ok) {
+      form.reset(emptyDraft, { ...emptyDraft, name: nextName.current });
+      nextName.current = '';
+      photos.forget();
+    } else if (!isTyped.current) {
+      // The fields are disabled while saving, which makes them lose the focus.
+      setTimeout(() => field instanceof HTMLElement && field.focus());
+    } else {
+      // What the user goes on typing doesn't belong to this asset.
+      name.current?.blur();
+      form.set({ name: draft.name });
+    }
   }
   useWindowShortcut(panel, 'ctrl+enter', submit);
 
   return (
-    <Box
-      ref={panel}
-      // The second click of a double click must not take the focus from the next name.
-      onMouseDown={event => {
-        if (save.busy && !(event.target as Element).closest('input, textarea')) event.preventDefault();
-      }}
-      sx={{ display: 'grid', gap: 2, maxWidth: 720, mx: 'auto' }}
-    >
-      <Box inert={save.busy}>
-        <AiEntry
-          assetType={draft.assetType}
-          photos={photos}
-          title="AI 识别资产照片"
-          text="上传 1 张识别图片，自动识别名称、编码、固定资产类别与备注；该图也会置顶保存为补充图片。"
-          button={photos.recognizing ? 'AI 识别中…' : '上传照片识别'}
-          unavailable="虚拟资产暂不支持 AI 识别，请手动录入资产信息。"
-        />
-      </Box>
+    <Box ref={panel} sx={{ display: 'grid', gap: 2, maxWidth: 720, mx: 'auto' }}>
+      <AiEntry
+        assetType={draft.assetType}
+        photos={photos}
+        title="AI 识别资产照片"
+        text="上传 1 张识别图片，自动识别名称、编码、固定资产类别与备注；该图也会置顶保存为补充图片。"
+        button={photos.recognizing ? 'AI 识别中…' : '上传照片识别'}
+        unavailable="虚拟资产暂不支持 AI 识别，请手动录入资产信息。"
+      />
       <PersonnelPanel data-asset-intake-card="" style={{ position: 'relative', display: 'grid', gap: 2.5 }}>
         <Box inert={photos.recognizing} sx={{ display: 'grid', gap: 2.5 }}>
           <ToggleButtonGroup
@@ -118,49 +108,55 @@ function AssetEntry({ categories, onReset }: { categories: AssetCategories; onRe
             inputRef={name}
             value={draft.name}
             placeholder={namePlaceholders[draft.assetType]}
-            onChange={({ target }) => form.set({ name: target.value })}
+            onChange={({ target: { value } }) => {
+              if (save.busy) {
+                nextName.current = value;
+                isTyped.current = true;
+              }
+              form.set({ name: value });
+            }}
             slotProps={{ htmlInput: { 'aria-label': '资产名称', maxLength: 200 } }}
             sx={{ '& .MuiOutlinedInput-root': { height: 52, fontSize: 18, fontWeight: 600 } }}
           />
-          <DefinedFields
-            form={form}
-            columns={2}
-            fields={[
-              { key: 'code', label: '资产编码', placeholder: '没有可留空' },
-              { key: 'quantity', label: '数量', required: true, control: field => <QuantityField field={field} draft={draft} /> },
-              {
-                key: 'assetCategory',
-                label: '资产类别',
-                required: true,
-                wide: true,
-                control: field => <AssetCategoryField field={field} choices={choices} categories={categories} />,
-              },
-            ]}
-          />
-          <Box data-asset-supplemental-fields="">
+          <Box inert={save.busy} sx={{ display: 'contents' }}>
             <DefinedFields
               form={form}
+              columns={2}
               fields={[
+                { key: 'code', label: '资产编码', placeholder: '没有可留空' },
+                { key: 'quantity', label: '数量', required: true, control: field => <QuantityField field={field} draft={draft} /> },
                 {
-                  key: 'remark',
-                  label: '备注',
-                  type: 'long',
-                  section: '备注与照片',
-                  sectionHint: '直接补充资产说明和凭证',
-                  placeholder: '补充这台资产的说明',
-                  maxLength: 1000,
-                },
-                {
-                  key: 'images',
-                  label: '资产照片',
-                  control: () => (
-                    <Box inert={save.busy}>
-                      <AssetPhotosField images={draft.images} photos={photos} helper="补充图片只保存，不触发 AI 识别；可上传任意数量。" />
-                    </Box>
-                  ),
+                  key: 'assetCategory',
+                  label: '资产类别',
+                  required: true,
+                  wide: true,
+                  control: field => <AssetCategoryField field={field} choices={choices} categories={categories} />,
                 },
               ]}
             />
+            <Box data-asset-supplemental-fields="">
+              <DefinedFields
+                form={form}
+                fields={[
+                  {
+                    key: 'remark',
+                    label: '备注',
+                    type: 'long',
+                    section: '备注与照片',
+                    sectionHint: '直接补充资产说明和凭证',
+                    placeholder: '补充这台资产的说明',
+                    maxLength: 1000,
+                  },
+                  {
+                    key: 'images',
+                    label: '资产照片',
+                    control: () => (
+                      <AssetPhotosField images={draft.images} photos={photos} helper="补充图片只保存，不触发 AI 识别；可上传任意数量。" />
+                    ),
+                  },
+                ]}
+              />
+            </Box>
           </Box>
         </Box>
         <FormFooter issues={missing}>
