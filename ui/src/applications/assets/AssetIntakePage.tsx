@@ -6,6 +6,7 @@ import {
   DefinedFields,
   FormFooter,
   ModulePage,
+  type Outcome,
   PersonnelPanel,
   TextField,
   ToggleButton,
@@ -20,62 +21,87 @@ import { type AssetCategories, useAssetCategories } from './useAssetCategories';
 import { useAssetPhotos } from './useAssetPhotos';
 import { useSaveAsset } from './useSaveAsset';
 
+/** An asset that isn't stored yet. */
+interface Entry {
+  key: string;
+  saving: boolean;
+}
+const newEntry = (): Entry => ({ key: crypto.randomUUID(), saving: false });
+
 /** Enters one asset after another from the keyboard. `AssetFormFields` has the same fields for a dialog: a new field goes into both. */
 export function AssetIntakePage() {
   const categories = useAssetCategories();
-  const [round, setRound] = useState(0);
+  /** Oldest first. Each has a form of its own, so that the next asset can be entered while others are being saved. */
+  const [entries, setEntries] = useState(() => [newEntry()]);
+  const shown = entries.find(entry => !entry.saving);
+  const running = useRef<Promise<boolean>>(undefined);
+
+  function replace(old: Entry, ...next: Entry[]) {
+    setEntries(now => {
+      const entries = now.flatMap(entry => (entry.key === old.key ? next : entry));
+      return entries.every(entry => entry.saving) ? [...entries, newEntry()] : entries;
+    });
+  }
+  /** Saves one after the other. If one fails, those behind it come back too, so that they can't overtake it. */
+  async function save(entry: Entry, send: () => Promise<Outcome>) {
+    replace(entry, { ...entry, saving: true });
+    const before = running.current;
+    const saving = (async () => (!before || (await before)) && (await send()).ok)();
+    running.current = saving;
+    const isSaved = await saving;
+    if (running.current === saving) running.current = undefined;
+    replace(entry, ...(isSaved ? [] : [entry]));
+  }
+
   return (
     <ModulePage data-asset-intake-page="" title="录资产" description="键盘连续录入；固定资产支持通过照片 AI 识别。">
-      <AssetEntry key={round} categories={categories} onReset={() => setRound(round + 1)} />
+      {entries.map(entry => (
+        <AssetEntry
+          key={entry.key}
+          categories={categories}
+          shown={entry === shown}
+          saving={entries.some(({ saving }) => saving)}
+          onSave={send => void save(entry, send)}
+          onReset={() => replace(entry, newEntry())}
+        />
+      ))}
     </ModulePage>
   );
 }
 
-/** The form for one new asset after the other; it is remounted empty after a reset. */
-function AssetEntry({ categories, onReset }: { categories: AssetCategories; onReset(): void }) {
+interface EntryProps {
+  categories: AssetCategories;
+  shown: boolean;
+  /** Some asset is being saved. The keyboard can be ahead of it. */
+  saving: boolean;
+  onSave(send: () => Promise<Outcome>): void;
+  onReset(): void;
+}
+
+function AssetEntry({ categories, shown, saving, onSave, onReset }: EntryProps) {
   const form = useForm(emptyDraft);
   useUnsavedEdits(form.changed, { staysOpen: true });
   const photos = useAssetPhotos(form, categories);
-  const save = useSaveAsset();
+  const { run, error } = useSaveAsset();
   const panel = useRef<HTMLDivElement>(null);
   const name = useRef<HTMLInputElement>(null);
-  /** Typed while an asset is saved; after a failure it waits until that asset is. */
-  const nextName = useRef('');
-  const sentName = useRef('');
-  const isTyped = useRef(false);
-  useEffect(() => name.current?.focus(), []);
+  useEffect(() => {
+    // When an asset comes back because it couldn't be saved, the user may be typing the next one.
+    if (!shown || error) return;
+    name.current?.focus();
+    name.current?.select();
+  }, [shown, error]);
 
   const draft = form.values;
   const choices = categoryChoices(categories.list, draft.assetType);
   const missing = missingFields(draft, choices);
-  const busy = photos.busy || save.busy;
 
-  async function submit() {
-    if (busy || missing.length > 0) return;
-    const field = document.activeElement;
-    // Instead of sending the failed asset again, the user has entered the one that waits.
-    if (draft.name !== sentName.current && draft.name.startsWith(nextName.current)) nextName.current = '';
-    sentName.current = draft.name;
-    // Typing goes on with the next asset, in the same input, so that an input method isn't interrupted.
-    isTyped.current = false;
-    name.current?.focus();
-    name.current?.select();
-    const { ok } = await save.run(toPayload(draft));
-    if (ok) {
-      form.reset(emptyDraft, { ...emptyDraft, name: nextName.current });
-      nextName.current = '';
-      photos.forget();
-    } else if (!isTyped.current) {
-      // The fields are disabled while saving, which makes them lose the focus.
-      setTimeout(() => field instanceof HTMLElement && field.focus());
-    } else {
-      // What the user goes on typing doesn't belong to this asset.
-      name.current?.blur();
-      form.set({ name: draft.name });
-    }
+  function submit() {
+    if (!photos.busy && missing.length === 0) onSave(() => run(toPayload(draft)));
   }
   useWindowShortcut(panel, 'ctrl+enter', submit);
 
+  if (!shown) return null;
   return (
     <Box ref={panel} sx={{ display: 'grid', gap: 2, maxWidth: 720, mx: 'auto' }}>
       <AiEntry
@@ -94,7 +120,7 @@ function AssetEntry({ categories, onReset }: { categories: AssetCategories; onRe
             color="primary"
             aria-label="资产类型"
             value={draft.assetType}
-            disabled={busy}
+            disabled={photos.busy}
             onChange={(_, type: AssetType | null) => type && form.set({ assetType: type, assetCategory: '' })}
           >
             {assetTypes.options.map(({ value, label }) => (
@@ -108,63 +134,55 @@ function AssetEntry({ categories, onReset }: { categories: AssetCategories; onRe
             inputRef={name}
             value={draft.name}
             placeholder={namePlaceholders[draft.assetType]}
-            onChange={({ target: { value } }) => {
-              if (save.busy) {
-                nextName.current = value;
-                isTyped.current = true;
-              }
-              form.set({ name: value });
-            }}
+            onChange={({ target }) => form.set({ name: target.value })}
             slotProps={{ htmlInput: { 'aria-label': '资产名称', maxLength: 200 } }}
             sx={{ '& .MuiOutlinedInput-root': { height: 52, fontSize: 18, fontWeight: 600 } }}
           />
-          <Box inert={save.busy} sx={{ display: 'contents' }}>
+          <DefinedFields
+            form={form}
+            columns={2}
+            fields={[
+              { key: 'code', label: '资产编码', placeholder: '没有可留空' },
+              { key: 'quantity', label: '数量', required: true, control: field => <QuantityField field={field} draft={draft} /> },
+              {
+                key: 'assetCategory',
+                label: '资产类别',
+                required: true,
+                wide: true,
+                control: field => <AssetCategoryField field={field} choices={choices} categories={categories} />,
+              },
+            ]}
+          />
+          <Box data-asset-supplemental-fields="">
             <DefinedFields
               form={form}
-              columns={2}
               fields={[
-                { key: 'code', label: '资产编码', placeholder: '没有可留空' },
-                { key: 'quantity', label: '数量', required: true, control: field => <QuantityField field={field} draft={draft} /> },
                 {
-                  key: 'assetCategory',
-                  label: '资产类别',
-                  required: true,
-                  wide: true,
-                  control: field => <AssetCategoryField field={field} choices={choices} categories={categories} />,
+                  key: 'remark',
+                  label: '备注',
+                  type: 'long',
+                  section: '备注与照片',
+                  sectionHint: '直接补充资产说明和凭证',
+                  placeholder: '补充这台资产的说明',
+                  maxLength: 1000,
+                },
+                {
+                  key: 'images',
+                  label: '资产照片',
+                  control: () => (
+                    <AssetPhotosField images={draft.images} photos={photos} helper="补充图片只保存，不触发 AI 识别；可上传任意数量。" />
+                  ),
                 },
               ]}
             />
-            <Box data-asset-supplemental-fields="">
-              <DefinedFields
-                form={form}
-                fields={[
-                  {
-                    key: 'remark',
-                    label: '备注',
-                    type: 'long',
-                    section: '备注与照片',
-                    sectionHint: '直接补充资产说明和凭证',
-                    placeholder: '补充这台资产的说明',
-                    maxLength: 1000,
-                  },
-                  {
-                    key: 'images',
-                    label: '资产照片',
-                    control: () => (
-                      <AssetPhotosField images={draft.images} photos={photos} helper="补充图片只保存，不触发 AI 识别；可上传任意数量。" />
-                    ),
-                  },
-                ]}
-              />
-            </Box>
           </Box>
         </Box>
         <FormFooter issues={missing}>
-          <Button variant="outlined" color="inherit" disabled={busy} onClick={onReset}>
+          <Button variant="outlined" color="inherit" disabled={photos.busy} onClick={onReset}>
             重置
           </Button>
-          <Button variant="contained" disabled={busy || missing.length > 0} onClick={submit}>
-            {save.busy ? '保存中…' : '保存资产'}
+          <Button variant="contained" disabled={photos.busy || saving || missing.length > 0} onClick={submit}>
+            {saving ? '保存中…' : '保存资产'}
           </Button>
         </FormFooter>
         {photos.recognizing && <ReadingVeil title="AI 正在读照片…">大约十几秒，别关页面</ReadingVeil>}
