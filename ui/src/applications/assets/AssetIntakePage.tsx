@@ -6,11 +6,11 @@ import {
   DefinedFields,
   FormFooter,
   ModulePage,
+  type Outcome,
   PersonnelPanel,
   TextField,
   ToggleButton,
   ToggleButtonGroup,
-  toast,
   useForm,
   useUnsavedEdits,
   useWindowShortcut,
@@ -21,81 +21,97 @@ import { type AssetCategories, useAssetCategories } from './useAssetCategories';
 import { useAssetPhotos } from './useAssetPhotos';
 import { useSaveAsset } from './useSaveAsset';
 
+/** An asset that isn't stored yet. */
+interface Entry {
+  key: string;
+  saving: boolean;
+}
+const newEntry = (): Entry => ({ key: crypto.randomUUID(), saving: false });
+
 /** Enters one asset after another from the keyboard. `AssetFormFields` has the same fields for a dialog: a new field goes into both. */
 export function AssetIntakePage() {
   const categories = useAssetCategories();
-  const [round, setRound] = useState(0);
+  /** Oldest first. Each has a form of its own, so that the next asset can be entered while others are being saved. */
+  const [entries, setEntries] = useState(() => [newEntry()]);
+  const shown = entries.find(entry => !entry.saving);
+  const running = useRef<Promise<boolean>>(undefined);
+
+  function replace(old: Entry, ...next: Entry[]) {
+    setEntries(now => {
+      const entries = now.flatMap(entry => (entry.key === old.key ? next : entry));
+      return entries.every(entry => entry.saving) ? [...entries, newEntry()] : entries;
+    });
+  }
+  /** Saves one after the other. If one fails, those behind it come back too, so that they can't overtake it. */
+  async function save(entry: Entry, send: () => Promise<Outcome>) {
+    replace(entry, { ...entry, saving: true });
+    const before = running.current;
+    const saving = (async () => (!before || (await before)) && (await send()).ok)();
+    running.current = saving;
+    const isSaved = await saving;
+    if (running.current === saving) running.current = undefined;
+    replace(entry, ...(isSaved ? [] : [entry]));
+  }
+
   return (
     <ModulePage data-asset-intake-page="" title="录资产" description="键盘连续录入；固定资产支持通过照片 AI 识别。">
-      <AssetEntry key={round} categories={categories} onReset={() => setRound(round + 1)} />
+      {entries.map(entry => (
+        <AssetEntry
+          key={entry.key}
+          categories={categories}
+          shown={entry === shown}
+          saving={entries.some(({ saving }) => saving)}
+          onSave={send => void save(entry, send)}
+          onReset={() => replace(entry, newEntry())}
+        />
+      ))}
     </ModulePage>
   );
 }
 
-/** The form for one new asset after the other; it is remounted empty after a reset. */
-function AssetEntry({ categories, onReset }: { categories: AssetCategories; onReset(): void }) {
+interface EntryProps {
+  categories: AssetCategories;
+  shown: boolean;
+  /** Some asset is being saved. The keyboard can be ahead of it. */
+  saving: boolean;
+  onSave(send: () => Promise<Outcome>): void;
+  onReset(): void;
+}
+
+function AssetEntry({ categories, shown, saving, onSave, onReset }: EntryProps) {
   const form = useForm(emptyDraft);
+  useUnsavedEdits(form.changed, { staysOpen: true });
   const photos = useAssetPhotos(form, categories);
-  const save = useSaveAsset();
-  useUnsavedEdits(form.changed || save.busy, { staysOpen: true });
+  const { run, error } = useSaveAsset();
   const panel = useRef<HTMLDivElement>(null);
   const name = useRef<HTMLInputElement>(null);
-  /** Entered while an asset was saved that failed: it is shown again once that asset is sent. */
-  const waiting = useRef(emptyDraft);
-  const failedName = useRef('');
-  useEffect(() => name.current?.focus(), []);
+  useEffect(() => {
+    // When an asset comes back because it couldn't be saved, the user may be typing the next one.
+    if (!shown || error) return;
+    name.current?.focus();
+    name.current?.select();
+  }, [shown, error]);
 
   const draft = form.values;
   const choices = categoryChoices(categories.list, draft.assetType);
   const missing = missingFields(draft, choices);
-  const busy = photos.busy || save.busy;
 
-  async function submit() {
-    if (photos.busy || missing.length > 0) return;
-    if (save.busy) return void toast.info('上一件资产还在保存，请稍候再保存这一件');
-    const field = document.activeElement;
-    // Instead of sending the failed asset again, the user may have entered the one that waits.
-    const waitingName = waiting.current.name;
-    const isEntered = waitingName && draft.name !== failedName.current && draft.name.startsWith(waitingName);
-    const next = isEntered ? emptyDraft : waiting.current;
-    waiting.current = emptyDraft;
-    // All fields are free for the next asset at once. It is typed in the same input, so that an input method isn't interrupted.
-    form.reset(emptyDraft, next);
-    photos.forget();
-    name.current?.focus();
-    const { ok } = await save.run(toPayload(draft));
-    if (ok) return;
-    // What the user goes on typing doesn't belong to this asset. A field may take over its text only when it is left.
-    const active = document.activeElement;
-    if (active instanceof HTMLElement && panel.current?.contains(active)) active.blur();
-    failedName.current = draft.name;
-    form.set(entered => {
-      waiting.current = entered;
-      return draft;
-    });
-    if (waiting.current === next) setTimeout(() => field instanceof HTMLElement && field.focus());
+  function submit() {
+    if (!photos.busy && missing.length === 0) onSave(() => run(toPayload(draft)));
   }
   useWindowShortcut(panel, 'ctrl+enter', submit);
 
+  if (!shown) return null;
   return (
-    <Box
-      ref={panel}
-      // The second click of a double click must not take the focus from the next name.
-      onMouseDown={event => {
-        if (save.busy && !(event.target as Element).closest('input, textarea')) event.preventDefault();
-      }}
-      sx={{ display: 'grid', gap: 2, maxWidth: 720, mx: 'auto' }}
-    >
-      <Box inert={save.busy}>
-        <AiEntry
-          assetType={draft.assetType}
-          photos={photos}
-          title="AI 识别资产照片"
-          text="上传 1 张识别图片，自动识别名称、编码、固定资产类别与备注；该图也会置顶保存为补充图片。"
-          button={photos.recognizing ? 'AI 识别中…' : '上传照片识别'}
-          unavailable="虚拟资产暂不支持 AI 识别，请手动录入资产信息。"
-        />
-      </Box>
+    <Box ref={panel} sx={{ display: 'grid', gap: 2, maxWidth: 720, mx: 'auto' }}>
+      <AiEntry
+        assetType={draft.assetType}
+        photos={photos}
+        title="AI 识别资产照片"
+        text="上传 1 张识别图片，自动识别名称、编码、固定资产类别与备注；该图也会置顶保存为补充图片。"
+        button={photos.recognizing ? 'AI 识别中…' : '上传照片识别'}
+        unavailable="虚拟资产暂不支持 AI 识别，请手动录入资产信息。"
+      />
       <PersonnelPanel data-asset-intake-card="" style={{ position: 'relative', display: 'grid', gap: 2.5 }}>
         <Box inert={photos.recognizing} sx={{ display: 'grid', gap: 2.5 }}>
           <ToggleButtonGroup
@@ -104,7 +120,7 @@ function AssetEntry({ categories, onReset }: { categories: AssetCategories; onRe
             color="primary"
             aria-label="资产类型"
             value={draft.assetType}
-            disabled={busy}
+            disabled={photos.busy}
             onChange={(_, type: AssetType | null) => type && form.set({ assetType: type, assetCategory: '' })}
           >
             {assetTypes.options.map(({ value, label }) => (
@@ -154,9 +170,7 @@ function AssetEntry({ categories, onReset }: { categories: AssetCategories; onRe
                   key: 'images',
                   label: '资产照片',
                   control: () => (
-                    <Box inert={save.busy}>
-                      <AssetPhotosField images={draft.images} photos={photos} helper="补充图片只保存，不触发 AI 识别；可上传任意数量。" />
-                    </Box>
+                    <AssetPhotosField images={draft.images} photos={photos} helper="补充图片只保存，不触发 AI 识别；可上传任意数量。" />
                   ),
                 },
               ]}
@@ -164,11 +178,11 @@ function AssetEntry({ categories, onReset }: { categories: AssetCategories; onRe
           </Box>
         </Box>
         <FormFooter issues={missing}>
-          <Button variant="outlined" color="inherit" disabled={busy} onClick={onReset}>
+          <Button variant="outlined" color="inherit" disabled={photos.busy} onClick={onReset}>
             重置
           </Button>
-          <Button variant="contained" disabled={busy || missing.length > 0} onClick={submit}>
-            {save.busy ? '保存中…' : '保存资产'}
+          <Button variant="contained" disabled={photos.busy || saving || missing.length > 0} onClick={submit}>
+            {saving ? '保存中…' : '保存资产'}
           </Button>
         </FormFooter>
         {photos.recognizing && <ReadingVeil title="AI 正在读照片…">大约十几秒，别关页面</ReadingVeil>}

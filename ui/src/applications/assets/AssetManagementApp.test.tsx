@@ -3,7 +3,7 @@ import { assetApi, authApi, setAuthToken } from '../../api';
 import { readSheet } from '../../kit';
 import { holdBack, loseAnswer, mayBeSaved, maybeOnlyOnce, sendAnyway } from '../../testing/network';
 import { prepared } from '../../testing/prepared';
-import { eventually, page, render, see, userEvent } from '../../testing/render';
+import { eventually, later, page, render, see, userEvent } from '../../testing/render';
 import { AssetEditDialog } from './AssetEditDialog';
 import { AssetImageViewer } from './AssetImages';
 import { AssetManagementApp } from './AssetManagementApp';
@@ -265,45 +265,52 @@ test('what is typed while an asset is saved names the next one, also after a fai
 });
 
 test.each([
-  ['saved', '会客沙发', '落地灯'],
-  ['refused', '单人沙发', '吸顶灯'],
-])('the next asset can be entered while one is being %s, and the two never mix', async (outcome, first, second) => {
-  const saving = holdBack(assetApi, 'createAsset');
+  ['saved', '沙发'],
+  ['refused', '茶几'],
+  ['lost', '书柜'],
+])('the next assets can be entered while one is being %s, and none of them mix', async (outcome, first) => {
+  const [second, third] = [`${first}灯`, `${first}垫`];
+  const create = assetApi.createAsset;
+  const saving = later();
+  vi.spyOn(assetApi, 'createAsset').mockImplementationOnce(async (...sent) => {
+    if (outcome === 'lost') await create(...sent);
+    await saving.promise;
+    return create(...sent);
+  });
   open();
   const name = page.getByRole('textbox', { name: '资产名称' });
-  const code = page.getByRole('textbox', { name: '资产编码' });
+  const send = () => userEvent.keyboard('{Control>}{Enter}{/Control}');
   await name.fill(first);
-  await code.fill('SF-1');
+  await page.getByRole('textbox', { name: '资产编码' }).fill('SF-1');
   await pick('资产类别', '门店设备');
   await button('保存资产').dblClick();
   await told('保存中…');
   await userEvent.keyboard(second);
-  await code.fill('LD-1');
   await page.getByRole('textbox', { name: '数量' }).fill('3');
   await pick('资产类别', '电子设备');
-  await userEvent.keyboard('{Control>}{Enter}{/Control}');
-  await told('上一件资产还在保存，请稍候再保存这一件');
+  await send();
+  await userEvent.keyboard(third);
+  await expect.element(name).toHaveValue(third);
   if (outcome === 'saved') saving.resolve();
   else {
-    saving.reject(new Error('服务器正在维护'));
+    saving.reject(outcome === 'lost' ? new TypeError('Failed to fetch') : new Error('服务器正在维护'));
     await expect.element(name).toHaveValue(first);
-    await expect.element(code).toHaveValue('SF-1');
-    await button('保存资产').click();
+    await send();
+    if (outcome === 'lost') await sendAnyway();
+    await expect.element(name).toHaveValue(second);
+    await send();
   }
-  await told('资产已创建');
-  await expect.element(name).toHaveValue(second);
-  await expect.element(button('保存资产')).toBeEnabled();
-  await userEvent.keyboard('{Control>}{Enter}{/Control}');
-  await expect.element(name).toHaveValue('');
-  const stored = async (keyword: string) => {
-    const { items } = await assetApi.listAssets({ keyword });
-    return items.map(asset => [asset.name, asset.code, asset.quantity, asset.assetCategory]);
-  };
-  await eventually(async () => expect(await stored(second)).toEqual([[second, 'LD-1', 3, '电子设备']]));
-  expect(await stored(first)).toEqual([[first, 'SF-1', 1, '门店设备']]);
+  await expect.element(name).toHaveValue(third);
+  await eventually(async () => {
+    const { items } = await assetApi.listAssets({ keyword: first });
+    expect(items.map(asset => [asset.name, asset.code, asset.quantity, asset.assetCategory])).toEqual([
+      [second, '', 3, '电子设备'],
+      [first, 'SF-1', 1, '门店设备'],
+    ]);
+  });
 });
 
-test('a name that was typed behind an asset that failed is not offered again once the user has entered it instead', async () => {
+test('a name that was begun behind an asset that failed is replaced by typing on', async () => {
   const failing = holdBack(assetApi, 'createAsset');
   open();
   const name = page.getByRole('textbox', { name: '资产名称' });
@@ -317,8 +324,9 @@ test('a name that was typed behind an asset that failed is not offered again onc
   await expect.element(name).toHaveValue('碎纸机');
   await name.fill('塑封机');
   await button('保存资产').click();
-  await told('资产已创建');
-  await expect.element(name).toHaveValue('');
+  await expect.element(name).toHaveValue('塑封');
+  await userEvent.keyboard('订书机');
+  await expect.element(name).toHaveValue('订书机');
 });
 
 test.each([

@@ -13,8 +13,6 @@ export interface AssetPhotos {
   /** Stores one photo as the cover and lets the AI fill the blank fields from it. */
   recognize(files: File[]): Promise<void>;
   remove(index: number): void;
-  /** The form is empty again. */
-  forget(): void;
 }
 
 /** The photos of a draft: uploaded one after another, and recognised by the AI on request. */
@@ -85,7 +83,6 @@ export function useAssetPhotos(
       if (form.values.id || form.values.assetType !== 'fixed') return toast.info('AI 识别仅支持固定资产');
       await runExclusively(() => readFirst(file).catch(error => void showError(error, 'AI 识别图片上传失败')));
     },
-    forget: () => setNotice(''),
     remove: index => form.set(({ images }) => ({ images: images.filter((_, at) => at !== index) })),
   };
 }

@@ -3,7 +3,7 @@ import { bookkeepingApi, financeAccessApi, financeApi } from '../../api';
 import { currentBeijingValue } from '../../kit';
 import { failOnce, loseAnswer, mayBeSaved, sendAnyway } from '../../testing/network';
 import { prepared } from '../../testing/prepared';
-import { button, page, row, see, until } from '../../testing/render';
+import { button, page, row, see, until, userEvent } from '../../testing/render';
 import { meanwhile, renderSignedIn, signInAs } from '../../testing/signedIn';
 import { FinanceApp } from './FinanceApp';
 
@@ -31,6 +31,8 @@ test('a receivable is settled in two parts, once each, and a reversal opens the 
   await inRow('样品款', '核销').click();
   await pick('收款账户', '招行基本户');
   await amount.fill('300.10');
+  await page.getByPlaceholder('请输入备注').fill('首付');
+  await userEvent.keyboard('{Enter}');
   loseAnswer(financeApi, 'createSettlement');
   await button('确定').click();
   await see(mayBeSaved);

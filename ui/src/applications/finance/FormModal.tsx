@@ -101,9 +101,8 @@ export function FormModal({
     <FormDialog
       title={title}
       start={initialValues}
-      followsStart={typeof onOk !== 'function'}
       stored={read && { read, labelOf: ([name]) => labels.get(name) }}
-      onSubmit={submit}
+      onSubmit={typeof onOk === 'function' ? submit : { ...onOk, run: submit }}
       onClose={onCancel}
       problemsOf={values => [
         ...[...requiredFields].map((name): Problems<Values>[number] => isEmpty(values[name]) && [name, '此字段为必填']),

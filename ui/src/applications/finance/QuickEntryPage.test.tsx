@@ -16,12 +16,12 @@ const amount = page.getByRole('textbox', { name: '金额' });
 const partner = page.getByRole('combobox', { name: '往来企业' });
 
 /** Fills in an entry and books it; the server answers when the test says so. */
-async function bookSlowly() {
+async function bookSlowly(confirm = () => userEvent.keyboard('{Control>}{Enter}{/Control}')) {
   const { partners } = await bookkeepingApi.getOptions();
   const booking = holdBack(bookkeepingApi, 'createEntry');
   await partner.fill(partners[0].name);
   for (const field of ['公司主体', '银行账户', '会计科目']) await pick(field);
-  await userEvent.keyboard('{Control>}{Enter}{/Control}');
+  await confirm();
   await expect.element(page.getByRole('button', { name: '入账中…' })).toBeVisible();
   return booking;
 }
@@ -36,7 +36,7 @@ test('what is typed while an entry is booked goes into the next one, also after 
   await userEvent.keyboard('34');
   await expect.element(amount).toHaveValue('500');
 
-  const second = await bookSlowly();
+  const second = await bookSlowly(() => page.getByRole('button', { name: '确认入账' }).dblClick());
   await userEvent.keyboard('12');
   second.resolve();
   await expect.element(page.getByRole('button', { name: '确认入账' })).toBeVisible();

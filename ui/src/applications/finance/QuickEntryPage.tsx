@@ -90,10 +90,6 @@ export function QuickEntryPage() {
         ref={panel}
         tabIndex={-1}
         onKeyDown={event => event.target === event.currentTarget && event.key.length === 1 && entry.typeBlindly()}
-        // The second click of a double click must not take the focus from the next amount.
-        onMouseDown={event => {
-          if (booking.busy && !(event.target as Element).closest('input, textarea')) event.preventDefault();
-        }}
         sx={{ display: 'flex', flexDirection: 'column', gap: 2, maxWidth: 720, mx: 'auto', outline: 0 }}
       >
         <AiEntryCard

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { type Locator, userEvent } from 'vitest/browser';
 import { type BillOfMaterials, currentBomVersion, noDataSource, supplyChainApi } from '../../api/supplyChain';
 import { paste } from '../../testing/files';
-import { failOnce, loseAnswer, mayBeSaved, maybeOnlyOnce, sendAnyway } from '../../testing/network';
+import { failOnce, holdBack, loseAnswer, mayBeSaved, maybeOnlyOnce, sendAnyway } from '../../testing/network';
 import { prepared } from '../../testing/prepared';
 import { button, page, row, see } from '../../testing/render';
 import { meanwhile, renderSignedIn, signInAs } from '../../testing/signedIn';
@@ -208,6 +208,27 @@ test('a purchase is ordered, received for inspection and paid once', async () =>
   await field('不合格数量').fill('2');
   await button('确认').click();
   await expect.element(row(/礼盒外盒.* 8 6 2 部分合格/)).toBeVisible();
+});
+
+test.each([
+  ['found', 'listSupplyChainRecords', '礼盒外盒', () => userEvent.keyboard('{Enter}')],
+  ['created', 'createSupplyChainRecordByName', '手提袋', () => page.getByRole('option', { name: /新建/ }).click()],
+] as const)('a price typed while its item is being %s stays', async (_how, operation, name, choose) => {
+  await openModule('procurement');
+  await button('新建采购订单').click();
+  await pick('商品 1', '明前龙井 100g');
+  const answer = holdBack(supplyChainApi, operation);
+  await select('商品 1').fill(name);
+  await choose();
+  await field('单价').fill('33.3');
+  await userEvent.keyboard('{Tab}');
+  answer.resolve();
+  await expect.element(select('商品 1')).toHaveValue(expect.stringContaining(`${name}（`));
+  await expect.element(field('单价')).toHaveValue('33.3');
+  await pick('商品 1', '明前龙井 100g');
+  await expect.element(field('单价')).toHaveValue('45.8');
+  await pick('商品 1', '礼盒外盒');
+  await expect.element(field('单价')).toHaveValue('12.5');
 });
 
 test('lost responses duplicate neither a purchase draft nor its payment plan', async () => {

@@ -1,5 +1,5 @@
 import Box from '@mui/material/Box';
-import type { ReactNode } from 'react';
+import type { MouseEvent, ReactNode } from 'react';
 import { uiColors } from '../layout';
 import { FormCompletionHint } from './FormCompletionHint';
 import { guardMainButton } from './unsettled';
@@ -9,6 +9,11 @@ function markForm(footer: HTMLElement | null) {
   const form = footer?.parentElement;
   form?.setAttribute('data-has-footer', '');
   return () => form?.removeAttribute('data-has-footer');
+}
+
+/** A press on a disabled button, such as the second one of a double click, must not interrupt what the user types for the next record. */
+function keepFocus(event: MouseEvent<HTMLElement>) {
+  if (!(event.target as Element).closest('button')) event.preventDefault();
 }
 
 /**
@@ -21,6 +26,7 @@ export function FormFooter({ issues, children }: { issues: string[]; children: R
       ref={markForm}
       data-form-footer=""
       onClickCapture={guardMainButton}
+      onMouseDown={keepFocus}
       sx={{
         position: 'sticky',
         // Offsets the padding of the panel and the page around it.

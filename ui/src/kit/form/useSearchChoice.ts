@@ -1,5 +1,6 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { saveErrorOf } from '../data/errorTexts';
+import { useLatest } from '../data/useLatest';
 import { toast } from '../layout';
 import type { Choice } from './fields';
 import { useFetchedChoices } from './useFetchedChoices';
@@ -64,6 +65,8 @@ export function useSearchChoice({ value, onChange, options: source, onPick, onCr
     onPick?.(option ?? undefined);
   }
 
+  const latestPick = useLatest(pick);
+
   async function create(typed: string) {
     if (running.current) return;
     running.current = true;
@@ -73,7 +76,8 @@ export function useSearchChoice({ value, onChange, options: source, onPick, onCr
       const option = await onCreate!(typed);
       if (!option) return;
       setMade(old => [...old.filter(other => other.value !== option.value), option]);
-      pick(option);
+      // The user may have changed other fields meanwhile.
+      latestPick.current(option);
     } catch (failure) {
       toast.error(saveErrorOf(failure, '新建失败'));
     } finally {

@@ -3,7 +3,8 @@ import { cdp } from 'vitest/browser';
 import { later, page, render, until, userEvent } from '../../testing/render';
 import { type Outcome, useSave } from '../data';
 import { ImageUploadField } from '../files';
-import { type FieldDefinition, NumberField } from '../form';
+import { DefinedFields, type FieldDefinition, type FormStore, NumberField } from '../form';
+import { ViewportDeferred } from '../layout';
 import { FormDialog, type FormDialogProps } from './FormDialog';
 
 const start = { name: '', count: 1 as number | null, note: '' };
@@ -132,14 +133,27 @@ test('Enter saves from the last field only, so that no form is saved half filled
   expect(onSubmit.mock.calls).toEqual([[{ name: '云溪', count: 3, note: '' }]]);
 });
 
-test('a booking is sent only by its button', async () => {
-  const run = vi.fn(async () => saved);
-  dialog({ onSubmit: { run, busy: false, busyIds: new Set(), record: start }, fields: fields.slice(0, 1) });
+test.each([
+  ['a booking', { onSubmit: { run: async () => saved, busy: false, busyIds: new Set<string>(), record: start } }],
+  [
+    'a document with lines',
+    {
+      children: (form: FormStore<Form>) => (
+        <ViewportDeferred atOnce>
+          <DefinedFields form={form} fields={fields.slice(0, 1)} />
+        </ViewportDeferred>
+      ),
+    },
+  ],
+])('%s is sent only by its button', async (_what, props) => {
+  const onClose = vi.fn();
+  dialog({ fields: fields.slice(0, 1), onClose, ...props });
   await name.fill('云溪');
   await userEvent.keyboard('{Enter}');
-  expect(run).not.toHaveBeenCalled();
+  await expect.element(save).toBeEnabled();
+  expect(onClose).not.toHaveBeenCalled();
   await save.click();
-  expect(run).toHaveBeenCalledOnce();
+  await until(() => onClose.mock.calls.length);
 });
 
 test('Enter that ends a Chinese word does not save', async () => {

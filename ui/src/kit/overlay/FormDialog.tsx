@@ -84,7 +84,8 @@ export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
   const form = useForm(start, rules);
   useFollowedStart(form, start, followsStart);
   const latestValues = useStoredForm(form, stored && { ...textsOfFields(fields), ...stored });
-  const send = typeof onSubmit === 'function' ? onSubmit : onSubmit.run;
+  const isBooking = typeof onSubmit !== 'function';
+  const send = isBooking ? onSubmit.run : onSubmit;
   const [busy, setBusy] = useState(false);
   const sending = useRef(false);
   const message = useMessage(form, rules);
@@ -156,8 +157,7 @@ export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
         inert={busy}
         onSubmit={submit}
         onKeyDown={event => {
-          const needsButton = typeof onSubmit !== 'function' || event.currentTarget.querySelector('[data-viewport-deferred]');
-          if (endsField(event) && (needsButton || !isLastField(event))) event.preventDefault();
+          if (endsField(event) && (isBooking || !endsForm(event))) event.preventDefault();
           if (!ctrlEnter || !sendsForm(event) || isComposing(event)) return;
           event.preventDefault();
           // Deferred, because the field may commit its typed text on this same key press.
@@ -170,14 +170,14 @@ export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
   );
 }
 
-/**
- * Many end each field with Enter. It sends a form only from its last field, so that none is sent half filled in, and a booking or a
- * document with lines not at all. Key presses in nested dialogs bubble here too.
- */
+/** Many press Enter after each field. Key presses in nested dialogs bubble here too. */
 const endsField = (event: KeyboardEvent<HTMLFormElement>) =>
   event.key === 'Enter' && !sendsForm(event) && event.target instanceof HTMLInputElement && event.target.form === event.currentTarget;
-const isLastField = ({ target, currentTarget }: KeyboardEvent<HTMLFormElement>) =>
-  [...currentTarget.querySelectorAll('input, textarea')].at(-1) === target;
+
+/** Whether nothing is left to fill in after this field. In a document with lines that can't be told, since most may be out of sight. */
+const endsForm = ({ target, currentTarget: form }: KeyboardEvent<HTMLFormElement>) =>
+  !form.querySelector('[data-viewport-deferred]') &&
+  [...form.querySelectorAll('input, textarea, [aria-haspopup="dialog"]')].at(-1) === target;
 
 /** Fields in which the user can type at once; a focused list would open. */
 const typingField = 'textarea, input:not([readonly], [role="combobox"], [type="file"], [type="checkbox"])';

@@ -3,15 +3,15 @@ import Button from '@mui/material/Button';
 import Popover from '@mui/material/Popover';
 import type { SxProps, Theme } from '@mui/material/styles';
 import Typography from '@mui/material/Typography';
-import { useEffect, useMemo, useRef, useState } from 'react';
+import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
 import { enterpriseApi } from '../../api';
 import { sentenceOf } from '../data/errorTexts';
-import { useLatest } from '../data/useLatest';
 import { PickerTextField } from '../form/PickerTextField';
 import { ExpandMoreIcon } from '../icons';
 import { LoadFailure, RegionalLoading, toast, uiColors } from '../layout';
 import { DepartmentEntry, DepartmentRows, type TreeChoice } from './DepartmentRows';
 import {
+  ancestorIds,
   buildDepartmentTree,
   departmentPath,
   flattenDepartmentTree,
@@ -59,13 +59,11 @@ export function DepartmentTreeSelect(props: DepartmentTreeSelectProps) {
   const [expanded, setExpanded] = useState<ReadonlySet<string>>(new Set());
   const anchor = useRef<HTMLDivElement>(null);
   const chosen = [props.value].flat().filter(Boolean);
-  const latestChosen = useLatest(chosen);
-
-  // Otherwise a chosen department further down isn't seen, and whoever wants to replace it adds another one.
+  const openBranches = useEffectEvent(() => setExpanded(old => new Set([...old, ...ancestorIds(departments, chosen)])));
   useEffect(() => {
-    const branches = latestChosen.current.flatMap(id => departmentPath(departments, id).slice(0, -1));
-    if (open) setExpanded(old => new Set([...old, ...branches.map(({ id }) => id)]));
-  }, [open, departments, latestChosen]);
+    // Whoever doesn't see the chosen department ticks another one besides it.
+    if (open) openBranches();
+  }, [open, departments]);
 
   function show() {
     setOpen(true);

@@ -158,6 +158,17 @@ test('a reading that ends while the user types keeps what was typed; the draft w
   expect(await draftsOfArchive()).toEqual([]);
 });
 
+test('saving an employee who has left without a date leads to the date', async () => {
+  await open();
+  await edit('顾清扬');
+  await step('任职与薪资');
+  await page.getByRole('combobox', { name: '在职状态' }).click();
+  await page.getByRole('option', { name: '离职' }).click();
+  await press('保存');
+  await see('请补全必填信息后提交');
+  await expect.element(page.getByRole('combobox', { name: '离职时间' })).toHaveFocus();
+});
+
 test('taking over a department asks first; categories are chosen with the keyboard', async () => {
   await open();
   await edit('顾清扬');

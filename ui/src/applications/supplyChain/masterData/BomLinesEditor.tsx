@@ -23,7 +23,8 @@ import {
 import { quantityText } from '../pieces/cellTexts';
 import { linesOf } from '../pieces/FormLines';
 import { LinesInSight } from '../pieces/LinesInSight';
-import { findRecords, RecordSelect } from '../pieces/RecordSelect';
+import { PricedItemSelect } from '../pieces/PricedItemSelect';
+import { findRecords } from '../pieces/RecordSelect';
 import { BomCostSummary, costText } from './BomCostSummary';
 import { type BomFormLine, blankBomLine, bomPriceText, componentLabel, computeBomLineCost, isBomPrice, typedBomPrice } from './bomForm';
 import { itemTypes, type MasterValues } from './masterDataResources';
@@ -91,18 +92,15 @@ function LineCard({ line, number, onChange, onRemove, onCreate }: CardProps) {
         </IconButton>
       </Box>
       <Box sx={{ display: 'grid', gridTemplateColumns: { sm: 'minmax(0, 1fr) 110px 140px' }, gap: 1.5 }}>
-        <RecordSelect
-          resource="items"
+        <PricedItemSelect
           label="子料编码"
           required
           followsSource
           value={line.component}
           labelOf={componentLabel}
-          // The component may be found only after its price has been typed.
-          onChange={component => {
-            const isTyped = !line.component && isPositive(line.unitPrice);
-            onChange({ component, unitPrice: isTyped ? line.unitPrice : bomPriceText(component?.record?.referenceCost) });
-          }}
+          price={line.unitPrice}
+          usualPriceOf={component => bomPriceText(component?.record?.referenceCost)}
+          onChange={(component, unitPrice) => onChange({ component, unitPrice })}
           creates={onCreate}
           createOptionLabel={name => `新建子料编码「${name}」并完善资料`}
         />

@@ -111,7 +111,7 @@ test.each([
   ['1.23456', undefined, false],
   ['-1', undefined, false],
   ['45。8', '45.8', true],
-  ['￥1,234.50', '1234.50', true],
+  ['￥1,234.50', '1234.5', true],
   ['45,80', undefined, false],
   ['12 34', undefined, false],
 ])('the price "%s" is typed as %s, and can be saved: %s', (text, typed, saved) => {

@@ -32,7 +32,7 @@ async function quickCreateMasterData<Resource extends MasterResource>(resource: 
 const usualLabel = (resource: MasterResource, record: object) =>
   resource === 'warehouses' ? nameOfRecord(resource, record) : `${nameOfRecord(resource, record)}（${codeOfRecord(resource, record)}）`;
 
-interface Props<Resource extends MasterResource> {
+export interface RecordSelectProps<Resource extends MasterResource> {
   resource: Resource;
   value: Chosen<Resource> | undefined;
   onChange(chosen: Chosen<Resource> | undefined): void;
@@ -51,7 +51,7 @@ interface Props<Resource extends MasterResource> {
 }
 
 /** A select over all active records of a resource; the server finds them by the typed text. */
-export function RecordSelect<Resource extends MasterResource>(props: Props<Resource>) {
+export function RecordSelect<Resource extends MasterResource>(props: RecordSelectProps<Resource>) {
   const { resource, value, onChange, labelOf = record => usualLabel(resource, record), creates, followsSource, ...field } = props;
   const fromSource = useSupplyChainDataSource(resource) && followsSource;
   const [seen] = useState(() => new Map<string, Chosen<Resource>>());

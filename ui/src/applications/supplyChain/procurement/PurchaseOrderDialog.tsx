@@ -13,6 +13,7 @@ import {
 import { today } from '../pieces/cellTexts';
 import { FormLines, type Keyed, keyed } from '../pieces/FormLines';
 import { lineProblem } from '../pieces/lineProblems';
+import { PricedItemSelect } from '../pieces/PricedItemSelect';
 import { type Chosen, RecordSelect } from '../pieces/RecordSelect';
 import { supplyData } from '../pieces/supplyData';
 import { TodayField } from '../pieces/TodayField';
@@ -90,17 +91,14 @@ export function PurchaseOrderDialog({ onCreated, onClose }: { onCreated(id: stri
             <FormLines form={form} blank={newPurchaseOrderLine} columns="minmax(0, 1fr) 90px 100px 96px 150px">
               {(line, change, number) => (
                 <>
-                  <RecordSelect
-                    resource="items"
+                  <PricedItemSelect
                     label={`商品 ${number}`}
                     required
                     creates
                     value={line.item}
-                    // The item may be found only after its price has been typed.
-                    onChange={item => {
-                      const typed = !line.item && line.unitPrice;
-                      change({ item, unitPrice: typed || item?.record?.referenceCost || line.unitPrice });
-                    }}
+                    price={line.unitPrice}
+                    usualPriceOf={item => item?.record?.referenceCost || line.unitPrice}
+                    onChange={(item, unitPrice) => change({ item, unitPrice })}
                   />
                   <NumberField label="数量" value={line.orderedQty} onChange={orderedQty => change({ orderedQty })} />
                   <NumberField label="单价" value={line.unitPrice} onChange={unitPrice => change({ unitPrice })} />

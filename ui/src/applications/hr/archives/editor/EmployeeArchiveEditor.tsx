@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { type HrEmployeeArchiveDraft, type HrEmployeeArchivePayload, validateArchivePayload } from '../../../../../../common/api/hr';
 import { Box, Button, ConfirmDialog, guardFields, NoticeAlert, toast, useChanges, useUnsavedEdits } from '../../../../kit';
 import { openArchivePayload, setEmploymentStatus } from '../model/archivePayload';
@@ -38,6 +38,11 @@ export function EmployeeArchiveEditor(props: EmployeeArchiveEditorProps) {
   });
   const [step, setStep] = useState(() => draftStepToEditorStep(props.draft));
   const [errors, setErrors] = useState<ArchiveForm['errors']>({});
+  const fields = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    // Its message may be far down in a long step.
+    if (Object.keys(errors).length > 0) fields.current?.querySelector<HTMLElement>('[aria-invalid="true"]')?.focus();
+  }, [errors]);
   const form: ArchiveForm = { ...editing, errors, busy: uploading || saving };
   const organisation = useOrganisation(form);
   const { payload, busy } = form;
@@ -111,7 +116,7 @@ export function EmployeeArchiveEditor(props: EmployeeArchiveEditorProps) {
     >
       {uploading && <NoticeAlert severity="info">图片上传中，请稍候</NoticeAlert>}
       {/* What is typed now would be lost when the saved form takes its place. */}
-      <Box inert={saving} sx={{ display: 'contents' }}>
+      <Box ref={fields} inert={saving} sx={{ display: 'contents' }}>
         {step === 0 && <ArchiveIdentityStep form={form} />}
         {step === 1 && (
           <ArchiveEmploymentStep form={form} organisation={organisation} canManage={canManage} archiveId={archiveId ?? draft?.archiveId} />
