@@ -1,5 +1,6 @@
 import type { LocatorRelation } from '../../common/locator';
 import { modalSurfaceOf } from './dialogs';
+import { partsOfRow } from './fixedColumns';
 import { boxOf } from './readOnce';
 
 export const tableRow = 'tr, [role="row"], .ant-table-row, .el-table__row, .arco-table-tr';
@@ -21,14 +22,16 @@ function columnOf(element: Element): { table: Element; column: number } | undefi
 }
 
 export function inSameRow(one: Element, other: Element): boolean {
-  const row = one.closest(tableRow);
-  return !!row && row === other.closest(tableRow);
+  const [row, otherRow] = [one.closest(tableRow), other.closest(tableRow)];
+  return !!row && !!otherRow && (row === otherRow || partsOfRow(row).includes(otherRow));
 }
 
-/** Whether two elements are in different rows of one table, which can be so low that their centres are close. */
-function inOtherRow(one: Element, other: Element): boolean {
-  const [row, otherRow] = [one.closest(tableRow), other.closest(tableRow)];
-  return !!row && !!otherRow && row !== otherRow && row.parentElement === otherRow.parentElement;
+/** Whether an element is in a row above or below another element's cell. Rows can be so low that their centres are close. */
+function isAboveOrBelow(one: Element, other: Element): boolean {
+  const [row, cell] = [one.closest(tableRow), other.closest(`${cellContainer}, ${tableRow}`)];
+  if (!row || !cell || row.contains(cell)) return false;
+  const [here, there] = [boxOf(row), boxOf(cell)];
+  return Math.min(here.bottom, there.bottom) - Math.max(here.top, there.top) < Math.min(here.height, there.height) / 2;
 }
 
 export function inSameColumn(one: Element, other: Element): boolean {
@@ -45,7 +48,7 @@ export function relationBetween(target: Element, auxiliary: Element): LocatorRel
   if (inSameColumn(target, auxiliary)) return 'sameColumn';
   const from = centreOf(target);
   const to = centreOf(auxiliary);
-  if (Math.abs(from.y - to.y) <= alignment && !inOtherRow(target, auxiliary)) return 'sameRow';
+  if (Math.abs(from.y - to.y) <= alignment && !isAboveOrBelow(target, auxiliary)) return 'sameRow';
   if (Math.abs(from.x - to.x) <= alignment) return 'sameColumn';
   return 'near';
 }
@@ -67,7 +70,7 @@ export function matchesRelation(target: Element, reference: Element, relation: s
   if (relation === 'sameColumn' && inSameColumn(target, reference)) return true;
   const from = centreOf(target);
   const to = centreOf(reference);
-  if (relation === 'sameRow') return Math.abs(from.y - to.y) <= alignment && !inOtherRow(target, reference);
+  if (relation === 'sameRow') return Math.abs(from.y - to.y) <= alignment && !isAboveOrBelow(target, reference);
   if (relation === 'sameColumn') return Math.abs(from.x - to.x) <= alignment;
   return Math.hypot(from.x - to.x, from.y - to.y) <= maxDistance;
 }
