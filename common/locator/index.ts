@@ -5,7 +5,10 @@ export type LocatorRelation = 'within' | 'contains' | 'sameRow' | 'sameColumn' |
 
 export interface LocatorAnchor {
   relation: LocatorRelation;
-  /** Only `near` uses it, in CSS pixels. */
+  /**
+   * In CSS pixels; only `near` uses it. Less than the 24 of other relations, `sameRow` means the target's own item of a list instead, which is so many
+   * levels above it.
+   */
   maxDistance: number;
   locator: ElementLocator;
 }

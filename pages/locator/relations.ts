@@ -40,6 +40,20 @@ export function inSameColumn(one: Element, other: Element): boolean {
   return !!here && !!otherColumn && here.table === otherColumn.table && here.column === otherColumn.column;
 }
 
+/** Whether the container so many levels above an element holds another one. */
+function isHeldAbove(one: Element, other: Element, levels: number): boolean {
+  let container: Element | null = one;
+  for (let level = 0; container && level < levels; level++) container = container.parentElement;
+  return container?.contains(other) ?? false;
+}
+
+/** The distance of a `sameRow` anchor whose element is in the target's own item of a list, wherever it is drawn there. */
+export function levelsToItem(target: Element, auxiliary: Element): number {
+  let levels = 1;
+  while (levels < alignment && !isHeldAbove(target, auxiliary, levels)) levels++;
+  return levels;
+}
+
 /** A target's relation to an auxiliary element. Containment is checked first: a user who picks a whole row means the container. */
 export function relationBetween(target: Element, auxiliary: Element): LocatorRelation {
   if (auxiliary.contains(target)) return 'within';
@@ -67,6 +81,7 @@ export function matchesRelation(target: Element, reference: Element, relation: s
   if (relation === 'contains') return target.contains(reference);
   if (relation === 'near' && (reference.contains(target) || target.contains(reference))) return true;
   if (relation === 'sameRow' && inSameRow(target, reference)) return true;
+  if (relation === 'sameRow' && maxDistance < alignment) return isHeldAbove(target, reference, maxDistance);
   if (relation === 'sameColumn' && inSameColumn(target, reference)) return true;
   const from = centreOf(target);
   const to = centreOf(reference);

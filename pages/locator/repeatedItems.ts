@@ -32,7 +32,7 @@ function containerCandidates(node: Element, target: Element): [css: string, sema
   const withClass = (...names: string[]) => tag + names.map(name => `.${CSS.escape(name)}`).join('');
   const list: [string, number][] = [];
   // A record's row can hold a table or a list of its own.
-  if (tag === 'tr' || tag === 'li') list.push([target.closest(tag) === node ? tag : `${tag}:has(${tag})`, 120]);
+  if (tag === 'tr' || tag === 'li') list.push(target.closest(tag) === node ? [tag, 120] : [`${tag}:has(${tag})`, 90]);
   if (role === 'row' || role === 'listitem') list.push([`${tag}[role="${node.getAttribute('role')}"]`, 120]);
   for (const name of classes.slice(0, 5)) list.push([withClass(name), classWeight(name)]);
   if (classes.length > 1) list.push([withClass(classes[0], classes[1]), 20]);

@@ -1,5 +1,15 @@
 import type { ElementLocator, LocatorAnchor } from '../../common/locator';
-import { anchorFor, applyAnchors, isHitTestVisible, partsOfRow, queryAll, recorderDialect, showsValue, tableRow } from '../locator';
+import {
+  anchorFor,
+  applyAnchors,
+  isHitTestVisible,
+  levelsToItem,
+  partsOfRow,
+  queryAll,
+  recorderDialect,
+  showsValue,
+  tableRow,
+} from '../locator';
 import type { RecorderSession } from './session';
 import { positionOf } from './twins';
 
@@ -125,6 +135,8 @@ function anchorOf(element: Element, neighbour: Element, twins: Element[], locato
   const defaultAnchor = anchorFor(element, neighbour, locator);
   const isStructural = defaultAnchor.relation === 'within' || defaultAnchor.relation === 'sameRow';
   if (isStructural && matchesOnlyElement(defaultAnchor)) return defaultAnchor;
+  const inItem: LocatorAnchor = { relation: 'sameRow', maxDistance: levelsToItem(element, neighbour), locator };
+  if (matchesOnlyElement(inItem)) return inItem;
   // Among cards the next card's button can be near too, so limit the distance to halfway there.
   const toOwn = distanceBetween(element, neighbour);
   const toOthers = Math.min(...twins.filter(twin => twin !== element).map(twin => distanceBetween(twin, neighbour)));
