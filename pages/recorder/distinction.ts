@@ -38,7 +38,8 @@ export function distinctionOf(element: Element, twins: Element[], reader: Reader
     const isOwn = isName(text) && !repeated.has(text) && !element.contains(one) && isSteady(one);
     return isOwn && one.childElementCount < 3 && isHitTestVisible(one);
   });
-  const placeOf = (one: Element) => (one === own && rankOf(one) === 2 ? 3 : rankOf(one));
+  // The text of the whole record changes with each of its parts and buttons, so it comes after texts of its kind.
+  const placeOf = (one: Element) => (one === own && rankOf(one) > 0 ? 1.5 * rankOf(one) : rankOf(one));
   neighbours.sort((one, other) => placeOf(one) - placeOf(other));
   for (const neighbour of neighbours.filter((one, place) => place < maxTries || one === own)) {
     const anchor = anchorOf(element, neighbour, twins, locate(neighbour));
