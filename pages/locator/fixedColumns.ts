@@ -41,19 +41,18 @@ function goesOnIn(row: Element, other: Element): boolean {
 
 /** The parts of a table's row, itself first: the rows in the same place of the tables that make up one. Any other element is whole itself. */
 export function partsOfRow(row: Element): Element[] {
-  const rows = row.matches('tbody > tr') ? row.parentElement?.children : undefined;
-  if (!rows) return [row];
-  const place = Array.from(rows).indexOf(row);
-  const others = Array.from(row.ownerDocument.getElementsByTagName('tbody')).filter(
-    ({ children }) => children !== rows && children.length === rows.length,
-  );
+  const own = row.matches('tbody > tr') ? (row.parentElement as HTMLTableSectionElement) : undefined;
+  const count = own?.rows.length;
+  const isAlike = (body: HTMLTableSectionElement) => body !== own && body.rows.length === count;
+  const others = own ? Array.from(row.ownerDocument.getElementsByTagName('tbody')).filter(isAlike) : [];
   if (others.length === 0) return [row];
+  const place = (row as HTMLTableRowElement).sectionRowIndex;
   const part = fixedPartOf(row);
   const frame = part ? part.parentElement : row.closest('table')?.parentElement?.closest(`:has(> ${fixedPart})`);
   const isInFrame = (body: Element) =>
     frame?.matches('[class*="table"]') && frame.contains(body) && (part || fixedPartOf(body)) && !frame.contains(body.closest(sums)); // a single record isn't the sum below it
-  const parts = [row, ...others.filter(isInFrame).map(({ children }) => children[place])];
-  const beside = new Set(others.map(({ children }) => children[place]).filter(other => !parts.includes(other)));
+  const parts = [row, ...others.filter(isInFrame).map(({ rows }) => rows[place])];
+  const beside = new Set<Element>(others.map(({ rows }) => rows[place]).filter(other => !parts.includes(other)));
   // Between the first and the last part there can be another one.
   for (const known of parts) for (const other of beside) if (goesOnIn(known, other) && beside.delete(other)) parts.push(other);
   return parts;

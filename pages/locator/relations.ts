@@ -23,7 +23,8 @@ function columnOf(element: Element): { table: Element; column: number } | undefi
 
 export function inSameRow(one: Element, other: Element): boolean {
   const [row, otherRow] = [one.closest(tableRow), other.closest(tableRow)];
-  return !!row && !!otherRow && (row === otherRow || partsOfRow(row).includes(otherRow));
+  if (!row || !otherRow || row === otherRow) return !!row && !!otherRow;
+  return row.parentElement !== otherRow.parentElement && partsOfRow(otherRow).includes(row);
 }
 
 /** Whether an element is in a row above or below another element's cell. Rows can be so low that their centres are close. */

@@ -12,12 +12,11 @@ export const itemTextOf = (item: Element) => wholeRowOf(item).map(renderedText).
 /** The visible items of a list, in document order. A covered item still counts, and a row that is drawn in several tables is one item. */
 export function itemsOf({ css, text }: ListSelector = {}): Element[] {
   const items = queryAll(document, css ?? '').filter(element => isVisible(element) && (!text || itemTextOf(element).includes(text)));
-  if (new Set(items.map(({ parentElement }) => parentElement)).size < 2) return items;
-  const known = new Set<Element>();
+  const lists = new Map<Element | null, boolean>();
   return items.filter(item => {
-    const isOther = !known.has(item);
-    for (const part of isOther ? partsOfRow(item) : []) known.add(part);
-    return isOther;
+    const { parentElement: list } = item;
+    if (!lists.has(list)) lists.set(list, !partsOfRow(item).some(part => part !== item && lists.get(part.parentElement)));
+    return lists.get(list);
   });
 }
 
@@ -54,11 +53,12 @@ const reader = (record = '') => {
 
 export function listItems({ over, max }: PageOperations['listItems'][0]): PageOperations['listItems'][1] {
   const items = itemsOf(over);
-  const record = over.record ?? recordCss(items);
-  return { status: 'ok', items: items.slice(0, max).map(reader(record).describe), total: items.length, record };
+  const shown = (record?: string) => items.slice(0, max).map(reader(record).describe);
+  const known = shown(over.record);
+  const hasTwins = new Set(known.map(({ text }) => text)).size < known.length;
+  const record = over.record ?? (hasTwins ? recordCss(items) : undefined);
+  return { status: 'ok', items: record === over.record ? known : shown(record), total: items.length, record };
 }
-
-const hasTwins = ({ twins = 1 }: ListItem) => twins > 1;
 
 /** The element of an item that was listed before, wherever it is now. */
 export function findItem(item: ListItem): Element | undefined {
@@ -67,7 +67,9 @@ export function findItem(item: ListItem): Element | undefined {
     .items.elements.get(item.id ?? '')
     ?.deref();
   const { textOf, describe } = reader(item.over.record);
-  if (!hasTwins(item) && known?.isConnected && isVisible(known) && textOf(known) === item.text) return known;
+  // Items with the same text are told apart by their order.
+  const isAlone = (item.twins ?? 1) === 1;
+  if (isAlone && known?.isConnected && isVisible(known) && textOf(known) === item.text) return known;
   const items = itemsOf(item.over);
   return items[placeOfItem(item, items.map(describe))];
 }
