@@ -6,8 +6,8 @@ export type LocatorRelation = 'within' | 'contains' | 'sameRow' | 'sameColumn' |
 export interface LocatorAnchor {
   relation: LocatorRelation;
   /**
-   * In CSS pixels; only `near` uses it. Less than the 24 of other relations, `sameRow` means the target's own item of a list instead, which is so many
-   * levels above it.
+   * In CSS pixels; only `near` uses it. With up to 10, `sameRow` means the target's own item of a list, which is so many levels above it; it has 24
+   * otherwise.
    */
   maxDistance: number;
   locator: ElementLocator;

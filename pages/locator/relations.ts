@@ -21,7 +21,24 @@ function columnOf(element: Element): { table: Element; column: number } | undefi
   return column > 0 ? { table, column } : undefined;
 }
 
-export function inSameRow(one: Element, other: Element): boolean {
+/** Whether the container so many levels above an element holds another one. */
+function isHeldAbove(one: Element, other: Element, levels: number): boolean {
+  let container: Element | null = one;
+  for (let level = 0; container && level < levels; level++) container = container.parentElement;
+  return container?.contains(other) ?? false;
+}
+
+const maxLevels = 10;
+/** The distance of a `sameRow` anchor whose element is in the target's own item of a list, wherever it is drawn there. */
+export function levelsToItem(target: Element, auxiliary: Element): number {
+  let levels = 1;
+  while (levels < maxLevels && !isHeldAbove(target, auxiliary, levels)) levels++;
+  return levels;
+}
+
+/** Whether two elements are in one row of a table or, with the distance of such an anchor, in one item of a list. */
+export function inSameRow(one: Element, other: Element, distance = alignment): boolean {
+  if (distance <= maxLevels) return isHeldAbove(one, other, distance);
   const [row, otherRow] = [one.closest(tableRow), other.closest(tableRow)];
   if (!row || !otherRow || row === otherRow) return !!row && !!otherRow;
   return row.parentElement !== otherRow.parentElement && partsOfRow(otherRow).includes(row);
@@ -39,20 +56,6 @@ export function inSameColumn(one: Element, other: Element): boolean {
   const here = columnOf(one);
   const otherColumn = columnOf(other);
   return !!here && !!otherColumn && here.table === otherColumn.table && here.column === otherColumn.column;
-}
-
-/** Whether the container so many levels above an element holds another one. */
-function isHeldAbove(one: Element, other: Element, levels: number): boolean {
-  let container: Element | null = one;
-  for (let level = 0; container && level < levels; level++) container = container.parentElement;
-  return container?.contains(other) ?? false;
-}
-
-/** The distance of a `sameRow` anchor whose element is in the target's own item of a list, wherever it is drawn there. */
-export function levelsToItem(target: Element, auxiliary: Element): number {
-  let levels = 1;
-  while (levels < alignment && !isHeldAbove(target, auxiliary, levels)) levels++;
-  return levels;
 }
 
 /** A target's relation to an auxiliary element. Containment is checked first: a user who picks a whole row means the container. */
@@ -81,12 +84,11 @@ export function matchesRelation(target: Element, reference: Element, relation: s
   if (relation === 'within') return reference.contains(target);
   if (relation === 'contains') return target.contains(reference);
   if (relation === 'near' && (reference.contains(target) || target.contains(reference))) return true;
-  if (relation === 'sameRow' && inSameRow(target, reference)) return true;
-  if (relation === 'sameRow' && maxDistance < alignment) return isHeldAbove(target, reference, maxDistance);
+  if (relation === 'sameRow' && inSameRow(target, reference, maxDistance)) return true;
   if (relation === 'sameColumn' && inSameColumn(target, reference)) return true;
   const from = centreOf(target);
   const to = centreOf(reference);
-  if (relation === 'sameRow') return Math.abs(from.y - to.y) <= alignment && !isAboveOrBelow(target, reference);
+  if (relation === 'sameRow') return maxDistance > maxLevels && Math.abs(from.y - to.y) <= alignment && !isAboveOrBelow(target, reference);
   if (relation === 'sameColumn') return Math.abs(from.x - to.x) <= alignment;
   return Math.hypot(from.x - to.x, from.y - to.y) <= maxDistance;
 }

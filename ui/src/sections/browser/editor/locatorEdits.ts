@@ -82,7 +82,7 @@ export function withPickedAnchor(current: StepLocator, slot: number, answer: Pic
   const relation = answer.suggestedRelation || anchors[slot]?.relation || 'sameRow';
   const former = anchors[slot];
   // The distance in a list's item is that of the former element.
-  const isOwnDistance = former && !(former.relation === 'sameRow' && former.maxDistance < 24);
+  const isOwnDistance = former && !(former.relation === 'sameRow' && former.maxDistance <= 10);
   const anchor = { ...former, ...(!isOwnDistance && { maxDistance: relation === 'near' ? 300 : 24 }), relation, locator };
   return { locator: { ...current, anchors: anchors.toSpliced(slot, 1, anchor) }, matches: { count, asksForAnchors: (count ?? 0) > 1 } };
 }
