@@ -40,8 +40,8 @@ export function createShownList(step: BrowserSkillStep, run: SkillRun) {
   async function read(): Promise<ListPage> {
     const answer = await run.operate(run.page(), { kind: 'listItems', ...shown(), max: maxItems });
     if (answer.status !== 'ok') return { items: [], total: 0 };
-    step.over = { ...step.over, record: answer.record };
-    return { items: rememberItems(step.over, answer.items), total: answer.total };
+    if (answer.record) step.over = { ...step.over, record: answer.record };
+    return { items: rememberItems(shown().over, answer.items), total: answer.total };
   }
 
   async function fingerprint(): Promise<string> {
