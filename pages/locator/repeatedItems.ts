@@ -114,7 +114,8 @@ function smallestRange(ranges: string[], targets: Element[]): string | undefined
       const item = target.closest(css);
       return item !== null && items.has(item) && !isInside(item, items);
     };
-    return targets.every(isHeldOnce) ? items.size : Number.POSITIVE_INFINITY;
+    // An invalid selector, such as one `:has` in another, has no items.
+    return items.size > 0 && targets.every(isHeldOnce) ? items.size : Number.POSITIVE_INFINITY;
   });
   const smallest = Math.min(...sizes);
   return Number.isFinite(smallest) ? ranges[sizes.indexOf(smallest)] : undefined;
