@@ -5,7 +5,10 @@ export type LocatorRelation = 'within' | 'contains' | 'sameRow' | 'sameColumn' |
 
 export interface LocatorAnchor {
   relation: LocatorRelation;
-  /** Only `near` uses it, in CSS pixels. */
+  /**
+   * In CSS pixels; only `near` uses it. With up to 10, `sameRow` means the target's own item of a list, which is so many levels above it; it has 24
+   * otherwise.
+   */
   maxDistance: number;
   locator: ElementLocator;
 }

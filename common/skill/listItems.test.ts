@@ -4,6 +4,11 @@ import { placeOfItem, rememberItems } from './listItems';
 const rows = (...texts: string[]) => texts.map((text, at) => ({ id: `row-${at}`, text }));
 const [first] = rememberItems({}, rows('DD20260013 青岚茶业 13800000015 待发货', 'DD20260014 海丰茶行 13900000016 待发货'));
 
+test('items that say the same, whose elements are used again once finished ones have gone', () => {
+  const [, second, third] = rememberItems({}, rows('通过', '通过', '通过', '通过'));
+  expect([placeOfItem(second, rows('通过', '通过', '通过')), placeOfItem(third, rows('通过', '通过'))]).toEqual([0, 0]);
+});
+
 test.each([
   ['has another state', ['DD20260014 海丰茶行 待发货', 'DD20260013 青岚茶业 13800000015 已发货'], 1],
   ['is gone, and its customer has ordered again', ['DD20260099 青岚茶业 13800000015 待发货', 'DD20260014 海丰茶行 待发货'], -1],

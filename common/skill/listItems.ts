@@ -65,10 +65,12 @@ export function hasOtherWords({ text = '', ownWords = [] }: ListItem, now: Shown
 export function placeOfItem(item: ListItem, shown: readonly ShownItem[]): number {
   const { id, text, index, count, rank = 0, twins = 1, ownWords = [] } = item;
   const same = shown.findIndex(now => now.id === id && now.text === text);
-  if (same >= 0) return same;
+  const alike = [...shown.keys()].filter(at => shown[at].text === text);
+  // Once finished items have gone, some pages use their elements for the next ones.
+  const isUsedAgain = same === index && shown.length < (count ?? 0) && alike.length < twins;
+  if (same >= 0 && !isUsedAgain) return same;
   // Items that look alike can only be told apart by their order.
   if (ownWords.length === 0 && shown.length === count) return index;
-  const alike = [...shown.keys()].filter(at => shown[at].text === text);
   if (alike.length > 0) return alike[Math.max(0, rank - Math.max(0, twins - alike.length))];
   const changed = [...shown.keys()].filter(at => isSameItem(item, shown[at]) && !hasOtherCode(item, shown[at]));
   return changed.find(at => shown[at].id === id) ?? changed[0] ?? -1;

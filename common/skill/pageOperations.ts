@@ -15,6 +15,8 @@ export interface StepLocator extends Partial<ElementLocator> {
 export interface ListSelector {
   css?: string;
   text?: string;
+  /** The records around items that say the same, as rows of buttons do. Found in each run. */
+  record?: string;
 }
 
 /** One item of a list, with what is needed to find it again after the list has changed. With only `over` and `index`, its position counts. */
@@ -186,7 +188,7 @@ export interface PageOperations {
   act: [Target & Action, ActionAnswer];
   dismissDialogs: [Place, Ok<{ closed: number; remaining: boolean }>];
   count: [Place & { over: ListSelector }, Ok<{ count: number }>];
-  listItems: [Place & { over: ListSelector; max: number }, Ok<{ items: ShownItem[]; total: number }>];
+  listItems: [Place & { over: ListSelector; max: number }, Ok<{ items: ShownItem[]; total: number; record?: string }>];
   listState: [
     Place & { over: ListSelector } & WithBaseline,
     Ok<{ count: number; busy: boolean; loading: LoadingState; explicitEmpty: boolean }>,

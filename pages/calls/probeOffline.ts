@@ -57,10 +57,10 @@ function byXPath(page: Document, xpath: string): Element[] {
 }
 
 /** A saved snapshot has no layout, so the relation between two elements is judged by structure alone. */
-function hasRelation(element: Element, other: Element, { relation }: Partial<LocatorAnchor>): boolean {
+function hasRelation(element: Element, other: Element, { relation, maxDistance }: Partial<LocatorAnchor>): boolean {
   if (relation === 'within') return other.contains(element);
   if (relation === 'contains') return element.contains(other);
-  if (relation === 'sameRow') return inSameRow(element, other);
+  if (relation === 'sameRow') return inSameRow(element, other, maxDistance);
   if (relation === 'sameColumn') return inSameColumn(element, other);
   return element.parentElement?.contains(other) ?? false;
 }

@@ -1,7 +1,8 @@
-import { queryAll } from './paths';
+import { modalSurfaceOf } from './dialogs';
+import { boxOf } from './readOnce';
 
 // Some libraries draw a table's fixed columns a second time, in a table of their own that lies over the whole one. Their buttons are pressed there,
-// while the rest of the record is only in the whole table.
+// while the rest of the record is only in the whole table. Other pages put tables side by side that look like one.
 
 /** Such names of a whole table only say that it has a fixed header or fixed columns. */
 const wholeTable = '[class*="table-fixed-header"], [class*="table-fixed-column"]';
@@ -26,45 +27,42 @@ export function isUnderFixedColumns(cell: Element): boolean {
   return parts.some(part => part.querySelector(`td[data-key="${CSS.escape(column)}"]`));
 }
 
-/** The parts of a table's row, itself first: the rows in the same place of the tables in one frame. Any other element is whole itself. */
+/** Pixels by which the rows of two tables may differ in height, and be apart, and still look like one row. */
+const tolerance = { height: 2, gap: 10 };
+
+/** Whether a row goes on in another table: both are as high, at the same height, and touch or overlap. */
+function goesOnIn(row: Element, other: Element): boolean {
+  const [one, next] = [boxOf(row), boxOf(other)];
+  const isLevel = [one.top - next.top, one.bottom - next.bottom].every(difference => Math.abs(difference) <= tolerance.height);
+  const gap = Math.max(one.left, next.left) - Math.min(one.right, next.right);
+  if (!isLevel || gap > tolerance.gap || next.height === 0 || row.contains(other) || other.contains(row)) return false;
+  return modalSurfaceOf(row) === modalSurfaceOf(other); // a dialog's table can lie over one of the page
+}
+
+/** The parts of a table's row, itself first: the rows in the same place of the tables that make up one. Any other element is whole itself. */
 export function partsOfRow(row: Element): Element[] {
-  const rows = row.matches('tr') ? row.parentElement?.children : undefined;
-  const part = rows && fixedPartOf(row);
+  const own = row.matches('tbody > tr') ? (row.parentElement as HTMLTableSectionElement) : undefined;
+  const count = own?.rows.length;
+  const isAlike = (body: HTMLTableSectionElement) => body !== own && body.rows.length === count;
+  const others = own ? Array.from(row.ownerDocument.getElementsByTagName('tbody')).filter(isAlike) : [];
+  if (others.length === 0) return [row];
+  const place = (row as HTMLTableRowElement).sectionRowIndex;
+  const part = fixedPartOf(row);
   const frame = part ? part.parentElement : row.closest('table')?.parentElement?.closest(`:has(> ${fixedPart})`);
-  if (!rows || !frame?.matches('[class*="table"]')) return [row];
-  const place = Array.from(rows).indexOf(row);
-  const others = queryAll(frame, 'tbody').filter(
-    body =>
-      body.children !== rows && body.children.length === rows.length && (part || fixedPartOf(body)) && !frame.contains(body.closest(sums)), // a single record isn't the sum below it
-  );
-  return [row, ...others.map(({ children }) => children[place])];
+  const isInFrame = (body: Element) =>
+    frame?.matches('[class*="table"]') && frame.contains(body) && (part || fixedPartOf(body)) && !frame.contains(body.closest(sums)); // a single record isn't the sum below it
+  const parts = [row, ...others.filter(isInFrame).map(({ rows }) => rows[place])];
+  const beside = new Set<Element>(others.map(({ rows }) => rows[place]).filter(other => !parts.includes(other)));
+  // Between the first and the last part there can be another one.
+  for (const known of parts) for (const other of beside) if (goesOnIn(known, other) && beside.delete(other)) parts.push(other);
+  return parts;
 }
 
-const textOf = (row: Element | undefined) => row?.textContent?.replace(/\s+/g, ' ').trim();
-
-/**
- * For a row that says the same as its neighbour, such as one with only buttons: the row at its height in another table, whatever the tables'
- * names are.
- */
-function rowBeside(row: Element): Element | undefined {
-  const rows = row.matches('tr') ? Array.from(row.parentElement?.children ?? []) : [];
-  const place = rows.indexOf(row);
-  const text = textOf(row);
-  if (rows.length < 2 || text !== textOf(rows[place + 1] ?? rows[place - 1])) return undefined;
-  const { top } = row.getBoundingClientRect();
-  let frame = row.closest('table')?.parentElement;
-  for (let level = 0; frame && level < maxFrames; level++, frame = frame.parentElement) {
-    const beside = queryAll(frame, 'tbody').flatMap(({ children }) => (children.length === rows.length ? children[place] : []));
-    const whole = beside.find(other => textOf(other) !== text && Math.abs(other.getBoundingClientRect().top - top) < 3);
-    if (whole) return whole;
-  }
-  return undefined;
+/** The parts of a row that hold its whole text, from left to right: fixed columns only repeat some of it. */
+export function wholeRowOf(row: Element): Element[] {
+  const parts = partsOfRow(row).filter(part => !fixedPartOf(part));
+  return parts.length > 0 ? parts.sort((one, other) => boxOf(one).left - boxOf(other).left) : [row];
 }
-const maxFrames = 6;
-
-/** The row of the whole table that a row belongs to. */
-export const wholeRowOf = (row: Element): Element =>
-  (fixedPartOf(row) && partsOfRow(row).find(part => !fixedPartOf(part))) || rowBeside(row) || row;
 
 /** The parts of the list's item that an element is in; none if it is in no item. */
 export function partsOfItemAround(element: Element, itemCss: string): Element[] {

@@ -152,9 +152,18 @@ test('a list is repeated by its record, and an anchor leaves one target', async 
 test.for([
   ['div.order-card', (name: string) => `<div class=order-card>${name}<div class=order-card__foot><button>通过</button></div></div>`],
   ['li.list-item', (name: string) => `<li class=list-item>${name}<ul><li><button>通过</button></ul>`],
-] as const)('a record is what tells itself apart, not the part with its buttons: %s', async ([sel, record], { page }) => {
-  await open(page, ['甲', '乙', '丙'].map(record).join(''));
-  expect(await page.evaluate(() => locator.deriveItemSelector(document.querySelector('button')))).toMatchObject({ sel, count: 3 });
+  ['li:has(li)', (name: string) => `<li>${name}<ul><li><button>通过</button></ul>`],
+  ['tr:has(tr)', (name: string) => `<table><tr><td>${name}<td><table><tr><td><button>通过</button></table></table>`],
+  ['tr:has(button):not(:has(tr))', (name: string) => `<tr><td>${name}<td><button>通过</button>`, '<table><tr><td>抬头<tr><td><table>'],
+] as const)('a batch repeats the records, not the parts with their buttons: %s', async ([range, record, around = ''], { page }) => {
+  const names = ['甲', '乙', '丙'];
+  await open(page, around + names.map(record).join(''));
+  const found = await page.evaluate(() => {
+    const buttons = Array.from(document.querySelectorAll('button'));
+    const css = locator.narrowestRange(locator.deriveItemSelector(buttons[0])?.sel ?? '', buttons);
+    return { css, texts: Array.from(document.querySelectorAll(css), ({ textContent }) => textContent?.trim()) };
+  });
+  expect(found).toEqual({ css: range, texts: names.map(name => `${name}通过`) });
 });
 
 test('a target in a dialog is looked for in that dialog alone', async ({ page }) => {

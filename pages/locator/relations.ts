@@ -1,5 +1,6 @@
 import type { LocatorRelation } from '../../common/locator';
 import { modalSurfaceOf } from './dialogs';
+import { partsOfRow } from './fixedColumns';
 import { boxOf } from './readOnce';
 
 export const tableRow = 'tr, [role="row"], .ant-table-row, .el-table__row, .arco-table-tr';
@@ -20,15 +21,35 @@ function columnOf(element: Element): { table: Element; column: number } | undefi
   return column > 0 ? { table, column } : undefined;
 }
 
-export function inSameRow(one: Element, other: Element): boolean {
-  const row = one.closest(tableRow);
-  return !!row && row === other.closest(tableRow);
+/** Whether the container so many levels above an element holds another one. */
+function isHeldAbove(one: Element, other: Element, levels: number): boolean {
+  let container: Element | null = one;
+  for (let level = 0; container && level < levels; level++) container = container.parentElement;
+  return container?.contains(other) ?? false;
 }
 
-/** Whether two elements are in different rows of one table, which can be so low that their centres are close. */
-function inOtherRow(one: Element, other: Element): boolean {
+const maxLevels = 10;
+/** The distance of a `sameRow` anchor whose element is in the target's own item of a list, wherever it is drawn there. */
+export function levelsToItem(target: Element, auxiliary: Element): number {
+  let levels = 1;
+  while (levels < maxLevels && !isHeldAbove(target, auxiliary, levels)) levels++;
+  return levels;
+}
+
+/** Whether two elements are in one row of a table or, with the distance of such an anchor, in one item of a list. */
+export function inSameRow(one: Element, other: Element, distance = alignment): boolean {
+  if (distance <= maxLevels) return isHeldAbove(one, other, distance);
   const [row, otherRow] = [one.closest(tableRow), other.closest(tableRow)];
-  return !!row && !!otherRow && row !== otherRow && row.parentElement === otherRow.parentElement;
+  if (!row || !otherRow || row === otherRow) return !!row && !!otherRow;
+  return row.parentElement !== otherRow.parentElement && partsOfRow(otherRow).includes(row);
+}
+
+/** Whether an element is in a row above or below another element's cell. Rows can be so low that their centres are close. */
+function isAboveOrBelow(one: Element, other: Element): boolean {
+  const [row, cell] = [one.closest(tableRow), other.closest(`${cellContainer}, ${tableRow}`)];
+  if (!row || !cell || row.contains(cell)) return false;
+  const [here, there] = [boxOf(row), boxOf(cell)];
+  return Math.min(here.bottom, there.bottom) - Math.max(here.top, there.top) < Math.min(here.height, there.height) / 2;
 }
 
 export function inSameColumn(one: Element, other: Element): boolean {
@@ -45,7 +66,7 @@ export function relationBetween(target: Element, auxiliary: Element): LocatorRel
   if (inSameColumn(target, auxiliary)) return 'sameColumn';
   const from = centreOf(target);
   const to = centreOf(auxiliary);
-  if (Math.abs(from.y - to.y) <= alignment && !inOtherRow(target, auxiliary)) return 'sameRow';
+  if (Math.abs(from.y - to.y) <= alignment && !isAboveOrBelow(target, auxiliary)) return 'sameRow';
   if (Math.abs(from.x - to.x) <= alignment) return 'sameColumn';
   return 'near';
 }
@@ -63,11 +84,11 @@ export function matchesRelation(target: Element, reference: Element, relation: s
   if (relation === 'within') return reference.contains(target);
   if (relation === 'contains') return target.contains(reference);
   if (relation === 'near' && (reference.contains(target) || target.contains(reference))) return true;
-  if (relation === 'sameRow' && inSameRow(target, reference)) return true;
+  if (relation === 'sameRow' && inSameRow(target, reference, maxDistance)) return true;
   if (relation === 'sameColumn' && inSameColumn(target, reference)) return true;
   const from = centreOf(target);
   const to = centreOf(reference);
-  if (relation === 'sameRow') return Math.abs(from.y - to.y) <= alignment && !inOtherRow(target, reference);
+  if (relation === 'sameRow') return maxDistance > maxLevels && Math.abs(from.y - to.y) <= alignment && !isAboveOrBelow(target, reference);
   if (relation === 'sameColumn') return Math.abs(from.x - to.x) <= alignment;
   return Math.hypot(from.x - to.x, from.y - to.y) <= maxDistance;
 }

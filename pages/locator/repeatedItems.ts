@@ -1,7 +1,7 @@
 import type { ItemSelectorHint, IterationEvidence, LocatorAnchor } from '../../common/locator';
 import { fingerprint } from './build';
 import { recorderDialect } from './dialect';
-import { fixedPartOf } from './fixedColumns';
+import { fixedPartOf, wholeRowOf } from './fixedColumns';
 import { semanticCandidates } from './matching';
 import { queryAll, tagOf } from './paths';
 import { isVisible } from './visibility';
@@ -25,13 +25,14 @@ const stableIterationClasses = (element: Element) =>
   Array.from(element.classList).filter(name => name.length < 48 && !passingClass.test(name));
 const classWeight = (name: string) => (recordWord.test(name) ? 100 : partWord.test(name) ? -60 : 0);
 
-function containerCandidates(node: Element): [css: string, semantic: number][] {
+function containerCandidates(node: Element, target: Element): [css: string, semantic: number][] {
   const tag = tagOf(node);
   const role = node.getAttribute('role')?.toLowerCase();
   const classes = stableIterationClasses(node);
   const withClass = (...names: string[]) => tag + names.map(name => `.${CSS.escape(name)}`).join('');
   const list: [string, number][] = [];
-  if (tag === 'tr' || tag === 'li') list.push([tag, 120]);
+  // A record's row can hold a table or a list of its own.
+  if (tag === 'tr' || tag === 'li') list.push(target.closest(tag) === node ? [tag, 120] : [`${tag}:has(${tag})`, 90]);
   if (role === 'row' || role === 'listitem') list.push([`${tag}[role="${node.getAttribute('role')}"]`, 120]);
   for (const name of classes.slice(0, 5)) list.push([withClass(name), classWeight(name)]);
   if (classes.length > 1) list.push([withClass(classes[0], classes[1]), 20]);
@@ -43,11 +44,19 @@ function isInside(element: Element, containers: Set<Element>): boolean {
   return false;
 }
 
-/** How well the containers tell their records apart: 1 if each says something else, 0 if all say the same, as their buttons do. */
+/** How well containers tell their records apart: 1 if each says something else, 0 if all say the same, as their buttons do. */
 function tellsApart(owners: Element[]): number {
-  const texts = new Set(owners.map(({ textContent }) => textContent?.replace(/\s+/g, ' ').trim()));
+  const texts = new Set(
+    owners.map(owner =>
+      wholeRowOf(owner)
+        .map(({ textContent }) => textContent?.replace(/\s+/g, ' ').trim())
+        .join(' '),
+    ),
+  );
   return (texts.size - 1) / (owners.length - 1);
 }
+/** More than the names of a container can weigh. */
+const weightOfText = 300;
 
 /** The boundary of the business record around each target of a list: a row, an item, a card, never the repeated button. */
 export function repeatedItemCss(targets: Element[]): RepeatedItemContainer | null {
@@ -57,7 +66,7 @@ export function repeatedItemCss(targets: Element[]): RepeatedItemContainer | nul
   let node = targets[0].parentElement;
   for (let depth = 1; node && node !== page.body && node !== page.documentElement && depth <= 10; depth++, node = node.parentElement) {
     if (iterationControls.has(tagOf(node))) continue;
-    for (const [css, semantic] of containerCandidates(node)) {
+    for (const [css, semantic] of containerCandidates(node, targets[0])) {
       const owners = targets.map(target => target.closest(css)).filter(owner => owner !== null);
       // One container for each target, and one target in each container.
       const distinct = new Set(owners);
@@ -65,11 +74,19 @@ export function repeatedItemCss(targets: Element[]): RepeatedItemContainer | nul
       // They are alike and hold something visible, so a few stand for all.
       const some = owners.slice(0, maxOwnersRead);
       if (!some.every(isVisible)) continue;
-      const score = semantic + 100 * tellsApart(some) + Math.max(0, 40 - 4 * depth);
+      const score = semantic + weightOfText * tellsApart(some) + Math.max(0, 40 - 4 * depth);
       if (!best || score > best.score) best = { css, owners, score };
     }
   }
   return best;
+}
+
+/** The containers by which items can be told apart better than by their own texts, such as the cards around rows of buttons; often none. */
+export function recordCss(items: Element[]): string | undefined {
+  const some = items.slice(0, maxOwnersRead);
+  const known = some.length > 1 ? tellsApart(some) : 1;
+  const record = known < 1 ? repeatedItemCss(some) : null;
+  return record && tellsApart(record.owners) > known ? record.css : undefined;
 }
 
 /**
@@ -84,12 +101,24 @@ export function narrowestRange(sel: string, twins: Element[]): string {
   if (!row) return '';
   const wide = sel ? [sel, `tbody ${sel}`] : [];
   const ranges = [...wide, `${row}:has(td)`, `${row}:has(${tagOf(first)})`, `${row}:has(${kindOf(first)})`];
+  // Where the page itself is laid out in a table, one of its rows holds the whole list.
+  const inner = ranges.map(css => `${css}:not(:has(${sel || 'tr'}))`);
+  return smallestRange(ranges, twins) ?? smallestRange(inner, twins) ?? sel;
+}
+
+/** The selector with the fewest items that hold each target once. */
+function smallestRange(ranges: string[], targets: Element[]): string | undefined {
   const sizes = ranges.map(css => {
     const items = new Set(queryAll(document, css).filter(isVisible));
-    return twins.every(twin => items.has(twin.closest(css) as Element)) ? items.size : Number.POSITIVE_INFINITY;
+    const isHeldOnce = (target: Element) => {
+      const item = target.closest(css);
+      return item !== null && items.has(item) && !isInside(item, items);
+    };
+    // An invalid selector, such as one `:has` in another, has no items.
+    return items.size > 0 && targets.every(isHeldOnce) ? items.size : Number.POSITIVE_INFINITY;
   });
   const smallest = Math.min(...sizes);
-  return Number.isFinite(smallest) ? ranges[sizes.indexOf(smallest)] : sel;
+  return Number.isFinite(smallest) ? ranges[sizes.indexOf(smallest)] : undefined;
 }
 
 /** Whether a recorded element has duplicates, and the repeated container around them. Pass the duplicates as `known` if available. */

@@ -16,7 +16,8 @@ function scrollToCentre(element: Element) {
   const position = isInOpenMenu ? 'nearest' : 'center';
   // The page moves a row's fixed columns together with the row.
   const row = element.closest('tr');
-  if (row && wholeRowOf(row) !== row) wholeRowOf(row).scrollIntoView({ block: position, inline: 'nearest', behavior: 'instant' });
+  for (const part of row ? wholeRowOf(row) : [])
+    if (part !== row) part.scrollIntoView({ block: position, inline: 'nearest', behavior: 'instant' });
   element.scrollIntoView({ block: position, inline: position, behavior: 'instant' });
 }
 

@@ -325,7 +325,7 @@ function isPositionUncertain(element: Element, locator: StepLocator, root: Root)
 
 /** Identical buttons of a row are counted within it, so their position means nothing once several records bear the row's name. */
 function isRowUncertain(found: Element[], { anchors, matchIndex }: StepLocator): boolean {
-  const rows = new Set(found.map(element => element.closest(tableRow)).map(row => row && wholeRowOf(row)));
+  const rows = new Set(found.map(element => element.closest(tableRow)).map(row => row && wholeRowOf(row)[0]));
   const countInRow = found.length / rows.size;
   const isInRow = !rows.has(null) && anchors?.some(({ relation }) => relation === 'sameRow');
   return !!isInRow && rows.size > 1 && countInRow > 1 && Number(matchIndex) <= countInRow;

@@ -1,21 +1,32 @@
 import { placeOfItem, type ShownItem } from '../../common/skill/listItems';
 import type { ListItem, ListSelector, PageOperations } from '../../common/skill/pageOperations';
-import { isVisible, queryAll, wholeRowOf } from '../locator';
+import { isVisible, partsOfRow, queryAll, recordCss, wholeRowOf } from '../locator';
 import { renderedText } from './candidates';
 import { memory } from './memory';
 
 const maxTextLength = 400;
 
-/** The visible items of a list, in document order. A covered item still counts. */
+/** What an item shows, with all parts of a table's row. */
+export const itemTextOf = (item: Element) => wholeRowOf(item).map(renderedText).join('\t');
+
+/** The visible items of a list, in document order. A covered item still counts, and a row that is drawn in several tables is one item. */
 export function itemsOf({ css, text }: ListSelector = {}): Element[] {
-  return queryAll(document, css ?? '').filter(element => isVisible(element) && (!text || renderedText(wholeRowOf(element)).includes(text)));
+  const items = queryAll(document, css ?? '').filter(element => isVisible(element) && (!text || itemTextOf(element).includes(text)));
+  const lists = new Map<Element | null, boolean>();
+  return items.filter(item => {
+    const { parentElement: list } = item;
+    if (!lists.has(list)) lists.set(list, !partsOfRow(item).some(part => part !== item && lists.get(part.parentElement)));
+    return lists.get(list);
+  });
 }
 
 /** The whole text of an item, with a blank between its parts; a long one is cut, and the rest still counts. */
 function wholeText(element: Element): string {
   const parts: string[] = [];
-  const walker = document.createTreeWalker(wholeRowOf(element), NodeFilter.SHOW_TEXT);
-  while (walker.nextNode()) parts.push(walker.currentNode.nodeValue ?? '');
+  for (const part of wholeRowOf(element)) {
+    const walker = document.createTreeWalker(part, NodeFilter.SHOW_TEXT);
+    while (walker.nextNode()) parts.push(walker.currentNode.nodeValue ?? '');
+  }
   const text = parts.join(' ').replace(/\s+/g, ' ').trim();
   if (text.length <= maxTextLength) return text;
   let sum = 0;
@@ -34,11 +45,19 @@ export function idOf(element: Element): string {
   }
   return id;
 }
-const describe = (element: Element): ShownItem => ({ id: idOf(element), text: wholeText(element) });
+/** Reads items as part of their records, if they say too little themselves. */
+const reader = (record = '') => {
+  const textOf = (item: Element) => wholeText((record && item.closest(record)) || item);
+  return { textOf, describe: (item: Element): ShownItem => ({ id: idOf(item), text: textOf(item) }) };
+};
 
 export function listItems({ over, max }: PageOperations['listItems'][0]): PageOperations['listItems'][1] {
   const items = itemsOf(over);
-  return { status: 'ok', items: items.slice(0, max).map(describe), total: items.length };
+  const shown = (record?: string) => items.slice(0, max).map(reader(record).describe);
+  const known = shown(over.record);
+  const hasTwins = new Set(known.map(({ text }) => text)).size < known.length;
+  const record = over.record ?? (hasTwins ? recordCss(items) : undefined);
+  return { status: 'ok', items: record === over.record ? known : shown(record), total: items.length, record };
 }
 
 /** The element of an item that was listed before, wherever it is now. */
@@ -47,7 +66,10 @@ export function findItem(item: ListItem): Element | undefined {
   const known = memory()
     .items.elements.get(item.id ?? '')
     ?.deref();
-  if (known?.isConnected && isVisible(known) && wholeText(known) === item.text) return known;
+  const { textOf, describe } = reader(item.over.record);
+  // Items with the same text are told apart by their order.
+  const isAlone = (item.twins ?? 1) === 1;
+  if (isAlone && known?.isConnected && isVisible(known) && textOf(known) === item.text) return known;
   const items = itemsOf(item.over);
   return items[placeOfItem(item, items.map(describe))];
 }

@@ -1,7 +1,7 @@
 import type { PageOperations } from '../../common/skill/pageOperations';
-import { isVisible, queryAll, tagOf, wholeRowOf } from '../locator';
+import { isVisible, queryAll, tagOf } from '../locator';
 import { candidates, renderedText } from './candidates';
-import { findItem, itemsOf } from './items';
+import { findItem, itemsOf, itemTextOf } from './items';
 import { collectLoadingState } from './readiness';
 import { bodyText } from './texts';
 
@@ -31,7 +31,7 @@ export function listSig(operation: PageOperations['listSig'][0]): PageOperations
 
 export function itemText(operation: PageOperations['itemText'][0]): PageOperations['itemText'][1] {
   const item = findItem(operation.item);
-  return item ? { status: 'ok', text: renderedText(wholeRowOf(item)).slice(0, 2000) } : { status: 'miss', text: '' };
+  return item ? { status: 'ok', text: itemTextOf(item).slice(0, 2000) } : { status: 'miss', text: '' };
 }
 
 function classesOf(element: Element): string[] {

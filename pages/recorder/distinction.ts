@@ -1,5 +1,15 @@
 import type { ElementLocator, LocatorAnchor } from '../../common/locator';
-import { anchorFor, applyAnchors, isHitTestVisible, partsOfRow, queryAll, recorderDialect, showsValue, tableRow } from '../locator';
+import {
+  anchorFor,
+  applyAnchors,
+  isHitTestVisible,
+  levelsToItem,
+  partsOfRow,
+  queryAll,
+  recorderDialect,
+  showsValue,
+  tableRow,
+} from '../locator';
 import type { RecorderSession } from './session';
 import { positionOf } from './twins';
 
@@ -28,7 +38,8 @@ export function distinctionOf(element: Element, twins: Element[], reader: Reader
     const isOwn = isName(text) && !repeated.has(text) && !element.contains(one) && isSteady(one);
     return isOwn && one.childElementCount < 3 && isHitTestVisible(one);
   });
-  const placeOf = (one: Element) => (one === own && rankOf(one) === 2 ? 3 : rankOf(one));
+  // The text of the whole record changes with each of its parts and buttons, so it comes after texts of its kind.
+  const placeOf = (one: Element) => (one === own && rankOf(one) > 0 ? 1.5 * rankOf(one) : rankOf(one));
   neighbours.sort((one, other) => placeOf(one) - placeOf(other));
   for (const neighbour of neighbours.filter((one, place) => place < maxTries || one === own)) {
     const anchor = anchorOf(element, neighbour, twins, locate(neighbour));
@@ -125,6 +136,8 @@ function anchorOf(element: Element, neighbour: Element, twins: Element[], locato
   const defaultAnchor = anchorFor(element, neighbour, locator);
   const isStructural = defaultAnchor.relation === 'within' || defaultAnchor.relation === 'sameRow';
   if (isStructural && matchesOnlyElement(defaultAnchor)) return defaultAnchor;
+  const inItem: LocatorAnchor = { relation: 'sameRow', maxDistance: levelsToItem(element, neighbour), locator };
+  if (matchesOnlyElement(inItem)) return inItem;
   // Among cards the next card's button can be near too, so limit the distance to halfway there.
   const toOwn = distanceBetween(element, neighbour);
   const toOthers = Math.min(...twins.filter(twin => twin !== element).map(twin => distanceBetween(twin, neighbour)));

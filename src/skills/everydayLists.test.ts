@@ -21,6 +21,19 @@ const vanishing = (names: string[], shown: number) => `<ul id=list></ul><script>
   const draw = () => { list.innerHTML = names.slice(0, ${shown}).map(name => '<li><b>' + name + '</b> ' + (name.includes('已通过') ? '' : '<button onclick="done(this)">通过</button>') + '</li>').join(''); }; draw();
   function done(button) { const name = button.parentNode.querySelector('b').textContent; ${send('name')}; names = names.filter(one => one !== name); draw(); }</script>`;
 
+/** The same with cards, which the page uses again for other records, and an older task that repeats only their rows of buttons. */
+const inCards = (names: string[], shown: number, more: object = {}): EverydaySite => ({
+  pages: {
+    '/a': `<div id=list>${'<div class=card><b></b><div class=foot><button onclick="done(this)">通过</button></div></div>'.repeat(shown)}</div>
+      <script>let names = ${JSON.stringify(names)};
+      const draw = () => [...list.children].forEach((card, at) => { if (names[at]) card.firstChild.textContent = names[at]; else card.remove(); }); draw();
+      function done(button) { const name = button.closest('.card').firstChild.textContent; ${send('name')}; names = names.filter(one => one !== name); draw(); }</script>`,
+  },
+  steps: [open('/a'), loop(['ok'], { over: { css: '.foot' }, ...more }), click('ok', '通过', inItem('通过'))],
+  received: names,
+  told: '执行完成',
+});
+
 const numbered = [1, 2, 3, 4, 5].map(at => `QJ000${at}`);
 /** Five numbered records on pages of two, each with a button that stays, and what follows a press. */
 const reminded = (then: string): EverydaySite => ({
@@ -285,14 +298,12 @@ const sites: Record<string, EverydaySite> = {
         draw();
         function done(name) { ${send('name')}; rows = rows.filter(one => one !== name); draw(); }</script>`,
     },
-    steps: [
-      open('/a'),
-      loop(['ok'], { over: { css: '#buttons tr' }, until: { next: { text: '下一页' } } }),
-      click('ok', '通过', inItem('通过')),
-    ],
+    steps: [open('/a'), loop(['ok'], { over: { css: 'tr' }, until: { next: { text: '下一页' } } }), click('ok', '通过', inItem('通过'))],
     received: numbered,
     told: '执行完成',
   },
+  'records that vanish, of which a task repeats only the buttons': inCards(counted(1, 4), 4),
+  'such records, with others that take their places': inCards(counted(1, 5), 2, { until: { next: { text: '下一页' } } }),
   'records that come first when they are done are processed once': reminded('names = [name, ...names.filter(one => one !== name)]; draw()'),
   'a list that shows its first page again after each change': reminded('page = 0; draw()'),
   'a pager that is switched off while the list is drawn anew': reminded('next.disabled = true; setTimeout(draw, 1000)'),

@@ -39,7 +39,9 @@ export function createShownList(step: BrowserSkillStep, run: SkillRun) {
 
   async function read(): Promise<ListPage> {
     const answer = await run.operate(run.page(), { kind: 'listItems', ...shown(), max: maxItems });
-    return answer.status === 'ok' ? { items: rememberItems(shown().over, answer.items), total: answer.total } : { items: [], total: 0 };
+    if (answer.status !== 'ok') return { items: [], total: 0 };
+    if (answer.record) step.over = { ...step.over, record: answer.record };
+    return { items: rememberItems(shown().over, answer.items), total: answer.total };
   }
 
   async function fingerprint(): Promise<string> {

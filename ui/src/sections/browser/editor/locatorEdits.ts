@@ -80,7 +80,10 @@ export function withPickedAnchor(current: StepLocator, slot: number, answer: Pic
   const anchors = anchorsOf(current);
   const locator = withoutKeys(answer.locator, 'matchPolicy', 'matchIndex', 'anchors', 'fallbacks') as LocatorAnchor['locator'];
   const relation = answer.suggestedRelation || anchors[slot]?.relation || 'sameRow';
-  const anchor = { ...(anchors[slot] ?? { maxDistance: relation === 'near' ? 300 : 24 }), relation, locator };
+  const former = anchors[slot];
+  // The distance in a list's item is that of the former element.
+  const isOwnDistance = former && !(former.relation === 'sameRow' && former.maxDistance <= 10);
+  const anchor = { ...former, ...(!isOwnDistance && { maxDistance: relation === 'near' ? 300 : 24 }), relation, locator };
   return { locator: { ...current, anchors: anchors.toSpliced(slot, 1, anchor) }, matches: { count, asksForAnchors: (count ?? 0) > 1 } };
 }
 

@@ -1,0 +1,48 @@
+// A button that all records have is taught for one of them, in lists of different kinds. It must be pressed for this record or for none.
+import { expect, test } from 'vitest';
+import { compileRecording } from '../standins/server/areas/browser/compileRecording';
+import { setUpTeaching } from './support/taughtPages';
+
+type Draw = (names: string[]) => string;
+const button = (name: string) => `<button onclick="fetch('/do/${name}')">通过</button>`;
+const rows = (names: string[], cells: (name: string) => string) =>
+  `<table style="border-spacing:0">${names.map(name => `<tr style="height:20px">${cells(name)}`).join('')}</table>`;
+
+const lists: Record<string, Draw> = {
+  'low rows': names => rows(names, name => `<td>${name}<td>${button(name)}`),
+  'low rows whose buttons are in a table of their own': names =>
+    `<div style="display:flex">${rows(names, name => `<td>${name}`)}${rows(names, name => `<td>${button(name)}`)}</div>`,
+  'low rows with a fixed column': names =>
+    `<div class=grid-table>${rows(names, name => `<td>${name}<td width=200>`)}
+     <div class=grid-table-fixed style="position:absolute;top:8px;left:100px">${rows(names, name => `<td>${button(name)}`)}</div></div>`,
+  cards: names => names.map(name => `<div class=card><div>${name}</div><div>待审核</div><div>${button(name)}</div></div>`).join(''),
+  'low items': names => names.map(name => `<li style="height:20px"><b>${name}</b> <i>5</i> <i>待审核</i> ${button(name)}`).join(''),
+};
+const style = '<style>button { height: 16px; padding: 0 4px; font-size: 10px } td { padding: 0; line-height: 1 }</style>';
+
+const names = ['李晓明', '王小红', '陈大文', '赵子龙'];
+let page = '';
+let pressed: string[] = [];
+const { teach, replay } = setUpTeaching(({ url = '' }) => {
+  const [, name] = url.split('/do/');
+  if (name) pressed.push(decodeURIComponent(name));
+  return name ? '' : `<!doctype html><meta charset=utf-8><title>审批</title>${style}<body>${page}`;
+});
+
+test.each(Object.entries(lists))('%s', async (_kind, draw) => {
+  page = draw(names);
+  pressed = [];
+  const recording = await teach('/list', async ({ click }) => {
+    await click(`document.querySelectorAll('button')[1]`);
+    await expect.poll(() => pressed).toEqual(['王小红']);
+  });
+  for (const [shown, expected] of [
+    [['钱一一', ...names], ['王小红']],
+    [names.filter(name => name !== '王小红'), []],
+  ]) {
+    page = draw(shown);
+    pressed = [];
+    const { result } = await replay(compileRecording(recording));
+    expect([result.ok, pressed]).toEqual([expected.length > 0, expected]);
+  }
+});
