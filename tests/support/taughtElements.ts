@@ -20,6 +20,22 @@ export function recordAll(max: number): { index: number; element: ElementLocator
     .map(element => ({ index: all.indexOf(element), element: session.describe(element).element as ElementLocator }));
 }
 
+const marked = '[data-marked]';
+
+/** What a step on the marked element records of it, with the name that the user reads beside it. */
+export function recordMarked(): { element: ElementLocator; caption?: string } {
+  const { element, ui } = session.describe(document.querySelector(marked) as Element);
+  return { element: element as ElementLocator, ...(ui?.caption && { caption: ui.caption }) };
+}
+
+/** Whether a locator finds the marked element, nothing, or another element, which is then named. */
+export function findMarked(locator: StepLocator): string {
+  const found = pick(locator, document);
+  if (found.status !== 'hit') return 'nothing';
+  const { element } = found;
+  return element.matches(marked) || (element as HTMLLabelElement).control?.matches(marked) ? 'marked' : `another: ${element.outerHTML}`;
+}
+
 const expected: Element[] = [];
 /** Remembers the recorded elements, so that they can be identified after the page has changed. */
 export function remember(indexes: number[]) {
