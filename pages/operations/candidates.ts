@@ -292,10 +292,9 @@ function holds(anchor: LocatorAnchor, locator: StepLocator, scope: Scope): (cand
   if (!anchor || typeof anchor !== 'object') return () => true;
   const { fallbacks: _fallbacks, anchors: _anchors, ...auxiliary } = (anchor.locator ?? anchor) as StepLocator;
   const references = search(auxiliary, scope);
-  // A caption with a balance is another text in each record.
-  const words = lastingWords(locator.caption ?? '');
-  if (!references.length && words && words === lastingWords(auxiliary.domText || auxiliary.textStable || ''))
-    return candidate => lastingWords(captionOf(candidate)) === words;
+  // The text can be the field's own name, which tells another balance in each record.
+  const words = references.length ? '' : lastingWords(auxiliary.domText || auxiliary.textStable || '');
+  if (words) return candidate => lastingWords(captionOf(candidate)) === words;
   const label = locator.labelText?.trim();
   // A checkbox's box and its caption, recorded as target and anchor, can both resolve to the same label.
   const mayBeItself = !!label && label === auxiliary.labelText?.trim();
@@ -383,8 +382,9 @@ function isInColumn(element: Element, { xpath }: StepLocator): boolean {
 
 function pickSingle(locator: Form, root: Root): Pick {
   const picked = pickByPlace(locator, root);
-  const isOther = picked.status === 'hit' && isOtherField(picked.element, locator, root);
-  return isOther ? { status: 'miss', count: 0 } : picked;
+  const found = picked.status === 'ambiguous' ? candidates(locator, root) : picked.status === 'hit' ? [picked.element] : [];
+  const isMissing = found.length > 0 && found.every(element => isOtherField(element, locator, root));
+  return isMissing ? { status: 'miss', count: 0 } : picked;
 }
 
 function pickByPlace(locator: StepLocator, root: Root): Pick {

@@ -3,7 +3,7 @@ import type { ElementLocator } from '../../common/locator';
 import type { RecorderPageApi } from '../../common/recording';
 import type { StepLocator } from '../../common/skill/pageOperations';
 import { isHitTestVisible, recordedElement } from '../../pages/locator';
-import { pick } from '../../pages/operations/candidates';
+import { candidatesOfAnyForm, pick } from '../../pages/operations/candidates';
 import { createRecorderState, createSession } from '../../pages/recorder/session';
 
 const session = createSession(createRecorderState(), {} as RecorderPageApi);
@@ -33,6 +33,8 @@ export function findMarked(locator: StepLocator): string {
   const found = pick(locator, document);
   if (found.status !== 'hit') return 'nothing';
   const { element } = found;
+  // A run waits for the element before it acts, and doesn't know its caption then.
+  if (candidatesOfAnyForm({ ...locator, caption: undefined }, document).length === 0) return 'found too late';
   return element.matches(marked) || (element as HTMLLabelElement).control?.matches(marked) ? 'marked' : `another: ${element.outerHTML}`;
 }
 
