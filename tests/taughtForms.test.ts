@@ -83,6 +83,11 @@ test.for<[string, string, string]>([
     `<form><input placeholder=保温杯 data-marked></form>${prices}`,
   ],
   [
+    'a field whose placeholder tells another amount',
+    '<input placeholder="可退 30 元" data-marked><input placeholder=请输入>',
+    '<input placeholder="可退 88 元" data-marked><input placeholder=请输入>',
+  ],
+  [
     'a field that only a placeholder names',
     '<input placeholder=客户><input placeholder=请输入折扣 data-marked><input placeholder=备注>',
     '<input placeholder=客户><input placeholder=备注>',

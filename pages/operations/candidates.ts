@@ -253,7 +253,7 @@ function isOtherField(field: Element, form: Form, root: Root): boolean {
     if (differs(then, now)) return !isOfRecord(now, field, taught);
     // Several fields whose names differ only in a number are told by it.
     const names = queryAll(root, fields).filter(isShown).map(nameOf[kind]);
-    return names.some(name => name && name !== now && !differs(then, name));
+    return names.some(name => name && name !== now && lastingWords(name) === lastingWords(then));
   };
   // The caption says most, but the answers of a question share it.
   const isRenamedField = taught.caption
