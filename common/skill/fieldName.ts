@@ -13,6 +13,13 @@ export const subjectOf = (placeholder: unknown) =>
     .replace(/[([【].*?[)\]】]|(例如|比如|示例|如(?=[\s:“"\d])).*$/g, '')
     .replace(/^[\s\p{P}]*请?(输入|选择|填写|录入|上传)?(您的|你的)?|[\s\p{P}]+$/gu, '');
 
+/** The words of a name without what it tells of a record: 付款 of 付款（余额 300.00）, 评分 of 张三 的评分 and of 评分 张三, 月工资 of 11月工资. */
+export const lastingWords = (name: string) =>
+  subjectOf(name)
+    .replace(/^.*的(?=\p{L}{2})/u, '')
+    .replace(/(\p{Script=Han}{2,})\s.*$/u, '$1')
+    .replace(/\P{L}/gu, '');
+
 const isCaption = (text: string) => /\p{L}/u.test(text) && text.length <= 20;
 const control = /^(button|a|input|select|textarea)$/;
 

@@ -1,10 +1,11 @@
 import type { LocatorAnchor } from '../../common/locator';
-import { subjectOf } from '../../common/skill/fieldName';
+import { lastingWords } from '../../common/skill/fieldName';
 import type { StepLocator } from '../../common/skill/pageOperations';
 import {
   captionOf,
   compactText,
   contentOf,
+  enteredField,
   iconMarkIn,
   innermost,
   isElement,
@@ -165,14 +166,6 @@ function labelled(recorded: string, scope: Scope): Element[] {
   return [];
 }
 
-/** Whether an element is a button or a link, which is called by its text, and not one that shows what is chosen in its list. */
-function isPressed(element: Element): boolean {
-  const pressed = element.closest(
-    'a, button, [role="button"], [role="tab"], [role="menuitem"], input[type="button" i], input[type="submit" i]',
-  );
-  return !!pressed && !pressed.matches('[aria-haspopup], [aria-expanded], [role="combobox"]');
-}
-
 /** Searches for an element whose path no longer matches, from most to least reliable; the first that finds anything wins. */
 function* fallbackSearches(locator: StepLocator, scope: Scope, meaning: ReturnType<typeof readMeaning>): Generator<Element[]> {
   const { root } = scope;
@@ -191,35 +184,82 @@ function* fallbackSearches(locator: StepLocator, scope: Scope, meaning: ReturnTy
   if (ariaLabel) yield usable(scope, queryAll(root, '[aria-label]'), element => attributeOf(element, 'aria-label').includes(ariaLabel));
   // A field that has moved still has its name beside it.
   const { caption } = locator;
-  if (caption && !recorded && !text)
-    yield usable(scope, queryAll(root, 'input, select, textarea'), element => captionOf(element) === caption);
+  if (caption && !recorded && !text) yield usable(scope, queryAll(root, fields), element => captionOf(element) === caption);
   // Another entry stands in an option's place once the list has changed, and another button in a button's. A field that showed 请选择 is still in
   // its place.
   const icon = iconMarkIn(css) || '*';
-  const isOther = (element: Element) => !!(recorded || text) && (isOpenedEntry(element) || isPressed(element));
+  const isOther = (element: Element) =>
+    !!(recorded || text) && (isOpenedEntry(element) || (isPressed(element) && differs(recorded || text, contentOf(element))));
   if (xpath) yield evaluateXPath(xpath, scope).filter(element => element.matches(icon) && !isOther(element));
+}
+
+/** Whether an element is a button or a link, which is called by its text, and not one that shows what is chosen in its list. */
+function isPressed(element: Element): boolean {
+  const pressed = element.closest(
+    'a, button, [role="button"], [role="tab"], [role="menuitem"], input[type="button" i], input[type="submit" i]',
+  );
+  return !!pressed && !pressed.matches('[aria-haspopup], [aria-expanded], [role="combobox"]');
 }
 
 /** A field's own name, which it keeps wherever it stands. One with a number may only be counted. */
 const ownName = /(#[^\s>+~:.#[\]\d]+|\[(id|name)=[^\]\d]+\])$/;
+const fields = 'input, select, textarea';
 
-/**
- * Whether a field is called otherwise than the recorded one. Then it only stands in its place, or has a similar name or the same placeholder:
- * the recorded one isn't on the page.
- */
-function isOtherField(element: Element, form: Form, { equals, recorded, text }: ReturnType<typeof readMeaning>): boolean {
-  const { caption, labelText: label, ariaLabel, placeholder, scope } = form.taught ?? form;
+/** What a page calls a field, by what was recorded of it. */
+const nameOf = {
+  labelText: (field: Element) => labelTextOf((isToggle(field) && toggleControlOf(field)) || enteredField(field)),
+  caption: captionOf,
+  ariaLabel: (field: Element) => attributeOf(field, 'aria-label'),
+  placeholder: (field: Element) => attributeOf(field, 'placeholder'),
+};
+
+/** Whether two names are of different things, and not of one thing in two records. */
+function differs(one: string, other: string): boolean {
+  const [words, otherWords] = [one, other].map(lastingWords);
+  return !!words && !!otherWords && words !== otherWords;
+}
+
+/** Whether a text beside a field is what its record says, such as a grade behind the name. In a form, the name of each field is before it. */
+function isOfRecord(text: string, field: Element, { anchors }: StepLocator): boolean {
+  const cells = Array.from(field.closest('td')?.parentElement?.children ?? []);
+  const isForm = cells.every((cell, place) => (cell.querySelector(`${fields}, button, a`) !== null) === (place % 2 === 1));
+  const isInRow = !isForm && cells.some(cell => compactText(cell.textContent) === text);
+  return isInRow || !!anchors?.some(({ locator }) => locator?.domText === text);
+}
+
+/** Whether a field was the only one of its kind when it was recorded, and still is. What is beside it needn't be its name then. */
+function isOnlyOne(field: Element, { css = '', caption, labelText, anchors, matchPolicy }: StepLocator): boolean {
+  if (labelText || anchors?.length || matchPolicy || css.includes(':nth-')) return false;
+  if (caption) {
+    const words = lastingWords(captionOf(field));
+    return (
+      withRoot(field, css).includes(field) &&
+      !queryAll(field.ownerDocument, 'label, th').some(one => lastingWords(one.textContent) === words)
+    );
+  }
+  const alike = queryAll(field.closest('form, body') ?? field, tagOf(field));
+  return alike.filter(one => one.matches(typedInto) && isShown(one)).length === 1;
+}
+
+/** Whether a field is called otherwise than the recorded one, which isn't there then: this one only stands in its place, or has a similar name. */
+function isOtherField(field: Element, form: Form, root: Root): boolean {
+  const taught = form.taught ?? form;
   // In a list, the caption can be the record's name.
-  if (scope === 'loopItem' || (ownName.test(form.css ?? '') && withRoot(element, form.css ?? '').includes(element))) return false;
-  if ([recorded, text, form.labelText, form.ariaLabel].some(Boolean) && equals(element)) return false;
-  const toggle = isToggle(element) && toggleControlOf(element);
-  if (toggle && label) return !isLabelled(toggle, label) && !isLabelled(element, label);
-  if (caption) return ![caption, ''].includes(captionOf(element));
-  const isRenamed = (name: string, before = '') => {
-    const [then, now] = [before, attributeOf(element, name)].map(subjectOf);
-    return !!then && !!now && then !== now;
+  if (taught.scope === 'loopItem' || (ownName.test(form.css ?? '') && withRoot(field, form.css ?? '').includes(field))) return false;
+  const isRenamed = (kind: keyof typeof nameOf) => {
+    const then = taught[kind];
+    const now = then && nameOf[kind](field);
+    if (!now || now === then || (kind === 'labelText' && isLabelled(field, then))) return false;
+    if (differs(then, now)) return !isOfRecord(now, field, taught);
+    // Several fields whose names differ only in a number are told by it.
+    const names = queryAll(root, fields).filter(isShown).map(nameOf[kind]);
+    return names.some(name => name && name !== now && lastingWords(name) === lastingWords(then));
   };
-  return element.matches(typedInto) && (isRenamed('aria-label', ariaLabel) || isRenamed('placeholder', placeholder));
+  // The caption says most, but the answers of a question share it.
+  const isRenamedField = taught.caption
+    ? isRenamed('caption') || (isToggle(field) && isRenamed('labelText'))
+    : isRenamed('labelText') || isRenamed('ariaLabel') || isRenamed('placeholder');
+  return isRenamedField && !isOnlyOne(field, taught);
 }
 
 function search(locator: Form, scope: Scope): Element[] {
@@ -240,14 +280,11 @@ function search(locator: Form, scope: Scope): Element[] {
     const bindsPath = bound;
     found = found.filter(element => meaning.agrees(element, bindsPath));
   }
-  const own = found.filter(element => !isOtherField(element, locator, meaning));
-  // Positions count all that is alike.
-  if (own.length) return isPositional(locator) ? found : own;
+  // Of several, the caption, the position or an anchor selects one later.
+  const isMissing = ([element, ...others]: Element[]) => !element || (!others.length && isOtherField(element, locator, root));
+  if (!isMissing(found)) return found;
   if (bound && !found.length) return [];
-  for (const elements of fallbackSearches(locator, scope, meaning)) {
-    const others = elements.filter(element => !isOtherField(element, locator, meaning));
-    if (others.length) return others;
-  }
+  for (const elements of fallbackSearches(locator, scope, meaning)) if (!isMissing(elements)) return elements;
   return [];
 }
 
@@ -255,6 +292,9 @@ function holds(anchor: LocatorAnchor, locator: StepLocator, scope: Scope): (cand
   if (!anchor || typeof anchor !== 'object') return () => true;
   const { fallbacks: _fallbacks, anchors: _anchors, ...auxiliary } = (anchor.locator ?? anchor) as StepLocator;
   const references = search(auxiliary, scope);
+  // The text can be the field's own name, which tells another balance in each record.
+  const words = references.length ? '' : lastingWords(auxiliary.domText || auxiliary.textStable || '');
+  if (words) return candidate => lastingWords(captionOf(candidate)) === words;
   const label = locator.labelText?.trim();
   // A checkbox's box and its caption, recorded as target and anchor, can both resolve to the same label.
   const mayBeItself = !!label && label === auxiliary.labelText?.trim();
@@ -287,10 +327,10 @@ export function candidates(locator: Form, root: Root): Element[] {
 /** The locator itself, then its fallbacks, each with the place in which the locator is looked for. */
 function* formsOf({ fallbacks, ...primary }: StepLocator): Generator<Form> {
   yield primary;
-  const { matchPolicy, matchIndex, scope, inFrame, frameUrl, anchors, caption } = primary;
+  const { matchPolicy, matchIndex, scope, inFrame, frameUrl, anchors } = primary;
   for (const fallback of Array.isArray(fallbacks) ? fallbacks : [])
     if (fallback && typeof fallback === 'object')
-      yield { matchPolicy, matchIndex, scope, inFrame, frameUrl, caption, ...fallback, fallbacks: undefined, anchors, taught: primary };
+      yield { matchPolicy, matchIndex, scope, inFrame, frameUrl, ...fallback, fallbacks: undefined, anchors, taught: primary };
 }
 
 /** The elements that match a locator or, if there are none, the first of its fallbacks that finds any. */
@@ -342,8 +382,9 @@ function isInColumn(element: Element, { xpath }: StepLocator): boolean {
 
 function pickSingle(locator: Form, root: Root): Pick {
   const picked = pickByPlace(locator, root);
-  const isOther = picked.status === 'hit' && isOtherField(picked.element, locator, readMeaning(locator));
-  return isOther ? { status: 'miss', count: 0 } : picked;
+  const found = picked.status === 'ambiguous' ? candidates(locator, root) : picked.status === 'hit' ? [picked.element] : [];
+  const isMissing = found.length > 0 && found.every(element => isOtherField(element, locator, root));
+  return isMissing ? { status: 'miss', count: 0 } : picked;
 }
 
 function pickByPlace(locator: StepLocator, root: Root): Pick {

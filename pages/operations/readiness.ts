@@ -1,6 +1,6 @@
 import type { LoaderDescription, LoadingBaseline } from '../../common/locator';
 import type { LoaderState, LoadingState, PageOperations, ReadinessSnapshot } from '../../common/skill/pageOperations';
-import { describeLoader, isVisible, tagOf, visibleLoaders } from '../locator';
+import { describeLoader, isVisible, queryAll, tagOf, visibleLoaders } from '../locator';
 import { candidates, candidatesOfAnyForm, isCovered, renderedText } from './candidates';
 import { topDialog } from './dialogs';
 import { rootFor } from './target';
@@ -94,11 +94,16 @@ function signatureOf(element: Element): string {
   ].join(':');
 }
 
+const isOff = (element: Element) =>
+  (element as HTMLButtonElement).disabled === true || element.matches(':disabled, [aria-disabled="true"]');
+
+/** Whether the page lets nobody use an element, or what a click on it would use: it can be the label of a field, or around a button or inside it. */
 export function isDisabled(element: Element): boolean {
-  const isOff = (one: Element) => one.matches(':disabled') || one.getAttribute('aria-disabled') === 'true';
-  // A label can be clicked, but its field doesn't notice.
-  const field = element.closest('label')?.control;
-  return isOff(element) || (!!field && isOff(field)) || element.closest('button:disabled') !== null;
+  const used = element.closest('a, button, label');
+  const field = (used as HTMLLabelElement | null)?.control;
+  if ([element, used, field].some(one => one && isOff(one))) return true;
+  const inner = queryAll(element, 'button:disabled, [aria-disabled="true"]');
+  return inner.some(one => renderedText(one) !== '' && renderedText(one) === renderedText(element));
 }
 
 export function readinessSnapshot(operation: PageOperations['targetState'][0]): ReadinessSnapshot {

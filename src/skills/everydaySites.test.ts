@@ -591,6 +591,38 @@ const sites: Record<string, EverydaySite> = {
       },
     ]),
   ),
+  ...Object.fromEntries(
+    (
+      [
+        ['a field', '<label>折扣 <input disabled></label>', { action: 'input', value: '95', locator: { tag: 'input', labelText: '折扣' } }],
+        ['a part of a form', '<fieldset disabled><input id=f></fieldset>', { action: 'input', value: '95', locator: { css: '#f' } }],
+        ['a field in its frame', '<div id=f><input disabled></div>', { action: 'input', value: '95', locator: { css: '#f' } }],
+        ['a box', '<label><input type=checkbox disabled>加急</label>', { action: 'click', locator: { tag: 'input', labelText: '加急' } }],
+        ['the only button of a cell', '<table><tr><td><button disabled>审核</table>', { action: 'click', locator: { text: '审核' } }],
+      ] satisfies [string, string, Partial<BrowserSkillStep>][]
+    ).map(([what, html, step]): [string, EverydaySite] => [
+      `what is grey isn’t used: ${what}`,
+      {
+        pages: { '/a': `${html}<button onclick="${send(`'a'`)}">保存</button>` },
+        steps: [open('/a'), { id: 'grey', waitForMs: 1000, ...step }, click('save', '保存')],
+        received: [],
+        told: /^执行失败：未能完成/,
+      },
+    ]),
+  ),
+  'a field that the page has filled in and closed since isn’t typed into again': {
+    pages: {
+      '/a': `<input id=price><input id=customer onchange="price.value = '30'; price.readOnly = true"><button onclick="${send('price.value')}">保存</button>`,
+    },
+    steps: [
+      open('/a'),
+      { id: 'price', action: 'input', locator: { css: '#price' }, value: '95' },
+      { id: 'customer', action: 'input', locator: { css: '#customer' }, value: '青岚茶业' },
+      click('save', '保存'),
+    ],
+    received: [],
+    told: /填写的内容被网页改掉了/,
+  },
   'a step of a form that isn’t left is told with the words of the site': {
     pages: {
       '/a': `<input id=phone><button onclick="tip.textContent = '该手机号已报名'">下一步</button><p id=tip class="form-error"></p>`,

@@ -3,7 +3,7 @@ import type { ElementLocator } from '../../common/locator';
 import type { RecorderPageApi } from '../../common/recording';
 import type { StepLocator } from '../../common/skill/pageOperations';
 import { isHitTestVisible, recordedElement } from '../../pages/locator';
-import { pick } from '../../pages/operations/candidates';
+import { candidatesOfAnyForm, pick } from '../../pages/operations/candidates';
 import { createRecorderState, createSession } from '../../pages/recorder/session';
 
 const session = createSession(createRecorderState(), {} as RecorderPageApi);
@@ -18,6 +18,24 @@ export function recordAll(max: number): { index: number; element: ElementLocator
   return shown
     .filter((_, place) => place % every === 0)
     .map(element => ({ index: all.indexOf(element), element: session.describe(element).element as ElementLocator }));
+}
+
+const marked = '[data-marked]';
+
+/** What a step on the marked element records of it, with the name that the user reads beside it. */
+export function recordMarked(): { element: ElementLocator; caption?: string } {
+  const { element, ui } = session.describe(document.querySelector(marked) as Element);
+  return { element: element as ElementLocator, ...(ui?.caption && { caption: ui.caption }) };
+}
+
+/** Whether a locator finds the marked element, nothing, or another element, which is then named. */
+export function findMarked(locator: StepLocator): string {
+  const found = pick(locator, document);
+  if (found.status !== 'hit') return 'nothing';
+  const { element } = found;
+  // A run waits for the element before it acts, and doesn't know its caption then.
+  if (candidatesOfAnyForm({ ...locator, caption: undefined }, document).length === 0) return 'found too late';
+  return element.matches(marked) || (element as HTMLLabelElement).control?.matches(marked) ? 'marked' : `another: ${element.outerHTML}`;
 }
 
 const expected: Element[] = [];

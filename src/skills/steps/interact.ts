@@ -118,7 +118,7 @@ export const interact: PageStepHandler = async (given, run, page) => {
     conclude({ typed, document, recovered }) {
       // A secret isn't compared again: by then, the page may be another one.
       const isCompared = typed !== undefined && !holdsSecret(value, run);
-      const field = { locator, item: run.listItem, value: typed ?? '', document, intent };
+      const field = { locator, item: run.listItem, value: typed ?? '', document, intent, isRecorded: input.isRecorded };
       if (action === 'input') noteTyped(run, isCompared ? { ...field, isConfirmed: isDate } : undefined);
       return recovered ? { recovered } : {};
     },

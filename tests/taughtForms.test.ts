@@ -1,0 +1,102 @@
+import { join } from 'node:path';
+import type { Page } from 'playwright';
+import { expect } from 'vitest';
+import type { ElementLocator } from '../common/locator';
+import { isField, toStepLocator } from '../standins/server/areas/browser/stepLocator';
+import { bundleModule } from './support/bundle';
+import { test } from './support/page';
+
+/** Teaches the marked element of a page, and looks for it on another page: returns `marked`, `nothing` or the other element that was found. */
+async function findAgain(page: Page, taught: string, today: string): Promise<string> {
+  const script = await bundleModule(join(__dirname, 'support/taughtElements.ts'), 'taught');
+  const open = async (html: string) => {
+    await page.setContent(`<!doctype html><body>${html}`);
+    await page.evaluate(script);
+  };
+  await open(taught);
+  const { element, caption } = await page.evaluate<{ element: ElementLocator; caption?: string }>('taught.recordMarked()');
+  const locator = { ...toStepLocator(element, isField(element) ? 'fill' : 'act'), caption };
+  await open(today);
+  return page.evaluate(`taught.findMarked(${JSON.stringify(locator)})`);
+}
+
+type Field = { name: string; mark: string };
+const drawn: Record<string, (fields: Field[]) => string> = {
+  'labels around them': fields => fields.map(({ name, mark }) => `<p><label>${name} <input${mark}></label>`).join(''),
+  'texts before them': fields => fields.map(({ name, mark }) => `<div>${name}：<input${mark}></div>`).join(''),
+  'the cells before theirs': fields => `<table><tr>${fields.map(({ name, mark }) => `<td>${name}<td><input${mark}>`).join('')}</table>`,
+  'the headers of their columns': fields =>
+    `<table><tr>${fields.map(({ name }) => `<th>${name}`).join('')}<tr>${fields.map(({ mark }) => `<td><input${mark}>`).join('')}</table>`,
+  'labels on check boxes': fields => fields.map(({ name, mark }) => `<label><input type=checkbox${mark}>${name}</label>`).join(''),
+};
+/** The fields of a form, of which the one in braces is marked. */
+const fieldsOf = (form: string) =>
+  form.split(' | ').map(name => ({ name: name.replace(/[{}]/g, ''), mark: name.startsWith('{') ? ' data-marked' : '' }));
+
+const forms: [what: string, taught: string, today: string][] = [
+  ['gone', '客户 | {折扣} | 单价 | 备注', '客户 | 单价 | 备注'],
+  ['replaced', '客户 | {折扣} | 备注', '客户 | 会员价 | 备注'],
+  ['gone, with a similar one after it', '{开始日期} | 结束日期 | 备注', '结束日期 | 备注'],
+  ['gone, with a balance', '客户 | {付款（余额 300.00）} | 备注', '客户 | 备注'],
+  ['now required', '客户 | {折扣} | 备注', '客户 | {* 折扣} | 备注'],
+  ['another balance', '客户 | {付款（余额 300.00）} | 备注', '客户 | {付款（余额 1,200.00）} | 备注'],
+  ['another month', '客户 | {11月工资} | 备注', '客户 | {12月工资} | 备注'],
+  ['another person', '{张三 的评分} | 备注', '{李四 的评分} | 备注'],
+  ['another person after it', '{评分 张三} | 备注', '{评分 李四} | 备注'],
+  ['told by its number', '{电话1} | 电话2', '电话2 | 备注 | 电话3'],
+];
+
+test.for(Object.keys(drawn))(
+  'a field is not taken for the one in whose place it stands, and is known in another record: %s',
+  async (style, { page }) => {
+    const found: string[] = [];
+    for (const [what, taught, today] of forms) {
+      const [before, now] = [taught, today].map(form => drawn[style](fieldsOf(form)));
+      found.push(`${what}: ${await findAgain(page, before, now)}`);
+    }
+    expect(found).toEqual(forms.map(([what, , today]) => `${what}: ${today.includes('{') ? 'marked' : 'nothing'}`));
+  },
+);
+
+const marked = '<input data-marked>';
+const prices = '<p><input placeholder=最低价><input placeholder=最高价>';
+test.for<[string, string, string]>([
+  [
+    'a button whose longer neighbour is left',
+    '<button class=b data-marked>保存</button><button class=b>保存并新增</button><button class=b>取消</button>',
+    '<button class=b>保存并新增</button><button class=b>取消</button>',
+  ],
+  [
+    'a field beside the name of a record',
+    `<table><tr><td>龙井<td>${marked}<td><input></table>`,
+    `<table><tr><td>普洱<td>${marked}<td><input></table>`,
+  ],
+  [
+    'a field beside the grade of a record',
+    `<table><tr><td>龙井<td>特级<td>${marked}<td><input></table>`,
+    `<table><tr><td>普洱<td>一级<td>${marked}<td><input></table>`,
+  ],
+  ['the only field of a card', `<b>龙井</b> ${marked}`, `<b>普洱</b> ${marked}`],
+  [
+    'a search field that suggests something else',
+    `<form><input placeholder=羽绒服 data-marked></form>${prices}`,
+    `<form><input placeholder=保温杯 data-marked></form>${prices}`,
+  ],
+  [
+    'a field whose placeholder tells another amount',
+    '<input placeholder="可退 30 元" data-marked><input placeholder=请输入>',
+    '<input placeholder="可退 88 元" data-marked><input placeholder=请输入>',
+  ],
+  [
+    'a field that only a placeholder names',
+    '<input placeholder=客户><input placeholder=请输入折扣 data-marked><input placeholder=备注>',
+    '<input placeholder=客户><input placeholder=备注>',
+  ],
+  [
+    'a field after one that is new',
+    `<div>客户 <input></div><div>折扣 ${marked}</div>`,
+    `<div>客户 <input></div><div>等级 <input></div><div>折扣 ${marked}</div>`,
+  ],
+])('%s', async ([, taught, today], { page }) => {
+  expect(await findAgain(page, taught, today)).toBe(today.includes('data-marked') ? 'marked' : 'nothing');
+});
