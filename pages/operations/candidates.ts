@@ -272,11 +272,12 @@ function searchByAnchors(locator: StepLocator, scope: Scope): Element[] {
   return found.filter(candidate => rules.every(rule => rule(candidate)));
 }
 
+/** Whether somebody could type into an element now, although the calendar that it has opened may lie over it. */
+export const isInUse = (element: Element) => element === element.ownerDocument.activeElement && element.matches('input');
+
 /** The elements inside a root that match a locator. */
 export function candidates(locator: Form, root: Root): Element[] {
   // Positions must not depend on what happens to be covered; reachability is checked after the pick.
-  // The calendar that a field has opened can lie over the field itself.
-  const isInUse = (element: Element) => element === element.ownerDocument.activeElement && element.matches('input');
   const isInReach = (element: Element) => isPositional(locator) || isReachable(element) || isInUse(element);
   const searchAmong = (isThere: (element: unknown) => element is Element) =>
     searchByAnchors(locator, { root, counts: (element): element is Element => isThere(element) && isInReach(element) });
