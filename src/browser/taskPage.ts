@@ -19,8 +19,7 @@ function pretendFocus(page: WebContents): () => void {
   const port = page.debugger;
   const focus = (sessionId?: string) => {
     // A document in another process keeps the setting without its effect, which comes only with a change.
-    for (const enabled of [false, true])
-      port.sendCommand('Emulation.setFocusEmulationEnabled', { enabled }, sessionId).catch(() => {}); // the page has gone
+    for (const enabled of [false, true]) port.sendCommand('Emulation.setFocusEmulationEnabled', { enabled }, sessionId).catch(() => {}); // the page has gone
   };
   const onNavigate = () => focus();
   const onMessage = (_event: unknown, method: string, { sessionId }: { sessionId?: string }) => {
