@@ -3,6 +3,7 @@ import { originOf } from '../../common/originOf';
 import { callInFrame } from '../callInPage';
 import { pageCall } from '../pageScript';
 import { addDocumentScript } from '../withDebugger';
+import { isBrowserHomeUrl } from './home';
 import { leaveFreely } from './leaving';
 import type { BrowsedPage } from './pages';
 import type { Tabs } from './tabs';
@@ -12,22 +13,25 @@ import { loadWithin, within } from './waiting';
 
 const answerMs = 1000;
 
+/** The user may just have opened an address in a tab, which it doesn't show yet. */
+const isEmpty = ({ url, contents }: BrowsedPage) => url === '' && (contents.getURL() === '' || isBrowserHomeUrl(contents.getURL()));
+
 /** The tab that was in front when automation moved to this one. */
 const frontBefore = new WeakMap<WebContents, WebContents>();
 
 /**
  * The tab in which automation opens addresses. What the user types elsewhere would be lost if it loaded them there, so it has a tab of its own,
- * until the user types in that one too. An empty tab will do.
+ * until the user types in that one too, or it is no longer fit. An empty tab will do.
  */
-export function createTabForAutomation(tabs: Tabs) {
+export function createTabForAutomation(tabs: Tabs, isFit: (own: BrowsedPage) => boolean = () => true) {
   let own: BrowsedPage | undefined;
   let isTypedIn = false;
   return (open: () => BrowsedPage): WebContents => {
     const active = tabs.active();
-    if (own && !isTypedIn && tabs.all().includes(own)) {
+    if (own && !isTypedIn && tabs.all().includes(own) && isFit(own)) {
       if (own !== active) tabs.activate(own);
     } else {
-      const page = active?.url === '' ? active : open();
+      const page = active && isEmpty(active) ? active : open();
       own = page;
       isTypedIn = false;
       page.contents.on('input-event', (_event, { type }) => {
