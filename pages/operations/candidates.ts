@@ -341,6 +341,18 @@ function isInColumn(element: Element, { xpath }: StepLocator): boolean {
   return !!row && !!path && depth > 0 && evaluateXPath(path, { root: row, counts: isElement })[0] === element;
 }
 
+/** Whether an element is the only one of those found that shares a container with an anchor. The button of the next card can be as near. */
+function isInAnchorsCard(element: Element, found: Element[], { anchors = [] }: StepLocator, root: Root): boolean {
+  const references = anchors.flatMap(({ locator }) =>
+    locator ? search({ ...locator, fallbacks: undefined }, { root, counts: isShown }) : [],
+  );
+  return references.some(reference => {
+    let around: Element | null = reference;
+    while (around && !around.contains(element)) around = around.parentElement;
+    return !!around && !found.some(other => other !== element && around.contains(other));
+  });
+}
+
 function pickSingle(locator: Form, root: Root): Pick {
   const picked = pickByPlace(locator, root);
   const isOther = picked.status === 'hit' && isOtherField(picked.element, locator, readMeaning(locator));
@@ -380,7 +392,8 @@ function pickByPlace(locator: StepLocator, root: Root): Pick {
       // A field shows what was typed into it, and its open list the same text.
       const entries = list.filter(isOpenedEntry);
       const isInRow = locator.anchors?.some(({ relation }) => relation === 'sameRow');
-      const own = entries.length > 0 || !isInRow ? entries : list.filter(element => isInColumn(element, locator));
+      const isOwn = (element: Element) => (isInRow && isInColumn(element, locator)) || isInAnchorsCard(element, list, locator, root);
+      const own = entries.length > 0 ? entries : list.filter(isOwn);
       return own.length === 1 ? hit(own[0]) : { status: 'ambiguous', element: list[0], count: list.length };
     }
   }
