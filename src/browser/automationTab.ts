@@ -3,7 +3,6 @@ import { originOf } from '../../common/originOf';
 import { callInFrame } from '../callInPage';
 import { pageCall } from '../pageScript';
 import { addDocumentScript } from '../withDebugger';
-import { isBrowserHomeUrl } from './home';
 import { leaveFreely } from './leaving';
 import type { BrowsedPage } from './pages';
 import type { Tabs } from './tabs';
@@ -12,9 +11,6 @@ import { isKeyDown } from './userInput';
 import { loadWithin, within } from './waiting';
 
 const answerMs = 1000;
-
-/** The user may just have opened an address in a tab, which it doesn't show yet. */
-const isEmpty = ({ url, contents }: BrowsedPage) => url === '' && (contents.getURL() === '' || isBrowserHomeUrl(contents.getURL()));
 
 /** The tab that was in front when automation moved to this one. */
 const frontBefore = new WeakMap<WebContents, WebContents>();
@@ -31,7 +27,7 @@ export function createTabForAutomation(tabs: Tabs, isFit: (own: BrowsedPage) => 
     if (own && !isTypedIn && tabs.all().includes(own) && isFit(own)) {
       if (own !== active) tabs.activate(own);
     } else {
-      const page = active && isEmpty(active) ? active : open();
+      const page = active?.url === '' ? active : open();
       own = page;
       isTypedIn = false;
       page.contents.on('input-event', (_event, { type }) => {

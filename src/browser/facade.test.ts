@@ -106,11 +106,9 @@ test('automation opens addresses in a tab of its own, until the user types there
   expect(own.getURL()).toBe(`${site.origin}/b`);
 });
 
-test('a run begins in a tab of its own, whose windows are new', async () => {
-  const { ask, browserView } = browser;
-  const { id } = await ask(browserBridge.newTab, `${site.origin}/b`); // it still loads
+test('a run begins in a tab whose windows are new', async () => {
+  const { browserView } = browser;
   const first = browserView.tabForRun!()!;
-  expect(first.id).not.toBe(id);
   await browserView.navigatePage!(first, `${site.origin}/a`);
   expect(browserView.tabForRun!()).toBe(first);
   await first.executeJavaScript(`open('/b', 'result'); 0`, true);
