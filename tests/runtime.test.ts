@@ -130,3 +130,34 @@ test.runIf(isOnElectron)('a task’s page is animated at the usual speed while i
   const answer = await page.evaluate(spec => qiwu.browser.runSkill(spec), JSON.stringify({ steps: [until] }));
   expect(JSON.parse(answer.result ?? '{}')).toMatchObject({ ok: true });
 });
+
+test.runIf(isOnElectron)('a form that goes on to its next field notices it in a run, while the user writes elsewhere', async () => {
+  const period = (
+    next: string,
+  ) => `<title>请假</title><input id="start"><input id="end"><a id="next" href="#" onclick="${next}">继续</a><p id="noticed"></p><script>
+    start.onkeydown = ({ key }) => { if (key === 'Enter') end.focus(); };
+    end.onfocus = () => { noticed.textContent = start.value; };
+    </script>`;
+  const { app, page, window } = await startBrowsing({
+    '/period': period(`location = location.href.replace('127.0.0.1', 'localhost') + '/other'`),
+    '/period/other': period(''),
+  });
+  await using _app = app;
+  await app.desktop.click(window, 20, 20);
+  const fill = (text: string) => [
+    { id: `type${text}`, action: 'input', locator: { css: '#start' }, value: text },
+    { id: `enter${text}`, action: 'key', key: 'Enter', locator: { css: '#start' } },
+    { id: `noticed${text}`, action: 'waitFor', condition: { text }, timeoutMs: 5000 },
+  ];
+  // The other site's document has a process of its own.
+  const next = { id: 'next', action: 'click', locator: { css: '#next' } };
+  const steps = [{ id: 'open', action: 'navigate', url: new URL('/period', page.url()).href }, ...fill('1月2日'), next, ...fill('3月4日')];
+  const running = page.evaluate(spec => qiwu.browser.runSkill(spec), JSON.stringify({ steps }));
+  let letters = 0;
+  for (let isOver = false; !isOver; letters++) {
+    await typeInto(app, 'a');
+    isOver = await Promise.race([running.then(() => true), new Promise<false>(done => setTimeout(done, 100, false))]);
+  }
+  expect(JSON.parse((await running).result ?? '{}')).toMatchObject({ ok: true });
+  await expect.poll(() => page.inputValue('#own')).toBe('a'.repeat(letters));
+});

@@ -125,6 +125,43 @@ const forms: TaughtForm[] = [
     sent: ['2026-11-09/林晓', '2027-02-20/王敏'],
   },
   {
+    name: 'a calendar that opens over its own field',
+    fields: `<p class="date-picker" style="position:relative">到货日期 <input name=arrival onclick="days.hidden = false" onblur="days.hidden = true"
+        onkeydown="if (event.key === 'Enter') { days.hidden = true; return false }"><span id=days hidden onmousedown="return false"
+        style="position:absolute;z-index:1;top:0;left:0;width:400px;height:80px;background:#fff">${days}</span></p><br><br><br>收货人 <input name=receiver>
+      <script>days.onclick = ({ target }) => { document.forms[0].arrival.value = '2026-12-' + target.textContent; days.hidden = true }</script>`,
+    async teach({ click, type }) {
+      await click(fieldOf('arrival'));
+      await click(`days.querySelectorAll('button')[14]`);
+      await click(fieldOf('receiver'));
+      type('Acme');
+    },
+    sheet: '到货日期\t收货人\n2026/10/8\t林晓\n2027年3月20日\t王敏',
+    sent: ['2026-10-08/林晓', '2027-03-20/王敏'],
+  },
+  {
+    name: 'suggestions that stay open after the choice, over the next field',
+    fields: `<div style="position:relative">城市 <input name=city autocomplete=off><div id=found role=listbox hidden onmousedown="return false"
+        style="position:absolute;z-index:1;top:24px;left:0;width:400px;height:120px;background:#fff"><p role=option>杭州<p role=option>宁波</div></div>
+      <p>收货人 <input name=receiver></p><br><br><br><br>
+      <script>{ const { city } = document.forms[0];
+        city.oninput = () => { found.hidden = false; }; city.onblur = () => { found.hidden = true; };
+        found.onclick = ({ target }) => { city.value = target.textContent; }; }</script>`,
+    annotates: true,
+    async teach({ clickAs, type, key, until }) {
+      await clickAs('自动判断并继续', fieldOf('city'));
+      type('hz');
+      await clickAs('自动判断并继续', 'found.firstChild');
+      await until(`${fieldOf('city')}.value === '杭州'`);
+      key('Tab');
+      await until(`document.activeElement === ${fieldOf('receiver')}`);
+      type('Acme');
+      await until(`${fieldOf('receiver')}.value === 'Acme'`);
+    },
+    sheet: '城市\t收货人\n杭州\t林晓\n宁波\t王敏',
+    sent: ['杭州/林晓', '宁波/王敏'],
+  },
+  {
     name: 'a field whose suggestions lie over what comes next',
     fields: `<p style="position:relative">城市 <input name=city autocomplete=off><span id=found hidden
         style="position:absolute;z-index:1;top:24px;left:0;width:400px;height:120px;background:#fff">杭州 宁波</span></p>
@@ -177,15 +214,15 @@ const goods = [
   ['SP-1030', '白牡丹', 60],
 ];
 const priceList = (query: string | null) => `<!doctype html><meta charset="utf-8"><title>商品</title>
-  <form><input name=q placeholder=商品编号> <button>查询</button></form><table><tr><th>编号<th>品名<th>单价<th>${goods
+  <form><input name=q placeholder=商品编号> <button>查询</button></form><table><tr><th>编号<th>品名<th>折扣<th>单价<th>${goods
     .filter(([code]) => String(code).includes(query ?? ''))
-    .map(([code, name, price]) => `<tr><td>${code}<td>${name}<td class=price>${price}<td><button class=save>保存</button>`)
+    .map(([code, name, price]) => `<tr><td>${code}<td>${name}<td class=price>0<td class=price>${price}<td><button class=save>保存</button>`)
     .join('')}</table><script>
   onclick = ({ target }) => {
     if (target.matches('.price')) { target.innerHTML = '<input placeholder=单价>'; target.firstChild.focus(); }
     if (!target.matches('.save')) return;
     const { cells } = target.closest('tr');
-    localStorage.prices = (localStorage.prices ?? '') + cells[0].textContent + '=' + cells[2].firstChild.value + ';';
+    localStorage.prices = (localStorage.prices ?? '') + cells[0].textContent + '=' + cells[3].firstChild.value + ';';
     document.title = '已保存';
   };</script>`;
 
@@ -228,7 +265,7 @@ test('the row that was searched for follows the sheet', async () => {
     key('Enter');
     await until(`document.querySelectorAll('tr').length === 3`);
     await withoutQuestions();
-    await click(`document.querySelector('.price')`);
+    await click(`document.querySelectorAll('.price')[1]`);
     await until(`document.activeElement.matches('.price input')`);
     type('55');
     await until(`document.querySelector('.price input').value === '55'`);

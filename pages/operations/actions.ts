@@ -1,6 +1,6 @@
 import type { ActionAnswer, ActionResult, PageOperations, PreparedTarget } from '../../common/skill/pageOperations';
 import { checkedStateOf, enteredField, isReachable, isShownOrIcon, isVisible, tagOf, wholeRowOf } from '../locator';
-import { candidates, pick, renderedText } from './candidates';
+import { candidates, isInUse, pick, renderedText } from './candidates';
 import { isHovered } from './hovering';
 import { leaveFilledField } from './leaving';
 import { memory } from './memory';
@@ -26,7 +26,8 @@ type ActOptions = PageOperations['act'][0];
 /** Acts on an element that was picked. */
 function act(element: Element, { action, value, isRecorded, suggests, optionText, isDoubleClick, locator }: ActOptions): ActionAnswer {
   scrollToCentre(element);
-  if (!isShownOrIcon(element) || !isReachable(element)) return { status: 'miss', count: 0 }; // a positional locator can also match a covered element
+  const isInReach = isReachable(element) || (action === 'input' && isInUse(element));
+  if (!isShownOrIcon(element) || !isInReach) return { status: 'miss', count: 0 }; // a positional locator can also match a covered element
   // Events sent to a disabled button's caption would reach the page.
   if (isDisabled(element) || (action === 'input' && isDisabled(enteredField(element)))) return { status: 'miss', count: 0 };
   const matchedText = renderedText(element).slice(0, 60);
@@ -44,7 +45,7 @@ function act(element: Element, { action, value, isRecorded, suggests, optionText
   return { status: result.error ? 'action-mismatch' : 'ok', matchedText, loadingState, ...result };
 }
 
-/** Takes the focus from a field that has got it only for its suggestions, so that they don't stay open. */
+/** Takes the focus from a field that needed it for its suggestions, so that they don't stay open over the next one. */
 function endSuggestions() {
   const { suggesting } = memory();
   memory().suggesting = undefined;

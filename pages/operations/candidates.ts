@@ -312,11 +312,12 @@ function searchByAnchors(locator: StepLocator, scope: Scope): Element[] {
   return found.filter(candidate => rules.every(rule => rule(candidate)));
 }
 
+/** Whether somebody could type into an element now, although the calendar that it has opened may lie over it. */
+export const isInUse = (element: Element) => element === element.ownerDocument.activeElement && element.matches('input');
+
 /** The elements inside a root that match a locator. */
 export function candidates(locator: Form, root: Root): Element[] {
   // Positions must not depend on what happens to be covered; reachability is checked after the pick.
-  // The calendar that a field has opened can lie over the field itself.
-  const isInUse = (element: Element) => element === element.ownerDocument.activeElement && element.matches('input');
   const isInReach = (element: Element) => isPositional(locator) || isReachable(element) || isInUse(element);
   const searchAmong = (isThere: (element: unknown) => element is Element) =>
     searchByAnchors(locator, { root, counts: (element): element is Element => isThere(element) && isInReach(element) });
@@ -380,6 +381,18 @@ function isInColumn(element: Element, { xpath }: StepLocator): boolean {
   return !!row && !!path && depth > 0 && evaluateXPath(path, { root: row, counts: isElement })[0] === element;
 }
 
+/** Whether an element is the only one of those found that shares a container with an anchor. The button of the next card can be as near. */
+function isInAnchorsCard(element: Element, found: Element[], { anchors = [] }: StepLocator, root: Root): boolean {
+  const references = anchors.flatMap(({ locator }) =>
+    locator ? search({ ...locator, fallbacks: undefined }, { root, counts: isShown }) : [],
+  );
+  return references.some(reference => {
+    let around: Element | null = reference;
+    while (around && !around.contains(element)) around = around.parentElement;
+    return !!around && !found.some(other => other !== element && around.contains(other));
+  });
+}
+
 function pickSingle(locator: Form, root: Root): Pick {
   const picked = pickByPlace(locator, root);
   const found = picked.status === 'ambiguous' ? candidates(locator, root) : picked.status === 'hit' ? [picked.element] : [];
@@ -420,7 +433,8 @@ function pickByPlace(locator: StepLocator, root: Root): Pick {
       // A field shows what was typed into it, and its open list the same text.
       const entries = list.filter(isOpenedEntry);
       const isInRow = locator.anchors?.some(({ relation }) => relation === 'sameRow');
-      const own = entries.length > 0 || !isInRow ? entries : list.filter(element => isInColumn(element, locator));
+      const isOwn = (element: Element) => (isInRow && isInColumn(element, locator)) || isInAnchorsCard(element, list, locator, root);
+      const own = entries.length > 0 ? entries : list.filter(isOwn);
       return own.length === 1 ? hit(own[0]) : { status: 'ambiguous', element: list[0], count: list.length };
     }
   }

@@ -26,7 +26,7 @@ interface Memory {
   filled?: HTMLInputElement | HTMLTextAreaElement;
   /** What was typed into it. */
   filledWith?: string;
-  /** The field that has been given the focus because some show suggestions only then. */
+  /** The field that has the focus for its suggestions, which many show only then. */
   suggesting?: Element;
   /** What pages have made of the fields' texts when they were left. */
   formatted: WeakMap<Element, string>;

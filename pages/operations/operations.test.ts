@@ -47,6 +47,22 @@ describe('a target', () => {
       { status: 'miss' },
     ],
     ['an anchor in the row selects the target', list + decoys, { ...claim, anchors: [rowAnchor('主播丙')] }, 'b2'],
+    ...['近', '另一张'].map((name): [string, string, StepLocator, string] => [
+      `of buttons that are equally near, the one in the card of its anchor is meant: ${name}`,
+      `<div style="display:flex">${['另一张', '近'].map(title => `<div style="width:90px"><h4>${title}</h4><button id="${title}">审核</button></div>`).join('')}</div>`,
+      { tag: 'button', domText: '审核', anchors: [{ relation: 'near', maxDistance: 179, locator: { tag: 'h4', domText: name } as never }] },
+      name,
+    ]),
+    [
+      'an anchor beside all cards tells none of them',
+      `<h4>审批</h4>${'<div><button>审核</button></div>'.repeat(2)}`,
+      {
+        tag: 'button',
+        domText: '审核',
+        anchors: [{ relation: 'near', maxDistance: 900, locator: { tag: 'h4', domText: '审批' } as never }],
+      },
+      { status: 'ambiguous', count: 2 },
+    ],
     ['a missing anchor eliminates all candidates', list, { ...claim, anchors: [rowAnchor('主播丁')] }, { status: 'miss', count: 0 }],
     [
       'a path that now hits another button misses',

@@ -61,8 +61,8 @@ export function typeText(
     expectedLength: expected.length,
   });
   openOwnList(element);
-  if (suggests && document.activeElement !== element) {
-    moveFocus(element);
+  if (suggests) {
+    if (document.activeElement !== element) moveFocus(element);
     memory().suggesting = element;
   }
   for (const text of [expected, inOwnFormat]) {

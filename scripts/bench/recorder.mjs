@@ -8,6 +8,12 @@ export const title = 'What recording costs a page';
 const demo = join(root, 'node_modules/@tabler/preview/dist');
 const types = { css: 'text/css', js: 'text/javascript', html: 'text/html', svg: 'image/svg+xml' };
 
+/** Switches the question about each click off, which would keep the clicks from the page. */
+async function withoutQuestions(page) {
+  await page.locator('#__qiwu_rec_hud').getByText('节点标注：开').click();
+  await page.evaluate('for (const name of Object.keys(spent)) delete spent[name]'); // the recorder doesn't look at its own bar
+}
+
 /** A page that is being recorded. It measures what the recorder takes of each event. */
 async function openRecorded(browser, recorder) {
   const page = await browser.newPage();
@@ -28,7 +34,7 @@ async function openRecorded(browser, recorder) {
     recorder.startRecorder({
       query: async () => ({ active: true, capture: true, count: 0, annotates: true, nodes: [], iterationCapture: null }),
       event: event => (window.sent ??= []).push(event), hoverPreview: nothing, flushed: nothing, stop: nothing, cancel: nothing,
-      annotationMode: nothing, menuOpened: nothing, onMenuOpened: nothing, onToggle: nothing, onFlush: nothing, onCount: nothing, onAnnotationMode: callback => { window.setAnnotationMode = callback; },
+      annotationMode: nothing, menuOpened: nothing, onMenuOpened: nothing, onToggle: nothing, onFlush: nothing, onCount: nothing, onAnnotationMode: nothing, pressed: nothing,
     });
     document.addEventListener('DOMContentLoaded', () => {
       for (const name of names) document.addEventListener(name, event => {
@@ -50,8 +56,7 @@ async function fastestClick(browser, recorder, rows) {
     return route.fulfill({ contentType: 'text/html', body });
   });
   await page.goto('http://table.test/', { waitUntil: 'load', timeout: 120_000 });
-  await page.locator('#__qiwu_rec_hud').waitFor({ state: 'attached' });
-  await page.evaluate('setAnnotationMode(false)');
+  await withoutQuestions(page);
   for (let round = 0; round < 12; round++)
     await page
       .locator('button')
@@ -74,8 +79,7 @@ export async function measure() {
   try {
     const page = await openRecorded(browser, bundle.outputFiles[0].text);
     await page.goto('http://demo.test/index.html', { waitUntil: 'load' });
-    await page.locator('#__qiwu_rec_hud').waitFor({ state: 'attached' });
-    await page.evaluate('setAnnotationMode(false)');
+    await withoutQuestions(page);
     const places = await page.evaluate(`Array.from(document.querySelectorAll('a, button'), one => one.getBoundingClientRect())
       .filter(box => box.width && box.bottom < innerHeight && box.top > 0).map(({ x, y, width, height }) => [x + width / 2, y + height / 2])`);
     for (let round = 0; round < 4; round++)

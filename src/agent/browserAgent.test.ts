@@ -270,6 +270,7 @@ test('a task on a page that never responds times out', async () => {
   const silent = {
     ...{ id: 1, isDestroyed: () => false, getURL: () => 'https://a.example/', isLoadingMainFrame: () => false, on() {}, off() {} },
     ...{ executeJavaScript: () => new Promise(() => {}), mainFrame: { framesInSubtree: [] } },
+    debugger: { isAttached: () => true, sendCommand: async () => {}, on() {}, off() {} },
   };
   const agent = createBrowserAgent({
     browser: { getActiveWebContents: () => silent as unknown as WebContents },
@@ -304,9 +305,7 @@ test('a page that crashes ends its task', async () => {
   const running = agentModule.browserAgent.runTask('等待');
   const failed = expect(running).rejects.toThrow('网页已崩溃');
   await expect.poll(() => asked).toHaveLength(1);
-  const tools = browser.browserView.getActiveWebContents()!.debugger;
-  tools.attach();
-  tools.sendCommand('Page.crash').catch(() => {}); // a crashed page never responds
+  const page = browser.browserView.getActiveWebContents()!;
+  page.debugger.sendCommand('Page.crash').catch(() => {}); // a crashed page never responds
   await failed;
-  tools.detach();
 });

@@ -105,3 +105,13 @@ test('automation opens addresses in a tab of its own, until the user types there
   expect([own.id, id]).not.toContain(next.id);
   expect(own.getURL()).toBe(`${site.origin}/b`);
 });
+
+test('a run begins in a tab whose windows are new', async () => {
+  const { browserView } = browser;
+  const first = browserView.tabForRun!()!;
+  await browserView.navigatePage!(first, `${site.origin}/a`);
+  expect(browserView.tabForRun!()).toBe(first);
+  await first.executeJavaScript(`open('/b', 'result'); 0`, true);
+  await expect.poll(() => browserView.tabsOpenedBy!(first)).toHaveLength(1);
+  expect(browserView.tabForRun!()).not.toBe(first);
+});

@@ -13,3 +13,15 @@ export function hearOpened(opener: WebContents, hear: (page: WebContents) => voi
   events.on(opened, hear);
   return () => void events.off(opened, hear);
 }
+
+/**
+ * Call before a window that a page has opened is handed to the runtime. The runtime knows one window of each name in the whole application, and loads
+ * the address of every later one there, whichever site opens it. Chromium itself finds the window that a page may use again.
+ */
+export function forgetWindowName(page: WebContents) {
+  const before = page.listeners('destroyed');
+  process.nextTick(() => {
+    // The runtime has just added what it does at the window's end: it forgets the name.
+    for (const forget of page.listeners('destroyed')) if (!before.includes(forget)) forget();
+  });
+}

@@ -8,7 +8,7 @@ import { appRoot } from '../paths';
 import type { Log } from '../shell';
 import { isBrowserHomeUrl } from './home';
 import { handleLeaving, leave } from './leaving';
-import { reportOpened } from './openedWindows';
+import { forgetWindowName, reportOpened } from './openedWindows';
 import { answerLikeOpener, handlePageDialogs } from './pageDialogs';
 import { isPress } from './userInput';
 
@@ -209,6 +209,7 @@ function follow(page: BrowsedPage, { onChange, onNavigate, onNewWindow, onClosed
         const opened = take((options as { webContents?: WebContents }).webContents).contents;
         answerLikeOpener(opened, contents);
         reportOpened(opened, contents);
+        forgetWindowName(opened);
         return opened;
       },
     };

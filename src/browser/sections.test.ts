@@ -219,6 +219,20 @@ test('a page and its popup can reach each other, as a sign-in at another site re
   await expect.poll(() => page.getTitle()).toBe('已登录');
 });
 
+test('a window gets a tab of its own, although another page has one of the same name', async () => {
+  const { ask, browserView } = browser;
+  const loaded = () => site.requests.filter(request => request.includes('/b?'));
+  const before = browserView.listAutomationTabs().map(({ id }) => id);
+  for (const [place, path] of ['/b?one', '/b?other'].entries()) {
+    const { id } = await ask(browserBridge.newTab, address('/a'));
+    await expect.poll(() => webContents.fromId(id!)?.getTitle()).toBe('甲');
+    await webContents.fromId(id!)!.executeJavaScript(`open('${path}', 'result', 'width=500,height=300'); 0`, true);
+    await expect.poll(() => browserView.getActiveTabUrl()).toBe(address(path));
+    expect(loaded()).toHaveLength(place + 1);
+  }
+  for (const { id } of browserView.listAutomationTabs()) if (!before.includes(id)) await ask(browserBridge.closeTab, Number(id));
+});
+
 test('every link that the user clicks opens, however quickly', async () => {
   const { ask, browserView } = browser;
   await browserView.navigateActiveOrNew(address('/a'));

@@ -1,4 +1,5 @@
 import type { WebContents } from 'electron';
+import { attachDebugger } from '../withDebugger';
 
 /** How many tasks work on each page. */
 const tasks = new WeakMap<WebContents, number>();
@@ -10,11 +11,37 @@ export const isTaskPage = (page: WebContents) => Boolean(tasks.get(page));
 export const watchTasks = (page: WebContents, onChange: () => void) => void listeners.set(page, onChange);
 
 /**
+ * Lets a page take itself for the one in which the user works, until the returned function is called. The keyboard stays where it is. Without the
+ * focus, a page isn't told when its own scripts go from field to field.
+ */
+function pretendFocus(page: WebContents): () => void {
+  const release = attachDebugger(page);
+  const port = page.debugger;
+  const focus = (sessionId?: string) => {
+    // A document in another process keeps the setting without its effect, which comes only with a change.
+    for (const enabled of [false, true]) port.sendCommand('Emulation.setFocusEmulationEnabled', { enabled }, sessionId).catch(() => {}); // the page has gone
+  };
+  const onNavigate = () => focus();
+  const onMessage = (_event: unknown, method: string, { sessionId }: { sessionId?: string }) => {
+    if (method === 'Target.attachedToTarget') focus(sessionId); // a frame of another site
+  };
+  focus();
+  page.on('did-navigate', onNavigate);
+  port.on('message', onMessage);
+  return () => {
+    page.off('did-navigate', onNavigate);
+    port.off('message', onMessage);
+    release();
+  };
+}
+
+/**
  * Follows a task from page to page. The page that it works on is drawn at the usual speed, also while the user looks elsewhere: an invisible one
- * gets one frame a second, in which animations take many times as long.
+ * gets one frame a second, in which animations take many times as long. It also behaves as if it had the focus.
  */
 export function createTaskPage() {
   let current: WebContents | undefined;
+  let endFocus = () => {};
   function change(page: WebContents, by: 1 | -1) {
     tasks.set(page, (tasks.get(page) ?? 0) + by);
     listeners.get(page)?.();
@@ -24,8 +51,10 @@ export function createTaskPage() {
     follow(page?: WebContents | null) {
       if (page === current) return;
       if (current) change(current, -1);
+      endFocus();
       current = page ?? undefined;
       if (current) change(current, 1);
+      endFocus = current && !current.isDestroyed() ? pretendFocus(current) : () => {};
     },
   };
 }

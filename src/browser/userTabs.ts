@@ -85,7 +85,8 @@ export function createUserFacade(
   { getActiveWebContents, lockFitWidth, isAvailable, routedPage }: FacadeOptions,
 ): BrowserViewFacade {
   const tabForAi = createTabForAutomation(tabs);
-  const tabForRuns = createTabForAutomation(tabs);
+  // A run waits for the windows that its page opens. One that is still open from the last run would be used again in their place.
+  const tabForRuns = createTabForAutomation(tabs, ({ contents }) => tabs.openedBy(contents).length === 0);
   return {
     ...automateTabs(tabs, {
       getActiveWebContents,

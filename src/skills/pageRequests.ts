@@ -99,8 +99,6 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
       const action = { ...beginning(limitMs), activeAt: Number.POSITIVE_INFINITY, submission, place: log?.place() };
       if (log) beginAction(log, action);
       try {
-        // Each document begins without it. The page may have gone, or show a dialog.
-        if (events) await withRunAbort(withTimeout(events.focus(), waitMs.question).catch(() => {}));
         return await act();
       } finally {
         const begun = events ? events.report() : callInFrame<void>(page, effectsBegun);

@@ -52,10 +52,8 @@ export function holdBackPrinting({ onPrint, onWindow }: { onPrint(remark: string
     const stopHearing = hearOpened(page, opened);
     page.on('console-message', onMessage);
     page.on('did-frame-navigate', hold); // the script below reaches neither frames of other sites nor a new window without an opener
-    page.on('did-stop-loading', hold);
     releases.set(page, () => {
       page.off('did-frame-navigate', hold);
-      page.off('did-stop-loading', hold);
       page.off('console-message', onMessage);
       stopHearing();
       void (isOpened ? release() : callInAllFrames(page, restore).finally(release));

@@ -29,11 +29,6 @@ interface NetworkEvent {
 }
 
 export interface RequestEvents {
-  /**
-   * Lets the page take itself for the one that its user works in, who may be elsewhere: without the focus it isn't told when its own scripts go from
-   * field to field.
-   */
-  focus(): Promise<unknown>;
   /** Settles when all that the last action has requested is in the log. */
   report(): Promise<unknown>;
   end(): void;
@@ -90,12 +85,9 @@ export function followRequests(page: WebContents, log: RequestLog, onEnd: () => 
   const named = port.sendCommand('Target.getTargetInfo').then(({ targetInfo }) => {
     mainFrame = targetInfo.targetId;
   });
-  const inAll = async (method: string, params: object) =>
-    Promise.allSettled([...sessions].map(session => port.sendCommand(method, params, session)));
   return {
     ready: Promise.all([named, watch()]),
-    focus: () => inAll('Emulation.setFocusEmulationEnabled', { enabled: true }),
-    report: () => inAll('Runtime.evaluate', effects),
+    report: async () => Promise.allSettled([...sessions].map(session => port.sendCommand('Runtime.evaluate', effects, session))),
     end,
   };
 }

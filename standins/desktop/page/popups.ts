@@ -8,6 +8,8 @@ type Handler = (details: HandlerDetails) => WindowOpenHandlerResponse;
 type Adopt = (options: BrowserWindowConstructorOptions, page: WebContents) => unknown;
 
 const handlers = new WeakMap<WebContents, Handler>();
+/** As in Electron, a window's name belongs to the whole application: whatever is opened under it later is loaded in that window too. */
+const named = new Map<string, WebContents>();
 const asked = new WeakMap<WebContents, Protocol.Page.windowOpenPayload[]>();
 
 export function setWindowOpenHandler(page: WebContents, handler: Handler) {
@@ -51,11 +53,15 @@ export function decidePopups(adopt: Adopt) {
     const options = answer.overrideBrowserWindowOptions ?? {};
     const webPreferences = { ...opener.preferences, ...options.webPreferences };
     const page = new WebContents(webPreferences, target);
-    if (answer.createWindow) {
-      answer.createWindow({ ...options, webPreferences, webContents: page } as BrowserWindowConstructorOptions);
-      return;
+    const { frameName } = details;
+    const known = named.get(frameName);
+    if (known) return void known.loadURL(details.url).catch(() => {}); // the page shows what went wrong
+    const window = answer.createWindow ? undefined : adopt({ ...options, webPreferences }, page);
+    answer.createWindow?.({ ...options, webPreferences, webContents: page } as BrowserWindowConstructorOptions);
+    if (frameName) {
+      named.set(frameName, page);
+      page.once('destroyed', () => named.delete(frameName));
     }
-    const window = adopt({ ...options, webPreferences }, page);
-    opener.emit('did-create-window', window, details);
+    if (window) opener.emit('did-create-window', window, details);
   });
 }
