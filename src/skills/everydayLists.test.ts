@@ -331,6 +331,20 @@ const sites: Record<string, EverydaySite> = {
     told: '执行完成',
   },
   'a pager that is switched off while the list is drawn anew': reminded('next.disabled = true; setTimeout(draw, 1000)'),
+  'each refused record is named with its reason': {
+    pages: {
+      '/a': list(['A1', 'A2', 'A3'], ' <button onclick="done(this)">通过</button>', '<p id=note role=alert></p>').replace(
+        '</script>',
+        `async function done(button) { const name = button.parentNode.querySelector('b').textContent; const answer = await fetch('/do/' + name, { method: 'POST' }); note.textContent = (await answer.json()).msg; }</script>`,
+      ),
+      '/do/A1': { body: '{"code":500,"msg":"余额不足"}', headers: { 'content-type': 'application/json' } },
+      '/do/A2': { body: '{"code":0,"msg":"操作成功"}', headers: { 'content-type': 'application/json' } },
+      '/do/A3': { body: '{"code":500,"msg":"单据已被锁定"}', headers: { 'content-type': 'application/json' } },
+    },
+    steps: [open('/a'), loop(['ok']), click('ok', '通过', inItem('通过'))],
+    received: ['A1', 'A2', 'A3'],
+    told: '部分任务已完成：步骤「逐条处理」执行失败：第 1 条：网站没有接受：余额不足；第 3 条：网站没有接受：单据已被锁定',
+  },
   'rows that change their status are processed once': {
     pages: {
       '/a': list(['甲', '乙'], '<button onclick="done(this)">通过</button>').replace(

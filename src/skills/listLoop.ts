@@ -194,7 +194,10 @@ async function runPage(
         return true;
       }
       if (isThere === false) continue; // it has gone with an earlier one
-      if (await isPassedOver(pass, list, item)) continue;
+      if (await isPassedOver(pass, list, item)) {
+        if (!memory.seemsWorked(item)) pass.counter.passedOver++;
+        continue;
+      }
       finishedLeave ||= mayChange && place > 0 && place < 4 && haveLeft(work.slice(0, place), item, known, (await list.read()).items);
       if (mayChange) memory.work(item);
       if (await runItem(pass, item, { item: place + 1, itemCount: work.length, page })) return true;
@@ -237,12 +240,9 @@ async function isMissing({ step, run }: Pass, item: ListItem): Promise<boolean> 
   return first !== undefined && (await run.at({ listItem: item }, () => isMissingInItem(resolveStepInputs(first, run.vars), run)));
 }
 
-/** Passes over an item that is still there but lacks what the first step acts on. */
-async function isPassedOver(pass: Pass, list: ReturnType<typeof createShownList>, item: ListItem): Promise<boolean> {
-  if (!(await isMissing(pass, item)) || (await list.holds(item)) === false) return false;
-  pass.counter.passedOver++;
-  return true;
-}
+/** Whether an item is still there but lacks what the first step acts on. */
+const isPassedOver = async (pass: Pass, list: ReturnType<typeof createShownList>, item: ListItem): Promise<boolean> =>
+  (await isMissing(pass, item)) && (await list.holds(item)) !== false;
 
 interface Place {
   item: number;

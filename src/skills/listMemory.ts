@@ -1,4 +1,4 @@
-import { isNumbered, isSameRecord, nameOf, placeOfItem } from '../../common/skill/listItems';
+import { isNumbered, isSameItem, isSameRecord, nameOf, placeOfItem } from '../../common/skill/listItems';
 import type { ListItem } from '../../common/skill/pageOperations';
 import { sharesItem, standsStill } from './shownList';
 
@@ -29,6 +29,8 @@ export function createListMemory() {
       worked.push(item);
       names.add(nameOf(item));
     },
+    /** Whether an item may be a finished one, which has another status now. */
+    seemsWorked: (item: ListItem) => worked.some(old => isSameItem(old, item)),
     /** Those of the items that have come to a page which haven't been dealt with. */
     newIn(items: ListItem[], haveLeft: boolean): ListItem[] {
       finishedLeave ||= haveLeft;
@@ -44,9 +46,11 @@ export function createListMemory() {
     /** The items of another page that haven't been dealt with. In a list that stands still, several records may say the same. */
     toDo(items: ListItem[]): ListItem[] {
       const last = pages.at(-1)?.items ?? [];
-      const isAddedTo = items.length > last.length && last.every(({ text }, at) => text === items[at].text);
+      const same = last.filter(({ text }, at) => text === items[at]?.text).length;
+      const isAddedTo = items.length > last.length && 2 * same > last.length && standsStill(last, items.slice(0, last.length));
       const others = isAddedTo ? items.slice(last.length) : items;
-      return hasMoved && worked.length > 0 ? undone(others) : others.filter(item => !isNumbered(item) || !isKnown(item));
+      if (worked.length === 0) return others;
+      return hasMoved ? undone(others) : others.filter(item => !isNumbered(item) || !isKnown(item));
     },
     /** Whether a list shows only what has been dealt with, and no longer an item that was on this page. */
     hasGoneBack: (item: ListItem, shown: ListItem[]) =>
