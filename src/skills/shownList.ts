@@ -192,7 +192,7 @@ const resembles = (old: ListItem, item: ListItem) => isSameItem(old, asShown(ite
 /** Whether finished items have disappeared or moved away: the next one stands higher than before, or others have come. */
 export const haveLeft = (finished: readonly ListItem[], next: ListItem, known: readonly ListItem[], now: readonly ListItem[]) =>
   (now.findLast(({ text }) => text === next.text)?.index ?? next.index) < next.index ||
-  now.some(item => !sharesItem(known, [item]) && !finished.some(old => resembles(old, item)));
+  now.some(item => !sharesItem(known, [item]) && !finished.some(old => old.index === item.index || resembles(old, item)));
 
 /**
  * The items that have taken the places of finished ones; none while the list only grows. Unless finished ones leave, what seems new may be a known
@@ -202,7 +202,10 @@ export function itemsMovedUp(known: readonly ListItem[], now: readonly ListItem[
   const shared = sharedEnd(known, now);
   if (shared > 0 && shared < known.length) return now.slice(shared);
   if (finishedLeave) return now.filter(item => !known.some(old => isSameRecord(old, item)));
-  const isStill = (old: ListItem, item: ListItem) => (isNumbered(old) ? isSameRecord(old, item) : resembles(old, item));
+  // Without a word of its own, an item is known by its place.
+  const isInPlace = (old: ListItem, item: ListItem) => known.length > 1 && old.ownWords?.length === 0 && old.index === item.index;
+  const isStill = (old: ListItem, item: ListItem) =>
+    isNumbered(old) ? isSameRecord(old, item) : resembles(old, item) || isInPlace(old, item);
   const gone = known.filter(old => !now.some(item => isStill(old, item)));
   const isKnown = (item: ListItem) => known.some(old => isStill(old, item));
   if (2 * gone.length < known.length) return gone.length > 0 ? now.slice(now.findLastIndex(isKnown) + 1) : [];
