@@ -225,6 +225,7 @@ async function runPage(
         note(pass, 'moved-up', '后来移到本页的没有处理', { movedUp: movedUp.length });
       return false;
     }
+    finishedLeave ||= !isNextPage && shown.length > 0 && movedUp.length === shown.length; // nothing else is left of them
     if (movedUp.length === 0) movedUp = memory.newIn((await list.readOn(shown, true)).items, finishedLeave);
     work = movedUp.filter(item => !seemsToChange(known, item));
     known.push(...work);
