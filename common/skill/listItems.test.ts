@@ -13,3 +13,9 @@ test.each([
   ['has another state', ['DD20260014 海丰茶行 待发货', 'DD20260013 青岚茶业 13800000015 已发货'], 1],
   ['is gone, and its customer has ordered again', ['DD20260099 青岚茶业 13800000015 待发货', 'DD20260014 海丰茶行 待发货'], -1],
 ])('an order that %s', (_change, now, place) => expect(placeOfItem(first, rows(...now))).toBe(place));
+
+test('an item without a word of its own is found where the list is sorted anew', () => {
+  const [item] = rememberItems({}, rows('张三 事假 2 天', '张三 病假 1 天', '李四 事假 1 天', '王五 调休 2 天'));
+  const now = ['张三 病假 1 天', '李四 事假 1 天', '王五 调休 2 天', '张三 事假 2 天'].map((text, at) => ({ id: `new-${at}`, text }));
+  expect(placeOfItem(item, now)).toBe(3);
+});

@@ -11,7 +11,7 @@ export interface ShownItem {
 const wordPattern = /\p{Script=Han}+|[A-Za-z\d]+(?:[./:_-][A-Za-z\d]+)*/gu;
 
 /** The words of a text; Chinese has no blanks between words, so each pair of characters counts as one. */
-function wordsOf(text: string): Set<string> {
+function wordsOf(text = ''): Set<string> {
   const words = new Set<string>();
   for (const [run] of text.matchAll(wordPattern)) {
     if (run.length < 3 || /^[A-Za-z\d]/.test(run)) words.add(run);
@@ -36,7 +36,7 @@ export function rememberItems(over: ListSelector, shown: readonly ShownItem[]): 
 }
 
 /** Whether an item that is shown now is a known one, possibly with another status or drawn anew. */
-export function isSameItem({ id, text, ownWords = [] }: ListItem, now: ShownItem): boolean {
+export function isSameItem({ id, text, ownWords = [] }: ListItem, now: { id?: string; text?: string }): boolean {
   if (now.text === text) return true;
   if (ownWords.length === 0) return now.id === id;
   const words = wordsOf(now.text);
@@ -46,11 +46,26 @@ export function isSameItem({ id, text, ownWords = [] }: ListItem, now: ShownItem
 /** Identifies an order, a person or a telephone; dates, times and amounts may change with the work on a row. */
 const isCode = (word: string) => /^(?=.*\d)(?=.*[A-Za-z]).{4,}$|^\d{6,}$/.test(word);
 
+/** Numbers a record itself, and not its person, size or date. */
+const isRecordNumber = (word: string) => /^(?=.*[A-Za-z])(?=(.*\d){4}).*$|^\d{12,}$/.test(word);
+
 /** Whether an item has a number that no other item of its page has. */
-export const isNumbered = ({ ownWords = [] }: ListItem) => ownWords.some(isCode);
+export const isNumbered = ({ ownWords = [] }: ListItem) => ownWords.some(isRecordNumber);
+
+/** Whether an item is certainly a known one, wherever the list shows it now: it says the same, or bears its number. */
+export function isSameRecord({ text, ownWords = [] }: ListItem, now: { text?: string }): boolean {
+  if (now.text === text) return true;
+  const numbers = ownWords.filter(isRecordNumber);
+  const words = wordsOf(now.text);
+  return numbers.length > 0 && numbers.every(word => words.has(word));
+}
+
+/** What an item says apart from dates, times and amounts. A number at its beginning counts. */
+export const nameOf = ({ text }: { text?: string }) =>
+  [...wordsOf(text)].filter((word, at) => at === 0 || isCode(word) || /[^\d./:_-]/.test(word)).join(' ');
 
 /** Whether an item that resembles a known one lacks a number that is only the known one's, and so is another, such as somebody's next order. */
-export function hasOtherCode({ text, ownWords = [] }: ListItem, now: ShownItem): boolean {
+export function hasOtherCode({ text, ownWords = [] }: ListItem, now: { text?: string }): boolean {
   const words = wordsOf(now.text);
   return now.text !== text && ownWords.some(word => isCode(word) && !words.has(word));
 }
@@ -62,7 +77,7 @@ export function hasOtherWords({ text = '', ownWords = [] }: ListItem, now: Shown
 }
 
 /** Where a known item stands in the list now; -1 if it has disappeared. */
-export function placeOfItem(item: ListItem, shown: readonly ShownItem[]): number {
+export function placeOfItem(item: ListItem, shown: readonly { id?: string; text?: string }[]): number {
   const { id, text, index, count, rank = 0, twins = 1, ownWords = [] } = item;
   const same = shown.findIndex(now => now.id === id && now.text === text);
   const alike = [...shown.keys()].filter(at => shown[at].text === text);
@@ -70,7 +85,7 @@ export function placeOfItem(item: ListItem, shown: readonly ShownItem[]): number
   const isUsedAgain = same === index && shown.length < (count ?? 0) && alike.length < twins;
   if (same >= 0 && !isUsedAgain) return same;
   // Items that look alike can only be told apart by their order.
-  if (ownWords.length === 0 && shown.length === count) return index;
+  if (ownWords.length === 0 && shown.length === count && (twins > 1 || alike.length === 0)) return index;
   if (alike.length > 0) return alike[Math.max(0, rank - Math.max(0, twins - alike.length))];
   const changed = [...shown.keys()].filter(at => isSameItem(item, shown[at]) && !hasOtherCode(item, shown[at]));
   return changed.find(at => shown[at].id === id) ?? changed[0] ?? -1;

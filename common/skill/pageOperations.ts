@@ -209,7 +209,8 @@ export interface PageOperations {
   suggestions: [Place, Ok<{ entries: { text: string; css: string }[] }>];
   scroll: [{ x?: number; y?: number }, Ok];
   /** With a list, `begins` shows its beginning again; without one, it starts the search from the page's present state. */
-  scrollOn: [Place & { over?: ListSelector; begins?: boolean }, Ok<{ moved: boolean }>];
+  /** With `undrawn`, only a box moves that holds more items than it draws. */
+  scrollOn: [Place & { over?: ListSelector; begins?: boolean; undrawn?: boolean }, Ok<{ moved: boolean }>];
   pageText: [unknown, Ok<{ text: string }>];
   extractDom: [Target & ReadingRules, ReadValue | PickFailure];
   extractRegion: [Target & ReadingRules & { region?: RegionRatios }, ReadValue | PickFailure];

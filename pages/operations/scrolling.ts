@@ -31,6 +31,15 @@ function moveOn(box: Element, search: BoxSearch): boolean {
   return box.scrollTop > before;
 }
 
+/** Whether a box goes on where the last item ends that it draws. */
+function hasUndrawn(last: Element): boolean {
+  let box = last.parentElement;
+  while (box && !scrolls(box)) box = box.parentElement;
+  if (!box || box === document.scrollingElement) return false;
+  const { bottom, height } = last.getBoundingClientRect();
+  return box.scrollHeight - box.scrollTop + box.getBoundingClientRect().top > bottom + height / 2;
+}
+
 /** Puts the last item that a list shows at the top; false if it can't be moved further up. */
 function moveListOn(last: Element | undefined): boolean {
   const boxes: { node: Element; before: number }[] = [];
@@ -53,8 +62,13 @@ function moveListBack(first: Element | undefined): boolean {
  * Pages draw, load or enable some things only when the user scrolls to them. Shows what follows the items of a list; without a list, one more view
  * of the page's boxes, one box after the other, what lies in front first. A box that isn't at its beginning is searched from there too.
  */
-export function scrollOn({ over, begins, locator }: PageOperations['scrollOn'][0]): PageOperations['scrollOn'][1] {
-  if (over) return { status: 'ok', moved: begins ? moveListBack(itemsOf(over)[0]) : moveListOn(itemsOf(over).at(-1)) };
+export function scrollOn({ over, begins, undrawn, locator }: PageOperations['scrollOn'][0]): PageOperations['scrollOn'][1] {
+  if (over) {
+    const items = itemsOf(over);
+    const last = items.at(-1);
+    if (undrawn && !(last && hasUndrawn(last))) return { status: 'ok', moved: false };
+    return { status: 'ok', moved: begins ? moveListBack(items[0]) : moveListOn(last) };
+  }
   if (begins) memory().scrolled = new Map();
   const { scrolled } = memory();
   const root = rootFor({ locator });

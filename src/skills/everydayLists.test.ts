@@ -35,19 +35,20 @@ const inCards = (names: string[], shown: number, more: object = {}): EverydaySit
 });
 
 const numbered = [1, 2, 3, 4, 5].map(at => `QJ000${at}`);
-/** Five numbered records on pages of two, each with a button that stays, and what follows a press. */
-const reminded = (then: string): EverydaySite => ({
+const unnumbered = ['张三 事假 1 天', '李四 事假 1 天', '王五 事假 2 天', '张三 病假 1 天', '李四 病假 2 天'];
+/** Five records on pages of two, each with a button that stays, and what follows a press. */
+const reminded = (then: string, records = numbered, shown = 'names.slice(2 * page, 2 * page + 2)'): EverydaySite => ({
   pages: {
-    '/a': `<ul id=list></ul><button id=next onclick="page++; draw()">下一页</button><script>let page = 0, names = ${JSON.stringify(numbered)};
+    '/a': `<ul id=list></ul><button id=next onclick="page++; draw()">下一页</button><script>let page = 0, names = ${JSON.stringify(records)};
       const draw = () => {
-        list.innerHTML = names.slice(2 * page, 2 * page + 2).map(name => '<li><b>' + name + '</b> <button onclick="remind(this)">催办</button></li>').join('');
+        list.innerHTML = ${shown}.map(name => '<li><b>' + name + '</b> <button onclick="remind(this)">催办</button></li>').join('');
         next.disabled = 2 * page + 2 >= names.length;
       };
       draw();
       function remind(button) { const name = button.parentNode.querySelector('b').textContent; ${send('name')}; ${then}; }</script>`,
   },
   steps: [open('/a'), loop(['ok'], { until: { next: { text: '下一页' } } }), click('ok', '催办', inItem('催办'))],
-  received: numbered,
+  received: records,
   told: '执行完成',
 });
 
@@ -306,7 +307,55 @@ const sites: Record<string, EverydaySite> = {
   'such records, with others that take their places': inCards(counted(1, 5), 2, { until: { next: { text: '下一页' } } }),
   'records that come first when they are done are processed once': reminded('names = [name, ...names.filter(one => one !== name)]; draw()'),
   'a list that shows its first page again after each change': reminded('page = 0; draw()'),
+  'the same, where records have no numbers': reminded('page = 0; draw()', unnumbered),
+  'records that come last when they are done are processed once': reminded(
+    'names = [...names.filter(one => one !== name), name]; draw()',
+    unnumbered,
+  ),
+  'a pager that adds the next records to the list': reminded('', unnumbered, 'names.slice(0, 2 * page + 2)'),
+  'records that come last with another amount': {
+    ...reminded('names = [...names.filter(one => one !== name), name.replace(/\\d+/, stock => +stock + 10)]; draw()', [
+      '龙井 库存 1',
+      '普洱 库存 2',
+      '毛尖 库存 3',
+      '白茶 库存 4',
+      '红茶 库存 5',
+    ]),
+    told: /^执行完成：处理过的又出现了 \d 条（只有数字变了），没有重复处理$/,
+  },
+  'pages that draw only what is in view': {
+    pages: {
+      '/a': `<div id=box style="height: 90px; overflow: auto"><ul id=all style="height: 150px; position: relative; margin: 0"></ul></div><button id=next onclick="page = 1; box.scrollTop = 0; draw()">下一页</button><script>
+        let page = 0;
+        const draw = () => {
+          const first = Math.floor(box.scrollTop / 30);
+          all.innerHTML = [0, 1, 2].map(at => first + at).filter(at => at < 5).map(at =>
+            '<li style="position: absolute; top: ' + at * 30 + 'px"><b>' + (5 * page + at + 1) + '</b> <button onclick="done(this)">通过</button></li>').join('');
+          next.disabled = page === 1;
+        };
+        box.onscroll = () => requestAnimationFrame(draw);
+        draw();
+        function done(button) { const name = button.parentNode.querySelector('b').textContent; ${send('name')}; }</script>`,
+    },
+    steps: [open('/a'), loop(['ok'], { until: { next: { text: '下一页' } } }), click('ok', '通过', inItem('通过'))],
+    received: Array.from({ length: 10 }, (_, at) => `${at + 1}`),
+    told: '执行完成',
+  },
   'a pager that is switched off while the list is drawn anew': reminded('next.disabled = true; setTimeout(draw, 1000)'),
+  'each refused record is named with its reason': {
+    pages: {
+      '/a': list(['A1', 'A2', 'A3'], ' <button onclick="done(this)">通过</button>', '<p id=note role=alert></p>').replace(
+        '</script>',
+        `async function done(button) { const name = button.parentNode.querySelector('b').textContent; const answer = await fetch('/do/' + name, { method: 'POST' }); note.textContent = (await answer.json()).msg; }</script>`,
+      ),
+      '/do/A1': { body: '{"code":500,"msg":"余额不足"}', headers: { 'content-type': 'application/json' } },
+      '/do/A2': { body: '{"code":0,"msg":"操作成功"}', headers: { 'content-type': 'application/json' } },
+      '/do/A3': { body: '{"code":500,"msg":"单据已被锁定"}', headers: { 'content-type': 'application/json' } },
+    },
+    steps: [open('/a'), loop(['ok']), click('ok', '通过', inItem('通过'))],
+    received: ['A1', 'A2', 'A3'],
+    told: '部分任务已完成：步骤「逐条处理」执行失败：第 1 条：网站没有接受：余额不足；第 3 条：网站没有接受：单据已被锁定',
+  },
   'rows that change their status are processed once': {
     pages: {
       '/a': list(['甲', '乙'], '<button onclick="done(this)">通过</button>').replace(

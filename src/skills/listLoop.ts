@@ -1,23 +1,13 @@
 import { changesPage, readsData, runsOtherSteps } from '../../common/skill/actions';
-import { isNumbered } from '../../common/skill/listItems';
 import type { ListItem, StepLocator } from '../../common/skill/pageOperations';
 import { failurePolicyOf, isBlockingFailure, type TraceEntry } from '../../common/skill/run';
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import { maybeEscalateFailedStep } from './escalation';
+import { createListMemory } from './listMemory';
 import { createListPages, note, type Pass, pageNumber, type RunStep } from './listPages';
 import { progressIntent } from './progress';
 import { isMissingInItem } from './ready';
-import {
-  bodyOf,
-  createShownList,
-  hasMovedUp,
-  isSamePage,
-  itemsMovedUp,
-  listOfStep,
-  maxItems,
-  seemsToChange,
-  sharesItem,
-} from './shownList';
+import { bodyOf, createShownList, haveLeft, itemsMovedUp, listOfStep, maxItems, seemsToChange, sharesItem } from './shownList';
 import { finalAnswer, isRefused } from './siteAnswer';
 import type { Flow, Narrowing, SkillRun } from './skillRun';
 import { beginEvidence, pauseAfterDebugStep, reachBreakpoint } from './stepFrame';
@@ -66,6 +56,15 @@ export function nextLocatorAfter({ spec, byId, bodyIds }: Flow, current: Browser
 
 /** Iterates over a list, page by page, and runs the body for each item. */
 export async function runOneFilter(pass: Pass): Promise<void> {
+  const memory = createListMemory();
+  await runPages(pass, memory);
+  const similar = memory.similar();
+  if (similar > 0) note(pass, 'similar', '处理过的又出现了，没有重复处理', { similar });
+}
+
+type ListMemory = ReturnType<typeof createListMemory>;
+
+async function runPages(pass: Pass, memory: ListMemory): Promise<void> {
   const { step, run } = pass;
   const list = createShownList(step, run);
   const { next, fail, turnPage, isLost, jumpToStart, readFirstPage } = createListPages(pass, list);
@@ -73,18 +72,19 @@ export async function runOneFilter(pass: Pass): Promise<void> {
   const mayPage = next && step.mode !== 'nth' && !(Array.isArray(only.indexes) && only.indexes.length > 0);
   await awaitTypedSearch(run, run.page());
   if (!(await jumpToStart())) return;
-  const left: { sig: string; items: ListItem[] }[] = [];
-  const worked = new Set<string>();
-  /** Turns to the page with an item again: some sites show their first one after each change. */
-  async function comeBack(item: ListItem): Promise<boolean> {
-    for (let turn = 0; turn < left.length; turn++) {
-      const { items: shown } = await list.read();
-      if (!left.some(({ items }) => isSamePage(items, shown))) return false;
+  /** Whether the list still shows an item. Some sites show their first page after each change: then this turns to the item's page again. */
+  async function holds(item: ListItem): Promise<boolean | undefined> {
+    const isThere = await list.holds(item);
+    if (memory.pages() === 0 || isThere === undefined) return isThere;
+    let { items: shown } = await list.read();
+    if (!memory.hasGoneBack(item, shown)) return isThere && !memory.isMistaken(item, shown);
+    for (let turn = 0; turn < memory.pages() && memory.hasGoneBack(item, shown); turn++) {
       const before = await list.fingerprint();
       if ((await turnPage()).status !== 'ok' || !(await list.hasChanged(before, shown))) return false;
-      if (await list.holds(item)) return true;
+      await list.ready();
+      shown = (await list.read()).items;
     }
-    return false;
+    return (await list.holds(item)) && !memory.isMistaken(item, shown);
   }
   for (let page = 1; ; page++) {
     await run.gate();
@@ -95,13 +95,13 @@ export async function runOneFilter(pass: Pass): Promise<void> {
     const { items, total, isCut = false, whole } = loadsOn ? await list.readWhole(found) : found;
     if (page > 1 && total === 0 && (await isLost(page))) return;
     const sig = await list.fingerprint();
-    if (left.some(earlier => earlier.sig === sig && sharesItem(earlier.items, items)))
-      return note(pass, 'duplicate-page', '检测到已经处理过的列表页，已停止以避免重复操作。');
+    if (memory.isEarlierPage(sig, items)) return note(pass, 'duplicate-page', '检测到已经处理过的列表页，已停止以避免重复操作。');
     if (page > maxPages) return note(pass, 'limit', `列表超过 ${maxPages} 页，后面的没有处理`, { leftOut: total });
     run.progress({ stage: 'foreach', stepId: step.id, page, count: items.length });
     if (total === 0) return;
 
-    const picked = pickIndices(step, items.length, only).filter(index => !worked.has(items[index].text ?? ''));
+    const toDo = memory.toDo(items);
+    const picked = pickIndices(step, items.length, only).map(index => items[index]);
     if (named && picked.length === 0) {
       await fail({ reason: 'miss', error: `列表只有 ${total} 条，没有第 ${named.join('、')} 条`, items: 0 });
       return;
@@ -112,11 +112,11 @@ export async function runOneFilter(pass: Pass): Promise<void> {
       at,
       items,
       whole,
-      picked,
+      picked: picked.filter(item => toDo.includes(item)),
       refills: !named && step.mode !== 'stride',
       turns: Boolean(next),
-      worked,
-      comeBack,
+      memory,
+      holds,
       isFull: total > maxItems,
     });
     if (isCut) note(pass, 'limit', '列表还有更多，后面的没有处理', { isCut });
@@ -126,7 +126,7 @@ export async function runOneFilter(pass: Pass): Promise<void> {
 
     await pass.tabs.toList();
     const asLeft = (await list.read()).items;
-    left.push({ sig, items: asLeft });
+    memory.leave(sig, items, asLeft);
     const before = await list.fingerprint();
     const turned = await turnPage();
     if (turned.status === 'miss') {
@@ -158,14 +158,13 @@ interface PageWork {
   items: ListItem[];
   /** What the list holds, if it draws only what is in view. */
   whole?: readonly ListItem[];
-  picked: number[];
+  picked: ListItem[];
   /** Whether items that move up while others disappear are processed too. */
   refills: boolean;
   /** Whether the pages after it are wanted too. */
   turns: boolean;
-  /** The texts of the numbered records that have been worked on: one that moves to another page isn't worked on again. */
-  worked: Set<string>;
-  comeBack(item: ListItem): Promise<boolean>;
+  memory: ListMemory;
+  holds(item: ListItem): Promise<boolean | undefined>;
   /** Whether the limit has already left out some. */
   isFull: boolean;
 }
@@ -174,7 +173,7 @@ interface PageWork {
 async function runPage(
   pass: Pass,
   list: ReturnType<typeof createShownList>,
-  { page, at, items, whole, picked, refills, turns, worked, comeBack, isFull }: PageWork,
+  { page, at, items, whole, picked, refills, turns, memory, holds, isFull }: PageWork,
 ): Promise<boolean> {
   const { step, run, tabs, trace } = pass;
   // Working on one item can take the others out of view.
@@ -182,13 +181,11 @@ async function runPage(
   // A list that is only read doesn't change because of it. Of one that draws only what is in view, it can't be seen.
   const mayChange = !whole && mayChangePage(bodyOf(step, run));
   let finishedLeave = false;
-  let returns = false;
-  let work = whole ? [...known] : picked.map(index => items[index]);
+  let work = whole ? [...known] : picked;
   while (work.length > 0) {
     for (const [place, item] of work.entries()) {
       await tabs.beforeItem();
-      let isThere = !mayChange || place === 0 || (await list.holds(item));
-      if (isThere === false && (await comeBack(item))) isThere = returns = true;
+      const isThere = !mayChange || place === 0 || (await holds(item));
       const rest = work.slice(place);
       const hasLeft = isThere === false ? isElsewhere(run, at, (await list.read()).items, rest) : !isThere && (await isMissing(pass, item));
       if (hasLeft) {
@@ -197,9 +194,12 @@ async function runPage(
         return true;
       }
       if (isThere === false) continue; // it has gone with an earlier one
-      if (await isPassedOver(pass, list, item)) continue;
-      finishedLeave ||= mayChange && place > 0 && place < 4 && hasMovedUp(item, (await list.read()).items);
-      if (mayChange && isNumbered(item)) worked.add(item.text ?? '');
+      if (await isPassedOver(pass, list, item)) {
+        if (!memory.seemsWorked(item)) pass.counter.passedOver++;
+        continue;
+      }
+      finishedLeave ||= mayChange && place > 0 && place < 4 && haveLeft(work.slice(0, place), item, known, (await list.read()).items);
+      if (mayChange) memory.work(item);
       if (await runItem(pass, item, { item: place + 1, itemCount: work.length, page })) return true;
     }
     if (!refills || known.length >= maxItems * maxPages || (!mayChange && isFull)) return false;
@@ -213,16 +213,20 @@ async function runPage(
       continue;
     }
     await run.requests.settled(run.page());
-    if (returns) await comeBack(known[known.length - 1]);
-    const { items: shown } = await list.read();
+    let { items: shown } = await list.read();
+    const last = work[work.length - 1];
+    const isNextPage = memory.hasGoneBack(last, shown) && (await holds(last)) === false;
+    if (isNextPage) shown = (await list.read()).items;
     if (isElsewhere(run, at, shown, known)) return false;
-    const movedUp = itemsMovedUp(known, shown, finishedLeave).filter(({ text = '' }) => !worked.has(text));
+    let movedUp = memory.newIn(isNextPage ? shown : itemsMovedUp(known, shown, finishedLeave), turns && finishedLeave);
     // Without further pages, only the records that were there at the beginning are wanted. Finished ones that have moved up aren't worth a word.
     if (!turns) {
       if (movedUp.length > 0 && !(await isMissing(pass, movedUp[0])))
         note(pass, 'moved-up', '后来移到本页的没有处理', { movedUp: movedUp.length });
       return false;
     }
+    finishedLeave ||= !isNextPage && shown.length > 0 && movedUp.length === shown.length; // nothing else is left of them
+    if (movedUp.length === 0) movedUp = memory.newIn((await list.readOn(shown, true)).items, finishedLeave);
     work = movedUp.filter(item => !seemsToChange(known, item));
     known.push(...work);
     const leftOut = movedUp.length - work.length;
@@ -237,12 +241,9 @@ async function isMissing({ step, run }: Pass, item: ListItem): Promise<boolean> 
   return first !== undefined && (await run.at({ listItem: item }, () => isMissingInItem(resolveStepInputs(first, run.vars), run)));
 }
 
-/** Passes over an item that is still there but lacks what the first step acts on. */
-async function isPassedOver(pass: Pass, list: ReturnType<typeof createShownList>, item: ListItem): Promise<boolean> {
-  if (!(await isMissing(pass, item)) || (await list.holds(item)) === false) return false;
-  pass.counter.passedOver++;
-  return true;
-}
+/** Whether an item is still there but lacks what the first step acts on. */
+const isPassedOver = async (pass: Pass, list: ReturnType<typeof createShownList>, item: ListItem): Promise<boolean> =>
+  (await isMissing(pass, item)) && (await list.holds(item)) !== false;
 
 interface Place {
   item: number;

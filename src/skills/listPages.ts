@@ -1,9 +1,10 @@
+import { changesPage } from '../../common/skill/actions';
 import type { StepLocator } from '../../common/skill/pageOperations';
 import { failurePolicyOf, type TraceEntry } from '../../common/skill/run';
 import type { BrowserSkillStep } from '../../common/skill/spec';
 import { escalateFailedStep } from './escalation';
 import { settle } from './settle';
-import type { createShownList } from './shownList';
+import { bodyOf, type createShownList } from './shownList';
 import type { SkillRun } from './skillRun';
 import { entryOf } from './steps/entry';
 import type { ListTabs } from './tabs';
@@ -41,8 +42,9 @@ export function createListPages({ step, run, trace }: Pass, list: ReturnType<typ
     run.appendTrace(trace, { ...outcome, failurePolicy: failurePolicyOf(step) });
     return outcome.ok;
   };
-  /** Clicks the pager, again if something covers it for a moment. While its list loads, a page may lack it or have switched it off. */
+  /** Clicks the pager, again if something covers it for a moment. While a changed list loads, its page may lack it or have switched it off. */
   async function turnPage() {
+    const mayComeBack = bodyOf(step, run).some(({ action }) => changesPage(action));
     const ask = () => run.operate(run.page(), { kind: 'clickNext', locator: next, anyOf: true });
     let turned: Awaited<ReturnType<typeof ask>>;
     await settle(run, {
@@ -54,7 +56,7 @@ export function createListPages({ step, run, trace }: Pass, list: ReturnType<typ
         // After a click without an answer, another one could leave out a page.
         if (turned.status !== 'miss' && turned.status !== 'occluded') return { found: true };
         const mayBeLast = turned.status === 'miss' && !run.requests.isIncomplete(run.page());
-        return mayBeLast ? { found: true, stableMs: waitMs.missingInItem } : undefined;
+        return mayBeLast ? { found: true, stableMs: mayComeBack ? waitMs.missingInItem : 0 } : undefined;
       },
     });
     return turned!;

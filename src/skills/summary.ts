@@ -21,7 +21,7 @@ const isFoundSet = ({ reason = '' }: TraceEntry) => ['already-in-target-state', 
 /** What the steps of a trace add up to. */
 function readTrace(trace: TraceEntry[]) {
   const counts = { fastSteps: 0, escalatedSteps: 0, failedSteps: 0, skippedSteps: 0, continuedSteps: 0 };
-  const found = { ...counts, processedItems: 0, failedItems: 0, leftOut: 0, isCut: false, passedOver: 0, movedUp: 0, done: 0 };
+  const found = { ...counts, processedItems: 0, failedItems: 0, leftOut: 0, isCut: false, passedOver: 0, movedUp: 0, similar: 0, done: 0 };
   const checks: TraceEntry[] = [];
   const missed: TraceEntry[] = [];
   let isSetAlready = false;
@@ -44,6 +44,7 @@ function readTrace(trace: TraceEntry[]) {
     found.isCut ||= entry.isCut === true;
     found.passedOver += Number(entry.passedOver) || 0;
     found.movedUp += Number(entry.movedUp) || 0;
+    found.similar += Number(entry.similar) || 0;
     // A recovered list reports how many items it has, not how many were processed.
     if (entry.action === 'forEach' && entry.path !== 'recovered') {
       found.processedItems += Number(entry.items) || 0;
@@ -82,7 +83,7 @@ function doubtNote(doubts: TraceEntry[]): string {
 
 /** Summarizes a run as counts, as the one verdict that every screen shows, and as a sentence for the assistant. */
 export function summarize(trace: TraceEntry[], meta: NonNullable<BrowserSkillSpec['meta']> = {}): SkillRunSummary {
-  const { checks, missed, doubts, failures, processedItems, failedItems, leftOut, isCut, passedOver, movedUp, done, ...counts } =
+  const { checks, missed, doubts, failures, processedItems, failedItems, leftOut, isCut, passedOver, movedUp, similar, done, ...counts } =
     readTrace(trace);
   const { fastSteps, escalatedSteps, failedSteps, skippedSteps, continuedSteps } = counts;
   const allItemsFailed = processedItems > 0 && failedItems >= processedItems;
@@ -101,6 +102,7 @@ export function summarize(trace: TraceEntry[], meta: NonNullable<BrowserSkillSpe
       isCut && '后面还有更多内容没有处理',
       passedOver > 0 && processedItems > 0 && `跳过了 ${passedOver} 条：其中没有要操作的内容`,
       movedUp > 0 && `后来移到本页的 ${movedUp} 条没有处理`,
+      similar > 0 && `处理过的又出现了 ${similar} 条（只有数字变了），没有重复处理`,
       allItemsFailed && `列表中的 ${processedItems} 条都没有完成`,
       continuedSteps > 0 &&
         failures.map(({ name, item, error }) => [item && `第 ${item} 条`, name, error].filter(Boolean).join('：')).join('；'),
