@@ -591,6 +591,18 @@ const sites: Record<string, EverydaySite> = {
       },
     ]),
   ),
+  'what the page of the last row asks too late is no question of the next row': {
+    pages: {
+      '/a': {
+        body: `<input id=n><button onclick="${send('n.value')}; setTimeout(() => confirm('继续录入？'), 1500)">保存</button>`,
+        delayMs: 1500,
+      },
+    },
+    steps: [open('/a'), { id: 'n', action: 'input', locator: { css: '#n' }, value: '{{n}}' }, click('send', '保存')],
+    rows: [{ n: '1' }, { n: '2' }, { n: '3' }],
+    received: ['1', '2', '3'],
+    told: /3 条全部执行成功|执行完成/,
+  },
   'a step of a form that isn’t left is told with the words of the site': {
     pages: {
       '/a': `<input id=phone><button onclick="tip.textContent = '该手机号已报名'">下一步</button><p id=tip class="form-error"></p>`,
