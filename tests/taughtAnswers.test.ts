@@ -2,7 +2,7 @@
 import { expect, test } from 'vitest';
 import type { BrowserSkillSpec } from '../common/skill/spec';
 import { isOnElectron } from './support/app';
-import { answerForm, answeringForms, printingForms } from './support/siteAnswers';
+import { answerForm, answeringForms, framedForms, printingForms } from './support/siteAnswers';
 import { setUpTeachingInApp } from './support/teachInApp';
 
 const { teach, run, site } = setUpTeachingInApp(answerForm);
@@ -15,7 +15,7 @@ const asked = 'longCode';
 /** Records how a person fills in a form, with each of these texts until one is accepted. */
 const teachForm = (name: string, ...texts: string[]) =>
   teach(`/${name}`, async tab => {
-    const form = name === 'framed' ? tab.frameLocator('iframe') : tab;
+    const form = framedForms.includes(name) ? tab.frameLocator('iframe[name=work]') : tab;
     const field = form.getByLabel('凭证号');
     for (const text of texts) {
       await field.click();
@@ -23,7 +23,7 @@ const teachForm = (name: string, ...texts: string[]) =>
       await tab.keyboard.type(text);
       if (name === asked) await tab.getByText('节点标注：关').click();
       if (name === 'inSteps') await form.getByRole('button', { name: '下一步' }).click(aPress);
-      const answered = tab.waitForResponse(response => response.request().method() === 'POST');
+      const answered = tab.waitForResponse(response => response.request().method() === 'POST' || response.url().includes('?no='));
       await form.getByRole('button', { name: '保存' }).click(aPress);
       if (name === asked) await tab.locator('#__qiwu_rec_node_menu').getByRole('button', { name: '点击', exact: true }).click();
       await answered;
@@ -32,12 +32,13 @@ const teachForm = (name: string, ...texts: string[]) =>
       const box = tab.getByRole('dialog').getByRole('button', { name: '确定' });
       if (problem && (await box.count()) > 0) await box.click(aPress);
     }
-    const staysFilled = ['staysFilled', 'quietFragment', 'quietMessage', 'onlyRecord'].includes(name);
+    const staysFilled = ['staysFilled', 'codeKept', 'quietFragment', 'quietMessage', 'onlyRecord'].includes(name);
     const isDone = async () =>
       (await field.count()) === 0 ||
       (await field.inputValue()) === '' ||
       (staysFilled && (await tab.getByText(/保存成功|已入账/).count()) > 0);
     await expect.poll(isDone).toBe(true);
+    if (name === 'passingResult') await tab.getByText('凭证列表').waitFor();
   });
 
 /** How each row of a sheet has ended. Whatever isn't plainly done has to be told with the site's words. */
@@ -63,23 +64,28 @@ for (const name of ['emptyForm', 'quietFragment', 'quietMessage', 'onlyRecord'])
 for (const name of ['keptWithHint', 'listOrNext']) expected[name] = ['done', 'refused', 'doubtful', 'refused'];
 expected.tableResult = ['done', 'doubtful', 'done', 'doubtful'];
 expected.redLine = ['done', 'refused', 'doubtful', 'refused'];
+/** The same, on a page that goes on by itself. */
+expected.passingResult = expected.result;
+/** These count, and give no reason. */
+const counted = '“点击「保存」”可能没有成功（成功 0 条，失败 1 条），请人工确认';
+expected.countedCode = ['done', counted, 'done', counted];
+expected.countedResult = expected.countedCode.map(told => told.replace('（', '（导入结果 '));
 /** The code says only that the request was understood. */
 expected.eachRecord = ['done', 'doubtful', 'done', 'doubtful'];
 
-const half = answeringForms.length / 2;
-
-test.for([answeringForms.slice(0, half), answeringForms.slice(half)])(
-  'a row is told as the site has answered it: %j',
-  { timeout: 600_000 },
-  async names => {
-    const runs: Promise<[string, string[]]>[] = [];
-    for (const name of names) {
-      const spec = await teachForm(name, 'ok|');
-      runs.push(fillIn(spec, rows).then(told => [name, told]));
-    }
-    expect(Object.fromEntries(await Promise.all(runs))).toEqual(Object.fromEntries(names.map(name => [name, expected[name]])));
-  },
+const atOnce = 12;
+const groups = Array.from({ length: Math.ceil(answeringForms.length / atOnce) }, (_, at) =>
+  answeringForms.slice(at * atOnce, (at + 1) * atOnce),
 );
+
+test.for(groups)('a row is told as the site has answered it: %j', { timeout: 600_000 }, async names => {
+  const runs: Promise<[string, string[]]>[] = [];
+  for (const name of names) {
+    const spec = await teachForm(name, 'ok|');
+    runs.push(fillIn(spec, rows).then(told => [name, told]));
+  }
+  expect(Object.fromEntries(await Promise.all(runs))).toEqual(Object.fromEntries(names.map(name => [name, expected[name]])));
+});
 
 test.for(['code200', 'nested'])('what %s has refused in the demonstration isn’t done again', async name => {
   const { steps } = await teachForm(name, 'no|余额不够', 'ok|');

@@ -1,5 +1,6 @@
 // How a site accepts what a step sends. Its demonstration shows it once, and each run is compared with that.
 import { digestOf } from '../digest';
+import { outcomeCounts } from './siteWords';
 import { isRecord, listOf, recordOf } from './values';
 
 /**
@@ -47,13 +48,29 @@ export function addressFamily(address: string): string {
   return `${method} ${url.replace(/^\w+:\/\/[^/]*/, '').replace(/[^/]*\d[^/]*/g, '0')}`;
 }
 
+/** A digest, with what the text counts as done or failed. Digests of older tasks lack that. */
+function digestWithCounts(text: string, general: string): string {
+  const counts = outcomeCounts(text);
+  return digestOf(general) + (counts && `:${counts}`);
+}
+
+/**
+ * Compares what is said now with what was said in the demonstration, both as digests. `worse`: the same sentence now counts a failure, or no success,
+ * where it didn't then.
+ */
+export function compareDigests(taught = '', now = ''): 'same' | 'worse' | 'other' {
+  const [[before, shown = ''], [general, counts = '']] = [taught.split(':'), now.split(':')];
+  if (before !== general) return 'other';
+  return [...shown].some((sign, at) => sign === '+' && counts[at] === '-') ? 'worse' : 'same';
+}
+
 /** A digest of a message without numbers and without what was typed into the form. */
 export function messageDigest(text: string, typed: string[]): string {
   const general = typed
     .filter(value => value.length > 1)
     .toSorted((one, other) => other.length - one.length)
     .reduce((rest, value) => rest.replaceAll(value, ''), text);
-  return digestOf(general.replace(/[\d\s]+/g, ''));
+  return digestWithCounts(general, general.replace(/[\d\s]+/g, ''));
 }
 
 /** The names of codes and flags, as `code`, `errcode`, `IsSuccess` or `state`. */
@@ -66,7 +83,7 @@ const maxLevels = 5;
 
 /** A code as it is, and a digest of anything longer. */
 const codeOf = (value: string | number | boolean) =>
-  /^[\w.-]{0,24}$/.test(String(value)) ? String(value) : digestOf(uncounted(String(value)));
+  /^[\w.-]{0,24}$/.test(String(value)) ? String(value) : digestWithCounts(String(value), uncounted(String(value)));
 const isCode = (value: unknown): value is string | number | boolean =>
   typeof value === 'boolean' || typeof value === 'number' || (typeof value === 'string' && /^[\w.-]{1,24}$/.test(value));
 /** What may be the id of a new record, or is encrypted, says only that there is something. */
@@ -107,8 +124,10 @@ export function codesOf(body: string | undefined): Codes | null {
 }
 
 /** Whether two bare values are different sentences or numbers of records, which say nothing by themselves. */
-const areOnlyTexts = (one = '', other = '') =>
-  one !== other && ((isId(one) && isId(other)) || (/[a-z]/i.test(one) && uncounted(one) === uncounted(other)));
+function areOnlyTexts(...codes: [string?, string?]) {
+  const [one, other] = codes.map((code = '') => code.split(':')[0]);
+  return one !== other && ((isId(one) && isId(other)) || (/[a-z]/i.test(one) && uncounted(one) === uncounted(other)));
+}
 
 /** Undefined if there is nothing to compare. */
 export function haveSameCodes(one: Codes | null | undefined, other: Codes | null): boolean | undefined {
@@ -116,5 +135,5 @@ export function haveSameCodes(one: Codes | null | undefined, other: Codes | null
   const names = Object.keys(one);
   if (names.length === 0 && Object.keys(other).length === 0) return undefined;
   if (areOnlyTexts(one[''], other[''])) return undefined;
-  return names.length === Object.keys(other).length && names.every(name => one[name] === other[name]);
+  return names.length === Object.keys(other).length && names.every(name => compareDigests(one[name], other[name]) === 'same');
 }

@@ -176,8 +176,6 @@ export interface SiteMessage {
   kind: 'notice' | 'field' | 'done' | 'text';
   /** Set for a text that looks like one about a field, but may be the state of a record in a list. */
   isOfRecord?: boolean;
-  /** Set for the title of a message box, whose text follows. */
-  isTitle?: boolean;
   text: string;
   tone: 'error' | 'warning' | 'success' | '';
 }

@@ -114,6 +114,11 @@ test.each<[string, Partial<TaughtAnswer>, unknown]>([
     doubtful(text),
   ]),
   ['the same code, and a form that stays after a praise', { sent: [answer('{"code":0}')], messages: [notice('保存成功')] }, 'done'],
+  [
+    'the same code, and a message that counts a failure now',
+    { sent: [answer('{"code":0}')], effects: ['emptied'], countsFailure: '成功 0 条，失败 1 条' },
+    doubtful('成功 0 条，失败 1 条'),
+  ],
   ['another code as long as the page may do more', { sent: [answer('{"code":7}')], isOver: false }, undefined],
   ['another code, and a form that stays', { sent: [answer('{"code":7,"msg":"余额不够"}')], effects: ['loaded'] }, refused('余额不够')],
   [
@@ -175,6 +180,11 @@ test.each<[string, Partial<TaughtAnswer>, unknown]>([
     'a form that comes back with red words',
     { taught: byPage, sent: [document], isFormAgain: true, messages: [red('已锁定')] },
     refused('已锁定'),
+  ],
+  [
+    'an empty form that comes back with red words',
+    { taught: withoutCodes, sent: [document], isFormAgain: true, effects: ['emptied'], messages: [red('凭证已入账')] },
+    'done',
   ],
   [
     'a page that says something else',

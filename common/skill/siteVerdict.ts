@@ -1,6 +1,7 @@
 // What a site's answer to a submission says. Most business systems refuse one with the HTTP status 200, in their data or with a message on the page.
 import { type Acceptance, addressFamily, codesOf, haveSameCodes, type PageEffect } from './acceptance';
 import type { SiteMessage } from './pageOperations';
+import { complains, complaint, praise, tellsDone } from './siteWords';
 import { isRecord, textOf } from './values';
 
 /** A refusal, told by the site itself, or a doubt, which the user has to settle. */
@@ -10,17 +11,6 @@ export interface SiteVerdict {
 }
 /** What one request says. With `isLost`, the site may have done it before it failed. */
 type RequestVerdict = SiteVerdict & { isLost?: boolean };
-
-const complaint =
-  /失败|错误|有误|不对|不正确|不能|不可|不得|不允许|不存在|不足|不一致|不合法|不符合|必填|必须|无效|非法|无权|没有权限|已存在|已被|[该此][^\s，。！]*已经?(?:登记|录入|使用|占用|注册)|重复|超出|超过|过期|失效|未登录|未填|未选|异常|拒绝|请先|请输入|请填写|请选择|为空|error|invalid|required|fail|denied|exists|expired|incorrect|must/i;
-const praise = /成功|已保存|已提交|已完成|success|saved|submitted/i;
-/** How messages begin that say in other words what was done. They may go on with what to do next, but not with what wasn't done. */
-const doneFirst =
-  /^(?:[^\s，。！未没不请]{0,6}(?:完成|完毕)(?=[\s，。！,!])|已经?(?:登记|录入|添加|新增|创建|更新|修改|发送|发布|受理|入库|出库|下单)(?!过))(?!.*(?:失败|错误|有误|异常|拒绝|无效|(?<!勿)重复|不能|不可|无法|不得))/;
-/** Whether a text says that something has been done. */
-export const tellsDone = (text: string) => praise.test(text) || doneFirst.test(text);
-/** Whether a text says that something is wrong. */
-export const complains = (text: string) => complaint.test(text) && !tellsDone(text);
 
 /** Whether a message says that something has been done. */
 export const praises = ({ kind, tone, text }: SiteMessage) => kind === 'notice' && (tone === 'success' || praise.test(text));
@@ -165,16 +155,14 @@ export function judgeAnswer({ name, sent, hasEffect, messages, headline, isFormA
     if (isOtherPage) return isSent && tone === 'error' && complains(text);
     return complains(text) || (tone === 'error' && verdict !== 'done');
   });
-  // The reason stands below a title.
-  const reason = (notice?.isTitle && messages[messages.indexOf(notice) + 1]?.text) || notice?.text;
   if (isVerdict(verdict)) {
     const isPlain = verdict.is === 'refused' || (notice && !verdict.isLost);
-    return { is: isPlain ? 'refused' : 'doubtful', text: reason || verdict.text };
+    return { is: isPlain ? 'refused' : 'doubtful', text: notice?.text || verdict.text };
   }
-  if (reason) {
+  if (notice) {
     // Another part of the page may have failed.
     const isOwn = verdict !== 'done' && (isSent || submits(name));
-    return { is: isOwn ? 'refused' : 'doubtful', text: reason };
+    return { is: isOwn ? 'refused' : 'doubtful', text: notice.text };
   }
   const earlier = answers.filter(isVerdict).find(one => one.is === 'refused');
   if (earlier && verdict !== 'done') return { is: 'doubtful', text: earlier.text };
@@ -198,6 +186,8 @@ export interface TaughtAnswer extends Pick<SiteAnswer, 'sent' | 'messages'> {
   effects: PageEffect[];
   /** Whether the site has said the same as in the demonstration, as far as page or dialog were nothing but a message. */
   saysTaught: boolean;
+  /** What says the same as in the demonstration, but counts a failure now. */
+  countsFailure?: string;
   /** Whether another document shows the form again. */
   isFormAgain: boolean;
   /** Whether the form still stands there as it was filled in, on a page that is otherwise the same and says nothing of what it said then. */
@@ -207,63 +197,81 @@ export interface TaughtAnswer extends Pick<SiteAnswer, 'sent' | 'messages'> {
 }
 
 /** What the user should read of all that the page has told. */
-export const decisive = (messages: SiteMessage[]): SiteMessage | undefined => {
-  const texts = messages.filter(({ isTitle }) => !isTitle);
-  return (
-    texts.find(({ kind, text }) => kind !== 'done' && complains(text)) ??
-    texts.find(({ tone }) => tone === 'error') ??
-    texts.find(message => message.kind !== 'done' && !praises(message)) ??
-    (texts.length < messages.length ? decisive(messages.map(one => ({ ...one, isTitle: false }))) : undefined)
-  );
-};
+export const decisive = (messages: SiteMessage[]) =>
+  messages.find(({ kind, text }) => kind !== 'done' && complains(text)) ??
+  messages.find(({ tone }) => tone === 'error') ??
+  messages.find(message => message.kind !== 'done' && !praises(message));
 
-/**
- * Whether a site has accepted an action as it did in the demonstration, whatever its words; undefined as long as more may come. Words alone never
- * refuse: what is neither told by the data nor by what the page does is a doubt.
- */
-export function judgeAsTaught(answer: TaughtAnswer): SiteVerdict | 'done' | undefined {
-  const { taught, sent, effects, messages, saysTaught, isFormAgain, isFormKept, isOver } = answer;
+/** What the data say with which a site has answered, beside those of the demonstration. */
+function compareData({ taught, sent }: TaughtAnswer) {
   const last = new Map(sent.map(one => [addressFamily(one.address), one]));
   const shown = Object.keys(taught.answers);
   const isComplete = shown.every(address => last.has(address));
   const own = shown.some(address => last.has(address)) ? shown.flatMap(address => last.get(address) ?? []) : [...last.values()];
   const codes = own.map(({ address, body }) => haveSameCodes(taught.answers[addressFamily(address)], codesOf(body)));
   const others = own.filter((_, at) => codes[at] === false);
-  const told = decisive(messages)?.text;
-
   const failed = own.find(({ state, status = 0 }) => state === 'unanswered' || (status >= 400 && status !== 404));
   // What was accepted in the demonstration didn't read like a refusal.
   const verdict = (failed ? [failed] : own.filter((_, at) => !codes[at])).map(readRequest).find(isVerdict);
-  if (verdict && (failed || verdict.is === 'refused')) {
-    const isPlain = verdict.is === 'refused' || (told && !verdict.isLost);
-    return { is: isPlain ? 'refused' : 'doubtful', text: told || verdict.text };
-  }
+  return {
+    /** Whether all has been sent that was sent then. */
+    isComplete,
+    isSame: isComplete && others.length === 0 && codes.includes(true),
+    isOther: others.length > 0,
+    refusal: failed || verdict?.is === 'refused' ? verdict : undefined,
+    text: others.map(({ body }) => anyMessageOf(parse(body ?? ''))).find(Boolean) ?? '',
+  };
+}
+
+/** What the page has done, beside what it did in the demonstration. */
+function comparePage({ taught, effects, messages, saysTaught, isFormAgain, isFormKept }: TaughtAnswer) {
   // Some pages load their records again whatever the site has answered.
   const ofForm = taught.effects.filter(effect => effect !== 'loaded');
   const expected = ofForm.length > 0 ? ofForm : taught.effects;
-  const doesNothing = !effects.some(effect => (expected.length > 0 ? expected.includes(effect) : effect !== 'loaded'));
-  const isPraised = messages.some(one => praises(one) || one.kind === 'done');
-  if (isComplete && others.length === 0 && codes.includes(true)) {
+  // What loads another page needn't load more.
+  const does = (effect: PageEffect) => effects.includes(effect) || (effect === 'loaded' && effects.includes('left'));
+  return {
+    endsForm: ofForm.length > 0,
+    doesNothing: !effects.some(effect => (expected.length > 0 ? expected.includes(effect) : effect !== 'loaded')),
+    doesSame: taught.effects.every(does) && saysTaught && (taught.effects.length > 0 || taught.message !== undefined),
+    isPraised: messages.some(one => praises(one) || one.kind === 'done'),
+    /** Whether the form is kept for another try. */
+    isReturned: isFormKept && ofForm.length > 0 && (isFormAgain || !effects.includes('loaded')),
+  };
+}
+
+/**
+ * Whether a site has accepted an action as it did in the demonstration, whatever its words; undefined as long as more may come. Words alone never
+ * refuse: what is neither told by the data nor by what the page does is a doubt.
+ */
+export function judgeAsTaught(answer: TaughtAnswer): SiteVerdict | 'done' | undefined {
+  const { taught, sent, messages, saysTaught, countsFailure, isFormAgain, isOver } = answer;
+  const data = compareData(answer);
+  const page = comparePage(answer);
+  const told = decisive(messages)?.text;
+  if (data.refusal) {
+    const isPlain = data.refusal.is === 'refused' || (told && !data.refusal.isLost);
+    return { is: isPlain ? 'refused' : 'doubtful', text: told || data.refusal.text };
+  }
+  if (countsFailure) return { is: 'doubtful', text: countsFailure };
+  if (data.isSame) {
     // The codes may only say that the site has understood the request. Then the form stays as it was filled in.
-    const isKept = ofForm.length > 0 && doesNothing;
-    if (!isKept || (isPraised && !messages.some(({ text }) => complaint.test(text)))) return 'done';
+    const isKept = page.endsForm && page.doesNothing;
+    if (!isKept || (page.isPraised && !messages.some(({ text }) => complaint.test(text)))) return 'done';
     return isOver ? { is: 'doubtful', text: told || messages.at(-1)?.text || notGoneOn } : undefined;
   }
 
+  const isUnexpected = page.doesNothing && !page.isPraised;
   const wrong = messages.find(({ tone, isOfRecord }) => tone === 'error' && !isOfRecord);
-  if (isFormAgain && wrong && !isPraised && doesNothing) return { is: 'refused', text: wrong.text };
-  // What loads another page needn't load more.
-  const does = (effect: PageEffect) => effects.includes(effect) || (effect === 'loaded' && effects.includes('left'));
-  const doesSame = taught.effects.every(does) && saysTaught;
-  if (others.length === 0 && doesSame && (taught.effects.length > 0 || taught.message !== undefined)) return 'done';
+  if (isFormAgain && wrong && isUnexpected) return { is: 'refused', text: wrong.text };
+  if (!data.isOther && page.doesSame) return 'done';
 
   const isHeldBack = sent.length === 0 && messages.some(({ text }) => complains(text));
   if (!isOver && !isHeldBack) return undefined;
-  const text = told || others.map(({ body }) => anyMessageOf(parse(body ?? ''))).find(Boolean) || '';
-  // Where the site's data say nothing, the form does: it is kept for another try, with the reason beside it.
-  const isReturned = isFormKept && ofForm.length > 0 && told !== undefined && (isFormAgain || !effects.includes('loaded'));
-  const isPlain = others.length > 0 || (!isComplete && text !== '') || isReturned;
-  if (isPlain && doesNothing && !isPraised && !(taught.message && saysTaught)) return { is: 'refused', text: text || unexplained };
-  const isUnsent = sent.length === 0 && shown.length > 0;
+  const text = told || data.text;
+  // Where the site's data say nothing, the form does, with the reason beside it.
+  const isPlain = data.isOther || (!data.isComplete && text !== '') || (page.isReturned && told !== undefined);
+  if (isPlain && isUnexpected && !(taught.message && saysTaught)) return { is: 'refused', text: text || unexplained };
+  const isUnsent = sent.length === 0 && Object.keys(taught.answers).length > 0;
   return { is: 'doubtful', text: text || (isUnsent ? '网页没有发送内容' : sent.length > 0 ? '网站的答复与演示时不同' : notGoneOn) };
 }

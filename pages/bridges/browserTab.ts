@@ -8,7 +8,7 @@ import { mainProcess } from '../mainProcess';
 import { startRecorder } from '../recorder';
 import { relayBlockedFileChoosers } from '../tab/fileChoosers';
 import { startRegionPicking } from '../tab/hiddenRegions';
-import { waitBeforeLeaving } from '../tab/leaving';
+import { waitBeforeLeaving } from '../tab/waitBeforeLeaving';
 
 // For hosted applications.
 contextBridge.exposeInMainWorld('__qiwuRuntimeBridge', {

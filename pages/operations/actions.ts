@@ -2,7 +2,7 @@ import type { ActionAnswer, ActionResult, PageOperations, PreparedTarget } from 
 import { checkedStateOf, enteredField, isReachable, isShownOrIcon, isVisible, tagOf, wholeRowOf } from '../locator';
 import { candidates, isInUse, pick, renderedText } from './candidates';
 import { isHovered } from './hovering';
-import { leaveFilledField } from './leaving';
+import { leaveFilledField } from './leaveFilledField';
 import { memory } from './memory';
 import { moveFocus, press, pressAt } from './pointer';
 import { isDisabled, loadingAround } from './readiness';

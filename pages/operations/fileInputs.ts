@@ -1,7 +1,7 @@
 import type { PageOperations } from '../../common/skill/pageOperations';
 import { fileInputOpenedBy } from '../tab/fileChooserGuard';
 import { withRoot } from './candidates';
-import { leaveFilledField } from './leaving';
+import { leaveFilledField } from './leaveFilledField';
 import { press } from './pointer';
 import { notPicked, pickIn, rootFor } from './target';
 

@@ -1,6 +1,6 @@
 // Replays a click with the same events, in the same order, as a real one.
 import { clickTargetOf, recordedElement } from '../locator';
-import { leaveFilledField, sendFocus } from './leaving';
+import { leaveFilledField, sendFocus } from './leaveFilledField';
 import { memory } from './memory';
 
 const focusable = 'a[href], button, input, select, textarea, summary, [tabindex], [contenteditable]:not([contenteditable="false"])';

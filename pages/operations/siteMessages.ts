@@ -1,5 +1,5 @@
 import type { PageOperations, SiteMessage } from '../../common/skill/pageOperations';
-import { complains, tellsDone } from '../../common/skill/siteVerdict';
+import { complains, tellsDone } from '../../common/skill/siteWords';
 import { isVisible, queryAll, shownNotices } from '../locator';
 import { renderedText } from './candidates';
 import { topDialog } from './dialogs';
@@ -52,19 +52,15 @@ function isBesideField({ parentElement }: Element): boolean {
 }
 
 function readNotices(all: Element[]): SiteMessage[] {
-  const isInnermost = (notice: Element) => !all.some(other => other !== notice && notice.contains(other) && textOf(other));
-  const innermost = all.filter(notice => isInnermost(notice) && withoutButtons(notice));
-  return innermost.flatMap((notice, at): SiteMessage[] => {
+  // In a message box, the reason stands below the title.
+  return all.toReversed().flatMap((notice): SiteMessage[] => {
     const text = textOf(notice);
-    if (text.length > maxLength) return [];
+    const isOutside = all.some(other => other !== notice && notice.contains(other) && textOf(other));
+    if (!withoutButtons(notice) || text.length > maxLength || isOutside) return [];
     const containers = all.filter(other => other !== notice && other.contains(notice) && textOf(other).length <= maxLength);
     // With several buttons, it is a question.
     const buttons = [...(containers[0] ?? notice).querySelectorAll('button, a, [role="button"]')].filter(button => textOf(button));
-    if (buttons.length > 1) return [];
-    // Equal texts in one place are several messages.
-    const next = innermost.at(at + 1);
-    const isTitle = next && next.classList[0] !== notice.classList[0] && containers.some(box => box.contains(next));
-    return [{ id: idOf(notice), kind: 'notice', text, tone: toneOf(notice, containers), ...(isTitle && { isTitle }) }];
+    return buttons.length > 1 ? [] : [{ id: idOf(notice), kind: 'notice', text, tone: toneOf(notice, containers) }];
   });
 }
 

@@ -4,7 +4,7 @@ import { savesForm } from '../../common/skill/siteVerdict';
 import { enteredField } from '../locator';
 import { isCovered, pick, renderedText } from './candidates';
 import { inFieldFormat, isFormatOf, isSameValue } from './fieldValues';
-import { leaveFilledField } from './leaving';
+import { leaveFilledField } from './leaveFilledField';
 import { memory } from './memory';
 import { moveFocus, press, textFields } from './pointer';
 import { isDisabled } from './readiness';

@@ -4,7 +4,7 @@ import type { WebContents } from 'electron';
 import type { Account } from '../../common/account';
 import { isRecord } from '../../common/looseValues';
 import { openStateFile } from '../stateFile';
-import { type AnswerDialog, answerDialogs, type PageDialog, showDialog } from './pageDialogs';
+import { type AnswerDialog, answerDialogs, dialogClosed, type PageDialog, showDialog } from './pageDialogs';
 
 /** A dialog that a page has shown during a run, with the answer that it got. */
 export interface AnsweredDialog extends PageDialog {
@@ -60,6 +60,7 @@ export function createDialogAnswers({ userDataDir, account, log }: Deps) {
     const releases = new Map<WebContents, () => void>();
     let shown: AnsweredDialog[] = [];
     const asked = new Set<string>();
+    const left = new Set<WebContents>();
     let waitedMs = 0;
 
     async function ask(page: WebContents, dialog: PageDialog, withdrawn: AbortSignal) {
@@ -81,6 +82,7 @@ export function createDialogAnswers({ userDataDir, account, log }: Deps) {
         return answer === 'accepted';
       };
       if (dialog.kind === 'alert') return note('accepted');
+      if (left.has(page)) return false;
       if (dialog.kind === 'prompt') return note('unknown');
       const question = questionOf(dialog, enterpriseId, userId, task);
       let isAccepted = ofRun.get(question) ?? known.get(question);
@@ -93,8 +95,6 @@ export function createDialogAnswers({ userDataDir, account, log }: Deps) {
         if (isAccepted !== undefined && task) keep(question, isAccepted);
         asked.add(question);
       }
-      // The run has left the page. What it asked would be taken for a question of the next row.
-      if (isAccepted === undefined && withdrawn.aborted) return false;
       return note(isAccepted === undefined ? 'unknown' : isAccepted ? 'accepted' : 'refused');
     };
 
@@ -109,6 +109,20 @@ export function createDialogAnswers({ userDataDir, account, log }: Deps) {
         const taken = shown.filter(isWanted);
         shown = shown.filter(dialog => !isWanted(dialog));
         return taken;
+      },
+      /**
+       * Call before a page is left that has nothing to do with what follows. The user still answers what it asks by then; later questions are refused
+       * and not told. Returns what to call when another document should have come.
+       */
+      async leave(page: WebContents) {
+        await dialogClosed(page);
+        const end = () => {
+          left.delete(page);
+          page.off('did-navigate', end);
+        };
+        left.add(page);
+        page.on('did-navigate', end);
+        return end;
       },
       /** How long the run has waited for its user so far. */
       waitedMs: () => waitedMs,

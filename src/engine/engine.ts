@@ -1,10 +1,10 @@
 import { messageOf } from '../../common/looseValues';
 import { ENV, type Env } from '../env';
 import { createSkillsWriter, fetchCloudSkills } from './engineSkills';
-import { readableFileError } from './fileErrors';
 import { gitEnvironment } from './gitToolchain';
 import { bundledNodeEnvironment } from './nodeToolchain';
 import { publicText, withoutEngineName } from './publicText';
+import { readableFileError } from './readableErrors';
 import type { RunTimes } from './runTimes';
 import { createSandboxWriter } from './sandboxConfig';
 import { createSecuritySettings, type EngineStore } from './securitySettings';

@@ -1,7 +1,7 @@
 import { recordOf } from '../../common/looseValues';
-import { readableFailure } from './fileErrors';
 import { createOutputLines } from './outputLines';
 import { createPlainOutput } from './plainOutput';
+import { readableFailure } from './readableErrors';
 import type { Log, ZaruProgressEvent, ZaruRunOutcome } from './types';
 import { firstPresent, metaToolName, toolCallId, toolInput, unwrapZaruEvent, type ZaruEvent } from './zaruEvent';
 import { createZaruResponseTextCollector, summarizeZaruFailure } from './zaruStreamText';

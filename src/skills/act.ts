@@ -1,4 +1,5 @@
 import type { WebContents } from 'electron';
+import { acceptanceOf, addressFamily } from '../../common/skill/acceptance';
 import { describeAction, endsForm, maySubmit } from '../../common/skill/actions';
 import type { LoadingState, StepLocator } from '../../common/skill/pageOperations';
 import type { TraceEntry } from '../../common/skill/run';
@@ -10,6 +11,7 @@ import { readyToAct } from './ready';
 import { awaitAnswer, forgetLastAnswer, lateRefusal, lookBefore } from './siteAnswer';
 import type { SkillRun } from './skillRun';
 import { entryOf, replyResult } from './steps/entry';
+import { withoutQuery } from './transport';
 import { forgetTypedFields, keepTypedFields } from './typedFields';
 import { waitMs } from './waitTimes';
 
@@ -68,8 +70,10 @@ export async function act<Answer extends Reply>(
   forgetLastAnswer(run);
 
   const limitMs = deed.answerMs ?? (makesFile(progressIntent(step)) ? waitMs.transfer : waitMs.target);
+  const { answers = {} } = acceptanceOf(step.ui) ?? {};
+  const isAnswer = (url: string) => addressFamily(`GET ${withoutQuery(url)}`) in answers;
   const { result: answer, submission } = await (submits
-    ? run.requests.submitting(deed.perform, { limitMs, frameUrl: locator?.inFrame ? locator.frameUrl : undefined })
+    ? run.requests.submitting(deed.perform, { limitMs, frameUrl: locator?.inFrame ? locator.frameUrl : undefined, isAnswer })
     : { result: await deed.perform() });
   noteAction(run, step, { address: before.address, loading: answer.loadingState });
   if (answer.status !== 'ok') return deed.recover ? deed.recover(answer) : entry(replyResult(answer, deed.failure));

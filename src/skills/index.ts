@@ -13,9 +13,9 @@ import { handleScheduleBridge } from './scheduleBridge';
 import { createTrustedAccess } from './trustedAccess';
 
 export { interruptedNotice, missedNotice } from './awayNotices';
-export { watchDemonstration } from './demonstration';
 export { createRunRecords } from './runRecords';
 export { createStepServices } from './stepServices';
+export { watchDemonstration } from './watchDemonstration';
 
 interface SkillsDeps extends Omit<SkillRunnerDeps, 'trustedAccess' | 'answerDialogs'> {
   ipc: Pick<Ipc, 'handle' | 'handleFrom'>;

@@ -1,7 +1,8 @@
 import type { WebContents } from 'electron';
-import { type Acceptance, type PageEffect, uncounted } from '../../common/skill/acceptance';
+import { type Acceptance, compareDigests, type PageEffect, uncounted } from '../../common/skill/acceptance';
 import type { SiteMessage, StepLocator } from '../../common/skill/pageOperations';
-import { complains, judgeAnswer, judgeAsTaught, type SiteVerdict, savesForm, submits, tellsDone } from '../../common/skill/siteVerdict';
+import { judgeAnswer, judgeAsTaught, type SiteVerdict, savesForm, submits } from '../../common/skill/siteVerdict';
+import { complains, tellsDone } from '../../common/skill/siteWords';
 import { callInFrame } from '../callInPage';
 import { perRun } from './perRun';
 import type { Submission } from './requestLog';
@@ -120,7 +121,8 @@ async function compare(asked: Asked, run: SkillRun, taught: Acceptance, before: 
   seen.pageMessage = (now && pageMessageOf(before, now)) ?? seen.pageMessage;
   const { pageMessage } = seen;
   const digest = digestFor(before);
-  const wasShown = (text: string) => taught.beside?.includes(digest(text)) ?? false;
+  const { beside: shownBeside = [] } = taught;
+  const wasShown = (text: string) => shownBeside.some(one => compareDigests(one, digest(text)) === 'same');
   // A site may add a hint to what it says of a success.
   const beginsAsShown = (text: string) =>
     [...text.matchAll(/(?=[，。！；,;!])|(?<=[，。！；,;!])|$/g)].some(end => wasShown(text.slice(0, end.index)));
@@ -129,7 +131,7 @@ async function compare(asked: Asked, run: SkillRun, taught: Acceptance, before: 
   const isFormAgain = now !== undefined && now.document !== before.document && !effects.includes('left');
   const isOther = messages.some(({ kind, text, isOfRecord }) => kind !== 'done' && !isOfRecord && !wasShown(text));
   const said = [...messages.map(({ text }) => text), ...seen.texts.values()];
-  const same = said.find(text => digest(text) === taught.message);
+  const same = said.find(text => compareDigests(taught.message, digest(text)) === 'same');
   const isSame = same !== undefined && (taught.effects.length > 0 || tellsDone(same) || !isOther);
   // A form that is loaded again is empty whatever the site has answered.
   const isSilent = !pageMessage && seen.alerts.length === 0 && !(isFormAgain && isOther);
@@ -139,6 +141,7 @@ async function compare(asked: Asked, run: SkillRun, taught: Acceptance, before: 
     effects: [...seen.effects],
     messages,
     saysTaught: taught.message === undefined ? isSilent : taught.message === '' ? isOver && !isOther && !isUnsent : isSame,
+    countsFailure: said.find(text => [taught.message, ...shownBeside].some(one => compareDigests(one, digest(text)) === 'worse')),
     isFormAgain,
     isFormKept: now !== undefined && isFormKept(before, now, beside) && !said.some(beginsAsShown),
     isOver,

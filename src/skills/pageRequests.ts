@@ -75,9 +75,9 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
     /** Runs what may submit something, in the page or a frame, and tells what it has sent. What the page then requests is awaited for `limitMs`. */
     async submitting<Result>(
       submit: () => Promise<Result>,
-      { limitMs = waitMs.target, frameUrl }: { limitMs?: number; frameUrl?: string } = {},
+      { limitMs = waitMs.target, frameUrl, isAnswer }: { limitMs?: number; frameUrl?: string } & Pick<Submission, 'isAnswer'> = {},
     ): Promise<{ result: Result; submission: Submission }> {
-      const own: Submission = { sent: [], hasRequested: false, limitMs, frames: frameUrl ? [frameUrl] : [] };
+      const own: Submission = { sent: [], hasRequested: false, limitMs, frames: frameUrl ? [frameUrl] : [], isAnswer };
       submission = own;
       try {
         return { result: await submit(), submission: own };
@@ -109,8 +109,8 @@ export function createPageRequests({ withRunAbort }: Pick<RunControl, 'withRunAb
       }
     },
     /** Tells what the page and these frames submit from now on, until the next call. */
-    watchSubmission(page: WebContents, frames: string[]): Submission {
-      const own: Submission = { sent: [], hasRequested: false, limitMs: Number.POSITIVE_INFINITY, frames };
+    watchSubmission(page: WebContents, frames: string[], isAnswer: Submission['isAnswer']): Submission {
+      const own: Submission = { sent: [], hasRequested: false, limitMs: Number.POSITIVE_INFINITY, frames, isAnswer };
       const log = pages.get(page)?.log;
       if (log) beginAction(log, { ...beginning(own.limitMs), activeAt: own.limitMs, submission: own });
       return own;

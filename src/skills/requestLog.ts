@@ -45,6 +45,8 @@ export interface Submission {
   limitMs: number;
   /** The frames in which it may have been done: what these send to their own sites counts like what the page sends to its own. */
   frames: string[];
+  /** Whether a document is the answer to a form that is sent with its address. */
+  isAnswer?(url: string): boolean;
 }
 
 interface Request {
@@ -110,7 +112,7 @@ export function createUnansweredAddresses() {
 }
 export type UnansweredAddresses = ReturnType<typeof createUnansweredAddresses>;
 
-const onlyReads = (address: string) => /^(GET|HEAD|OPTIONS) /.test(address);
+export const onlyReads = (address: string) => /^(GET|HEAD|OPTIONS) /.test(address);
 /** Whether a site refuses data, or didn't answer (0). A page that turns too far may get another error, such as 400 or 404. */
 const isRefusal = (address: string, status: number) =>
   status === 0 || status >= 500 || (onlyReads(address) ? [401, 403, 408, 429].includes(status) : status >= 400 && status !== 404);
@@ -165,7 +167,8 @@ export function beginRequest(page: RequestLog, id: string, { method, url, type, 
   const cause = isIgnored ? undefined : causeOfNext(page);
   const redirected = page.open.get(id)?.sent;
   const isDocument = type === 'Document';
-  const sent = redirected ?? sentBy(page, cause, { address, isDocument: isDocument && isInMainFrame });
+  const isForm = isDocument && onlyReads(address) && cause?.submission?.isAnswer?.(url) === true;
+  const sent = redirected ?? sentBy(page, cause, { address, isDocument: isDocument && isInMainFrame }, isForm);
   if (!isDocument || !isInMainFrame) {
     page.open.set(id, { address, cause, sent, isDocument, session: isDocument ? undefined : session });
     return;
@@ -179,11 +182,11 @@ export function beginRequest(page: RequestLog, id: string, { method, url, type, 
 }
 
 /** Notes that an action has requested something, and returns the request if it submits something. */
-function sentBy(page: RequestLog, cause: Cause | undefined, request: Pick<SentRequest, 'address' | 'isDocument'>) {
+function sentBy(page: RequestLog, cause: Cause | undefined, request: Pick<SentRequest, 'address' | 'isDocument'>, isForm: boolean) {
   if (!cause?.submission) return undefined;
   cause.submission.hasRequested = true;
   if (!isToOwnSite(page, cause.submission, request.address.split(' ')[1])) return undefined;
-  if (onlyReads(request.address)) {
+  if (onlyReads(request.address) && !isForm) {
     cause.submission.hasLoaded ||= cause.submission.sent.some(({ status }) => status !== undefined);
     return undefined;
   }

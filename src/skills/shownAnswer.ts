@@ -1,6 +1,6 @@
 import { messageDigest, type PageEffect, uncounted } from '../../common/skill/acceptance';
 import type { PageAnswer, PageOperation, SiteMessage, StepLocator } from '../../common/skill/pageOperations';
-import { complains } from '../../common/skill/siteVerdict';
+import { complains } from '../../common/skill/siteWords';
 import type { Submission } from './requestLog';
 import { withoutQuery } from './transport';
 

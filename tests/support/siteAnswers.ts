@@ -88,6 +88,21 @@ const dataForms: Record<string, DataForm> = {
     isAccepted: 'answer.data[0].success',
     shows: 'greyMessage',
   },
+  codeKept: {
+    list: [],
+    accepted: () => ({ code: 0, info: '凭证已入账' }),
+    refused: text => ({ code: 31, info: text }),
+    isAccepted: 'answer.code === 0',
+    shows: 'greyMessage',
+    afterwards: ' ',
+  },
+  countedCode: {
+    list: [],
+    accepted: () => ({ code: 0, info: '成功 1 条，失败 0 条' }),
+    refused: () => ({ code: 0, info: '成功 0 条，失败 1 条' }),
+    isAccepted: 'true',
+    shows: 'greyMessage',
+  },
   inSteps: {
     list: [],
     accepted: () => ({ rc: 0 }),
@@ -261,16 +276,37 @@ const postedForms: Record<string, (isAccepted: boolean, text: string, no: string
       '系统提示',
       `<table border=1><tr><td>系统提示<tr><td>${isAccepted ? '操作成功！' : `操作失败！${text}`}<tr><td><input type="button" value="返 回"></table>`,
     ),
+  countedResult: isAccepted => documentOf('导入结果', `<p>成功 ${isAccepted ? 1 : 0} 条，失败 ${isAccepted ? 0 : 1} 条</p>`),
+  passingResult: (_isAccepted, text) =>
+    `${documentOf('提示信息', `<p>${text || '操作成功'}</p>`)}<meta http-equiv="refresh" content="3;url=/saved">`,
+  elsewhere: (isAccepted, text, no) => (isAccepted ? list('') : form(no, text)),
+  byGet: (isAccepted, text, no) => (isAccepted ? list('') : form(no, text)),
   emptyForm: (_isAccepted, text) => form('', text || '凭证已入账', ''),
   result: (_isAccepted, text) => documentOf('提示信息', `<p>${text || '操作成功'}</p><a href="javascript:history.back()">返回</a>`),
 };
 
-/** Shows one of the posted forms in a frame. */
-const framed: Record<string, string> = { framed: 'sameForm' };
+/** Leads from one record to the next, whose number its address names. */
+function nextRecord(id: number, no: string | undefined, isAccepted: boolean, text: string): Answer {
+  if (!id || isAccepted) return { status: 303, headers: { location: `/nextRecord/${id + 1}` } };
+  const name = ['张三', '李四', '王芳', '赵国强', '欧阳娜'][id % 5];
+  return form(no, text).replace('<form', `<p>客户 <b>${name}</b></p><form`);
+}
 
+/** How forms are sent that aren't just posted to their own address. */
+const sendings: Record<string, string> = {
+  elsewhere: 'method="post" action="/elsewhere/save"',
+  byGet: 'action="/byGet/save"',
+};
+
+/** Shows one of the posted forms in a frame. */
+const framed: Record<string, string> = { framed: 'sameForm', besideMenu: 'elsewhere' };
+
+export const framedForms = Object.keys(framed);
 export const printingForms = Object.keys(prints);
 /** Without those that print: the person who teaches would have to answer the printer's dialog. */
-export const answeringForms = [dataForms, postedForms, framed].flatMap(Object.keys).filter(name => !printingForms.includes(name));
+export const answeringForms = [...[dataForms, postedForms, framed].flatMap(Object.keys), 'nextRecord'].filter(
+  name => !printingForms.includes(name),
+);
 
 /** Runs in the page. */
 const showAnswer = `function showAnswer(kind, text, isAccepted) {
@@ -312,7 +348,7 @@ const dataPage = (name: string, { isAccepted, shows, first = '', afterwards, aro
   );
 
 async function typedIn(request: IncomingMessage): Promise<string | undefined> {
-  if (request.method !== 'POST') return undefined;
+  if (request.method !== 'POST') return new URL(request.url ?? '', 'http://site').searchParams.get('no') ?? undefined;
   let sent = '';
   for await (const part of request) sent += part;
   return sent.startsWith('{') ? (JSON.parse(sent) as Data).no : (new URLSearchParams(sent).get('no') ?? '');
@@ -320,13 +356,21 @@ async function typedIn(request: IncomingMessage): Promise<string | undefined> {
 
 /** Answers the requests of the forms, which are at `/<name>`. */
 export async function answerForm(request: IncomingMessage): Promise<Answer | undefined> {
-  const [, name, what] = (request.url ?? '').split('/');
+  const [, name, what] = (request.url ?? '').split('?')[0].split('/');
   if (name === 'receipt') return answerReceipt(request);
   const no = await typedIn(request);
   const [kind, text = ''] = (no ?? '').split('|');
-  if (Object.hasOwn(postedForms, name)) return no === undefined ? form() : postedForms[name](kind === 'ok', text, no);
-  if (Object.hasOwn(framed, name))
-    return documentOf('财务系统', `<nav>首页</nav><iframe src="/${framed[name]}" style="width:900px;height:400px"></iframe>`);
+  if (name === 'nextRecord') return nextRecord(Number(what ?? 0), no, kind === 'ok', text);
+  if (Object.hasOwn(postedForms, name)) {
+    const answer = no === undefined ? form() : postedForms[name](kind === 'ok', text, no);
+    return answer.replace('method="post"', sendings[name] ?? 'method="post"');
+  }
+  if (Object.hasOwn(framed, name)) {
+    const work = `<iframe name="work" src="/${framed[name]}" style="width:900px;height:400px"></iframe>`;
+    return documentOf('财务系统', `<nav>首页</nav>${name === 'besideMenu' ? '<iframe src="/menu"></iframe>' : ''}${work}`);
+  }
+  if (name === 'menu') return '<a href="/elsewhere" target="work">凭证录入</a>';
+  if (name === 'saved') return list('');
   if (!Object.hasOwn(dataForms, name)) return undefined;
   const system = dataForms[name];
   if (!what) return dataPage(name, system);

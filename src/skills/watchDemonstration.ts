@@ -4,10 +4,11 @@ import type { ElementLocator } from '../../common/locator';
 import type { RecordedStep } from '../../common/recording';
 import { type Acceptance, addressFamily, codesOf, haveSameCodes, type PageEffect } from '../../common/skill/acceptance';
 import type { SiteMessage, StepLocator } from '../../common/skill/pageOperations';
-import { complains, readAnswer, submits, tellsDone } from '../../common/skill/siteVerdict';
+import { readAnswer, submits } from '../../common/skill/siteVerdict';
+import { complains, tellsDone } from '../../common/skill/siteWords';
 import { hearAlerts, isPress } from '../browser';
 import { createPageRequests } from './pageRequests';
-import { isSending, type Submission } from './requestLog';
+import { isSending, onlyReads, type Submission } from './requestLog';
 import { digestFor, effectsOf, lookAtPage, newMessagesOf, newTextsOf, pageMessageOf, type Shown, toMessage } from './shownAnswer';
 import { addressOf, runOp } from './transport';
 import { waitMs } from './waitTimes';
@@ -98,8 +99,14 @@ export function watchDemonstration() {
       last.isOver = true;
       if (isMouse) track(learn(last));
     }
-    const frames = isMouse ? lookAtFrames(page) : new Map();
-    const submission = requests.watchSubmission(page, [...frames.keys()]);
+    const frames: Press['frames'] = isMouse ? lookAtFrames(page) : new Map();
+    const entered = new Set<string>();
+    const noteFields = (shown: Shown | undefined) => {
+      for (const [name, text] of Object.entries(shown?.entered ?? {})) if (text) entered.add(name);
+    };
+    for (const shown of frames.values()) void shown.then(noteFields);
+    const isAnswer = (url: string) => [...new URL(url).searchParams.keys()].some(name => entered.has(name));
+    const submission = requests.watchSubmission(page, [...frames.keys()], isAnswer);
     known.press = {
       page,
       begunAt: Date.now(),
@@ -149,6 +156,9 @@ export function watchDemonstration() {
       if (last && !last.page.isDestroyed()) await learn(last);
       for (const press of presses.values()) press.isOver = true;
       await Promise.all(looking);
+      // Most forms that are sent with an address only look something up.
+      for (const { element, submission } of presses.values())
+        if (!submits(element?.text ?? '')) submission.sent = submission.sent.filter(({ address }) => !onlyReads(address));
       const once = withoutRefused(steps, presses);
       const pressed = once.filter(step => presses.has(step));
       for (const [at, step] of pressed.entries()) {
@@ -230,7 +240,7 @@ function quietAcceptance({ element }: RecordedStep, press: Press, [previous, nex
   const answers = answersOf(press);
   const hasCodes = Object.values(answers).some(codes => Object.keys(codes ?? {}).length > 0);
   const isClosed = closesMessageOf(press, next) && isFormDone(next);
-  if (!isNamed || sent.some(isRefused)) return undefined;
+  if (!isNamed || sent.some(one => isRefused(one) || onlyReads(one.address))) return undefined;
   if (hasCodes && (isClosed || told.length === 0)) return { answers, effects: [] };
   const [text = ''] = [...told.map(({ text }) => text), ...texts];
   if (complains(text) || isWrong) return undefined;
