@@ -46,18 +46,27 @@ export function isSameItem({ id, text, ownWords = [] }: ListItem, now: { id?: st
 /** Identifies an order, a person or a telephone; dates, times and amounts may change with the work on a row. */
 const isCode = (word: string) => /^(?=.*\d)(?=.*[A-Za-z]).{4,}$|^\d{6,}$/.test(word);
 
-/** Numbers a record itself, and not its person, size or date. */
+/** Whether a word is the number of a record, and not a person's telephone, a size or a date. */
 const isRecordNumber = (word: string) => /^(?=.*[A-Za-z])(?=(.*\d){4}).*$|^\d{12,}$/.test(word);
 
+const recordNumbers = new WeakMap<ListItem, string[]>();
+/** An item's numbers that no other item of its page has. They are kept, since a loop compares each item with thousands of finished ones. */
+function recordNumbersOf(item: ListItem): string[] {
+  let numbers = recordNumbers.get(item);
+  if (!numbers) recordNumbers.set(item, (numbers = (item.ownWords ?? []).filter(isRecordNumber)));
+  return numbers;
+}
+
 /** Whether an item has a number that no other item of its page has. */
-export const isNumbered = ({ ownWords = [] }: ListItem) => ownWords.some(isRecordNumber);
+export const isNumbered = (item: ListItem) => recordNumbersOf(item).length > 0;
 
 /** Whether an item is certainly a known one, wherever the list shows it now: it says the same, or bears its number. */
-export function isSameRecord({ text, ownWords = [] }: ListItem, now: { text?: string }): boolean {
-  if (now.text === text) return true;
-  const numbers = ownWords.filter(isRecordNumber);
-  const words = wordsOf(now.text);
-  return numbers.length > 0 && numbers.every(word => words.has(word));
+export function isSameRecord(item: ListItem, now: { text?: string }): boolean {
+  if (now.text === item.text) return true;
+  const numbers = recordNumbersOf(item);
+  if (numbers.length === 0 || !numbers.every(number => now.text?.includes(number))) return false;
+  const words = wordsOf(now.text); // a number can also be part of a longer one
+  return numbers.every(number => words.has(number));
 }
 
 /** What an item says apart from dates, times and amounts. A number at its beginning counts. */
