@@ -28,14 +28,11 @@ export async function portReleased(port: number, limitMs = 4000) {
 
 const steadyPorts = new Map<string, number>();
 
-/** The same port for the same name until the application quits, unless another program has taken it: what a page stores belongs to its address. */
+/** The same port for the same name until the application quits, or another program takes it: what a page stores belongs to its address. */
 export async function steadyPort(name: string): Promise<number> {
-  const known = steadyPorts.get(name);
-  if (known) {
-    await portReleased(known);
-    return tryPort(known).catch(freePort);
-  }
-  const port = await freePort();
+  const known = steadyPorts.get(name) ?? 0;
+  if (known) await portReleased(known);
+  const port = await tryPort(known).catch(freePort);
   steadyPorts.set(name, port);
   return port;
 }

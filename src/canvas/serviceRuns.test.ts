@@ -5,6 +5,7 @@ import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { createTestIpc } from '../../tests/support/ipc';
 import { createCanvas } from './canvas';
 import { createCanvasContext } from './canvasContext';
+import { portReleased } from './ports';
 import { discoverPreviewServices } from './previewServices';
 import { createProcessEnder } from './processTree';
 import { createServiceRuns } from './serviceRuns';
@@ -80,10 +81,21 @@ test('a server gets its session and its port, and a stop ends it with all its ch
 
 test('a preview that is opened again has the address to which the data of its pages belong', async () => {
   const { startPreviewServices, stopPreview, context, service } = prepare(listen());
-  const { firstUrl } = await startPreviewServices();
-  stopPreview();
-  context.services = discoverPreviewServices(service.cwd);
-  expect((await startPreviewServices()).firstUrl).toBe(firstUrl);
+  const open = async () => {
+    context.services = discoverPreviewServices(service.cwd);
+    const { firstUrl } = await startPreviewServices();
+    stopPreview();
+    return firstUrl;
+  };
+  const first = await open();
+  expect(await open()).toBe(first);
+
+  const port = Number(new URL(first).port);
+  await portReleased(port);
+  const other = createServer().listen(port, '127.0.0.1');
+  onTestFinished(() => void other.close());
+  const next = await open();
+  expect([await open(), next === first]).toEqual([next, false]);
 });
 
 test.each([
