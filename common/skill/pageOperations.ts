@@ -15,7 +15,7 @@ export interface StepLocator extends Partial<ElementLocator> {
 export interface ListSelector {
   css?: string;
   text?: string;
-  /** The records around items that say the same, as rows of buttons do. Found in each run. */
+  /** The records around items that say the same, as rows of buttons do. The page finds them; no task stores them. */
   record?: string;
 }
 
@@ -53,7 +53,7 @@ export interface LoadingState {
 }
 
 export interface ReadinessSnapshot {
-  /** Whether something else lies over all that matches. */
+  /** Whether something else lies over all that matches in the current list item. Elsewhere in the page, looking for that would take too long. */
   covered: boolean;
   status: 'ok';
   count: number;
@@ -154,8 +154,8 @@ interface WithBaseline {
 interface Action {
   action?: string;
   value?: unknown;
-  /** The field was filled in during a demonstration, so the page accepts a value there. */
-  isRecorded?: boolean;
+  /** The value is one that the field's own picker gives, so a read-only field takes it. */
+  isPicked?: boolean;
   /** The next step chooses one of the suggestions that the field shows for the value. */
   suggests?: boolean;
   optionText?: string;

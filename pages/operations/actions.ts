@@ -24,7 +24,7 @@ function scrollToCentre(element: Element) {
 type ActOptions = PageOperations['act'][0];
 
 /** Acts on an element that was picked. */
-function act(element: Element, { action, value, isRecorded, suggests, optionText, isDoubleClick, locator }: ActOptions): ActionAnswer {
+function act(element: Element, { action, value, isPicked, suggests, optionText, isDoubleClick, locator }: ActOptions): ActionAnswer {
   scrollToCentre(element);
   const isInReach = isReachable(element) || (action === 'input' && isInUse(element));
   if (!isShownOrIcon(element) || !isInReach) return { status: 'miss', count: 0 }; // a positional locator can also match a covered element
@@ -34,7 +34,7 @@ function act(element: Element, { action, value, isRecorded, suggests, optionText
   const { loading: loadingState } = loadingAround(element);
   let result: ActionResult = {};
   if (action === 'input' || action === 'select') leaveFilledField(element);
-  if (action === 'input') result = typeText(enteredField(element), { value, isRecorded, suggests });
+  if (action === 'input') result = typeText(enteredField(element), { value, isPicked, suggests });
   else if (action === 'select') result = chooseOption(element, value, optionText);
   else if (locator?.toggle && typeof locator.wantChecked === 'boolean' && checkedStateOf(element) === locator.wantChecked)
     result = { skipped: 'already-in-target-state' };

@@ -44,12 +44,11 @@ function openOwnList(element: Element) {
 /** Types a text that a user could type too. Pages format it when the field changes, so it is compared before. */
 export function typeText(
   element: HTMLElement,
-  { value, isRecorded, suggests }: Pick<PageOperations['act'][0], 'value' | 'isRecorded' | 'suggests'>,
+  { value, isPicked, suggests }: Pick<PageOperations['act'][0], 'value' | 'isPicked' | 'suggests'>,
 ): ActionResult {
   const expected = String(value ?? '').replace(/\r\n?/g, '\n'); // fields normalize line endings this way
   const { readOnly, maxLength = -1 } = element as HTMLInputElement;
-  // Recorded values of read-only fields come from the page's own picker.
-  if (readOnly && !isRecorded) return { valueVerified: false, error: 'input-read-only' };
+  if (readOnly && !isPicked) return { valueVerified: false, error: 'input-read-only' };
   const inOwnFormat = inFieldFormat(element, expected);
   // Fields with a format of their own, for example for numbers, have no such limit.
   if (inOwnFormat === undefined && maxLength >= 0 && expected.length > maxLength)

@@ -581,6 +581,7 @@ const sites: Record<string, EverydaySite> = {
   ...Object.fromEntries(
     [
       { value: '2030-05-06', received: ['2030-05-06'], told: '执行完成' },
+      { value: '2030-05', received: ['2030-05'], told: '执行完成' },
       { value: '林', received: [], told: /只读/ },
     ].map(({ value, ...expected }): [string, EverydaySite] => [
       `a read-only field takes only what its calendar gives: ${value}`,

@@ -10,8 +10,8 @@ interface RetypedField extends TypedField {
   intent: string;
   /** Whether a key that leaves the field is part of filling it: it has to show the value afterwards. */
   isConfirmed?: boolean;
-  /** Whether it takes its value from the page's own picker, and may be read-only for that reason. */
-  isRecorded?: boolean;
+  /** Whether the value is one that the field's own picker gives. */
+  isPicked?: boolean;
 }
 
 const stateOf = perRun(() => ({
@@ -91,9 +91,9 @@ export async function keepTypedFields(run: SkillRun, page: WebContents, next?: N
   if (leftMs > 0) await run.waitDuration(leftMs); // most steps have waited longer for their target
   const changed = await overwritten(run, page, fields, next);
   if (changed.length === 0) return '';
-  for (const { locator, item, value, isConfirmed, isRecorded } of changed) {
+  for (const { locator, item, value, isConfirmed, isPicked } of changed) {
     if (isConfirmed) await run.operate(page, openCalendar(locator, item));
-    await run.operate(page, { kind: 'act', action: 'input', locator, item, value, isRecorded });
+    await run.operate(page, { kind: 'act', action: 'input', locator, item, value, isPicked });
     if (!isConfirmed) continue;
     await run.operate(page, { kind: 'key', locator, item, key: 'Enter', isForField: true });
     await run.operate(page, { kind: 'key', locator, item, key: 'Tab' });

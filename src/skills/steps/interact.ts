@@ -50,11 +50,11 @@ function createInteraction(step: BrowserSkillStep, run: SkillRun, page: WebConte
   const isConfirmed = !step.ui && !!locator.css && next?.css === locator.css && next.frameUrl === locator.frameUrl;
   const suggests = action === 'input' && (isConfirmed || choosesSuggestion({ locator: next }));
   // Older recordings don't tell whether a field was read-only. Those with a calendar often are.
-  const isPicked = step.ui?.readOnly || toFieldDate('date', String(value)) !== undefined;
+  const isPicked = Boolean(step.ui && (step.ui.readOnly || toFieldDate('month', String(value))));
   const input = {
     value,
     optionText: step.optionText ?? '',
-    isRecorded: Boolean(step.ui && isPicked),
+    isPicked,
     isDoubleClick: step.ui?.doubleClick,
     suggests,
   };
@@ -118,7 +118,7 @@ export const interact: PageStepHandler = async (given, run, page) => {
     conclude({ typed, document, recovered }) {
       // A secret isn't compared again: by then, the page may be another one.
       const isCompared = typed !== undefined && !holdsSecret(value, run);
-      const field = { locator, item: run.listItem, value: typed ?? '', document, intent, isRecorded: input.isRecorded };
+      const field = { locator, item: run.listItem, value: typed ?? '', document, intent, isPicked: input.isPicked };
       if (action === 'input') noteTyped(run, isCompared ? { ...field, isConfirmed: isDate } : undefined);
       return recovered ? { recovered } : {};
     },
