@@ -116,7 +116,7 @@ export function readinessSnapshot(operation: PageOperations['targetState'][0]): 
   return {
     status: 'ok',
     count: found.length,
-    covered: all.length === 0 && root !== undefined && isCovered(locator ?? {}, root),
+    covered: all.length === 0 && locator?.scope === 'loopItem' && root !== undefined && isCovered(locator, root),
     ...loadingAround(found[0], baseline),
     readyState: document.readyState,
     url: location.href,
