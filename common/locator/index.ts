@@ -6,8 +6,8 @@ export type LocatorRelation = 'within' | 'contains' | 'sameRow' | 'sameColumn' |
 export interface LocatorAnchor {
   relation: LocatorRelation;
   /**
-   * In CSS pixels; only `near` uses it. With up to 10, `sameRow` means the target's own item of a list, which is so many levels above it; it has 24
-   * otherwise.
+   * For `near`, in CSS pixels. For `sameRow`, up to 10 is a number of levels: the element so many levels above the target is its item of a list, which
+   * also holds the other element. 24, or any other distance, means a row of a table or elements at the same height.
    */
   maxDistance: number;
   locator: ElementLocator;

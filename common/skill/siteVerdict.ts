@@ -186,7 +186,7 @@ export interface TaughtAnswer extends Pick<SiteAnswer, 'sent' | 'messages'> {
   effects: PageEffect[];
   /** Whether the site has said the same as in the demonstration, as far as page or dialog were nothing but a message. */
   saysTaught: boolean;
-  /** What says the same as in the demonstration, but counts a failure now. */
+  /** A text that was shown in the demonstration, too, but counts a failure now. */
   countsFailure?: string;
   /** Whether another document shows the form again. */
   isFormAgain: boolean;
@@ -202,7 +202,7 @@ export const decisive = (messages: SiteMessage[]) =>
   messages.find(({ tone }) => tone === 'error') ??
   messages.find(message => message.kind !== 'done' && !praises(message));
 
-/** What the data say with which a site has answered, beside those of the demonstration. */
+/** Compares the data of the site's answers with those in the demonstration. */
 function compareData({ taught, sent }: TaughtAnswer) {
   const last = new Map(sent.map(one => [addressFamily(one.address), one]));
   const shown = Object.keys(taught.answers);
@@ -214,7 +214,7 @@ function compareData({ taught, sent }: TaughtAnswer) {
   // What was accepted in the demonstration didn't read like a refusal.
   const verdict = (failed ? [failed] : own.filter((_, at) => !codes[at])).map(readRequest).find(isVerdict);
   return {
-    /** Whether all has been sent that was sent then. */
+    /** Whether everything has been sent that was sent in the demonstration. */
     isComplete,
     isSame: isComplete && others.length === 0 && codes.includes(true),
     isOther: others.length > 0,
@@ -223,7 +223,7 @@ function compareData({ taught, sent }: TaughtAnswer) {
   };
 }
 
-/** What the page has done, beside what it did in the demonstration. */
+/** Compares what the page has done with what it did in the demonstration. */
 function comparePage({ taught, effects, messages, saysTaught, isFormAgain, isFormKept }: TaughtAnswer) {
   // Some pages load their records again whatever the site has answered.
   const ofForm = taught.effects.filter(effect => effect !== 'loaded');

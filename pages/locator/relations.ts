@@ -29,19 +29,19 @@ function isHeldAbove(one: Element, other: Element, levels: number): boolean {
 }
 
 const maxLevels = 10;
-/** The distance of a `sameRow` anchor whose element is in the target's own item of a list, wherever it is drawn there. */
+/** How many levels above a target the first element is that also holds another one: the distance of a `sameRow` anchor in an item of a list. */
 export function levelsToItem(target: Element, auxiliary: Element): number {
   let levels = 1;
   while (levels < maxLevels && !isHeldAbove(target, auxiliary, levels)) levels++;
   return levels;
 }
 
-/** Whether two elements are in one row of a table or, with the distance of such an anchor, in one item of a list. */
+/** Whether two elements are in one row of a table or, with such a number of levels as the distance, in one item of a list. */
 export function inSameRow(one: Element, other: Element, distance = alignment): boolean {
   if (distance <= maxLevels) return isHeldAbove(one, other, distance);
   const [row, otherRow] = [one.closest(tableRow), other.closest(tableRow)];
-  if (!row || !otherRow || row === otherRow) return !!row && !!otherRow;
-  return row.parentElement !== otherRow.parentElement && partsOfRow(otherRow).includes(row);
+  if (!row || !otherRow) return false;
+  return row === otherRow || (row.parentElement !== otherRow.parentElement && partsOfRow(otherRow).includes(row));
 }
 
 /** Whether an element is in a row above or below another element's cell. Rows can be so low that their centres are close. */

@@ -81,7 +81,7 @@ export function repeatedItemCss(targets: Element[]): RepeatedItemContainer | nul
   return best;
 }
 
-/** The containers by which items can be told apart better than by their own texts, such as the cards around rows of buttons; often none. */
+/** Selects the containers whose texts tell items apart better than their own, such as the cards around rows of buttons. Often there are none. */
 export function recordCss(items: Element[]): string | undefined {
   const some = items.slice(0, maxOwnersRead);
   const known = some.length > 1 ? tellsApart(some) : 1;

@@ -124,7 +124,7 @@ function readMeaning(locator: StepLocator) {
   };
 }
 
-/** One of a locator's forms, with the first one, which tells most about the element. */
+/** A locator, or one of its fallbacks: then `taught` is the locator itself, which tells most about the element. */
 type Form = StepLocator & { taught?: StepLocator };
 
 /** Where a locator is looked for, and which elements count there. */

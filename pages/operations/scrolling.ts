@@ -31,7 +31,7 @@ function moveOn(box: Element, search: BoxSearch): boolean {
   return box.scrollTop > before;
 }
 
-/** Whether a box goes on where the last item ends that it draws. */
+/** Whether a box is long enough for more items below the last one that it draws. */
 function hasUndrawn(last: Element): boolean {
   let box = last.parentElement;
   while (box && !scrolls(box)) box = box.parentElement;

@@ -111,8 +111,8 @@ export function createDialogAnswers({ userDataDir, account, log }: Deps) {
         return taken;
       },
       /**
-       * Call before a page is left that has nothing to do with what follows. The user still answers what it asks by then; later questions are refused
-       * and not told. Returns what to call when another document should have come.
+       * Call before the page of a finished row is left. The user still answers what it is asking; what it asks from then on is refused, and not
+       * reported. That ends with the next document, or with a call of the returned function if none has come.
        */
       async leave(page: WebContents) {
         await dialogClosed(page);

@@ -21,7 +21,7 @@ export function hearOpened(opener: WebContents, hear: (page: WebContents) => voi
 export function forgetWindowName(page: WebContents) {
   const before = page.listeners('destroyed');
   process.nextTick(() => {
-    // The runtime has just added what it does at the window's end: it forgets the name.
+    // The runtime has just added its listeners for the window's end. They make it forget the name.
     for (const forget of page.listeners('destroyed')) if (!before.includes(forget)) forget();
   });
 }

@@ -11,14 +11,14 @@ export const isTaskPage = (page: WebContents) => Boolean(tasks.get(page));
 export const watchTasks = (page: WebContents, onChange: () => void) => void listeners.set(page, onChange);
 
 /**
- * Lets a page take itself for the one in which the user works, until the returned function is called. The keyboard stays where it is. Without the
- * focus, a page isn't told when its own scripts go from field to field.
+ * Makes a page behave as if it had the focus, until the returned function is called. The keyboard stays where it is. Without the focus, a page gets no
+ * events when its own scripts go from field to field.
  */
 function pretendFocus(page: WebContents): () => void {
   const release = attachDebugger(page);
   const port = page.debugger;
   const focus = (sessionId?: string) => {
-    // A document in another process keeps the setting without its effect, which comes only with a change.
+    // After a change of the page's process the setting is still on, but has no effect until it changes.
     for (const enabled of [false, true]) port.sendCommand('Emulation.setFocusEmulationEnabled', { enabled }, sessionId).catch(() => {}); // the page has gone
   };
   const onNavigate = () => focus();

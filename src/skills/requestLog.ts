@@ -45,7 +45,7 @@ export interface Submission {
   limitMs: number;
   /** The frames in which it may have been done: what these send to their own sites counts like what the page sends to its own. */
   frames: string[];
-  /** Whether a document is the answer to a form that is sent with its address. */
+  /** Whether the document at this address is the answer to a form that has sent its fields in the address. */
   isAnswer?(url: string): boolean;
 }
 

@@ -82,8 +82,8 @@ export function isFormKept(before: Shown, now: Shown, earlier: ReadonlySet<strin
 }
 
 /**
- * Whether the next record's form has followed: its address names another one than the last form's, or than what that was sent to, and what only the last
- * one had is gone, not just what came up `earlier`.
+ * Whether the next record's form has followed: only the number in the address is another than at the last form, or than where that was sent to, and a
+ * text of the last form has gone that hadn't come up `earlier`.
  */
 export function isNextRecord(before: Shown, now: Shown, { sent }: Submission, earlier: ReadonlySet<string>): boolean {
   const shown = new Set(now.texts.map(uncounted));

@@ -35,13 +35,13 @@ export const navigate: PageStepHandler = async (step, run, page) => {
   const url = String(step.url);
   // What the page of the last row asks so late is no question of this one.
   const isOfLastRow = addressBeforeAction(run) === '';
-  const arrived = isOfLastRow ? await run.withRunAbort(run.dialogs.leave(page)) : undefined;
+  const endLeaving = isOfLastRow ? await run.withRunAbort(run.dialogs.leave(page)) : undefined;
   const { error: unanswered } = isOfLastRow ? takeQuestions(run) : {};
   if (unanswered) run.remarks.add(unanswered);
   const deadline = Date.now() + limitOf(step.navigationTimeoutMs, waitMs.document);
   await run.requests.followLoad(page);
   const first = await openAddress(run, page, url, deadline);
   const { error } = first.isReplaced ? await openAddress(run, page, url, deadline) : first;
-  arrived?.();
+  endLeaving?.();
   return entry(error ? { ok: false, reason: 'no-page', url, error } : { ok: true, url });
 };
