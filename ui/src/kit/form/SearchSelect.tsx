@@ -7,6 +7,7 @@ import { isComposing, sendsForm } from '../input/keys';
 import { oneLine, Spinner } from '../layout';
 import { fieldAttributes } from './fieldAttributes';
 import type { Choice, FieldProps } from './fields';
+import { staysInField } from './nextField';
 import { unsettledMark } from './unsettled';
 import { type Entry, type SearchChoiceOptions, textOf, useSearchChoice } from './useSearchChoice';
 
@@ -65,6 +66,8 @@ export function SearchSelect({
         if (isEnter && sends) search.takeTypedName();
         const isTaken = isEnter && !sends && search.enter();
         if (isTaken) event.preventDefault();
+        // A scanner types the next code right after it, which must not get into the next field.
+        else if (isEnter && search.isTyped) staysInField(event);
         if (isTaken || sends) Object.assign(event, { defaultMuiPrevented: true });
       }}
       onInputChange={(event, typed, reason) => {

@@ -1,8 +1,9 @@
-import { useEffect, useMemo, useRef, useState } from 'react';
+import { useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { saveErrorOf } from '../data/errorTexts';
 import { useLatest } from '../data/useLatest';
 import { toast } from '../layout';
 import type { Choice } from './fields';
+import { arrivesByEnter } from './nextField';
 import { useFetchedChoices } from './useFetchedChoices';
 
 export interface SearchChoiceOptions {
@@ -53,6 +54,7 @@ export function useSearchChoice({ value, onChange, options: source, onPick, onCr
   // The owner of the value may trim it, but the space between two words must stay while the second is typed.
   const freeInput = typed.trim() === value ? typed : value;
 
+  const isTyped = !!searched?.trim();
   const unsettled = !freeText && searched !== undefined && searched.trim() !== (chosen ? textOf(chosen).trim() : '');
   const named = (text: string) => listed.filter(option => namesOf(option).some(name => name.trim() === text));
 
@@ -119,14 +121,21 @@ export function useSearchChoice({ value, onChange, options: source, onPick, onCr
    */
   function enter(): boolean {
     if (!searched?.trim() || byArrowKey.current) return false;
-    if (!fetched.loading) return takeNamed(searched);
-    setEntered({ text: searched });
-    return true;
+    if (fetched.loading) {
+      setEntered({ text: searched });
+      return true;
+    }
+    if (takeNamed(searched)) return true;
+    if (freeText) setSearched(undefined);
+    return false;
   }
-  useEffect(() => {
+  // At once: what is typed in between belongs to the next choice.
+  useLayoutEffect(() => {
     if (!entered || fetched.loading) return;
     setEntered(undefined);
-    if (!takeNamed(entered.text) && entered.left) endSearch();
+    if (takeNamed(entered.text)) return;
+    if (entered.left) endSearch();
+    else if (freeText) setSearched(undefined);
   });
 
   /** A free text that was left or sent is complete, so it means the option that it names. What comes after it is another text. */
@@ -166,6 +175,8 @@ export function useSearchChoice({ value, onChange, options: source, onPick, onCr
   const popup = {
     open,
     onOpen() {
+      // In an open list the next Enter would choose the option that is highlighted because it is the first.
+      if (arrivesByEnter()) return;
       setOpen(true);
       fetched.open();
     },
@@ -179,6 +190,7 @@ export function useSearchChoice({ value, onChange, options: source, onPick, onCr
     accepted,
     chosen,
     freeInput,
+    isTyped,
     unsettled,
     creating,
     branches,
