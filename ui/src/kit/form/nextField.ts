@@ -9,9 +9,16 @@ const typingField = 'input:not([readonly], [type=checkbox], [type=radio], [type=
 const ending = new WeakSet<Event>();
 export const staysInField = ({ nativeEvent }: ReactKeyboardEvent) => ending.add(nativeEvent);
 
-let arriving = false;
-/** True while a field gets the focus from an Enter in the one before it. */
-export const arrivesByEnter = () => arriving;
+let entering = false;
+/** True while `enterField` focuses a field. */
+export const isEntering = () => entering;
+/** Focuses a field for further typing. Its list stays closed: the next Enter would choose the option that is highlighted for being the first. */
+export function enterField(field: HTMLElement): void {
+  entering = true;
+  field.focus();
+  entering = false;
+  if (field instanceof HTMLInputElement) field.select();
+}
 
 /**
  * An Enter that neither sends the form nor does anything in its own field goes on to the next field: many people end each field with it, and
@@ -25,11 +32,7 @@ export function goToNextField(event: KeyboardEvent, form: Element): void {
   event.preventDefault();
   if (event.repeat || ending.has(event)) return;
   const next = fieldAfter(target, form);
-  if (!next) return;
-  arriving = true;
-  next.focus();
-  arriving = false;
-  if (next instanceof HTMLInputElement) next.select();
+  if (next) enterField(next);
 }
 
 function fieldAfter(field: Element, form: Element): HTMLInputElement | HTMLTextAreaElement | undefined {

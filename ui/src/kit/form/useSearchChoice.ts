@@ -1,9 +1,9 @@
-import { useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { saveErrorOf } from '../data/errorTexts';
 import { useLatest } from '../data/useLatest';
 import { toast } from '../layout';
 import type { Choice } from './fields';
-import { arrivesByEnter } from './nextField';
+import { enterField, isEntering } from './nextField';
 import { useFetchedChoices } from './useFetchedChoices';
 
 export interface SearchChoiceOptions {
@@ -42,6 +42,7 @@ export function useSearchChoice({ value, onChange, options: source, onPick, onCr
   const [open, setOpen] = useState(false);
   const byArrowKey = useRef(false);
   const running = useRef(false);
+  const createdIn = useRef<HTMLElement>(null);
 
   const given = typeof source === 'function' ? fetched.options : source;
   const listed: Entry[] = [...given, ...made.filter(option => !given.some(other => other.value === option.value))];
@@ -72,7 +73,7 @@ export function useSearchChoice({ value, onChange, options: source, onPick, onCr
   async function create(typed: string) {
     if (running.current) return;
     running.current = true;
-    const field = document.activeElement as HTMLElement | null;
+    createdIn.current = document.activeElement as HTMLElement | null;
     setCreating(true);
     try {
       const option = await onCreate!(typed);
@@ -85,10 +86,17 @@ export function useSearchChoice({ value, onChange, options: source, onPick, onCr
     } finally {
       running.current = false;
       // A field that is disabled for less than a frame keeps the focus, but the Autocomplete takes no more text from it.
-      if (field === document.activeElement) field?.blur();
+      if (createdIn.current === document.activeElement) createdIn.current?.blur();
       setCreating(false);
     }
   }
+  useEffect(() => {
+    const field = createdIn.current;
+    if (creating || !field) return;
+    createdIn.current = null;
+    // The field lost the focus when it was disabled. The user may be in another one by now.
+    if (document.activeElement?.contains(field)) enterField(field);
+  }, [creating]);
 
   function shownFor(typed: string): Entry[] {
     const wanted = plain(typed);
@@ -175,8 +183,7 @@ export function useSearchChoice({ value, onChange, options: source, onPick, onCr
   const popup = {
     open,
     onOpen() {
-      // In an open list the next Enter would choose the option that is highlighted because it is the first.
-      if (arrivesByEnter()) return;
+      if (isEntering()) return;
       setOpen(true);
       fetched.open();
     },
@@ -191,6 +198,7 @@ export function useSearchChoice({ value, onChange, options: source, onPick, onCr
     chosen,
     freeInput,
     isTyped,
+    isEntered: !!entered,
     unsettled,
     creating,
     branches,
