@@ -5,8 +5,8 @@ import { FormCompletionHint } from './FormCompletionHint';
 import { goToNextField } from './nextField';
 import { guardMainButton } from './unsettled';
 
-/** Marks the form around a footer for the styles, and lets Enter go from field to field in it. */
-function equipForm(footer: HTMLElement | null) {
+/** For the `ref` of a form's footer: marks the form around it for the styles, and lets Enter go from field to field in it. */
+export function equipForm(footer: HTMLElement | null) {
   const form = footer?.parentElement;
   if (!form) return;
   form.setAttribute('data-has-footer', '');
