@@ -3,7 +3,7 @@ import { cdp } from 'vitest/browser';
 import { later, page, render, until, userEvent } from '../../testing/render';
 import { type Outcome, useSave } from '../data';
 import { ImageUploadField } from '../files';
-import { DefinedFields, type FieldDefinition, type FormStore, NumberField } from '../form';
+import { type Choice, DefinedFields, type FieldDefinition, type FormStore, NumberField, SearchSelect } from '../form';
 import { ViewportDeferred } from '../layout';
 import { FormDialog, type FormDialogProps } from './FormDialog';
 
@@ -187,6 +187,33 @@ test('Enter goes from field to field, also into lines that are not drawn yet, an
   await userEvent.keyboard('10{Enter}{Enter}20{Enter}30{Enter}');
   await save.click();
   expect(onSubmit.mock.calls).toEqual([[{ ...empty, first: 10, second: 20, third: 30 }]]);
+});
+
+test('a second Enter goes on while an item is still being found, and the price that it brings is replaced by the typed one', async () => {
+  const onSubmit = vi.fn(async () => saved);
+  const found = later<Choice[]>();
+  const search = async (typed: string) => (typed ? found.promise : []);
+  render(
+    <FormDialog
+      title="新增"
+      start={{ item: '', price: null as number | null }}
+      fields={[
+        { key: 'item', label: '商品', also: () => ({ price: 7 }), control: field => <SearchSelect {...field} options={search} /> },
+        { key: 'price', label: '单价', type: 'number' },
+      ]}
+      onSubmit={onSubmit}
+      onClose={() => {}}
+    />,
+  );
+  const price = page.getByLabelText('单价');
+  await page.getByRole('combobox', { name: '商品' }).click();
+  await userEvent.keyboard('龙井{Enter}{Enter}');
+  await expect.element(price).toHaveFocus();
+  found.resolve([{ value: 'tea', label: '龙井' }]);
+  await expect.element(price).toHaveValue('7');
+  await userEvent.keyboard('45.8');
+  await save.click();
+  expect(onSubmit.mock.calls).toEqual([[{ item: 'tea', price: 45.8 }]]);
 });
 
 test('Enter that ends a Chinese word does not save', async () => {
