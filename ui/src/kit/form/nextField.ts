@@ -28,6 +28,8 @@ export function goToNextField(event: KeyboardEvent, form: Element): void {
   const { target } = event;
   if (event.key !== 'Enter' || event.defaultPrevented || isComposing(event) || sendsForm(event)) return;
   if (!(target instanceof HTMLInputElement) || !form.contains(target)) return;
+  // A `<form>` inside decides for itself, since Enter may send it.
+  if (target.form && target.form !== form) return;
   // The key press would otherwise go on in the next field, and send the form from there.
   event.preventDefault();
   if (event.repeat || ending.has(event)) return;
