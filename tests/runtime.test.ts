@@ -162,11 +162,12 @@ test.runIf(isOnElectron)('a form that goes on to its next field notices it in a 
   await expect.poll(() => page.inputValue('#own')).toBe('a'.repeat(letters));
 });
 
-test.runIf(isOnElectron)('each row of a run gets all its windows, also while those of the last run are open', async () => {
+test.runIf(isOnElectron)('each row of a run gets all its windows, and the user’s tab stays in front', async () => {
   const { app, page, site } = await startBrowsing({
     '/order': `<title>订单</title><a href="#" onclick="window.open('/result', 'result', 'width=500,height=300'); window.open('/copy', 'copy')">保存</a>`,
     '/result': '<title>结果</title>',
     '/copy': '<title>附单</title>',
+    '/notes': '<title>笔记</title>',
   });
   await using _app = app;
   const steps = [
@@ -179,7 +180,13 @@ test.runIf(isOnElectron)('each row of a run gets all its windows, also while tho
     const answer = await page.evaluate(spec => qiwu.browser.runSkill(spec), JSON.stringify({ steps, runtime: { batchRows } }));
     return JSON.parse(answer.result ?? '{}').ok;
   };
-  expect([await run(5), await run(2)]).toEqual([true, true]);
-  for (const path of ['/result', '/copy']) expect(site.requests.filter(request => request === `GET ${path}`)).toHaveLength(7);
+  const loaded = (path: string) => site.requests.filter(request => request === `GET ${path}`).length;
+  expect(await run(5)).toBe(true);
+  const next = run(2);
+  await expect.poll(() => loaded('/order')).toBe(6);
+  const { id } = await page.evaluate(url => qiwu.browser.newTab(url), `${site.origin}/notes`);
+  expect(await next).toBe(true);
+  expect(await page.evaluate(async () => (await qiwu.browser.getState()).activeId)).toBe(id);
+  expect([loaded('/result'), loaded('/copy')]).toEqual([7, 7]);
   expect((await tabTitles(page)).filter(title => title === '订单')).toHaveLength(1);
 });

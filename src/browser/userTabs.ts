@@ -17,8 +17,8 @@ export function addressToLoad(input: unknown) {
   return address === normalizeAddress('') ? homeAddress : address;
 }
 
-export function openTab(tabs: Tabs, address = homeAddress) {
-  const page = tabs.open(address);
+export function openTab(tabs: Tabs, address = homeAddress, activate = true) {
+  const page = tabs.open(address, { activate });
   page.contents.loadURL(address).catch(() => {}); // the page displays the load error
   return page;
 }
@@ -103,7 +103,7 @@ export function createUserFacade(
   return {
     ...automateTabs(tabs, {
       getActiveWebContents,
-      open: url => openTab(tabs, addressToLoad(url)),
+      open: (url, isShown) => openTab(tabs, addressToLoad(url), isShown),
       close: page => page && closeTab(tabs, page),
     }),
     lockFitWidth,
