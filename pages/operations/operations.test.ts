@@ -371,6 +371,24 @@ describe('an action', () => {
   });
 });
 
+test.for<[string, string[], string, string[]]>([
+  ['a field that a record lacks isn’t replaced by its neighbour', ['折扣 <input> 备注 <input>', '备注 <input>'], '折扣', ['ok', 'miss']],
+  [
+    'nor is the answer to a question',
+    ['赠品 <input type=radio name=a>是 开票 <input type=radio name=b>是', '开票 <input type=radio name=b>是'],
+    '赠品',
+    ['ok', 'miss'],
+  ],
+  ['a field may be called like its record', ['张三 <input>', '李四 <input>', '李四 <input>'], '张三', ['ok', 'ok', 'ok']],
+])('in a list, %s', async ([, records, caption, expected], { page }) => {
+  await page.setContent(
+    records.map(record => `<div class=item><p>${record.replace(' 备注', '<p>备注').replace(' 开票', '<p>开票')}</div>`).join(''),
+  );
+  const locator: StepLocator = { css: 'input', scope: 'loopItem', caption };
+  const acts = records.map((_, index) => ask(page, { kind: 'act', action: 'click', item: { over: { css: '.item' }, index }, locator }));
+  expect((await Promise.all(acts)).map(({ status }) => status)).toEqual(expected);
+});
+
 const ownTable = (name: string, cell: string) => `<div class="${name}"><table><tbody><tr>${cell}</table></div>`;
 
 test.for<[string, string, string, Record<string, unknown>]>([
