@@ -1,8 +1,8 @@
 import type { LocatorAnchor } from '../../common/locator';
-import { lastingWords } from '../../common/skill/fieldName';
+import { lastingWords, namesInLine } from '../../common/skill/fieldName';
 import type { StepLocator } from '../../common/skill/pageOperations';
 import {
-  captionOf,
+  captionOf as captionBeside,
   compactText,
   contentOf,
   enteredField,
@@ -41,6 +41,18 @@ const typedInto =
   'textarea, input:not([type="submit" i], [type="button" i], [type="reset" i], [type="image" i], [type="checkbox" i], [type="radio" i])';
 const textPool = 'a, button, [role], input, select, textarea, [contenteditable="true"], li, td, th, span, div, label, i';
 const stableTextPool = 'a, button, [role], li, td, th, span, div, label';
+
+/** The name of a field as its user reads it. Tick boxes without a label share a line with their names. */
+function captionOf(field: Element): string {
+  const hasOwnLabel = !field.matches('input[type="checkbox" i]') || labelTextOf(field) !== '';
+  const line = hasOwnLabel ? null : field.parentElement;
+  if (!line) return captionBeside(field);
+  const inputs = queryAll(line, ':scope > input:not([type="hidden" i])');
+  const text = renderedText(line);
+  const names = namesInLine(text);
+  const ownName = names.length === inputs.length ? names[inputs.indexOf(field)] : '';
+  return text && inputs.length > 1 ? ownName : captionBeside(field) || ownName;
+}
 
 /** All that a selector matches inside a root, and the root itself. */
 export function withRoot(root: Root, selector: string): Element[] {

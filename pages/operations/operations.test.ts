@@ -46,6 +46,22 @@ describe('a target', () => {
       { tag: 'button', css: 'button.next', matchPolicy: 'nth', matchIndex: 7 },
       { status: 'miss' },
     ],
+    ...(
+      [
+        ['is found where it has moved to', '急件 加急 含税', 'box1'],
+        ['is known where it is', '加急 含税', 'box0'],
+        ['is not replaced by the next one', '含税 开票', { status: 'miss' }],
+        ['nor by the only one left', '含税', { status: 'miss' }],
+      ] satisfies [string, string, string | Record<string, unknown>][]
+    ).map(([what, names, expected]): [string, string, StepLocator, string | Record<string, unknown>] => [
+      `a tick box whose name stands behind it ${what}`,
+      `<p>${names
+        .split(' ')
+        .map((name, place) => `<input type=checkbox id=box${place}>${name} `)
+        .join('')}</p>`,
+      { css: 'input:nth-of-type(1)', caption: '加急' },
+      expected,
+    ]),
     ['an anchor in the row selects the target', list + decoys, { ...claim, anchors: [rowAnchor('主播丙')] }, 'b2'],
     ...['近', '另一张'].map((name): [string, string, StepLocator, string] => [
       `of buttons that are equally near, the one in the card of its anchor is meant: ${name}`,
