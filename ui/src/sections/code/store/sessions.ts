@@ -78,6 +78,7 @@ export async function openProject(ws: Workspace, projectId: string): Promise<voi
   const read: typeof readCurrentMessages = async (_, session) => ws.messageCache.get(session.sessionId) ?? readCurrentMessages(ws, session);
   // Without the server, the cache on disk can still show a session.
   const latest = await findLatestSession(ws, projectId, listed, read).catch(() => newestFirst(listed)[0]);
+  await new Promise<void>(ws.drafts.whenComposed);
   if (!latest || wasSending || isSending() || ws.counts.selections !== selection || ws.get().sessionId) return;
   // What was typed while the session was looked for is meant for it.
   if (ws.drafts.of(newSession) !== draft || ws.drafts.get().uploading === newSession) ws.drafts.move(newSession, latest.id);
