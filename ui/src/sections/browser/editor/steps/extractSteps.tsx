@@ -2,6 +2,7 @@ import type { StepLocator } from '../../../../../../common/skill/pageOperations'
 import { listOf, recordOf } from '../../../../../../common/skill/values';
 import { Box, Button, ButtonBase, cleanTokens, Stack, Typography, useLatest } from '../../../../kit';
 import { ElementLocatorEditor } from '../ElementLocatorEditor';
+import { withTarget } from '../edits';
 import { ChoiceInput, DeleteButton, NumberInput, TextInput, Toggle, VariableTextField } from '../fields';
 import { isLocated } from '../locatorEdits';
 import { Caution, FieldRow, Folded, Note, PanelSectionCard, panelFrame } from '../panels';
@@ -93,7 +94,7 @@ function Region({ step, pickerUrl, inListLoop, onChange }: StepEditorProps) {
         inListItem={inListLoop}
         value={step.locator}
         pickerUrl={pickerUrl}
-        onChange={locator => onChange({ locator })}
+        onChange={(locator, around) => onChange(withTarget(step, locator, around))}
       />
       {isLocated(step.locator ?? {}) && !step.locator?.region && (
         <Note>这是旧版单元素定位，仍可正常执行；重新选择后即可改为拖动框选。</Note>
