@@ -62,9 +62,12 @@ test('what is typed while the latest session is looked for stays in the box', { 
   const box = page.getByPlaceholder('描述你想构建或修改的内容');
   await box.click();
   await userEvent.keyboard('标题改成');
+  await button('全部应用').click();
   listed.resolve();
+  await button('门店巡检').first().click();
   await see('巡店应用已经做好');
-  await userEvent.keyboard('五月新茶');
+  await box.click();
+  await userEvent.keyboard('{End}五月新茶');
   await expect.element(box).toHaveValue('标题改成五月新茶');
 });
 
