@@ -1,3 +1,4 @@
+import type { UiSnapshot } from '../../../../../../common/locator';
 import type { StepLocator } from '../../../../../../common/skill/pageOperations';
 import { listOf, recordOf } from '../../../../../../common/skill/values';
 import { Box, Button, ButtonBase, cleanTokens, Stack, Typography, useLatest } from '../../../../kit';
@@ -136,8 +137,12 @@ export function ExtractRecordEditor(editor: StepEditorProps) {
   const { step, pickerUrl, inListLoop, onChange } = editor;
   const fields = listOf(step.fields).map(field => recordOf<RecordField>(field));
   const latest = useLatest(fields);
-  const change = (index: number, patch: RecordField) =>
-    onChange({ fields: latest.current.map((field, place) => (place === index ? { ...field, ...patch } : field)) });
+  const change = (index: number, patch: RecordField, around?: UiSnapshot) =>
+    onChange({
+      fields: latest.current.map((field, place) => (place === index ? { ...field, ...patch } : field)),
+      // A run reads the record in the tab with this address.
+      ...(around && step.ui && { ui: { ...step.ui, url: around.url } }),
+    });
   const add = () => onChange({ fields: [...fields, { name: `field${fields.length + 1}`, locator: {}, required: true }] });
   return (
     <>
@@ -170,7 +175,7 @@ export function ExtractRecordEditor(editor: StepEditorProps) {
               inListItem={inListLoop}
               value={field.locator}
               pickerUrl={pickerUrl}
-              onChange={locator => change(index, { locator })}
+              onChange={(locator, around) => change(index, { locator }, around)}
             />
           </Stack>
         ))}
