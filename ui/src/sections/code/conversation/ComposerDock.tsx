@@ -1,4 +1,4 @@
-import { type ClipboardEvent, type KeyboardEvent, type Ref, useRef, useState, useSyncExternalStore } from 'react';
+import { type ClipboardEvent, type KeyboardEvent, type Ref, useEffect, useRef, useState, useSyncExternalStore } from 'react';
 import { missingFolderText } from '../../../../../common/codeTask';
 import type { CodeProject } from '../../../api';
 import { Box, Button, chooseFiles, filesFromTransfer, IconButton, isComposing, Spinner, Tooltip, useFileDrag } from '../../../kit';
@@ -13,7 +13,7 @@ import { toastFailure } from '../store/failures';
 import { heldTexts } from '../store/heldMessages';
 import { chooseProjectFolder } from '../store/otherWork';
 import { deleteQueuedMessage, sendCodeMessage } from '../store/sending';
-import { createCodeSessionFor } from '../store/sessions';
+import { beginSession } from '../store/sessions';
 import { editQueuedMessage, guideQueuedMessage, pauseSubagent, resolveCodeInteraction, stopCodeReply } from '../store/steering';
 import { findSession, noRun, type SessionRef } from '../store/workspace';
 import { useReplying, useWorkspace, useWorkspaceState } from '../useWorkspace';
@@ -70,7 +70,7 @@ function TemplateNote({ projectId }: { projectId: string }) {
   return (
     <Box role="status" sx={{ ...row, ...caption }}>
       本会话正在整理模板副本，修改不会影响当前应用。
-      <Button size="small" onClick={() => createCodeSessionFor(ws, projectId)}>
+      <Button size="small" onClick={() => beginSession(ws, projectId)}>
         新建会话
       </Button>
     </Box>
@@ -121,6 +121,7 @@ function Composer({ draftKey, replying, stopping, inputRef }: ComposerProps) {
   const { text, attachments } = ws.drafts.of(draftKey);
   const box = useRef<HTMLDivElement>(null);
   const attach = (files: File[]) => void addComposerAttachments(ws, files);
+  useEffect(() => () => ws.drafts.setComposing(false), [ws]); // a box that is removed doesn't tell its end
   const dragging = useFileDrag(box, 'page', !uploading, attach);
 
   function sendOnEnter(event: KeyboardEvent<HTMLTextAreaElement>) {
@@ -149,7 +150,7 @@ function Composer({ draftKey, replying, stopping, inputRef }: ComposerProps) {
     </Tooltip>
   );
   return (
-    <Box ref={box}>
+    <Box ref={box} onCompositionStart={() => ws.drafts.setComposing(true)} onCompositionEnd={() => ws.drafts.setComposing(false)}>
       <PendingAttachmentStrip
         attachments={attachments.map(({ attachment }) => attachment)}
         onRemove={index => ws.drafts.change(draftKey, { attachments: attachments.toSpliced(index, 1) })}

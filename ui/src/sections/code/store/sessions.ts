@@ -72,15 +72,15 @@ export async function openProject(ws: Workspace, projectId: string): Promise<voi
   const newSession = draftKeyOf({ projectId, sessionId: '' });
   const isSending = () => ws.runOf(newSession).preparing;
   const wasSending = isSending();
-  const draft = ws.drafts.of(newSession);
   await expandProject(ws, projectId);
   const listed = ws.get().sessionLists[projectId]?.items;
   const read: typeof readCurrentMessages = async (_, session) => ws.messageCache.get(session.sessionId) ?? readCurrentMessages(ws, session);
   // Without the server, the cache on disk can still show a session.
   const latest = await findLatestSession(ws, projectId, listed, read).catch(() => newestFirst(listed)[0]);
+  await new Promise<void>(ws.drafts.whenComposed);
   if (!latest || wasSending || isSending() || ws.counts.selections !== selection || ws.get().sessionId) return;
-  // What was typed while the session was looked for is meant for it.
-  if (ws.drafts.of(newSession) !== draft || ws.drafts.get().uploading === newSession) ws.drafts.move(newSession, latest.id);
+  // What was typed while the session was looked for is meant for it, now or at an earlier visit.
+  ws.drafts.move(newSession, latest.id);
   select(ws, projectId, latest.id);
 }
 
@@ -112,6 +112,23 @@ export async function createCodeSessionFor(ws: Workspace, projectId: string, tit
   } catch (error) {
     showFailure(ws, error, '会话创建失败');
     return undefined;
+  }
+}
+
+/** Begins a session for the user. What is typed before the server has made it is meant for it, not for the session before. */
+export async function beginSession(ws: Workspace, projectId: string): Promise<void> {
+  select(ws, projectId);
+  const selection = ws.counts.selections;
+  const newSession = draftKeyOf({ projectId, sessionId: '' });
+  try {
+    const { id } = await addSession(ws, projectId);
+    await new Promise<void>(ws.drafts.whenComposed);
+    // A message that was sent meanwhile shows a session of its own.
+    if (ws.counts.selections !== selection || ws.runOf(newSession).preparing) return;
+    ws.drafts.move(newSession, id);
+    select(ws, projectId, id, { isNew: true });
+  } catch (error) {
+    showFailure(ws, error, '会话创建失败');
   }
 }
 
