@@ -6,7 +6,7 @@ import { maybeEscalateFailedStep } from './escalation';
 import { createListMemory } from './listMemory';
 import { createListPages, note, type Pass, pageNumber, type RunStep } from './listPages';
 import { progressIntent } from './progress';
-import { isMissingInItem } from './ready';
+import { hasUsableLocator, isMissingInItem } from './ready';
 import { bodyOf, createShownList, haveLeft, itemsMovedUp, listOfStep, maxItems, seemsToChange, sharesItem } from './shownList';
 import { finalAnswer, isRefused } from './siteAnswer';
 import type { Flow, Narrowing, SkillRun } from './skillRun';
@@ -49,7 +49,7 @@ export function nextLocatorAfter({ spec, byId, bodyIds }: Flow, current: Browser
       const first = byId.get(String(step.body?.[0]))?.locator;
       if (first) return first;
       if (step.over?.css || step.over?.text) return { css: step.over.css, text: step.over.text };
-    } else if (step.locator?.text || step.locator?.css || step.locator?.xpath) return step.locator;
+    } else if (hasUsableLocator(step.locator)) return step.locator;
   }
   return undefined;
 }
