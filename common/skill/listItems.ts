@@ -65,7 +65,8 @@ export const nameOf = ({ text }: { text?: string }) =>
   [...wordsOf(text)].filter((word, at) => at === 0 || isCode(word) || /[^\d./:_-]/.test(word)).join(' ');
 
 /** A date that says its year or its month, with its time of day. */
-const momentPattern = /(?:(\d{4})[-/.年]|(?=\d{1,2}月|\d{2}-\d{2} \d{2}:))(\d{1,2})[-/.月](\d{1,2})日?(?:[ T]*(\d{1,2}):(\d{2})(?::\d{2})?)?/g;
+const momentPattern =
+  /(?:(\d{4})[-/.年]|(?=\d{1,2}月|\d{2}-\d{2} \d{2}:))(\d{1,2})[-/.月](\d{1,2})日?(?:[ T]*(\d{1,2}):(\d{2})(?::\d{2})?)?/g;
 /** By which clocks may differ. */
 const toleranceMs = 5 * 60_000;
 
