@@ -386,6 +386,25 @@ const sites: Record<string, EverydaySite> = {
     received: ['A1', 'A2', 'A3'],
     told: '部分任务已完成：步骤「逐条处理」执行失败：第 1 条：网站没有接受：余额不足；第 3 条：网站没有接受：单据已被锁定',
   },
+  'a lost answer is told, although the next records succeed': {
+    pages: {
+      '/a': list(['A1', 'A2', 'A3'], ' <button onclick="done(this)">通过</button>', '<p id=note role=alert></p>').replace(
+        '</script>',
+        `async function done(button) { const name = button.parentNode.querySelector('b').textContent; const answer = await fetch('/do/' + name, { method: 'POST' }); note.textContent = answer.ok ? '操作成功' : '网络错误'; }</script>`,
+      ),
+      '/do/A1': '{"code":0}',
+      '/do/A2': { status: 504 },
+      '/do/A3': '{"code":0}',
+    },
+    steps: [
+      open('/a'),
+      loop(['ok']),
+      click('ok', '通过', { ...inItem('通过') }),
+      { id: 'end', action: 'verify', assertion: 'textContains', expectText: '操作成功', severity: 'confirm' },
+    ],
+    received: ['A1', 'A2', 'A3'],
+    told: /^成果待确认：第 2 条/,
+  },
   'rows that change their status are processed once': {
     pages: {
       '/a': list(['甲', '乙'], '<button onclick="done(this)">通过</button>').replace(

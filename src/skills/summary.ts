@@ -25,16 +25,19 @@ function readTrace(trace: TraceEntry[]) {
   const checks: TraceEntry[] = [];
   const missed: TraceEntry[] = [];
   let isSetAlready = false;
+  /** The number of the list item that was processed last. */
+  let lastIteration: unknown;
   let doubts: TraceEntry[] = [];
   const failures: FailedStep[] = [];
 
   function read(entry: TraceEntry) {
+    lastIteration = entry.iteration ?? lastIteration;
     if (entry.doubt) doubts.push(entry);
     if (entry.doubt && entry.path === 'effect') return;
     if (entry.action === 'verify' && !entry.skipped) {
       checks.push(entry);
-      // What the author has chosen as proof counts more.
-      if (entry.outcomeReached === true) doubts = [];
+      // What the author has chosen as proof counts more, but after a list it proves only the last item.
+      if (entry.outcomeReached === true) doubts = doubts.filter(({ iteration }) => iteration !== undefined && iteration !== lastIteration);
       // A page reports no success if nothing had to be changed.
       else if (!isSetAlready || found.done + failures.length > 0 || !entry.needsConfirmation) missed.push(entry);
       return;
