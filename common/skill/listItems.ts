@@ -103,11 +103,8 @@ export function isAnother({ text: old = '' }: ListItem, { text = '' }: { text?: 
   return differsInMore || added.some(at => at > now + toleranceMs) ? undefined : false;
 }
 
-const numbersOf = (text = '') => (text.match(/\d+/g) ?? []).join(' ');
-
-/** Whether a finished item is shown again with the numbers that it had before. */
-export const hasKeptNumbers = (old: ListItem, now: ListItem) =>
-  numbersOf(old.text) !== '' && numbersOf(old.text) === numbersOf(now.text) && isSameItem(old, now);
+/** All digits of an item. A finished one that is shown again with the same has kept its dates and amounts. */
+export const numbersOf = ({ text = '' }: { text?: string }) => (text.match(/\d+/g) ?? []).join(' ');
 
 /** Whether an item that resembles a known one lacks a number that is only the known one's, and so is another, such as somebody's next order. */
 export function hasOtherCode({ text, ownWords = [] }: ListItem, now: { text?: string }): boolean {

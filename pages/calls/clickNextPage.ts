@@ -1,4 +1,4 @@
-import { isNextPageControl } from '../../common/browser/nextPage';
+import { isNextPageControl, withoutIcons } from '../../common/browser/nextPage';
 
 interface Options {
   selector?: string;
@@ -26,10 +26,8 @@ function find(selector?: string): HTMLElement | null {
 }
 
 function isNextPage(element: HTMLElement): boolean {
-  // The characters of icon fonts are no name.
-  const text = (element.innerText || element.textContent || '').replace(/[\uE000-\uF8FF]/g, '').trim();
-  const name = text || element.getAttribute('aria-label') || element.title;
-  return element.getClientRects().length > 0 && isNextPageControl(name.trim(), element.getAttribute('class') ?? '');
+  const name = withoutIcons(element.innerText || element.textContent || '') || element.getAttribute('aria-label') || element.title;
+  return element.getClientRects().length > 0 && isNextPageControl(name, element.getAttribute('class') ?? '');
 }
 
 const isDisabled = (control: HTMLElement) =>

@@ -1,6 +1,8 @@
-import { hasKeptNumbers, isAnother, isNumbered, isSameItem, isSameRecord, nameOf, placeOfItem } from '../../common/skill/listItems';
+import { isAnother, isNumbered, isSameItem, isSameRecord, nameOf, numbersOf, placeOfItem } from '../../common/skill/listItems';
 import type { ListItem } from '../../common/skill/pageOperations';
 import { sharesItem, standsStill } from './shownList';
+
+const remember = (known: Map<string, ListItem[]>, key: string, item: ListItem) => known.set(key, [...(known.get(key) ?? []), item]);
 
 /**
  * Recognizes what a loop has dealt with when its list shows it again: sites sort lists anew, show their first page again or add to the last one.
@@ -14,6 +16,7 @@ export function createListMemory(counts: () => { first: number; now: number }) {
   let keepsNumbers = false;
   /** The worked-on records by what they say apart from numbers. */
   const byName = new Map<string, ListItem[]>();
+  const byNumbers = new Map<string, ListItem[]>();
   /** Those that may be finished ones with other numbers, by their texts. */
   const similar = new Set<string>();
 
@@ -44,8 +47,8 @@ export function createListMemory(counts: () => { first: number; now: number }) {
   return {
     work(item: ListItem) {
       worked.push(item);
-      const name = nameOf(item);
-      byName.set(name, [...(byName.get(name) ?? []), item]);
+      remember(byName, nameOf(item), item);
+      remember(byNumbers, numbersOf(item), item);
       similar.delete(item.text ?? '');
     },
     /** Whether an item may be a finished one, which has another status now. */
@@ -59,7 +62,10 @@ export function createListMemory(counts: () => { first: number; now: number }) {
     leave(sig: string, before: ListItem[], items: ListItem[]) {
       pages.push({ sig, items });
       hasMoved ||= !standsStill(before, items);
-      keepsNumbers ||= items.some(item => worked.some(old => hasKeptNumbers(old, item)));
+      keepsNumbers ||= items.some(item => {
+        const numbers = numbersOf(item);
+        return numbers !== '' && byNumbers.get(numbers)?.some(old => isSameItem(old, item));
+      });
     },
     isEarlierPage: (sig: string, items: ListItem[]) => pages.some(page => page.sig === sig && sharesItem(page.items, items)),
     /** The items of another page that haven't been dealt with. In a list that stands still, several records may say the same. */

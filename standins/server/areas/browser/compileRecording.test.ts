@@ -157,9 +157,12 @@ describe('a demonstration', () => {
     ]);
   });
 
-  test('turning the page within a batch paginates the list, and steps repeated on the next page add nothing', () => {
+  test.each([
+    ['its name', { ariaLabel: 'Go to next page' }, []],
+    ['its class, if it says only the character of an icon font', { text: '\ue602' }, ['layui-laypage-next']],
+  ])('turning the page within a batch paginates the list, and steps repeated on the next page add nothing: by %s', (_, control, classes) => {
     const inBatch = (more: object) => ({ over: { css: 'tr' }, count: 3, matchedIndex: 0, source: 'recording-review', ...more }) as const;
-    const next = element({ ariaLabel: 'Go to next page' });
+    const next = element({ ...control, classes });
     const { steps } = compile(
       { element: save, iteration: inBatch({ requested: true }) },
       { type: 'scroll', to: { x: 0, y: 900 } },
@@ -169,9 +172,9 @@ describe('a demonstration', () => {
       { element: next, iteration: inBatch({ endBefore: true }) },
     );
     expect(steps.slice(1)).toMatchObject([
-      { action: 'forEach', body: ['step-3'], until: { next: { ariaLabel: 'Go to next page' } } },
+      { action: 'forEach', body: ['step-3'], until: { next: control } },
       { id: 'step-3', action: 'click' },
-      { action: 'click', locator: { ariaLabel: 'Go to next page' } },
+      { action: 'click', locator: control },
     ]);
     expect(steps[2].waitForNavigation).toBeUndefined();
   });
