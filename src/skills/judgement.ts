@@ -236,14 +236,22 @@ export async function firstVerdict(asked: Asked, run: SkillRun): Promise<SiteVer
   await awaitWholeAnswer(asked, run);
   if (!taught || !shown) return already ? judgeBy(asked, run, already) : (await judge(asked, run)).verdict;
   asked.isCompared = true;
-  const soon = await settle(run, {
-    limitMs: waitMs.effects + Math.min(2 * (taught.afterMs ?? 0), waitMs.lateEffects),
-    everyMs: waitMs.lookAtLoading,
-    async look() {
-      const verdict = await compare(asked, run, taught, shown, false);
-      return verdict && { found: verdict };
-    },
-  });
+  const { submission } = asked;
+  let soon: SiteVerdict | 'done' | undefined;
+  let answered: number;
+  do {
+    // The page has its time from the answer on, also from that to a request which follows the first.
+    await run.requests.answered(page, submission);
+    answered = submission.sent.length;
+    soon = await settle(run, {
+      limitMs: waitMs.effects + Math.min(2 * (taught.afterMs ?? 0), waitMs.lateEffects),
+      everyMs: waitMs.lookAtLoading,
+      async look() {
+        const verdict = await compare(asked, run, taught, shown, false);
+        return verdict && { found: verdict };
+      },
+    });
+  } while (!soon && submission.sent.length > answered);
   if (!soon) {
     // Some pages load their records, or the next page, before they close a form.
     await run.requests.settled(page);
