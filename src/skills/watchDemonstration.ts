@@ -158,7 +158,7 @@ export function watchDemonstration() {
       await Promise.all(looking);
       // Most forms that are sent with an address only look something up.
       for (const { element, submission } of presses.values())
-        if (!submits(element?.text ?? '')) submission.sent = submission.sent.filter(({ address }) => !onlyReads(address));
+        if (!submits(nameOf(element))) submission.sent = submission.sent.filter(({ address }) => !onlyReads(address));
       const once = withoutRefused(steps, presses);
       const pressed = once.filter(step => presses.has(step));
       for (const [at, step] of pressed.entries()) {
@@ -191,6 +191,8 @@ const isRefused = ({ state, status = 200, body }: Submission['sent'][number]) =>
   const told = readAnswer(body);
   return state === 'unanswered' || (status >= 400 && status !== 404) || (typeof told === 'object' && told.is === 'refused');
 };
+/** Only the page's own text names a button that is an input. */
+const nameOf = (element: RecordedStep['element']) => element?.text || element?.domText || '';
 const isFormDone = ({ effects, pageMessage }: Press) =>
   effects.includes('emptied') || effects.includes('closed') || (effects.includes('left') && pageMessage === undefined);
 const answersOf = ({ submission }: Press) =>
@@ -230,7 +232,7 @@ function quietAcceptance({ element }: RecordedStep, press: Press, [previous, nex
   const { sent } = submission;
   const told = toldBy(press);
   const isWrong = told.some(({ tone, text }) => tone === 'error' || complains(text));
-  const isNamed = submits(element?.text ?? ''); // the flags of a query say what it has found
+  const isNamed = submits(nameOf(element)); // the flags of a query say what it has found
   if (sent.length === 0) {
     const endsForm = isNamed || (previous !== undefined && closesMessageOf(previous, press));
     if (!endsForm || isWrong || !effects.includes('emptied')) return undefined;
