@@ -9,7 +9,17 @@ import { complains, tellsDone } from '../../common/skill/siteWords';
 import { hearAlerts, isPress } from '../browser';
 import { createPageRequests } from './pageRequests';
 import { isSending, onlyReads, type Submission } from './requestLog';
-import { digestFor, effectsOf, lookAtPage, newMessagesOf, newTextsOf, pageMessageOf, type Shown, toMessage } from './shownAnswer';
+import {
+  digestFor,
+  effectsOf,
+  failureOnNextPage,
+  lookAtPage,
+  newMessagesOf,
+  newTextsOf,
+  pageMessageOf,
+  type Shown,
+  toMessage,
+} from './shownAnswer';
 import { addressOf, runOp } from './transport';
 import { waitMs } from './waitTimes';
 
@@ -71,7 +81,8 @@ export function watchDemonstration() {
     press.dialogBefore = before.dialog;
     press.effects = effectsOf(before, now, press.submission);
     for (const one of newMessagesOf(before, now)) press.messages.set(one.id + one.text, one);
-    for (const text of newTextsOf(before, now, press.effects)) press.texts.add(text);
+    const texts = [...newTextsOf(before, now, press.effects), ...failureOnNextPage(before, now, press.effects)];
+    for (const text of texts) press.texts.add(text);
     press.pageMessage = pageMessageOf(before, now) ?? press.pageMessage;
     if (press.answeredAt && isFormDone(press)) press.afterMs ??= Date.now() - press.answeredAt;
     press.digest = digestFor(before);
