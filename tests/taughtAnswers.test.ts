@@ -62,6 +62,7 @@ expected.result = ['done', 'doubtful', 'doubtful', 'doubtful'];
 for (const name of ['emptyForm', 'quietFragment', 'quietMessage', 'onlyRecord']) expected[name] = expected.result;
 // One that is kept, or comes back empty, with a success that says more than the demonstration.
 for (const name of ['keptWithHint', 'listOrNext']) expected[name] = ['done', 'refused', 'doubtful', 'refused'];
+expected.errorPage = ['done', 'doubtful', 'done', 'doubtful'];
 expected.tableResult = ['done', 'doubtful', 'done', 'doubtful'];
 expected.redLine = ['done', 'refused', 'doubtful', 'refused'];
 /** The same, on a page that goes on by itself. */

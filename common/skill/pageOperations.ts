@@ -245,7 +245,7 @@ export interface PageOperations {
   /** How often each text stands on the page, outside of notices, and how many notices with it have come up since it was first counted. */
   countTexts: [{ texts: string[] }, Ok<{ times: number[]; appeared: number[]; document: string }>];
   /**
-   * `document` and `dialog` identify what is shown; `headline` is what a short page says, or the headings of a longer one, and `isMessage` is true if
+   * `document` and `dialog` identify what is shown; `headline` is what a short page says, or the `headings` of a longer one, and `isMessage` is true if
    * there is nothing else; `fields` are the names of its fields, `filled` of those that hold something else than at first, and `entered` what the
    * text fields hold. `texts` is all that stands on the page outside records and controls, if that is asked for.
    */
@@ -258,6 +258,7 @@ export interface PageOperations {
       dialog: string;
       title: string;
       headline: string;
+      headings: string;
       isMessage: boolean;
       fields: string[];
       filled: string[];

@@ -16,7 +16,8 @@ type RequestVerdict = SiteVerdict & { isLost?: boolean };
 export const praises = ({ kind, tone, text }: SiteMessage) => kind === 'notice' && (tone === 'success' || praise.test(text));
 
 /** The words of a page that consists of a result. The next page of a form also says 请选择, and that of a list 异常. */
-const failure = /失败|错误|有误|(?:操作|系统|服务器?|程序|网络|发生|出现)异常|拒绝|无权|已存在|不存在|\b(error|failed|failure|denied)\b/i;
+export const failure =
+  /失败|错误|出错|有误|(?:操作|系统|服务器?|程序|网络|发生|出现)异常|拒绝|无权|已存在|不存在|\b(error|failed|failure|denied)\b/i;
 
 /** What the user reads when a site gives no reason. */
 const expired = '登录已过期或没有权限';

@@ -137,14 +137,15 @@ const withoutButtons = (element: Element) =>
 const filledIn = `:is(${fields}):not([type="button" i], [type="submit" i], [type="reset" i], [type="image" i], [type="hidden" i])`;
 const holdsSeveral = ({ cells }: HTMLTableRowElement) => [...cells].filter(cell => textOf(cell)).length > 1;
 
+const headingsOf = (page: Document) => queryAll(page, 'h1, h2, h3').filter(isVisible).map(textOf).join(' ').slice(0, maxLength);
+
 /** What a short page says, or the headings of a longer one or a form. */
-function headlineOf(page: Document) {
+function headlineOf(page: Document, headings: string) {
   const isShort = page.getElementsByTagName('*').length <= maxAround && !page.querySelector(filledIn);
   const text = isShort ? (page.body?.innerText ?? '').replace(/\s+/g, ' ').trim() : '';
   const hasRecords = page.querySelector('th, li') !== null || [...page.querySelectorAll('tr')].some(holdsSeveral);
   if (text && text.length <= maxLength) return { headline: withoutButtons(page.body), isMessage: !hasRecords };
-  const headings = queryAll(page, 'h1, h2, h3').filter(isVisible).map(textOf);
-  return { headline: headings.join(' ').slice(0, maxLength), isMessage: false };
+  return { headline: headings, isMessage: false };
 }
 
 const standsOut = (element: Element) => isRed(element) || isRedColour(getComputedStyle(element).backgroundColor);
@@ -205,13 +206,15 @@ export function siteMessages({ withTexts }: PageOperations['siteMessages'][0] = 
   const notices = noticesIn(document);
   const texts = textsAroundFields(document);
   const named = queryAll(document, '[name]:is(input, textarea, select)');
+  const headings = headingsOf(document);
   return {
     status: 'ok',
     document: memory().items.document,
     isLoading: document.readyState === 'loading',
     dialog: dialog ? idOf(dialog) : '',
     title: document.title,
-    ...headlineOf(document),
+    headings,
+    ...headlineOf(document, headings),
     entered: enteredIn(document),
     fields: namesOf(named),
     filled: namesOf(named.filter(isFilled)),

@@ -10,6 +10,7 @@ import { askUntil, settle } from './settle';
 import {
   digestFor,
   effectsOf,
+  failureOnNextPage,
   isFormKept,
   isNextRecord,
   lookAtPage,
@@ -117,12 +118,13 @@ async function compare(asked: Asked, run: SkillRun, taught: Acceptance, before: 
   if (isOver && isUnsent && effects.length === 0)
     for (const one of now?.messages ?? [])
       if (one.kind === 'field' && !one.isOfRecord) seen.messages.set(one.kind + one.id + one.text, one);
-  // Many such pages go on by themselves after some seconds.
-  seen.pageMessage = (now && pageMessageOf(before, now)) ?? seen.pageMessage;
-  const { pageMessage } = seen;
   const digest = digestFor(before);
   const { beside: shownBeside = [] } = taught;
   const wasShown = (text: string) => shownBeside.some(one => compareDigests(one, digest(text)) === 'same');
+  // Many such pages go on by themselves after some seconds. A site's error page may be long.
+  const ofPage = now && (pageMessageOf(before, now) ?? failureOnNextPage(before, now, effects).find(text => !wasShown(text)));
+  seen.pageMessage = ofPage ?? seen.pageMessage;
+  const { pageMessage } = seen;
   // A site may add a hint to what it says of a success.
   const beginsAsShown = (text: string) =>
     [...text.matchAll(/(?=[，。！；,;!])|(?<=[，。！；,;!])|$/g)].some(end => wasShown(text.slice(0, end.index)));
@@ -236,14 +238,22 @@ export async function firstVerdict(asked: Asked, run: SkillRun): Promise<SiteVer
   await awaitWholeAnswer(asked, run);
   if (!taught || !shown) return already ? judgeBy(asked, run, already) : (await judge(asked, run)).verdict;
   asked.isCompared = true;
-  const soon = await settle(run, {
-    limitMs: waitMs.effects + Math.min(2 * (taught.afterMs ?? 0), waitMs.lateEffects),
-    everyMs: waitMs.lookAtLoading,
-    async look() {
-      const verdict = await compare(asked, run, taught, shown, false);
-      return verdict && { found: verdict };
-    },
-  });
+  const { submission } = asked;
+  let soon: SiteVerdict | 'done' | undefined;
+  let answered: number;
+  do {
+    // The page has its time from the answer on, also from that to a request which follows the first.
+    await run.requests.answered(page, submission);
+    answered = submission.sent.length;
+    soon = await settle(run, {
+      limitMs: waitMs.effects + Math.min(2 * (taught.afterMs ?? 0), waitMs.lateEffects),
+      everyMs: waitMs.lookAtLoading,
+      async look() {
+        const verdict = await compare(asked, run, taught, shown, false);
+        return verdict && { found: verdict };
+      },
+    });
+  } while (!soon && submission.sent.length > answered);
   if (!soon) {
     // Some pages load their records, or the next page, before they close a form.
     await run.requests.settled(page);

@@ -1,5 +1,6 @@
 import { messageDigest, type PageEffect, uncounted } from '../../common/skill/acceptance';
 import type { PageAnswer, PageOperation, SiteMessage, StepLocator } from '../../common/skill/pageOperations';
+import { failure } from '../../common/skill/siteVerdict';
 import { complains } from '../../common/skill/siteWords';
 import type { Submission } from './requestLog';
 import { withoutQuery } from './transport';
@@ -81,19 +82,34 @@ export function isFormKept(before: Shown, now: Shown, earlier: ReadonlySet<strin
   return isSamePage && isFilled && 2 * same.length > entered.length;
 }
 
+/** The name before a value, as in 客户名称：张三. What pages say to their user may begin with such a word too. */
+const labelOf = (text: string) => /^(?!.*(?:提示|消息|信息|说明|注意|结果|状态).*[：:])[^：:]{1,12}[：:]/.exec(text)?.[0];
+
 /**
- * Whether the next record's form has followed: only the number in the address is another than at the last form, or than where that was sent to, and a
- * text of the last form has gone that hadn't come up `earlier`.
+ * Whether the next record's form has followed: what only the last one had is gone, not just what came up `earlier`. Either its address names another
+ * record than the last form's, or than what that was sent to, or other values stand where the last one's stood.
  */
 export function isNextRecord(before: Shown, now: Shown, { sent }: Submission, earlier: ReadonlySet<string>): boolean {
-  const shown = new Set(now.texts.map(uncounted));
+  const [known, shown] = [before, now].map(({ texts }) => new Set(texts.map(uncounted)));
+  const gone = [...known].filter(text => !shown.has(text) && !earlier.has(text));
   const last = [before.address, ...sent.map(({ address }) => address.slice(address.indexOf(' ') + 1))];
   const isOther = !last.includes(now.address) && last.map(uncounted).includes(uncounted(now.address));
-  return isOther && before.texts.map(uncounted).some(text => !shown.has(text) && !earlier.has(text));
+  if (isOther || gone.length === 0) return gone.length > 0;
+  const added = [...shown].filter(text => !known.has(text));
+  const labels = new Set(added.map(labelOf));
+  // A single text may be the place where the page answers.
+  return (gone.length > 1 && added.length >= gone.length) || gone.some(text => labelOf(text) !== undefined && labels.has(labelOf(text)));
 }
 
 /** What the page says if it is another one and nothing but a message. */
 export const pageMessageOf = (before: Shown, now: Shown) => (now.isMessage && now.document !== before.document ? now.headline : undefined);
+
+/** What the page that has followed a form says of a failure, in its title, in its headings or as an error. */
+export function failureOnNextPage(before: Shown, now: Shown, effects: PageEffect[]): string[] {
+  if (!effects.includes('left') || now.document === before.document) return [];
+  const errors = newMessagesOf(before, now).filter(({ kind, tone, isOfRecord }) => kind !== 'text' && tone === 'error' && !isOfRecord);
+  return [...errors.map(({ text }) => text), now.headings, now.title].filter(text => failure.test(text));
+}
 
 /** A digest of a message without what was typed into the form. */
 export const digestFor = (before: Shown) => (text: string) => messageDigest(text, Object.values(before.entered));

@@ -9,7 +9,17 @@ import { complains, tellsDone } from '../../common/skill/siteWords';
 import { hearAlerts, isPress } from '../browser';
 import { createPageRequests } from './pageRequests';
 import { isSending, onlyReads, type Submission } from './requestLog';
-import { digestFor, effectsOf, lookAtPage, newMessagesOf, newTextsOf, pageMessageOf, type Shown, toMessage } from './shownAnswer';
+import {
+  digestFor,
+  effectsOf,
+  failureOnNextPage,
+  lookAtPage,
+  newMessagesOf,
+  newTextsOf,
+  pageMessageOf,
+  type Shown,
+  toMessage,
+} from './shownAnswer';
 import { addressOf, runOp } from './transport';
 import { waitMs } from './waitTimes';
 
@@ -71,7 +81,8 @@ export function watchDemonstration() {
     press.dialogBefore = before.dialog;
     press.effects = effectsOf(before, now, press.submission);
     for (const one of newMessagesOf(before, now)) press.messages.set(one.id + one.text, one);
-    for (const text of newTextsOf(before, now, press.effects)) press.texts.add(text);
+    const texts = [...newTextsOf(before, now, press.effects), ...failureOnNextPage(before, now, press.effects)];
+    for (const text of texts) press.texts.add(text);
     press.pageMessage = pageMessageOf(before, now) ?? press.pageMessage;
     if (press.answeredAt && isFormDone(press)) press.afterMs ??= Date.now() - press.answeredAt;
     press.digest = digestFor(before);
@@ -158,7 +169,7 @@ export function watchDemonstration() {
       await Promise.all(looking);
       // Most forms that are sent with an address only look something up.
       for (const { element, submission } of presses.values())
-        if (!submits(element?.text ?? '')) submission.sent = submission.sent.filter(({ address }) => !onlyReads(address));
+        if (!submits(nameOf(element))) submission.sent = submission.sent.filter(({ address }) => !onlyReads(address));
       const once = withoutRefused(steps, presses);
       const pressed = once.filter(step => presses.has(step));
       for (const [at, step] of pressed.entries()) {
@@ -191,6 +202,8 @@ const isRefused = ({ state, status = 200, body }: Submission['sent'][number]) =>
   const told = readAnswer(body);
   return state === 'unanswered' || (status >= 400 && status !== 404) || (typeof told === 'object' && told.is === 'refused');
 };
+/** Only the page's own text names a button that is an input. */
+const nameOf = (element: RecordedStep['element']) => element?.text || element?.domText || '';
 const isFormDone = ({ effects, pageMessage }: Press) =>
   effects.includes('emptied') || effects.includes('closed') || (effects.includes('left') && pageMessage === undefined);
 const answersOf = ({ submission }: Press) =>
@@ -230,7 +243,7 @@ function quietAcceptance({ element }: RecordedStep, press: Press, [previous, nex
   const { sent } = submission;
   const told = toldBy(press);
   const isWrong = told.some(({ tone, text }) => tone === 'error' || complains(text));
-  const isNamed = submits(element?.text ?? ''); // the flags of a query say what it has found
+  const isNamed = submits(nameOf(element)); // the flags of a query say what it has found
   if (sent.length === 0) {
     const endsForm = isNamed || (previous !== undefined && closesMessageOf(previous, press));
     if (!endsForm || isWrong || !effects.includes('emptied')) return undefined;

@@ -128,6 +128,14 @@ const dataForms: Record<string, DataForm> = {
     shows: 'greyMessage',
     first: `save.textContent = '保存中'; await new Promise(done => setTimeout(done, 1200)); save.textContent = '保存'`,
   },
+  slowAnswer: {
+    list: [],
+    accepted: text => ({ code: 'S', info: text }),
+    refused: text => ({ code: 'E', info: text }),
+    isAccepted: `answer.code === 'S'`,
+    shows: 'greyMessage',
+    afterwards: `if (isAccepted) setTimeout(() => { field.value = ''; }, 800)`,
+  },
   inDialog: {
     list: [],
     accepted: () => ({ ok: 1 }),
@@ -269,6 +277,7 @@ const postedForms: Record<string, (isAccepted: boolean, text: string, no: string
   list: (isAccepted, text, no) => (isAccepted ? list(text) : form(no, text)),
   listOrNext: (isAccepted, text, no) => (isAccepted ? (text ? form('', text, '') : list('')) : form(no, text)),
   sameForm: (isAccepted, text, no) => (isAccepted ? form() : form(no, text)),
+  againElsewhere: (isAccepted, text, no) => (isAccepted ? form() : form(no, text)),
   redLine: (isAccepted, text, no) => form(isAccepted ? '' : no, text || '凭证已入账', 'color:red'),
   redSuccess: (isAccepted, text, no) => form(isAccepted ? '' : no, isAccepted ? `保存成功，编号 ${Date.now()}` : text, 'color:red'),
   tableResult: (isAccepted, text) =>
@@ -281,25 +290,37 @@ const postedForms: Record<string, (isAccepted: boolean, text: string, no: string
     `${documentOf('提示信息', `<p>${text || '操作成功'}</p>`)}<meta http-equiv="refresh" content="3;url=/saved">`,
   elsewhere: (isAccepted, text, no) => (isAccepted ? list('') : form(no, text)),
   byGet: (isAccepted, text, no) => (isAccepted ? list('') : form(no, text)),
+  errorPage: (isAccepted, text) =>
+    isAccepted ? list('') : documentOf('凭证', `<h1>出错了：${text}</h1><pre>${'at voucher.save (voucher.js:88)\n'.repeat(20)}</pre>`),
+  nextPerson: (isAccepted, text, no) => (isAccepted ? personForm(nextPerson + 1) : personForm(nextPerson, no, text)),
   emptyForm: (_isAccepted, text) => form('', text || '凭证已入账', ''),
   result: (_isAccepted, text) => documentOf('提示信息', `<p>${text || '操作成功'}</p><a href="javascript:history.back()">返回</a>`),
 };
 
+const people = ['张三', '李四', '王芳', '赵国强', '欧阳娜'];
+
 /** Leads from one record to the next, whose number its address names. */
 function nextRecord(id: number, no: string | undefined, isAccepted: boolean, text: string): Answer {
   if (!id || isAccepted) return { status: 303, headers: { location: `/nextRecord/${id + 1}` } };
-  const name = ['张三', '李四', '王芳', '赵国强', '欧阳娜'][id % 5];
-  return form(no, text).replace('<form', `<p>客户 <b>${name}</b></p><form`);
+  return form(no, text).replace('<form', `<p>客户 <b>${people[id % 5]}</b></p><form`);
+}
+
+/** Whose form is at `/nextPerson`: there, all have the same address. */
+let nextPerson = 0;
+function personForm(person = nextPerson, no?: string, text?: string) {
+  nextPerson = person;
+  return form(no, text).replace('<form', `<p>客户：<b>${people[person % 5]}</b></p><form`);
 }
 
 /** How forms are sent that aren't just posted to their own address. */
 const sendings: Record<string, string> = {
   elsewhere: 'method="post" action="/elsewhere/save"',
+  againElsewhere: 'method="post" action="/againElsewhere/save"',
   byGet: 'action="/byGet/save"',
 };
 
 /** Shows one of the posted forms in a frame. */
-const framed: Record<string, string> = { framed: 'sameForm', besideMenu: 'elsewhere' };
+const framed: Record<string, string> = { framed: 'sameForm', besideMenu: 'againElsewhere' };
 
 export const framedForms = Object.keys(framed);
 export const printingForms = Object.keys(prints);
@@ -362,19 +383,22 @@ export async function answerForm(request: IncomingMessage): Promise<Answer | und
   const [kind, text = ''] = (no ?? '').split('|');
   if (name === 'nextRecord') return nextRecord(Number(what ?? 0), no, kind === 'ok', text);
   if (Object.hasOwn(postedForms, name)) {
-    const answer = no === undefined ? form() : postedForms[name](kind === 'ok', text, no);
-    return answer.replace('method="post"', sendings[name] ?? 'method="post"');
+    const shown = name === 'nextPerson' ? personForm : form;
+    const answer = no === undefined ? shown() : postedForms[name](kind === 'ok', text, no);
+    const sent = answer.replace('method="post"', sendings[name] ?? 'method="post"');
+    return name === 'byGet' ? sent.replace('<button>保存</button>', '<input type="submit" value=" 保存 ">') : sent;
   }
   if (Object.hasOwn(framed, name)) {
     const work = `<iframe name="work" src="/${framed[name]}" style="width:900px;height:400px"></iframe>`;
     return documentOf('财务系统', `<nav>首页</nav>${name === 'besideMenu' ? '<iframe src="/menu"></iframe>' : ''}${work}`);
   }
-  if (name === 'menu') return '<a href="/elsewhere" target="work">凭证录入</a>';
+  if (name === 'menu') return '<a href="/againElsewhere" target="work">凭证录入</a>';
   if (name === 'saved') return list('');
   if (!Object.hasOwn(dataForms, name)) return undefined;
   const system = dataForms[name];
   if (!what) return dataPage(name, system);
   const data = what === 'list' ? system.list : system[kind === 'ok' ? 'accepted' : 'refused'](text);
   const isFragment = typeof data === 'string' && data.startsWith('<');
-  return isFragment ? data : { body: JSON.stringify(data), headers: { 'content-type': 'application/json' } };
+  const delayMs = name === 'slowAnswer' ? 3000 : 0;
+  return isFragment ? data : { body: JSON.stringify(data), headers: { 'content-type': 'application/json' }, delayMs };
 }
