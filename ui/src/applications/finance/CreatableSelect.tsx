@@ -1,6 +1,7 @@
 import { type Choice, SearchSelect } from '../../kit';
 
 export interface CreatableSelectProps {
+  name?: string;
   label?: string;
   value: string;
   options: Choice[];

@@ -182,6 +182,7 @@ export function FormInput({ label, name, required, placeholder, type = 'text' }:
     <FieldRow label={label} required={required}>
       {mode ? (
         <BeijingDateTimePicker
+          name={name}
           mode={mode}
           timePrecision="minute"
           value={textOf(value).replace('T', ' ')}
@@ -193,6 +194,7 @@ export function FormInput({ label, name, required, placeholder, type = 'text' }:
         />
       ) : (
         <UnifiedTextField
+          name={name}
           type={type}
           // Every number in the books is an amount.
           maxDecimals={2}
@@ -240,7 +242,15 @@ export function FormAutocomplete({ label, name, required, options, freeSolo = fa
   const hint = placeholder ?? `${freeSolo ? '请选择或输入' : '请选择'}${label}`;
   return (
     <FieldRow label={label} required={required}>
-      <SearchSelect value={textOf(value)} onChange={set} options={options} freeText={freeSolo} placeholder={hint} {...problem} />
+      <SearchSelect
+        name={name}
+        value={textOf(value)}
+        onChange={set}
+        options={options}
+        freeText={freeSolo}
+        placeholder={hint}
+        {...problem}
+      />
     </FieldRow>
   );
 }
@@ -258,6 +268,7 @@ export function FormCreatableSelect({
     <FieldRow label={label} required={required}>
       <CreatableSelect
         {...select}
+        name={name}
         value={textOf(value)}
         onChange={choose}
         placeholder={placeholder ?? `请选择或输入${label}`}

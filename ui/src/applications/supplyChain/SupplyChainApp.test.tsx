@@ -210,6 +210,29 @@ test('a purchase is ordered, received for inspection and paid once', async () =>
   await expect.element(row(/礼盒外盒.* 8 6 2 部分合格/)).toBeVisible();
 });
 
+test('quantities that are typed one after the other, each with Enter, arrive in their own lines of a receipt', async () => {
+  await signInAs();
+  const [supplier] = (await supplyChainApi.listSupplyChainRecords('suppliers')).items;
+  const [warehouse] = (await supplyChainApi.listSupplyChainRecords('warehouses')).items;
+  const [item] = (await supplyChainApi.listSupplyChainRecords('items')).items;
+  const quantities = Array.from({ length: 12 }, (_, index) => index + 1);
+  const line = { itemId: item.id, orderedQty: 20, unitPrice: 2, taxRate: 0, requiredDate: '' };
+  const head = { supplierId: supplier.id, receiptWarehouseId: warehouse.id, orderDate: '2025-03-05', expectedDate: '', remark: '' };
+  const { item: order } = await prepared(supplyChainApi).createPurchaseOrder({ ...head, lines: quantities.map(() => line) });
+  await supplyChainApi.submitPurchaseOrder(order.id);
+
+  await openModule('procurement');
+  await row(order.purchaseOrderNo).getByRole('button', { name: '查看' }).click();
+  await button('收货').click();
+  await field('收货数量').first().click();
+  // Below a quantity are its price and its batch.
+  await userEvent.keyboard(quantities.map(quantity => `${quantity}{Enter}{Enter}{Enter}`).join(''));
+  await button('确认收货').click();
+  await see('收货完成，入库流水已生成');
+  const { lines } = (await supplyChainApi.getPurchaseOrder(order.id)).item;
+  expect(lines.map(({ receivedQty }) => Number(receivedQty))).toEqual(quantities);
+});
+
 test.each([
   ['found', 'listSupplyChainRecords', '礼盒外盒', () => userEvent.keyboard('{Enter}')],
   ['created', 'createSupplyChainRecordByName', '手提袋', () => page.getByRole('option', { name: /新建/ }).click()],

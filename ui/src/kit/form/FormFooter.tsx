@@ -2,13 +2,21 @@ import Box from '@mui/material/Box';
 import type { MouseEvent, ReactNode } from 'react';
 import { uiColors } from '../layout';
 import { FormCompletionHint } from './FormCompletionHint';
+import { goToNextField } from './nextField';
 import { guardMainButton } from './unsettled';
 
-/** Marks the form around a footer for the styles. */
-function markForm(footer: HTMLElement | null) {
+/** For the `ref` of a form's footer: marks the form around it for the styles, and lets Enter go from field to field in it. */
+export function equipForm(footer: HTMLElement | null) {
   const form = footer?.parentElement;
-  form?.setAttribute('data-has-footer', '');
-  return () => form?.removeAttribute('data-has-footer');
+  if (!form) return;
+  form.setAttribute('data-has-footer', '');
+  const onKey = (event: KeyboardEvent) => goToNextField(event, form);
+  // The fields come first: their handlers run before those of the window.
+  window.addEventListener('keydown', onKey);
+  return () => {
+    window.removeEventListener('keydown', onKey);
+    form.removeAttribute('data-has-footer');
+  };
 }
 
 /** A press on a disabled button, such as the second one of a double click, must not interrupt what the user types for the next record. */
@@ -23,7 +31,7 @@ function keepFocus(event: MouseEvent<HTMLElement>) {
 export function FormFooter({ issues, children }: { issues: string[]; children: ReactNode }) {
   return (
     <Box
-      ref={markForm}
+      ref={equipForm}
       data-form-footer=""
       onClickCapture={guardMainButton}
       onMouseDown={keepFocus}

@@ -1,5 +1,5 @@
 import TextField from '@mui/material/TextField';
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useLayoutEffect, useRef, useState } from 'react';
 import { isComposing } from '../input/keys';
 import { useUnsavedEdits } from '../overlay/unsavedEdits';
 import { fieldAttributes } from './fieldAttributes';
@@ -82,6 +82,11 @@ export function NumberField({
     setLeft(undefined);
     setTyped(undefined);
   }
+  const input = useRef<HTMLInputElement>(null);
+  // A value that arrives in the entered field, such as an item's usual price, is replaced by what is typed next, not joined with it.
+  useLayoutEffect(() => {
+    if (typed === undefined && input.current === document.activeElement) input.current?.select();
+  }, [value, typed]);
   const problem = typed?.trim() && keepText?.(typed.trim()) === undefined ? problemIn(typed, maxDecimals) : undefined;
   const marked = left && problem;
   // Such text is not in the form's values.
@@ -123,6 +128,7 @@ export function NumberField({
       error={error || !!marked}
       helperText={marked?.atField ?? helperText}
       placeholder={placeholder}
+      inputRef={input}
       value={typed ?? value ?? ''}
       onChange={event => type(event.target.value)}
       onBlur={settle}

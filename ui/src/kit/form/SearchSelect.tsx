@@ -7,6 +7,7 @@ import { isComposing, sendsForm } from '../input/keys';
 import { oneLine, Spinner } from '../layout';
 import { fieldAttributes } from './fieldAttributes';
 import type { Choice, FieldProps } from './fields';
+import { staysInField } from './nextField';
 import { unsettledMark } from './unsettled';
 import { type Entry, type SearchChoiceOptions, textOf, useSearchChoice } from './useSearchChoice';
 
@@ -63,9 +64,13 @@ export function SearchSelect({
         const isEnter = event.key === 'Enter' && !isComposing(event);
         const sends = sendsForm(event);
         if (isEnter && sends) search.takeTypedName();
-        const isTaken = isEnter && !sends && search.enter();
+        // A second Enter doesn't wait for the answer to the first, and goes on.
+        const isAwaited = isEnter && !sends && search.isEntered;
+        const isTaken = isEnter && !sends && !isAwaited && search.enter();
         if (isTaken) event.preventDefault();
-        if (isTaken || sends) Object.assign(event, { defaultMuiPrevented: true });
+        // A scanner types the next code right after it, which must not get into the next field.
+        else if (isEnter && !isAwaited && search.isTyped) staysInField(event);
+        if (isTaken || isAwaited || sends) Object.assign(event, { defaultMuiPrevented: true });
       }}
       onInputChange={(event, typed, reason) => {
         // A focused Autocomplete that becomes disabled reports its blur during render, when state may not be set.

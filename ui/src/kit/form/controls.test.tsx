@@ -41,6 +41,7 @@ test('a new name can be created, one at a time; an existing one cannot', async (
   await expect.element(brand).toBeDisabled();
   made.resolve({ value: '7', label: 'abd' });
   await expect.element(brand).toHaveValue('abd');
+  await expect.element(brand).toHaveFocus();
   expect([onCreate.mock.calls, onChange.mock.calls]).toEqual([[['abd']], [['7']]]);
 });
 

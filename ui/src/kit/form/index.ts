@@ -2,7 +2,7 @@ export { BeijingDateTimePicker } from './BeijingDateTimePicker';
 export { cleanHtml } from './cleanHtml';
 export { DateField } from './DateField';
 export { DefinedFields } from './DefinedFields';
-export { FormFooter } from './FormFooter';
+export { equipForm, FormFooter } from './FormFooter';
 export type { Choice, FieldDefinition, FieldProps, FieldType, FormStore, Problems } from './fields';
 export { NumberField, NumberTextField, readNumber } from './NumberField';
 export { PickCard } from './PickCard';

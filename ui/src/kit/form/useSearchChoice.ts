@@ -1,8 +1,9 @@
-import { useEffect, useMemo, useRef, useState } from 'react';
+import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { saveErrorOf } from '../data/errorTexts';
 import { useLatest } from '../data/useLatest';
 import { toast } from '../layout';
 import type { Choice } from './fields';
+import { enterField, isEntering } from './nextField';
 import { useFetchedChoices } from './useFetchedChoices';
 
 export interface SearchChoiceOptions {
@@ -41,6 +42,7 @@ export function useSearchChoice({ value, onChange, options: source, onPick, onCr
   const [open, setOpen] = useState(false);
   const byArrowKey = useRef(false);
   const running = useRef(false);
+  const createdIn = useRef<HTMLElement>(null);
 
   const given = typeof source === 'function' ? fetched.options : source;
   const listed: Entry[] = [...given, ...made.filter(option => !given.some(other => other.value === option.value))];
@@ -53,6 +55,7 @@ export function useSearchChoice({ value, onChange, options: source, onPick, onCr
   // The owner of the value may trim it, but the space between two words must stay while the second is typed.
   const freeInput = typed.trim() === value ? typed : value;
 
+  const isTyped = !!searched?.trim();
   const unsettled = !freeText && searched !== undefined && searched.trim() !== (chosen ? textOf(chosen).trim() : '');
   const named = (text: string) => listed.filter(option => namesOf(option).some(name => name.trim() === text));
 
@@ -70,7 +73,7 @@ export function useSearchChoice({ value, onChange, options: source, onPick, onCr
   async function create(typed: string) {
     if (running.current) return;
     running.current = true;
-    const field = document.activeElement as HTMLElement | null;
+    createdIn.current = document.activeElement as HTMLElement | null;
     setCreating(true);
     try {
       const option = await onCreate!(typed);
@@ -83,10 +86,17 @@ export function useSearchChoice({ value, onChange, options: source, onPick, onCr
     } finally {
       running.current = false;
       // A field that is disabled for less than a frame keeps the focus, but the Autocomplete takes no more text from it.
-      if (field === document.activeElement) field?.blur();
+      if (createdIn.current === document.activeElement) createdIn.current?.blur();
       setCreating(false);
     }
   }
+  useEffect(() => {
+    const field = createdIn.current;
+    if (creating || !field) return;
+    createdIn.current = null;
+    // The field lost the focus when it was disabled. The user may be in another one by now.
+    if (document.activeElement?.contains(field)) enterField(field);
+  }, [creating]);
 
   function shownFor(typed: string): Entry[] {
     const wanted = plain(typed);
@@ -119,14 +129,21 @@ export function useSearchChoice({ value, onChange, options: source, onPick, onCr
    */
   function enter(): boolean {
     if (!searched?.trim() || byArrowKey.current) return false;
-    if (!fetched.loading) return takeNamed(searched);
-    setEntered({ text: searched });
-    return true;
+    if (fetched.loading) {
+      setEntered({ text: searched });
+      return true;
+    }
+    if (takeNamed(searched)) return true;
+    if (freeText) setSearched(undefined);
+    return false;
   }
-  useEffect(() => {
+  // At once: what is typed in between belongs to the next choice.
+  useLayoutEffect(() => {
     if (!entered || fetched.loading) return;
     setEntered(undefined);
-    if (!takeNamed(entered.text) && entered.left) endSearch();
+    if (takeNamed(entered.text)) return;
+    if (entered.left) endSearch();
+    else if (freeText) setSearched(undefined);
   });
 
   /** A free text that was left or sent is complete, so it means the option that it names. What comes after it is another text. */
@@ -166,6 +183,7 @@ export function useSearchChoice({ value, onChange, options: source, onPick, onCr
   const popup = {
     open,
     onOpen() {
+      if (isEntering()) return;
       setOpen(true);
       fetched.open();
     },
@@ -179,6 +197,8 @@ export function useSearchChoice({ value, onChange, options: source, onPick, onCr
     accepted,
     chosen,
     freeInput,
+    isTyped,
+    isEntered: !!entered,
     unsettled,
     creating,
     branches,

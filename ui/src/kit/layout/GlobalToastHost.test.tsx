@@ -11,14 +11,14 @@ afterEach(() => {
 const frame = () => new Promise(resolve => requestAnimationFrame(resolve));
 const shownText = () => document.querySelector('[data-global-toast] .MuiAlert-message')?.textContent ?? '';
 
-test('toasts are shown one after another, each for its own time', async () => {
+test('toasts are shown one after another, each for its own time, and a failure before what else waits', async () => {
   render(<main />);
   await expect.element(page.getByRole('main')).toBeInTheDocument();
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   toast.success('已保存');
-  toast.error(' 保存失败 ');
   toast.info('   ');
   toast.info('已保存');
+  toast.error(' 保存失败 ');
 
   // Tenths of a second in which each text was on screen, in order.
   const seen: [text: string, tenths: number][] = [];

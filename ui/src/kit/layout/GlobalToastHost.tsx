@@ -28,7 +28,7 @@ export function GlobalToastHost() {
       const id = ++last;
       const isSame = (item: ToastItem) => item.message === message && item.level === level;
       // A batch of equal outcomes would otherwise keep reporting long after it has ended.
-      setQueue(items => (items.slice(1).some(isSame) ? items : [...items, { id, message, level }]));
+      setQueue(items => (items.slice(1).some(isSame) ? items : withToast(items, { id, message, level })));
     });
   }, []);
 
@@ -36,6 +36,12 @@ export function GlobalToastHost() {
   // Removes only the shown toast: a click and the timeout may both fire.
   const close = () => setQueue(items => items.filter(item => item.id !== shown.id));
   return shown && <Toast key={shown.id} toast={shown} onClose={close} />;
+}
+
+/** A failure doesn't wait for the successes of a quick series: it says why something has come back to the user. */
+function withToast(queue: ToastItem[], added: ToastItem): ToastItem[] {
+  const before = added.level === 'error' ? queue.findLastIndex(({ level }, index) => index === 0 || level === 'error') + 1 : queue.length;
+  return queue.toSpliced(before, 0, added);
 }
 
 function Toast({ toast: { message, level }, onClose: close }: { toast: ToastItem; onClose(): void }) {

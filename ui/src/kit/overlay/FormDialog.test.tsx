@@ -3,7 +3,7 @@ import { cdp } from 'vitest/browser';
 import { later, page, render, until, userEvent } from '../../testing/render';
 import { type Outcome, useSave } from '../data';
 import { ImageUploadField } from '../files';
-import { DefinedFields, type FieldDefinition, type FormStore, NumberField } from '../form';
+import { type Choice, DefinedFields, type FieldDefinition, type FormStore, NumberField, SearchSelect } from '../form';
 import { ViewportDeferred } from '../layout';
 import { FormDialog, type FormDialogProps } from './FormDialog';
 
@@ -125,8 +125,7 @@ test('Enter saves from the last field only, so that no form is saved half filled
   const onSubmit = vi.fn(async () => saved);
   dialog({ onSubmit, fields: fields.filter(({ key }) => key !== 'note') });
   await name.fill('云溪');
-  await userEvent.keyboard('{Enter}');
-  await page.getByLabelText('数量').fill('3');
+  await userEvent.keyboard('{Enter}3');
   expect(onSubmit).not.toHaveBeenCalled();
   await userEvent.keyboard('{Enter}');
   await until(() => onSubmit.mock.calls.length);
@@ -154,6 +153,67 @@ test.each([
   expect(onClose).not.toHaveBeenCalled();
   await save.click();
   await until(() => onClose.mock.calls.length);
+});
+
+test('Enter goes from field to field, also into lines that are not drawn yet, and chooses nothing on its way', async () => {
+  const onSubmit = vi.fn(async () => saved);
+  const empty = { first: null, second: null, third: null, shop: '', day: '2025-03-05', checked: false };
+  const number = (key: keyof typeof empty): FieldDefinition<typeof empty> => ({ key, label: key, type: 'number' });
+  render(
+    <FormDialog title="收货" start={empty} onSubmit={onSubmit} onClose={() => {}}>
+      {form => (
+        <>
+          <DefinedFields
+            form={form}
+            fields={[
+              number('first'),
+              { key: 'shop', label: '门店', type: 'select', options: [{ value: 'west', label: '西湖店' }] },
+              { key: 'day', label: '日期', type: 'date' },
+              { key: 'checked', label: '质检', type: 'switch' },
+            ]}
+          />
+          {(['second', 'third'] as const).map(key => (
+            <ViewportDeferred key={key}>
+              <div style={{ paddingTop: 3000 }}>
+                <DefinedFields form={form} fields={[number(key)]} />
+              </div>
+            </ViewportDeferred>
+          ))}
+        </>
+      )}
+    </FormDialog>,
+  );
+  await page.getByLabelText('first').click();
+  await userEvent.keyboard('10{Enter}{Enter}20{Enter}30{Enter}');
+  await save.click();
+  expect(onSubmit.mock.calls).toEqual([[{ ...empty, first: 10, second: 20, third: 30 }]]);
+});
+
+test('a second Enter goes on while an item is still being found, and the price that it brings is replaced by the typed one', async () => {
+  const onSubmit = vi.fn(async () => saved);
+  const found = later<Choice[]>();
+  const search = async (typed: string) => (typed ? found.promise : []);
+  render(
+    <FormDialog
+      title="新增"
+      start={{ item: '', price: null as number | null }}
+      fields={[
+        { key: 'item', label: '商品', also: () => ({ price: 7 }), control: field => <SearchSelect {...field} options={search} /> },
+        { key: 'price', label: '单价', type: 'number' },
+      ]}
+      onSubmit={onSubmit}
+      onClose={() => {}}
+    />,
+  );
+  const price = page.getByLabelText('单价');
+  await page.getByRole('combobox', { name: '商品' }).click();
+  await userEvent.keyboard('龙井{Enter}{Enter}');
+  await expect.element(price).toHaveFocus();
+  found.resolve([{ value: 'tea', label: '龙井' }]);
+  await expect.element(price).toHaveValue('7');
+  await userEvent.keyboard('45.8');
+  await save.click();
+  expect(onSubmit.mock.calls).toEqual([[{ item: 'tea', price: 45.8 }]]);
 });
 
 test('Enter that ends a Chinese word does not save', async () => {

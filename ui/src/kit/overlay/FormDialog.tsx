@@ -5,6 +5,7 @@ import type { Outcome } from '../data/outcome';
 import type { Booking } from '../data/useBooking';
 import { DefinedFields } from '../form/DefinedFields';
 import type { FieldDefinition, FormStore, Problems } from '../form/fields';
+import { goToNextField } from '../form/nextField';
 import { stopAtUnsettled } from '../form/unsettled';
 import { type FollowStart, useFollowedStart } from '../form/useFollowedStart';
 import { type FormRules, problemsIn, useForm } from '../form/useForm';
@@ -157,7 +158,7 @@ export function FormDialog<Form extends object>(props: FormDialogProps<Form>) {
         inert={busy}
         onSubmit={submit}
         onKeyDown={event => {
-          if (endsField(event) && (isBooking || !endsForm(event))) event.preventDefault();
+          if (endsField(event) && (isBooking || !endsForm(event))) goToNextField(event.nativeEvent, event.currentTarget);
           if (!ctrlEnter || !sendsForm(event) || isComposing(event)) return;
           event.preventDefault();
           // Deferred, because the field may commit its typed text on this same key press.

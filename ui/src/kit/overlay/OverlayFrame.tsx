@@ -3,6 +3,7 @@ import Dialog from '@mui/material/Dialog';
 import Drawer from '@mui/material/Drawer';
 import useMediaQuery from '@mui/material/useMediaQuery';
 import { type ReactNode, useId, useRef } from 'react';
+import { goToNextField } from '../form/nextField';
 import { guardMainButton } from '../form/unsettled';
 import { cleanTokens, drawerWidths } from '../layout';
 import { useScrolling } from '../layout/useScrolling';
@@ -188,6 +189,7 @@ function OverlayBody({ flush, children }: { flush: boolean; children: ReactNode 
     <Box
       ref={box}
       data-overlay-body
+      onKeyDown={event => goToNextField(event.nativeEvent, event.currentTarget)}
       tabIndex={needsFocus && !flush ? 0 : undefined}
       sx={{
         flex: '1 1 auto',

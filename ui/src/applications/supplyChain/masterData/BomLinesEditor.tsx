@@ -12,11 +12,9 @@ import {
   type FormStore,
   fontSizes,
   IconButton,
-  InputAdornment,
   ListPanel,
   NumberField,
-  selectOnEntry,
-  TextField,
+  NumberTextField,
   ToneChip,
   useSave,
 } from '../../../kit';
@@ -26,7 +24,7 @@ import { LinesInSight } from '../pieces/LinesInSight';
 import { PricedItemSelect } from '../pieces/PricedItemSelect';
 import { findRecords } from '../pieces/RecordSelect';
 import { BomCostSummary, costText } from './BomCostSummary';
-import { type BomFormLine, blankBomLine, bomPriceText, componentLabel, computeBomLineCost, isBomPrice, typedBomPrice } from './bomForm';
+import { type BomFormLine, blankBomLine, bomPriceText, componentLabel, computeBomLineCost, isBomPrice } from './bomForm';
 import { itemTypes, type MasterValues } from './masterDataResources';
 
 type BomForm = { lines: BomFormLine[]; outputQty: number | null; parentGroupId?: string };
@@ -105,15 +103,7 @@ function LineCard({ line, number, onChange, onRemove, onCreate }: CardProps) {
           createOptionLabel={name => `新建子料编码「${name}」并完善资料`}
         />
         <NumberField label="组件用量" required value={line.requiredQty || null} onChange={requiredQty => onChange({ requiredQty })} />
-        <TextField
-          label="单价"
-          value={line.unitPrice}
-          onChange={({ target }) => onChange({ unitPrice: typedBomPrice(target.value) ?? line.unitPrice })}
-          slotProps={{
-            input: { startAdornment: <InputAdornment position="start">¥</InputAdornment> },
-            htmlInput: { inputMode: 'decimal', ...selectOnEntry },
-          }}
-        />
+        <NumberTextField label="单价" value={line.unitPrice} min={0} maxDecimals={4} onChange={unitPrice => onChange({ unitPrice })} />
       </Box>
       {line.component && (
         <Box sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: 2, fontSize: fontSizes.caption }}>

@@ -1,6 +1,5 @@
 import { add, type Decimal, type DecimalInput, divide, greatest, isPositive, multiply, round, sumOf } from '../../../../../common/decimal';
 import type { BomContent, BomVersion } from '../../../api/supplyChain';
-import { readNumber } from '../../../kit';
 import type { Chosen } from '../pieces/RecordSelect';
 
 export interface BomFormLine {
@@ -16,13 +15,6 @@ export const bomLineProblem = '请为每条 BOM 子项选择子料编码，并�
 export const blankBomLine = (): BomFormLine => ({ key: crypto.randomUUID(), requiredQty: 1, unitPrice: '0.0000' });
 export const bomPriceText = (price: DecimalInput): string => Number(round(greatest(0, price), 4)).toFixed(4);
 export const isBomPrice = (text: string): boolean => /^\d+(\.\d{0,4})?$/.test(text);
-/** What a price field shows of a typed or pasted text; undefined if it can't become a price. */
-export function typedBomPrice(typed: string): string | undefined {
-  const plain = typed.normalize('NFKC').replaceAll('。', '.');
-  if (/^\d*(\.\d{0,4})?$/.test(plain)) return plain;
-  const pasted = String(readNumber(plain) ?? '');
-  return isBomPrice(pasted) ? pasted : undefined;
-}
 export const isCompleteBomLine = (line: BomFormLine): boolean =>
   !!line.component && isPositive(line.requiredQty) && isBomPrice(line.unitPrice);
 export const componentLabel = (item: { itemCode: string; itemName: string }): string => `${item.itemCode} · ${item.itemName}`;

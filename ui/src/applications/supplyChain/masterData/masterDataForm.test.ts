@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { MasterRecord, MasterResource, SupplyChainOptions } from '../../../api/supplyChain';
-import { computeBomCost, isBomPrice, typedBomPrice } from './bomForm';
+import { computeBomCost, isBomPrice } from './bomForm';
 import { followItemField } from './itemCodeField';
 import { codeProblems, toMasterForm, toMasterPayload } from './masterDataForm';
 
@@ -105,16 +105,11 @@ test('the cost of a bill is exact, and anything but a positive number counts as 
 });
 
 test.each([
-  ['1.2345', '1.2345', true],
-  ['5.', '5.', true],
-  ['.5', '.5', false],
-  ['1.23456', undefined, false],
-  ['-1', undefined, false],
-  ['45。8', '45.8', true],
-  ['￥1,234.50', '1234.5', true],
-  ['45,80', undefined, false],
-  ['12 34', undefined, false],
-])('the price "%s" is typed as %s, and can be saved: %s', (text, typed, saved) => {
-  expect(typedBomPrice(text)).toBe(typed);
-  expect(isBomPrice(typed ?? '')).toBe(saved);
+  ['1.2345', true],
+  ['5.', true],
+  ['.5', false],
+  ['1.23456', false],
+  ['-1', false],
+])('a component with the price "%s" can be saved: %s', (price, saved) => {
+  expect(isBomPrice(price)).toBe(saved);
 });

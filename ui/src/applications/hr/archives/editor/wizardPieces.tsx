@@ -5,6 +5,7 @@ import {
   ButtonBase,
   brandColor,
   CheckIcon,
+  equipForm,
   fontSizes,
   guardFields,
   PersonnelPage,
@@ -32,7 +33,7 @@ export function EmployeeArchiveWizardShell({
   children: ReactNode;
 }) {
   return (
-    <PersonnelPage data-employee-archive-wizard-shell="" data-has-footer="">
+    <PersonnelPage data-employee-archive-wizard-shell="">
       <PersonnelPageHeader
         heading="h2"
         title={title}
@@ -49,6 +50,7 @@ export function EmployeeArchiveWizardShell({
         <Box sx={{ display: 'grid', gridTemplateColumns: 'minmax(0, 1fr)', gap: 2 }}>{children}</Box>
       </Box>
       <Box
+        ref={equipForm}
         data-employee-archive-wizard-footer=""
         data-form-footer=""
         onClickCapture={guardFields}

@@ -1,0 +1,50 @@
+import type { KeyboardEvent as ReactKeyboardEvent } from 'react';
+import { isComposing, sendsForm } from '../input/keys';
+import { drawDeferred, undrawn } from '../layout/ViewportDeferred';
+
+/** What takes typed text; not what only opens a choice, such as a date, or is switched. */
+const typingField = 'input:not([readonly], [type=checkbox], [type=radio], [type=file], [type=hidden]), textarea:not([readonly])';
+
+/** Presses of Enter that end a text whose field keeps the focus. */
+const ending = new WeakSet<Event>();
+export const staysInField = ({ nativeEvent }: ReactKeyboardEvent) => ending.add(nativeEvent);
+
+let entering = false;
+/** True while `enterField` focuses a field. */
+export const isEntering = () => entering;
+/** Focuses a field for further typing. Its list stays closed: the next Enter would choose the option that is highlighted for being the first. */
+export function enterField(field: HTMLElement): void {
+  entering = true;
+  field.focus();
+  entering = false;
+  if (field instanceof HTMLInputElement) field.select();
+}
+
+/**
+ * An Enter that neither sends the form nor does anything in its own field goes on to the next field: many people end each field with it, and
+ * would otherwise write two numbers into one.
+ */
+export function goToNextField(event: KeyboardEvent, form: Element): void {
+  const { target } = event;
+  if (event.key !== 'Enter' || event.defaultPrevented || isComposing(event) || sendsForm(event)) return;
+  if (!(target instanceof HTMLInputElement) || !form.contains(target)) return;
+  // A `<form>` inside decides for itself, since Enter may send it.
+  if (target.form && target.form !== form) return;
+  // The key press would otherwise go on in the next field, and send the form from there.
+  event.preventDefault();
+  if (event.repeat || ending.has(event)) return;
+  const next = fieldAfter(target, form);
+  if (next) enterField(next);
+}
+
+function fieldAfter(field: Element, form: Element): HTMLInputElement | HTMLTextAreaElement | undefined {
+  const places = [...form.querySelectorAll<HTMLElement>(`${typingField}, ${undrawn}`)];
+  const next = places.find(place => isBehind(place, field) && (place.matches(undrawn) || canBeEntered(place)));
+  if (!next?.matches(undrawn)) return next as HTMLInputElement | undefined;
+  drawDeferred(next);
+  return next.matches(undrawn) ? undefined : fieldAfter(field, form);
+}
+
+const isBehind = (place: Element, field: Element) => !!(field.compareDocumentPosition(place) & Node.DOCUMENT_POSITION_FOLLOWING);
+const canBeEntered = (place: HTMLElement) =>
+  place.tabIndex >= 0 && !place.matches(':disabled') && !place.closest('[inert]') && place.checkVisibility({ visibilityProperty: true });
