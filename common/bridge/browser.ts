@@ -222,7 +222,10 @@ export const browserBridge = {
   >(),
   scheduleList: invoke('browser:scheduleList').returns<BrowserSkillSchedule[]>(),
   scheduleGet: invoke('browser:scheduleGet', pass<string>()).returns<BrowserSkillSchedule | null>(),
-  scheduleSave: invoke('browser:scheduleSave', pass<Partial<BrowserSkillSchedule>>()).returns<BrowserSkillSchedule>(),
+  /** `warning` says why the schedule in effect will be lost, as a sentence for the user. */
+  scheduleSave: invoke('browser:scheduleSave', pass<Partial<BrowserSkillSchedule>>()).returns<
+    BrowserSkillSchedule & { warning?: string }
+  >(),
   scheduleSetEnabled: invoke('browser:scheduleSetEnabled', (skillId: string, enabled: boolean) => ({
     skillId,
     enabled,

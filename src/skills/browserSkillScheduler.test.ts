@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -142,6 +142,16 @@ test('schedules survive a restart, belong to their account, and are removed with
   expect(after.setEnabled('a', false)).toMatchObject({ enabled: false, nextRunAt: '' });
   expect(after.reconcile(['a'])).toMatchObject({ removed: 1, schedules: [{ skillId: 'a' }] });
   expect([after.remove('a'), after.remove('a'), after.get('a')]).toEqual([{ removed: true }, { removed: false }, null]);
+});
+
+test('a schedule that the disk doesn’t take is not called saved', () => {
+  const scheduler = start();
+  scheduler.setContext(signIn);
+  const blocked = join(userDataDir, 'browser-skill-schedules.json.new');
+  mkdirSync(blocked);
+  expect(scheduler.upsert({ skillId: 'a' })).toMatchObject({ enabled: true, warning: expect.stringContaining('没能写入磁盘') });
+  rmSync(blocked, { recursive: true });
+  expect(scheduler.upsert({ skillId: 'a' })).not.toHaveProperty('warning');
 });
 
 test('a corrupt file is moved aside, not overwritten', () => {

@@ -186,8 +186,8 @@ export function createBrowserSkillScheduler({ userDataDir, onDue, onMissed, onDa
       const schedule = normalize({ ...input, skillId, ...account }, before, now());
       plan(schedule, now());
       schedules = before ? schedules.map(one => (one === before ? schedule : one)) : [...schedules, schedule];
-      save();
-      return copyOf(schedule);
+      const isStored = save();
+      return { ...copyOf(schedule), ...(!isStored && { warning: '定时设置已生效，但没能写入磁盘，重启后会恢复原来的设置' }) };
     },
     setEnabled: (skillId: string, enabled: unknown) =>
       change(skillId, schedule => {

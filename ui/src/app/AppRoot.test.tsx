@@ -77,6 +77,16 @@ test('pages of some sections stay mounted, a team’s menu entry opens outside t
   expect(kept()).toEqual(['wubao', 'browser hidden']);
 });
 
+test('the ambassador centre is in the menu although the server was unreachable at the start', async () => {
+  const getAmbassadorMe = failOnce(enterpriseApi, 'getAmbassadorMe');
+  render(<AppRoot />);
+  await eventually(() => expect(getAmbassadorMe).toHaveBeenCalledOnce());
+  // Whoever comes back to the window asks the server again.
+  await expect.poll(() => window.dispatchEvent(new Event('focus')) && getAmbassadorMe.mock.calls.length).toBeGreaterThan(1);
+  await page.getByRole('button', { name: /打开个人菜单/ }).click();
+  await expect.element(page.getByRole('menuitem', { name: '代理中心' })).toBeVisible();
+});
+
 test('a list is loaded again although the server was unreachable only for a moment', async () => {
   const load = failOnce(scheduledTaskApi, 'listAllRuns');
   render(<AppRoot />);

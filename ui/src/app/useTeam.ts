@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useState } from 'react';
-import { authApi, type CodeAccess, type DesktopNavItem, type EnterpriseSession, enterpriseApi } from '../api';
+import { authApi, type CodeAccess, type DesktopNavItem, type EnterpriseSession, enterpriseApi, isUnanswered } from '../api';
 import { connection, useRecoveries } from '../host/connection';
 import { onDesktopNavUpdated, withoutAlwaysShown } from '../host/menu/navigation';
 import { repeat } from '../host/repeat';
@@ -71,7 +71,7 @@ export function useMarketplaceEnabled(): boolean {
   // Refetched when the server is reachable again.
   useEffect(() => {
     let cancelled = false;
-    enterpriseApi.getAiApplicationConfig().then(
+    connection.watch(enterpriseApi.getAiApplicationConfig()).then(
       ({ config }) => !cancelled && setEnabled(config?.applicationMarketplaceEnabled === true),
       () => {}, // the feature stays off
     );
@@ -118,15 +118,17 @@ export function useDesktopMenu(): DesktopMenu {
 
 /** The member's ambassador status: `loading` until it is known; `active` enables the ambassador centre. */
 export function useAmbassadorStatus(onChange: (status: string) => void): void {
+  const recoveries = useRecoveries();
+  // Refetched when the server is reachable again.
   useEffect(() => {
     let cancelled = false;
     const report = (status: unknown) => !cancelled && onChange(typeof status === 'string' ? status : 'none');
-    enterpriseApi.getAmbassadorMe().then(
+    connection.watch(enterpriseApi.getAmbassadorMe()).then(
       ({ ambassador }) => report(ambassador?.status),
-      () => report(undefined),
+      error => !isUnanswered(error) && report(undefined), // what is known stays true without the server
     );
     return () => {
       cancelled = true;
     };
-  }, [onChange]);
+  }, [onChange, recoveries]);
 }

@@ -1,6 +1,11 @@
-import { expect, test } from 'vitest';
-import { awaitRenewal } from '../api';
-import { createConnection } from './connection';
+import { afterEach, expect, test, vi } from 'vitest';
+import { authApi, awaitRenewal } from '../api';
+import { createConnection, untilReachable } from './connection';
+
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
 
 test('a server that does not respond is unreachable; one that rejects the request is not', async () => {
   const connection = createConnection({ timeoutMs: 20 });
@@ -19,4 +24,17 @@ test('a request that waits for the user to sign in again says nothing about the 
   expect([outcome, connection.isOnline()]).toEqual(['still waiting', true]);
   signIn(true);
   await expect(waiting).rejects.toThrow(TypeError);
+});
+
+test('after a sign-out, the server is no longer asked whether it responds', async () => {
+  vi.useFakeTimers();
+  const getMe = vi.spyOn(authApi, 'getMe').mockRejectedValue(new TypeError('Failed to fetch'));
+  let isSignedOut = false;
+  const asking = untilReachable(() => isSignedOut);
+  await vi.advanceTimersByTimeAsync(1);
+  isSignedOut = true;
+  await vi.runAllTimersAsync();
+  await asking;
+  await untilReachable(() => isSignedOut);
+  expect(getMe).toHaveBeenCalledOnce();
 });

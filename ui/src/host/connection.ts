@@ -64,13 +64,16 @@ export async function untilAnswered<Answer>(send: () => Promise<Answer>, isClose
       return await send();
     } catch (error) {
       if (isClosed() || !isUnreached(error)) throw error;
+      await new Promise(done => setTimeout(done, retryPauseMs));
+      if (isClosed()) throw error;
     }
-    await new Promise(done => setTimeout(done, retryPauseMs));
   }
 }
 
 /** Waits until the server responds, also with a refusal. True if it didn't at first. */
 export async function untilReachable(isClosed: () => boolean): Promise<boolean> {
+  // Whoever has just signed out would be told that the sign-in has expired.
+  if (isClosed()) return false;
   let requests = 0;
   function ask() {
     requests += 1;

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { NavTarget } from '../../../../common/api/apps';
 import { Box, Button, NoticeAlert, RegionalLoading, Stack, sentenceOf, uiColors } from '../../kit';
+import { untilReachable } from '../connection';
 import { qiwu } from '../desktop';
 import { MediaPermissionDialog } from './MediaPermissionDialog';
 import { NativeArea } from './NativeArea';
@@ -58,11 +59,22 @@ export function NativeWebViewHost(props: NativeWebViewHostProps) {
       else if (deferAttachUntilLoaded) await browser.setViewOwner(owner);
     }
 
-    setLoading(true);
-    setError('');
-    open()
-      .catch(failure => !gone && setError(sentenceOf(failure, '打开失败')))
-      .finally(() => !gone && setLoading(false));
+    async function openWhenReachable(): Promise<void> {
+      setLoading(true);
+      setError('');
+      try {
+        await open();
+      } catch (failure) {
+        if (gone) return;
+        setError(sentenceOf(failure, '打开失败'));
+        setLoading(false);
+        const wasAway = await untilReachable(() => gone);
+        if (wasAway && !gone) return openWhenReachable();
+      }
+      if (!gone) setLoading(false);
+    }
+
+    void openWhenReachable();
     return () => {
       gone = true;
       browser.setViewOwner(null, owner).catch(() => {}); // releases only this owner's view

@@ -2,8 +2,10 @@ import '../../testing/desktop';
 
 import { afterEach, expect, test, vi } from 'vitest';
 import { qiwuBridge } from '../../../../common/bridge';
+import { authApi } from '../../api';
 import { toast, useFreeCorner } from '../../kit';
 import { desktop } from '../../testing/desktop';
+import { failOnce } from '../../testing/network';
 import { closeToast, eventually, later, page, render } from '../../testing/render';
 import { findHtmlOverlays, watchHostOverlays } from './hostOverlays';
 import { NativeArea } from './NativeArea';
@@ -68,6 +70,23 @@ test.each([
   const options = { url: target.url, sourceUrl: 'https://shop.example', borderRadius: 0, hideSiteNav: true, hideRules: [] };
   const deferAttach = 'deferAttachUntilLoaded' in props;
   await eventually(() => expect(browserCalls().slice(1)).toEqual([['openNavView', 'shop', { ...options, deferAttach }], ...claims]));
+});
+
+test('a page that failed to open without a connection opens once the server is reachable again', async () => {
+  desktop.answer({ browser: { restoreNavView: () => ({ ok: false }), openNavView: ok, setViewOwner: ok, setBounds: ok } });
+  const server = failOnce(authApi, 'getMe');
+  const resolveTarget = vi.fn(async () => target).mockRejectedValueOnce(new TypeError('Failed to fetch'));
+  render(host(resolveTarget));
+  await expect.element(page.getByText('打开失败')).toBeVisible();
+  await eventually(() => expect(browserCalls().at(-1)?.[0]).toBe('openNavView'));
+  await expect.element(page.getByText('打开失败')).not.toBeInTheDocument();
+  expect(server).toHaveBeenCalledTimes(2);
+
+  const refusing = vi.fn(async () => target).mockRejectedValueOnce(new Error('应用已停用'));
+  render(host(refusing, { viewId: 'other' }));
+  await expect.element(page.getByText('应用已停用')).toBeVisible();
+  await eventually(() => expect(server).toHaveBeenCalledTimes(3));
+  expect(refusing).toHaveBeenCalledOnce();
 });
 
 test('an unmounted host opens nothing, and claims no view that opens too late', async () => {

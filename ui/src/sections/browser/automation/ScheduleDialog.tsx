@@ -60,7 +60,7 @@ export function ScheduleDialog({ skill, onClose }: { skill: BrowserSkill; onClos
       if (!qiwu) throw new Error('定时执行需要在桌面端设置');
       return qiwu.browser.scheduleSave({ ...form, skillId: skill.id, skillName: skill.name, siteOrigin: skill.siteOrigin ?? '' });
     },
-    { failure: '保存定时设置失败', report: 'caller' },
+    { success: ({ warning = '' }) => warning, successTone: 'error', failure: '保存定时设置失败', report: 'caller' },
   );
   if (stored === undefined)
     return (

@@ -274,7 +274,10 @@ test('a package with a script is imported only after it was read, and once altho
 test('its creator shares, schedules, switches off and deletes a skill; the schedule follows', async () => {
   await openLibrary();
   let schedules: never[] = [];
-  const scheduleSave = (input: object) => (schedules = [input as never])[0];
+  const scheduleSave = (input: object) => {
+    schedules = [input as never];
+    return { ...input, warning: '没能写入磁盘' } as never;
+  };
   const drop = () => void (schedules = []) as never;
   desktop.answer({
     browser: { scheduleGet: () => null, scheduleList: () => schedules, scheduleSave, scheduleSetEnabled: drop, scheduleRemove: drop },
@@ -294,6 +297,7 @@ test('its creator shares, schedules, switches off and deletes a skill; the sched
   await button('日').click();
   await button('保存设置').click();
   await expect.element(text('定时 · 每周一、日 09:00')).toBeVisible();
+  await expect.element(text('没能写入磁盘')).toBeVisible();
 
   await manage('允许梧宝使用');
   await expect.element(page.getByText('定时 · ')).not.toBeInTheDocument();
