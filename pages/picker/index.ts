@@ -114,7 +114,8 @@ export function startPicker(api: BridgeApi<typeof elementPickerPage>, context: P
     isPicking: () => active && mode.isSelecting(),
     onHover: mode.onHover,
     onPick: element => void finish(element),
-    onRegion: locator => submitSelection(locator, { matchCount: 1, selectedMatchIndex: 1, selectionMode: 'region' }),
+    onRegion: (locator, container) =>
+      submitSelection(locator, { matchCount: 1, selectedMatchIndex: 1, selectionMode: 'region' }, container),
     onCancel: cancel,
   });
 

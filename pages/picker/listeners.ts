@@ -16,7 +16,7 @@ interface Options {
   isPicking(): boolean;
   onHover(element: Element | null): void;
   onPick(element: Element): void;
-  onRegion(locator: PartialLocator): void;
+  onRegion(locator: PartialLocator, container: Element): void;
   onCancel(): void;
 }
 
@@ -49,8 +49,8 @@ export function listenForPicks(options: Options) {
     if (!isPicking() || !region.isDraggedBy(event)) return;
     suppressClickUntil = Date.now() + clickFollowsMs;
     stop(event);
-    const locator = region.end(event);
-    if (locator) onRegion(locator);
+    const drawn = region.end(event);
+    if (drawn) onRegion(drawn.locator, drawn.container);
   });
   listen('pointercancel', region.drop);
   listen('click', event => {

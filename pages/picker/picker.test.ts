@@ -220,6 +220,7 @@ test('a region is identified by its position in its container and by its text', 
     selectedMatchIndex: 1,
     selectionMode: 'region',
     locator: { id: 'box', sampleText: '一 二 三', region: { xRatio: 0.025, yRatio: 0.1, widthRatio: 0.25, heightRatio: 0.25 } },
+    ui: { url: page.url(), siblings: [{ isTarget: true }] },
   });
 });
 

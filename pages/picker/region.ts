@@ -97,18 +97,19 @@ export function createRegionDrag({ locate, isSecret }: Options) {
       overlay = undefined;
     },
     isDraggedBy: ({ pointerId }: PointerEvent) => drag?.pointerId === pointerId,
-    /** Ends the drag. Returns the region's locator, or undefined if the box is too small to be intentional. */
-    end(event: PointerEvent): ElementLocator | undefined {
+    /** Ends the drag. Returns the region's locator and container, or undefined if the box is too small to be intentional. */
+    end(event: PointerEvent): { locator: ElementLocator; container: Element } | undefined {
       const rect = rectTo(event);
       region.drop();
       if (rect.width < smallest || rect.height < smallest) return undefined;
       const container = regionContainer(rect);
-      return {
+      const locator: ElementLocator = {
         ...locate(container),
         sampleText: regionSelectionText(rect, isSecret),
         selectionMode: 'region',
         region: ratiosIn(container, rect),
       };
+      return { locator, container };
     },
   };
   return region;

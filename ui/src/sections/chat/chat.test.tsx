@@ -88,6 +88,24 @@ test('an automation and at most six files go with a message, and the draft survi
   await expect.element(composer).toHaveValue('');
 });
 
+test('an Enter that is quicker than the members of a group waits for them, and then mentions or sends', async () => {
+  for (const [typed, kept, sent] of [
+    ['@周', '@周远 ', 0],
+    ['@所有人', '', 1],
+  ] as const) {
+    const listed = holdBack(assistantApi, 'listSessionMembers');
+    const { unmount } = await renderSignedIn(section, { at: { section: 'wubao', sessionId: 'chat-gift-boxes' } });
+    await expect.element(thread.getByText('首批备货 4000 盒')).toBeVisible();
+    await userEvent.type(composer, `${typed}{Enter}`);
+    await expect.element(composer).toHaveValue(typed);
+    listed.resolve();
+    await expect.element(composer).toHaveValue(kept);
+    await expect.poll(() => thread.getByText(typed, { exact: true }).elements()).toHaveLength(sent);
+    await composer.fill('');
+    unmount();
+  }
+});
+
 test('a message waits for its file, and a session that couldn’t be loaded says so', async () => {
   const load = vi.spyOn(assistantApi, 'listMessages').mockRejectedValue(new Error());
   await renderSignedIn(section, { at: { section: 'wubao', sessionId: 'chat-autumn-launch' } });

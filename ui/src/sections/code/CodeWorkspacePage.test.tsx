@@ -1,6 +1,7 @@
 import { prepared } from '../../testing/prepared';
 import '../../testing/desktop';
 import { beforeEach, expect, test, vi } from 'vitest';
+import { cdp } from 'vitest/browser';
 import { missingFolderText, unrelatedFolderText } from '../../../../common/codeTask';
 import { enterpriseApi } from '../../api';
 import { toast } from '../../kit';
@@ -61,10 +62,37 @@ test('what is typed while the latest session is looked for stays in the box', { 
   const box = page.getByPlaceholder('描述你想构建或修改的内容');
   await box.click();
   await userEvent.keyboard('标题改成');
+  await button('全部应用').click();
   listed.resolve();
+  await button('门店巡检').first().click();
   await see('巡店应用已经做好');
-  await userEvent.keyboard('五月新茶');
+  await box.click();
+  await userEvent.keyboard('{End}五月新茶');
   await expect.element(box).toHaveValue('标题改成五月新茶');
+});
+
+test('a session with a draft of its own opens once the input method has finished a word', { timeout }, async () => {
+  scriptCodeRuns();
+  const at = { section: 'code', projectId: 'store-inspection' } as const;
+  const first = await renderSignedIn(section, { at });
+  await see('巡店应用已经做好');
+  const box = page.getByPlaceholder('描述你想构建或修改的内容');
+  await box.fill('加上评分');
+  first.unmount();
+
+  const read = vi.spyOn(enterpriseApi, 'listCodeSessionMessages');
+  const listed = holdBack(enterpriseApi, 'listCodeSessions');
+  await renderSignedIn(section, { at });
+  await box.click();
+  const input = cdp() as unknown as { send(method: string, parameters: object): Promise<unknown> };
+  const compose = (text: string) => input.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length });
+  await compose('biao');
+  listed.resolve();
+  await expect.poll(() => read.mock.settledResults[0]?.type).toBe('fulfilled');
+  await compose('biao ti');
+  await input.send('Input.insertText', { text: '标题' });
+  await see('巡店应用已经做好');
+  await expect.element(box).toHaveValue('加上评分\n标题');
 });
 
 test('the owner adds a colleague and applies for public access; a hand-over needs a local folder', { timeout }, async () => {

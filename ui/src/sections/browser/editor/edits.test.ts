@@ -106,6 +106,13 @@ test('a step with another element keeps its settings, but nothing that describes
     locator: { ...other, tag: 'button' },
     ui: { url: recorded.ui?.url, doubleClick: true },
   });
+  const read = {
+    id: 'a',
+    action: 'extract',
+    intent: '数据采集「单2」',
+    ui: { siblings: [{ text: '单2', isTarget: true }] } as never,
+  } as const;
+  expect(withTarget(read, { css: 'p', sampleText: '合计' }, around)).toMatchObject({ intent: '数据采集「合计」' });
 
   const { spec } = wrapStepInForEach('a', list, around)(startEditing({ steps: [recorded] }));
   expect(spec.steps).toMatchObject([{ intent: '按顺序处理点击「复核」' }, { intent: '点击「复核」', ...settings }]);

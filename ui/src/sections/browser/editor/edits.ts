@@ -4,7 +4,7 @@ import { describeAction, isStepAction } from '../../../../../common/skill/action
 import { shownNameOf } from '../../../../../common/skill/fieldName';
 import type { StepLocator } from '../../../../../common/skill/pageOperations';
 import type { BrowserSkillSpec, BrowserSkillStep, StepAction } from '../../../../../common/skill/spec';
-import { recordOf, textOf } from '../../../../../common/skill/values';
+import { listOf, recordOf, textOf } from '../../../../../common/skill/values';
 import { toValuesText, withoutKeys } from './dynamicValues';
 import { summaryOf } from './locatorEdits';
 import {
@@ -86,7 +86,9 @@ export const patchStep =
 function titleFor({ locator, ui, intent }: BrowserSkillStep, target: StepLocator, caption?: string): string {
   const title = textOf(intent);
   const name = /[「“](.+)[」”]/s.exec(title)?.[1];
-  if (!name || !JSON.stringify([locator, ui?.caption]).includes(name)) return title;
+  // What a step reads changes from run to run, so its locator lacks the text.
+  const ownText = listOf<NonNullable<UiSnapshot['siblings']>[number]>(ui?.siblings).find(({ isTarget }) => isTarget)?.text;
+  if (!name || !JSON.stringify([locator, ui?.caption, ownText]).includes(name)) return title;
   const isField = /^(input|select|textarea)$/.test(target.tag ?? ''); // its text is what it holds
   const newName = (isField && shownNameOf(target, { caption })) || summaryOf(target) || textOf(caption);
   return newName && title.replace(name, () => newName);

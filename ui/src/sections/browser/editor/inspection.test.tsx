@@ -72,3 +72,30 @@ test('what the user has written stays theirs when the answer to its save is lost
   const [edited, stored] = desktop.callsOf('browser.confirmEdits').at(-1) as string[];
   expect([edited, stored]).toEqual([expect.stringContaining('我写的'), expect.not.stringContaining('我写的')]);
 });
+
+test('whatever is picked anew on another page is looked for on that page', async () => {
+  await page.viewport(1280, 800);
+  await signInAs();
+  const old = { locator: { css: 'td' }, ui: { url: 'https://shop.example/list' } as never };
+  const spec: BrowserSkillSpec = {
+    steps: [
+      { id: 'read', action: 'extract', sourceMode: 'selection', ...old },
+      { id: 'record', action: 'extractRecord', fields: [{ name: '金额', locator: old.locator }], ui: old.ui },
+      { id: 'move', action: 'drag', targetLocator: old.locator, ...old },
+    ],
+  };
+  const about = { name: '读取', description: '', triggers: '', siteOrigin: '', notes: '' };
+  const { id } = await prepared(automationApi).importBrowserSkill({ ...about, spec });
+  const url = 'https://shop.example/edit';
+  const picked = { ok: true, url, locator: { css: 'p' }, matchCount: 1, ui: { url } };
+  desktop.answer({ browser: { pickElement: () => picked as never } });
+  await render(<StandaloneWorkflowEditorPage hash={`#/browser-workflow-editor?skillId=${id}`} />);
+  for (const place of [1, 2, 3]) {
+    await page.getByRole('button', { name: new RegExp(`^${place}\\. `) }).click();
+    await button('重新选择').first().click();
+  }
+  await button('保存新版本').click();
+  await expect.element(page.getByText(/已保存为版本/)).toBeVisible();
+  const { steps }: BrowserSkillSpec = JSON.parse((await automationApi.getBrowserSkill(id)).spec);
+  expect(steps.map(({ ui }) => ui?.url)).toEqual([url, url, url]);
+});

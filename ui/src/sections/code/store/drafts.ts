@@ -33,6 +33,8 @@ export function createDrafts() {
     uploading: '',
   });
   const of = (key: string): Draft => store.get().drafts[key] ?? emptyDraft;
+  let composing = false;
+  let afterComposing: (() => void)[] = [];
 
   function change(key: string, fields: Partial<Draft>) {
     const { text, attachments } = { ...of(key), ...fields };
@@ -54,14 +56,28 @@ export function createDrafts() {
     };
   }
 
+  /** Text that is replaced while an input method composes would be garbled, so that waits. */
+  function whenComposed(act: () => void) {
+    if (composing) afterComposing.push(act);
+    else act();
+  }
+
   return {
     ...store,
     of,
+    whenComposed,
+    setComposing(next: boolean) {
+      composing = next;
+      if (next) return;
+      const waiting = afterComposing;
+      afterComposing = [];
+      for (const act of waiting) act();
+    },
     change,
     clear: (key: string) => replace(key, emptyDraft),
 
     /** Puts text and attachments back, in front of whatever was typed meanwhile. */
-    restore: (key: string, taken: Draft) => replace(key, joined(taken, of(key))),
+    restore: (key: string, taken: Draft) => whenComposed(() => replace(key, joined(taken, of(key)))),
 
     /** Takes what is being written to the session that it turns out to belong to. It comes last there, where the typing goes on. */
     move(from: string, to: string) {

@@ -53,6 +53,8 @@ export async function sendPublishTask(ws: Workspace, project: CodeProject, form:
   if (!publishAsTemplate && isPublishing(await loadReleases(ws, projectId))) throw new Error(alreadyPublishing);
   if (!ws.bridge || !sourcePath) throw new Error('正式发布需要在桌面客户端中选择发布目录');
   if (!enabledPaths(ws.get().workspaces[projectId]).includes(sourcePath)) throw new Error('发布目录必须是当前已启用的工作区');
+  // A template begins with a copy of the folder, which would hold half of a change.
+  if (publishAsTemplate && isWorkingOn(ws, projectId)) throw new Error('AI 正在修改这个应用，请等它完成后再投稿模板');
 
   const copy = { sourcePath, projectId, templateName: form.templateName.trim() };
   const runPath = publishAsTemplate ? (await ws.bridge.code.prepareTemplateWorkspace(copy)).workspacePath : sourcePath;

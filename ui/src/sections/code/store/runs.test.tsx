@@ -26,7 +26,7 @@ import { continueCodeReply, sendCodeMessage } from './sending';
 import { createCodeSessionFor, openProject as openLatest, select } from './sessions';
 import { startWorkspace } from './start';
 import { editQueuedMessage, guideQueuedMessage, stopCodeReply } from './steering';
-import { createWorkspace, findSession, isReplying, type Workspace } from './workspace';
+import { createWorkspace, findSession, isReplying, isWorkingOn, type Workspace } from './workspace';
 
 const access = { effectiveMode: 'standard', publishingEnabled: true, templatePublishingEnabled: true, canPublish: true } as const;
 const never = () => new Promise<never>(() => {});
@@ -429,6 +429,7 @@ test('a template is submitted in a session of its own, and work on the applicati
   const copy = { workspacePath: '/copies/qiwu-template-1', sourcePath: '', recoveryPath: '', fileCount: 1 };
   const { ws, project, session, start, run } = await openProject({ prepareTemplateWorkspace: () => copy });
   (await start('做排班')).complete('好了');
+  await expect.poll(() => isWorkingOn(ws, project.id)).toBe(false);
   const form = {
     description: '首版',
     publishPath: project.localPath,
@@ -439,6 +440,7 @@ test('a template is submitted in a session of its own, and work on the applicati
   await sendPublishTask(ws, project, { ...form, publishAsTemplate: true });
   const submission = await run(2);
   expect([submission.request.cwd, ws.get().sessionId]).toEqual([copy.workspacePath, session.sessionId]);
+  expect(isWorkingOn(ws, project.id)).toBe(false);
   const application = { sessionId: session.sessionId, cwd: project.localPath, templateWorkspace: false };
   const change = await start('改颜色');
   expect(change.request).toMatchObject(application);
@@ -484,6 +486,7 @@ test('a publication waits for all that the assistant is asked to do in other ses
   title.complete('改好了');
   const colour = await run(2);
   expect(colour.request).toMatchObject({ task: '再改颜色', sessionId: session.sessionId });
+  await expect(sendPublishTask(ws, project, { ...form, publishAsTemplate: true })).rejects.toThrow('AI 正在修改这个应用');
   await expect(continueRelease(ws, project, { id: 'r' } as CodeRelease, newRequestKey())).rejects.toThrow('AI 正在修改这个应用');
   await expect.poll(() => isReplying(ws, session.sessionId)).toBe(true);
   expect(runs).toHaveLength(2);

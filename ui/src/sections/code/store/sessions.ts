@@ -72,15 +72,15 @@ export async function openProject(ws: Workspace, projectId: string): Promise<voi
   const newSession = draftKeyOf({ projectId, sessionId: '' });
   const isSending = () => ws.runOf(newSession).preparing;
   const wasSending = isSending();
-  const draft = ws.drafts.of(newSession);
   await expandProject(ws, projectId);
   const listed = ws.get().sessionLists[projectId]?.items;
   const read: typeof readCurrentMessages = async (_, session) => ws.messageCache.get(session.sessionId) ?? readCurrentMessages(ws, session);
   // Without the server, the cache on disk can still show a session.
   const latest = await findLatestSession(ws, projectId, listed, read).catch(() => newestFirst(listed)[0]);
+  await new Promise<void>(ws.drafts.whenComposed);
   if (!latest || wasSending || isSending() || ws.counts.selections !== selection || ws.get().sessionId) return;
-  // What was typed while the session was looked for is meant for it.
-  if (ws.drafts.of(newSession) !== draft || ws.drafts.get().uploading === newSession) ws.drafts.move(newSession, latest.id);
+  // What was typed while the session was looked for is meant for it, now or at an earlier visit.
+  ws.drafts.move(newSession, latest.id);
   select(ws, projectId, latest.id);
 }
 

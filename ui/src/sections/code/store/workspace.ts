@@ -10,7 +10,7 @@ import type {
   RequestKey,
 } from '../../../api';
 import { createStore } from '../../../shared/thread';
-import { type AssistantTask, publishesApplication } from '../model/assistantTasks';
+import { type AssistantTask, publishesApplication, templateTaskOf } from '../model/assistantTasks';
 import { type CodeSubagent, idleReply, type RunHeader } from '../model/progress';
 import { defaultProfile } from '../model/runContext';
 import type { ProjectWorkspace } from '../model/workspaces';
@@ -207,6 +207,8 @@ export const findSession = ({ sessionLists }: WorkspaceState, { projectId, sessi
 export function isWorkingOn(ws: Workspace, projectId: string, except = ''): boolean {
   return Object.entries(ws.get().runs).some(([key, run]) => {
     if (!run || key === except) return false;
+    // A template's session changes only its copy.
+    if (templateTaskOf([...(ws.messageCache.get(key) ?? []), ...run.queue])) return false;
     const next = run.queue.find(({ held }) => !held);
     if (next?.projectId === projectId && !publishesApplication(next)) return true;
     const isOwn = key === draftKeyOf({ projectId, sessionId: '' }) || findSession(ws.get(), { projectId, sessionId: key });

@@ -51,7 +51,7 @@ export const ChatComposer = memo(function ChatComposer({ chat, inputRef, hero, s
   const uploading = drafts.uploadingFor(draftKey) > 0;
   const addFiles = (files: File[]) => addAttachments(chat, draftKey, files);
   const dragging = useFileDrag(box, 'box', true, addFiles);
-  const suggestions = useComposerSuggestions(chat, inputRef, `${draftKey}:${revision}`, isGroup);
+  const suggestions = useComposerSuggestions(chat, inputRef, `${draftKey}:${revision}`, isGroup, () => send(inputRef.current!.value));
 
   // Without the files that are still being uploaded, the message would be answered without them.
   const send = (typed: string) => void (uploading || sendChatMessage(chat, { text: typed, attachments, skills: pickedSkills }));
@@ -122,9 +122,10 @@ function Action({ hint, ...button }: { hint: string; disabled?: boolean; onClick
 }
 
 /** The "/" picker and the "@" list. Both close when `draftVersion` says that the text was replaced. */
-function useComposerSuggestions(chat: Chat, input: InputRef, draftVersion: string, isGroup: boolean) {
+function useComposerSuggestions(chat: Chat, input: InputRef, draftVersion: string, isGroup: boolean, send: () => void) {
   const assistant = useChatState(chat, state => state.assistant);
   const members = useChatState(chat, state => state.members);
+  const loadingMembers = useChatState(chat, state => state.loadingMembers);
   const automations = useAutomations();
   const search = useRef<HTMLInputElement>(null);
 
@@ -149,6 +150,8 @@ function useComposerSuggestions(chat: Chat, input: InputRef, draftVersion: strin
     query =>
       people.filter(({ name, isAssistant }) => containsQuery(query, name, isAssistant ? assistantAlias : undefined)).slice(0, maxMentions),
     ({ name }, start) => insert(`@${name}`, start),
+    loadingMembers,
+    send,
   );
   const isSearching = picker.opening !== undefined && picker.opening.start === undefined;
 

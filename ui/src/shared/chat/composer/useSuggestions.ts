@@ -13,7 +13,9 @@ interface Opening {
 export function useSuggestions<Item>(
   candidatesFor: (query: string) => Item[],
   insert: (item: Item, start?: number) => void,
-  loading = false,
+  loading: boolean,
+  /** Called when an Enter has waited for a list that then offers nothing. */
+  onNoMatch?: () => void,
 ) {
   const [opening, setOpening] = useState<Opening>();
   const [highlight, setHighlight] = useState(0);
@@ -38,6 +40,7 @@ export function useSuggestions<Item>(
     if (loading || !current || entered.current !== current) return;
     const [first] = candidatesFor(current.query);
     if (first) pick(first);
+    else onNoMatch?.();
   }, [loading]);
 
   /** True when the list handled the key. */

@@ -48,6 +48,8 @@ export type ChatState = { [Name in keyof PerSession]: Record<string, PerSession[
   history: 'more' | 'loading' | 'reached' | 'complete';
   /** The members of the viewed group. */
   members: SessionMember[];
+  /** Whether they are still unknown. */
+  loadingMembers: boolean;
   pinToken: number;
   /** A queued message is being claimed or guided. */
   claiming: boolean;
@@ -95,6 +97,7 @@ export function createChat(surroundings: ChatSurroundings) {
     loadError: '',
     history: 'complete',
     members: [],
+    loadingMembers: true,
     pinToken: 0,
     claiming: false,
     editedId: '',

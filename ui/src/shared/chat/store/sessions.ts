@@ -97,7 +97,7 @@ export function viewSession(chat: Chat, sessionId: string): void {
   chat.followsBottom = true;
   chat.remembered?.set(sessionId);
   const loadingMessages = sessionId !== '' && !chat.get().messages[sessionId];
-  chat.set({ viewedId: sessionId, history: 'complete', members: [], loadingMessages, loadError: '' });
+  chat.set({ viewedId: sessionId, history: 'complete', members: [], loadingMembers: true, loadingMessages, loadError: '' });
   chat.put('unseen', sessionId, undefined);
 }
 

@@ -162,8 +162,9 @@ async function refreshViewedSession(chat: Chat, sessionId: string) {
 async function loadMembers(chat: Chat, sessionId: string) {
   // Without them the mention list offers only the assistant.
   const answer = await chat.api.listSessionMembers(sessionId).catch(() => undefined);
-  if (!answer || chat.get().viewedId !== sessionId) return;
-  chat.set({ members: answer.members });
+  if (chat.get().viewedId !== sessionId) return;
+  chat.set({ loadingMembers: false, ...(answer && { members: answer.members }) });
+  if (!answer) return;
   chat.changeSession(sessionId, { viewerRole: answer.viewerRole ?? answer.members.find(({ isSelf }) => isSelf)?.role });
 }
 

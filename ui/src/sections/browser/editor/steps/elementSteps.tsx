@@ -2,6 +2,7 @@ import { isSecretInput } from '../../../../../../common/skill/parameters';
 import { recordOf } from '../../../../../../common/skill/values';
 import { Button } from '../../../../kit';
 import { ElementLocatorEditor } from '../ElementLocatorEditor';
+import { withTarget } from '../edits';
 import { ChoiceInput, NumberInput, TextInput, Toggle, VariableTextField } from '../fields';
 import { isLocated } from '../locatorEdits';
 import { FieldRow, Folded, PanelSectionCard } from '../panels';
@@ -128,7 +129,7 @@ export function DragStepEditor({ step, pickerUrl, onChange }: StepEditorProps) {
         label="要拖动的元素"
         value={step.locator ?? step.from}
         pickerUrl={pickerUrl}
-        onChange={locator => onChange({ locator })}
+        onChange={(locator, around) => onChange(withTarget(step, locator, around))}
       />
       <ElementLocatorEditor
         label="拖到哪个元素上"

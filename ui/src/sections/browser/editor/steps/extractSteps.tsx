@@ -1,7 +1,9 @@
+import type { UiSnapshot } from '../../../../../../common/locator';
 import type { StepLocator } from '../../../../../../common/skill/pageOperations';
 import { listOf, recordOf } from '../../../../../../common/skill/values';
 import { Box, Button, ButtonBase, cleanTokens, Stack, Typography, useLatest } from '../../../../kit';
 import { ElementLocatorEditor } from '../ElementLocatorEditor';
+import { withTarget } from '../edits';
 import { ChoiceInput, DeleteButton, NumberInput, TextInput, Toggle, VariableTextField } from '../fields';
 import { isLocated } from '../locatorEdits';
 import { Caution, FieldRow, Folded, Note, PanelSectionCard, panelFrame } from '../panels';
@@ -93,7 +95,7 @@ function Region({ step, pickerUrl, inListLoop, onChange }: StepEditorProps) {
         inListItem={inListLoop}
         value={step.locator}
         pickerUrl={pickerUrl}
-        onChange={locator => onChange({ locator })}
+        onChange={(locator, around) => onChange(withTarget(step, locator, around))}
       />
       {isLocated(step.locator ?? {}) && !step.locator?.region && (
         <Note>这是旧版单元素定位，仍可正常执行；重新选择后即可改为拖动框选。</Note>
@@ -135,8 +137,12 @@ export function ExtractRecordEditor(editor: StepEditorProps) {
   const { step, pickerUrl, inListLoop, onChange } = editor;
   const fields = listOf(step.fields).map(field => recordOf<RecordField>(field));
   const latest = useLatest(fields);
-  const change = (index: number, patch: RecordField) =>
-    onChange({ fields: latest.current.map((field, place) => (place === index ? { ...field, ...patch } : field)) });
+  const change = (index: number, patch: RecordField, around?: UiSnapshot) =>
+    onChange({
+      fields: latest.current.map((field, place) => (place === index ? { ...field, ...patch } : field)),
+      // A run reads the record in the tab with this address.
+      ...(around && step.ui && { ui: { ...step.ui, url: around.url } }),
+    });
   const add = () => onChange({ fields: [...fields, { name: `field${fields.length + 1}`, locator: {}, required: true }] });
   return (
     <>
@@ -169,7 +175,7 @@ export function ExtractRecordEditor(editor: StepEditorProps) {
               inListItem={inListLoop}
               value={field.locator}
               pickerUrl={pickerUrl}
-              onChange={locator => change(index, { locator })}
+              onChange={(locator, around) => change(index, { locator }, around)}
             />
           </Stack>
         ))}
