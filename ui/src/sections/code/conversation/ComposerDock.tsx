@@ -20,7 +20,7 @@ import { toastFailure } from '../store/failures';
 import { heldTexts } from '../store/heldMessages';
 import { chooseProjectFolder } from '../store/otherWork';
 import { deleteQueuedMessage, sendCodeMessage } from '../store/sending';
-import { createCodeSessionFor } from '../store/sessions';
+import { beginSession } from '../store/sessions';
 import { editQueuedMessage, guideQueuedMessage, pauseSubagent, resolveCodeInteraction, stopCodeReply } from '../store/steering';
 import { findSession, noRun, type SessionRef } from '../store/workspace';
 import { useReplying, useWorkspace, useWorkspaceState } from '../useWorkspace';
@@ -77,7 +77,7 @@ function TemplateNote({ projectId }: { projectId: string }) {
   return (
     <Box role="status" sx={{ ...row, ...caption }}>
       本会话正在整理模板副本，修改不会影响当前应用。
-      <Button size="small" onClick={() => createCodeSessionFor(ws, projectId)}>
+      <Button size="small" onClick={() => beginSession(ws, projectId)}>
         新建会话
       </Button>
     </Box>

@@ -27,15 +27,7 @@ import { caption, hairline, row } from '../looks';
 import { withUserMessage } from '../store/failures';
 import { deleteCodeSession } from '../store/removal';
 import { setExpanded } from '../store/sessionLists';
-import {
-  createCodeSessionFor,
-  expandProject,
-  loadProjectSessions,
-  newestFirst,
-  openProject,
-  renameCodeSession,
-  select,
-} from '../store/sessions';
+import { beginSession, expandProject, loadProjectSessions, newestFirst, openProject, renameCodeSession, select } from '../store/sessions';
 import { hasLocalRun, type SessionRef, type Workspace, type WorkspaceState } from '../store/workspace';
 import { useWorkspace, useWorkspaceState } from '../useWorkspace';
 
@@ -104,7 +96,7 @@ function ProjectGroup({ project: { id, name } }: { project: CodeProject }) {
           {name}
         </ButtonBase>
         <Tooltip title="新建应用会话">
-          <IconButton data-line-action="" size="small" aria-label={`在${name}中新建会话`} onClick={() => createCodeSessionFor(ws, id)}>
+          <IconButton data-line-action="" size="small" aria-label={`在${name}中新建会话`} onClick={() => beginSession(ws, id)}>
             <AddIcon sx={{ fontSize: 16 }} />
           </IconButton>
         </Tooltip>

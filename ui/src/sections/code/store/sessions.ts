@@ -115,6 +115,23 @@ export async function createCodeSessionFor(ws: Workspace, projectId: string, tit
   }
 }
 
+/** Begins a session for the user. What is typed before the server has made it is meant for it, not for the session before. */
+export async function beginSession(ws: Workspace, projectId: string): Promise<void> {
+  select(ws, projectId);
+  const selection = ws.counts.selections;
+  const newSession = draftKeyOf({ projectId, sessionId: '' });
+  try {
+    const { id } = await addSession(ws, projectId);
+    await new Promise<void>(ws.drafts.whenComposed);
+    // A message that was sent meanwhile shows a session of its own.
+    if (ws.counts.selections !== selection || ws.runOf(newSession).preparing) return;
+    ws.drafts.move(newSession, id);
+    select(ws, projectId, id, { isNew: true });
+  } catch (error) {
+    showFailure(ws, error, '会话创建失败');
+  }
+}
+
 /** Shows the project's latest session, or a new one with this title. */
 export async function openLatestProjectSession(ws: Workspace, projectId: string, title: string): Promise<CodeSession | undefined> {
   const { sessions } = await ws.api.listCodeSessions(projectId, { limit: sessionsPerPage });
